@@ -21,8 +21,8 @@ std::vector<Text> Directories(const QJHandle& host, const Text& chosen) {
   return directories;
 }
 
-// A log that could never grow or be renamed is none that anybody can have meant.
-ActionLogOptions Sound(ActionLogOptions options) {
+// Replaces limits with which the log couldn't grow or be renamed by the defaults.
+ActionLogOptions ValidOptions(ActionLogOptions options) {
   const ActionLogOptions usual;
   if (options.largestFile < 1) options.largestFile = usual.largestFile;
   if (options.oldFiles < 1) options.oldFiles = usual.oldFiles;
@@ -37,7 +37,7 @@ bool IsMissingPath(TextView path) {
 }  // namespace
 
 LogFile::LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName)
-    : settings(Sound(options)),
+    : settings(ValidOptions(options)),
       name(FileName(serverName)),
       directories(Directories(host, options.directory)),
       isKept(options.keep) {}
@@ -50,7 +50,7 @@ void LogFile::Withdraw() {
   if (isKept) return;
   isWithdrawn = true;
   if (path.empty()) return;
-  (void)RemovePath(path);  // what is gone already needn't go
+  (void)RemovePath(path);  // fails if the file has been removed already
   for (int number = 1; number <= settings.oldFiles; ++number) (void)RemovePath(OldFile(number));
 }
 
@@ -60,12 +60,12 @@ Status LogFile::Append(std::string line) {
   RETURN_IF_FAILED(Open(file));
   if (file->Size() > settings.largestFile) {
     lastOld = lastOld % settings.oldFiles + 1;
-    (void)RenamePath(path, OldFile(lastOld));  // else the file goes on growing
+    (void)RenamePath(path, OldFile(lastOld));  // if this fails the file continues to grow
     RETURN_IF_FAILED(Open(file));
   }
-  if (isTorn) line.insert(0, 1, '\n');
+  if (isIncomplete) line.insert(0, 1, '\n');
   const Status status = file->Append(line);
-  isTorn = status.Failed();
+  isIncomplete = status.Failed();
   return status;
 }
 
@@ -75,7 +75,7 @@ Status LogFile::Open(std::unique_ptr<AppendedFile>& file) {
   return AppendedFile::OpenGuarded(path, kForOwner, file).Ok() ? Status() : ZOLT_E_LOG_FOLDER;
 }
 
-// The first directory that is there has the log, even if it can't be written to.
+// Uses the first directory that exists, even if it isn't writable.
 Status LogFile::CheckZoltLogPath() {
   for (const Text& directory : directories) {
     if (IsMissingPath(directory)) continue;

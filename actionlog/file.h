@@ -1,5 +1,5 @@
-// The file of the action log. It is opened for each line, which costs little and makes the log go on when
-// somebody moves the file or its folder away.
+// The file of the action log. It is opened for each line, which is fast enough and lets the log continue
+// after the file or its folder has been moved.
 #pragma once
 
 #include <memory>
@@ -10,19 +10,19 @@
 
 namespace zolt {
 
-// Used by one thread at a time.
+// Not thread-safe.
 class LogFile {
  public:
-  // Named after the server. Nothing is made before the first line. Only its owner may read it, as it has
-  // clauses on private tables.
+  // The file is named after the server and created with the first line. Only its owner can read it, since it
+  // contains clauses on private tables.
   LogFile(const QJHandle& host, const ActionLogOptions& options, TextView serverName);
   ~LogFile() { Withdraw(); }  // removes the file and its predecessors unless they are to be kept
   LogFile(const LogFile&) = delete;
   LogFile& operator=(const LogFile&) = delete;
 
-  Text MissingFolder() const;  // that the owner has named for it; empty when all is well
+  Text MissingFolder() const;  // the configured folder if it doesn't exist, otherwise empty
   void Keep() { isKept = true; }
-  void Withdraw();  // as at the end; nothing is written from now on
+  void Withdraw();  // like the destructor; nothing is written afterwards
   Status Append(std::string line);
 
  private:
@@ -32,12 +32,12 @@ class LogFile {
 
   const ActionLogOptions settings;
   const Text name;
-  std::vector<Text> directories;  // where the file may lie, the best first
+  std::vector<Text> directories;  // possible directories of the file in order of preference
   bool isKept;
   bool isWithdrawn = false;
   Text path;
   int lastOld = 0;
-  bool isTorn = false;  // the last line may have no end
+  bool isIncomplete = false;  // the last line may be incomplete
 };
 
 }  // namespace zolt

@@ -33,7 +33,7 @@ Text Directions(const OrderBy& orderBy) {
   return digits;
 }
 
-// What any request may bring besides its header.
+// The optional parts that any request can have.
 void SaveCCXParamToZoltLog(LogItems& items, const RequestContext& ccx) {
   const RequestBody& body = ccx.body;
   items.Add("WhereClause=", TextView(ccx.work.where));
@@ -49,7 +49,7 @@ void SaveCCXParamToZoltLog(LogItems& items, const RequestContext& ccx) {
 void AddHeader(LogItems& items, const RequestContext& ccx, const QJPLIM_ACTION& header) {
   const RequestBody& body = ccx.body;
   if (header.flags != flag::readByGeneral) items.Add("Flags=", header.flags);
-  items.Add("Flags2=", header.flags2 & ~flag2::zoltClient);  // which says nothing of the question
+  items.Add("Flags2=", header.flags2 & ~flag2::zoltClient);  // irrelevant for the log
   items.Add("GroupByFormatNames=", TextView(body.secondList));
   items.Add("GroupByVarNames=", TextView(body.groupNames));
   items.Add("Iparm0=", header.actionCount);
@@ -69,7 +69,7 @@ void AddHeader(LogItems& items, const RequestContext& ccx, const QJPLIM_ACTION& 
   items.Add("timeout=", header.timeLimit);
 }
 
-// The request as it stands in `header` and in the items of its action.
+// Formats a request with the given header and the parameters of its action.
 Text GenerateZoltCmd(const RequestContext& ccx, TextView action, const QJPLIM_ACTION& header,
                      const Text& parameters) {
   const ZoltLogRecord& record = ccx.logRecord;
@@ -97,7 +97,8 @@ Text Number(const std::vector<JournalLine>& lines) {
 
 bool IsPartOfName(QJChar character) { return character == U'_' || IsInClass(character, character::alnum); }
 
-// Whoever knows the name of a temporary table may use it, in any case.
+// Every client that knows the name of a temporary table can use it, so names are masked, regardless of their
+// case.
 Text MaskTemporaryNames(TextView line) {
   constexpr TextView kBeginning = U"_T_";
   const auto isSame = [](QJChar a, QJChar b) { return FoldCase(a) == FoldCase(b); };
@@ -116,7 +117,7 @@ Text MaskTemporaryNames(TextView line) {
   }
 }
 
-// Of a line, or of a terminal that shows it.
+// Characters that would end the line or control a terminal.
 bool IsControl(QJChar character) {
   return character < 0x20 || (character >= 0x7F && character < 0xA0) || character == 0x2028 ||
          character == 0x2029;
@@ -133,7 +134,8 @@ LineMaker::LineMaker(const InstanceState& server, TextView serverName, std::uint
       port(itsPort) {}
 
 std::string LineMaker::Make(const RequestContext& ccx, Status status, std::string_view actionName) const {
-  if (ccx.header.action == action::forecast && !ccx.work.table) actionName = "ForecastData";  // of the client
+  // The client sends the data.
+  if (ccx.header.action == action::forecast && !ccx.work.table) actionName = "ForecastData";
   const Text action = actionName.empty() ? qjzFormat("UNKNOWN(ID=%d)", {std::int64_t{ccx.header.action}})
                                          : FromAscii(actionName);
   const bool isCommon = form == ActionLogOptions::Form::Common;
@@ -150,7 +152,7 @@ Text LineMaker::StandardLine(const RequestContext& ccx, Status status, TextView 
   const Text received = GenerateZoltCmd(ccx, action, *record.header, record.received);
   const Text executed = GenerateZoltCmd(ccx, action, ccx.header, record.executed);
   const std::vector<JournalLine> messages = ccx.journal->Lines();
-  // The client's message has the arguments that the text of the status may need.
+  // The message to the client contains the arguments that the text of the status may need.
   const bool isExplained = NeedsArguments(status) && !messages.empty();
   const Text explanation = isExplained ? messages.front().text : RenderMessage(status);
   const Text event = record.event.empty() ? Text() : U"EventMsg=" + record.event + U",";

@@ -1,4 +1,4 @@
-// A request as a line of the action log.
+// Formats a request as a line of the action log.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ class LineMaker {
  public:
   LineMaker(const InstanceState& server, TextView serverName, std::uint16_t port);
 
-  // With its end, in the encoding of the log. Actions without a name are shown by their codes.
+  // Returns a line with its end, in the encoding of the log. For actions without a name it shows the code.
   std::string Make(const RequestContext& ccx, Status status, std::string_view actionName) const;
 
  private:

@@ -17,7 +17,7 @@ ZoltSysLog::ZoltSysLog(const InstanceState& server, TextView serverName, std::ui
 }
 
 void ZoltSysLog::Write(const RequestContext& ccx, Status status, std::string_view actionName) {
-  // Clients ask for the right to write all the time.
+  // Clients check the right to write very often.
   if (!ccx.logRecord.header || ccx.header.action == action::checkWritePerm) return;
   std::string line;
   const Status made = Attempt([&] {
@@ -28,7 +28,7 @@ void ZoltSysLog::Write(const RequestContext& ccx, Status status, std::string_vie
   if (ccx.header.flags & flag::keepLogFiles) file.Keep();
   const Status written = made.Ok() ? Attempt([&] { return file.Append(std::move(line)); }) : made;
   if (std::exchange(isFailing, written.Failed()) || written.Ok()) return;
-  (void)instance.host.Journal().Report(ZOLT_E_LOG_FOLDER);  // nobody else would tell
+  (void)instance.host.Journal().Report(ZOLT_E_LOG_FOLDER);  // the only message about it
 }
 
 void ZoltSysLog::Withdraw() {

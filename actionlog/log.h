@@ -1,9 +1,9 @@
-// The action log: a line for each request that the server has answered, with what the client asked for, what
-// the action made of it and how it ended. Logging never changes how a request ends, and whatever clients send
-// stays within the line of its own request.
+// The action log: one line for each request, with what the client requested, the parameters that the action
+// used, and the result. Logging never affects the result of a request, and data from clients can't create
+// further lines.
 //
-// line.h makes the line, file.h keeps the file. Actions list their parameters with items.h and may time their
-// phases with timing.h.
+// line.h formats the lines, file.h writes the file. Actions list their parameters with request/log_items.h
+// and can measure their phases with request/timing.h.
 #pragma once
 
 #include <mutex>
@@ -16,13 +16,14 @@ namespace zolt {
 
 class ZoltSysLog {
  public:
-  // Of a server that is known by this name, the path of a file, and answers at this port.
+  // `serverName` is the path of the server's key file.
   ZoltSysLog(const InstanceState& server, TextView serverName, std::uint16_t port);
 
-  // From any thread. The first line that can't be written after others could is reported to the host.
+  // Thread-safe. The first failure after a successful line is reported to the host.
   void Write(const RequestContext& ccx, Status status, std::string_view actionName);
 
-  // Removes the file before the time, unless it is to be kept: who is killed removes nothing.
+  // Removes the file before the destructor does, unless it is to be kept: a process that is killed can't
+  // remove it.
   void Withdraw();
 
  private:

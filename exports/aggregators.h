@@ -1,7 +1,7 @@
-// The statistics of groups, as other modules know them.
+// Bits of the aggregators, for other modules.
 #pragma once
 
 #include <cstdint>
 
-// The bits of those that sums and extremes alone don't give.
+// Aggregators that can't be computed from sums and extremes alone.
 extern "C" __attribute__((visibility("default"))) const std::uint32_t nonSummaryAggs;

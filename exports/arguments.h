@@ -1,4 +1,4 @@
-// How functions for other modules take their arguments.
+// Conversions for arguments of exported functions.
 #pragma once
 
 #include <cstdint>
@@ -7,12 +7,12 @@
 
 namespace zolt {
 
-// Texts without characters may come as null, or with a negative length.
+// Empty texts may be passed as null, or with a negative length.
 inline TextView View(const QJChar* text, std::int64_t length) {
   return text != nullptr && length > 0 ? TextView(text, static_cast<std::size_t>(length)) : TextView();
 }
 
-// Outputs that callers may leave out are null.
+// Optional outputs may be null.
 template <typename Value>
 void Store(Value* output, Value value) {
   if (output) *output = value;

@@ -25,7 +25,7 @@ std::int64_t qjAtomicAdd(std::int64_t* word, std::int64_t delta) { return std::a
 std::int64_t qjAtomicAnd(std::int64_t* word, std::int64_t mask) { return std::atomic_ref(*word) &= mask; }
 std::int64_t qjAtomicOr(std::int64_t* word, std::int64_t mask) { return std::atomic_ref(*word) |= mask; }
 
-// Neither exchange succeeds while another thread takes a node off, so its link is read while it is on top.
+// While a thread removes a node no other exchange succeeds, so the node's link can be read safely.
 void* qjAStackPush(std::uintptr_t* head, void* node, std::int64_t linkOffset) {
   const std::atomic_ref top(*head);
   const auto pushed = reinterpret_cast<std::uintptr_t>(node);

@@ -1,4 +1,4 @@
-// Character classes for other modules. Code inside the module calls IsInClass. All answer 1 or 0.
+// Character classes for other modules. Code inside the module calls IsInClass. All functions return 1 or 0.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ ZOLT_EXPORT std::int32_t qjnlsisalpha(zolt::QJChar character);
 ZOLT_EXPORT std::int32_t qjnlsisalnum(zolt::QJChar character);
 ZOLT_EXPORT std::int32_t qjnlsisprint(zolt::QJChar character);
 ZOLT_EXPORT std::int32_t qjnlsisxdigit(zolt::QJChar character);
-ZOLT_EXPORT std::int32_t qjnlsispunct(zolt::QJChar character);  // symbols such as "+" and "$" are none
+ZOLT_EXPORT std::int32_t qjnlsispunct(zolt::QJChar character);  // excludes symbols such as "+" and "$"
 ZOLT_EXPORT std::int32_t qjnlsisgraph(zolt::QJChar character);
 ZOLT_EXPORT std::int32_t qjnlsiscntrl(zolt::QJChar character);
 ZOLT_EXPORT std::int32_t qjnlsisspace(zolt::QJChar character);

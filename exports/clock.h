@@ -9,12 +9,12 @@
 // Local time of day.
 ZOLT_EXPORT std::int32_t qjztime(std::int32_t* hour, std::int32_t* minute, double* seconds);
 
-// A count of microseconds; `mask` chooses the bits of the seconds since 1970 that go into it.
+// Returns a time in microseconds; `mask` selects the bits of the seconds since 1970 that are used.
 ZOLT_EXPORT std::uint64_t qjzTimeUsec(std::uint64_t mask);
 
 // Writes the local time as "[hh:mm:ss] " with a final NUL, 12 bytes.
 ZOLT_EXPORT void bkzGetLogTime(char* buffer);
-// Copies a line that ends with a NUL, behind the same time if `flags` has 0x20000 and not 0x200000. The third
-// argument has no meaning.
+// Copies a NUL-terminated line, preceded by the local time if `flags` contains 0x20000 but not 0x200000. The
+// third argument is ignored.
 ZOLT_EXPORT void bkzAddTimeT(const zolt::QJChar* text, zolt::QJChar* target, std::int64_t,
                              std::uint32_t flags);

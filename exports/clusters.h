@@ -1,4 +1,4 @@
-// Distances between points, as other modules know them.
+// Distances between points, for other modules.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ struct ClusterSimilarity {
   double similarity, distance;
 };
 
-// `kind` is a zolt::Distance. Without coordinates, or of another kind, all points are at the same place.
+// `kind` is a zolt::Distance. The distance is 0 without coordinates and for unknown kinds.
 ZOLT_EXPORT double ComputeDistForCluster(std::int32_t dimension, const double* x, const double* y,
                                          std::int32_t kind);
 ZOLT_EXPORT ClusterSimilarity ComputeSimForCluster(std::int32_t dimension, const double* x, const double* y,

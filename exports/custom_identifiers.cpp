@@ -23,18 +23,18 @@ double Align(const CustomInterval& interval, QJChar alignment) {
   return FlagsOf(interval) == 0 ? (interval.begin + interval.end) * 0.5 : kMissing;
 }
 
-// What is known after a pass over the values.
+// Results of the loop over the values.
 struct MappedValues {
-  std::int64_t smallest = -1;  // identifiers; -1 when no value was mapped
+  std::int64_t smallest = -1;  // identifiers; -1 if no value has been mapped
   std::int64_t largest = -1;
   std::int32_t orderFlags = 0;
   std::int32_t allFlags = 0;
   double reference = kMissing;
   bool anyMissing = false;
-  bool anyLost = false;
+  bool anyUnmapped = false;
   bool isStopped = false;
 
-  std::int32_t Status() const { return anyLost ? kNotMapped : anyMissing ? kSomeMissing : kAllMapped; }
+  std::int32_t Status() const { return anyUnmapped ? kNotMapped : anyMissing ? kSomeMissing : kAllMapped; }
 };
 
 MappedValues MapValues(const QJIntervalIdRequest& request, QJChar alignment, std::int64_t errorLimit,
@@ -50,7 +50,7 @@ MappedValues MapValues(const QJIntervalIdRequest& request, QJChar alignment, std
     mapped.allFlags |= valueFlags;
     if (flags) flags[i] = valueFlags;
     if (!interval) {
-      (IsCustomValue(value) ? mapped.anyLost : mapped.anyMissing) = true;
+      (IsCustomValue(value) ? mapped.anyUnmapped : mapped.anyMissing) = true;
       mapped.isStopped = ++errors == errorLimit;
       continue;
     }
@@ -66,14 +66,14 @@ MappedValues MapValues(const QJIntervalIdRequest& request, QJChar alignment, std
   return mapped;
 }
 
-// How far the interval's beginning is from an identifier that was met; -1 when it can't be told.
+// Distance between the interval and an identifier that was found; -1 if it is unknown.
 std::int64_t OffsetOf(const std::optional<CustomInterval>& interval, const QJIntervalDesc& desc,
                       std::int64_t identifier) {
   const auto found = interval && identifier >= 0 ? findIndexC(desc, interval->begin) : std::nullopt;
   return found ? static_cast<std::int64_t>(found->identifier) - identifier : -1;
 }
 
-// Turns identifiers into their distances from the reference's, which may be in the same place. False when
+// Converts identifiers to distances from that of the reference; both arrays may be the same. Returns false if
 // the reference has no interval.
 bool Relate(const QJIntervalIdRequest& request, double reference, const std::int64_t* identifiers,
             std::int64_t* relative) {
@@ -104,7 +104,8 @@ std::int32_t qjzintctid(QJIntervalIdRequest* request, const QJChar* alignment, s
   for (std::int64_t* output : {identifiers, relativeIdentifiers}) {
     if (output) std::fill_n(output, request->count, -1);
   }
-  // Relative identifiers are made of the others, which take their place until then.
+  // Relative identifiers are computed from the absolute ones, which are stored in the same array if
+  // necessary.
   std::int64_t* const found = identifiers ? identifiers : relativeIdentifiers;
   const QJChar letter = alignment ? *alignment : U'\0';
   MappedValues mapped = MapValues(*request, letter, errorLimit, found, flags);
@@ -116,7 +117,7 @@ std::int32_t qjzintctid(QJIntervalIdRequest* request, const QJChar* alignment, s
   }
   if (relativeIdentifiers && IsCustomValue(mapped.reference) &&
       !Relate(*request, mapped.reference, found, relativeIdentifiers)) {
-    mapped.anyLost = true;
+    mapped.anyUnmapped = true;
   }
 
   Store(firstOffset, OffsetOf(getIndexC(interval, interval.shiftIndex + 1), interval, mapped.smallest));

@@ -1,4 +1,4 @@
-// Whole columns of values mapped onto custom intervals at once, for other modules.
+// Maps arrays of values to custom intervals, for other modules.
 #pragma once
 
 #include "host/api/export.h"
@@ -9,22 +9,23 @@ namespace zolt {
 class QJPool;
 
 struct QJIntervalIdRequest {
-  double reference;  // relative identifiers count from it; when missing, from the first value
+  // Relative identifiers are relative to its interval; if missing, to that of the first value.
+  double reference;
   QJIntervalDesc interval;
   double* values;
   std::int64_t count;
-  QJPool* pool;  // not needed
+  QJPool* pool;  // ignored
 };
 
-// What the functions below return.
+// Results of the functions below.
 enum IdentifierStatus : std::int32_t {
   kAllMapped = 0,
-  kNotMapped = -1,  // a value or the reference lies in no interval, or there are no custom intervals
+  kNotMapped = -1,  // a value or the reference isn't in any interval, or there are no custom intervals
   kSomeMissing = 128,
   kNoValues = 32768,
 };
 
-// Flags of a value. Not mapped is both kBeginMissing and kEndMissing.
+// Flags of a value. Values without an interval have both kBeginMissing and kEndMissing.
 enum IdentifierFlag : std::int32_t {
   kNoLowerBound = 1,
   kBeginMissing = 2,
@@ -35,22 +36,22 @@ enum IdentifierFlag : std::int32_t {
 // Flags of the order of values.
 enum OrderFlag : std::int32_t {
   kSameInterval = 1,     // as the value before
-  kEarlierInterval = 2,  // than the value before
+  kEarlierInterval = 2,  // than the previous value
 };
 
 }  // namespace zolt
 
-// Finds the identifier of each value's interval, -1 for those that have none. With an alignment (B, E or M)
-// every value becomes the beginning, the end or the middle of its interval. After `errorLimit` values that
-// can't be mapped the rest is left alone; 0 is no limit. Outputs may be null. The offsets are those of the
-// last interval from the largest identifier met and of the first interval from the smallest one; `lowest` and
-// `highest` are the aligned positions of the intervals with these two.
+// Returns the identifier of each value's interval, or -1. With an alignment (B, E or M) each value is
+// replaced by the beginning, the end or the middle of its interval. After `errorLimit` failures the remaining
+// values aren't changed; 0 means no limit. Outputs may be null. `lastOffset` is the distance of the last
+// interval from the largest identifier found, `firstOffset` that of the first interval from the smallest one;
+// `lowest` and `highest` are the aligned positions of the intervals with these two identifiers.
 ZOLT_EXPORT std::int32_t qjzintctid(zolt::QJIntervalIdRequest* request, const zolt::QJChar* alignment,
                                     std::int64_t errorLimit, std::int64_t* identifiers,
                                     std::int64_t* relativeIdentifiers, std::int32_t* orderFlags,
                                     std::int32_t* allFlags, std::int32_t* flags, std::int64_t* lastOffset,
                                     std::int64_t* firstOffset, double* lowest, double* highest);
-// The same. A table has fewer rows than identifiers that a double or an int64 can't hold.
+// The same, because no table has more rows than a double or an int64 can represent.
 ZOLT_EXPORT std::int32_t qjzintctidL(zolt::QJIntervalIdRequest* request, const zolt::QJChar* alignment,
                                      std::int64_t errorLimit, std::int64_t* identifiers,
                                      std::int64_t* relativeIdentifiers, std::int32_t* orderFlags,

@@ -44,7 +44,7 @@ std::optional<std::int32_t> ReadDate(double year, double month, double day) {
 
 struct JulianDate {
   std::int32_t year;
-  std::int32_t day;  // of the year; 0 is the day before
+  std::int32_t day;  // of the year; 0 is the last day of the previous year
 };
 
 std::optional<JulianDate> ReadJulian(double julian) {
@@ -72,7 +72,8 @@ double ToDate(std::int64_t day) {
   return day >= kFirstDay && day <= kLastDay ? static_cast<double>(day) : kMissing;
 }
 
-// The first days of a year may belong to the last week of the one before, and the last ones to the next.
+// The first days of a year can belong to the last week of the previous year, and the last ones to the first
+// week of the next year.
 std::optional<std::int32_t> ReadWeekYear(std::int32_t year) {
   if (year == kFirstYear - 1 || year == kLastYear + 1) return year;
   return ReadYear(year);

@@ -166,7 +166,7 @@ qjVarList* MakeVarList(QJPool& pool, bool isIndexed) {
 }
 
 std::int32_t getByLength(const VarArray* vars, std::int32_t selector) {
-  constexpr std::int32_t kLengths = 3, kWidths = 4;  // of type 0, those of the others follow
+  constexpr std::int32_t kLengths = 3, kWidths = 4;  // for type 0, followed by the other types
   std::int64_t sum = 0;
   for (std::int32_t i = 0; vars && i < vars->count; ++i) {
     const qjVar& var = *vars->vars[i];
@@ -176,16 +176,17 @@ std::int32_t getByLength(const VarArray* vars, std::int32_t selector) {
   return static_cast<std::int32_t>(sum);
 }
 
-// As code inside the module knows an effect. What tells variables apart there is where they are.
-zolt::ModelEffect Known(const ModelEffect& effect) {
-  const auto known = [](qjVar* const* vars, std::int32_t count) {
+// Converts an effect to the type that is used inside the module, where variables are distinguished by their
+// address.
+zolt::ModelEffect Converted(const ModelEffect& effect) {
+  const auto converted = [](qjVar* const* vars, std::int32_t count) {
     EffectVars same;
     for (std::int32_t i = 0; i < count; ++i) same.push_back(reinterpret_cast<const zolt::qjVar*>(vars[i]));
     return same;
   };
   zolt::ModelEffect same;
-  same.classVars = known(effect.classVars, effect.classCount);
-  same.contVars = known(effect.contVars, effect.contCount);
+  same.classVars = converted(effect.classVars, effect.classCount);
+  same.contVars = converted(effect.contVars, effect.contCount);
   same.leadClassCount = effect.leadClassCount;
   return same;
 }
@@ -228,7 +229,7 @@ std::int32_t PopulateMainEffectModel(EffectModel* model) {
   return 0;
 }
 
-// Puts variables into the slots of an effect, of which there are `slots` then.
+// Sets the variables of an effect, which then has capacity for `slots` variables.
 void Place(QJPool& pool, ModelEffect& effect, const Vars& classes, const Vars& numbers, std::int32_t slots) {
   auto** const vars = Make<qjVar*>(pool, static_cast<std::size_t>(slots));
   std::ranges::copy(numbers, std::ranges::copy(classes, vars).out);
@@ -274,7 +275,7 @@ void Merge(QJPool& pool, ModelEffect& effect, std::span<qjVar* const> vars, std:
 ModelEffect* Settle(EffectModel& model, ModelEffect* effect) {
   const auto settle = [&] {
     effect->restClassCount = effect->varCount == 0 ? 0 : effect->classCount - effect->leadClassCount;
-    effect->effectType = Known(*effect).EffectType();
+    effect->effectType = Converted(*effect).EffectType();
     const auto numbers = static_cast<std::size_t>(effect->contCount),
                classes = static_cast<std::size_t>(effect->classCount);
     effect->contIndex = Make<std::int32_t>(*model.pool, numbers);
@@ -332,7 +333,7 @@ ModelEffect* FindEffect(EffectModel* model, ModelEffect* effectOrKey) {
 }
 
 std::int32_t EffectContainment(const ModelEffect* a, const ModelEffect* b) {
-  return static_cast<std::int32_t>(zolt::EffectContainment(Known(*a), Known(*b)));
+  return static_cast<std::int32_t>(zolt::EffectContainment(Converted(*a), Converted(*b)));
 }
 
 std::int32_t DropEffect(EffectModel* model, ModelEffect* effectOrKey, std::uint8_t release) {
@@ -357,15 +358,15 @@ std::int32_t DropEffect(EffectModel* model, ModelEffect* effectOrKey, std::uint8
   return 0;
 }
 
-// One kind of the variables that an effect has, and where each of them stands in the model's array.
+// The members of an effect for class variables or for continuous ones.
 struct Kind {
   qjVar** ModelEffect::*vars;
   std::int32_t ModelEffect::*count;
   std::int32_t* ModelEffect::*index;
 };
 
-// The distinct variables by their tags, of several with one tag the first. `count` is how many there are to
-// be; variables that aren't counted have a place, too.
+// Lists the distinct variables by tag; with equal tags the first counts. `count` is the minimum size of the
+// array.
 qjVar** ListVars(const EffectModel& model, const Kind& kind, std::int32_t& count) {
   std::map<std::int32_t, qjVar*> byTag;
   const auto forEachVar = [&](auto visit) {

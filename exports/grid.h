@@ -1,10 +1,10 @@
-// The processes of the server, for other modules of each of them.
+// Access to the processes of the server for other modules.
 #pragma once
 
 #include "host/api/export.h"
 #include "host/api/grid.h"
 
-// What the host has told; null before.
+// Set by the host; null before.
 ZOLT_EXPORT zolt::QJGrid* gridstuff;
-// Called by the host. Returns where the word above is.
+// Called by the host. Returns the address of `gridstuff`.
 ZOLT_EXPORT zolt::QJGrid** gridsetup(zolt::QJGrid* grid);

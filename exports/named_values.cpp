@@ -17,7 +17,7 @@ TextView ViewOrUpToNul(const QJChar* text, std::int64_t length) {
   return length < 1 ? TextView(text) : TextView(text, static_cast<std::size_t>(length));
 }
 
-// With a final NUL, as far as the buffer goes.
+// Adds a final NUL and truncates the text to the buffer.
 template <typename Text, typename Character>
 std::int32_t Put(const Text& text, Character* buffer, std::int64_t capacity) {
   if (capacity < 1) return 0;

@@ -1,5 +1,5 @@
-// Named values for other modules, as runtime/process/named_values.h has them. A name without a length ends
-// with a NUL.
+// Named values for other modules, like those of runtime/process/named_values.h. Names without a length end
+// with NUL.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 #include "host/api/export.h"
 #include "host/api/text.h"
 
-// Give the length of the text, which is cut to the buffer and ends there with a NUL.
+// Return the length of the text, which is truncated to the buffer and terminated by NUL.
 ZOLT_EXPORT std::int32_t qjnrtget(const zolt::QJChar* name, std::int64_t length, zolt::QJChar* buffer,
                                   std::int64_t capacity);
 ZOLT_EXPORT std::int32_t qjnrcget(const zolt::QJChar* name, std::int64_t length, char* buffer,
@@ -22,5 +22,5 @@ ZOLT_EXPORT std::uint32_t qjnrtset(const zolt::QJChar* name, std::int64_t length
 
 ZOLT_EXPORT std::int64_t qjnrstol(const zolt::QJChar* text);
 ZOLT_EXPORT std::int32_t qjnrlimit(const zolt::QJChar* name, std::int64_t length, std::int32_t limit);
-// Followed by pairs of a keyword that ends with a NUL and its 32-bit value; a null keyword ends them.
+// Expects further pairs of a NUL-terminated keyword and its 32-bit value, and a null pointer at the end.
 ZOLT_EXPORT std::int32_t qjnrlook(const zolt::QJChar* name, std::int64_t length, std::int32_t fallback, ...);

@@ -94,7 +94,7 @@ std::uint32_t qjzl2s(std::int64_t value, QJChar* buffer, std::int64_t capacity, 
 std::int32_t qjzitos(std::int32_t value, QJChar* target) {
   constexpr std::int64_t kLongest = 11;
   std::int64_t length = 0;
-  (void)StoreInteger(value, 10, target, kLongest, &length);  // which always fits
+  (void)StoreInteger(value, 10, target, kLongest, &length);  // always fits
   return static_cast<std::int32_t>(length);
 }
 

@@ -1,5 +1,5 @@
-// Number texts for other modules. Code inside the module calls host/api/formats.h. All return a status as its
-// number; lengths and capacities count characters.
+// Conversions between numbers and texts for other modules. Code inside the module calls host/api/formats.h.
+// All functions return status codes; lengths and capacities are in characters.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +8,8 @@
 #include "host/api/export.h"
 #include "host/api/text.h"
 
-// The integer at the beginning of a text, and how many characters it takes. 0x803FE810 when there is none or
-// it is too large. `flag` has no meaning.
+// Read an integer at the beginning of a text and return its length. Fail with 0x803FE810 if there is none or
+// it is too large. `flag` is ignored.
 ZOLT_EXPORT std::uint32_t qjzs2i(const zolt::QJChar* text, std::int64_t length, std::int32_t flag,
                                  std::int64_t* used, std::int32_t* value);
 ZOLT_EXPORT std::uint32_t qjzs2l(const zolt::QJChar* text, std::int64_t length, std::int32_t flag,
@@ -20,16 +20,16 @@ ZOLT_EXPORT std::uint32_t qjzh2i(const zolt::QJChar* text, std::int64_t length, 
 ZOLT_EXPORT std::uint32_t qjzs2d(const zolt::QJChar* text, std::int64_t length, std::int64_t* used,
                                  double* value);
 
-// Without blanks or a final NUL. A text that is longer than the buffer fails with length 0.
+// Write numbers without blanks and final NUL. If the buffer is too small they fail with length 0.
 ZOLT_EXPORT std::uint32_t qjzi2s(std::int32_t value, zolt::QJChar* buffer, std::int64_t capacity,
                                  std::int64_t* length);
 ZOLT_EXPORT std::uint32_t qjzl2s(std::int64_t value, zolt::QJChar* buffer, std::int64_t capacity,
                                  std::int64_t* length);
 ZOLT_EXPORT std::uint32_t qjzi2h(std::int32_t value, zolt::QJChar* buffer, std::int64_t capacity,
                                  std::int64_t* length);
-// At most 11 characters, whose count is returned in place of a status.
+// Writes at most 11 characters and returns their number instead of a status.
 ZOLT_EXPORT std::int32_t qjzitos(std::int32_t value, zolt::QJChar* target);
-// Takes up to 6 characters where `width` shows nothing. Every missing value is ".".
+// If nothing can be shown with `width`, up to 6 characters are used. All missing values are written as ".".
 ZOLT_EXPORT std::uint32_t qjzd2s(std::int32_t width, zolt::QJChar* buffer, std::int64_t capacity,
                                  std::int64_t* length, double value);
 

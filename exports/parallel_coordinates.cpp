@@ -3,38 +3,39 @@
 #include "exports/strings.h"
 #include "host/api/status.h"
 
-using Answer = QJPLIM_PARALLELCOORDINATES_map;
+using Result = QJPLIM_PARALLELCOORDINATES_map;
 
 namespace {
 
-std::int64_t LevelRowsOf(const Answer& answer) {
+std::int64_t LevelRowCount(const Result& result) {
   std::int64_t all = 0;
-  for (std::int32_t i = 0; answer.levelCounts && i < answer.columns; ++i) {
-    all += answer.levelCounts[i] > 0 ? answer.levelCounts[i] : answer.bins;
+  for (std::int32_t i = 0; result.levelCounts && i < result.columns; ++i) {
+    all += result.levelCounts[i] > 0 ? result.levelCounts[i] : result.bins;
   }
-  return answer.leastRows == all ? all
-                                 : std::int64_t{answer.bins} * answer.columns;  // as older servers answer
+  return result.leastRows == all ? all
+                                 : std::int64_t{result.bins} * result.columns;  // in results of older servers
 }
 
-// Calls `step(array, count)` for each array of the answer. Those of the levels hang on the last one.
+// Calls `step(array, count)` for each array of the result. The levels come last, since they depend on the
+// other arrays.
 template <typename Step>
-void ForEachArray(Answer& answer, Step step) {
-  const std::int64_t columns = answer.columns, levelRows = LevelRowsOf(answer);
-  step(answer.places, answer.lines * columns);
-  step(answer.lineRows, answer.lines);
-  step(answer.levelRows, levelRows);
-  for (auto** const array : {&answer.minima, &answer.maxima}) step(*array, columns);
-  for (auto** const array : {&answer.smallestLevelRows, &answer.largestLevelRows}) step(*array, columns);
-  for (auto** const array : {&answer.widths, &answer.types, &answer.levelCounts}) step(*array, columns);
-  step(answer.levels, columns);
+void ForEachArray(Result& result, Step step) {
+  const std::int64_t columns = result.columns, levelRows = LevelRowCount(result);
+  step(result.places, result.lines * columns);
+  step(result.lineRows, result.lines);
+  step(result.levelRows, levelRows);
+  for (auto** const array : {&result.minima, &result.maxima}) step(*array, columns);
+  for (auto** const array : {&result.smallestLevelRows, &result.largestLevelRows}) step(*array, columns);
+  for (auto** const array : {&result.widths, &result.types, &result.levelCounts}) step(*array, columns);
+  step(result.levels, columns);
 }
 
-std::int64_t LevelBytes(const Answer& answer, std::int32_t column) {
-  const bool isKnown = answer.levelCounts && answer.widths;
-  return isKnown ? std::int64_t{answer.levelCounts[column]} * answer.widths[column] : 0;
+std::int64_t LevelBytes(const Result& result, std::int32_t column) {
+  const bool isKnown = result.levelCounts && result.widths;
+  return isKnown ? std::int64_t{result.levelCounts[column]} * result.widths[column] : 0;
 }
 
-// Null for nothing, and when the memory runs out.
+// Null for an empty array, and if there is no memory.
 template <typename Element>
 Element* Copy(zolt::QJPool* pool, const Element* array, std::int64_t count) {
   const std::int64_t bytes = count * std::int64_t{sizeof(Element)};
@@ -48,11 +49,11 @@ void Free(zolt::QJPool* pool, Element* array, std::int64_t count) {
 
 }  // namespace
 
-std::uint32_t CopyParallelCoordinates(zolt::QJPool* pool, const Answer* source, Answer** target) {
+std::uint32_t CopyParallelCoordinates(zolt::QJPool* pool, const Result* source, Result** target) {
   if (!source) return 0;
   const std::uint32_t freed = FreeParallelCoordinates(pool, target);
   if (freed != 0 || source->lines == 0) return freed;
-  Answer* copy = Copy(pool, source, 1);
+  Result* copy = Copy(pool, source, 1);
   if (!copy) return zolt::ZOLT_E_NO_MEMORY.Code();
   if (!copy->hasLineRows) copy->lineRows = nullptr;
   if (!copy->hasLevelRows) copy->levelRows = copy->smallestLevelRows = copy->largestLevelRows = nullptr;
@@ -70,13 +71,13 @@ std::uint32_t CopyParallelCoordinates(zolt::QJPool* pool, const Answer* source, 
   return isWhole ? 0 : zolt::ZOLT_E_NO_MEMORY.Code();
 }
 
-std::uint32_t FreeParallelCoordinates(zolt::QJPool* pool, Answer** answer) {
+std::uint32_t FreeParallelCoordinates(zolt::QJPool* pool, Result** result) {
   if (!pool) return zolt::ZOLT_E_INVALID_ARGUMENT.Code();
-  if (!answer || !*answer) return 0;
-  Answer& old = **answer;
+  if (!result || !*result) return 0;
+  Result& old = **result;
   for (std::int32_t i = 0; old.levels && i < old.columns; ++i) Free(pool, old.levels[i], LevelBytes(old, i));
   ForEachArray(old, [pool](auto* array, std::int64_t count) { Free(pool, array, count); });
-  Free(pool, *answer, 1);
-  *answer = nullptr;
+  Free(pool, *result, 1);
+  *result = nullptr;
   return 0;
 }

@@ -16,7 +16,7 @@ using zolt::Transfer;
 
 constexpr std::uint32_t kOver = 0xFFFFFFFF;
 
-// Takes as many steps as all bytes need.
+// Repeats the step until all bytes have been transferred.
 template <typename Byte, typename Step>
 std::uint32_t Move(Byte* first, std::uint64_t& length, Step step) {
   const std::span bytes(first, length);
@@ -35,8 +35,8 @@ std::uint32_t Read(zolt::QJSocket& socket, void* buffer, std::uint64_t& length, 
               [&](std::span<std::byte> rest) { return socket.Read(rest, limit); });
 }
 
-// Who would go on with what it hasn't got.
-[[noreturn]] void EndAll() {
+// Called if a module would continue without data that it needs.
+[[noreturn]] void AbortGrid() {
   if (gridstuff) gridstuff->World().Abort("A module reads from a client that this process doesn't have.");
   std::abort();
 }
@@ -44,7 +44,7 @@ std::uint32_t Read(zolt::QJSocket& socket, void* buffer, std::uint64_t& length, 
 std::uint32_t ReadForAll(zolt::QJSocket* socket, void* buffer, std::uint64_t& length,
                          zolt::Milliseconds limit, zolt::Communicator* members, std::uint32_t flags) {
   const bool isShared = members && flags & zolt::flag::readByGeneral;
-  if (!socket && !isShared) EndAll();
+  if (!socket && !isShared) AbortGrid();
   std::uint32_t result = socket ? Read(*socket, buffer, length, limit) : 0;
   if (!isShared) return result;
   const int reader = members->Size() - 1;
@@ -57,7 +57,7 @@ std::uint32_t ReadForAll(zolt::QJSocket* socket, void* buffer, std::uint64_t& le
 }  // namespace
 
 std::uint32_t safeRead(zolt::QJSocket* socket, void* buffer, std::uint64_t* length, std::uint32_t*) {
-  if (!socket) EndAll();
+  if (!socket) AbortGrid();
   return Read(*socket, buffer, *length, zolt::kNoLimit);
 }
 
@@ -83,7 +83,7 @@ std::uint32_t safeReadWithBcastTO(zolt::QJSocket* socket, zolt::QJSelector* sele
 
 std::uint32_t safeReadWithTimeout(zolt::QJSocket* socket, zolt::QJSelector*, void* buffer,
                                   std::uint64_t* length, std::int32_t limit, std::uint32_t*) {
-  if (!socket) EndAll();
+  if (!socket) AbortGrid();
   return Read(*socket, buffer, *length, zolt::Milliseconds(std::max(limit, 0)));
 }
 

@@ -1,9 +1,9 @@
-// Whole reads and writes of sockets for other modules. Of the processes of a request one alone has the
-// client's socket; the others say null.
+// Complete reads and writes of sockets for other modules. Only one process of a request has the client's
+// socket; the others pass null.
 //
-// `length` is wanted before and what has been moved afterwards. All return 0, or 0xFFFFFFFF when the other
-// side has closed or the time is over, or the socket's status. Nothing is written to the last but one
-// argument, or to the last of those that know no grid.
+// `length` is the requested length, and afterwards the transferred one. All functions return 0, the status of
+// the socket, or 0xFFFFFFFF if the peer has closed the connection or the time limit is over. `detail` isn't
+// used.
 #pragma once
 
 #include <cstddef>
@@ -13,36 +13,36 @@
 #include "host/api/grid.h"
 #include "host/api/sockets.h"
 
-// Without a socket there is nothing to read: the whole grid ends.
+// Without a socket there is nothing to read, so the whole grid is aborted.
 ZOLT_EXPORT std::uint32_t safeRead(zolt::QJSocket* socket, void* buffer, std::uint64_t* length,
                                    std::uint32_t* detail);
-// Without a socket nothing happens, so that all processes may make the same answer.
+// Without a socket nothing is written, so that all processes can execute the same code.
 ZOLT_EXPORT std::uint32_t safeWrite(zolt::QJSocket* socket, const void* buffer, std::uint64_t* length,
                                     std::uint32_t* detail);
 
-// If `flags`, those of the request's header, have 0x20, the others get what the last process has read.
-// Collective then: all say the same length.
+// If `flags` of the request's header contain 0x20, the other processes receive the data that the last one has
+// read. Then the call is collective, with the same length in all processes.
 ZOLT_EXPORT std::uint32_t safeReadWithBcast(zolt::QJSocket* socket, void* buffer, std::uint64_t* length,
                                             std::uint32_t* detail, zolt::Communicator* members,
                                             std::uint32_t flags);
-// The same for a client who may take so many milliseconds for each of his pauses. Who has the socket has a
-// selector, too.
+// The same with a time limit in milliseconds for each wait. The process with the socket also passes a
+// selector.
 ZOLT_EXPORT std::uint32_t safeReadWithBcastTO(zolt::QJSocket* socket, zolt::QJSelector* selector,
                                               void* buffer, std::uint64_t* length, std::int32_t limit,
                                               std::uint32_t* detail, zolt::Communicator* members,
                                               std::uint32_t flags);
 
-// For a client alone who may take his time like that.
+// Reads in a single process with such a time limit.
 ZOLT_EXPORT std::uint32_t safeReadWithTimeout(zolt::QJSocket* socket, zolt::QJSelector* selector,
                                               void* buffer, std::uint64_t* length, std::int32_t limit,
                                               std::uint32_t* detail);
 
-// Collects small pieces of an answer. Begins with nothing in use.
+// Buffer for small writes. Initially `used` must be 0.
 struct WriteStage {
   std::int32_t used;  // bytes
   std::byte data[16384];
 };
-// What doesn't fit behind the others leaves after them.
+// Flushes the buffer first if there isn't enough space.
 ZOLT_EXPORT std::uint32_t safeWriteBuffered(WriteStage* stage, zolt::QJSocket* socket, const void* data,
                                             std::uint64_t* length, std::uint32_t* detail);
 ZOLT_EXPORT std::uint32_t safeWriteFlush(WriteStage* stage, zolt::QJSocket* socket);

@@ -5,8 +5,8 @@
 
 namespace {
 
-// Places count from 1; the children of one are at twice its place and behind that. Comparisons of others may
-// count or log, so their number and order must stay as they are.
+// Places start at 1; the children of a node are at twice its place and the one after that. The comparison
+// function may count or log its calls, so their number and order must not change.
 struct Heap {
   std::byte* base;
   std::int64_t elementSize;

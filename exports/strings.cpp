@@ -20,8 +20,8 @@ std::span<QJChar> Writable(QJChar* text, std::int64_t length) {
   return {text, static_cast<std::size_t>(std::max<std::int64_t>(length, 0))};
 }
 
-// A capacity of -(n + 1) means n characters and a NUL behind them, any other one a field filled with blanks.
-std::span<QJChar> RoomOf(QJChar* target, std::int64_t capacity) {
+// A capacity of -(n + 1) means n characters and a final NUL, other values a field that is padded with blanks.
+std::span<QJChar> TargetOf(QJChar* target, std::int64_t capacity) {
   return Writable(target, capacity < 0 ? -capacity - 1 : capacity);
 }
 std::int64_t EndField(std::span<QJChar> room, std::int64_t capacity, std::size_t used) {
@@ -43,7 +43,7 @@ void Map(QJChar* text, std::int64_t length, Mapping mapping) {
   std::transform(text, text + std::max<std::int64_t>(length, 0), text, mapping);
 }
 
-// The place of the first element that passes the test, or -1.
+// The index of the first element that passes the test, or -1.
 template <typename Range, typename Test>
 std::int64_t PlaceOf(const Range& range, Test test) {
   const auto found = std::find_if(range.begin(), range.end(), test);
@@ -141,7 +141,7 @@ std::uint32_t skUnsup() { return zolt::QJ_E_NOT_SUPPORTED.Code(); }
 
 std::int64_t qjzscat(QJChar* target, std::int64_t capacity, std::int32_t separator, std::int32_t count, ...) {
   constexpr std::int32_t kNoSeparator = 65535;
-  const std::span<QJChar> room = RoomOf(target, capacity);
+  const std::span<QJChar> room = TargetOf(target, capacity);
   std::size_t used = 0;
   const auto append = [&](TextView piece) { used += piece.copy(room.data() + used, room.size() - used); };
 
@@ -159,7 +159,7 @@ std::int64_t qjzscat(QJChar* target, std::int64_t capacity, std::int32_t separat
 }
 
 std::int64_t qjzsmov(const QJChar* source, std::int64_t length, QJChar* target, std::int64_t capacity) {
-  const std::span<QJChar> room = RoomOf(target, capacity);
+  const std::span<QJChar> room = TargetOf(target, capacity);
   const TextView text = View(source, length).substr(0, room.size());
   std::char_traits<QJChar>::move(target, text.data(), text.size());  // the two may overlap
   return EndField(room, capacity, text.size());

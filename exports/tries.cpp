@@ -59,22 +59,22 @@ struct KeyOrder {
   }
 };
 
-// The nodes of a level.
+// Properties and keys of a level.
 struct Level {
   std::size_t dataSize;
-  KeyOrder order;  // none for the root
+  KeyOrder order;  // without keys for the root
   std::string extra{};
   qjTrieUpdateDataCB update = nullptr, merge = nullptr;
-  std::map<std::string, std::uint32_t, KeyOrder> keys{order};  // and their numbers
+  std::map<std::string, std::uint32_t, KeyOrder> keys{order};  // numbers of the keys
 };
 
 }  // namespace zolt::tries
 
 using namespace zolt::tries;
 
-// The trie has numbers for keys, in the order of the keys once it is sorted.
+// The trie stores key numbers, which are in the order of the keys after sorting.
 struct qjTrieInstance {
-  std::unique_lock<std::recursive_mutex> Hold() {
+  std::unique_lock<std::recursive_mutex> Lock() {
     return isShared ? std::unique_lock(lock) : std::unique_lock<std::recursive_mutex>();
   }
 
@@ -107,7 +107,7 @@ struct qjTrieInstance {
     return node;
   }
 
-  // Goes from a node to the one below it that has the key of the data.
+  // Moves from a node to self child with the key of the data, which is added if necessary.
   Status Add(qjTrieNode*& node, const void* data, double weight, bool update, bool& isNew) {
     if (!IsLevel(node->level + 1)) return ZOLT_E_INVALID_ARGUMENT;
     Level& level = levels[static_cast<std::size_t>(node->level) + 1];
@@ -171,11 +171,11 @@ struct qjTrieInstance {
     }
   }
 
-  // Nobody above counts it any more. It goes with the next Sweep.
+  // Removes a node from the counts of self ancestors. Sweep frees it.
   void Detach(qjTrieNode* node) {
     const qjTrieUpdateDataCB update = LevelOf(*node).update;
     for (qjTrieNode* above = node->parent; above && update; above = above->parent) {
-      (void)update(DataOf(above), DataOf(node), nullptr, 1);  // it goes whatever they say
+      (void)update(DataOf(above), DataOf(node), nullptr, 1);  // the node is removed regardless of the result
     }
     --node->parent->children;
     node->number = -1;
@@ -226,16 +226,16 @@ struct qjTrieInstance {
         return ZOLT_E_INVALID_ARGUMENT;
       std::vector<qjTrieNode*> nodes;
       for (std::size_t i = 0; i < parents.size(); ++i) {
-        const char* const its = data.data() + i * size;
+        const char* const self = data.data() + i * size;
         if (level == 0) {
           nodes.push_back(Root());
-          std::memcpy(DataOf(Root()), its, size);
+          std::memcpy(DataOf(Root()), self, size);
           continue;
         }
         const auto parent = static_cast<std::size_t>(parents[i]);
         if (parent >= above.size()) return ZOLT_E_INVALID_ARGUMENT;
         bool isNew;
-        RETURN_IF_FAILED(Add(nodes.emplace_back(above[parent]), its, weights[i], false, isNew));
+        RETURN_IF_FAILED(Add(nodes.emplace_back(above[parent]), self, weights[i], false, isNew));
       }
       above.swap(nodes);
     }
@@ -282,13 +282,13 @@ std::unique_ptr<qjTrieInstance> Make(const qjTrieParms& parameters, const void* 
   return made;
 }
 
-// What a step finds while it has the trie alone; null for a trie that isn't there and when memory runs out.
+// Runs a step while the trie is locked and sorted. Returns null if there is no trie or no memory.
 template <typename Step>
-qjTrieNode* Look(qjTrieInstance* trie, Step step) {
+qjTrieNode* FindLocked(qjTrieInstance* trie, Step step) {
   qjTrieNode* found = nullptr;
   (void)Attempt([&] {
     if (!trie) return Status();
-    const auto held = trie->Hold();
+    const auto lock = trie->Lock();
     trie->Sort();
     found = step(*trie);
     return Status();
@@ -318,7 +318,7 @@ std::uint32_t qjTrieDestroy(qjTrieInstance* trie, std::uint32_t) {
 std::uint32_t qjTrieCopy(qjTrieInstance* target, qjTrieInstance* source, std::int8_t keepSource) {
   if (!target || !source) return ZOLT_E_INVALID_ARGUMENT.Code();
   const Status status = Attempt([&] {
-    const auto mine = target->Hold(), its = source->Hold();
+    const auto mine = target->Lock(), self = source->Lock();
     return target->Load(source->Save());
   });
   if (status.Ok() && !keepSource) delete source;
@@ -337,7 +337,7 @@ qjTrieNode* qjTrieAdd2(qjTrieInstance* trie, qjTrieNode* start, const void* cons
   bool isLastNew = false;
   const Status outcome = Attempt([&]() -> Status {
     if (!trie || (start && start->trie != trie)) return ZOLT_E_INVALID_ARGUMENT;
-    const auto held = trie->Hold();
+    const auto lock = trie->Lock();
     if (!node) node = trie->Root();
     for (std::int32_t i = 0; i < count; ++i) {
       RETURN_IF_FAILED(trie->Add(node, data[i], weights ? weights[i] : 1, update != 0, isLastNew));
@@ -353,7 +353,7 @@ qjTrieNode* qjTrieFind(qjTrieInstance* trie, qjTrieNode* start, const void* cons
   qjTrieNode* node = nullptr;
   (void)Attempt([&] {
     if (!trie || (start && start->trie != trie)) return Status();
-    const auto held = trie->Hold();
+    const auto lock = trie->Lock();
     node = start ? start : trie->Root();
     for (std::int32_t i = 0; node && i < count; ++i) node = trie->Find(node, keys[i]);
     return Status();
@@ -366,7 +366,7 @@ std::int32_t qjTrieRemove(qjTrieInstance* trie, qjTrieNode* start, const void* c
   if (!trie) return 0;
   bool isRoot = false;
   const Status status = Attempt([&]() -> Status {
-    const auto held = trie->Hold();
+    const auto lock = trie->Lock();
     qjTrieNode* const node = qjTrieFind(trie, start, keys, count);
     isRoot = node && !node->parent;
     if (!node || isRoot) return ZOLT_E_INVALID_ARGUMENT;
@@ -381,7 +381,7 @@ std::int32_t qjTrieRemove(qjTrieInstance* trie, qjTrieNode* start, const void* c
 qjTrieInstance* qjTrieMerge(qjTrieInstance* target, qjTrieInstance* source, std::int8_t update) {
   if (!target || !source) return target;
   const Status status = Attempt([&]() -> Status {
-    const auto mine = target->Hold(), its = source->Hold();
+    const auto mine = target->Lock(), self = source->Lock();
     if (target->levels.size() != source->levels.size()) return ZOLT_E_INVALID_ARGUMENT;
     for (qjTrieNode* node = qjTrieFirst(source); node; node = qjTrieNext(source, node)) {
       if (node->children > 0 || !node->parent) continue;
@@ -403,9 +403,9 @@ qjTrieInstance* qjTrieMerge(qjTrieInstance* target, qjTrieInstance* source, std:
 
 qjTrieNode* qjTrieFirst(qjTrieInstance* trie) { return qjTrieFirstAtLevel(trie, 0); }
 qjTrieNode* qjTrieLast(qjTrieInstance* trie) {
-  return Look(trie, [](qjTrieInstance& its) {
-    const std::size_t depth = its.trie.Depth();
-    return its.At(static_cast<std::int32_t>(depth), std::int64_t{its.trie.Size(depth)} - 1);
+  return FindLocked(trie, [](qjTrieInstance& self) {
+    const std::size_t depth = self.trie.Depth();
+    return self.At(static_cast<std::int32_t>(depth), std::int64_t{self.trie.Size(depth)} - 1);
   });
 }
 qjTrieNode* qjTrieNext(qjTrieInstance* trie, qjTrieNode* node) {
@@ -420,17 +420,19 @@ qjTrieNode* qjTriePrev(qjTrieInstance* trie, qjTrieNode* node) {
 }
 
 qjTrieNode* qjTrieFirstAtLevel(qjTrieInstance* trie, std::int32_t level) {
-  return Look(trie, [&](qjTrieInstance& its) { return its.At(level, 0); });
+  return FindLocked(trie, [&](qjTrieInstance& self) { return self.At(level, 0); });
 }
 qjTrieNode* qjTrieLastAtLevel(qjTrieInstance* trie, std::int32_t level) {
-  return Look(trie,
-              [&](qjTrieInstance& its) { return its.At(level, qjTrieNumNodesAtLevel(&its, level) - 1); });
+  return FindLocked(
+      trie, [&](qjTrieInstance& self) { return self.At(level, qjTrieNumNodesAtLevel(&self, level) - 1); });
 }
 qjTrieNode* qjTrieNextAtLevel(qjTrieInstance* trie, std::int32_t level, qjTrieNode* node) {
-  return Look(trie, [&](qjTrieInstance& its) { return its.At(level, std::int64_t{node->number} + 1); });
+  return FindLocked(trie,
+                    [&](qjTrieInstance& self) { return self.At(level, std::int64_t{node->number} + 1); });
 }
 qjTrieNode* qjTriePrevAtLevel(qjTrieInstance* trie, std::int32_t level, qjTrieNode* node) {
-  return Look(trie, [&](qjTrieInstance& its) { return its.At(level, std::int64_t{node->number} - 1); });
+  return FindLocked(trie,
+                    [&](qjTrieInstance& self) { return self.At(level, std::int64_t{node->number} - 1); });
 }
 
 std::int64_t qjTrieNumNodesAtLevel(qjTrieInstance* trie, std::int32_t level) {
@@ -443,7 +445,7 @@ std::uint32_t qjTrieCollectLevelToList(qjTrieInstance* trie, std::int32_t level,
     Store(list, static_cast<qjTrieNode**>(nullptr));
     Store(count, std::int64_t{0});
     if (!trie) return ZOLT_E_INVALID_ARGUMENT;
-    const auto held = trie->Hold();
+    const auto lock = trie->Lock();
     trie->Sort();
     const std::int64_t nodes = std::max(qjTrieNumNodesAtLevel(trie, level), std::int64_t{0});
     if (list && nodes > 0) {
@@ -465,7 +467,7 @@ std::uint32_t qjTrieCollectLevelToQueue(qjTrieInstance* trie, std::int32_t level
                                         std::int8_t descending) {
   const Status status = Attempt([&] {
     if (!trie || !queue) return ZOLT_E_INVALID_ARGUMENT;
-    const auto held = trie->Hold();
+    const auto lock = trie->Lock();
     trie->Sort();
     std::unique_ptr<QJQueue> made = *queue ? nullptr : CreateQueue();
     QJQueue& nodes = made ? *made : **queue;
@@ -483,21 +485,21 @@ std::uint32_t qjTriePruneLevel(qjTrieInstance* trie, std::int32_t level, std::in
   if (!trie || level < 0 || level > std::ssize(trie->levels) || keep < 0)
     return ZOLT_E_INVALID_ARGUMENT.Code();
   const Status status = Attempt([&] {
-    const auto held = trie->Hold();
+    const auto lock = trie->Lock();
     if (keep == 0 && (level == 0 || removeEmptyParents)) return trie->Clear(), Status();
     trie->Sort();
     const std::int64_t nodes = level == 0 ? 0 : qjTrieNumNodesAtLevel(trie, level);
-    std::vector<qjTrieNode*> leaving;
+    std::vector<qjTrieNode*> removed;
     for (std::int64_t i = keep; i < nodes; ++i)
-      leaving.push_back(trie->At(level, descending ? nodes - 1 - i : i));
-    for (qjTrieNode* node : leaving) {
+      removed.push_back(trie->At(level, descending ? nodes - 1 - i : i));
+    for (qjTrieNode* node : removed) {
       trie->Detach(node);
       while (removeEmptyParents && node->parent->parent && node->parent->children == 0) {
         node = node->parent;
         trie->Detach(node);
       }
     }
-    if (!leaving.empty()) trie->Sweep();
+    if (!removed.empty()) trie->Sweep();
     return Status();
   });
   return status.Code();
@@ -513,10 +515,10 @@ void* qjTrieDataKey(qjTrieInstance* trie, void* data, std::int32_t level) {
 
 std::uint32_t qjTrieSend(qjTrieInstance* trie, std::int32_t to, Communicator* grid) {
   if (to < 0 || to >= grid->Size()) return ZOLT_E_INVALID_ARGUMENT.Code();
-  std::vector<std::byte> bytes;  // none: there is no trie
+  std::vector<std::byte> bytes;  // empty if there is no trie
   const Status status = Attempt([&] {
     if (!trie) return ZOLT_E_INVALID_ARGUMENT;
-    const auto held = trie->Hold();
+    const auto lock = trie->Lock();
     bytes = trie->Save();
     return Status();
   });
@@ -534,7 +536,7 @@ std::uint32_t qjTrieRecv(qjTrieInstance* trie, std::int32_t from, Communicator* 
     if (length == 0) return QJ_E_SERVICE_REFUSED;
     std::vector<std::byte> bytes(static_cast<std::size_t>(length));
     grid->Receive(bytes, from, 0);
-    const auto held = trie->Hold();
+    const auto lock = trie->Lock();
     return trie->Load(bytes);
   });
   return status.Code();

@@ -31,15 +31,15 @@ Status CheckResult(const RequestContext& ccx, GivesTable result) {
   return isTable || !(ccx.header.flags2 & flag2::resultAsTable) ? Status() : ZOLT_E_NO_RESULT_TO_TABLE;
 }
 
-// What is about the server can be read and no more: for others there is no such table.
+// The tables about the server are read-only: for other uses they don't exist.
 bool IsStatistics(std::string_view name, TableUse use) {
   const bool isRead = use == TableUse::Look || use == TableUse::Read || use == TableUse::Test;
   return IsAboutServer(name) && isRead;
 }
 
-// What anybody may ask of the tables about the server. Nothing comes of it but an answer: no file, no table,
-// no program of the client's and no groups, which may have many keys and take room for each.
-bool IsPlainLook(const RequestContext& ccx, TableUse use) {
+// Whether everybody may send this request to a table about the server. It must have no effect but its reply:
+// no file, no table and no program of the client, and no groups, which may be many and need memory for each.
+bool IsOpenToAll(const RequestContext& ccx, TableUse use) {
   constexpr std::uint32_t kMore = flag2::resultAsTable | flag2::debugTable | flag2::multiTable;
   if (use != TableUse::Read) return true;
   const bool wantsMore =
@@ -49,11 +49,11 @@ bool IsPlainLook(const RequestContext& ccx, TableUse use) {
 
 const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
   static const ProtectionEntry open;
-  // What the servers of a family ask each other nobody else may, whatever he knows of the table.
+  // Requests between the servers of a grid require the keys of these servers, regardless of the table.
   if (ccx.header.flags & flag::fromChild) return KeyOfChild(ccx);
   if (ccx.header.action == action::pullTable) return ccx.instance.protection[InstanceState::kAdministration];
   if (IsStatistics(ccx.header.TableName(), use)) {
-    return IsPlainLook(ccx, use) ? open : ccx.instance.protection[InstanceState::kAddTables];
+    return IsOpenToAll(ccx, use) ? open : ccx.instance.protection[InstanceState::kAddTables];
   }
   const ServerTable& table = *ccx.work.table;
   const std::int32_t asked = ccx.header.subAction;
@@ -76,61 +76,61 @@ const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
 
 Status AskForRight(RequestContext& ccx, const ProtectionEntry& right) {
   if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, right);
-  // Its grant has been verified, so that any answer will do.
+  // The grant has been verified already, so any reply is accepted.
   const Status status = AskForKey(ccx, {});
   return status.Ok() || status == ZOLT_E_NOT_AUTHORIZED ? CheckGrant(ccx) : status;
 }
 
-// Another table has taken the place of the one to which the client has proved its right. Ours proves it
-// again.
-Status AskAgain(RequestContext& ccx, TableUse use) {
+// The client proved its right to a table that has been replaced since. Our own client can prove its right to
+// the new one.
+Status ChallengeAgain(RequestContext& ccx, TableUse use) {
   const bool canAsk = ccx.header.flags2 & flag2::zoltClient && !(ccx.header.flags & flag::isSigned) &&
                       !TermsOf(ccx).isWelcome && ccx.instance.TalksToClients();
   if (!canAsk) return ZOLT_E_TABLE_NOT_FOUND;
   const ClientLink::Alone alone(ccx.client);
-  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // a question follows
+  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
   return AskForRight(ccx, RightFor(ccx, use));
 }
 
-// The client has proved his right to `asked`, in whose place there may be another table by now, or another
-// state of it.
+// The client has proved its right to `asked`. By now there may be another table or another state of it.
 Status CheckIsOpen(RequestContext& ccx, const SharedTable& asked, TableUse use) {
   const ServerTable& table = *ccx.work.table;
   if (!asked || asked.get() == &table) return {};
-  if (asked->life != table.life) return AskAgain(ccx, use);
+  if (asked->life != table.life) return ChallengeAgain(ccx, use);
   return CheckShownKey(ccx, RightFor(ccx, use), table.wideName);
 }
 
-// By how many rows a clause has found, or by what a program says of them.
-bool TellsOfRows(const RequestContext& ccx) {
+// Whether the result reveals something about the rows: by the number of rows that a clause selects, or by
+// what a program reports.
+bool RevealsRows(const RequestContext& ccx) {
   const bool choosesRows = !ccx.work.where.empty() || ccx.header.flags2 & flag2::partitionKey;
   return choosesRows || ccx.body.columns || ccx.header.action == action::update;
 }
 
-// Collective, for a request that holds its table.
+// For a request that has exclusive access to its table. Collective.
 Status CheckChange(RequestContext& ccx, const SharedTable& asked, TableUse use) {
   return Agreed(ccx, [&]() -> Status {
-    // Who has lost patience with another one's change doesn't expect his own any more.
+    // The client may have given up while another request was changing the table.
     RETURN_IF_FAILED(CheckPatience(ccx));
     RETURN_IF_FAILED(CheckIsOpen(ccx, asked, use));
     const bool isGranted = ccx.header.flags & flag::isSigned;
-    const bool mayRead = isGranted || !TellsOfRows(ccx) || ChangersMayRead(ccx, *ccx.work.table);
+    const bool mayRead = isGranted || !RevealsRows(ccx) || ChangersMayRead(ccx, *ccx.work.table);
     return mayRead ? Status() : ZOLT_E_NOT_AUTHORIZED;
   });
 }
 
-// Behind a mere look at the columns there are no rows.
-std::shared_ptr<TableFile> SeenFile(const RequestContext& ccx, const ServerTable& table) {
+// Requests that only read the columns get no rows.
+std::shared_ptr<TableFile> VisibleRows(const RequestContext& ccx, const ServerTable& table) {
   return LooksAtColumns(ccx) ? RowsOf(nullptr, *table.file) : table.file;
 }
 
-Status BringColumns(RequestContext& ccx) {
+Status CompileRequestColumns(RequestContext& ccx) {
   if (!ccx.body.columns) return {};
   const auto& [name, expression, names] = *ccx.body.columns;
   return AddTemporaryColumns(ccx, {name.empty() ? names : std::vector{name}, expression});
 }
 
-// A request with a key works on the rows of one partition as if there were no others. One process has them.
+// A request with a partition key treats this partition as the whole table. Its rows are in a single process.
 Status ChoosePartition(RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
   if (!table.partitions) {
@@ -141,7 +141,7 @@ Status ChoosePartition(RequestContext& ccx) {
   if (wantsOne || ccx.header.flags & flag::byPartition) RETURN_IF_FAILED(CheckPartitionColumns(ccx));
   if (!wantsOne) return {};
   const Partition* const partition = table.partitions->Find(ccx.body.partitionKey);
-  // One that isn't there looks to a limited grant like one of which it sees no rows.
+  // For a limited grant, a missing partition must look like one without visible rows.
   if (ccx.Grid().Maximum(partition != nullptr) == 0 && !HidesRows(ccx.work)) {
     const Text key = table.encoding->Decode(ccx.body.partitionKey);
     return ccx.journal->Report(ZOLT_E_PARTITION_NOT_FOUND, {TextView(table.wideName), TextView(key)});
@@ -157,7 +157,7 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   Work& work = TermsOf(ccx).work;
   const SharedTable asked = work.table;  // to which the client has proved its right
   const bool needsRows =
-      ccx.action->needsRows || use == TableUse::Change;  // what is undone may have changed them
+      ccx.action->needsRows || use == TableUse::Change;  // undoing an action may have changed the rows
   if (IsStatistics(name, use)) {
     work.table = MakeStatisticsTable(ccx, name);
   } else {
@@ -169,43 +169,45 @@ Status BindTable(RequestContext& ccx, TableUse use, GivesTable result) {
   }));
   if (work.table->isView && !ccx.action->takesViews) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
-  // After the proof of the right to change it: a stranger must not keep others waiting.
+  // After the client has proved the right to change the table: unauthenticated clients must not keep others
+  // waiting.
   if (use == TableUse::Change || use == TableUse::Publish) {
     const SharedTable open = work.table;
     RETURN_IF_FAILED(HoldTable(ccx));
     RETURN_IF_FAILED(CheckChange(ccx, open, use));
   }
-  if (use == TableUse::Look) {  // who may not read the table finds out nothing by clauses
+  if (use == TableUse::Look) {  // without the right to read the table a WHERE clause must not reveal anything
     work.file = work.table->file;
     return {};
   }
   return SeeTable(ccx, ccx.work.table);
 }
 
-// Whether each process can see the table of the request by itself, and agree on it afterwards. Told by what
-// stays the same in all of them while they hear the client.
-bool CanSeeAlone(const RequestContext& ccx, TableUse use) {
+// Whether each process can bind the table of the request independently, so that all agree only once
+// afterwards. Depends only on data that is the same in all processes while they read the client's parameters.
+bool CanBindLocally(const RequestContext& ccx, TableUse use) {
   const bool isRead = use == TableUse::Read || use == TableUse::Test;
   return isRead && ccx.isHeard && !IsAboutServer(ccx.header.TableName()) &&
          !(ccx.header.flags & flag::byPartition) &&
          !(ccx.header.flags2 & (flag2::multiTable | flag2::partitionKey));
 }
 
-Status SeeAlone(RequestContext& ccx, TableUse use, GivesTable result, std::uint64_t& change) {
+Status BindLocally(RequestContext& ccx, TableUse use, GivesTable result, std::uint64_t& change) {
   Work& work = TermsOf(ccx).work;
   const SharedTable asked = work.table;  // to which the client has proved its right
   RETURN_IF_FAILED(TablesOf(ccx).list.Find(ccx.header.TableName(), work.table, change));
   RETURN_IF_FAILED(CheckIsOpen(ccx, asked, use));
   if (work.table->isView && !ccx.action->takesViews) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
-  work.file = SeenFile(ccx, *work.table);
-  RETURN_IF_FAILED(BringColumns(ccx));
+  work.file = VisibleRows(ccx, *work.table);
+  RETURN_IF_FAILED(CompileRequestColumns(ccx));
   return ChooseRows(ccx, work, work.where);
 }
 
-// The short way: all see their table and tell each other once. When somebody changes it at that moment they
-// may see different states of it; then `areAlike` is false, and the request has to go the long way.
-Status SeeTogether(RequestContext& ccx, TableUse use, GivesTable result, Status heard, bool& areAlike) {
+// The fast case: the processes bind the table independently and exchange status and state of the table once.
+// If the table is being changed they may find different states; then `isSameState` is false and the request
+// must use BindTable.
+Status BindAndCompare(RequestContext& ccx, TableUse use, GivesTable result, Status heard, bool& isSameState) {
   struct Seen {
     std::uint64_t change;
     std::int64_t status;
@@ -214,12 +216,12 @@ Status SeeTogether(RequestContext& ccx, TableUse use, GivesTable result, Status 
   const SharedTable asked = ccx.work.table;
   std::uint64_t change = 0;
   Status mine =
-      heard.Ok() ? AttemptTogether(grid, [&] { return SeeAlone(ccx, use, result, change); }) : heard;
+      heard.Ok() ? AttemptTogether(grid, [&] { return BindLocally(ccx, use, result, change); }) : heard;
   ++grid.agreements;
   if (grid.onAgreement) mine = grid.onAgreement(mine);
   const std::vector<Seen> all = GatherOverGrid(grid, Seen{change, static_cast<std::int32_t>(mine.Code())});
-  areAlike = std::ranges::all_of(all, [&](const Seen& seen) { return seen.change == all[0].change; });
-  if (!areAlike) return TermsOf(ccx).work.table = asked, Status();
+  isSameState = std::ranges::all_of(all, [&](const Seen& seen) { return seen.change == all[0].change; });
+  if (!isSameState) return TermsOf(ccx).work.table = asked, Status();
   const std::int64_t smallest = std::ranges::min(all, {}, &Seen::status).status;
   return TellAgreed(ccx, mine, Status(static_cast<std::uint32_t>(smallest)));
 }
@@ -228,12 +230,13 @@ bool DropsFurtherTables(const RequestContext& ccx) {
   return ccx.header.action == action::settables && ccx.header.subAction & kDropSources;
 }
 
-// Whether a signed request brings a grant for every table. Others prove their rights to further ones by keys.
+// Whether a signed request has a grant for each table. Otherwise the client proves its rights to further
+// tables with keys.
 bool NeedsGrants(const RequestContext& ccx) {
   return ccx.header.flags & flag::isSigned && ccx.header.flags & kAllTablesSigned;
 }
 
-// The General reads it alone.
+// Only the General reads the grant.
 Status ReadGrant(RequestContext& ccx, Work& work) {
   const std::int32_t use = DropsFurtherTables(ccx) ? action::dropTable : action::fetchRows;
   ccx.client.Write(std::int32_t{0});
@@ -273,7 +276,7 @@ Status BindFurtherTable(RequestContext& ccx, const std::string& name, Work& work
   const Status found = FindWithRows(ccx, name, work.table);
   if (found.Failed() || work.table->keys) {
     ccx.client.Write((NeedsGrants(ccx) ? ZOLT_E_SIGNATURE_WANTED : ZOLT_E_TABLE_RIGHT_WANTED)
-                         .Code());  // a question follows
+                         .Code());  // the client expects a challenge after this status
   }
   if (found.Failed()) return ccx.journal->Report(found, {std::string_view(name)});
   if (work.table->keys) return AskToRead(ccx, work, AskedFor::OwnGrant);
@@ -292,7 +295,8 @@ Status BindFurtherTables(RequestContext& ccx) {
 Status CheckNewName(RequestContext& ccx) {
   const ServerTable& table = *ccx.work.table;
   const std::string name = NewName(ccx);
-  // New keys come with the name, and a grant to name what the client has made says nothing of other tables.
+  // Renaming a permanent table creates new keys. A grant to rename a temporary table doesn't extend to
+  // others.
   const bool mayRename = ccx.header.subAction == kRenameLasting && !(ccx.header.flags & flag::isSigned);
   const bool mayBeNamed = table.isTemporary || mayRename;
   if (!mayBeNamed) return ccx.journal->Report(ZOLT_E_TABLE_NOT_TEMPORARY, {TextView(table.wideName)});
@@ -300,7 +304,8 @@ Status CheckNewName(RequestContext& ccx) {
   return MayReplace(ccx) && !IsAboutServer(name) ? Status() : CheckIsFree(ccx, name);
 }
 
-// A grant to make tables is for any name, but of private files it opens only the one that it names.
+// A grant to add tables is valid for any name, but for private files only if it contains the name of the
+// file.
 bool IsForOtherFile(RequestContext& ccx) {
   const bool isPrivate = !ccx.sources.empty();
   std::shared_ptr<const Grant> grant;
@@ -325,8 +330,8 @@ Status AskToAdd(RequestContext& ccx, TableUse use) {
 
 Status ProveMayAdd(RequestContext& ccx, TableUse use) {
   const Status status = Agreed(ccx, [&] { return AskToAdd(ccx, use); });
-  // Who is connected to a worker gets the status twice there: once in the place of the one that lets it go
-  // on.
+  // Clients that are connected to a Captain read the status twice there, the first time in place of the one
+  // that tells them to continue.
   const bool isToldTwice = use == TableUse::Upload && !ccx.instance.TalksToClients();
   if (status.Failed() && isToldTwice) ccx.client.Write(status.Code());
   return status;
@@ -346,7 +351,7 @@ bool EndsProcesses(const QJPLIM_ACTION& header) {
          header.actionCount != 0;
 }
 
-// None when the request works without a table.
+// None if the request needs no table.
 TableUse UseOf(const RequestContext& ccx, TableUse use) {
   if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
   const bool bringsAll = ccx.header.action == action::forecast;
@@ -362,7 +367,8 @@ bool IsNew(TableUse use) { return use == TableUse::Create || use == TableUse::Up
 Status HoldTable(RequestContext& ccx) {
   const std::shared_ptr<TableLife> life = ccx.work.table->life;
   {
-    const ClientLink::Silence silence(ccx.client);  // who has it may wait for its client
+    // The request that has access may be waiting for its client.
+    const ClientLink::Silence silence(ccx.client);
     ccx.changing = std::make_unique<HeldTable>(life, ccx.Grid());
   }
   RETURN_IF_FAILED(FindTable(ccx, ccx.header.TableName(), TermsOf(ccx).work.table));
@@ -372,12 +378,12 @@ Status HoldTable(RequestContext& ccx) {
 Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table) {
   Work& work = TermsOf(ccx).work;
   work.table = std::move(table);
-  work.file = SeenFile(ccx, *work.table);
+  work.file = VisibleRows(ccx, *work.table);
   work.partitionKey.clear();
   work.computed = nullptr;
   RETURN_IF_FAILED(ChoosePartition(ccx));
   return Agreed(ccx, [&] {
-    RETURN_IF_FAILED(BringColumns(ccx));
+    RETURN_IF_FAILED(CompileRequestColumns(ccx));
     return ChooseRows(ccx, work, work.where);
   });
 }
@@ -403,7 +409,7 @@ Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work) {
 Status BindNamedTables(RequestContext& ccx) {
   if (!ccx.body.tables) return {};
   for (const std::string& name : ccx.body.tables->names) {
-    const bool isFirst = ccx.furtherTables.empty();  // it stands in the place of the request's own
+    const bool isFirst = ccx.furtherTables.empty();  // takes the place of the request's own table
     Work& work = ccx.furtherTables.emplace_back();
     RETURN_IF_FAILED(isFirst ? BindNamedTable(ccx, name, work) : BindFurtherTable(ccx, name, work));
   }
@@ -413,7 +419,7 @@ Status BindNamedTables(RequestContext& ccx) {
 
 bool IsForAll(const RequestContext& ccx, TableUse use) {
   use = UseOf(ccx, use);
-  const bool isAboutServer = IsStatistics(ccx.header.TableName(), use) && IsPlainLook(ccx, use);
+  const bool isAboutServer = IsStatistics(ccx.header.TableName(), use) && IsOpenToAll(ccx, use);
   return use == TableUse::None || use == TableUse::Look || isAboutServer;
 }
 
@@ -432,15 +438,15 @@ Status ProveRight(RequestContext& ccx, TableUse use) {
 
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status heard) {
   use = UseOf(ccx, use);
-  bool areAlike = false;
-  if (CanSeeAlone(ccx, use)) RETURN_IF_FAILED(SeeTogether(ccx, use, result, heard, areAlike));
-  if (!areAlike) {
+  bool isSameState = false;
+  if (CanBindLocally(ccx, use)) RETURN_IF_FAILED(BindAndCompare(ccx, use, result, heard, isSameState));
+  if (!isSameState) {
     if (ccx.isHeard) RETURN_IF_FAILED(ReconcileStatus(ccx, heard));
     if (use == TableUse::None) return {};
     if (IsNew(use)) return ccx.isHeard ? Status() : ProveMayAdd(ccx, use);
     RETURN_IF_FAILED(BindTable(ccx, use, result));
   }
-  // In the place of the word to go on, for its client would send rows.
+  // Instead of telling the client to continue, which would make it send rows.
   if (ccx.header.action == action::appendTable && HasLevels(*ccx.work.table))
     return ZOLT_E_APPEND_TO_CLASS_COLUMNS;
   RETURN_IF_FAILED(BindFurtherTables(ccx));

@@ -1,4 +1,5 @@
-// The way from a request to its table: who may use it, and which rows and columns.
+// Access control: finds the table of a request, checks the client's right to it, and determines the rows and
+// columns that the client may see.
 #pragma once
 
 #include <cstdint>
@@ -8,19 +9,19 @@
 
 namespace zolt {
 
-// What an action does with the table that its request names, and the right that it takes.
+// How an action uses the table that its request names, and the right that this requires.
 enum class TableUse {
-  None,     // it needs none, or finds it itself
-  Look,     // tells what everybody may know; needs no table when none is named
-  Read,     // the right that key 0 gives
-  Modify,   // the right that key 1 gives
-  Manage,   // the same, but needs no table when none is named
-  Change,   // the right that key 1 gives; one such request at a time changes the rows or columns of a table
-  Publish,  // the same for a temporary table, and the right to add tables: it gets a name that all see
-  Create,   // the right to add tables, when none has the name
-  Upload,   // the right to add tables; the rows may come to each process from a client of its own
-  Test,     // the right that the request asks about
-  Undo,     // what undoing the action takes that the request names; most can't be undone
+  None,     // none, or the action finds its table itself
+  Look,     // reads what everybody may know; no table is needed when none is named
+  Read,     // requires the right of key 0
+  Modify,   // requires the right of key 1
+  Manage,   // the same, but no table is needed when none is named
+  Change,   // requires the right of key 1 and exclusive access, as rows or columns change
+  Publish,  // the same for a temporary table, and the right to add tables: the table gets a public name
+  Create,   // requires the right to add tables; the name must be free
+  Upload,   // requires the right to add tables; each process may receive rows from a client of its own
+  Test,     // requires the right that the request asks about
+  Undo,     // requires what undoing the named action requires; most actions can't be undone
 };
 
 constexpr bool ChangesTable(TableUse use) {
@@ -28,48 +29,48 @@ constexpr bool ChangesTable(TableUse use) {
          use == TableUse::Publish || use == TableUse::Undo;
 }
 
-// In subAction of ExecuteExternal: ends processes that run modules, whose number is in actionCount. That
-// takes no table when none is named.
+// In subAction of ExecuteExternal: ends the processes that run modules, whose number is in actionCount. No
+// table is needed when none is named.
 inline constexpr std::int32_t kEndProcesses = 1;
 
-// Whether an action can give its result as a table of the server, for requests that want nothing else.
+// Whether an action can return its result as a table of the server, for requests that want only that.
 enum class GivesTable { Never, OfGroups, Always };
 
-// Whether anybody may ask this, without a right.
+// Whether the request needs no right.
 bool IsForAll(const RequestContext& ccx, TableUse use);
 
-// Asks the client for its right to the table that it names. Not collective: others needn't work for it
-// before.
+// Asks the client to prove its right to the table that it names. Not collective: the other processes aren't
+// involved before that.
 Status ProveRight(RequestContext& ccx, TableUse use);
 
-// Binds the table to `ccx.work` and tells the client that it may go on. `heard` is how this process fared
-// with what the client has said. A failure is left to the caller to reply. Collective.
+// Binds the table to `ccx.work` and tells the client to continue. `heard` is the status of this process after
+// reading the client's parameters. The caller replies failures to the client. Collective.
 Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status heard = {});
 
-// The request works on this state of its table, with the partition, the columns and the rows that it has
+// Makes the request use this state of its table, with the partition, columns and rows that the client has
 // chosen. Collective.
 Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table);
 
-// What the client of a request says when he is asked whether he may read a table besides its own.
+// What a client must prove before it may read a further table.
 enum class AskedFor {
-  Key,       // a signed request has a grant that must be good for this table, too
-  KeyIfAny,  // the same, but a table without keys is open without a question
-  OwnGrant,  // a signed request brings one for this table alone, if it does so for all
+  Key,       // the key; the grant of a signed request must cover this table, too
+  KeyIfAny,  // the same, but tables without keys are open
+  OwnGrant,  // a grant for this table alone, if a signed request has one for each table
 };
 
-// The one way to a table besides the request's own: asks whether the client may read `work.table`, and finds
-// the rows and columns that he may see. Collective.
+// Checks that the client may read `work.table`, a table other than the request's own, and determines the rows
+// and columns that it may see. All access to such tables goes through this function. Collective.
 Status AskToRead(RequestContext& ccx, Work& work, AskedFor asked);
 
 // The same for a table that only the parameters of an action name. Collective.
 Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work);
 
-// The same for all that the request's body names, for actions whose header names no table. The client hears
-// when it may go on. Collective.
+// The same for all tables that the body names, for actions whose header names none. Afterwards tells the
+// client to continue. Collective.
 Status BindNamedTables(RequestContext& ccx);
 
-// Waits until nobody else changes the request's table, which has changed then, or gone: `ccx.work.table` is
-// as it is now. Until `ccx.changing` ends nobody else can change it. Collective.
+// Waits for exclusive access to the request's table. The table may have been changed or dropped meanwhile:
+// `ccx.work.table` is set to its current state. Lasts until `ccx.changing` is destroyed. Collective.
 Status HoldTable(RequestContext& ccx);
 
 }  // namespace zolt

@@ -1,4 +1,5 @@
-// What clients ask for: QJPLIM_ACTION::action. The folders of actions/ tell what the server does then.
+// Codes of the actions that clients can request: QJPLIM_ACTION::action. They are implemented in the folders
+// of actions/.
 #pragma once
 
 #include <cstdint>

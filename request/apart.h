@@ -1,4 +1,4 @@
-// Parts of a request that processes carry out each by itself.
+// Runs parts of a request in each process independently.
 #pragma once
 
 #include <memory>
@@ -7,11 +7,12 @@
 
 namespace zolt {
 
-// The same request without the other processes: engines that get it work with what is here, and whoever of a
-// grid has it is the one who searches. `ccx` must outlive it.
+// A copy of the request that consists of this process only, so that engines work with local data and without
+// communication. `ccx` must outlive it.
 std::unique_ptr<RequestContext> StepAside(RequestContext& ccx);
 
-// Whether this process is the one that searches or tells: the last of those that work together.
+// Whether this process is the last of those that work together, which finds out or replies what the others
+// needn't.
 inline bool IsLast(RequestContext& ccx) { return ccx.Grid().Rank() == ccx.Grid().Size() - 1; }
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// What follows the header of a request, as it came.
+// The optional parts of a request that follow its header, as received.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,8 @@
 
 namespace zolt {
 
-// Columns that live as long as the request: one expression under a name, or a program and what it computes.
+// Computed columns that exist only during the request: one expression with the name of its column, or a
+// program and the names of the columns that it computes.
 struct TemporaryColumns {
   Text name;
   Text expression;
@@ -23,22 +24,22 @@ struct TemporaryColumns {
 struct FurtherTables {
   QJPLIM_MULTITABLE parameters;
   Text formatNames;
-  std::vector<std::string> names;  // in upper case, as tables are known
+  std::vector<std::string> names;  // in upper case, as the server stores names of tables
 };
 
 struct GroupSelection {
   GroupBySpec specification;
-  std::string lowerKey;  // a value for each group-by variable, each ended by a NUL
+  std::string lowerKey;  // a value for each group-by variable, each terminated by NUL
   std::string upperKey;
   std::string tableName;
 };
 
 struct RequestBody {
-  RepresentationDescriptor representation{};  // all zero when the client's is the server's
+  RepresentationDescriptor representation{};  // all zero if client and server use the same
   std::string comment;
   std::string signature;
   std::optional<Locale> locale;
-  Text groupNames;  // each ended by a NUL
+  Text groupNames;  // each terminated by NUL
   Text secondList;
   OrderBy orderBy;
   Text formatCatalog;

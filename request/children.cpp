@@ -10,16 +10,16 @@
 namespace zolt {
 
 Children::Visit::Visit(Children& family, std::size_t itsRank, Keys itsKeys)
-    : keys(itsKeys), children(family), rank(itsRank) {}
+    : keys(itsKeys), replicas(family), rank(itsRank) {}
 
 Children::Visit::~Visit() {
-  const std::lock_guard guard(children.lock);
-  --children.all[rank].requests;
+  const std::lock_guard guard(replicas.lock);
+  --replicas.all[rank].requests;
 }
 
-void Children::Meet(std::vector<Child> children) {
+void Children::Meet(std::vector<Child> replicas) {
   const std::lock_guard guard(lock);
-  all = std::move(children);
+  all = std::move(replicas);
   areThere = true;
 }
 
@@ -119,31 +119,33 @@ void Children::Forget(Copies& gone) {
 }
 
 std::vector<Children::OldCopy> Children::TakeOld() {
-  std::vector<SharedTable> held;      // may be the last to hold one: its rows go when nobody waits
-  const std::lock_guard guard(lock);  // or others might add copies of tables that aren't among these
-  held = server.Kept<LoadedTables>().list.All();
-  std::ranges::sort(held);
+  // May hold the last reference to a table, which is freed after the lock is released. The lock comes before
+  // the list is read: otherwise other threads could add copies of tables that aren't in it.
+  std::vector<SharedTable> listed;
+  const std::lock_guard guard(lock);
+  listed = server.Kept<LoadedTables>().list.All();
+  std::ranges::sort(listed);
   for (auto& [life, each] : copies) {
-    // Whoever still reads an old state keeps it alive, but nobody finds it.
-    if (!std::ranges::binary_search(held, each.table.lock())) Forget(each);
+    // A request may still read an old state and keep it alive, but new requests can't find it.
+    if (!std::ranges::binary_search(listed, each.table.lock())) Forget(each);
   }
   std::erase_if(copies, [](const auto& each) { return each.first.expired(); });
   return std::exchange(old, {});
 }
 
-std::vector<Children::Share> Children::Shares() const {
+std::vector<Children::CopySize> Children::CopySizes() const {
   const std::lock_guard guard(lock);
-  std::vector<Share> shares;
+  std::vector<CopySize> sizes;
   for (const auto& [life, each] : copies) {
     for (std::size_t rank = 0; rank < each.keys.size(); ++rank) {
       if (each.keys[rank][0] == 0 || all[rank].isLost) continue;
-      Share& share = shares.emplace_back();
-      FillField(share.table, each.name);
-      share.bytes = std::max(each.bytes, std::int64_t{0});
-      share.rank = static_cast<std::int32_t>(rank);
+      CopySize& size = sizes.emplace_back();
+      FillField(size.table, each.name);
+      size.bytes = std::max(each.bytes, std::int64_t{0});
+      size.rank = static_cast<std::int32_t>(rank);
     }
   }
-  return shares;
+  return sizes;
 }
 
 const ProtectionEntry& KeyOfChild(const RequestContext& ccx) {

@@ -1,10 +1,11 @@
-// What a grid knows of its children: small servers, one beside each of its processes, which hold copies of
-// tables and answer the many small questions about them while the grid works on the large ones.
+// The read replicas of a grid: small servers, one beside each of its processes, which store copies of tables
+// and answer the many small queries while the grid works on large ones.
 //
-// A copy is one of a state of a table. A change makes another state, so no answer comes from a copy that has
-// become old: the grid answers until the change has reached the children.
+// Each copy belongs to one state of a table. A change creates another state, so no query is answered from a
+// stale copy: the grid answers until the change has reached the replicas.
 //
-// No lock that others need is held while a child is asked for something: its answer may need this server.
+// No lock that other requests need is held during a request to a replica, because the reply may depend on
+// this server.
 #pragma once
 
 #include <array>
@@ -24,19 +25,19 @@ namespace zolt {
 
 class Children final : public KeptState {
  public:
-  // The three rights to a copy; 0 stands for no copy.
+  // The keys of the three rights to a copy; all 0 if there is no copy.
   using Keys = std::array<std::uint64_t, 3>;
 
   struct Child {
     std::string host;
     std::uint16_t port = 0;
-    ProtectionEntry right{};  // to administer it; it proves who the grid is to the child, and the other way
-    int requests = 0;         // that it answers for the grid
-    std::int64_t bytes = 0;   // of rows in its copies
+    ProtectionEntry right{};  // administrator key, by which grid and replica authenticate each other
+    int requests = 0;         // that the replica is processing for the grid
+    std::int64_t bytes = 0;   // size of the rows in its copies
     bool isLost = false;
   };
 
-  // A copy as somebody finds it who has a question about it. The child counts as busy as long as this lives.
+  // A copy that a query is being sent to. The replica counts as busy while this object exists.
   class Visit {
    public:
     Visit(Children& family, std::size_t itsRank, Keys itsKeys);
@@ -44,16 +45,16 @@ class Children final : public KeptState {
     Visit(const Visit&) = delete;
     Visit& operator=(const Visit&) = delete;
 
-    const Child& At() const { return children.all[rank]; }
-    void Lose() const { children.Lose(rank); }  // nobody answers there
-    // Tables that the child has made, or is making, and what is found out about them.
-    std::vector<std::string> NotMeasured() const { return children.NotMeasured(rank); }
-    void Measure(std::string_view table, std::int64_t bytes) const { children.Measure(rank, table, bytes); }
+    const Child& At() const { return replicas.all[rank]; }
+    void Lose() const { replicas.Lose(rank); }  // the replica doesn't respond
+    // Tables that the replica has created or is creating, and whose size isn't known yet.
+    std::vector<std::string> NotMeasured() const { return replicas.NotMeasured(rank); }
+    void Measure(std::string_view table, std::int64_t bytes) const { replicas.Measure(rank, table, bytes); }
 
     const Keys keys;
 
    private:
-    Children& children;
+    Children& replicas;
     const std::size_t rank;
   };
 
@@ -61,11 +62,11 @@ class Children final : public KeptState {
     std::string host;
     std::uint16_t port;
     std::string table;
-    std::uint64_t key;  // to drop it
+    std::uint64_t key;  // for dropping it
   };
 
-  // Which child has how much of a table, for statistics.
-  struct Share {
+  // Size of a table in one replica, for statistics.
+  struct CopySize {
     char table[256];
     std::int64_t bytes;
     std::int32_t rank;
@@ -73,36 +74,38 @@ class Children final : public KeptState {
 
   explicit Children(InstanceState& instance) : server(instance) {}
 
-  // One for each process of the grid, known from now on.
-  void Meet(std::vector<Child> children);
+  // Sets the replicas, one for each process of the grid.
+  void Meet(std::vector<Child> replicas);
   bool AreThere() const { return areThere; }
   const ProtectionEntry& RightOf(std::int32_t rank) const;
 
-  void Lose(std::size_t rank);  // it doesn't answer any more
-  // Marks those that are to get a copy: as many as are wanted, of those that hold least.
+  void Lose(std::size_t rank);  // marks a replica that doesn't respond any more
+  // Marks the replicas that should get a copy: the requested number of those with the fewest bytes.
   std::vector<char> Choose(std::int32_t count) const;
-  static constexpr std::int64_t kNotMeasured = -1;  // bytes of a table that a child is making
-  // Tells who has copies of this state of a table, by rank. The table is in the list, or was. Nobody else is
-  // to make any as long as their maker lives.
+  static constexpr std::int64_t kNotMeasured = -1;  // size of a table that a replica is creating
+  // Records the keys of all copies of this state of a table, by rank. The table is, or was, in the list of
+  // tables. While `maker` exists no other request makes copies.
   void Add(const SharedTable& table, std::int64_t bytes, std::vector<Keys> keys,
            const std::shared_ptr<const void>& maker = {});
-  // The state that takes the place of one has the same rows.
+  // Assigns the copies to the next state of a table, which has the same rows.
   void Move(const ServerTable& earlier, const SharedTable& next);
-  // Whether somebody has copied this state, or an earlier one, of the table. Now, too, while somebody does.
+  // Whether there are copies of an earlier state of the table, or of this one. Now also means that a request
+  // is making them.
   enum class Known { Never, Earlier, Now };
   Known Knows(const ServerTable& table) const;
 
-  // At the least busy child that has a copy; null when there is none.
+  // Returns a copy in the least busy replica, or null if there is none.
   std::unique_ptr<Visit> Find(const ServerTable& table);
-  // Copies of what the server doesn't hold any more. They are forgotten here.
+  // Returns the copies of tables that the server doesn't have any more, and forgets them.
   std::vector<OldCopy> TakeOld();
-  std::vector<Share> Shares() const;
+  std::vector<CopySize> CopySizes() const;
 
-  // The one beside this process; 0 when there is none.
+  // Process id of the replica beside this process; 0 if there is none.
   std::atomic<int> ownProcess = 0;
-  // Held by the request that starts the children.
+  // Held by the request that starts the replicas.
   std::recursive_mutex starting;
-  // Held while old copies go and somebody takes it on to make new ones: children have one of a name.
+  // Held while stale copies are dropped and until a request begins to make new ones: a replica can have only
+  // one table of a name.
   std::mutex renewing;
 
  private:
@@ -122,14 +125,14 @@ class Children final : public KeptState {
   std::atomic<bool> areThere = false;
   mutable std::mutex lock;
   std::vector<Child> all;
-  std::map<std::weak_ptr<TableLife>, Copies, std::owner_less<>> copies;  // by table, through all its changes
+  std::map<std::weak_ptr<TableLife>, Copies, std::owner_less<>> copies;  // by table, independent of its state
   std::vector<OldCopy> old;
 };
 
-// By which the child that a request says it comes from proves that.
+// The key by which the replica that a request claims to come from proves its identity.
 const ProtectionEntry& KeyOfChild(const RequestContext& ccx);
 
-// For a request that needs rows which only a child had, and that doesn't answer any more.
+// Replies that the rows of a table were only in a replica that doesn't respond any more.
 Status ReportLost(RequestContext& ccx);
 
 }  // namespace zolt

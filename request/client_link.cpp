@@ -12,10 +12,10 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kStage = 16 * 1024;  // bytes that are collected before they are sent
+constexpr std::size_t kStage = 16 * 1024;  // size of the write buffer in bytes
 
-// So long a client may keep the server waiting in all before that is called silence. Who says much may take
-// longer.
+// A client may keep the server waiting for this long in total before the request counts as waiting. Clients
+// that send much may take longer.
 constexpr std::chrono::milliseconds kPatience{50};
 constexpr std::chrono::microseconds kForAByte{1};
 
@@ -26,7 +26,7 @@ ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService&
       endReading(end.reading.get_token(), EndReading{over, socket.get()}),
       endWriting(end.writing.get_token(), EndWriting{socket.get()}),
       patience(kPatience) {
-  if (socket) stage.reserve(kStage);  // so that an answer that has begun can be finished
+  if (socket) stage.reserve(kStage);  // so that a reply that has begun can be finished without further memory
 }
 
 void ClientLink::JoinStrangers(Strangers& strangers) {
@@ -67,12 +67,12 @@ void ClientLink::Disconnect() {
 void ClientLink::GiveUp() {
   (void)over.request_stop();
   const std::lock_guard guard(connecting);
-  if (socket) socket->Shutdown();  // it may wait for the client to read, too
+  if (socket) socket->Shutdown();  // also ends a write that waits for the client
 }
 
 Status ClientLink::Agree(Status mine, std::span<std::byte> data) {
   if (!group) return mine;
-  // Nobody relies on a client that says the same to all, or to all at the same time.
+  // No process relies on a client that sends the same data to all, or sends it at the same time.
   if (isReadByAll) {
     const Silence silence(*this);
     RETURN_IF_FAILED(ReconcileStatus(*group, mine));
@@ -87,7 +87,7 @@ Status ClientLink::Fail(Status status) {
 
 Status ClientLink::AskForMemory(std::size_t bytes) {
   if (stranger) stranger->Take(bytes);
-  if (stranger && IsAbandoned()) return ZOLT_E_CLIENT_IO;  // others need the room
+  if (stranger && IsAbandoned()) return ZOLT_E_CLIENT_IO;  // other clients need the memory
   return bytes > kMuch ? memory.CheckMemLimit(static_cast<double>(bytes)) : Status();
 }
 
@@ -100,12 +100,12 @@ Status ClientLink::Read(std::span<std::byte> target) {
 }
 
 bool ClientLink::WaitForWords(Milliseconds limit) {
-  if (!socket || Flush().Failed()) return true;  // the next read will tell
+  if (!socket || Flush().Failed()) return true;  // the next read reports the failure
   const Silence silence(*this);
   return socket->WaitReadable(limit);
 }
 
-// `step` moves all of the bytes or fails.
+// Sends or receives all bytes or fails. Beyond the usual delay the request counts as waiting for its client.
 template <typename Bytes, typename Step>
 Status ClientLink::Exchange(Bytes bytes, Step step) {
   const auto start = std::chrono::steady_clock::now();
@@ -129,11 +129,11 @@ Status ClientLink::ReadHere(std::span<std::byte> target) {
   }
   if (!socket) return {};
   RETURN_IF_FAILED(readFailure);
-  // Who has spoken before he was asked hears the answers together: each message wakes him.
-  const std::size_t there = stage.empty() ? 0 : socket->ReadAtOnce(target);
-  if (there < target.size()) {
+  // If the client has sent data in advance, replies are collected: each message would wake the client.
+  const std::size_t available = stage.empty() ? 0 : socket->ReadAtOnce(target);
+  if (available < target.size()) {
     RETURN_IF_FAILED(Flush());
-    RETURN_IF_FAILED(Exchange(target.subspan(there),
+    RETURN_IF_FAILED(Exchange(target.subspan(available),
                               [this](auto rest, auto limit) { return socket->ReadExactly(rest, limit); }));
   }
   if (isRecording) heard.insert(heard.end(), target.begin(), target.end());
@@ -166,7 +166,7 @@ std::size_t ClientLink::RepeatHere(std::span<std::byte> target) {
 
 void ClientLink::Write(std::span<const std::byte> data) {
   if (!socket || isSilent) return;
-  if (stage.size() + data.size() >= kStage) (void)Flush();  // it will tell again
+  if (stage.size() + data.size() >= kStage) (void)Flush();  // later writes report the failure again
   if (data.size() >= kStage) return Send(data);
   stage.insert(stage.end(), data.begin(), data.end());
 }
@@ -177,7 +177,8 @@ Status ClientLink::Flush() {
   return writeFailure;
 }
 
-// The port of whoever closes first stays taken for a while: busy clients would run out of theirs.
+// The server closes its side first: the port of the side that does so stays in use for a while, and busy
+// clients would run out of ports.
 Status ClientLink::Conclude() {
   if (!socket || isKeptOpen || isConcluded || writeFailure.Failed()) return Flush();
   isConcluded = true;
@@ -202,16 +203,16 @@ ClientLink::Relayed ClientLink::Relay(QJSocket& other) {
       const Transfer answer = other.Read(piece);
       if (answer.status.Failed() || answer.moved == 0) break;
       Send(std::span(piece).first(answer.moved));
-      relayed.told += answer.moved;
+      relayed.sent += answer.moved;
     }
     if (ends[0].revents != 0) {
       const Transfer words = socket->Read(piece);
       const bool isOver = words.status.Failed() || words.moved == 0;
-      // Who has nothing more to say may still want the answer: the other server knows.
+      // The client may have finished sending but still wait for the reply: the other server must know.
       if (isOver) ends[0].fd = -1;
       const Status passed =
           isOver ? other.ShutdownWrite() : other.WriteAll(std::span(piece).first(words.moved)).status;
-      if (relayed.told == 0 && relayed.isWhole) {
+      if (relayed.sent == 0 && relayed.isWhole) {
         std::vector<std::byte>& kept = relayed.unanswered;
         const auto said = std::span(piece).first(words.moved);
         kept.insert(kept.end(), said.begin(), said.end());
@@ -224,7 +225,7 @@ ClientLink::Relayed ClientLink::Relay(QJSocket& other) {
 }
 
 void ClientLink::Finish(Milliseconds limit) {
-  onSilence = nullptr;  // nobody else waits
+  onSilence = nullptr;  // no other thread waits for this request any more
   isKeptOpen = false;
   if (!socket || Conclude().Failed()) return;
   const auto end = std::chrono::steady_clock::now() + limit;

@@ -1,10 +1,10 @@
-// A request's connection to its client. Everything that a client says comes in here, and nothing of it is
-// believed: a count is refused when it is negative or above the limit, and memory grows only with the bytes
-// that have really arrived.
+// Connection of a request to its client. All data from the client is received here and treated as untrusted:
+// a count that is negative or above the limit is refused, and memory grows only with the bytes that have
+// arrived.
 //
 // On a grid reads are collective: all processes make the same calls in the same order and get the same status
-// and the bytes that the General has read. Some clients connect to the Captains too and send the same bytes
-// to each of them.
+// and the bytes that the General has read. Some clients also connect to the Captains and send the same bytes
+// to each process.
 #pragma once
 
 #include <algorithm>
@@ -34,31 +34,33 @@
 
 namespace zolt {
 
-// How the server ends its conversations: first nobody waits for a client any more, a little later nobody
-// writes to one either.
+// Shutdown of the server in two steps: first requests stop reading from their clients, a little later they
+// stop writing.
 struct EndOfService {
   std::stop_source reading;
   std::stop_source writing;
-  std::atomic<bool> isUrgent = false;  // requests that don't end soon are cut off
+  std::atomic<bool> isUrgent = false;  // requests that don't end soon are aborted
 };
 
 class ClientLink {
  public:
-  // Bytes of one text or list.
+  // Limits for one text or list, in bytes, before the client has proved a right, for requests that need no
+  // right, and for all others.
   static constexpr std::int64_t kLargestOfStranger = Strangers::kMostBytes / 2;
   static constexpr std::int64_t kLargestOfOnlooker = std::int64_t{1} << 16;
   static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;
 
-  // `connection` is null in a process that has none; writes do nothing there.
+  // `connection` is null in a process without a client; writes have no effect there.
   ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end);
 
-  // From now on reads are shared by the members of `group`, the General being the last.
+  // From now on reads are collective in `members`, whose last process is the General.
   void Share(Communicator& members) { group = &members; }
-  // Gives a Captain a connection of its own. All processes of the request must know that there are such.
+  // Gives a Captain a connection of its own. All processes must call it, those without a connection with
+  // null.
   void Connect(std::shared_ptr<QJSocket> own);
   bool IsReadByAll() const { return isReadByAll; }
 
-  // While this lives the process reads without the others.
+  // While this object exists the process reads without the others.
   class Alone {
    public:
     explicit Alone(ClientLink& client) : link(client), others(std::exchange(client.group, nullptr)) {}
@@ -73,55 +75,58 @@ class ClientLink {
 
   void ObserveLimit(const MemoryLimit& limit) { memory = limit; }
 
-  // The client has proved no right, or has its answer: it must go when others need what it holds.
+  // Limits the memory of the client, which has proved no right yet or has its reply already: its connection
+  // may be closed when other clients need the memory.
   void JoinStrangers(Strangers& strangers);
-  // It asks what anybody may ask, which takes few words.
+  // Lowers the limits for a request that needs no right and has short parameters.
   void ExpectLittle() { largest = kLargestOfOnlooker; }
-  // Returns when the workers may take part in the request, which strangers have to wait for.
+  // Returns when the other processes may take part in the request. Unauthenticated clients have to wait for
+  // that.
   Status WaitForVisit();
-  // The client is no stranger any more. It may send much as long as there is memory.
+  // The client is authenticated. From now on only the memory limit restricts its input.
   void Trust(const MemoryLimit& limit) {
     largest = kLargestInput;
     memory = limit;
     stranger.reset();
   }
 
-  // What a client says to the General before the Captains come, for them to read it again.
+  // Records what the client sends to the General before the Captains join, so that they can read it again.
   void Record() { isRecording = true; }
   std::vector<std::byte> TakeRecord() {
     isRecording = false;
     return std::exchange(heard, {});
   }
   void Repeat(std::vector<std::byte> record) { heard = std::move(record); }
-  std::span<const std::byte> Heard() const { return heard; }  // so far
+  std::span<const std::byte> Heard() const { return heard; }  // recorded so far
 
-  // Passes on what the client and another server say to each other, until that has said all.
+  // Forwards data between the client and another server until that server closes its connection.
   struct Relayed {
-    std::size_t told = 0;                 // bytes that the client got
-    std::vector<std::byte> unanswered{};  // what it said, when it got none
-    bool isWhole = true;                  // unless that was too much to keep
+    std::size_t sent = 0;                 // bytes sent to the client
+    std::vector<std::byte> unanswered{};  // the client's data, if it received no reply
+    bool isWhole = true;                  // false if that was too much to store
   };
   Relayed Relay(QJSocket& other);
 
-  // Passes on what the client says from now on, once it has asked its question: should this server end before
-  // the answer, another one may take its place.
+  // Calls `tell` with all data of the client once the request is complete: if this server ends before the
+  // reply, another one can process the request.
   void TellQuestion(std::function<void(std::span<const std::byte>)> tell) {
     tellQuestion = std::move(tell);
     isRecording = true;
   }
 
-  // Tells that the request waits for a client's words, or for room for the server's, and that it goes on.
+  // Calls `tell` when the request begins to wait for the client to send or receive data, and when it
+  // continues.
   void OnSilence(std::function<void(bool isSilent)> tell) { onSilence = std::move(tell); }
 
-  // While this lives the request does nothing but wait for clients: other processes for this one, or other
-  // requests for theirs.
+  // While this object exists the request only waits for clients: the other processes for this one, or this
+  // request for those of others.
   class Silence {
    public:
     explicit Silence(ClientLink& client) : link(client) {
-      if (link.silences++ == 0 && link.onSilence) link.onSilence(true);
+      if (link.waits++ == 0 && link.onSilence) link.onSilence(true);
     }
     ~Silence() {
-      if (--link.silences == 0 && link.onSilence) link.onSilence(false);
+      if (--link.waits == 0 && link.onSilence) link.onSilence(false);
     }
     Silence(const Silence&) = delete;
     Silence& operator=(const Silence&) = delete;
@@ -130,33 +135,34 @@ class ClientLink {
     ClientLink& link;
   };
 
-  // Exactly as many bytes as the target has.
+  // Reads exactly as many bytes as the target has.
   Status Read(std::span<std::byte> target);
   template <typename Record>
   requires std::is_trivially_copyable_v<Record> Status Read(Record& record) {
     return Read(std::as_writable_bytes(std::span(&record, 1)));
   }
-  // `count` elements of a text or a vector. Texts hold only characters afterwards.
+  // Reads `count` elements into a text or a vector. Characters that don't exist are replaced.
   template <typename Container>
   Status Read(Container& target, std::int64_t count);
 
-  // For what is made of the client's words and takes more than they did. All processes of the request make
-  // it.
+  // Reserves memory for data that is derived from the client's input and larger than it. Called by all
+  // processes of the request.
   Status AskForRoom(std::size_t bytes) {
     const auto ask = [&] { return AskForMemory(bytes); };
     return group && bytes > kMuch ? Agreed(*group, ask) : ask();
   }
 
-  // What a single process gets to hear next, at least a byte. For clients that say much in small pieces.
+  // Reads what arrives next, at least one byte, in this process only. For clients that send much in small
+  // pieces.
   Status ReadSome(std::span<std::byte> room, std::size_t& count);
 
-  // Carries out many small reads on a grid with a few messages to the others, not one for each. The step does
-  // nothing but read, and the same in all processes; it returns its first failure.
+  // Combines many small reads, so that a grid needs a few messages instead of one for each read. The step
+  // only reads, does the same in all processes, and returns its first failure.
   template <typename Step>
   Status ReadTogether(Step step);
 
-  // Small pieces are collected and leave before the next read or with Flush, whose status tells about all
-  // writes before it. After a failure they do nothing.
+  // Small writes are buffered and sent before the next read or by Flush, whose status covers all writes
+  // before it. After a failure writes have no effect.
   void Write(std::span<const std::byte> data);
   template <WireRecord Record>
   void Write(const Record& record) {
@@ -165,47 +171,48 @@ class ClientLink {
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
   void WriteBytes(std::string_view bytes) { Write(std::as_bytes(std::span(bytes))); }
   Status Flush();
-  // The same at the end of the answer. The client hears with it that nothing follows, unless something does.
+  // Flush at the end of the reply. Also closes the sending side of the connection, unless KeepOpen has been
+  // called.
   Status Conclude();
   void KeepOpen() { isKeptOpen = true; }
-  // Whether nothing reaches the client any more.
+  // Whether nothing can be sent to the client any more.
   bool IsBroken() const { return writeFailure.Failed(); }
 
-  // Whether the client says something, or has gone, before the limit has passed.
+  // Whether the client sends something or disconnects within the time limit.
   bool WaitForWords(Milliseconds limit);
 
   std::string PeerAddress() const { return socket ? socket->PeerAddress() : ""; }
-  uid_t User() const;  // for whom the client runs; -1 when the system doesn't tell
+  uid_t User() const;  // the user who runs the client; -1 if the system doesn't tell
   bool IsElsewhere() const { return socket && !socket->IsOfThisMachine(); }
 
-  // For a Captain: the rest is for the General to say.
+  // For a Captain: suppresses all further writes, as the General sends the rest.
   void BeSilent() { isSilent = true; }
-  // For a Captain that has failed: a client that goes on writing to it would never come to the others.
+  // For a Captain that has failed: a client that keeps writing to it would never read from the other
+  // processes.
   void Disconnect();
 
-  // Nothing is read from now on until the answer, so that whatever the client says means that it has given
-  // up.
+  // The server reads nothing more before the reply, so any data from the client means that it has given up.
   void AwaitAnswer() {
     awaitsAnswer = !isConversation;
     if (tellQuestion) std::exchange(tellQuestion, nullptr)(TakeRecord());
   }
-  // Some clients go on speaking while the request works on what they have said.
+  // The client sends further data while the request processes what has arrived.
   void BeginConversation() {
     isConversation = true;
     if (std::exchange(tellQuestion, nullptr)) (void)TakeRecord();
   }
   void EndConversation() { isConversation = false; }
-  // Whether it has said so or closed its side: it doesn't want the answer any more.
+  // Whether the client has cancelled the request or closed its side of the connection.
   bool HasGivenUp() const {
     if (IsAbandoned() || !socket) return IsAbandoned();
     return socket->PeerHasClosed() || (awaitsAnswer && socket->BytesAvailable() > 0);
   }
-  // Ends the conversation. From any thread.
+  // Aborts the communication with the client. Thread-safe.
   void GiveUp();
   bool IsAbandoned() const { return over.stop_requested(); }
-  std::stop_token Over() const { return over.get_token(); }  // by GiveUp, or with the server
+  std::stop_token Over() const { return over.get_token(); }  // requested by GiveUp, or when the server ends
 
-  // Sends what is left, then waits for the client to close its side, so that no reply is lost on its way.
+  // Sends the rest and waits for the client to close its side, so that no reply is lost.
   void Finish(Milliseconds limit);
 
  private:
@@ -222,7 +229,7 @@ class ClientLink {
     void operator()() const noexcept;
   };
 
-  // The outcome for all processes.
+  // Returns the common status of all processes.
   Status Agree(Status mine, std::span<std::byte> data);
   Status Fail(Status status);
   Status AskForMemory(std::size_t bytes);
@@ -239,27 +246,28 @@ class ClientLink {
   const std::stop_callback<EndReading> endReading;
   const std::stop_callback<EndWriting> endWriting;
   Communicator* group = nullptr;
-  std::mutex connecting;     // of a socket that another thread may end
-  bool isReadByAll = false;  // each from its own connection
+  std::mutex connecting;     // guards `socket`, which another thread may shut down
+  bool isReadByAll = false;  // each process from a connection of its own
   bool isSilent = false;
-  bool isKeptOpen = false;   // beyond the answer
-  bool isConcluded = false;  // the client has heard the end
+  bool isKeptOpen = false;   // after the reply
+  bool isConcluded = false;  // the end of the reply has been sent
   bool awaitsAnswer = false;
   bool isConversation = false;
   std::int64_t largest = kLargestOfStranger;
   MemoryLimit memory;
   std::function<void(bool)> onSilence;
   std::function<void(std::span<const std::byte>)> tellQuestion;
-  int silences = 0;  // that have begun and not ended
+  int waits = 0;  // number of Silence objects
   std::chrono::nanoseconds patience;
-  Status readFailure;  // what follows a failed read can't be told apart any more: it fails too
+  // After a failed read the following data can't be interpreted, so all further reads fail.
+  Status readFailure;
   Status writeFailure;
   std::vector<std::byte> stage;
-  std::vector<std::byte> heard;  // recorded, or to be repeated
+  std::vector<std::byte> heard;  // recorded data, or data to be read again
   std::size_t repeated = 0;
   bool isRecording = false;
-  std::vector<std::byte>* copy = nullptr;   // of what is read
-  std::optional<Strangers::Stay> stranger;  // goes first: it may end the conversation
+  std::vector<std::byte>* copy = nullptr;   // receives all data that is read
+  std::optional<Strangers::Stay> stranger;  // destroyed first, as it may shut down the connection
 };
 
 template <typename Step>
@@ -311,8 +319,8 @@ Status ClientLink::ReadCounted(Container& target, std::int64_t count) {
       target.resize(next);
       return Status();
     };
-    // Memory for much may be missing in any process. For little only a stranger may get none, who has to go:
-    // the others wait for his words then.
+    // Large allocations may fail in any process, so all must agree. Small ones fail only for an
+    // unauthenticated client that has to disconnect; the other processes then wait for data in any case.
     const bool isAgreed = group && have > 0;
     Status status = isAgreed ? Agreed(*group, grow) : grow();
     if (status.Failed()) {

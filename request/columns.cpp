@@ -24,14 +24,14 @@ ColumnFormat FormatOf(const qjVar& column) {
           .isClass = IsClass(column)};
 }
 
-// By a formula of the table, not by one of the request: its values come first.
-bool IsWorkedOut(const ServerTable& table, const qjVar& column) {
+// Whether the table computes the column, not the request. The values of the table's formulas come first.
+bool IsComputedByTable(const ServerTable& table, const qjVar& column) {
   return column.offset < 0 && table.computed &&
          PlaceOf(column).offset < static_cast<std::int64_t>(table.computed->RowLength());
 }
 
-void Use(const Work& work, const qjVar& column) {
-  if (work.wantsComputed && IsWorkedOut(*work.table, column)) *work.wantsComputed = true;
+void MarkUsed(const Work& work, const qjVar& column) {
+  if (work.wantsComputed && IsComputedByTable(*work.table, column)) *work.wantsComputed = true;
 }
 
 template <typename Condition>
@@ -43,10 +43,10 @@ std::vector<const qjVar*> Choose(const Work& work, Condition isWanted) {
   return chosen;
 }
 
-// A column may be named more than once, but what is kept for each name is many times as long as the name.
+// A column may be named more than once, but the list of columns takes much more memory than the names.
 constexpr std::size_t kMostNamed = 1'000'000;
 
-// A text without labels takes no more than in its column.
+// Texts without user-defined labels need no more space than their column has.
 std::int32_t FieldWidth(const Transcoder& encoding, const FormattedColumn& column) {
   const FormatRecord& format = column.format;
   const std::int64_t most = format.name == U"$" ? column.column->length : FormatText::kLargestWidth;
@@ -54,9 +54,9 @@ std::int32_t FieldWidth(const Transcoder& encoding, const FormattedColumn& colum
   return std::max(format.width, static_cast<std::int32_t>(wanted));
 }
 
-using Find = Status(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
+using FindFunction = Status(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
 
-Status AddEach(RequestContext& ccx, const Work& work, TextView names, Find find,
+Status AddEach(RequestContext& ccx, const Work& work, TextView names, FindFunction find,
                std::vector<const qjVar*>& columns) {
   while (!names.empty()) {
     const qjVar* column;
@@ -67,12 +67,12 @@ Status AddEach(RequestContext& ccx, const Work& work, TextView names, Find find,
   return {};
 }
 
-Status FindEach(RequestContext& ccx, TextView names, Find find, std::vector<const qjVar*>& columns) {
+Status FindEach(RequestContext& ccx, TextView names, FindFunction find, std::vector<const qjVar*>& columns) {
   RETURN_IF_FAILED(AddEach(ccx, ccx.work, names, find, columns));
   return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_INVALID) : Status();
 }
 
-Status ReadNames(RequestContext& ccx, std::int32_t characters, Find find,
+Status ReadNames(RequestContext& ccx, std::int32_t characters, FindFunction find,
                  std::vector<const qjVar*>& columns) {
   Text& names = ccx.logRecord.varNames;
   RETURN_IF_FAILED(ccx.client.Read(names, characters));
@@ -93,7 +93,7 @@ Status CheckName(RequestContext& ccx, const Work& work, TextView name) {
 }
 
 bool IsGranted(const Work& work, const qjVar& column) {
-  Use(work, column);
+  MarkUsed(work, column);
   return !IsHidden(work, column);
 }
 
@@ -103,7 +103,7 @@ const qjVarList& ColumnsOf(const Work& work) {
 
 Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column) {
   if (IsGranted(work, column)) return {};
-  // Nobody has named it: what the client has named is refused before, whether it is there or not.
+  // No client has named this column: names that clients send are refused earlier, whether they exist or not.
   ccx.journal->Message(StatusLevel::Error, U"The signed request may not use all columns of table \"" +
                                                work.table->wideName + U"\".");
   return ZOLT_E_VAR_NOT_GRANTED;
@@ -180,7 +180,7 @@ Status ReadNumericColumns(RequestContext& ccx, std::int32_t characters, std::vec
   if (characters != 0) return ReadNames(ccx, characters, FindNumericColumn, columns);
   columns = NumericColumns(ccx);
   if (!columns.empty()) return {};
-  (void)ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING);  // says more than what is returned
+  (void)ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING);  // more specific than the returned status
   return ZOLT_E_INVALID_OPTION;
 }
 
@@ -236,15 +236,16 @@ std::vector<TextView> FormatCatalogs(const RequestContext& ccx, const ServerTabl
   return catalogs;
 }
 
-// The filter of a grant and what the client wants can't get in each other's way: the filter knows the columns
-// and the formats of the table alone, the client those that he may see and has brought.
+// The filter of a grant and the clause of the client are compiled separately so that they can't affect each
+// other: the filter sees only the columns and formats of the table, the client's clause only the columns that
+// the request may see or has brought.
 Status CompileClause(RequestContext& ccx, const Work& work, TextView where,
                      std::shared_ptr<const WhereClause>& clause) {
   clause = nullptr;
   const auto find = [&](TextView name) -> std::optional<ValuePlace> {
     const qjVar* const column = work.table->columns->FindName(name);
     if (!column) return {};
-    Use(work, *column);
+    MarkUsed(work, *column);
     return PlaceOf(*column);
   };
   const auto findSeen = [&](TextView name) -> std::optional<ValuePlace> {

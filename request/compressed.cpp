@@ -13,7 +13,8 @@ Status PackRows(std::shared_ptr<TableFile>& rows) {
   for (const TableFile::Place& place : rows->Blocks()) {
     TableFile parts(rows->RowLength(), rows->Limit(), true);
     RETURN_IF_FAILED(parts.AddBlockToFile(place.block->stored, place.block->bytes));
-    // Numbers may be those of the rows that these were made of, fewer or more: they hold for all parts.
+    // The rows may be numbered like those that they were derived from, so the numbers can be fewer or more
+    // than the rows: they apply to all parts of a block.
     for (const TableFile::Place& part : parts.Blocks())
       packed->ShareBlock(part.block, nullptr, place.numbers);
   }

@@ -1,4 +1,4 @@
-// Results that clients want compressed.
+// Compressed temporary tables as results.
 #pragma once
 
 #include <memory>
@@ -8,10 +8,10 @@
 
 namespace zolt {
 
-// Whether the client wants the result as such a table, if as one.
+// Whether the client wants result tables to be compressed.
 bool WantsCompressed(const RequestContext& ccx);
 
-// Compresses the rows of a table that is made.
+// Compresses the rows of a finished table.
 Status PackRows(std::shared_ptr<TableFile>& rows);
 
 }  // namespace zolt

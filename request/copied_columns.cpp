@@ -21,7 +21,8 @@ RowMap::Move CopyColumn(const ServerTable& table, const qjVar& column, RowLayout
 
 bool IsCopied(const qjVar& column, const RowLayout& to, const std::vector<RowMap::Move>& moves) {
   const TextView name = TextView(column.name).substr(0, ColumnName::kLongest);
-  if (!to.Columns()->FindName(name)) return false;  // thousands of columns don't look at all moves
+  // Avoids a search through all moves for each of thousands of columns.
+  if (!to.Columns()->FindName(name)) return false;
   const ValuePlace place = PlaceOf(column);
   return std::ranges::any_of(moves, [&](const RowMap::Move& move) {
     return move.isComputed == place.isComputed && move.from == place.offset;

@@ -1,4 +1,4 @@
-// New tables that have columns of others, with all values that a row has in each.
+// Copies columns of a table, including columns with several values per row, to a new table.
 #pragma once
 
 #include <vector>
@@ -9,15 +9,15 @@
 
 namespace zolt {
 
-// Adds a copy of a column to a new table, and tells where its values go. Texts get the encoding of that
-// table, if it has another one.
+// Adds a copy of a column to the layout of a new table and returns the mapping for its values. Texts are
+// converted if the new table has another encoding.
 RowMap::Move CopyColumn(const ServerTable& table, const qjVar& column, RowLayout& layout,
                         const FormatRecord& format = {}, const Transcoder* encoding = nullptr);
 
-// Whether the column is among those that have been copied from its table, whatever its name is there.
+// Whether `moves` contain the column, whatever its name is in the new table.
 bool IsCopied(const qjVar& column, const RowLayout& to, const std::vector<RowMap::Move>& moves);
 
-// How many bytes of a row its values take.
+// Size of the column's values in a row.
 std::size_t BytesInRow(const ServerTable& table, const qjVar& column);
 
 }  // namespace zolt

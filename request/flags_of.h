@@ -1,4 +1,4 @@
-// The flags of a request, for those who read nothing else of its header.
+// Access to the flags of a request for code that needs nothing else of its header.
 #pragma once
 
 #include <cstdint>
@@ -10,11 +10,11 @@ namespace zolt {
 
 class RequestContext;
 
-std::uint32_t Flags(const RequestContext& ccx);   // as in flag::
-std::uint32_t Flags2(const RequestContext& ccx);  // as in flag2::
+std::uint32_t Flags(const RequestContext& ccx);   // bits of namespace flag
+std::uint32_t Flags2(const RequestContext& ccx);  // bits of namespace flag2
 
-// For actions that have one answer for all rows: whoever asks about groups would take it for theirs.
-// Journaled.
+// Fails, journaled, if the client asks for groups. For actions with one result for all rows, which clients
+// would mistake for results by group.
 Status RefuseGroups(const RequestContext& ccx);
 
 }  // namespace zolt

@@ -1,7 +1,7 @@
-// A tool for tests: one process of a request fails at one of the steps on which all agree, although nothing
-// is wrong there. Servers that were started with ZOLT_FORCE_FAILURE=FILE read three numbers from the file
-// when a request begins: which process, at which step, with which status; 0 throws where nobody expects it.
-// Without a file nothing fails.
+// Fault injection for tests: lets one process of a request fail at one of the steps where the processes agree
+// on a status. If the environment variable ZOLT_FORCE_FAILURE=FILE is set when the server starts, each
+// request reads three numbers from the file: the rank of the process, the step, and the status; status 0
+// throws an exception instead.
 #pragma once
 
 #include "host/api/grid.h"

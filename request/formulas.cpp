@@ -23,7 +23,7 @@ namespace {
 
 enum class Owner { Table, Request };
 
-// The compiler has journaled them, but they are no error of the language.
+// Whether the program uses unknown names. The compiler has journaled them, but the language allows them.
 bool ReadsUnknown(ProgramCompiler& compiler) {
   return std::ranges::any_of(compiler.Symbols(), &ProgramSymbol::IsUnknown);
 }
@@ -46,27 +46,27 @@ class FormulaCompiler {
     return CompileProgram(ccx, *journal, [&] { return Run(made); });
   }
   template <typename Question, typename Program>
-  Status Compile(const Question& question, Program& made) {
-    return CompileProgram(ccx, *journal, [&] { return Run(question, made); });
+  Status Compile(const Question& options, Program& made) {
+    return CompileProgram(ccx, *journal, [&] { return Run(options, made); });
   }
 
  private:
   static constexpr std::size_t kSlot = 8;  // bytes
   static constexpr std::size_t kLongestRow = 16 << 20;
 
-  // Other clients rely on texts that are cut. What a table keeps doesn't depend on who asks for it.
+  // Other clients expect texts to be truncated. Columns that a table stores don't depend on the client.
   bool IsOwnClient() const { return ccx.header.flags2 & flag2::zoltClient; }
 
   Status Run(ComputedColumns& made);
   Status Run(TextView update, std::unique_ptr<ProgramCompiler>& made);
-  Status Run(const DeriveQuestion& question, DeriveProgram& made);
-  Status Run(const ObjectiveQuestion& question, ObjectiveProgram& made);
+  Status Run(const DeriveQuestion& options, DeriveProgram& made);
+  Status Run(const ObjectiveQuestion& options, ObjectiveProgram& made);
   Status FindParameters(const std::vector<Text>& names, std::vector<ProgramSymbol*>& found);
   Status Differentiate(ProgramSymbol* objective, std::size_t results, ObjectiveProgram& made);
   Status AddToRow(ProgramSymbol* symbol, DeriveProgram& made);
   Status KeepPartitions(DeriveQuestion::Partitions wanted, DeriveProgram& made);
   bool ReadsPartitions();
-  void BindInputs(const qjVarList& all);  // and the formats that programs may name
+  void BindInputs(const qjVarList& all);  // also adds the format catalogs that programs can use
   Status CheckInputs();
   Status CheckUnknown();
   Status CheckNames(const std::vector<Formula>& formulas);
@@ -83,7 +83,7 @@ class FormulaCompiler {
   std::unique_ptr<ProgramCompiler> compiler;
   const std::shared_ptr<qjVarList> columns;
   std::vector<std::pair<const qjVar*, const ProgramSymbol*>> inputs;
-  std::set<const ProgramSymbol*> inRow;  // that a program makes
+  std::set<const ProgramSymbol*> inRow;  // columns and variables that are in the new row
 };
 
 Status FormulaCompiler::Run(ComputedColumns& made) {
@@ -123,7 +123,7 @@ void FormulaCompiler::BindInputs(const qjVarList& all) {
   compiler->DeclareArray();  // the row
   compiler->DeclareArray();  // its computed values
   for (const qjVar& column : *columns) {
-    if (compiler->FindSymbol(column.name)) continue;  // the first one of a name is meant
+    if (compiler->FindSymbol(column.name)) continue;  // with equal names the first column counts
     ProgramSymbol* const symbol = Bind(column);
     symbol->isInput = true;
     symbol->unit = UnitOf(column);
@@ -138,7 +138,7 @@ ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
                       : compiler->BindNumeric(area, column.name, place.offset);
 }
 
-// Days that come of days are shown as these.
+// Values that are derived from dates, for example, are shown as dates.
 qjVar FormulaCompiler::NumberOf(const ProgramSymbol* variable) const {
   return NumberFrom(variable ? static_cast<const qjVar*>(variable->unit.column) : nullptr, Kinship::Value);
 }
@@ -148,7 +148,8 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
   compiler->AddSource(update);
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckUnknown());
-  if (ReadsUnknown(*compiler)) return ZOLT_E_PROGRAM_INVALID;  // nobody wants missing values in all rows
+  // Updating all rows with missing values is never intended.
+  if (ReadsUnknown(*compiler)) return ZOLT_E_PROGRAM_INVALID;
   bool changesRows = false;
   for (const auto& [column, symbol] : inputs) {
     if (symbol->isRead || symbol->isAssigned) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
@@ -170,23 +171,23 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
   return {};
 }
 
-Status FormulaCompiler::Run(const DeriveQuestion& question, DeriveProgram& made) {
-  if (question.program.empty()) return journal->Report(ZOLT_E_PROGRAM_MISSING);
+Status FormulaCompiler::Run(const DeriveQuestion& options, DeriveProgram& made) {
+  if (options.program.empty()) return journal->Report(ZOLT_E_PROGRAM_MISSING);
   BindInputs(ColumnsOf(ccx.work));
   compiler->DeclareArray();  // the new row
-  for (const LinkedTable& linked : question.linked) compiler->AttachLinkedTable(linked);
-  compiler->AddSource(question.program);
+  for (const LinkedTable& linked : options.linked) compiler->AttachLinkedTable(linked);
+  compiler->AddSource(options.program);
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckInputs());
   RETURN_IF_FAILED(CheckUnknown());
   std::vector<ProgramSymbol*> given;
-  for (const std::vector<Text>& names : {question.variables, question.columns}) {
+  for (const std::vector<Text>& names : {options.variables, options.columns}) {
     for (const Text& name : names) {
       if (!compiler->FindSymbol(name)) RETURN_IF_FAILED(CheckName(ccx, ccx.work, name));
     }
   }
-  for (const Text& name : question.variables) given.push_back(compiler->FindSymbol(name));
-  if (question.variables.empty()) {
+  for (const Text& name : options.variables) given.push_back(compiler->FindSymbol(name));
+  if (options.variables.empty()) {
     given = compiler->Symbols();
     std::erase_if(given, [](const ProgramSymbol* symbol) {
       return symbol->kind != ProgramSymbol::Variable || !symbol->isAssigned || symbol->isDropped;
@@ -194,8 +195,8 @@ Status FormulaCompiler::Run(const DeriveQuestion& question, DeriveProgram& made)
   }
   for (ProgramSymbol* const symbol : given) RETURN_IF_FAILED(AddToRow(symbol, made));
   if (made.layout.Columns()->empty()) return journal->Report(ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
-  for (const Text& name : question.columns) RETURN_IF_FAILED(AddToRow(compiler->FindSymbol(name), made));
-  RETURN_IF_FAILED(KeepPartitions(question.partitions, made));
+  for (const Text& name : options.columns) RETURN_IF_FAILED(AddToRow(compiler->FindSymbol(name), made));
+  RETURN_IF_FAILED(KeepPartitions(options.partitions, made));
   made.clearsRows = ccx.header.flags2 & flag2::clearRows;
   RETURN_IF_FAILED(compiler->GenerateCode());
   made.program = std::move(compiler);
@@ -223,7 +224,7 @@ Status FormulaCompiler::KeepPartitions(DeriveQuestion::Partitions wanted, Derive
   return {};
 }
 
-// Nothing happens to names that the program doesn't know, and to those that the row has already.
+// Ignores names that the program doesn't know and those that are in the new row already.
 Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
   if (!symbol || !inRow.insert(symbol).second) return {};
   if (symbol->isInput) {
@@ -242,17 +243,17 @@ Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
   return made.layout.RowLength() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
 }
 
-Status FormulaCompiler::Run(const ObjectiveQuestion& question, ObjectiveProgram& made) {
-  if (question.program.empty()) return journal->Report(ZOLT_E_PROGRAM_MISSING);
+Status FormulaCompiler::Run(const ObjectiveQuestion& options, ObjectiveProgram& made) {
+  if (options.program.empty()) return journal->Report(ZOLT_E_PROGRAM_MISSING);
   BindInputs(ColumnsOf(ccx.work));
-  compiler->AddSource(question.program);
+  compiler->AddSource(options.program);
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckInputs());
   constexpr TextView kObjective = U"_objfnc_";
   ProgramSymbol* const objective = compiler->FindSymbol(kObjective);
   if (!objective || !objective->isAssigned || objective->isText)
     return journal->Report(ZOLT_E_PROGRAM_WITHOUT_OBJECTIVE);
-  RETURN_IF_FAILED(FindParameters(question.parameters, made.parameters));
+  RETURN_IF_FAILED(FindParameters(options.parameters, made.parameters));
   if (made.parameters.empty()) return journal->Report(ZOLT_E_PROGRAM_WITHOUT_PARAMETER);
 
   const std::size_t parameters = compiler->DeclareArray(), results = compiler->DeclareArray();
@@ -260,7 +261,7 @@ Status FormulaCompiler::Run(const ObjectiveQuestion& question, ObjectiveProgram&
   for (const ProgramSymbol* const symbol : made.parameters) {
     compiler->BindNumeric(parameters, symbol->name, std::exchange(offset, offset + 8));
   }
-  if (question.hasDerivatives) RETURN_IF_FAILED(Differentiate(objective, results, made));
+  if (options.hasDerivatives) RETURN_IF_FAILED(Differentiate(objective, results, made));
   made.readsPartitions = ReadsPartitions();
   compiler->BindNumeric(results, kObjective, 0);
   RETURN_IF_FAILED(compiler->GenerateCode());
@@ -268,7 +269,7 @@ Status FormulaCompiler::Run(const ObjectiveQuestion& question, ObjectiveProgram&
   return {};
 }
 
-// Names that the program doesn't know are passed over.
+// Ignores names that the program doesn't know.
 Status FormulaCompiler::FindParameters(const std::vector<Text>& names, std::vector<ProgramSymbol*>& found) {
   for (std::size_t i = 0; i < names.size(); ++i) {
     ProgramSymbol* const symbol = compiler->FindSymbol(names[i]);
@@ -314,7 +315,7 @@ Status FormulaCompiler::Differentiate(ProgramSymbol* objective, std::size_t resu
   return {};
 }
 
-// Computed columns are safe from other programs too: a row filter may use them.
+// Row filters may use computed columns, so other programs can't assign them either.
 Status FormulaCompiler::CheckInputs() {
   for (const auto& [column, symbol] : inputs) {
     if (symbol->isAssigned) return journal->Report(ZOLT_E_PROGRAM_ASSIGNS_INPUT, {TextView(column->name)});
@@ -323,7 +324,8 @@ Status FormulaCompiler::CheckInputs() {
   return {};
 }
 
-// A limited grant hides columns as if there were none of these names, and none of them is any other one's.
+// With a limited grant, hidden columns look like columns that don't exist, and no other column can have their
+// names.
 Status FormulaCompiler::CheckUnknown() {
   for (const ProgramSymbol* const symbol : compiler->Symbols()) {
     if (symbol->IsUnknown()) RETURN_IF_FAILED(CheckName(ccx, ccx.work, symbol->name));
@@ -331,8 +333,8 @@ Status FormulaCompiler::CheckUnknown() {
   return {};
 }
 
-// What is no error of the language would leave a column that a table keeps without values for good: a name
-// that nobody knows, which the compiler has journaled, and a formula for another column.
+// Refuses what the language allows but what would leave a stored column without values forever: unknown
+// names, which the compiler has journaled, and formulas that don't assign their column.
 Status FormulaCompiler::CheckNames(const std::vector<Formula>& formulas) {
   if (ReadsUnknown(*compiler)) return ZOLT_E_PROGRAM_INVALID;
   for (const Formula& formula : formulas) {
@@ -359,7 +361,7 @@ Status FormulaCompiler::AddColumn(TextView name, std::string& start) {
   column.offset = -static_cast<std::int32_t>(start.size() / kSlot) - 1;
   const auto slots = (static_cast<std::size_t>(column.length) + kSlot - 1) / kSlot;
 
-  RETURN_IF_FAILED(CheckIsFree(name));  // of the columns that have been added meanwhile, too
+  RETURN_IF_FAILED(CheckIsFree(name));  // including the columns that have been added in the meantime
   if (Bind(column)->isSpecial) return ReportName(name);
   start.append(slots * kSlot, isText ? ' ' : '\0');
   columns->AddVar(std::move(column));
@@ -383,12 +385,12 @@ Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<Prog
   return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(program, made);
 }
 
-Status CompileDerive(RequestContext& ccx, const DeriveQuestion& question, DeriveProgram& made) {
-  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request, true).Compile(question, made);
+Status CompileDerive(RequestContext& ccx, const DeriveQuestion& options, DeriveProgram& made) {
+  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request, true).Compile(options, made);
 }
 
-Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& question, ObjectiveProgram& made) {
-  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(question, made);
+Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& options, ObjectiveProgram& made) {
+  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(options, made);
 }
 
 void SeeTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought) {

@@ -1,5 +1,5 @@
-// Compiles the formulas of computed columns: of those that a table keeps, and of those that a request brings
-// for itself. Also programs that change rows, make new ones or rate them.
+// Compiles programs in the row language for a request: formulas of computed columns, of tables and of single
+// requests, and programs that change rows, create rows or compute an objective function.
 #pragma once
 
 #include <vector>
@@ -11,69 +11,71 @@
 
 namespace zolt {
 
-// Of the numbers of a column that stays as long as the program.
+// Unit of a column's numbers, such as dates. `column` must outlive the program.
 ProgramUnit UnitOf(const qjVar& column);
 
-// Gives a table that nobody sees yet these computed columns in place of the ones it has. Formulas may use the
-// stored columns and each other, and nothing else.
+// Replaces the computed columns of a table that other requests can't see yet. Formulas can use the stored
+// columns and each other, and nothing else.
 Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Formula> formulas);
 
-// The request sees further columns behind those of its table. A formula uses what the request may see.
+// Adds computed columns for this request only. The formula can use all columns that the request may see.
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula);
-// The same with those that another request has brought to the same columns.
+// The same with columns that another request has compiled for the same table.
 void SeeTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought);
 
-// A program that gives stored columns of the request's table new values in place: its first area is the row,
-// its second one holds the values of computed columns. It uses what the request may use.
+// Compiles a program that updates stored columns of the request's table in place. Its first area is the row,
+// its second one holds the values of computed columns. It can use all columns that the request may see.
 Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<ProgramCompiler>& made);
 
-// New rows that a client wants made of those of the request's table.
+// A program that creates new rows from the rows of the request's table.
 struct DeriveQuestion {
-  enum class Partitions { None, WhenRead, Kept };  // of the new table, when the old one has them
+  enum class Partitions { None, WhenRead, Kept };  // of the new table, if the old one is partitioned
 
   TextView program;
-  std::vector<Text> variables{};  // of the program, that become columns; none: all that it gives values
-  std::vector<Text> columns{};    // of the table, that are carried along
+  // Variables of the program that become columns; none: all variables that it assigns.
+  std::vector<Text> variables{};
+  std::vector<Text> columns{};  // columns of the table that are copied
   Partitions partitions = Partitions::None;
-  std::vector<LinkedTable> linked{};  // that the program looks up
+  std::vector<LinkedTable> linked{};  // tables in which the program looks up values
 };
 
-// Its third area is the new row, behind those that an update has too. It fills the columns that don't come
-// from the table.
+// The compiled program. Its third area is the new row, after the two of an update program; it sets only the
+// columns that aren't copied.
 struct DeriveProgram {
   std::unique_ptr<ProgramCompiler> program;
   RowLayout layout;
   std::vector<RowMap::Move> copies;
-  bool clearsRows = false;       // else a variable that the program skips has the value of the row before
-  bool readsPartitions = false;  // asks which row begins or ends one
+  // Otherwise variables that the program doesn't set keep their value from the previous row.
+  bool clearsRows = false;
+  bool readsPartitions = false;  // uses the position of a row in its partition
   bool isPartitioned = false;    // the new table has the partitions of the old one
 };
 
-Status CompileDerive(RequestContext& ccx, const DeriveQuestion& question, DeriveProgram& made);
+Status CompileDerive(RequestContext& ccx, const DeriveQuestion& options, DeriveProgram& made);
 
-// A function of rows whose sum a client wants to be as large as it can be: what a program assigns to
-// `_objfnc_`. Its parameters are variables that nobody gives a value.
+// An objective function to be maximised: the sum over all rows of what a program assigns to `_objfnc_`. Its
+// parameters are the variables that the program doesn't assign.
 struct ObjectiveQuestion {
   TextView program;
-  std::vector<Text> parameters{};  // none: all that there are
+  std::vector<Text> parameters{};  // none: all of them
   bool hasDerivatives = true;
 };
 
-// Its third area holds the parameters. The fourth one is for results: the objective, and those of its
-// derivatives that change from row to row.
+// The compiled objective function. Its third area holds the parameters, the fourth one the results: the
+// objective and those derivatives that change from row to row.
 struct ObjectiveProgram {
   struct Derivative {
-    std::size_t place;  // among the results; 0: none
-    double value;       // then the same for all rows
+    std::size_t place;  // index among the results; 0: constant
+    double value;       // of a constant derivative
   };
 
   std::unique_ptr<ProgramCompiler> program;
   std::vector<ProgramSymbol*> parameters;
-  std::vector<Derivative> gradient, hessian;  // packed
+  std::vector<Derivative> gradient, hessian;  // lower triangle for the Hessian matrix
   std::size_t results = 1;
-  bool readsPartitions = false;  // asks which row begins or ends one
+  bool readsPartitions = false;  // uses the position of a row in its partition
 };
 
-Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& question, ObjectiveProgram& made);
+Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& options, ObjectiveProgram& made);
 
 }  // namespace zolt

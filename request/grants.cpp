@@ -8,17 +8,18 @@
 namespace zolt {
 namespace {
 
-// Some actions do several things, of which one takes less.
+// Some actions have several functions, some of which need less.
 MustSee NeededBy(const RequestContext& ccx) {
   const QJPLIM_ACTION& header = ccx.header;
   if (header.action == action::removeTable && header.subAction == action::computedColumn)
     return MustSee::AllRows;
-  const bool onlyAddsRows = (header.subAction & ~kDropSources) == 0;  // else others go, or partitions
+  // Otherwise rows or partitions are removed.
+  const bool onlyAddsRows = (header.subAction & ~kDropSources) == 0;
   if (header.action == action::settables && onlyAddsRows) return MustSee::Nothing;
   return ccx.action->mustSee;
 }
 
-bool BringsNothing(const QJPLIM_ACTION& header) {
+bool HasNoOptions(const QJPLIM_ACTION& header) {
   constexpr std::uint32_t kMore = flag::computedColumns | flag::orderBy | flag::byPartition;
   constexpr std::uint32_t kMore2 = flag2::partitionKey | flag2::resultAsTable | flag2::debugTable |
                                    flag2::multiTable | flag2::groupBySpecification;
@@ -33,7 +34,7 @@ bool LooksAtColumns(const RequestContext& ccx) {
 }
 
 Status CheckGrant(const RequestContext& ccx) {
-  if (LooksAtColumns(ccx) && !BringsNothing(ccx.header)) return ZOLT_E_AUTH_FAILED;
+  if (LooksAtColumns(ccx) && !HasNoOptions(ccx.header)) return ZOLT_E_AUTH_FAILED;
   const auto isHidden = [&] {
     switch (NeededBy(ccx)) {
       case MustSee::Nothing: return false;

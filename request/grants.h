@@ -1,11 +1,11 @@
-// What a limited grant keeps from a signed request, and what it never opens.
+// Restrictions of signed requests whose grant shows only a part of a table.
 #pragma once
 
 #include "request/request.h"
 
 namespace zolt {
 
-// Whether the request may not see all rows of the table.
+// Whether the grant hides rows of the table.
 inline bool HidesRows(const Work& work) { return work.grant && !work.grant->rowFilter.empty(); }
 inline bool HidesColumns(const Work& work) { return work.grant && !work.grant->columns.empty(); }
 inline bool IsHidden(const Work& work, TextView column) {
@@ -13,12 +13,12 @@ inline bool IsHidden(const Work& work, TextView column) {
 }
 inline bool HidesSome(const Work& work) { return HidesRows(work) || HidesColumns(work); }
 
-// Whether a signed request does no more than look at the columns of its table. Any grant for the table is
-// good for that, even one to append rows, so that no row may have a say in it.
+// Whether a signed request only reads the columns of its table. Any grant for the table allows that, even one
+// to append rows, so the request must not depend on any row.
 bool LooksAtColumns(const RequestContext& ccx);
 
-// Fails with ZOLT_E_NOT_AUTHORIZED when a request wants to do something to its whole table, or to hear of all
-// of it, and its grant shows it a part. What is done row by row reaches those that it sees.
+// Fails with ZOLT_E_NOT_AUTHORIZED when a request works on its whole table, or reports about all of it, and
+// its grant shows only a part. Actions that work row by row are restricted to the visible rows instead.
 Status CheckGrant(const RequestContext& ccx);
 
 }  // namespace zolt

@@ -1,4 +1,5 @@
-// Tells a client again and again that a long step isn't done yet, lest it take the silence for a failure.
+// Sends a client a word at regular intervals during a long step, so that it doesn't take the silence for a
+// failure.
 #pragma once
 
 #include <chrono>
@@ -11,17 +12,16 @@
 
 namespace zolt {
 
-// As long as this lives nobody else may write to the client.
+// While this object exists no other thread may write to the client.
 class Heartbeat {
  public:
-  // Says the word as often as that.
   Heartbeat(ClientLink& client, std::int32_t word, std::chrono::milliseconds every)
-      : teller([&client, word, every](const std::stop_token& end) {
+      : sender([&client, word, every](const std::stop_token& end) {
           std::mutex lock;
           std::condition_variable_any ending;
           std::unique_lock guard(lock);
           while (!ending.wait_for(guard, end, every, [&] { return end.stop_requested(); })) {
-            (void)Attempt([&] {  // the next one who writes will hear of a failure
+            (void)Attempt([&] {  // the next write reports a failure
               client.Write(word);
               return client.Flush();
             });
@@ -29,7 +29,7 @@ class Heartbeat {
         }) {}
 
  private:
-  std::jthread teller;
+  std::jthread sender;
 };
 
 }  // namespace zolt

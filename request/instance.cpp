@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kMostConcurrent = 10'000;
 constexpr int kUsualConcurrent = 20;
-constexpr double kPercentOfGrid = 75;  // of the memory
+constexpr double kPercentOfGrid = 75;  // of the memory, in a grid
 
 RepresentationDescriptor Describe(EncodingId encoding) {
   RepresentationDescriptor own{};
@@ -21,10 +21,10 @@ RepresentationDescriptor Describe(EncodingId encoding) {
 
 }  // namespace
 
-InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
+InstanceState::InstanceState(QJHandle& hostHandle, QJGrid& gridHandle, Role itsRole,
                              const ServerOptions& itsOptions)
-    : host(theHost),
-      grid(theGrid),
+    : host(hostHandle),
+      grid(gridHandle),
       role(itsRole),
       options(itsOptions),
       transcoder(*CreateTranscoder(options.encoding)),
@@ -44,7 +44,7 @@ InstanceState::InstanceState(QJHandle& theHost, QJGrid& theGrid, Role itsRole,
       startText(TimeText(std::time(nullptr))),
       lastTableChange(startTime),
       lastConnection(startTime) {
-  KeepMemoryAtHand();  // which Housekeep gives back
+  KeepMemoryAtHand();  // returned to the system by Housekeep
 }
 
 InstanceState::~InstanceState() {
@@ -58,9 +58,9 @@ void InstanceState::GiveBack() {
 
 void InstanceState::Housekeep() {
   const std::int64_t now = connections + ended;
-  const bool isQuiet = std::exchange(comingsAndGoings, now) == now;
-  // Threads that nobody has needed since the last time may end. Memory stays for as long as clients come, who
-  // want as much as those before.
+  const bool isQuiet = std::exchange(connectionChanges, now) == now;
+  // Releases threads that weren't needed since the last call. Memory stays as long as clients connect, since
+  // they need about as much as those before.
   if (isQuiet && !wasQuiet) GiveBackMemory();
   if (!isQuiet || !wasQuiet) threads.GiveBack();
   wasQuiet = isQuiet;
@@ -69,7 +69,7 @@ void InstanceState::Housekeep() {
     const std::lock_guard guard(keptLock);
     for (const auto& [type, state] : kept) states.push_back(state.get());
   }
-  for (KeptState* state : states) state->Housekeep();  // requests don't wait for it
+  for (KeptState* state : states) state->Housekeep();  // without the lock, so that requests don't wait
 }
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// The server process as its requests know it: what it is, how it is set, and what actions keep in it between
-// requests. It outlives every request.
+// State of the server process, which outlives all requests: its role, options and limits, and the data that
+// actions store between requests.
 #pragma once
 
 #include <array>
@@ -25,19 +25,19 @@
 namespace zolt {
 
 enum class Role {
-  Soloist = 1,  // a server of one process
-  Captain = 2,  // works on its share of the rows
-  General = 3,  // talks to the clients of a grid
+  Soloist = 1,  // a server with a single process
+  Captain = 2,  // a worker process of a grid
+  General = 3,  // the coordinator of a grid, which talks to the clients
 };
 
 class InstanceState;
 class RequestContext;
 
-// What an action family keeps between requests, such as the loaded tables.
+// Base class of data that actions store in the process between requests, such as the loaded tables.
 class KeptState {
  public:
   virtual ~KeptState() = default;
-  virtual void Housekeep() {}  // every few seconds, beside the requests
+  virtual void Housekeep() {}  // called every few seconds, concurrently with requests
 };
 
 class InstanceState {
@@ -50,52 +50,54 @@ class InstanceState {
 
   bool TalksToClients() const { return role != Role::Captain; }
 
-  // Made at its first use with the instance as its argument. What it uses itself outlives it.
+  // Returns the only object of a KeptState class. It is created by the first call, with the instance as
+  // argument, and destroyed before all objects that it has used in its constructor.
   template <typename State>
   State& Kept();
   void Housekeep();
-  void GiveBack();  // threads and memory that a burst of requests has needed
+  void GiveBack();  // releases threads and memory that only a burst of requests has needed
 
   QJHandle& host;
   QJGrid& grid;
   const Role role;
   const ServerOptions options;
-  const Transcoder& transcoder;    // of the names of tables and other 8-bit texts
-  const Locale locale;             // of requests that bring none
-  std::vector<std::string> hosts;  // names of the machines of all processes, set before the server starts
-  std::uint16_t port = 0;          // that clients know, set before the server starts
-  const std::unique_ptr<QJGrid> alone;  // for what this process does without the others
+  const Transcoder& transcoder;         // for names of tables and other 8-bit texts
+  const Locale locale;                  // for requests without a locale
+  std::vector<std::string> hosts;       // host names of all processes, set before the server starts
+  std::uint16_t port = 0;               // the public port, set before the server starts
+  const std::unique_ptr<QJGrid> alone;  // for work that this process does without the others
   const RepresentationDescriptor representation;
-  ThreadCache threads;                        // for the workers of all requests
+  ThreadCache threads;                        // for all requests
   std::array<ProtectionEntry, 3> protection;  // set before the server starts, like the log
   EndOfService end;
   Strangers strangers;
-  // Runs a request of the server's own, in all processes. Set before the server starts.
+  // Runs an internal request of the server in all processes. Set before the server starts.
   std::function<void(const QJPLIM_ACTION& header)> request;
-  // In a grid: brings the rows of a table back that only a small server beside it has. Collective.
+  // On a grid: fetches the rows of a table that only a read replica has. Collective.
   std::function<Status(RequestContext& ccx, std::string_view name)> bringBack;
-  // In such a server: asks the grid for the name of a new temporary table, made of the rows of the request's,
-  // so that clients find it there. Set before the server starts, like the one above.
+  // In a read replica: asks the grid for the name of a new temporary table, which is derived from the
+  // request's table, so that clients find it through the grid. Set before the server starts, like
+  // `bringBack`.
   std::function<Status(const RequestContext& ccx, std::string& name)> nameTemporary;
-  // Told of every request once it has been answered; empty when there is no action log.
+  // Called after the reply to each request; empty if there is no action log.
   std::function<void(const RequestContext& ccx, Status status)> log;
 
-  // What clients may set while the server runs.
+  // Settings that clients can change while the server runs.
   std::atomic<int> maxConcurrent;
   std::atomic<bool> showTemporaryNames = false;
   std::atomic<double> memoryPercent;
-  std::atomic<double> streamPercent;  // while clients take rows from every process
+  std::atomic<double> streamPercent;  // while clients receive rows from every process
   std::atomic<double> virtualBytes;
 
   std::atomic<std::int64_t> connections = 0;
-  std::atomic<std::int64_t> ended = 0;  // of these
+  std::atomic<std::int64_t> ended = 0;  // number of connections that have ended
   const double startTime;
-  const std::string startText;  // the same for people
+  const std::string startText;  // the same as text
   std::atomic<double> lastTableChange;
   std::atomic<double> lastConnection;
 
  private:
-  std::int64_t comingsAndGoings = 0;  // of clients, at the last look
+  std::int64_t connectionChanges = 0;  // connections + ended at the last Housekeep
   bool wasQuiet = true;
   std::recursive_mutex keptLock;
   std::vector<std::pair<std::type_index, std::unique_ptr<KeptState>>> kept;

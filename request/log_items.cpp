@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kLongestBytes = 256;  // characters of a value that came in bytes
+constexpr std::size_t kLongestBytes = 256;  // characters of a value that was received as bytes
 
 std::string ExactText(double value) {
   constexpr int kWidth = 24;
@@ -23,10 +23,10 @@ void LogItems::Add(std::string_view key, TextView value) {
   value = value.substr(0, kLongestValue);
   value = value.substr(0, value.find_last_not_of(kSeparators) + 1);
   if (value.empty()) return;
-  run += U" \"";
-  run.append(key.begin(), key.end());
-  std::replace_copy(value.begin(), value.end(), std::back_inserter(run), U'\0', U',');
-  run += U'"';
+  items += U" \"";
+  items.append(key.begin(), key.end());
+  std::replace_copy(value.begin(), value.end(), std::back_inserter(items), U'\0', U',');
+  items += U'"';
 }
 
 void LogItems::Add(std::string_view key, std::string_view bytes) {

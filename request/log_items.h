@@ -1,4 +1,4 @@
-// Parameters as the action log shows them.
+// Formats the parameters of a request for the action log.
 #pragma once
 
 #include <concepts>
@@ -11,21 +11,21 @@
 
 namespace zolt {
 
-// A run of items, each a blank and a key with its value in double quotes. Keys end with "=".
+// A list of items `key="value"`, each preceded by a blank. Keys include the "=".
 class LogItems {
  public:
   explicit LogItems(const Transcoder& ofBytes) : transcoder(ofBytes) {}
 
-  // Empty texts and lists are left out. Names that end with NULs are shown with commas between them.
+  // Omits empty texts and lists. The NULs that separate names are shown as commas.
   void Add(std::string_view key, TextView value);
-  void Add(std::string_view key, std::string_view bytes);  // the first 256 characters
+  void Add(std::string_view key, std::string_view bytes);  // up to 256 characters
 
-  // 0 is left out.
+  // Omits 0.
   template <std::integral Integer>
   void Add(std::string_view key, Integer value) {
     if (value != 0) Add(key, ToText(value));
   }
-  void Add(std::string_view key, double value);  // missing values are left out
+  void Add(std::string_view key, double value);  // omits missing values
 
   template <typename Element>
   void Add(std::string_view key, const std::vector<Element>& values) {
@@ -37,10 +37,10 @@ class LogItems {
     Add(key, list);
   }
 
-  Text Take() { return std::move(run); }
+  Text Take() { return std::move(items); }
 
  private:
-  static constexpr std::size_t kLongestValue = 1 << 16;  // characters: clients may send much more
+  static constexpr std::size_t kLongestValue = 1 << 16;  // characters; clients may send much more
 
   Text ToText(const Text& text) const { return text; }
   Text ToText(std::string_view bytes) const { return transcoder.Decode(bytes); }
@@ -50,10 +50,10 @@ class LogItems {
   Text ToText(double value) const;
 
   const Transcoder& transcoder;
-  Text run;
+  Text items;
 };
 
-// An item of several parts: "a=1 b=2".
+// Value of an item that consists of several fields: "a=1 b=2".
 class LogParts {
  public:
   template <std::integral Integer>
@@ -75,10 +75,10 @@ class LogParts {
   std::string text;
 };
 
-// The same for texts and names, as items show them. The key says what is in front of it.
+// Appends a key and its text, or names, to the value of an item. Omits empty texts.
 void AddPart(Text& shown, TextView key, TextView value);
 
-// How an action is to write its score code; 0 where it may choose.
+// Options of actions that generate scoring code; 0 leaves the choice to the action.
 struct CodeGenOptions {
   std::int32_t flags;
   std::int32_t lineSize;

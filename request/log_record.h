@@ -1,4 +1,4 @@
-// What the action log will tell about a request beside its header and its body.
+// What the action log reports about a request besides its header and its body.
 #pragma once
 
 #include <chrono>
@@ -11,13 +11,13 @@ namespace zolt {
 struct ZoltLogRecord {
   void Begin(const QJPLIM_ACTION& asReceived);
 
-  std::shared_ptr<const QJPLIM_ACTION> header;  // as it came; a connection without one was no request
+  std::shared_ptr<const QJPLIM_ACTION> header;  // as received; null if the connection sent no request
   std::chrono::steady_clock::time_point start;
-  Text varNames;     // of columns, as the client listed them; each ends with a NUL
+  Text varNames;     // names of columns as listed by the client, each terminated by NUL
   Text formatNames;  // the same for formats
-  Text received;     // the action's own parameters as they came
-  Text executed;     // and as it worked with them
-  Text event;        // what else happened, such as the times that its phases took
+  Text received;     // the action's own parameters as received
+  Text executed;     // and as they were after the action had adjusted them
+  Text event;        // further information, such as the duration of the action's phases
 };
 
 }  // namespace zolt

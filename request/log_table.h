@@ -4,8 +4,8 @@
 
 namespace zolt {
 
-// Ends the answer to a request that has a program log with the name of a temporary table of its messages:
-// Rank, Thread and Text, cut to 1,024 bytes. Collective.
+// If the request has a program log, ends its reply with the name of a temporary table of the messages, with
+// the columns Rank, Thread and Text (up to 1,024 bytes). Collective.
 Status FinishDebugTempTable(RequestContext& ccx);
 
 }  // namespace zolt

@@ -10,11 +10,11 @@
 namespace zolt {
 namespace {
 
-constexpr auto kNameOfLone = [](const auto& entry) -> std::string_view { return entry.table->name; };
+constexpr auto kNameOfEntry = [](const auto& entry) -> std::string_view { return entry.table->name; };
 
 }  // namespace
 
-// The list with the reserved names is to end after this.
+// Creates LoadedTables first, so that the reserved names are released before their list is destroyed.
 LoneTables::LoneTables(InstanceState& instance) { instance.Kept<LoadedTables>(); }
 
 void LoneTables::Add(TableList::Reservation name, SharedTable table) {
@@ -24,14 +24,15 @@ void LoneTables::Add(TableList::Reservation name, SharedTable table) {
 
 SharedTable LoneTables::Find(std::string_view name) const {
   const std::lock_guard guard(lock);
-  const auto found = std::ranges::find(entries, name, kNameOfLone);
+  const auto found = std::ranges::find(entries, name, kNameOfEntry);
   return found == entries.end() ? nullptr : found->table;
 }
 
 bool LoneTables::Drop(const ServerTable& table) {
-  std::list<Entry> dropped;  // after the lock: its name takes that of all tables
+  // Destroyed after the lock is released, as releasing the name locks the list of all tables.
+  std::list<Entry> dropped;
   std::unique_lock guard(lock);
-  hasLeft.wait(guard, [&] { return leaving != &table; });
+  publishingDone.wait(guard, [&] { return publishing != &table; });
   const auto found = std::ranges::find(entries, &table, [](const Entry& each) { return each.table.get(); });
   if (found != entries.end()) dropped.splice(dropped.end(), entries, found);
   return !dropped.empty();
@@ -40,7 +41,7 @@ bool LoneTables::Drop(const ServerTable& table) {
 std::size_t LoneTables::DropAll() {
   std::list<Entry> dropped;  // as above
   std::unique_lock guard(lock);
-  hasLeft.wait(guard, [&] { return !leaving; });
+  publishingDone.wait(guard, [&] { return !publishing; });
   dropped.swap(entries);
   return dropped.size();
 }
@@ -64,28 +65,28 @@ bool LoneTables::AreMany() const {
   return entries.size() > kMost || bytes > kMostBytes;
 }
 
-// A table is found here until it is found in the list. Callers hold no lock of the grid, for which the one
-// who is handing over may be waiting.
+// A table can be found here until it can be found in the list of all tables. Callers hold no lock of the
+// grid, which the thread that is publishing a table may be waiting for.
 Status LoneTables::HandOver(std::string_view name, const Publish& publish) {
-  std::list<Entry> gone;  // its rows are freed after the lock
+  std::list<Entry> gone;  // its rows are freed after the lock is released
   std::unique_lock guard(lock);
   auto entry = entries.end();
-  hasLeft.wait(guard, [&] {
-    entry = std::ranges::find(entries, name, kNameOfLone);
-    return entry == entries.end() || !leaving;
+  publishingDone.wait(guard, [&] {
+    entry = std::ranges::find(entries, name, kNameOfEntry);
+    return entry == entries.end() || !publishing;
   });
   if (entry == entries.end()) return {};
-  leaving = entry->table.get();
+  publishing = entry->table.get();
   guard.unlock();
   const Status status = Attempt([&] { return publish(entry->name, *entry->table); });
   guard.lock();
   if (status.Ok()) gone.splice(gone.end(), entries, entry);
-  leaving = nullptr;
-  hasLeft.notify_all();
+  publishing = nullptr;
+  publishingDone.notify_all();
   return status;
 }
 
-// Those that come meanwhile are nobody's concern yet.
+// Tables that are added in the meantime aren't published.
 void LoneTables::HandOverAll(const Publish& publish) {
   std::vector<std::string> names;
   {

@@ -1,7 +1,7 @@
-// Temporary tables that the General of a grid has made without the others. Most of them are looked at once
-// and dropped, for which it needs nobody either. Their names are reserved in the list of the tables, and all
-// of them go there before the processes next work together: so whoever is in a grid's request needn't know of
-// them.
+// Temporary tables that the General of a grid has created without the other processes, which also read and
+// drop most of them without them. Their names are reserved in the list of tables. Before the processes next
+// work together all of these tables are published in all processes, so requests that run on the grid needn't
+// know about them.
 #pragma once
 
 #include <condition_variable>
@@ -20,15 +20,17 @@ class LoneTables final : public KeptState {
 
   void Add(TableList::Reservation name, SharedTable table);
   SharedTable Find(std::string_view name) const;  // null for all other tables
-  bool Drop(const ServerTable& table);            // false when it has been handed over
-  std::size_t DropAll();                          // tells how many
-  void Housekeep() override;                      // drops those whose lifetime is over
-  bool AreMany() const;  // more than the next request of all processes should wait for
+  bool Drop(const ServerTable& table);            // false if it has been published
+  std::size_t DropAll();                          // returns their number
+  void Housekeep() override;                      // drops tables whose lifetime is over
+  bool AreMany() const;  // more than the next request of all processes should have to publish
 
-  // `publish` puts one of them into the lists of all processes. Where it fails the table stays here.
+  // Adds a table to the lists of all processes. If that fails the table stays here.
   using Publish = std::function<Status(TableList::Reservation& name, const ServerTable& table)>;
-  Status HandOver(std::string_view name, const Publish& publish);  // if it is one of them
-  // Until one fails: the others have no room then, which is the concern only of those who name such a table.
+  // If the name belongs to one of these tables.
+  Status HandOver(std::string_view name, const Publish& publish);
+  // Stops at the first failure: the other processes lack memory then, which concerns only requests that use
+  // such a table.
   void HandOverAll(const Publish& publish);
 
  private:
@@ -39,8 +41,8 @@ class LoneTables final : public KeptState {
 
   mutable std::mutex lock;
   std::list<Entry> entries;
-  const ServerTable* leaving = nullptr;  // one at a time
-  std::condition_variable hasLeft;
+  const ServerTable* publishing = nullptr;  // being published; one at a time
+  std::condition_variable publishingDone;
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// In which order rows or groups are wanted.
+// Requested order of rows or groups.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@ namespace zolt {
 
 struct OrderBy {
   std::vector<Text> names;
-  std::vector<std::int8_t> directions;  // one a name, like the aggregators
+  std::vector<std::int8_t> directions;  // one for each name, like the aggregators
   std::vector<std::int32_t> aggregators;
 };
 

@@ -1,4 +1,5 @@
-// What a client asks of an action, described once: to read it, to check it and to show it in the action log.
+// Parameters of actions. One description of each parameter record serves to read it from the client, to check
+// it, and to show it in the action log.
 //
 //   struct Question : QJPLIM_EXAMPLE_PARMS {
 //     std::vector<const qjVar*> columns;
@@ -30,9 +31,9 @@
 
 namespace zolt {
 
-// Goes through a description: once to read from the client, in the order in which he sends, then to show. No
-// count may be negative or above the limit, and after a failure nothing more is read. Addresses of the client
-// can't be had from its records: see Slot.
+// Visitor for these descriptions: the first pass reads from the client, in the order in which the client
+// sends, later ones write the action log. Negative counts and counts above the limit are refused, and after a
+// failure nothing more is read. Addresses in the client's records can't be accessed: see Slot.
 class ParameterList {
  public:
   ParameterList(RequestContext& request, Status& outcome) : ccx(request), status(&outcome) {}
@@ -41,9 +42,9 @@ class ParameterList {
   template <WireRecord Type>
   void Record(Type& record) {
     Read([&] { return ccx.client.Read(record); });
-    if (status && status->Failed()) record = {};  // so that what depends on it is never odd
+    if (status && status->Failed()) record = {};  // so that values which depend on the record are valid
   }
-  // Characters, numbers or records. In texts that are shown commas take the place of NULs.
+  // Characters, numbers or records. The log shows the NULs in texts as commas.
   template <typename Container>
   void Elements(Container& elements, std::int64_t count) {
     Read([&] { return ccx.client.Read(elements, count); });
@@ -54,7 +55,7 @@ class ParameterList {
     Item(key, elements);
   }
 
-  // Behind their number.
+  // The same after their number.
   template <typename Container>
   void Counted(std::string_view key, Container& elements) {
     std::int32_t count = 0;
@@ -62,35 +63,35 @@ class ParameterList {
     Elements(key, elements, count);
   }
 
-  // For many records and texts: each of them alone would keep the processes of a grid waiting.
+  // Reads many records or texts together, since on a grid each read costs a message.
   template <typename Step>
   void Together(Step step) {
     const auto all = [&] { return step(), status ? *status : Status(); };
     status ? Read([&] { return ccx.client.ReadTogether(all); }) : step();
   }
 
-  // A name in a field of its own.
+  // A name in a fixed-size field.
   void Name(std::string_view key, Text& name);
-  // Refuses what can't be, before anything depends on it.
+  // Refuses an impossible value before anything depends on it.
   bool Check(bool isPossible) {
     Read([&] { return isPossible ? Status() : ZOLT_E_INVALID_OPTION; });
     return isPossible;
   }
 
-  // Names, each ended by a NUL. A count says how many of them are meant; 0 means all.
+  // Names, each terminated by NUL. The count says how many of them to use; 0 means all.
   void Names(std::string_view key, std::vector<Text>& names, std::int32_t characters, std::int32_t count = 0);
-  // The same as bytes, which aren't shown.
+  // The same as bytes, which the log doesn't show.
   void Names(std::vector<std::string>& names, std::int32_t bytes);
   // The same for names of columns that the request may use. The log shows them as VarNames and Formatnames.
-  // Without characters NumericColumns takes all, and the others fail: where that means all, leave them out
-  // and call TakeAllColumns after reading.
+  // Without characters NumericColumns returns all numeric columns, and the others fail: where an empty list
+  // means all columns, don't call them but TakeAllColumns after reading.
   void Columns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void NumericColumns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void FormattedColumns(std::vector<FormattedColumn>& columns, std::int32_t characters,
                         std::int32_t formatCharacters, bool force = false);
 
-  // What is only shown: a part of the record, or of the header. Nothing is shown for 0, for missing values
-  // and for empty texts and lists.
+  // For the log only: a field of the record or of the header. Omits 0, missing values, and empty texts and
+  // lists.
   template <typename Value>
   void Item(std::string_view key, const Value& value) {
     if (items) items->Add(key, value);
@@ -118,8 +119,8 @@ class ParameterList {
   LogItems* items = nullptr;  // while showing
 };
 
-// The question itself, with the way to read it. The log gets it as it came, and again as it is when the
-// action ends.
+// A parameter record that reads itself. The log shows it as received, and again as it is when the action
+// ends.
 template <typename Question>
 class Parameters : public Question {
  public:
@@ -144,7 +145,7 @@ class Parameters : public Question {
  private:
   void Show(Text& target) {
     if (!ccx.instance.log) return;
-    // A line with fewer items is better than a request that fails for its log.
+    // If this fails the log line has fewer items, but the request continues.
     (void)Attempt([&] {
       LogItems items(ccx.instance.transcoder);
       ParameterList list(ccx, items);
@@ -158,12 +159,12 @@ class Parameters : public Question {
   bool isRead = false;
 };
 
-// Reads names that a NUL follows or separates. They take far more memory than the client has sent, so no list
-// is as long as other texts may be.
+// Reads names that are terminated or separated by NULs. As they take far more memory than the client has
+// sent, these lists are more limited than other texts.
 Status ReadNames(ClientLink& client, std::vector<Text>& names, std::int32_t characters);
 Status ReadNames(ClientLink& client, std::vector<std::string>& names, std::int32_t bytes);
 
-// Leaves the first `count` of those that a client has listed; 0 means all.
+// Keeps the first `count` elements of a client's list; 0 means all.
 template <typename Element>
 Status KeepNamed(std::vector<Element>& named, std::int32_t count) {
   if (count < 0 || std::cmp_greater(count, named.size())) return ZOLT_E_INVALID_OPTION;

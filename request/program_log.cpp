@@ -26,7 +26,7 @@ Status CompileProgram(RequestContext& ccx, QJJournal& journal, const std::functi
   const Status status = Supervise(ccx, step);
   const std::vector<JournalLine> lines = journal.Lines();
   if (status.Failed() && !lines.empty()) {
-    // The client sees the first message: what is wrong rather than what is doubtful.
+    // The client sees only the first message, which must be an error rather than a warning.
     const auto error = std::ranges::find(lines, StatusLevel::Error, &JournalLine::level);
     ccx.journal->Message(StatusLevel::Error, error == lines.end() ? lines.front().text : error->text);
   }

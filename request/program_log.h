@@ -1,5 +1,5 @@
-// What the compilers say about a client's programs, and the programs themselves while they run. A client that
-// asks for it gets a table of these messages with its answer.
+// Messages of the compiler about a client's programs, and of these programs while they run. On request the
+// client gets a table of them with its reply.
 #pragma once
 
 #include <cstddef>
@@ -20,28 +20,27 @@ class ProgramLog {
   };
 
   void Add(std::size_t thread, std::vector<JournalLine> messages);
-  std::vector<Line> Take() { return std::move(lines); }  // when the threads have ended
+  std::vector<Line> Take() { return std::move(lines); }  // after the threads have ended
 
-  bool isNamedTwice = false;  // some answers end with its name, and all do
+  // Some replies end with the name of the table in addition to the one that all end with.
+  bool isNamedTwice = false;
 
  private:
   std::mutex lock;
   std::vector<Line> lines;
 };
 
-// Begins the log of the request if its client wants one. Called in all processes before a program is
-// compiled.
+// Creates the log if the client wants one. Called in all processes before a program is compiled.
 void CreateDebugTempTable(RequestContext& ccx);
 
-// Moves the messages of a journal into the log; without one they stay. From any thread.
+// Moves the messages of a journal into the log; without a log they stay. Thread-safe.
 void dumpLogToTempTable(RequestContext& ccx, QJJournal& journal, std::size_t thread);
 
-// Runs a step that compiles a program of the client. What the compiler says goes to the log, and the client
-// hears what is wrong.
+// Runs a step that compiles a program of the client. Messages of the compiler go to the log, and its first
+// error to the client.
 Status CompileProgram(RequestContext& ccx, QJJournal& journal, const std::function<Status()>& step);
 
-// Tells the client what a program has said at last before it failed. Some say nothing, and for these stands
-// `usual`.
+// Sends the client the last error message that a program wrote before it failed, or `usual` if there is none.
 void PassOnFailure(RequestContext& ccx, const QJJournal& journal, TextView usual);
 
 }  // namespace zolt

@@ -16,26 +16,27 @@ bool HasCopies(const RequestContext& ccx) {
   return ccx.header.flags2 & flag2::zoltClient && ccx.header.keyAccess != 0;
 }
 
-// Who comes from another machine, or through a tunnel, can't see the files of new keys, but may have copies
-// of those of the server: one will do whose readers may all read the file of the key, too. Null when there is
-// none.
+// Clients on other machines, or connected through a tunnel, can't read the files of new keys but may have
+// copies of the server's own key files. Returns one of these keys if all who can read its file can also read
+// the file of `entry`, otherwise null.
 const ProtectionEntry* FindKnownKey(const RequestContext& ccx, const ProtectionEntry& entry) {
-  const bool isChild = ccx.instance.options.parent.port != 0;  // its grid knows all keys, wherever it is
+  // The grid of this replica knows all keys, wherever it is.
+  const bool isChild = ccx.instance.options.parent.port != 0;
   const bool maySeeFiles = !ccx.client.IsElsewhere() && !HasCopies(ccx);
   if (isChild || maySeeFiles || entry.name.empty() || !ccx.instance.TalksToClients()) return nullptr;
   const std::span<const ProtectionEntry> ours = ccx.instance.protection;
   if (std::ranges::find(ours, entry.key, &ProtectionEntry::key) != ours.end()) return nullptr;
   const Readers readers(ToSystemPath(entry.name));
-  const auto isNoSecret = [&](const ProtectionEntry& known) {
+  const auto isReadableByAll = [&](const ProtectionEntry& known) {
     return readers.Include(Readers(ToSystemPath(known.name)));
   };
-  const auto found = std::ranges::find_if(ours, isNoSecret);
+  const auto found = std::ranges::find_if(ours, isReadableByAll);
   return found == ours.end() ? nullptr : &*found;
 }
 
-// Those who have copies may be on this machine all the same, or have newer ones: they hear both names.
+// Clients with copies may nevertheless run on this machine, or have newer copies: they get both names.
 Text NameFor(const RequestContext& ccx, const ProtectionEntry& entry, const ProtectionEntry* known) {
-  constexpr std::size_t kLongest = 1023;  // that clients take
+  constexpr std::size_t kLongest = 1023;  // limit of the clients
   if (!known) return entry.name;
   const Text both = entry.name + U'\0' + known->name;
   return HasCopies(ccx) && both.size() <= kLongest ? both : known->name;
@@ -43,14 +44,16 @@ Text NameFor(const RequestContext& ccx, const ProtectionEntry& entry, const Prot
 
 }  // namespace
 
-// Only the process that talks to clients has keys; the others follow its verdict, which the caller agrees.
+// Only the process that talks to clients has keys; the others accept any reply, and the caller makes all
+// agree.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   ccx.client.Write(std::int32_t{0});
   const ProtectionEntry* const known = FindKnownKey(ccx, entry);
   const Text name = NameFor(ccx, entry, known);
   ccx.client.Write(static_cast<std::int32_t>(name.size()));
   ccx.client.WriteText(name);
-  (void)ccx.client.Flush();  // who has to look for the key hasn't answered yet
+  // The client must read this before it can reply; a failure shows up in the next read.
+  (void)ccx.client.Flush();
   std::uint64_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
   const bool knowsKeys = ccx.instance.TalksToClients();

@@ -1,5 +1,5 @@
-// How clients prove their rights: the server names the item store of a right, the client answers with the key
-// that it has found there.
+// Authentication by keys: the server sends the name of the key file for a right, and the client replies with
+// the key that it has read there.
 #pragma once
 
 #include "request/request.h"
@@ -7,20 +7,22 @@
 
 namespace zolt {
 
-// Fails with ZOLT_E_NOT_AUTHORIZED for a wrong key.
+// Challenges the client for a key. Fails with ZOLT_E_NOT_AUTHORIZED if it is wrong.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry);
 
-// Whether the key that the client has shown is good for what has been found since. Others may have added rows
-// that fewer people may read.
+// Whether the key that the client has proved is also valid for the current state of the table: in the
+// meantime another request may have added rows that fewer users may read.
 Status CheckShownKey(RequestContext& ccx, const ProtectionEntry& entry, TextView name);
 
-// The entry itself, or none for a signed request: most actions tell it no name, as its grant is enough.
+// The entry itself, or an empty one for a signed request, which needs no key: most actions send it no file
+// name.
 const ProtectionEntry& AskedOf(const RequestContext& ccx, const ProtectionEntry& entry);
 
-// For the rights to the server, about which the General asks alone; the caller agrees. A signed request has
-// proved them already; the others' failure is journaled, in these words if there are some.
+// Challenges the client for a right to the server. Only the General does so; the caller makes the processes
+// agree. A signed request has proved its right already. Other failures are journaled, with the text `words`
+// if given.
 Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal, TextView words = {});
-// The same by all processes to which the client is connected.
+// The same in all processes that are connected to the client.
 Status ChallengeAtAll(RequestContext& ccx, const ProtectionEntry& entry, Status refusal, TextView words = {});
 
 }  // namespace zolt

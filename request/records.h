@@ -1,6 +1,6 @@
-// What all records on the wire are made of, and how both ends begin to speak. Numbers are in the byte order
-// of the machine, and text fields of fixed size may lack the final NUL. Gaps between fields have names:
-// others would carry what lay in the sender's memory. Around records -Wpadded sees to that.
+// Elements of all records that are sent over connections, and the first record that the server sends. Numbers
+// have the byte order of the machine, and text fields of fixed size may lack the final NUL. Gaps between
+// fields have names, because unnamed padding would reveal memory of the sender. -Wpadded checks that.
 #pragma once
 
 #include <algorithm>
@@ -18,23 +18,25 @@ namespace zolt {
 
 struct QJPLIM_ACTION;  // the header of a request: see request/wire.h
 
-// What is sent as it lies in memory. A view would send the address of what it shows.
+// Types that are sent as they are in memory. Views are excluded, as they would send an address instead of
+// their data.
 template <typename Record>
 concept WireRecord = std::is_trivially_copyable_v<Record> && !std::ranges::view<Record>;
 
-// Where the writer of a record kept an address of its own. Nobody else has a use for it, so it can't be read.
+// A field in which the sender has an address of its own. It is useless for the receiver and therefore can't
+// be read.
 class Slot {
   [[maybe_unused]] std::uint64_t address = 0;
 };
 
-// The text of a field up to its first NUL, if it has one.
+// The text of a field up to its first NUL, if any.
 template <typename Character, std::size_t capacity>
 std::basic_string_view<Character> FieldText(const Character (&field)[capacity]) {
   const Character* end = std::find(field, field + capacity, Character());
   return {field, static_cast<std::size_t>(end - field)};
 }
 
-// Puts a text into a cleared field, as much as it takes, and returns that length.
+// Copies a text to a cleared field, truncated to its capacity, and returns the length.
 template <typename Character, std::size_t capacity>
 std::int32_t FillField(Character (&field)[capacity],
                        std::type_identity_t<std::basic_string_view<Character>> text) {
@@ -43,7 +45,7 @@ std::int32_t FillField(Character (&field)[capacity],
   return static_cast<std::int32_t>(length);
 }
 
-// How a machine writes numbers and texts. All zero: as the reader does.
+// How a machine represents numbers and texts. All zero: in the same way as the reader.
 struct RepresentationDescriptor {
   enum ByteOrder : std::uint8_t { kSame, kLittleEndian, kBigEndian };
 
@@ -54,10 +56,10 @@ struct RepresentationDescriptor {
 };
 static_assert(sizeof(RepresentationDescriptor) == 24);
 
-// First thing on every connection, server to client.
+// The first record on every connection, sent by the server.
 struct ServerHello {
   static constexpr std::uint32_t kLogs = 0x8000000;
-  static constexpr std::uint32_t kKeepsLog = 0x10000000;  // after its end
+  static constexpr std::uint32_t kKeepsLog = 0x10000000;  // also after the server has ended
   static constexpr std::uint32_t kPinsThreads = 0x40000000;
   static constexpr std::uint32_t kServed = 0x80000000;  // a request thread serves the connection
 

@@ -17,20 +17,21 @@ namespace {
 
 bool IsOurClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
 
-// Finds the table that has the name, if there is one. The client proves that it may change it.
+// Finds the table of this name, if any, and lets the client prove that it may change the table.
 Status AskToChange(RequestContext& ccx, std::string_view name, SharedTable& table) {
   const Status found = TablesOf(ccx).list.Find(name, table);
   if (found == ZOLT_E_TABLE_NOT_FOUND) return {};
   if (found.Failed()) return ccx.journal->Report(found, {name});
-  (void)ccx.client.Flush();  // a client of all processes may wait for each before it answers
+  // A client that is connected to all processes may wait for each of them before it replies.
+  (void)ccx.client.Flush();
   if (!ccx.instance.TalksToClients()) return {};
   const ClientLink::Alone alone(ccx.client);
-  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // a question follows
+  ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
   const Status proved = AskForKey(ccx, RightTo(*table, 1));
   return proved == ZOLT_E_NOT_AUTHORIZED ? ccx.journal->Report(proved, {TextView(table->wideName)}) : proved;
 }
 
-// Whether the name still stands for the table that the client may change. Only the process that talks to
+// Whether the name still belongs to the table that the client may change. Only the process that talks to
 // clients knows.
 bool IsStillThere(RequestContext& ccx, std::string_view name, const SharedTable& proved) {
   if (!ccx.instance.TalksToClients()) return true;
@@ -69,7 +70,7 @@ Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
     RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToChange(ccx, table->name, proved); }));
     const auto tables = LockTables(ccx);
     isDone = ccx.Grid().Maximum(!IsStillThere(ccx, table->name, proved)) == 0;
-    if (!isDone) continue;  // another client was faster: its table has other keys
+    if (!isDone) continue;  // another client has replaced the table, and the new one has other keys
     RETURN_IF_FAILED(Agreed(ccx, [&] { return KeepSources(ccx, *table), Status(); }));
     const Status status = Agreed(ccx, [&] { return tables->Put(earlier.get(), table, replaced); });
     if (status.Failed()) {  // only where no table had the name
@@ -83,11 +84,11 @@ Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
 }
 
 void AnswerDropped(RequestContext& ccx, SharedTable gone) {
-  // Other requests may be proving their right to the table, and tables that were made of it may be protected
-  // by its keys: then the files stay.
+  // The key files stay while other requests prove their right to the table, or while its keys protect tables
+  // that were derived from it.
   const SharedTable& own = ccx.work.table;
   const long holders = own == gone ? 2 : 1;
-  const auto countKeys = [&] {  // what this request has of them: the new table may be made of the old one
+  const auto countKeys = [&] {  // references of this request: the new table may be derived from the old one
     const bool areSources = own && own != gone && own->sources == gone->keys;
     return 1 + areSources + std::ranges::count(ccx.sources, gone->keys);
   };
@@ -95,7 +96,7 @@ void AnswerDropped(RequestContext& ccx, SharedTable gone) {
   ServerTable named;
   if (isFree) named.keys = gone->keys;
   gone = nullptr;
-  ccx.Grid().Barrier();  // the client finds the memory of all processes free
+  ccx.Grid().Barrier();  // so that the client finds the memory of all processes free
   SendRCAndMessages(ccx, {});
   if (IsOurClient(ccx) && ccx.instance.TalksToClients()) WriteKeys(ccx.client, named);
 }

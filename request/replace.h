@@ -1,8 +1,8 @@
-// New tables that take the place of an older one: other clients always find one of the two.
+// Replaces tables atomically: other clients always find either the old or the new table.
 //
-// A client asks for that in the header of the request that makes the table, or gives it its name. It proves
-// the right to change the older table, and again if another one has the name when the work is done. Only our
-// own client can ask for it: for all others a name that is in use is a failure.
+// A client requests that in the header of the request that creates or renames a table. It proves the right to
+// change the old table, and proves it again if another table has the name when the new one is finished. Only
+// our own client can request replacement; for others a name that is in use is an error.
 #pragma once
 
 #include <memory>
@@ -15,19 +15,20 @@ namespace zolt {
 
 bool MayReplace(const RequestContext& ccx);
 
-// ReserveName and ShowTable for such requests, too. No name is reserved if the client may replace the table
-// that has it; a client that may not change that table hears of it before the work. Collective.
+// Variants of ReserveName and ShowTable that also handle such requests. If the client may replace an existing
+// table, no name is reserved; if it has no right to do so, the request fails before its work begins.
+// Collective.
 Status ReserveOrReplace(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation);
 Status ShowOrReplace(RequestContext& ccx, TableList::Reservation name,
                      const std::shared_ptr<ServerTable>& table);
 
-// Puts a finished table into the list in one step: in the place of its earlier state, if it has one, and of
-// the table that has its name. Answers the client, and names the key files of the table that has gone: the
-// server may be unable to delete those of other users. Collective.
+// Adds a finished table to the list in one step, replacing its earlier state, if any, and the table that has
+// its name. Replies to the client with the names of the replaced table's key files, as the server may be
+// unable to delete files of other users. Collective.
 Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
                      const std::shared_ptr<ServerTable>& table);
 
-// The answer to a client that has dropped a table, with the same names. Collective.
+// Replies to a client that has dropped a table, with the same names. Collective.
 void AnswerDropped(RequestContext& ccx, SharedTable gone);
 
 }  // namespace zolt

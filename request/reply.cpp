@@ -13,7 +13,7 @@ MessageArgument Table(const RequestContext& ccx) { return ccx.header.TableName()
 MessageArgument Where(const RequestContext& ccx) { return TextView(ccx.work.where); }
 MessageArgument GroupLimit(const RequestContext& ccx) { return std::int64_t{ccx.header.actionCount}; }
 
-// Statuses whose texts speak of something that the request knows.
+// Statuses whose messages have an argument that is known from the request.
 constexpr struct {
   Status status;
   MessageArgument (*argument)(const RequestContext&);
@@ -45,7 +45,7 @@ void WriteErrorMessage(RequestContext& ccx, Status status) {
     (void)ccx.journal->Report(status, {explanation->argument(ccx)});
   } else if (status == ZOLT_E_MEMORY_LIMIT) {
     ccx.journal->Message(StatusLevel::Error, ExplainMemoryLimit());
-  } else if (!NeedsArguments(status)) {  // else it asks for what nobody knows here
+  } else if (!NeedsArguments(status)) {  // messages with arguments can't be completed here
     (void)ccx.journal->Report(StatusLevel::Error, status);
   }
 }

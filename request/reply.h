@@ -1,4 +1,4 @@
-// The status that every request is answered with, and the message that explains a failure.
+// Replies to requests: the status, and the message that explains a failure.
 #pragma once
 
 #include <cstdint>
@@ -8,17 +8,18 @@
 
 namespace zolt {
 
-// Journals what a failure means for this request, unless something more specific has been said already.
+// Journals an explanation of the failure, unless a more specific message has been journaled already.
 void WriteErrorMessage(RequestContext& ccx, Status status);
 
-// Answers the client. Results follow a success; nothing follows a failure unless the action's client waits
-// for it. A request whose handler hasn't answered is answered with the handler's status.
+// Sends status and message to the client. Results follow a success; after a failure nothing follows, except
+// for actions whose clients expect it. If an action sends no reply, the server replies with the status that
+// the action returns.
 void SendRCAndMessages(RequestContext& ccx, Status status);
 
-// Both. For actions that send more after a failure; returns the status.
+// Calls both and returns the status. For actions that send more after a failure.
 Status Answer(RequestContext& ccx, Status status);
 
-// The same with the number of things that follow: none after a failure.
+// The same, followed by the number of elements that are sent next: 0 after a failure.
 template <typename List>
 Status Answer(RequestContext& ccx, Status status, List& list) {
   status = Answer(ccx, status);

@@ -26,32 +26,33 @@ std::size_t ThreadCount(const ServerOptions& options) {
   return std::max(wanted, 1u);
 }
 
-// Requests of this process that have threads.
-struct AtWork final : KeptState {
-  explicit AtWork(InstanceState& /*instance*/) {}
+// Number of requests of this process that have threads.
+struct ActiveRequests final : KeptState {
+  explicit ActiveRequests(InstanceState& /*instance*/) {}
   std::atomic<std::size_t> requests = 0;
 };
 
-// Many small questions at once share the processors better when each keeps to its own thread: others would
-// wake up for some microseconds of work. Whoever works longer gets all, as the others will soon have gone.
+// Concurrent small queries divide the threads among them: more threads would wake up for only microseconds of
+// work. A larger request gets all threads, as the small ones soon end.
 std::size_t ThreadCount(RequestContext& ccx) {
-  constexpr std::size_t kSmall = std::size_t{64} << 20;  // bytes of rows, for some milliseconds
+  constexpr std::size_t kSmall = std::size_t{64} << 20;  // bytes of rows: some milliseconds of work
   const std::size_t all = ThreadCount(ccx.instance.options);
-  const std::size_t others = ccx.instance.Kept<AtWork>().requests;
+  const std::size_t others = ccx.instance.Kept<ActiveRequests>().requests;
   const TableFile* const file = ccx.work.file.get();
   const bool isSmall = file && ccx.action->effort == Action::Effort::Little &&
                        static_cast<std::size_t>(file->LocalRows()) * file->RowLength() < kSmall;
   return isSmall ? std::max(all / (others + 1), std::size_t{1}) : all;
 }
 
-// What the client is to hear, for the process that talks to him: only the one that has failed knows what was
-// wrong there. Collective.
+// Sends the error message from the process that failed, which alone knows the details, to the process that
+// talks to the client. Collective.
 void PassOnMessage(RequestContext& ccx, Status mine, Status agreed) {
   Communicator& grid = ccx.Grid();
   const std::vector<JournalLine> lines = mine == agreed ? ccx.journal->Lines() : std::vector<JournalLine>();
   const int general = grid.Size() - 1;
   const auto speaker = static_cast<int>(grid.Minimum(lines.empty() ? grid.Size() : general - grid.Rank()));
-  if (speaker == grid.Size() || speaker == 0) return;  // nobody knows, or the client's own process does
+  // No process has a message, or the General has it already.
+  if (speaker == grid.Size() || speaker == 0) return;
   Text message = lines.empty() ? Text() : lines.front().text;
   BroadcastWhole(grid, general - speaker, message);
   if (grid.Rank() == general) ccx.journal->Message(StatusLevel::Error, message);
@@ -76,10 +77,10 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
       work(terms->work),
       grid(process.alone->World().Duplicate()) {}
 
-// All processes let the table go together, so as long as they can tell each other.
+// All processes release the table together, while they can still communicate.
 RequestContext::~RequestContext() {
   changing.reset();
-  if (workers) --instance.Kept<AtWork>().requests;
+  if (workers) --instance.Kept<ActiveRequests>().requests;
   ++instance.ended;
 }
 
@@ -91,7 +92,7 @@ WorkerPool& RequestContext::Workers() {
         [limit = TablesOf(*this).Limit()](std::size_t bytes) {
           return limit.CheckMemLimit(static_cast<double>(bytes));
         });
-    ++instance.Kept<AtWork>().requests;
+    ++instance.Kept<ActiveRequests>().requests;
   }
   return *workers;
 }
@@ -146,7 +147,7 @@ Status CheckClient(const RequestContext& ccx) {
 
 Status Supervise(RequestContext& ccx, const std::function<Status()>& step) {
   using Clock = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds kEvery{1};  // a look at the client takes longer than many steps
+  constexpr std::chrono::milliseconds kEvery{1};  // checking the client takes longer than many steps
   const MemoryLimit limit = TablesOf(ccx).Limit();
   Clock::time_point next{};
   const Interruption interruption([&](std::size_t bytes) {
@@ -162,7 +163,7 @@ Status Supervise(RequestContext& ccx, const std::function<Status()>& step) {
 Status checkSocketConnection(RequestContext& ccx) {
   ccx.client.AwaitAnswer();
   Status mine = CheckClient(ccx);
-  // After the answer the word would be taken for a result.
+  // Once the reply has begun the client would take the word for a result.
   const bool canProbe = ccx.instance.role == Role::General && !ccx.answered;
   if (canProbe && ccx.header.flags2 & flag2::probeClient) {
     ccx.client.Write(kKeepAlive);
@@ -177,7 +178,8 @@ Status ReconcileStatus(RequestContext& ccx, Status mine) {
 
 Status TellAgreed(RequestContext& ccx, Status mine, Status agreed) {
   if (agreed.Ok() || agreed == QJ_E_OTHER_PROCESS_FAILED) return agreed;
-  if (mine == agreed && agreed == ZOLT_E_MEMORY_LIMIT) WriteErrorMessage(ccx, mine);  // others don't know
+  // The other processes don't know the details.
+  if (mine == agreed && agreed == ZOLT_E_MEMORY_LIMIT) WriteErrorMessage(ccx, mine);
   if (ccx.Grid().Size() > 1) PassOnMessage(ccx, mine, agreed);
   const bool isOthers = agreed != mine && !ccx.journal->HasMessages();
   if (isOthers && !NeedsArguments(agreed) && ccx.instance.TalksToClients()) {

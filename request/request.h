@@ -1,14 +1,16 @@
-// One request, from its header to its answer. Every function that takes part in it gets it as `ccx`.
+// State of one request, from its header to its reply: the parameter `ccx` of all functions that take part in
+// it.
 //
-// Only the reading of an action looks at the header and the body. Engines get parameters and a Work, the
-// table that they work on, and so they run on tables that no request names as well:
+// Only the code that reads an action's parameters looks at the header and the body. Engines get parameters
+// and a Work, the table that they read, so they also run on tables that no request names:
 //
-//   const Work ratings = WholeTable(made.table);  // or BindNamedTable, for one that the client has a right
-//   to GroupBy users; RETURN_IF_FAILED(Agreed(ccx, [&] { return users.AddTexts(ccx, ratings, user); }));
+//   const Work ratings = WholeTable(made.table);  // or BindNamedTable, which checks the client's right
+//   GroupBy users;
+//   RETURN_IF_FAILED(Agreed(ccx, [&] { return users.AddTexts(ccx, ratings, user); }));
 //   Groups<PartPerGroup<RowCount>> found;
 //   RETURN_IF_FAILED(ScanGroups(ccx, ratings, users, PartPerGroup<RowCount>(), found, GroupsAt::General));
 //
-// The short forms without a Work are for actions: they mean the table of the request.
+// Overloads without a Work are for actions and use the table of the request.
 #pragma once
 
 #include <atomic>
@@ -42,62 +44,64 @@ struct RequestBody;
 struct RequestTerms;
 struct ServerTable;
 
-// What a signed request may use of a table. Without names of columns all of them.
+// The part of a table that a signed request may use. An empty set of columns means all columns.
 struct Grant {
   Text rowFilter;
   NameSet columns;
 };
 
-// A table to work on, with what the request may and wants to see of it. Engines get one, so that they run on
-// any table: that of the header, a further one, or one that the request has made (see WholeTable).
+// A table with the rows and columns that a request may and wants to see. Engines get it as a parameter, so
+// they run on any table: that of the header, a further one, or one that the request has made (see
+// WholeTable).
 struct Work {
-  Text where;  // as the client wrote it
-  // Which rows the request may and wants to see; null: all.
+  Text where;  // the WHERE clause as the client wrote it
+  // Selects the rows that the request may and wants to see; null: all.
   std::shared_ptr<const WhereClause> clause;
   std::shared_ptr<const ServerTable> table;
-  std::shared_ptr<TableFile> file;                  // of the table, or the rows of one of its partitions
-  std::string partitionKey{};                       // of that one
-  std::shared_ptr<const Grant> grant;               // none: the whole table
-  std::shared_ptr<const ComputedColumns> computed;  // none: the request sees the columns of its table
-  // Whether the request has asked about a column that the table works out: nobody else needs its values.
-  // Null: it may need them at any time.
+  std::shared_ptr<TableFile> file;                  // rows of the table, or of one of its partitions
+  std::string partitionKey{};                       // of that partition
+  std::shared_ptr<const Grant> grant;               // null: the whole table
+  std::shared_ptr<const ComputedColumns> computed;  // null: only the table's own columns
+  // Set once the request refers to a computed column of the table; otherwise nobody needs the values of these
+  // columns. Null: the request may need them at any time.
   std::shared_ptr<std::atomic<bool>> wantsComputed{};
 };
 
 class RequestContext {
-  const std::unique_ptr<RequestTerms> terms;  // before those who show them
+  const std::unique_ptr<RequestTerms> terms;  // declared before the references to it
 
  public:
   RequestContext(InstanceState& instance, ClientLink& client);
   ~RequestContext();
 
-  // The processes that take part; the request is alone until it has told the others.
+  // The processes that take part: only this one until Join has been called.
   Communicator& Grid() { return *grid; }
   void Join(std::shared_ptr<Communicator> members);
 
-  // The threads of the request. Their passes end when the client gives up or the request's time is over.
+  // The threads of the request. Their scans stop when the client gives up or the time limit of the request is
+  // over.
   WorkerPool& Workers();
 
   InstanceState& instance;
   ClientLink& client;
-  const std::int64_t id;                     // counts the connections of the server
-  const std::unique_ptr<QJJournal> journal;  // its first message is the one that the client sees
-  bool answered = false;                     // the client has its status, or an answer that has none
-  bool explainsFailure = true;               // or the client reads no more than its status
-  // The client has said what it wants and proved its right before the other processes came.
+  const std::int64_t id;                     // number of the connection, counted by the server
+  const std::unique_ptr<QJJournal> journal;  // its first message is sent to the client
+  bool answered = false;                     // the client has its status, or a result that has none
+  bool explainsFailure = true;               // false if the client reads only the status
+  // The client has sent its parameters and proved its right before the other processes joined.
   bool isHeard = false;
-  bool hasServerRight = false;  // and that was a right to the server
+  bool hasServerRight = false;  // the right was one to the server, not to a table
 
-  // They stay as they are from the moment when the action begins: see request/terms.h.
+  // Constant from the moment when the action begins: see request/terms.h.
   const Action* const& action;  // of request/action.h
   const QJPLIM_ACTION& header;  // of request/wire.h
   const RequestBody& body;      // of request/body.h
   const Work& work;
-  std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // its time limit counts
-  std::vector<Work> furtherTables;         // in the order in which the client names them
-  std::vector<SharedRights> sources;       // to what the request has read; see request/table_keys.h
-  std::unique_ptr<ProgramLog> programLog;  // when the client wants to read it
-  std::unique_ptr<HeldTable> changing;     // when the request changes its table
+  std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // for the time limit
+  std::vector<Work> furtherTables;    // in the order in which the client names them
+  std::vector<SharedRights> sources;  // keys to everything that the request has read; see request/sources.h
+  std::unique_ptr<ProgramLog> programLog;  // null unless the client wants to read it
+  std::unique_ptr<HeldTable> changing;     // exclusive access, while the request changes its table
   ZoltLogRecord logRecord;
 
  private:
@@ -107,34 +111,35 @@ class RequestContext {
   std::unique_ptr<WorkerPool> workers;
 };
 
-// What many actions want to know of the header, so that they needn't read it themselves.
-// Whether the client asks about groups of rows: by columns, by partitions, or those that a table lists.
+// Properties of the header, for actions that don't read it themselves.
+// Whether the client asks for groups of rows: by columns, by partitions, or as listed in a table.
 bool IsByGroup(const RequestContext& ccx);
-// Whether these are partitions, or a single one.
+// Whether the request works on partitions, or on a single one.
 bool IsByPartition(const RequestContext& ccx);
 // Whether missing values form groups and levels.
 bool KeepsMissing(const RequestContext& ccx);
-// Older clients have lower levels and know older records.
+// Protocol level of the client. Older clients have lower levels and know older records.
 int ClientLevel(const RequestContext& ccx);
 
-// The tables of the request aren't idle now.
+// Records that the tables of the request are in use, not idle.
 void NoteUse(const RequestContext& ccx);
 
-// Why the request should end before it is done, if it should.
+// Fails when the request should end early: the client has given up, or the time limit is over.
 Status CheckPatience(const RequestContext& ccx);
-// Whether the client still waits, without a look at the time. Some clients don't want to be watched.
+// Fails when the client has given up. With flag2::probeClient only the end of the server counts.
 Status CheckClient(const RequestContext& ccx);
-// The same between two steps of an action, with one outcome for all processes. On a grid the clients that
-// don't want to be watched get a word instead. Collective.
+// Checks the client between two steps of an action, with the same outcome in all processes. On a grid,
+// clients that set flag2::probeClient are sent a keep-alive word instead. Collective.
 Status checkSocketConnection(RequestContext& ccx);
 
-// Runs a step that may take long, such as a compiler. It ends before the time when the request should end or
-// there is no memory for it.
+// Runs a step that may take long, such as a compiler. The step is interrupted when the request should end or
+// the memory limit is reached.
 Status Supervise(RequestContext& ccx, const std::function<Status()>& step);
 
-// As for a communicator. A failure that came from another process is journaled where the client is answered.
+// Like ReconcileStatus for a communicator. If another process has failed, its message is also journaled in
+// the process that replies to the client.
 Status ReconcileStatus(RequestContext& ccx, Status mine);
-// The second half of it, for whoever has found out by himself what all agree on.
+// The second half of ReconcileStatus, for callers that have found the common status themselves.
 Status TellAgreed(RequestContext& ccx, Status mine, Status agreed);
 
 template <typename Step>
@@ -142,8 +147,7 @@ Status Agreed(RequestContext& ccx, Step&& step) {
   return ReconcileStatus(ccx, AttemptTogether(ccx.Grid(), std::forward<Step>(step)));
 }
 
-// Runs a step where the client is talked to, for what only that process has. It goes on at once, and the
-// others get its outcome.
+// Runs a step only in the General, which continues at once. The other processes receive its status.
 template <typename Step>
 Status AtGeneral(RequestContext& ccx, Step&& step) {
   Communicator& grid = ccx.Grid();

@@ -25,7 +25,7 @@ const ProtectionEntry& RightToAdd(const RequestContext& ccx) {
   return ccx.instance.protection[InstanceState::kAddTables];
 }
 
-// The server itself has its files anyway.
+// The server's own user can access all files anyway.
 bool IsOfClient(const RequestContext& ccx, const Descriptor& file) {
   const uid_t user = ccx.client.User();
   const bool isKnown = user != static_cast<uid_t>(-1) && user != geteuid() && user != 0;
@@ -47,7 +47,7 @@ bool ProvesMore(const RequestContext& ccx) {
 
 std::string SharedFolder(QJHandle& host) { return ToSystemPath(Option(host, U"OSENV.QJMPI_MAPRHDFSPREFIX")); }
 
-// Where the system keeps no names with files they are all of the user for whom the server runs.
+// File systems that can't store a user name with a file have only files of the server's user.
 std::string OwnerOf(const Descriptor& file) {
   return file.CanHaveOwner() ? file.Owner() : Readers(file.Number()).Owner();
 }
@@ -72,8 +72,8 @@ Status CheckLoaded(const RequestContext& ccx, const ServerTable& table, const De
     return readers.Include(HoldersOf(ccx.sources.front())) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   }
   if (!IsOfClient(ccx, file)) return ZOLT_E_NOT_AUTHORIZED;
-  const bool isHis = HoldersOf(table.keys).Owner() == OwnerOf(file) && AreForOwner(table.keys);
-  return isHis ? Status() : ZOLT_E_KEY_FILES;
+  const bool isOwned = HoldersOf(table.keys).Owner() == OwnerOf(file) && AreForOwner(table.keys);
+  return isOwned ? Status() : ZOLT_E_KEY_FILES;
 }
 
 Status LoadPrivate(RequestContext& ccx) {
@@ -93,7 +93,7 @@ const ProtectionEntry& RightToSave(const RequestContext& ccx, const ServerTable&
   return !table.keys && table.sources ? table.sources->Entries()[1] : RightTo(table, 1);
 }
 
-// Clients that have proved no more than that they may read the table are known on this machine.
+// Clients that have only proved the right to read the table are identified by their user on this machine.
 bool MayReplaceFiles(const RequestContext& ccx) {
   if (ccx.header.flags & flag::isSigned) return !HidesSome(ccx.work);
   const SharedRights& keys = KeysToFiles(*ccx.work.table);

@@ -1,4 +1,4 @@
-// Who may load and replace the files of tables that lie in a folder of the server.
+// Permissions to load and replace files of saved tables in a folder of the server.
 #pragma once
 
 #include <string>
@@ -9,27 +9,28 @@
 
 namespace zolt {
 
-// The path of the folder that all processes of the server share; empty when it keeps its files in Hadoop.
+// Path of the folder that all processes of the server share; empty if tables are saved in Hadoop.
 std::string SharedFolder(QJHandle& host);
 
-// The person for whom the server has saved a file, by name or number.
+// Name or number of the user for whom the server has saved a file.
 std::string OwnerOf(const Descriptor& file);
 
-// What a client proves that wants to load the file which the header names: that he may add tables and read
-// the file. The table will be for those who may.
+// The right that a client must prove to load the file named in the header: to add tables and to read this
+// file. The table can be used by those who can read the file.
 const ProtectionEntry& RightToLoad(RequestContext& ccx);
-// Whether it was this file: somebody may have replaced it meanwhile. What somebody has saved for himself
-// alone is his again if the keys to the table are. Then ZOLT_E_KEY_FILES tells the client to keep them so.
+// Checks that the loaded file is the one that was checked before, as it may have been replaced in the
+// meantime. A file that a user has saved with access for its owner only can be loaded if the keys of the new
+// table are restricted in the same way. Otherwise ZOLT_E_KEY_FILES tells the client to do so.
 Status CheckLoaded(const RequestContext& ccx, const ServerTable& table, const Descriptor& file);
-// For files that the client names too late to be asked.
+// For files whose names arrive too late for a challenge.
 Status LoadPrivate(RequestContext& ccx);
 
-// The keys to change a table or, for a temporary one, those that it is made from: its files are theirs who
-// have them.
+// The keys that grant the right to replace a table's files: those to change the table or, for a temporary
+// table, those of the tables that it is derived from.
 const SharedRights& KeysToFiles(const ServerTable& table);
-// What a client proves that wants to save a table.
+// The right that a client must prove to save a table.
 const ProtectionEntry& RightToSave(const RequestContext& ccx, const ServerTable& table);
-// Whether that lets it write in the place of another file of the same owner.
+// Whether this right allows the client to overwrite another file of the same owner.
 bool MayReplaceFiles(const RequestContext& ccx);
 
 }  // namespace zolt

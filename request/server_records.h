@@ -11,7 +11,7 @@ namespace zolt {
 
 struct QJPLIM_SERVERINFO {
   std::int32_t tableCount;
-  std::int32_t workerCount;  // processes beside the one that answers
+  std::int32_t workerCount;  // not counting the one that replies
   char startText[64];
   char owner[64];
   QJChar directory[128];  // of the installation

@@ -19,14 +19,14 @@ namespace {
 
 struct TokenHeader {
   std::array<unsigned char, 16> digest;  // of all that follows
-  std::uint64_t key;                     // zero but while the digest is made
+  std::uint64_t key;                     // zero except while the digest is computed
   std::int32_t action;
   std::int32_t nameLength;       // bytes
   std::int32_t rowFilterLength;  // 16-bit units, like the lengths below
   std::int32_t columnsLength;
   std::int32_t commentLength;
 };
-constexpr std::size_t kHeaderSize = 44;  // the compiler's has four bytes more at its end
+constexpr std::size_t kHeaderSize = 44;  // without the four bytes of padding at the end of the struct
 static_assert(offsetof(TokenHeader, commentLength) + sizeof(std::int32_t) == kHeaderSize);
 
 using Digest = std::array<unsigned char, 16>;
@@ -46,7 +46,7 @@ void Append(std::string& token, TextView text) {
   }
 }
 
-// Takes a text off the front of the token.
+// Removes and returns a text at the beginning of the token.
 Text Take(std::string_view& rest, std::int32_t units) {
   Text text(static_cast<std::size_t>(units), U'\0');
   for (QJChar& character : text) {
@@ -58,7 +58,7 @@ Text Take(std::string_view& rest, std::int32_t units) {
   return text;
 }
 
-// A list of nothing but an empty name opens no column; without a list all are open.
+// A list that consists of an empty name grants no column; an empty list grants all.
 NameSet SplitNames(TextView list) {
   NameSet names;
   while (!list.empty()) names.emplace(TakeName(list));
@@ -75,7 +75,7 @@ bool HasLengthsThatFit(const TokenHeader& header, std::size_t size) {
   return isSound && bytes <= static_cast<std::int64_t>(size);
 }
 
-// The issuer writes the name in UTF-8, the client in the encoding of the table.
+// The issuer encodes the name in UTF-8, the client in the encoding of the table.
 Status CheckName(RequestContext& ccx, std::string_view granted, std::string_view asked) {
   if (granted == asked) return {};
   std::string known(asked);
@@ -118,7 +118,8 @@ Status VerifySignature(RequestContext& ccx, std::string_view token, std::int32_t
 
   TokenHeader header;
   std::memcpy(&header, token.data(), kHeaderSize);
-  const bool isMeant = header.action == action || action == action::fetchRowsOBY;  // any grant opens rows
+  // Any grant allows reading rows.
+  const bool isMeant = header.action == action || action == action::fetchRowsOBY;
   if (!isMeant || !HasLengthsThatFit(header, token.size())) return ZOLT_E_AUTH_FAILED;
   std::string_view rest = token.substr(kHeaderSize);
   const std::string_view name = rest.substr(0, static_cast<std::size_t>(header.nameLength));

@@ -29,7 +29,7 @@ SharedRights MakeKeysFor(RequestContext& ccx, const Readers& file) {
   constexpr mode_t kToRead = 0744;
   const auto keys = std::make_shared<PublishedKeys>();
   const Status made = keys->Create(ccx.instance.host, ccx.instance.options.directory, "sources");
-  // Without their files nobody has them.
+  // Without key files nobody can prove the right.
   if (made.Ok()) (void)keys->Publish(file.Limit(kToRead, HoldersOf(keys).Group()));
   TablesOf(ccx).AddKeys(keys);
   return keys;
@@ -56,7 +56,7 @@ void KeepSources(RequestContext& ccx, ServerTable& made) {
     if (keys && keys != made.keys) made.sources = KeysToBoth(ccx, made.sources, keys);
   }
   const auto isOwn = [&](std::size_t right) { return KeysTo(right, made.keys, made.sources) == made.keys; };
-  const bool isSettled = made.keys && !made.isTemporary;  // its files say now who has them
+  const bool isSettled = made.keys && !made.isTemporary;  // from now on its key files determine the users
   if (isSettled && isOwn(0) && isOwn(1) && isOwn(2)) made.sources = nullptr;
 }
 

@@ -1,8 +1,9 @@
-// What is made from tables is open to nobody who couldn't read them all, whatever its own keys say.
+// Protection of derived tables: a table doesn't give users access to data of source tables that they can't
+// read, whatever its own keys are.
 //
-// A request remembers the keys to what it reads. The tables that it makes keep those that the fewest people
-// have, and these protect them where their own ones would let in somebody else. All this is known only where
-// clients are talked to.
+// A request collects the keys to everything that it reads. The tables that it creates store the most
+// restrictive of these keys, which replace their own keys wherever those would admit further users. Only the
+// process that talks to clients has this information.
 #pragma once
 
 #include <cstddef>
@@ -13,29 +14,29 @@
 
 namespace zolt {
 
-// Who has the key of a right.
+// The users who can read the key file of a right.
 Readers HoldersOf(const SharedRights& keys, std::size_t right = 0);
 
-// Of the keys to something, and those to what it is made from, the ones that protect a right: its own, unless
-// guests have them who can't read the others.
+// Returns the keys that protect a right: the table's own, unless these admit users who can't read the source
+// keys.
 const SharedRights& KeysTo(std::size_t right, const SharedRights& own, const SharedRights& sources);
-// None: whoever knows the name of the table may read it.
+// Null: everybody who knows the name of the table may read it.
 const SharedRights& KeysToRead(const ServerTable& table);
 
-// The keys to one of two things, if all who have them may read the other one, too. Else new ones, which only
-// the user of the server has.
+// The more restrictive of two sets of keys. If neither includes the other, creates new keys that only the
+// server's user can read.
 SharedRights KeysToBoth(RequestContext& ccx, const SharedRights& one, const SharedRights& other);
-// New ones, for those who may read a file.
+// Creates keys for the users who can read a file.
 SharedRights MakeKeysFor(RequestContext& ccx, const Readers& file);
 
-// Whether a client who has proved that he may change a table may read it, too. Its files may let in others to
-// change it alone.
+// Whether a client that has proved the right to change a table may also read it. Key files may admit some
+// users only to change it.
 bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table);
 
-// Nobody takes something from its owner by adding what he may not read.
+// Prevents that a table's owner loses access to it because data is added that the owner may not read.
 Status CheckOwner(RequestContext& ccx, TextView name, const SharedRights& own, const SharedRights& sources);
 
-// Gives a new table, or the next state of one, the keys to all that the request has read.
+// Stores in a new table, or the next state of one, the keys to everything that the request has read.
 void KeepSources(RequestContext& ccx, ServerTable& made);
 
 }  // namespace zolt

@@ -21,7 +21,7 @@ struct ProcessMemory {
   double resident = 0;
 };
 
-// Nothing for one that has ended.
+// Returns 0 for a process that has ended.
 ProcessMemory ReadProcessMemory(const std::string& process = "self") {
   ProcessMemory pages;
   std::ifstream("/proc/" + process + "/statm") >> pages.all >> pages.resident;
@@ -29,7 +29,7 @@ ProcessMemory ReadProcessMemory(const std::string& process = "self") {
   return {pages.all * pageSize, pages.resident * pageSize};
 }
 
-// Rows that take no memory, as they have stayed in the file from which they were loaded.
+// Rows that are mapped from the file from which they were loaded, and use no memory of their own.
 std::size_t MappedBytes(const TableFile& file) {
   std::size_t bytes = 0;
   for (const TableFile::Place& place : file.Blocks()) {
@@ -38,7 +38,7 @@ std::size_t MappedBytes(const TableFile& file) {
   return bytes;
 }
 
-// Rows, columns beside them, and the values of computed ones.
+// Memory of rows, column copies and computed values.
 double AllocatedBytes(const ServerTable& table) {
   const auto values = table.computed ? table.computed->Latest() : nullptr;
   std::size_t bytes = table.file->StoredBytes() - MappedBytes(*table.file);
@@ -47,21 +47,21 @@ double AllocatedBytes(const ServerTable& table) {
   return static_cast<double>(bytes + (values ? values->StoredBytes() : 0));
 }
 
-// The bytes that the child beside this process has of each table. Collective.
-std::map<std::string, double> SharesOfChild(RequestContext& ccx) {
-  std::vector<Children::Share> all;
-  if (ccx.instance.TalksToClients()) all = ccx.instance.Kept<Children>().Shares();
+// Size of each table in the read replica beside this process. Collective.
+std::map<std::string, double> BytesInReplica(RequestContext& ccx) {
+  std::vector<Children::CopySize> all;
+  if (ccx.instance.TalksToClients()) all = ccx.instance.Kept<Children>().CopySizes();
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, all);
   std::map<std::string, double> own;
-  for (const Children::Share& share : all) {
-    if (share.rank == ccx.Grid().Rank()) {
-      own.emplace(FieldText(share.table), static_cast<double>(share.bytes));
+  for (const Children::CopySize& copied : all) {
+    if (copied.rank == ccx.Grid().Rank()) {
+      own.emplace(FieldText(copied.table), static_cast<double>(copied.bytes));
     }
   }
   return own;
 }
 
-void AddProcess(RequestContext& ccx, const std::map<std::string, double>& shares, RowWriter& rows) {
+void AddProcess(RequestContext& ccx, const std::map<std::string, double>& copies, RowWriter& rows) {
   double ofTables = 0;
   for (const SharedTable& table : TablesOf(ccx).list.All()) ofTables += AllocatedBytes(*table);
   const ProcessMemory memory = ReadProcessMemory();
@@ -72,13 +72,13 @@ void AddProcess(RequestContext& ccx, const std::map<std::string, double>& shares
       .Add(static_cast<double>(heap.uordblks + heap.hblkhd) + ofTables)
       .Add(ofTables);
   if (ccx.instance.role == Role::Soloist) return;
-  double ofChild = 0;
-  for (const auto& [name, bytes] : shares) ofChild += bytes;
-  const ProcessMemory child = ReadProcessMemory(std::to_string(ccx.instance.Kept<Children>().ownProcess));
-  rows.Add(ofChild).Add(child.all).Add(child.resident);
+  double copiedBytes = 0;
+  for (const auto& [name, bytes] : copies) copiedBytes += bytes;
+  const ProcessMemory replica = ReadProcessMemory(std::to_string(ccx.instance.Kept<Children>().ownProcess));
+  rows.Add(copiedBytes).Add(replica.all).Add(replica.resident);
 }
 
-void AddTable(RequestContext& ccx, const SharedTable& table, const std::map<std::string, double>& shares,
+void AddTable(RequestContext& ccx, const SharedTable& table, const std::map<std::string, double>& copies,
               RowWriter& rows) {
   const TableFile& file = *table->file;
   const auto stored = static_cast<double>(file.StoredBytes());
@@ -89,23 +89,23 @@ void AddTable(RequestContext& ccx, const SharedTable& table, const std::map<std:
       .Add(file.IsCompressed() ? stored : kMissing)
       .Add(AllocatedBytes(*table))
       .Add(static_cast<double>(file.LocalRows()))
-      .Add(static_cast<double>(table.use_count() - 2))  // without the list and this one
+      .Add(static_cast<double>(table.use_count() - 2))  // without the references of the list and of this one
       .Add(static_cast<double>(file.RowLength()))
       .Add(table->computed ? static_cast<double>(table->computed->RowLength()) : 0.0)
       .Add(static_cast<double>(MappedBytes(file)));
   if (ccx.instance.role == Role::Soloist) return;
-  const auto share = shares.find(table->name);
-  rows.Add(share == shares.end() ? 0.0 : share->second);
+  const auto copied = copies.find(table->name);
+  rows.Add(copied == copies.end() ? 0.0 : copied->second);
 }
 
 std::vector<std::byte> MakeRows(RequestContext& ccx, std::string_view name, const RowLayout& layout) {
   RowWriter rows(layout);
-  const std::map<std::string, double> shares = SharesOfChild(ccx);
+  const std::map<std::string, double> copies = BytesInReplica(ccx);
   if (name == kMemoryStatistics) {
-    AddProcess(ccx, shares, rows);
+    AddProcess(ccx, copies, rows);
   } else {
     for (const SharedTable& table : TablesOf(ccx).list.All()) {
-      if (!table->isTemporary) AddTable(ccx, table, shares, rows);
+      if (!table->isTemporary) AddTable(ccx, table, copies, rows);
     }
   }
   return rows.Take();
@@ -141,7 +141,7 @@ SharedTable MakeStatisticsTable(RequestContext& ccx, std::string_view name) {
   table->isTemporary = true;
   table->columns = layout.Columns();
   table->file = std::make_shared<TableFile>(layout.RowLength(), TablesOf(ccx).Limit());
-  (void)table->file->AddBufToFile(MakeRows(ccx, name, layout));  // none when there is no memory for them
+  (void)table->file->AddBufToFile(MakeRows(ccx, name, layout));  // no rows if there is no memory for them
   FinishFile(ccx, *table->file);
   return table;
 }

@@ -1,5 +1,5 @@
-// What the server tells about itself in the form of tables: the memory of the processes in
-// kMemoryStatistics, the sizes of the tables in kTableStatistics.
+// Tables with statistics about the server: the memory of its processes in kMemoryStatistics, the sizes of
+// tables in kTableStatistics.
 #pragma once
 
 #include <string_view>
@@ -11,7 +11,7 @@ namespace zolt {
 
 RowLayout LayOutStatistics(const InstanceState& instance, std::string_view name);
 
-// Collective.
+// Creates one of these tables with its current values. Collective.
 SharedTable MakeStatisticsTable(RequestContext& ccx, std::string_view name);
 
 }  // namespace zolt

@@ -4,32 +4,32 @@
 
 namespace zolt {
 
-Strangers::Stay::Stay(Strangers& others, std::function<void()> sendAway)
+Strangers::Stay::Stay(Strangers& others, std::function<void()> disconnect)
     : strangers(others), entry([&] {
         const std::lock_guard guard(others.lock);
-        return others.here.insert(others.here.end(), {std::move(sendAway)});
+        return others.connected.insert(others.connected.end(), {std::move(disconnect)});
       }()) {}
 
 Strangers::Stay::~Stay() {
   const std::lock_guard guard(strangers.lock);
-  (entry->sendAway ? strangers.bytes : strangers.leavingBytes) -= entry->bytes;
-  if (strangers.visitors.remove(entry) > 0) strangers.CallNextVisitor();
-  entry->sendAway ? strangers.here.erase(entry) : strangers.leaving.erase(entry);
-  strangers.left.notify_all();
+  (entry->disconnect ? strangers.bytes : strangers.disconnectedBytes) -= entry->bytes;
+  if (strangers.admitted.remove(entry) > 0) strangers.AdmitNext();
+  entry->disconnect ? strangers.connected.erase(entry) : strangers.disconnected.erase(entry);
+  strangers.memoryFreed.notify_all();
 }
 
 void Strangers::Stay::Take(std::size_t more) {
   constexpr std::size_t kLittle = 64 * 1024;
   constexpr std::chrono::milliseconds kSoon{500};
   std::unique_lock guard(strangers.lock);
-  if (!entry->sendAway) return;
+  if (!entry->disconnect) return;
   entry->bytes += more;
   strangers.bytes += more;
-  while (strangers.bytes > kMostBytes) strangers.SendAway(strangers.here.begin());
+  while (strangers.bytes > kMostBytes) strangers.Disconnect(strangers.connected.begin());
   if (more <= kLittle) return;
-  // Those who have been sent away still hold what they had.
-  strangers.left.wait_for(guard, kSoon, [this] {
-    return !entry->sendAway || strangers.bytes + strangers.leavingBytes <= kMostBytes;
+  // Disconnected clients hold their memory until their requests have ended.
+  strangers.memoryFreed.wait_for(guard, kSoon, [this] {
+    return !entry->disconnect || strangers.bytes + strangers.disconnectedBytes <= kMostBytes;
   });
 }
 
@@ -38,47 +38,47 @@ bool Strangers::Stay::VisitWorkers(const std::stop_token& gone) {
   std::unique_lock guard(strangers.lock);
   strangers.waiting.push_front(&called);
   const auto isFirst = [&] { return strangers.waiting.front() == &called; };
-  const auto isNext = [&] { return isFirst() && strangers.visitors.size() < kMostVisitors; };
+  const auto isNext = [&] { return isFirst() && strangers.admitted.size() < kMostVisitors; };
   while (!isNext() && !gone.stop_requested()) {
     if (isFirst()) {
-      called.wait_until(guard, gone, strangers.EndLongVisit(), isNext);
+      called.wait_until(guard, gone, strangers.CancelLongVisit(), isNext);
     } else {
       called.wait(guard, gone, isFirst);
     }
   }
   strangers.waiting.remove(&called);
-  const bool comes = !gone.stop_requested();
-  if (comes) {
-    entry->visitBegin = Clock::now();
-    strangers.visitors.push_back(entry);
+  const bool isAdmitted = !gone.stop_requested();
+  if (isAdmitted) {
+    entry->admittedAt = Clock::now();
+    strangers.admitted.push_back(entry);
   }
-  strangers.CallNextVisitor();
-  return comes;
+  strangers.AdmitNext();
+  return isAdmitted;
 }
 
 bool Strangers::SendFirstAway() {
   const std::lock_guard guard(lock);
-  if (here.empty()) return false;
-  SendAway(here.begin());
+  if (connected.empty()) return false;
+  Disconnect(connected.begin());
   return true;
 }
 
-Strangers::Clock::time_point Strangers::EndLongVisit() {
-  const Entries::iterator first = visitors.front();
-  const Clock::time_point end = first->visitBegin + kVisit;
-  if (first->sendAway && end <= Clock::now()) SendAway(first);
-  return first->sendAway ? end : Clock::now() + kVisit;  // its place will be free in a moment
+Strangers::Clock::time_point Strangers::CancelLongVisit() {
+  const Entries::iterator first = admitted.front();
+  const Clock::time_point end = first->admittedAt + kVisit;
+  if (first->disconnect && end <= Clock::now()) Disconnect(first);
+  return first->disconnect ? end : Clock::now() + kVisit;  // the place becomes free in a moment
 }
 
-void Strangers::CallNextVisitor() {
+void Strangers::AdmitNext() {
   if (!waiting.empty()) waiting.front()->notify_one();
 }
 
-void Strangers::SendAway(Entries::iterator first) {
+void Strangers::Disconnect(Entries::iterator first) {
   bytes -= first->bytes;
-  leavingBytes += first->bytes;
-  std::exchange(first->sendAway, nullptr)();
-  leaving.splice(leaving.end(), here, first);
+  disconnectedBytes += first->bytes;
+  std::exchange(first->disconnect, nullptr)();
+  disconnected.splice(disconnected.end(), connected, first);
 }
 
 }  // namespace zolt

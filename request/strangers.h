@@ -1,6 +1,6 @@
-// Clients that have proved no right yet. All that they may hold together is limited. When that isn't enough,
-// the one that came first has to go: honest ones are strangers for a moment only, so none of them is sent
-// away before those who come to stay.
+// Clients that haven't proved a right yet. The memory for all of them together is limited. When the limit is
+// reached, the client that connected first is disconnected: honest clients authenticate within moments, so
+// they are less affected than connections that are held open on purpose.
 #pragma once
 
 #include <chrono>
@@ -16,9 +16,9 @@ namespace zolt {
 class Strangers {
   using Clock = std::chrono::steady_clock;
   struct Entry {
-    std::function<void()> sendAway;
+    std::function<void()> disconnect;
     std::size_t bytes = 0;
-    Clock::time_point visitBegin{};
+    Clock::time_point admittedAt{};
   };
   using Entries = std::list<Entry>;
 
@@ -27,19 +27,21 @@ class Strangers {
   static constexpr std::size_t kMostVisitors = 8;
   static constexpr std::chrono::milliseconds kVisit{1000};
 
-  // One of them, from its arrival on. `sendAway` ends its conversation; any thread may call it.
+  // Registers a client from its connection on. `disconnect` closes the connection; it is called from any
+  // thread.
   class Stay {
    public:
-    Stay(Strangers& others, std::function<void()> sendAway);
+    Stay(Strangers& others, std::function<void()> disconnect);
     ~Stay();
     Stay(const Stay&) = delete;
     Stay& operator=(const Stay&) = delete;
 
-    void Take(std::size_t more);  // for what the client says
+    void Take(std::size_t more);  // counts bytes that were allocated for the client's input
 
-    // Some need the workers before they prove anything, or without, and could keep them waiting. So only a
-    // few come to them at once, the latest first: silent ones would never let the others pass. Who takes long
-    // has to go when others wait. False when this one has gone meanwhile.
+    // Some requests need the other processes before the client has proved a right, or without one, and could
+    // keep these processes waiting. Only a few such requests are admitted at once, the latest first, so that
+    // silent clients can't block the others. Requests that take long are cancelled when others are waiting.
+    // Returns false if this client has been disconnected.
     bool VisitWorkers(const std::stop_token& gone);
 
    private:
@@ -47,21 +49,22 @@ class Strangers {
     const Entries::iterator entry;
   };
 
-  // False when there is none.
+  // Disconnects the client that connected first. Returns false if there is none.
   bool SendFirstAway();
 
  private:
-  void SendAway(Entries::iterator first);
-  // Of the visitors the first one, if it is time. Returns when to look again, unless a place is free before.
-  Clock::time_point EndLongVisit();
-  void CallNextVisitor();
+  void Disconnect(Entries::iterator first);
+  // Cancels the earliest visit if it has lasted too long. Returns the time when to check again, unless a
+  // place becomes free before.
+  Clock::time_point CancelLongVisit();
+  void AdmitNext();
 
   std::mutex lock;
-  Entries here;     // in the order of their arrival
-  Entries leaving;  // who have been sent away
-  std::size_t bytes = 0, leavingBytes = 0;
-  std::condition_variable left;
-  std::list<Entries::iterator> visitors;  // in the order in which their turns came
+  Entries connected;     // in the order of their connection
+  Entries disconnected;  // disconnected, but still holding memory
+  std::size_t bytes = 0, disconnectedBytes = 0;
+  std::condition_variable memoryFreed;
+  std::list<Entries::iterator> admitted;  // in the order of their admission
   std::list<std::condition_variable_any*> waiting;
 };
 

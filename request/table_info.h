@@ -1,4 +1,4 @@
-// What the server tells about a table.
+// Description of a table for clients.
 #pragma once
 
 #include <cstddef>
@@ -12,7 +12,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
-// Followed by the label, the partition-by names and the order-by names.
+// Followed by the label and the names of the partition-by and order-by columns.
 struct QJPLIM_TABLEINFO {
   std::int64_t rows;
   std::int32_t columns;
@@ -39,7 +39,7 @@ static_assert(offsetof(QJPLIM_TABLEINFO, partitionBy) == 592);
 
 QJPLIM_TABLEINFO FillInTableInfo(const ServerTable& table);
 
-// The record and the texts that it announces.
+// Sends the record and the texts that follow it.
 void WriteTableInfo(ClientLink& client, const ServerTable& table);
 
 }  // namespace zolt

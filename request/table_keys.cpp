@@ -32,7 +32,8 @@ void WriteKeys(ClientLink& client, const ServerTable& table) {
 
 namespace {
 
-// The user who has made the file of the first key, if there is one, be it a link to somebody else's.
+// The user who has created the file of the first key, if it exists, even if it is a link to a file of another
+// user.
 bool FindOwner(ServerTable& table) {
   struct stat file;
   const bool isThere = lstat(ToSystemPath(table.Right(0).name).c_str(), &file) == 0;
@@ -58,7 +59,8 @@ const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right) {
 
 Status OfferKeys(RequestContext& ccx, const ServerTable& table) {
   for (const ProtectionEntry& entry : table.keys->Entries()) {
-    if (!entry.name.empty()) (void)RemovePath(entry.name);  // the client will tell if it can't make it
+    // If this fails the client reports that it can't create the file.
+    if (!entry.name.empty()) (void)RemovePath(entry.name);
   }
   WriteKeys(ccx.client, table);
   return {};

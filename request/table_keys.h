@@ -1,4 +1,5 @@
-// Who may use a new table is decided by files: whoever can read the one of a right has its key.
+// Keys of new tables. Access to a table is controlled by the permissions of its key files: a client that can
+// read the file of a right has the key.
 #pragma once
 
 #include "request/request.h"
@@ -6,24 +7,24 @@
 
 namespace zolt {
 
-// Draws the keys of a table. Only the process that talks to clients needs them.
+// Generates the keys of a table. Only the process that talks to clients needs them.
 Status MakeKeys(RequestContext& ccx, ServerTable& table);
 
-// Tells the client the keys and where to keep them, so that the files belong to its user: he is the owner of
-// the table.
+// Sends the keys and the names of their files to the client, which writes the files. So they belong to the
+// client's user, who becomes the owner of the table.
 Status HandOverKeys(RequestContext& ccx, ServerTable& table);
-// The two halves of it, for clients that don't answer in between. The second one writes the files itself when
-// the client has stored none here, as from another machine: for the same people if the client has stored them
-// there, else for those whom the server admits.
+// The two steps of HandOverKeys, for clients that don't reply in between. If the client, for example one on
+// another machine, has stored no files here, SettleKeys writes them: with the permissions of the client's
+// copies if there are some, otherwise with those that the server is configured to use.
 Status OfferKeys(RequestContext& ccx, const ServerTable& table);
 Status SettleKeys(RequestContext& ccx, ServerTable& table);
 void WriteKeys(ClientLink& client, const ServerTable& table);
 
-// The key that a client is asked for to use the table. Of its own ones, and those to what it is made from,
-// see request/sources.h.
+// The key that a client must prove to use the table: the table's own, or that of its sources; see
+// request/sources.h.
 const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right);
 
-// The General does that alone, or writes the files here when the client hasn't asked for the keys.
+// HandOverKeys in the General only, or writes the files if the client hasn't asked for the keys.
 Status PublishKeys(RequestContext& ccx, ServerTable& table);
 
 }  // namespace zolt

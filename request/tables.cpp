@@ -81,26 +81,26 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
   TableList& tables = TablesOf(ccx).list;
   const SharedTable found = ccx.work.table;
   const auto lock = LockTables(ccx);
-  const bool isNamed = next->keys != found->keys;  // for others
+  const bool isNamed = next->keys != found->keys;  // a table with other keys has got a new name
   const bool hasKeys = !(ccx.header.flags & flag::isSigned);
   const Status status = Agreed(ccx, [&] {
-    // Who may read by a grant alone couldn't use his own table any more.
+    // Clients that may read only by a grant would lose access to their own table.
     if (isNamed || hasKeys) KeepSources(ccx, *next);
     if (!isNamed) RETURN_IF_FAILED(CheckOwner(ccx, next->wideName, next->keys, next->sources));
     const Status replaced = tables.Replace(*found, next);
-    const bool isTaken = replaced == ZOLT_E_TABLE_NAME_IN_USE;  // by somebody who was faster
+    const bool isTaken = replaced == ZOLT_E_TABLE_NAME_IN_USE;  // another request was faster
     return isTaken ? ccx.journal->Report(replaced, {next->name}) : replaced;
   });
   if (status.Ok()) {
     ccx.instance.lastTableChange = qjzdttme();
   } else {
-    (void)tables.Replace(*next, found);  // fails where nothing was replaced
+    (void)tables.Replace(*next, found);  // fails in processes where nothing was replaced
   }
   return status;
 }
 
 Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation) {
-  const auto tables = LockTables(ccx);  // of two clients with one name one gets it
+  const auto tables = LockTables(ccx);  // so that only one of two requests gets the name
   const Status status = Agreed(
       ccx, [&] { return IsAboutServer(name) ? ZOLT_E_TABLE_EXISTS : tables->Reserve(name, reservation); });
   if (status.Failed()) reservation.reset();
@@ -110,7 +110,7 @@ Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reserv
 void ShowTable(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table) {
   KeepSources(ccx, *table);
   const auto tables = LockTables(ccx);
-  if (!table->isTemporary) ccx.instance.lastTableChange = qjzdttme();  // others aren't listed
+  if (!table->isTemporary) ccx.instance.lastTableChange = qjzdttme();  // temporary tables aren't listed
   tables->Publish(std::move(name), std::move(table));
 }
 

@@ -1,4 +1,4 @@
-// The tables of the server, as requests reach them.
+// Access to the tables of the server for requests.
 #pragma once
 
 #include <memory>
@@ -12,15 +12,15 @@
 
 namespace zolt {
 
-// Tables about the server itself, which are made for the requests that name them. No other table has their
-// names.
+// Tables with statistics about the server, created for each request that names them. Other tables can't have
+// these names.
 inline constexpr std::string_view kMemoryStatistics = "_T_ZOLTMEMORY";
 inline constexpr std::string_view kTableStatistics = "_T_TABLEMEMORY";
 inline bool IsAboutServer(std::string_view name) {
   return name == kMemoryStatistics || name == kTableStatistics;
 }
 
-// Copies of columns beside the rows.
+// Copies of columns for faster scans, which are dropped when memory is needed.
 struct SpareOfTables final : SpareMemory {
   bool GiveBack() override;
 };
@@ -29,7 +29,7 @@ class LoadedTables final : public KeptState {
  public:
   explicit LoadedTables(InstanceState& instance) : server(instance) {}
 
-  // The server asks itself to drop the tables whose lifetime is over: by this sub-action of Settablelifetime.
+  // Sub-action of Settablelifetime by which the server itself drops tables whose lifetime is over.
   static constexpr std::int32_t kDropExpired = 0x8776;
   void Housekeep() override;
 
@@ -37,9 +37,9 @@ class LoadedTables final : public KeptState {
     return {server.memoryPercent, server.virtualBytes, spare, server.role != Role::Soloist};
   }
 
-  // The files of a table's keys go with the server, be the table finished or not.
+  // Registers keys whose files must be deleted when the server ends, even if the table isn't finished.
   void AddKeys(const std::shared_ptr<const PublishedKeys>& made);
-  void WithdrawKeys();  // of all tables, those to come included
+  void WithdrawKeys();  // of all tables, including later ones
 
   TableList list;
 
@@ -53,21 +53,22 @@ class LoadedTables final : public KeptState {
 
 inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<LoadedTables>(); }
 
-// Whether there is room for results of so many bytes: those of all rows, and some of each worker's own.
+// Whether there is memory for results of this size: one for all rows and one for each thread.
 inline Status CheckForResults(RequestContext& ccx, double bytes) {
   return TablesOf(ccx).Limit().CheckForWork(bytes * static_cast<double>(ccx.Workers().Size() + 1));
 }
 
-// Holds the list in all processes of the request.
+// Locks the list of tables in all processes of the request.
 inline TableLock LockTables(RequestContext& ccx) { return {TablesOf(ccx).list, ccx.Grid()}; }
 
-// The same table in all processes, though others may drop it and load another one of the name. Collective.
+// Finds a table so that all processes get the same one, although other requests may drop it and load another
+// one of the same name. Collective.
 Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table);
 
-// The same for whoever needs the rows, which may be elsewhere.
+// The same for requests that need the rows, which may be only in a read replica. Collective.
 Status FindWithRows(RequestContext& ccx, std::string_view name, SharedTable& table);
 
-// All rows of a table that the request has made itself: nobody else has a say in it.
+// All rows of a table that the request has created itself, without access checks.
 inline Work WholeTable(const SharedTable& table) {
   Work work;
   work.table = table;
@@ -75,28 +76,27 @@ inline Work WholeTable(const SharedTable& table) {
   return work;
 }
 
-// Of this name, made now, without columns and rows.
+// A new table without columns and rows, created now.
 ServerTable NewTable(const InstanceState& instance, std::string_view name);
 
-// Counts the rows of all processes after the last one has come. Collective.
+// Counts the rows of all processes once they are complete. Collective.
 void FinishFile(RequestContext& ccx, TableFile& file);
 
-// Groups the rows of a plain file by the columns that the table names, and orders them as the request orders
-// texts.
+// Partitions the rows of a table by the columns that it names, with texts in the request's order.
 Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress);
 
-// Puts another state of the request's table into the place of the one that it has found: in all processes or
-// in none. Collective.
+// Replaces the request's table by another state of it, in all processes or in none. Collective.
 Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next);
 
-// Takes a name in all processes or in none. Fails with ZOLT_E_TABLE_EXISTS. Collective.
+// Reserves a name in all processes or in none. Fails with ZOLT_E_TABLE_EXISTS. Collective.
 Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation);
-// Lets other requests use a finished table, if they may read what it is made from. Collective.
+// Publishes a finished table, so that other requests can use it if they may read the tables that it is
+// derived from. Collective.
 void ShowTable(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table);
 
-// The name that a temporary table is to get, as tables are known.
+// The new name for a temporary table, in the form in which the server stores names.
 std::string NewName(const RequestContext& ccx);
-// Fails with ZOLT_E_TABLE_NAME_IN_USE, journaled, when a table has the name.
+// Fails with ZOLT_E_TABLE_NAME_IN_USE, journaled, if a table has this name.
 Status CheckIsFree(RequestContext& ccx, std::string_view name);
 
 }  // namespace zolt

@@ -18,7 +18,7 @@
 namespace zolt {
 namespace {
 
-// The same in all processes.
+// Generates the same name in all processes.
 Status MakeName(RequestContext& ccx, std::string& name) {
   if (ccx.instance.nameTemporary) {
     return ccx.instance.nameTemporary(ccx, name);
@@ -31,8 +31,8 @@ Status MakeName(RequestContext& ccx, std::string& name) {
   return {};
 }
 
-// A command that is interrupted can't drop its tables any more. Other clients may rely on theirs. Those of a
-// small server beside a grid go with the grid's.
+// If our own command line is interrupted it can't drop its tables any more, so they expire. Other clients may
+// rely on their tables. The tables of a read replica are dropped together with the grid's.
 bool GoesWhenIdle(const RequestContext& ccx) {
   return ccx.header.flags2 & flag2::zoltClient && !ccx.instance.nameTemporary;
 }
@@ -46,19 +46,19 @@ std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::stri
   return table;
 }
 
-// The General of a grid makes models of small tables without the others.
-bool IsLoneModel(RequestContext& ccx) {
+// Whether the General of a grid has trained a model on a small table without the other processes.
+bool IsLocalModel(RequestContext& ccx) {
   return ccx.instance.role == Role::General && ccx.Grid().Size() == 1 &&
          ccx.action->effort == Action::Effort::Model;
 }
 
-void KeepAlone(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table) {
+void AddLocal(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table) {
   KeepSources(ccx, *table);
   ccx.instance.Kept<LoneTables>().Add(std::move(name), std::move(table));
 }
 
-// Another request may have brought it to all processes meanwhile.
-void DropLone(InstanceState& instance, const ServerTable& table) {
+// Another request may have published the table in all processes in the meantime.
+void DropLocal(InstanceState& instance, const ServerTable& table) {
   if (instance.Kept<LoneTables>().Drop(table)) return;
   QJPLIM_ACTION header{};
   header.action = action::dropTable;
@@ -97,7 +97,7 @@ Status CheckTempTablePreSend(RequestContext& ccx, Status status, std::span<Tempo
       each = {};
     } else if (each.table) {
       FinishTable(ccx, *each.table);
-      (IsLoneModel(ccx) ? KeepAlone : ShowTable)(ccx, std::move(each.name), each.table);
+      (IsLocalModel(ccx) ? AddLocal : ShowTable)(ccx, std::move(each.name), each.table);
     }
   }
   return status;
@@ -115,9 +115,9 @@ Status CheckTempTablePostSend(RequestContext& ccx, Status status, std::span<Temp
   if (std::ranges::none_of(made, isThere)) return status;
   status = ReconcileStatus(ccx, status);
   if (status.Ok()) return status;
-  if (IsLoneModel(ccx)) {
+  if (IsLocalModel(ccx)) {
     for (const TemporaryTable& each : made) {
-      if (each.table) DropLone(ccx.instance, *each.table);
+      if (each.table) DropLocal(ccx.instance, *each.table);
     }
     return status;
   }

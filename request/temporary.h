@@ -1,5 +1,5 @@
-// Tables that actions make for their clients. The name is random and the only protection: who has been told
-// it may use the table.
+// Temporary tables as results of actions. Only their random name protects them: every client that knows the
+// name can use the table.
 //
 //   TemporaryTable result;
 //   Status status = AddTempTable(ccx, layout, result);
@@ -15,35 +15,35 @@
 
 namespace zolt {
 
-// Whether the client wants the result as such a table.
+// Whether the client wants the result as a temporary table.
 bool WantsTable(const RequestContext& ccx);
 
-// Goes with this object unless its client gets it.
+// Dropped with this object unless the client gets its name.
 struct TemporaryTable {
   TableList::Reservation name;  // while it is being built
   std::shared_ptr<ServerTable> table;
 };
 
-// A table that is made of the rows of another one keeps what these are.
+// Copies the encoding and the format catalogs of the table from which a new table is derived.
 void TakeAfter(ServerTable& table, const ServerTable& source);
 
 enum class Rows { Plain, Compressed };
 
-// Makes an empty table of these columns in all processes, in the encoding and with the formats of the
-// request's own table.
+// Creates an empty table with these columns in all processes, with the encoding and the formats of the
+// request's own table. Collective.
 Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable& made,
                     Rows rows = Rows::Plain);
 
-// For answers that name tables beside other results; see results/answer.h. Before the answer they are
-// finished and shown to other requests, or forgotten when the action has failed or its client has gone; the
-// status is the one to answer. Collective, as what follows the answer is.
+// For replies that contain names of tables besides other results; see results/answer.h. Call this before the
+// reply: it finishes and publishes the tables, or discards them if the action has failed or its client has
+// gone. Returns the status to reply. Collective, like CheckTempTablePostSend.
 Status CheckTempTablePreSend(RequestContext& ccx, Status status, std::span<TemporaryTable> made);
-// The name, and what TableInfo tells if the client asks for it; 0 without a table.
+// Sends the name, and the table's description if the client has asked for it; 0 without a table.
 void SendOneTempTable(RequestContext& ccx, const TemporaryTable& made);
-// After the answer: tables whose names didn't reach the client go in all processes.
+// Call this after the reply: it drops the tables in all processes if their names didn't reach the client.
 Status CheckTempTablePostSend(RequestContext& ccx, Status status, std::span<TemporaryTable> made);
 
-// The whole answer of an action whose result is the table.
+// The whole reply of an action whose only result is the table. Collective.
 Status SendTempTableResult(RequestContext& ccx, Status status, TemporaryTable& made);
 
 }  // namespace zolt

@@ -1,6 +1,6 @@
-// Writes down what a request has brought and what it may see. Only those who receive it or decide on its
-// rights include this, before its action begins, and tests. An action that wants an engine to work otherwise
-// tells it by parameters.
+// Write access to what a request has received and may see. Only code that receives requests or checks rights
+// includes this file, before the action begins, and tests. To change the behaviour of an engine, actions use
+// its parameters instead.
 #pragma once
 
 #include "request/action.h"
@@ -9,16 +9,16 @@
 
 namespace zolt {
 
-// What a request has brought, and the table that it may work on.
+// The data behind the constant references in RequestContext.
 struct RequestTerms {
   RequestTerms() { work.wantsComputed = std::make_shared<std::atomic<bool>>(false); }
 
-  const Action* action = &kUnknownAction;  // that the header asks for
+  const Action* action = &kUnknownAction;  // selected by the header
   QJPLIM_ACTION header{};
   RequestBody body;
   Work work;
-  bool isWelcome = false;                 // the client has been told already that he may go on
-  std::optional<std::uint64_t> shownKey;  // by which he has proved his last right
+  bool isWelcome = false;                 // the client has been told to continue
+  std::optional<std::uint64_t> shownKey;  // the last key that the client has proved
 };
 
 inline RequestTerms& TermsOf(RequestContext& ccx) { return *ccx.terms; }

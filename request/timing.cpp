@@ -88,7 +88,7 @@ ActionTiming::ActionTiming(RequestContext& request, TextView actionName) : ccx(r
   if (ccx.header.flags2 & flag2::timePhases) timing.emplace(ccx.Grid().Rank(), actionName);
 }
 
-// A line without times is better than a request that fails for them.
+// If this fails the log line has no times, but the request continues.
 ActionTiming::~ActionTiming() {
   if (!timing) return;
   timing->TimingStop();

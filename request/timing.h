@@ -1,5 +1,4 @@
-// How long the phases of an action take. Its line in the action log tells that when the client asks for it
-// with flag2::timePhases.
+// Measures the phases of an action. With flag2::timePhases their times are written to the action log.
 //
 //   ActionTiming timing(ccx, U"CLUST");
 //   {
@@ -20,22 +19,22 @@
 
 namespace zolt {
 
-// Used by the thread of the request alone.
+// Used only by the thread that runs the request.
 class TimingObject {
  public:
   static constexpr std::size_t kMostTags = 4096;
 
   TimingObject(int processRank, TextView actionName);
 
-  // Begins to measure a phase, anew when its tag is known. Refuses new tags when there are kMostTags.
+  // Starts or restarts the clock of a phase. Fails for a new tag if there are kMostTags.
   Status TimingStart(TextView tag);
-  // Counts the time since the phase was last started, as often as it is called.
+  // Adds the time since the last TimingStart of this phase; can be called repeatedly.
   Status TimingCheck(TextView tag);
-  // The whole action has taken the time since this object was made.
+  // Sets the total time of the action: since this object was created.
   void TimingStop();
 
   void TimingToLog(ZoltLogRecord& record) const;
-  // The file PREFIX_RANK.zoltTiming, made anew.
+  // Writes the table to a new file PREFIX_RANK.zoltTiming.
   Status TimingWrite(TextView prefix) const;
 
  private:
@@ -49,16 +48,16 @@ class TimingObject {
     double maximum = std::numeric_limits<double>::lowest();
   };
 
-  // All lines of the table, each in that pattern.
+  // Formats each line of the table with this pattern.
   Text Lines(std::string_view pattern) const;
 
   const int rank;
   const Text name;
   TimingEntry overall;
-  std::map<Text, TimingEntry, std::less<>> entries;  // by their tags
+  std::map<Text, TimingEntry, std::less<>> entries;  // by tag
 };
 
-// As long as it lives the action is under way.
+// Measures the action during its lifetime.
 class ActionTiming {
  public:
   ActionTiming(RequestContext& request, TextView actionName);
@@ -66,14 +65,14 @@ class ActionTiming {
   ActionTiming(const ActionTiming&) = delete;
   ActionTiming& operator=(const ActionTiming&) = delete;
 
-  TimingObject* Object() { return timing ? &*timing : nullptr; }  // null when nobody wants to know
+  TimingObject* Object() { return timing ? &*timing : nullptr; }  // null if nothing is measured
 
  private:
   RequestContext& ccx;
   std::optional<TimingObject> timing;
 };
 
-// The same for a phase. Without an object it measures nothing.
+// Measures a phase during its lifetime; does nothing without an object.
 class TimedPhase {
  public:
   TimedPhase(TimingObject* itsTiming, TextView itsTag);

@@ -1,4 +1,5 @@
-// What comes with a request before its action has a word. Only those who read or write it include this.
+// The records of a request that precede the parameters of its action. Only code that reads or writes them
+// includes this file.
 #pragma once
 
 #include <algorithm>
@@ -20,7 +21,7 @@ struct QJPLIM_ACTION {
   std::int32_t secondListLength;  // characters
   std::int32_t action;            // of action_codes.h
   std::uint32_t flags;
-  std::int32_t tableNameLength;  // bytes; worked out again by the receiver
+  std::int32_t tableNameLength;  // bytes; recomputed by the receiver
   char tableName[256];
   QJChar firstColumn[36];
   QJChar secondColumn[36];
@@ -34,8 +35,9 @@ struct QJPLIM_ACTION {
   std::int32_t importFlags;
   std::int64_t clientLevel;
   std::int32_t whereLength;  // characters
-  // These two are set by our own client alone. If it has copies of keys: who may use the tables that it
-  // makes, as the permission bits of a file. It stores their keys beside the copies, or says kStoresNoKeys.
+  // These two are set by our own client only. If the client has copies of key files: the permission bits that
+  // decide who may use the tables that it creates. The client stores their keys beside the copies, or sends
+  // kStoresNoKeys.
   std::int16_t keyAccess;
   std::int16_t mayReplace;  // see request/replace.h
   Slot clientSlots[4];
@@ -46,13 +48,13 @@ struct QJPLIM_ACTION {
   static constexpr std::int32_t kStoresNoKeys = 1;
 
   std::string_view TableName() const { return FieldText(tableName); }
-  // What follows it in the same field, after a NUL.
+  // A second name in the same field, after a NUL.
   std::string_view SecondName() const {
     const std::size_t begin = std::min(TableName().size() + 1, sizeof tableName);
     const std::string_view rest(tableName + begin, sizeof tableName - begin);
     return rest.substr(0, rest.find('\0'));
   }
-  // Older clients have lower levels and know older records.
+  // Protocol level; older clients have lower levels and know older records.
   int Level() const { return static_cast<int>(clientLevel & 0xFF); }
 };
 static_assert(sizeof(QJPLIM_ACTION) == 688);
@@ -61,8 +63,8 @@ static_assert(offsetof(QJPLIM_ACTION, value1) == 0x248);
 static_assert(offsetof(QJPLIM_ACTION, clientLevel) == 0x270);
 static_assert(offsetof(QJPLIM_ACTION, formatCatalog) == 0x2A0);
 
-// Columns that live as long as the request: with a name, one column of that name; without, a program whose
-// column names follow its text.
+// Computed columns that exist only during the request. With a name: one column of that name. Without: a
+// program, followed by the names of its columns.
 struct QJPLIM_COMPUTEDCOL_PARMS {
   QJChar name[36];
   std::int32_t expressionLength;  // characters
@@ -72,18 +74,18 @@ struct QJPLIM_COMPUTEDCOL_PARMS {
 static_assert(sizeof(QJPLIM_COMPUTEDCOL_PARMS) == 160);
 static_assert(offsetof(QJPLIM_COMPUTEDCOL_PARMS, expressionLength) == 144);
 
-// Further tables of a request. What isn't named here belongs to the actions that use it.
+// Further tables of a request. Fields that aren't named here belong to the actions that use them.
 struct QJPLIM_MULTITABLE {
-  // In options, for results of groups as a table.
+  // Bits of `options`, for group results that are returned as a table.
   static constexpr std::uint32_t kCompressResult = 0x1;
-  static constexpr std::uint32_t kWideResult = 0x8;  // a row for each group, whatever the number of columns
-  // For saved tables: the client proves that it may change the table, too, so that it may replace a file.
+  static constexpr std::uint32_t kWideResult = 0x8;  // one row per group, regardless of the number of columns
+  // For saving tables: the client also proves that it may change the table, and may therefore replace a file.
   static constexpr std::uint32_t kMayReplace = 0x10;
 
   std::uint32_t options;
   std::int32_t reserved1[2];
   std::int32_t namesLength;        // bytes
-  std::int32_t nameCount;          // 0: to be counted
+  std::int32_t nameCount;          // 0: the server counts them
   std::int32_t formatNamesLength;  // characters
   std::int32_t reserved2[2];
   Slot formatNames;
@@ -93,7 +95,7 @@ struct QJPLIM_MULTITABLE {
 static_assert(sizeof(QJPLIM_MULTITABLE) == 1144);
 static_assert(offsetof(QJPLIM_MULTITABLE, formatNames) == 0x20);
 
-// Which groups of a group-by table a request wants. A NaN or an empty text is no bound.
+// Selects groups of a group-by table. NaN and empty texts are no bounds.
 struct GroupBySpec {
   static constexpr std::uint32_t kLargestScores = 0x1;
   static constexpr std::uint32_t kWithLowerScore = 0x2;
@@ -105,7 +107,7 @@ struct GroupBySpec {
   double upperScore;
   Slot lowerKey;
   Slot upperKey;
-  std::int32_t lowerKeyLength;  // bytes, like the two lengths below
+  std::int32_t lowerKeyLength;  // bytes, like the next two lengths
   std::int32_t upperKeyLength;
   Slot reserved1;
   std::uint32_t flags;

@@ -22,7 +22,7 @@ namespace {
 using enum Action::Admission;
 using enum Action::Reply;
 
-// For actions that end with the access check.
+// For actions that consist of the access check only.
 Status Nothing(RequestContext&) { return {}; }
 
 constexpr Action kOfServer[] = {
@@ -63,7 +63,7 @@ constexpr Action kOfServer[] = {
      .admission = Free,
      .use = TableUse::None,
      .reply = FromAll},
-    // Of older servers. The log still knows their names.
+    // Actions of older servers, whose names the log still knows.
     {.code = action::addQJZUDTable,
      .run = kUnknownAction.run,
      .use = TableUse::None,

@@ -1,4 +1,4 @@
-// The actions that a client may ask for.
+// Registry of all actions.
 #pragma once
 
 #include "request/action.h"
@@ -7,7 +7,7 @@ namespace zolt {
 
 std::span<const Action> Actions();
 
-// For a code that stands for nothing an action without a name, which tells so.
+// Returns kUnknownAction if no action has the code.
 const Action& FindAction(std::int32_t code);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Actions on the server itself.
+// Actions that administer the server.
 #include <unistd.h>
 
 #include <algorithm>
@@ -20,9 +20,9 @@
 namespace zolt {
 namespace {
 
-constexpr int kMostConcurrent = 4095;  // that a client may ask for
+constexpr int kMostConcurrent = 4095;  // maximum for clients
 
-// Fills a field of fixed size, whose last character stays a NUL.
+// Fills a field of fixed size, whose last character remains NUL.
 template <typename Character, std::size_t capacity>
 void Fill(Character (&field)[capacity], std::basic_string_view<Character> text) {
   FillField(field, text.substr(0, capacity - 1));
@@ -58,7 +58,7 @@ bool IsForGrids(std::int32_t kind) {
          kind == QJPLIM_SETPARM::kStreamPercent || kind == QJPLIM_SETPARM::kVirtualMemory;
 }
 
-// Numbers that aren't any, or too small, change nothing.
+// Values that are missing or too small change nothing.
 Status Apply(const WantedSetting& parameters, InstanceState& instance) {
   if (instance.role == Role::Soloist && IsForGrids(parameters.kind)) return ZOLT_E_INVALID_OPTION;
   switch (parameters.kind) {
@@ -85,7 +85,7 @@ Status Apply(const WantedSetting& parameters, InstanceState& instance) {
   }
 }
 
-// Between the General and its client, who gets a status for the right; the answer follows.
+// Checks the administration key in the General. The client gets a status for this check before the reply.
 Status ProveRight(RequestContext& ccx, Status refusal) {
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAdministration];
   RETURN_IF_FAILED(Challenge(ccx, right, refusal));
@@ -118,7 +118,7 @@ Status ServerInfo(RequestContext& ccx) {
   info.lastTableChange = instance.lastTableChange;
   info.lastConnection = instance.lastConnection;
 
-  ccx.answered = true;  // this answer begins with 1 instead of a status
+  ccx.answered = true;  // this reply begins with 1 instead of a status
   client.Write(std::int32_t{1});
   client.Write(info);
   if (ccx.header.flags & flag::shortServerInfo) return {};

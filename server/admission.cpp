@@ -5,7 +5,7 @@
 namespace zolt {
 
 Admission::Place Admission::Enter(const RequestContext& ccx) {
-  constexpr Milliseconds kLook{1000};  // whether the client still waits
+  constexpr Milliseconds kLook{1000};  // interval for checking the client
   std::unique_lock guard(lock);
   if (waiting.empty() && running < maximum) {
     ++running;
@@ -24,7 +24,7 @@ Admission::Place Admission::Enter(const RequestContext& ccx) {
     return nullptr;
   }
   guard.unlock();
-  // Who has lost patience may ask again and again: each time would cost some work that nobody wants.
+  // Impatient clients may repeat a request many times: don't run those that nobody waits for.
   Place place(this);
   return CheckClient(ccx).Ok() ? std::move(place) : nullptr;
 }
@@ -33,7 +33,7 @@ void Admission::Release() {
   const std::lock_guard guard(lock);
   --running;
   while (!waiting.empty() && running < maximum) {
-    ++running;  // on behalf of the one that is called
+    ++running;  // counts the request that is notified
     waiting.front()->isAdmitted = true;
     waiting.front()->called.notify_one();
     waiting.pop_front();

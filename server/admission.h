@@ -1,4 +1,5 @@
-// Limits how many requests run at once. The others wait and get their places in the order in which they came.
+// Limits the number of concurrent requests. Further requests wait and are admitted in the order of their
+// arrival.
 #pragma once
 
 #include <atomic>
@@ -14,19 +15,19 @@ namespace zolt {
 
 class Admission {
  public:
-  // The right to run. It ends with this object, which is empty when the client has gone while it waited.
-  struct Leave {
+  // Permission to run, until this object is destroyed. Null if the client has gone while it was waiting.
+  struct Releaser {
     void operator()(Admission* admission) const { admission->Release(); }
   };
-  using Place = std::unique_ptr<Admission, Leave>;
+  using Place = std::unique_ptr<Admission, Releaser>;
 
-  // The limit may change at any time; it counts from the next place that becomes free.
+  // `limit` may change at any time, which affects the next admission.
   Admission(const std::atomic<int>& limit, StatusBlock& shown) : maximum(limit), figures(shown) {}
 
   Place Enter(const RequestContext& ccx);
 
-  // While a client keeps its request waiting, others may run in its place. The request goes on as soon as the
-  // client does, however many run by then: they may wait for what it holds.
+  // While a request waits for its client, others can run in its place. It continues as soon as the client
+  // does, even if the limit is exceeded, because other requests may wait for what it holds.
   void Lend() { Release(); }
   void TakeBack();
 

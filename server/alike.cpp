@@ -27,7 +27,8 @@ std::string_view BuildIn(std::span<const char> notes) {
   return {};
 }
 
-// The linker gives each build a number. It lies in the part of the memory that this function is in.
+// Returns the build id that the linker has written into this module: the module whose memory contains this
+// function.
 std::string_view FindBuild() {
   std::string_view build;
   const auto look = [](dl_phdr_info* module, std::size_t, void* found) {
@@ -59,19 +60,20 @@ Machine DescribeMachine(const InstanceState& instance) {
   machine.byteOrder = 0x01020304;
   const Text& locale = instance.locale.Name();
   Fill(machine.locale, std::string(locale.begin(), locale.end()));
-  Fill(machine.orderOfTexts, OrderVersion());
+  Fill(machine.collationVersion, OrderVersion());
   return machine;
 }
 
 std::string FindDifference(std::span<const Machine> machines) {
   const Machine& general = machines.back();
   for (const Machine& machine : machines) {
-    const char* const difference =
-        machine.byteOrder != general.byteOrder         ? "writes numbers in another order of bytes"
-        : machine.build != general.build               ? "has another build of this program"
-        : machine.orderOfTexts != general.orderOfTexts ? "has another version of ICU, which orders texts,"
-        : machine.locale != general.locale             ? "has another locale"
-                                                       : nullptr;
+    const char* const difference = machine.byteOrder != general.byteOrder
+                                       ? "writes numbers in another order of bytes"
+                                   : machine.build != general.build ? "has another build of this program"
+                                   : machine.collationVersion != general.collationVersion
+                                       ? "has another version of ICU, which orders texts,"
+                                   : machine.locale != general.locale ? "has another locale"
+                                                                      : nullptr;
     if (!difference) continue;
     return std::string(FieldText(machine.name)) + ' ' + difference + " than " +
            std::string(FieldText(general.name)) + ".";

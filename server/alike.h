@@ -1,4 +1,5 @@
-// Processes of a grid sort, hash and merge for each other, which takes that they do it in the same way.
+// Checks that the processes of a grid are compatible. They sort, hash and merge for each other, so all must
+// do it in the same way.
 #pragma once
 
 #include <array>
@@ -11,16 +12,16 @@ namespace zolt {
 
 struct Machine {
   char name[128];
-  // What all must have in common.
-  std::array<char, 40> build;  // of this module
+  // The following must be equal in all processes.
+  std::array<char, 40> build;  // build id of this module
   std::uint32_t byteOrder;
   std::array<char, 16> locale;
-  std::array<char, 40> orderOfTexts;
+  std::array<char, 40> collationVersion;
 };
 
 Machine DescribeMachine(const InstanceState& instance);
 
-// Which machine differs from the last one, and how. Nothing when all are alike.
+// Describes which machine differs from the last one, and how. Empty if all are compatible.
 std::string FindDifference(std::span<const Machine> machines);
 
 }  // namespace zolt

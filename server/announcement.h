@@ -1,8 +1,9 @@
-// How other modules of the process find the server: by named values, which exist as long as this object.
+// Registers the server in named values of the host, where other modules of the process find it. The values
+// exist as long as this object.
 //
-// "zolt.extension" is its ServerExtension and "zolt.checkSocketCallback" the function of that name in
-// serve.h, both of the first server where a process has several. "QJPLIM.ZOLTPORT" and the number of a port
-// tell that a server of this process answers there; what they hold has no meaning.
+// "zolt.extension" is the ServerExtension and "zolt.checkSocketCallback" the function of that name in
+// serve.h, both of the first server in the process. "QJPLIM.ZOLTPORT" with the number of a port exists if a
+// server of this process uses that port; its value has no meaning.
 #pragma once
 
 #include <vector>

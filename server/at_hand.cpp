@@ -23,8 +23,9 @@
 namespace zolt {
 namespace {
 
-// Tables of groups have partitions, which only all processes together can make.
-bool WantsNoMore(const RequestContext& ccx) {
+// Whether the options of the request allow an answer of the General alone. Tables of groups, for example,
+// have partitions, which only all processes together can create.
+bool HasLocalResult(const RequestContext& ccx) {
   constexpr std::uint32_t kMore = flag2::debugTable | flag2::groupBySpecification;
   if (ccx.header.flags2 & kMore) return false;
   if (ccx.action->effort != Action::Effort::Model)
@@ -32,7 +33,8 @@ bool WantsNoMore(const RequestContext& ccx) {
   return !WantsTable(ccx) || (!IsByGroup(ccx) && ccx.action->result == GivesTable::Always);
 }
 
-// Such as a model that is to go on or to score. False unless this process has made them all.
+// Finds further tables, such as a model to continue or to score with. Returns false unless this process has
+// created all of them.
 bool FindFurtherTables(RequestContext& ccx, std::vector<Work>& further) {
   for (std::size_t i = 0; ccx.body.tables && i < ccx.body.tables->names.size(); ++i) {
     const SharedTable table = ccx.instance.Kept<LoneTables>().Find(ccx.body.tables->names[i]);
@@ -53,16 +55,16 @@ Status ReadAhead(ClientLink& client, Record& record, std::vector<std::byte>& cop
   return {};
 }
 
-// What each process finds in its own rows.
-bool IsOfEachProcess(const ClusterParms& clusters) {
+// Whether each process computes its own part of the result.
+bool DependsOnDistribution(const ClusterParms& clusters) {
   if (clusters.method == clusters.kMeans) return clusters.initType == KMeansRules::kRuns;
   return clusters.method == clusters.kGroups || clusters.groupMaxDistance > 0 ||
          clusters.groupResolutionLevel > 0;
 }
 
-// Some clients say so in the record with which their question begins: a stored model lies beside its row, in
-// the process that has that. `record` is what has been read of the question.
-Status NeedsOthers(RequestContext& ccx, std::vector<std::byte>& record, bool& needs) {
+// Some clients request that in the first record of their parameters: a stored model, for example, is kept
+// beside its row, in the process that has the row. `record` receives the data that was read.
+Status NeedsAllProcesses(RequestContext& ccx, std::vector<std::byte>& record, bool& needs) {
   if (ccx.header.action == action::fitModel) {
     QJPLIM_FITMODEL_PARMS fit;
     RETURN_IF_FAILED(ReadAhead(ccx.client, fit, record));
@@ -70,19 +72,19 @@ Status NeedsOthers(RequestContext& ccx, std::vector<std::byte>& record, bool& ne
   } else if (ccx.header.action == action::cluster) {
     ClusterParms clusters;
     RETURN_IF_FAILED(ReadAhead(ccx.client, clusters, record));
-    needs = IsOfEachProcess(clusters);
+    needs = DependsOnDistribution(clusters);
   }
   return {};
 }
 
-// What every process knows of a table, however large it is.
+// Whether every process knows the result, however large the table is.
 bool NeedsNoRows(const RequestContext& ccx) {
   const bool seesAll = ccx.work.where.empty() && !ccx.work.grant;
   return ccx.header.action == action::columnInfo || (ccx.header.action == action::numRows && seesAll);
 }
 
-// A program that goes from row to row begins anew in each process, and it may ask for the number of that:
-// its values depend on where the rows lie.
+// A program that carries values from row to row starts again in each process and can use the number of the
+// process, so its values depend on where the rows are stored.
 bool DependsOnProcesses(const std::shared_ptr<const ComputedColumns>& columns) {
   return columns && columns->program->HasOrder();
 }
@@ -92,7 +94,7 @@ bool DependsOnProcesses(const std::shared_ptr<const ComputedColumns>& columns) {
 SharedTable FindAtHand(RequestContext& ccx, bool& isWanted) {
   isWanted = false;
   const SharedTable table = ccx.work.table;
-  if (ccx.instance.role != Role::General || !table || !WantsNoMore(ccx)) return nullptr;
+  if (ccx.instance.role != Role::General || !table || !HasLocalResult(ccx)) return nullptr;
   TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
   const bool isSmall = ccx.action->use == TableUse::Read && ccx.action->effort != Action::Effort::Any;
   if (table->isTemporary && tables.mostBytes > 0 && (isSmall || IsDrop(ccx))) {
@@ -112,19 +114,20 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
   std::vector<Work> further;
   if (!FindFurtherTables(ccx, further)) return {};
   LoneTables& lone = ccx.instance.Kept<LoneTables>();
-  const RequestTerms asked = TermsOf(ccx);
+  const RequestTerms original = TermsOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
-  ccx.sources.push_back(KeysToRead(*ccx.work.table));  // the copy has none for what is made of it
+  // The copy has no keys for tables that are derived from it.
+  ccx.sources.push_back(KeysToRead(*ccx.work.table));
   RETURN_IF_FAILED(SeeTable(ccx, table));
   if (DependsOnProcesses(ccx.work.computed)) {
-    TermsOf(ccx) = asked;
+    TermsOf(ccx) = original;
     return {};
   }
   ccx.client.Write(std::int32_t{0});
-  bool needsOthers = false;
-  RETURN_IF_FAILED(NeedsOthers(ccx, readAhead, needsOthers));
-  if (needsOthers || (IsDrop(ccx) && !lone.Drop(*table))) {
-    TermsOf(ccx) = asked;
+  bool needsAllProcesses = false;
+  RETURN_IF_FAILED(NeedsAllProcesses(ccx, readAhead, needsAllProcesses));
+  if (needsAllProcesses || (IsDrop(ccx) && !lone.Drop(*table))) {
+    TermsOf(ccx) = original;
     TermsOf(ccx).isWelcome = true;
     return {};
   }

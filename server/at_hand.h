@@ -1,6 +1,6 @@
-// What the General of a grid answers about small tables alone, as a server of one process would: it has
-// copies of them, or gets one when somebody asks about a table again, or for a model of it. The tables that
-// models make stay with it for a while: see request/lone_tables.h.
+// Fast path for queries on small tables: the General of a grid answers them alone, like a server with a
+// single process. It has copies of such tables, and makes them when a table is used repeatedly or for a
+// model. New tables with models stay in the General for a while: see request/lone_tables.h.
 #pragma once
 
 #include <cstddef>
@@ -12,16 +12,17 @@
 
 namespace zolt {
 
-// The table for a request that has said what it wants and proved its right, if this process can answer alone.
-// As above.
+// Returns the local table for a request if this process can answer it alone. Otherwise returns null, and sets
+// `isWanted` if a local copy should be made. The client has sent its parameters and proved its right.
 SharedTable FindAtHand(RequestContext& ccx, bool& isWanted);
 
-// Answers without the other processes. Nothing is returned when they have to answer: the client's own columns
-// depend on them, or what he wants. Then `readAhead` is what he has said of his question so far.
+// Answers without the other processes. Returns nothing if they are needed after all, because the client's
+// computed columns or the action's parameters require it. Then `readAhead` contains the parameters that have
+// been read.
 std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
                                   std::vector<std::byte>& readAhead);
 
-// Makes the copy that is wanted. Without one all processes answer.
+// Makes the local copy. If that fails all processes have to answer.
 SharedTable BringToHand(RequestContext& ccx);
 
 }  // namespace zolt

@@ -6,17 +6,17 @@
 
 namespace zolt {
 
-// What the General tells its Captains. What it has heard from the client follows.
+// Message from the General to its Captains. The data that the client has sent follows.
 struct Call {
-  static constexpr int kTag = 1000;  // in the world of all processes
+  static constexpr int kTag = 1000;  // in the communicator of all processes
   enum Order : std::int32_t {
-    kServe,     // a request on a line that was free
-    kGiveRows,  // the same for errands; see server/errands.h
+    kServe,     // run a request on a free communicator
+    kGiveRows,  // run a task; see server/errands.h
     kTakeTable,
-    kAbandon,  // the latest request on a line: nobody wants its answer
+    kAbandon,  // cancel the last request of a communicator: its client has gone
     kAddLine,
     kDropLine,  // the last one
-    kGiveBack,  // what a burst of requests has needed
+    kGiveBack,  // release threads and memory that only a burst of requests has needed
     kEnd,
   };
 

@@ -15,19 +15,19 @@
 namespace zolt {
 namespace {
 
-// How long a process that is told to end waits for the others. Then it doesn't leave them waiting for it.
+// How long a process that is told to end waits for the others. Then it aborts them.
 constexpr Milliseconds kEndPatience{5000};
 
 }  // namespace
 
-// Carries out the requests of one line, one after the other.
-class Captain::Line {
+// A thread that runs the requests of one communicator, one after the other.
+class Captain::RequestThread {
  public:
-  Line(InstanceState& process, std::shared_ptr<Communicator> line)
+  RequestThread(InstanceState& process, std::shared_ptr<Communicator> line)
       : instance(process),
         members(std::move(line)),
         thread(instance.host.CreateThread("socketThread", [this] { return Serve(); })) {}
-  ~Line() {
+  ~RequestThread() {
     {
       const std::lock_guard guard(lock);
       isOver = true;
@@ -37,7 +37,7 @@ class Captain::Line {
 
   bool HasThread() const { return thread != nullptr; }
 
-  // The one before may not have ended here yet.
+  // The previous request may not have ended here yet.
   void Take(const Call& call, std::vector<std::byte> heard) {
     {
       const std::lock_guard guard(lock);
@@ -53,7 +53,7 @@ class Captain::Line {
 
  private:
   struct Request {
-    Request(const Call& its, const EndOfService& end) : call(its), client(nullptr, end) {}
+    Request(const Call& theCall, const EndOfService& end) : call(theCall), client(nullptr, end) {}
     const Call call;
     ClientLink client;
   };
@@ -105,7 +105,7 @@ Status Captain::Start() {
   thread = instance.host.CreateThread("mpiThread", [this] {
     const Status status = Attempt([this] { return Listen(); });
     if (status.Failed()) instance.grid.World().Abort(GetMessageText(status));
-    lines.clear();
+    requestThreads.clear();
     return status;
   });
   if (!thread) instance.grid.World().Abort(GetMessageText(ZOLT_E_THREAD_START));
@@ -125,26 +125,26 @@ Status Captain::Listen() {
       case Call::kServe:
       case Call::kGiveRows:
       case Call::kTakeTable:
-        lines[static_cast<std::size_t>(call.line)]->Take(call, std::move(message));
+        requestThreads[static_cast<std::size_t>(call.line)]->Take(call, std::move(message));
         break;
-      case Call::kAbandon: lines[static_cast<std::size_t>(call.line)]->Abandon(); break;
+      case Call::kAbandon: requestThreads[static_cast<std::size_t>(call.line)]->Abandon(); break;
       case Call::kAddLine: AddLine(); break;
-      case Call::kDropLine: lines.pop_back(); break;
+      case Call::kDropLine: requestThreads.pop_back(); break;
       case Call::kGiveBack: instance.GiveBack(); break;
       case Call::kEnd: return {};
     }
   }
 }
 
-// In step with Lines::AddLine.
+// Called in step with Lines::AddLine.
 void Captain::AddLine() {
   const std::shared_ptr<Communicator> members = instance.grid.World().Duplicate();
-  std::unique_ptr<Line> line;
+  std::unique_ptr<RequestThread> line;
   const Status status = Agreed(instance.grid.World(), [&] {
-    line = std::make_unique<Line>(instance, members);
+    line = std::make_unique<RequestThread>(instance, members);
     return line->HasThread() ? Status() : ZOLT_E_THREAD_START;
   });
-  if (status.Ok()) lines.push_back(std::move(line));
+  if (status.Ok()) requestThreads.push_back(std::move(line));
 }
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// A worker of a grid. It holds a share of the rows and takes part in every request that the General tells it
-// of, until the General ends.
+// A worker process of a grid. It stores a part of the rows and takes part in every request that the General
+// sends, until the General ends.
 #pragma once
 
 #include <memory>
@@ -19,19 +19,19 @@ class Captain final : public ServerExtension {
   Status Start() override;
   std::uint16_t Port() const override { return 0; }  // clients talk to the General
   std::vector<Key> Keys() const override { return {}; }
-  void Stop() override;  // only the General can end a grid in peace
+  void Stop() override;  // waits for the General, which alone can end a grid properly
   QJEvent& Ended() override { return thread->Exited(); }
   InstanceState& Instance() { return instance; }
 
  private:
-  class Line;
+  class RequestThread;
 
   Status Listen();
   void AddLine();
 
   InstanceState instance;
   const Announcement announcement;
-  std::vector<std::unique_ptr<Line>> lines;
+  std::vector<std::unique_ptr<RequestThread>> requestThreads;
   std::unique_ptr<QJThread> thread;
 };
 

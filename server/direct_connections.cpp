@@ -16,9 +16,9 @@ namespace zolt {
 namespace {
 
 constexpr Milliseconds kConnectPatience{30'000};
-constexpr Milliseconds kLook{100};  // whether the client is still there
+constexpr Milliseconds kLook{100};  // interval for checking the client
 
-// Addresses stand between blanks. A client on this machine has all of them.
+// All addresses of a client, separated by blanks. For a client on this machine: those of the machine.
 std::string AddressesOf(const std::string& client) {
   std::string addresses = ' ' + client + ' ';
   ifaddrs* first = nullptr;
@@ -39,14 +39,14 @@ std::string AddressesOf(const std::string& client) {
   return addresses;
 }
 
-// Older clients have no token, and are known by where they come from.
+// Older clients have no token and are recognised by their address.
 std::unique_ptr<QJSocket> AcceptFrom(QJListener& listener, const std::string& addresses) {
   std::unique_ptr<QJSocket> client = listener.Accept(kLook);
   const bool isOurs = client && addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos;
   return isOurs ? std::move(client) : nullptr;
 }
 
-// Whoever else finds the port is no client of ours.
+// Accepts the client of the request. Other programs that connect to the port are rejected.
 Status AcceptClient(const RequestContext& ccx, QJListener& listener, const std::string& addresses,
                     std::shared_ptr<QJSocket>& client) {
   const bool hasToken = ccx.header.flags2 & flag2::workersAskForToken;
@@ -65,24 +65,24 @@ Status ConnectWorkers(RequestContext& ccx) {
   Communicator& grid = ccx.Grid();
   if (grid.Size() == 1 || ccx.header.flags & flag::readByGeneral) return {};
   const int general = grid.Size() - 1;
-  const bool isWorker = grid.Rank() != general;
+  const bool isCaptain = grid.Rank() != general;
 
   std::unique_ptr<QJListener> listener;
   RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
-    const bool isReady = !isWorker || QJListener::Listen(0, QJListener::Reach::Everywhere, listener).Ok();
+    const bool isReady = !isCaptain || QJListener::Listen(0, QJListener::Reach::Everywhere, listener).Ok();
     return isReady ? Status() : ZOLT_E_CLIENT_IO;
   }));
   const std::vector<std::int32_t> ports =
-      GatherOverGrid(grid, isWorker ? std::int32_t{listener->Port()} : std::int32_t{0});
+      GatherOverGrid(grid, isCaptain ? std::int32_t{listener->Port()} : std::int32_t{0});
   ccx.client.Write(general);
   ccx.client.Write(std::as_bytes(std::span(ports)));
 
-  std::string addresses = isWorker ? "" : AddressesOf(ccx.client.PeerAddress());
+  std::string addresses = isCaptain ? "" : AddressesOf(ccx.client.PeerAddress());
   BroadcastWhole(grid, general, addresses);
   std::shared_ptr<QJSocket> own;
   const ClientLink::Silence silence(ccx.client);
   const Status status = Agreed(
-      ccx, [&] { return isWorker ? AcceptClient(ccx, *listener, addresses, own) : ccx.client.Flush(); });
+      ccx, [&] { return isCaptain ? AcceptClient(ccx, *listener, addresses, own) : ccx.client.Flush(); });
   ccx.client.Connect(std::move(own));
   return status;
 }

@@ -1,11 +1,11 @@
-// Clients that feed every worker of a grid themselves.
+// Connections of clients that send data to every process of a grid.
 #pragma once
 
 #include "request/request.h"
 
 namespace zolt {
 
-// Lets a client that asks for it connect to the Captains too. Collective.
+// Lets a client that requests it also connect to the Captains. Collective.
 Status ConnectWorkers(RequestContext& ccx);
 
 }  // namespace zolt

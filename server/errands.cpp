@@ -20,9 +20,10 @@ namespace {
 
 using RowBytes = std::vector<std::byte>;
 
-// What it has held is free in all processes when it ends: the name of a table that may be brought again.
+// Runs a step in all processes. When it returns, all have released what they used, such as the name of a
+// table that may be added again.
 template <typename Step>
-Status DoErrand(const InstanceState& instance, Communicator& grid, Step step) {
+Status RunTask(const InstanceState& instance, Communicator& grid, Step step) {
   ForceFailure(instance.host, grid);
   const Status status = AttemptTogether(grid, step);
   grid.Barrier();
@@ -32,14 +33,13 @@ Status DoErrand(const InstanceState& instance, Communicator& grid, Step step) {
 template <typename Step>
 Status WithCaptains(RequestContext& ccx, Call::Order order, Step step) {
   std::shared_ptr<Communicator> grid;
-  const auto isWanted = [] { return true; };  // it is over at once
+  const auto isWanted = [] { return true; };  // the task is short
   RETURN_IF_FAILED(
       ccx.instance.Kept<Lines>().Open({.order = order, .header = ccx.header}, {}, isWanted, grid));
-  return DoErrand(ccx.instance, *grid, [&] { return step(*grid); });
+  return RunTask(ccx.instance, *grid, [&] { return step(*grid); });
 }
 
-// Of all processes, in their order and without those that are deleted. Only the General gets them.
-// Collective.
+// Collects the rows of all processes in the General, in their order and without deleted ones. Collective.
 Status GatherRows(Communicator& grid, const TableFile& file, RowBytes& rows) {
   const int general = grid.Size() - 1;
   RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -69,9 +69,9 @@ Status GatherRows(Communicator& grid, const TableFile& file, RowBytes& rows) {
   });
 }
 
-// Fails when the name no longer stands for what the General has asked about, which may be large by now.
-Status BringRows(InstanceState& instance, Communicator& grid, std::string_view name, const SharedTable& asked,
-                 RowBytes& rows) {
+// Fails if the name refers to another table than the one that the General has found, since that may be large.
+Status SendRows(InstanceState& instance, Communicator& grid, std::string_view name, const SharedTable& asked,
+                RowBytes& rows) {
   SharedTable table;
   {
     const TableLock tables(instance.Kept<LoadedTables>().list, grid);
@@ -84,8 +84,8 @@ Status BringRows(InstanceState& instance, Communicator& grid, std::string_view n
   return GatherRows(grid, *table->file, rows);
 }
 
-// All there is to know of a table that is made of one that has a copy: it has no partitions.
-struct NewTableWords {
+// Describes a table that was derived from a local copy. Such tables have no partitions.
+struct TableDescription {
   struct Numbers {
     std::uint64_t rowLength;
     EncodingId encoding;
@@ -95,13 +95,13 @@ struct NewTableWords {
   std::vector<std::byte> columns{};
   Text formatCatalog{};
 
-  static NewTableWords Of(const ServerTable& table) {
+  static TableDescription Of(const ServerTable& table) {
     return {{table.file->RowLength(), table.encoding->Id(), table.file->IsCompressed()},
             table.name,
             zqjvCreateBlobFromVarList(*table.columns),
             table.formatCatalogs.empty() ? Text() : table.formatCatalogs.front()};
   }
-  void Tell(Communicator& grid) {
+  void Broadcast(Communicator& grid) {
     const int general = grid.Size() - 1;
     grid.Broadcast(numbers, general);
     BroadcastWhole(grid, general, name);
@@ -118,27 +118,29 @@ struct NewTableWords {
   }
 };
 
-// The General has the table, of which the Captains know nothing yet. Collective.
-Status DealTable(InstanceState& instance, Communicator& grid, TableList::Reservation& name,
-                 const ServerTable* lone) {
+// Distributes the rows of a table that only the General has, and publishes it in all processes. `local` is
+// null in the Captains. Collective.
+Status DistributeTable(InstanceState& instance, Communicator& grid, TableList::Reservation& name,
+                       const ServerTable* local) {
   LoadedTables& tables = instance.Kept<LoadedTables>();
-  NewTableWords words;
-  const Status told = lone ? Attempt([&] { return words = words.Of(*lone), Status(); }) : Status();
-  words.Tell(grid);
+  TableDescription description;
+  const Status described =
+      local ? Attempt([&] { return description = description.Of(*local), Status(); }) : Status();
+  description.Broadcast(grid);
   std::shared_ptr<ServerTable> table;
   const auto define = [&] {
-    RETURN_IF_FAILED(lone ? told : tables.list.Reserve(words.name, name));
-    table = std::make_shared<ServerTable>(lone ? *lone : words.Define(instance));
-    table->file =
-        std::make_shared<TableFile>(words.numbers.rowLength, tables.Limit(), words.numbers.isCompressed);
+    RETURN_IF_FAILED(local ? described : tables.list.Reserve(description.name, name));
+    table = std::make_shared<ServerTable>(local ? *local : description.Define(instance));
+    table->file = std::make_shared<TableFile>(description.numbers.rowLength, tables.Limit(),
+                                              description.numbers.isCompressed);
     return Status();
   };
   RETURN_IF_FAILED(Agreed(grid, define));
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    if (!lone) return TakeDealtRows(grid, *table->file);
+    if (!local) return TakeDealtRows(grid, *table->file);
     RowDealer dealer(grid, *table);
-    const auto deal = [&](std::span<const std::byte> rows) { return dealer.Add(rows); };
-    return Attempt([&] { return PassRows({.file = lone->file.get()}, deal); });
+    const auto addRows = [&](std::span<const std::byte> rows) { return dealer.Add(rows); };
+    return Attempt([&] { return PassRows({.file = local->file.get()}, addRows); });
   }));
   table->file->globalRows = table->file->liveRows = NumberRows(grid, *table->file);
   TableLock(tables.list, grid)->Publish(std::move(name), std::move(table));
@@ -147,8 +149,9 @@ Status DealTable(InstanceState& instance, Communicator& grid, TableList::Reserva
 
 LoneTables::Publish ToCaptains(RequestContext& ccx) {
   return [&ccx](TableList::Reservation& name, const ServerTable& table) {
-    return WithCaptains(ccx, Call::kTakeTable,
-                        [&](Communicator& grid) { return DealTable(ccx.instance, grid, name, &table); });
+    return WithCaptains(ccx, Call::kTakeTable, [&](Communicator& grid) {
+      return DistributeTable(ccx.instance, grid, name, &table);
+    });
   };
 }
 
@@ -156,27 +159,27 @@ LoneTables::Publish ToCaptains(RequestContext& ccx) {
 
 Status FetchRows(RequestContext& ccx, RowBytes& rows) {
   return WithCaptains(ccx, Call::kGiveRows, [&](Communicator& grid) {
-    return BringRows(ccx.instance, grid, ccx.header.TableName(), ccx.work.table, rows);
+    return SendRows(ccx.instance, grid, ccx.header.TableName(), ccx.work.table, rows);
   });
 }
 
 Status HandOverNamedTables(RequestContext& ccx) {
-  LoneTables& lone = ccx.instance.Kept<LoneTables>();
-  RETURN_IF_FAILED(lone.HandOver(ccx.header.TableName(), ToCaptains(ccx)));
+  LoneTables& local = ccx.instance.Kept<LoneTables>();
+  RETURN_IF_FAILED(local.HandOver(ccx.header.TableName(), ToCaptains(ccx)));
   if (!ccx.body.tables) return {};
   for (const std::string& name : ccx.body.tables->names)
-    RETURN_IF_FAILED(lone.HandOver(name, ToCaptains(ccx)));
+    RETURN_IF_FAILED(local.HandOver(name, ToCaptains(ccx)));
   return {};
 }
 
 void HandOverTables(RequestContext& ccx) { ccx.instance.Kept<LoneTables>().HandOverAll(ToCaptains(ccx)); }
 
 void RunErrand(InstanceState& instance, const Call& call, Communicator& grid) {
-  (void)DoErrand(instance, grid, [&] {
+  (void)RunTask(instance, grid, [&] {
     TableList::Reservation name;
-    if (call.order == Call::kTakeTable) return DealTable(instance, grid, name, nullptr);
+    if (call.order == Call::kTakeTable) return DistributeTable(instance, grid, name, nullptr);
     RowBytes rows;
-    return BringRows(instance, grid, call.header.TableName(), nullptr, rows);
+    return SendRows(instance, grid, call.header.TableName(), nullptr, rows);
   });
 }
 

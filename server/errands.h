@@ -1,5 +1,6 @@
-// What the Captains do for a request that the General answers alone; see server/at_hand.h. They give it the
-// rows of a small table, and take those of the tables that it has made. They hear nothing of the client.
+// Tasks of the Captains for requests that the General answers alone (see server/at_hand.h): sending the rows
+// of a small table, and receiving rows of tables that the General has created. Captains receive no data from
+// the client.
 #pragma once
 
 #include <cstddef>
@@ -10,16 +11,16 @@
 
 namespace zolt {
 
-// All rows of the request's table, in their order. Fails when there is no memory for them, or the table is
+// Returns all rows of the request's table in order. Fails if there is no memory for them or the table is
 // being changed.
 Status FetchRows(RequestContext& ccx, std::vector<std::byte>& rows);
 
-// Those of request/lone_tables.h become tables of all processes: the ones that the request can't do without,
-// and as many as there is room for.
+// Publishes tables of request/lone_tables.h in all processes: the first function those that the request
+// needs, the second one as many others as there is memory for.
 Status HandOverNamedTables(RequestContext& ccx);
 void HandOverTables(RequestContext& ccx);
 
-// The part of a Captain in both.
+// Executes either task in a Captain.
 void RunErrand(InstanceState& instance, const Call& call, Communicator& grid);
 
 }  // namespace zolt

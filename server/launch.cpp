@@ -28,41 +28,41 @@ Name Named(std::basic_string_view<Character> text) {
   return record;
 }
 
-// Whether nothing follows: the server ends, or serves without the program that has started it.
-bool IsLast(std::int32_t code) {
+// Whether no command follows: the server ends, or continues without the program that has launched it.
+bool IsFinal(std::int32_t code) {
   return code == launch::leave || code == launch::serve || code == launch::stop;
 }
 
 }  // namespace
 
-const Launch::Question Launch::kQuestions[] = {
-    {launch::journalLevel, &Launch::TellLevel, false},
-    {launch::processCount, &Launch::TellProcesses, false},
-    {launch::machines, &Launch::TellMachines, false},
-    {launch::messages, &Launch::TellMessages, false},
-    {launch::hasTwinProcessors, &Launch::TellTwins, false},
-    {launch::version, &Launch::TellVersion, false},
+const Launch::Query Launch::kQueries[] = {
+    {launch::journalLevel, &Launch::SendLevel, false},
+    {launch::processCount, &Launch::SendProcessCount, false},
+    {launch::machines, &Launch::SendMachines, false},
+    {launch::messages, &Launch::SendMessages, false},
+    {launch::hasTwinProcessors, &Launch::SendHyperthreading, false},
+    {launch::version, &Launch::SendVersion, false},
     {launch::serve, &Launch::Confirm, false},
     {launch::stop, &Launch::Confirm, false},
     {launch::load, &Launch::Load, true},
-    {launch::keyFile, &Launch::TellKeyFile, true},
-    {launch::start, &Launch::TellStart, true},
-    {launch::ports, &Launch::TellPorts, true},
+    {launch::keyFile, &Launch::SendKeyFile, true},
+    {launch::start, &Launch::SendStart, true},
+    {launch::ports, &Launch::SendPorts, true},
 };
 
-const Launch::Question* Launch::FindQuestion(std::int32_t code) {
-  const auto* const found = std::ranges::find(kQuestions, code, &Question::code);
-  return found == std::end(kQuestions) ? nullptr : found;
+const Launch::Query* Launch::FindQuery(std::int32_t code) {
+  const auto* const found = std::ranges::find(kQueries, code, &Query::code);
+  return found == std::end(kQueries) ? nullptr : found;
 }
 
-// The server's threads use the rest.
+// The server's threads use the other members.
 Launch::~Launch() { server.reset(); }
 
 void Launch::HangUp::operator()() const noexcept { ::shutdown(descriptor, SHUT_RD); }
 
 Status Launch::Connect(const std::string& socket) {
   line = fd_client_connect(socket);
-  // Nobody else is expected there, whatever becomes of the other program.
+  // Nothing else should connect there, even if the other program is killed.
   if (std::error_code error; std::filesystem::is_socket(socket, error)) unlink(socket.c_str());
   if (!line || UserBehind(line) != geteuid()) return ZOLT_E_CONNECT_FAILED;
   channel = SpeakOver(line);
@@ -72,45 +72,46 @@ Status Launch::Connect(const std::string& socket) {
 bool Launch::ManageInformation(const std::string& socket) {
   Communicator& world = grid.World();
   machines = GatherOverGrid(world, Named<MachineName>(std::string_view(grid.ProcessorName())));
-  reached = Agreed(world, [&] { return IsGeneral() ? Connect(socket) : Status(); });
-  if (reached.Failed()) return true;  // the start tells
+  connectStatus = Agreed(world, [&] { return IsGeneral() ? Connect(socket) : Status(); });
+  if (connectStatus.Failed()) return true;  // Start reports the failure
   for (;;) {
-    std::string order = IsGeneral() ? HearOrder() : "";
-    BroadcastWhole(world, world.Size() - 1, order);
-    if (order.empty()) return false;
+    std::string command = IsGeneral() ? ReadCommand() : "";
+    BroadcastWhole(world, world.Size() - 1, command);
+    if (command.empty()) return false;
     std::int32_t code;
-    std::memcpy(&code, order.data(), sizeof code);
+    std::memcpy(&code, command.data(), sizeof code);
     const Setting* const setting = FindSetting(terms, code);
     if (!setting) return true;
-    Apply(*setting, std::string_view(order).substr(sizeof code), terms);
+    Apply(*setting, std::string_view(command).substr(sizeof code), terms);
     if (IsGeneral()) Acknowledge(code);
   }
 }
 
-// What concerns all processes: a setting with its words, or the code of what needs the server. Empty when it
-// isn't needed any more.
-std::string Launch::HearOrder() {
+// Returns the next command that concerns all processes: a setting with its values, or the code of a query
+// that needs the server. Answers other queries itself. Returns an empty text if the server isn't needed any
+// more.
+std::string Launch::ReadCommand() {
   while (Read(pending)) {
-    std::string order(reinterpret_cast<const char*>(&pending), sizeof pending);
+    std::string command(reinterpret_cast<const char*>(&pending), sizeof pending);
     if (const Setting* const setting = FindSetting(terms, pending)) {
-      return ReadWords(*setting, order) ? order : "";
+      return ReadValues(*setting, command) ? command : "";
     }
-    const Question* const question = FindQuestion(pending);
-    if (pending == launch::action || (question && question->isForServer)) return order;
-    if (question) (this->*question->answer)();
-    if (IsLast(pending)) break;
+    const Query* const query = FindQuery(pending);
+    if (pending == launch::action || (query && query->isForServer)) return command;
+    if (query) (this->*query->answer)();
+    if (IsFinal(pending)) break;
   }
   return "";
 }
 
-bool Launch::ReadWords(const Setting& setting, std::string& said) {
+bool Launch::ReadValues(const Setting& setting, std::string& said) {
   constexpr std::int32_t kMost = 1 << 20;  // bytes, characters or names
   const auto take = [&](std::size_t bytes) {
     const std::size_t have = said.size();
     said.resize(have + bytes);
     return Read(std::as_writable_bytes(std::span(said).subspan(have)));
   };
-  for (const char kind : setting.words) {
+  for (const char kind : setting.values) {
     std::size_t width = kind == 'l' ? 8 : 4;
     std::int32_t count = kind == 'p' ? grid.World().Size() : 1;
     if (kind == 't' || kind == 'u' || kind == 'n') {
@@ -124,11 +125,11 @@ bool Launch::ReadWords(const Setting& setting, std::string& said) {
   return true;
 }
 
-// Few settings have an answer.
+// Only some settings have a reply.
 void Launch::Acknowledge(std::int32_t code) {
   Status status;
   if (code == launch::attach) {
-    status = ZOLT_E_ACTION_NOT_APPLICABLE;  // this server is the one that is meant
+    status = ZOLT_E_ACTION_NOT_APPLICABLE;  // the program is connected to this server already
   } else if (code != launch::logFolder) {
     return;
   } else if (const std::string folder = ToUtf8(terms.options.log.directory);
@@ -139,7 +140,8 @@ void Launch::Acknowledge(std::int32_t code) {
 }
 
 Status Launch::Start() {
-  if (reached.Failed()) return IsGeneral() ? host.Journal().Report(StatusLevel::Error, reached) : reached;
+  if (connectStatus.Failed())
+    return IsGeneral() ? host.Journal().Report(StatusLevel::Error, connectStatus) : connectStatus;
   if (!IsGeneral()) {
     server = std::make_unique<Captain>(host, grid, terms.options);
     return server->Start();
@@ -148,25 +150,25 @@ Status Launch::Start() {
   general = mine.get();
   server = std::move(mine);
   if (const Status status = server->Start(); status.Failed()) {
-    Write(status.Code());  // in the place of the answer for which it was needed
+    Write(status.Code());  // instead of the reply for which the server was started
     return status;
   }
   hangUp.emplace(general->Instance().end.reading.get_token(), HangUp{line.Number()});
-  return general->OpenSideDoor([this] { return NextGuest(); }) ? Status()
-                                                               : host.Journal().Report(ZOLT_E_THREAD_START);
+  return general->OpenSideDoor([this] { return NextClient(); }) ? Status()
+                                                                : host.Journal().Report(ZOLT_E_THREAD_START);
 }
 
-// Answers the other program until it has a request. Once it has gone, or has said what is to become of the
-// server, nobody comes any more.
-std::shared_ptr<QJSocket> Launch::NextGuest() {
+// Executes commands of the other program until it sends a request. Returns null when the other program has
+// gone or has decided whether the server continues.
+std::shared_ptr<QJSocket> Launch::NextClient() {
   bool isToServe = false;
   for (std::int32_t code = std::exchange(pending, 0); code != 0 || Read(code); code = 0) {
     if (code == launch::action) {
       if (auto guest = TakeAction()) return guest;
-      continue;  // if the other program has gone the next read tells
+      continue;  // if the other program has gone the next read fails
     }
     isToServe = code == launch::serve && isStarted;
-    if (!Answer(code) || IsLast(code)) break;
+    if (!Answer(code) || IsFinal(code)) break;
   }
   if (!isToServe) Stop();
   general->CloseSideDoor();
@@ -177,29 +179,29 @@ std::shared_ptr<QJSocket> Launch::NextGuest() {
 bool Launch::Answer(std::int32_t code) {
   if (const Setting* const setting = FindSetting(terms, code)) {
     std::string said;
-    if (!ReadWords(*setting, said)) return false;
+    if (!ReadValues(*setting, said)) return false;
     Apply(*setting, said, terms);
     if (!setting->isForTables) {
       host.Journal().Message(StatusLevel::Warning,
                              U"What the server should be like comes too late: it has started.");
     }
     Acknowledge(code);
-  } else if (const Question* const question = FindQuestion(code)) {
-    (this->*question->answer)();
+  } else if (const Query* const query = FindQuery(code)) {
+    (this->*query->answer)();
   }
   return true;
 }
 
-void Launch::TellLevel() {
+void Launch::SendLevel() {
   for (const JournalLine& message : host.Journal().Lines()) highest = std::max(highest, message.level);
   Write(static_cast<std::int32_t>(highest));
 }
 
-void Launch::TellProcesses() { Write(static_cast<std::int32_t>(machines.size())); }
+void Launch::SendProcessCount() { Write(static_cast<std::int32_t>(machines.size())); }
 
-void Launch::TellMachines() { WriteList(machines); }
+void Launch::SendMachines() { WriteList(machines); }
 
-void Launch::TellMessages() {
+void Launch::SendMessages() {
   for (const JournalLine& message : host.Journal().Drain()) {
     highest = std::max(highest, message.level);
     if (message.text.empty()) continue;
@@ -210,7 +212,7 @@ void Launch::TellMessages() {
   Write(std::int32_t{0});
 }
 
-void Launch::TellTwins() {
+void Launch::SendHyperthreading() {
   std::int32_t areTwins = 0;
   std::ifstream("/sys/devices/system/cpu/smt/active") >> areTwins;
   Write(areTwins);
@@ -218,12 +220,12 @@ void Launch::TellTwins() {
 
 void Launch::Confirm() { Write(Status().Code()); }
 
-void Launch::TellVersion() { Write(kServerVersion); }
+void Launch::SendVersion() { Write(kServerVersion); }
 
-// As any other client would ask for it.
+// Loads the file like any other client.
 void Launch::Load() {
   if (terms.mode != LaunchTerms::kLoadsFile) {
-    // Another mode would hand over what a host has that isn't here.
+    // With kHandsOver the launching program provides the table, which isn't supported here.
     return Write(terms.mode == LaunchTerms::kHandsOver ? ZOLT_E_ACTION_NOT_APPLICABLE.Code() : 0u);
   }
   const LoadOptions options{.where = terms.where,
@@ -243,7 +245,7 @@ void Launch::Load() {
   Write(status.Code());
 }
 
-void Launch::TellKeyFile() {
+void Launch::SendKeyFile() {
   const TableList& tables = general->Instance().Kept<LoadedTables>().list;
   SharedTable table;
   if (tables.Find(loaded, table).Failed()) {
@@ -255,8 +257,8 @@ void Launch::TellKeyFile() {
   Write(std::as_bytes(std::span(name)));
 }
 
-// Only the process that talks to clients has a file of keys.
-void Launch::TellStart() {
+// Only the General has a key file.
+void Launch::SendStart() {
   isStarted = true;
   std::vector<KeyFileName> files(machines.size());
   files.back() = Named<KeyFileName>(TextView(general->Instance().protection.front().name));
@@ -264,14 +266,14 @@ void Launch::TellStart() {
   WriteList(files);
 }
 
-void Launch::TellPorts() {
+void Launch::SendPorts() {
   std::vector<std::int32_t> ports(machines.size());
   ports.back() = Port();
   WriteList(ports);
 }
 
-// It comes over a connection of its own, which the other program gets. When this process has too many open
-// the other one gets the message without it.
+// Sends one end of a new connection for the request to the other program. If this process has too many open
+// files, sends the message without a connection.
 std::shared_ptr<QJSocket> Launch::TakeAction() {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {

@@ -1,4 +1,4 @@
-// The server's side of client/launch.h: what the program that has started it wants.
+// Server side of client/launch.h: executes the commands of the program that has launched this server.
 #pragma once
 
 #include <array>
@@ -24,7 +24,8 @@ class Launch final : public ServerExtension {
   }
   ~Launch() override;
 
-  // Takes settings, in all processes, until the server is needed. False when nobody wants it any more.
+  // Reads settings and answers queries, in all processes, until the server is needed. Returns false if it
+  // isn't needed any more.
   bool ManageInformation(const std::string& socket);
 
   Status Start() override;
@@ -34,33 +35,34 @@ class Launch final : public ServerExtension {
   QJEvent& Ended() override { return server->Ended(); }
 
  private:
-  struct Question {
+  struct Query {
     std::int32_t code;
     void (Launch::*answer)();
     bool isForServer;
   };
-  // So that nobody waits for the other program's words when the server ends.
+  // Ends the wait for commands when the server ends.
   struct HangUp {
     int descriptor;
     void operator()() const noexcept;
   };
-  static const Question kQuestions[];
-  static const Question* FindQuestion(std::int32_t code);
+  static const Query kQueries[];
+  static const Query* FindQuery(std::int32_t code);
 
   bool IsGeneral() const { return grid.World().Rank() == grid.World().Size() - 1; }
   Status Connect(const std::string& socket);
-  std::string HearOrder();
-  std::shared_ptr<QJSocket> NextGuest();
+  std::string ReadCommand();
+  std::shared_ptr<QJSocket> NextClient();
   bool Answer(std::int32_t code);
   void Acknowledge(std::int32_t code);
 
   bool Read(std::span<std::byte> words) { return channel->ReadExactly(words).status.Ok(); }
-  bool ReadWords(const Setting& setting, std::string& said);
+  bool ReadValues(const Setting& setting, std::string& said);
   template <typename Word>
   bool Read(Word& word) {
     return Read(std::as_writable_bytes(std::span(&word, 1)));
   }
-  void Write(std::span<const std::byte> words) { (void)channel->WriteAll(words); }  // the next read tells
+  // A failure shows up in the next read.
+  void Write(std::span<const std::byte> words) { (void)channel->WriteAll(words); }
   template <WireRecord Word>
   void Write(const Word& word) {
     Write(std::as_bytes(std::span(&word, 1)));
@@ -71,32 +73,32 @@ class Launch final : public ServerExtension {
     Write(std::as_bytes(std::span(records)));
   }
 
-  void TellLevel();
-  void TellProcesses();
-  void TellMachines();
-  void TellMessages();
-  void TellTwins();
-  void TellVersion();
+  void SendLevel();
+  void SendProcessCount();
+  void SendMachines();
+  void SendMessages();
+  void SendHyperthreading();
+  void SendVersion();
   void Confirm();
   void Load();
-  void TellKeyFile();
-  void TellStart();
-  void TellPorts();
+  void SendKeyFile();
+  void SendStart();
+  void SendPorts();
   std::shared_ptr<QJSocket> TakeAction();
 
   QJHandle& host;
   QJGrid& grid;
   LaunchTerms terms;
-  Status reached;  // the program that has started this one
+  Status connectStatus;  // of the connection to the launching program
   std::vector<MachineName> machines;
-  StatusLevel highest = StatusLevel::Plain;  // of the messages that have been told
-  std::int32_t pending = 0;                  // the code for which the server was needed
+  StatusLevel highest = StatusLevel::Plain;  // highest level of the messages that have been reported
+  std::int32_t pending = 0;                  // the code of the query for which the server was started
   bool isStarted = false;
-  std::string loaded;                 // the table of the latest file
-  Descriptor line;                    // of the General to the program that has started it
-  std::unique_ptr<QJSocket> channel;  // the same
+  std::string loaded;                 // name of the last table that was loaded
+  Descriptor line;                    // connection of the General to the launching program
+  std::unique_ptr<QJSocket> channel;  // the same connection as a socket
   std::unique_ptr<ServerExtension> server;
-  Server* general = nullptr;  // the same, in its process
+  Server* general = nullptr;  // the same server, in the General
   std::optional<std::stop_callback<HangUp>> hangUp;
 };
 

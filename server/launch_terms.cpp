@@ -11,10 +11,11 @@
 
 namespace zolt {
 
-// In the order in which they were said. All of them are there.
-class Words {
+// Reads the values of a setting in the order in which they were sent. The caller has checked that there are
+// enough.
+class SettingReader {
  public:
-  explicit Words(std::string_view said) : rest(said) {}
+  explicit SettingReader(std::string_view said) : rest(said) {}
 
   template <typename Number>
   Number Take() {
@@ -53,8 +54,8 @@ Text Decode(const LaunchTerms& terms, const std::string& bytes) {
   return CreateTranscoder(terms.options.encoding)->Decode(bytes);
 }
 
-void SetFolder(LaunchTerms& terms, Words& words) {
-  const std::string folder = words.Bytes();
+void SetFolder(LaunchTerms& terms, SettingReader& values) {
+  const std::string folder = values.Bytes();
   if (folder.starts_with('!')) {
     const Text locale = Decode(terms, folder.substr(1));
     if (CreateLocale(locale)) terms.options.locale = locale;
@@ -64,8 +65,8 @@ void SetFolder(LaunchTerms& terms, Words& words) {
   }
 }
 
-void SetFlags(LaunchTerms& terms, Words& words) {
-  const auto flags = words.Take<std::uint32_t>();
+void SetFlags(LaunchTerms& terms, SettingReader& values) {
+  const auto flags = values.Take<std::uint32_t>();
   if (flags & ServerHello::kLogs && terms.options.log.form == ActionLogOptions::Form::None) {
     terms.options.log.form = ActionLogOptions::Form::Standard;
   }
@@ -74,7 +75,7 @@ void SetFlags(LaunchTerms& terms, Words& words) {
   terms.withLevels = !(flags & upload::plainTexts);
 }
 
-// 750 stands for the octal number.
+// The octal mode is sent as decimal digits, for example 750.
 unsigned ReadMode(std::int32_t digits) {
   unsigned mode = 0;
   for (int shift = 0; shift < 9; shift += 3, digits /= 10)
@@ -86,62 +87,71 @@ void SetPercent(std::optional<double>& percent, double value) {
   if (value > 0 && value <= 100) percent = value;
 }
 
-// Of hosts that a server doesn't need here.
-void Forget(LaunchTerms&, Words&) {}
+// For settings that only other hosts need.
+void Forget(LaunchTerms&, SettingReader&) {}
 
 constexpr Setting kSettings[] = {
     {launch::attach, "n", false, Forget},
     {launch::folder, "t", false, SetFolder},
-    {launch::mode, "i", true, [](LaunchTerms& terms, Words& words) { terms.mode = words.Int(); }},
+    {launch::mode, "i", true, [](LaunchTerms& terms, SettingReader& values) { terms.mode = values.Int(); }},
     {launch::flags, "i", true, SetFlags},
     {launch::ports, "p", false,
-     [](LaunchTerms& terms, Words& words) { terms.options.port = static_cast<std::uint16_t>(words.Last()); }},
+     [](LaunchTerms& terms, SettingReader& values) {
+       terms.options.port = static_cast<std::uint16_t>(values.Last());
+     }},
     {launch::threads, "i", false,
-     [](LaunchTerms& terms, Words& words) {
+     [](LaunchTerms& terms, SettingReader& values) {
        const auto processors = static_cast<std::int32_t>(std::thread::hardware_concurrency());
-       terms.options.threads = std::clamp(words.Int(), 0, processors);
+       terms.options.threads = std::clamp(values.Int(), 0, processors);
      }},
     {26, "l", false, Forget},
     {launch::where, "t", true,
-     [](LaunchTerms& terms, Words& words) { terms.where = Decode(terms, words.Bytes()); }},
+     [](LaunchTerms& terms, SettingReader& values) { terms.where = Decode(terms, values.Bytes()); }},
     {launch::tableFile, "tti", true,
-     [](LaunchTerms& terms, Words& words) { terms.tableFile = words.Bytes(); }},
+     [](LaunchTerms& terms, SettingReader& values) { terms.tableFile = values.Bytes(); }},
     {33, "l", false, Forget},
-    {launch::label, "u", true, [](LaunchTerms& terms, Words& words) { terms.label = words.Characters(); }},
+    {launch::label, "u", true,
+     [](LaunchTerms& terms, SettingReader& values) { terms.label = values.Characters(); }},
     {launch::logFolder, "t", false,
-     [](LaunchTerms& terms, Words& words) { terms.options.log.directory = Decode(terms, words.Bytes()); }},
+     [](LaunchTerms& terms, SettingReader& values) {
+       terms.options.log.directory = Decode(terms, values.Bytes());
+     }},
     {launch::logSize, "l", false,
-     [](LaunchTerms& terms, Words& words) {
-       if (const std::int64_t bytes = words.Long(); bytes > 0) terms.options.log.largestFile = bytes;
+     [](LaunchTerms& terms, SettingReader& values) {
+       if (const std::int64_t bytes = values.Long(); bytes > 0) terms.options.log.largestFile = bytes;
      }},
     {launch::oldLogs, "i", false,
-     [](LaunchTerms& terms, Words& words) {
-       if (const std::int32_t files = words.Int(); files > 0) terms.options.log.oldFiles = files;
+     [](LaunchTerms& terms, SettingReader& values) {
+       if (const std::int32_t files = values.Int(); files > 0) terms.options.log.oldFiles = files;
      }},
     {launch::port, "i", false,
-     [](LaunchTerms& terms, Words& words) { terms.options.port = static_cast<std::uint16_t>(words.Int()); }},
+     [](LaunchTerms& terms, SettingReader& values) {
+       terms.options.port = static_cast<std::uint16_t>(values.Int());
+     }},
     {39, "l", false, Forget},
     {launch::access, "l", false,
-     [](LaunchTerms& terms, Words& words) { terms.options.access = ReadMode(words.Int()); }},
+     [](LaunchTerms& terms, SettingReader& values) { terms.options.access = ReadMode(values.Int()); }},
     {launch::maxConcurrent, "i", false,
-     [](LaunchTerms& terms, Words& words) { terms.options.maxConcurrent = std::max(words.Int(), 1); }},
+     [](LaunchTerms& terms, SettingReader& values) {
+       terms.options.maxConcurrent = std::max(values.Int(), 1);
+     }},
     {44, "i", false, Forget},
     {launch::memoryPercents, "ll", false,
-     [](LaunchTerms& terms, Words& words) {
-       SetPercent(terms.options.memoryPercent, words.Take<double>());
-       SetPercent(terms.options.streamPercent, words.Take<double>());
+     [](LaunchTerms& terms, SettingReader& values) {
+       SetPercent(terms.options.memoryPercent, values.Take<double>());
+       SetPercent(terms.options.streamPercent, values.Take<double>());
      }},
     {launch::tableOptions, "i", true,
-     [](LaunchTerms& terms, Words& words) {
-       terms.compress = (words.Take<std::uint32_t>() & upload::compress) != 0;
+     [](LaunchTerms& terms, SettingReader& values) {
+       terms.compress = (values.Take<std::uint32_t>() & upload::compress) != 0;
      }},
     {launch::addresses, "l", false,
-     [](LaunchTerms& terms, Words& words) {
-       terms.options.virtualBytes = std::max(static_cast<double>(words.Long()), 0.0) * 1024 * 1024;
+     [](LaunchTerms& terms, SettingReader& values) {
+       terms.options.virtualBytes = std::max(static_cast<double>(values.Long()), 0.0) * 1024 * 1024;
      }},
     {51, "it", false, Forget},
     {launch::children, "i", false,
-     [](LaunchTerms& terms, Words& words) { terms.options.children = std::max(words.Int(), 0); }},
+     [](LaunchTerms& terms, SettingReader& values) { terms.options.children = std::max(values.Int(), 0); }},
     {53, "t", false, Forget},
 };
 
@@ -154,8 +164,8 @@ const Setting* FindSetting(const LaunchTerms& terms, std::int32_t code) {
 }
 
 void Apply(const Setting& setting, std::string_view said, LaunchTerms& terms) {
-  Words words(said);
-  setting.apply(terms, words);
+  SettingReader values(said);
+  setting.apply(terms, values);
 }
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// What the program that has started a server may set before it needs it.
+// Settings that the launching program can send before the server starts.
 #pragma once
 
 #include <cstdint>
@@ -15,28 +15,28 @@ struct LaunchTerms {
 
   ServerOptions options;
   std::int32_t mode = 0;
-  // Of a table that is loaded.
+  // For the table that is loaded.
   std::string tableFile;
   Text where;
   Text label;
-  bool withLevels = true;  // of texts
+  bool withLevels = true;  // text columns become class columns
   bool compress = false;
 
-  bool TellsPorts() const { return mode == 1 || mode == kLoadsFile; }  // else it is told which ones to take
+  bool TellsPorts() const { return mode == 1 || mode == kLoadsFile; }  // otherwise the program sets the ports
 };
 
-class Words;
+class SettingReader;
 
 struct Setting {
   std::int32_t code;
-  // What follows it: i and l numbers of 4 and 8 bytes; t, u and n bytes, characters and KeyFileNames behind
-  // their number; p an i for each process.
-  std::string_view words;
-  bool isForTables;  // else it comes too late when the server has started
-  void (*apply)(LaunchTerms& terms, Words& words);
+  // Format of the values: i and l are numbers of 4 and 8 bytes; t, u and n are bytes, characters and
+  // KeyFileNames after their number; p is an i for each process.
+  std::string_view values;
+  bool isForTables;  // false: the setting has no effect once the server has started
+  void (*apply)(LaunchTerms& terms, SettingReader& values);
 };
 
-// Null for a code that sets nothing.
+// Null if the code is no setting.
 const Setting* FindSetting(const LaunchTerms& terms, std::int32_t code);
 void Apply(const Setting& setting, std::string_view said, LaunchTerms& terms);
 

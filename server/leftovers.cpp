@@ -32,14 +32,15 @@ bool IsOurs(const std::filesystem::path& path) {
   return lstat(path.c_str(), &found) == 0 && found.st_uid == geteuid();
 }
 
-// Whether no process, not even one of another container, has it open for writing or in its memory: only then
-// does the system let others rely on what a file holds.
-bool IsUnused(const std::filesystem::path& path) {
+// Whether no process, not even in another container, has the file mapped or open for writing. Only then does
+// the system grant a lease.
+bool IsNotInUse(const std::filesystem::path& path) {
   const Descriptor file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   return file && file.HoldBackWriters();
 }
 
-// Calls use(path, process) for the files of this user with such names, of which a group may be the process.
+// Calls use(path, process) for all files of this user with matching names. The first group of the pattern, if
+// any, is the process id.
 template <typename Use>
 void ForEach(const std::filesystem::path& folder, const char* names, Use use) {
   const std::regex ofServers(names);
@@ -53,26 +54,27 @@ void ForEach(const std::filesystem::path& folder, const char* names, Use use) {
   }
 }
 
-// Without a process in their names files tell by themselves whether they are used. Those of `served` are left
-// alone.
+// Removes files whose process has ended, except for the processes in `served`. If names contain no process
+// id, checks whether the file is in use.
 void Clear(const std::filesystem::path& folder, const char* names, const std::set<pid_t>& served = {}) {
   ForEach(folder, names, [&](const std::filesystem::path& path, pid_t process) {
-    if (!(process > 0 ? HasEnded(process) && !served.contains(process) : IsUnused(path))) return;
-    std::error_code ignored;  // others may clear it at the same time
+    if (!(process > 0 ? HasEnded(process) && !served.contains(process) : IsNotInUse(path))) return;
+    std::error_code ignored;  // another process may remove it at the same time
     std::filesystem::remove_all(path, ignored);
   });
 }
 
-// Other machines and containers may share the folder. Their processes aren't known here, but hold a key.
+// Other machines and containers may share the folder. Their process ids mean nothing here, but each server
+// holds one of its key files open.
 void ClearKeys(const std::filesystem::path& folder) {
   std::set<pid_t> served;
   ForEach(folder, R"(ZOLT\.\d+\.(\d+)\.ulbzolt)", [&](const std::filesystem::path& path, pid_t process) {
-    if (!IsUnused(path)) served.insert(process);
+    if (!IsNotInUse(path)) served.insert(process);
   });
   Clear(folder, R"(\w+\.\d+\.(\d+)\.ulbzolt(?:\.new)?)", served);
 }
 
-// Where each mpiexec of this user has a folder.
+// The folder with a subfolder for each mpiexec of this user.
 std::filesystem::path SessionsOfGrids() {
   std::array<char, 256> name{};
   (void)gethostname(name.data(), name.size() - 1);
@@ -99,12 +101,12 @@ Descriptor HoldKey(TextView path) {
 void ClearLeftovers(TextView directory) {
   ClearKeys(ToSystemPath(directory));
   Clear("/dev/shm", R"(runtime_.*_(\d+))");
-  // Of the processes of a grid and of who has started them, by the names that versions of MPI give.
+  // Files of MPI for the processes of a grid and for their launcher, as named by different versions.
   Clear("/dev/shm", R"((?:vader|sm)_segment\..+\.\d+\.[0-9a-f]+\.\d+)");
   Clear(SessionsOfGrids(), R"(pid\.(\d+))");
   Clear(std::filesystem::temp_directory_path(), R"(prterun\..+\.(\d+)\.\d+)");
   Clear(std::filesystem::temp_directory_path(), R"(zolt_module_(\d+)_.+)");
-  Clear("/tmp", R"(sock_(\d+)_\d+_\d+)");  // of Hadoop's helpers
+  Clear("/tmp", R"(sock_(\d+)_\d+_\d+)");  // of Hadoop's helper programs
 }
 
 }  // namespace zolt

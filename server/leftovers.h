@@ -7,15 +7,14 @@
 
 namespace zolt {
 
-// Also when nobody has taken note of it yet, as happens to processes whose parent was killed with them.
+// Whether a process has ended, even if its parent hasn't noticed yet, for example because both were killed.
 bool HasEnded(pid_t process);
 
-// As long as a server holds the file of one of its keys, nobody takes its files for leftovers.
+// Holds a key file open, so that other servers don't remove the files of this server as leftovers.
 Descriptor HoldKey(TextView path);
 
-// Removes what servers of this user have left that were killed: the files of their keys in the directory,
-// their figures in shared memory, names of modules, and what joined the processes of a grid. Their logs stay,
-// since they tell what was asked last.
+// Removes what killed servers of this user have left: key files in the directory, statistics in shared
+// memory, names of modules, and files of MPI. Logs stay, since they show the last requests.
 void ClearLeftovers(TextView directory);
 
 }  // namespace zolt

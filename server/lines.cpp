@@ -51,9 +51,10 @@ Lines::Place::~Place() {
   lines.free.insert(std::move(line));
 }
 
-// Gives back what a burst of requests has needed, though none comes after it. One line stays.
+// Releases communicators that only a burst of requests has needed, even if no request follows. One always
+// stays.
 void Lines::Housekeep() {
-  constexpr int kMostQuiet = 2;  // until nothing is left to be given back
+  constexpr int kMostQuiet = 2;  // after so many quiet intervals nothing is left to release
   const std::lock_guard guard(lock);
   quiet = mostUsed > 0 ? 0 : quiet + 1;
   if (quiet > kMostQuiet) return;
@@ -67,12 +68,12 @@ void Lines::Housekeep() {
 }
 
 Status Lines::AddLine() {
-  // Nothing may fail here once the others have begun.
+  // After the message to the Captains nothing may fail in this process.
   std::set<std::int32_t> added{static_cast<std::int32_t>(communicators.size())};
   communicators.reserve(communicators.size() + 1);
   Tell({.order = Call::kAddLine});
   auto line = grid.World().Duplicate();
-  RETURN_IF_FAILED(ReconcileStatus(grid.World(), {}));  // a Captain may get no thread for it
+  RETURN_IF_FAILED(ReconcileStatus(grid.World(), {}));  // a Captain may be unable to start a thread
   free.merge(added);
   communicators.push_back(std::move(line));
   return {};

@@ -1,6 +1,7 @@
-// How a request comes to all processes of a grid. A line is a communicator at which every Captain has a
-// thread. The General takes a free line for a request, tells the Captains which one it is and what the client
-// wants, and from there on all do the same. There are as many lines as there were requests at once lately.
+// Pool of communicators, on which requests run in all processes of a grid. Every Captain has a thread for
+// each communicator. The General takes a free one for a request and sends its number and the client's
+// parameters to the Captains; from then on all processes do the same. The size of the pool follows the number
+// of recent concurrent requests.
 #pragma once
 
 #include <functional>
@@ -17,7 +18,8 @@ namespace zolt {
 
 struct Call;
 
-// Ends the start of every process: all succeed, are alike and know each other, or none does.
+// Completes the start of the server: either all processes have started, are compatible and know each other's
+// host names, or all fail. Collective.
 Status Assemble(InstanceState& instance, Status mine);
 
 class Lines final : public KeptState {
@@ -26,13 +28,14 @@ class Lines final : public KeptState {
   ~Lines() override;
   void Housekeep() override;
 
-  // The communicator of one request. The line is free again when nobody holds it any more. While the General
-  // waits for its Captains it asks now and then whether the client still wants the answer.
+  // Starts a request in the Captains and returns its communicator, which returns to the pool when it is
+  // released. While the General waits for the Captains it calls `isWanted` from time to time, and cancels the
+  // request when that returns false.
   Status Open(Call call, std::span<const std::byte> heard, std::function<bool()> isWanted,
               std::shared_ptr<Communicator>& members);
 
  private:
-  // The right to use a line.
+  // Ownership of a communicator.
   struct Place {
     explicit Place(Lines& owner) : lines(owner) {}
     ~Place();
@@ -50,9 +53,9 @@ class Lines final : public KeptState {
   QJGrid& grid;
   std::mutex lock;  // so that all processes add lines in the same order
   std::vector<std::unique_ptr<Communicator>> communicators;
-  std::set<std::int32_t> free;  // the first one is taken, so that those at the end may go
-  std::size_t mostUsed = 0;     // since the last look
-  int quiet = 0;                // looks since the last request
+  std::set<std::int32_t> free;  // the first one is used first, so that the last ones can be released
+  std::size_t mostUsed = 0;     // since the last Housekeep
+  int quiet = 0;                // calls of Housekeep since the last request
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// The entries by which a host program finds the server in the loaded module.
+// Functions that the module exports for its host program.
 #include "host/api/export.h"
 #include "host/api/launch.h"
 #include "runtime/process/session.h"
@@ -11,7 +11,7 @@ ZOLT_EXPORT int qjextent(zolt::QJHandle* host) {
   return 0;
 }
 
-// The same for hosts that ask which interface the module was made for.
+// The same for hosts that ask for the version of the interface.
 ZOLT_EXPORT int qjextver(zolt::QJHandle* host, int* major, int* minor) {
   *major = 7;
   *minor = 1;
@@ -22,7 +22,7 @@ namespace zolt {
 ZOLT_EXPORT ServerExtension* CreateServer(QJGrid* grid, const ServerOptions* options) __asm__("zolt");
 
 ServerExtension* CreateServer(QJGrid* grid, const ServerOptions* options) {
-  (void)zsknls(options->encoding);  // only tells other modules
+  (void)zsknls(options->encoding);  // only informs other modules
   const Communicator& world = grid->World();
   if (world.Rank() < world.Size() - 1) {
     return std::make_unique<Captain>(*Exported_QJHandle, *grid, *options).release();
@@ -39,7 +39,7 @@ ServerExtension* LaunchServer(QJGrid* grid, const ServerOptions* options, const 
   return launch->ManageInformation(socket) ? launch.release() : nullptr;
 }
 
-// The same by its other name.
+// Another name of LaunchServer.
 ZOLT_EXPORT ServerExtension* LaunchMain(QJGrid* grid, const ServerOptions* options,
                                         const char* socket) __asm__("gridmain");
 

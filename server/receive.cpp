@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::size_t kLocaleLength = 5;
 
-// Short ones: a comment, a signature, a key.
+// Reads a short string: a comment, a signature or a key.
 Status ReadCounted(ClientLink& client, std::string& target) {
   constexpr std::int32_t kLongest = 1 << 20;
   std::int32_t count;
@@ -23,7 +23,7 @@ Status ReadCounted(ClientLink& client, std::string& target) {
   return count > kLongest ? ZOLT_E_NO_MEMORY : client.Read(target, count);
 }
 
-// For clients that say how many names there are.
+// For clients that also send the number of names.
 Status ReadNames(ClientLink& client, std::vector<Text>& names, std::int32_t count, std::int32_t length) {
   RETURN_IF_FAILED(ReadNames(client, names, length));
   return std::cmp_equal(count, names.size()) ? Status() : ZOLT_E_INVALID_OPTION;
@@ -38,7 +38,7 @@ Status ReadOrderBy(ClientLink& client, OrderBy& orderBy) {
   return client.Read(orderBy.aggregators, count);
 }
 
-// Some clients send the name of their encoding: that of the server's is no locale, but fine.
+// Some clients send the name of an encoding instead of a locale. That of the server is accepted.
 Status ReadLocale(RequestContext& ccx) {
   Text name;
   RETURN_IF_FAILED(ccx.client.Read(name, kLocaleLength));
@@ -129,7 +129,7 @@ Status ReceiveWhereAndStuff(RequestContext& ccx) {
   RETURN_IF_FAILED(client.Read(body.formatCatalog, header.formatCatalogLength));
   if (header.flags2 & flag2::partitionKey) {
     RETURN_IF_FAILED(ReadCounted(client, body.partitionKey));
-    // Work on one partition excludes work by partition, and an empty key means neither.
+    // A single partition excludes work by partition; an empty key selects neither.
     if (body.partitionKey.empty()) {
       header.flags2 &= ~flag2::partitionKey;
     } else {
@@ -137,7 +137,7 @@ Status ReceiveWhereAndStuff(RequestContext& ccx) {
     }
   }
   if (header.flags2 & flag2::clientLocale) RETURN_IF_FAILED(ReadLocale(ccx));
-  // Whatever its flags say, Terminate brings no columns.
+  // Terminate has no columns, whatever its flags say.
   if ((header.flags & flag::computedColumns) && header.action != action::terminate)
     RETURN_IF_FAILED(ReadColumns(ccx));
   if (header.flags2 & flag2::multiTable) RETURN_IF_FAILED(ReadTables(ccx));

@@ -1,17 +1,17 @@
-// What a client sends before the parameters of its action.
+// Reads the parts of a request that precede the parameters of its action.
 #pragma once
 
 #include "request/request.h"
 
 namespace zolt {
 
-// The header, and what the process that talks to the client needs before anything else: the descriptor, the
+// Reads the header and what the process with the client needs before anything else: the representation, the
 // comment and the signature.
 Status ReceiveHeader(RequestContext& ccx);
-// The header of a request that no client sends here.
+// Sets the header of a request that doesn't come from a client of this process.
 void TakeHeader(RequestContext& ccx, const QJPLIM_ACTION& header);
 
-// The texts and lists that any action may have. Collective.
+// Reads the texts and lists that all actions have in common. Collective.
 Status ReceiveWhereAndStuff(RequestContext& ccx);
 
 }  // namespace zolt

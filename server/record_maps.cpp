@@ -7,8 +7,7 @@ namespace {
 
 std::size_t Aligned(std::size_t offset, std::size_t width) { return (offset + width - 1) / width * width; }
 
-// Moves `word` behind the group that it stands in. A group within starts at a multiple of 8, like its widest
-// members.
+// Advances `word` to the end of its group. A nested group starts at a multiple of 8, like its widest members.
 std::size_t GroupSize(const std::uint32_t*& word) {
   std::size_t size = 0;
   std::size_t widest = 1;

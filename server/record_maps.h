@@ -1,6 +1,6 @@
-// The layout of every record that crosses the wire, as data for hosts that convert records between machines.
-// A map is a list of words, one a field: kind << 24 | flags << 16 | elements. Fields stand at their natural
-// alignment.
+// Layouts of all records that are sent over connections, as data for hosts that convert records between
+// machines. A map is a list of words, one for each field: kind << 24 | flags << 16 | elements. Fields have
+// their natural alignment.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@ namespace zolt {
 
 struct FieldKind {
   char letter;
-  std::uint32_t word;  // of one element
+  std::uint32_t word;  // for one element
   std::size_t width;   // bytes
 };
 
@@ -68,7 +68,7 @@ constexpr std::array<std::uint32_t, fields + 3> MakeRecordMap(std::string_view l
   return map;
 }
 
-// The bytes of a record with this map.
+// Size of a record with this map in bytes.
 std::size_t RecordSize(const std::uint32_t* map);
 
 #define RECORD_MAP(name, size, layout) \
@@ -76,7 +76,7 @@ std::size_t RecordSize(const std::uint32_t* map);
 #include "server/record_maps.def"
 #undef RECORD_MAP
 
-// Lists of one kind, as many elements as the transfer holds.
+// Lists of one type, whose length depends on the transfer.
 ZOLT_EXPORT const std::array<std::uint32_t, 2> intmap;
 ZOLT_EXPORT const std::array<std::uint32_t, 2> dblmap;
 ZOLT_EXPORT const std::array<std::uint32_t, 2> wchmap;

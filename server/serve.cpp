@@ -23,15 +23,17 @@
 namespace zolt {
 namespace {
 
-// How long a client may take to read its reply and close. The accepting thread can't wait for anybody.
+// How long a client may take to read its reply and close the connection. kNoPatience is for threads that have
+// to continue with other requests.
 constexpr Milliseconds kClientPatience{29'000};
 constexpr Milliseconds kNoPatience{50};
 
 using Welcome = std::function<void(ClientLink& client)>;
 
-thread_local RequestContext* served = nullptr;  // by this thread
+thread_local RequestContext* served = nullptr;  // the request that this thread is running
 
-// Requests that bring nothing to work on and only ask about the server needn't wait for the others.
+// Whether the request counts towards the limit on concurrent requests. Requests that read no table and only
+// ask about the server don't.
 bool IsCounted(const RequestContext& ccx) {
   const QJPLIM_ACTION& header = ccx.header;
   const Action& action = *ccx.action;
@@ -54,16 +56,18 @@ void NormalizeTableName(RequestContext& ccx) {
   SettleTableName(std::span(TermsOf(ccx).header.tableName, length), ccx.instance.transcoder.Id());
 }
 
-// Some clients feed every worker of a grid themselves: they say what they want when all processes are there.
-bool FeedsWorkers(const RequestContext& ccx) {
+// Whether the client itself sends data to every process of a grid. Such a client sends its parameters after
+// all processes have joined.
+bool SendsToAllProcesses(const RequestContext& ccx) {
   return ccx.instance.role != Role::Soloist && !(ccx.header.flags & flag::readByGeneral);
 }
 
-// Whether nobody comes so far who hasn't proved a right.
+// Whether the request requires a right.
 bool IsProtected(const RequestContext& ccx) { return ccx.action->ask || !IsForAll(ccx, ccx.action->use); }
 
-// What a stranger says keeps only this process busy: the others hear of it when it has proved its right.
-Status HearOut(RequestContext& ccx) {
+// Reads the parameters and checks the right in this process only. The other processes join when the client is
+// authenticated.
+Status ReadAndAuthenticate(RequestContext& ccx) {
   const Action& action = *ccx.action;
   RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   RETURN_IF_FAILED(ProveRight(ccx, action.use));
@@ -85,12 +89,12 @@ Status Gather(RequestContext& ccx, const Call& call) {
   return {};
 }
 
-// What takes much on the request's own thread asks for it, as workers do in their passes, and ends when its
-// client has gone. Where others wait for this process it goes on, and they hear of it when they agree on the
-// next step.
+// Applies the memory limit to large allocations of the request's own thread, as the thread pool does during
+// scans, and ends the action when its client has gone. If other processes wait for this one the action
+// continues, and the failure takes effect when they next agree on a status.
 Status RunWithinLimit(RequestContext& ccx) {
   using Clock = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds kEvery{10};  // a look at the client takes longer than many steps
+  constexpr std::chrono::milliseconds kEvery{10};  // checking the client takes longer than many steps
   Communicator& grid = ccx.Grid();
   const auto refusal = std::make_shared<Status>();
   grid.onAgreement = [refusal, next = grid.onAgreement](Status mine) {
@@ -111,11 +115,11 @@ Status RunWithinLimit(RequestContext& ccx) {
     return Status();
   });
   const Status status = ccx.action->run(ccx);
-  *refusal = {};  // all have agreed by now
+  *refusal = {};  // the processes have agreed by now
   return status;
 }
 
-// The same in all processes of the request.
+// Runs in all processes of the request.
 Status RunAction(RequestContext& ccx, const Welcome& welcome = {}) {
   const Action& action = *ccx.action;
   Status heard;
@@ -153,16 +157,16 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
   NormalizeTableName(ccx);
   if (!IsProtected(ccx)) ccx.client.ExpectLittle();
   const Call call{.order = Call::kServe, .header = ccx.header};
-  ccx.isHeard = !isForProcesses || !FeedsWorkers(ccx);
-  SharedTable atHand;
+  ccx.isHeard = !isForProcesses || !SendsToAllProcesses(ccx);
+  SharedTable localTable;
   bool wantsCopy = false;
   std::vector<std::byte> readAhead;
   if (ccx.isHeard) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
-    RETURN_IF_FAILED(HearOut(ccx));
+    RETURN_IF_FAILED(ReadAndAuthenticate(ccx));
     if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
-    if (!welcome) atHand = FindAtHand(ccx, wantsCopy);  // a visitor isn't here yet
-    if (connection && !atHand && !wantsCopy) {          // a visitor is with a child already
+    if (!welcome) localTable = FindAtHand(ccx, wantsCopy);  // in a replica the client isn't connected yet
+    if (connection && !localTable && !wantsCopy) {          // null in a replica
       if (const auto answered = AnswerByChild(ccx, call.header, *connection, readAhead)) return *answered;
     }
   }
@@ -171,9 +175,9 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
-  if (wantsCopy) atHand = BringToHand(ccx);
-  if (atHand) {
-    if (const auto answered = AnswerAlone(ccx, atHand, readAhead)) return *answered;
+  if (wantsCopy) localTable = BringToHand(ccx);
+  if (localTable) {
+    if (const auto answered = AnswerAlone(ccx, localTable, readAhead)) return *answered;
   }
   if (ccx.instance.role == Role::General) {
     RETURN_IF_FAILED(HandOverNamedTables(ccx));
@@ -181,7 +185,8 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
   }
   if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
-    // Who has nothing more to say may still want the answer, but not feed anybody.
+    // A client that has closed its sending side may still wait for a reply, but it can't send data to the
+    // processes.
     if (!ccx.isHeard && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(Gather(ccx, call));
     if (!readAhead.empty()) ccx.client.Repeat(std::move(readAhead));
@@ -210,7 +215,7 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
   }
   served = nullptr;
   if (ccx.answered) KeepFirst(status, ccx.programLog ? ccx.client.Flush() : ccx.client.Conclude());
-  ccx.Grid().Barrier();  // what the others held is free as well when the client hears of a failure
+  ccx.Grid().Barrier();  // all processes have released their memory before the client reads of a failure
   if (!ccx.answered) status = Attempt([&] { return Answer(ccx, status); });
   KeepFirst(status, Attempt([&] { return FinishDebugTempTable(ccx); }));
   KeepFirst(status, ccx.client.Conclude());
@@ -222,7 +227,7 @@ std::uint32_t checkSocketCallback() { return served && !served->answered ? Check
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest) {
   ClientLink client(socket, instance.end);
   client.JoinStrangers(instance.strangers);
-  client.KeepOpen();  // its end tells that no process of the grid holds anything of the request
+  client.KeepOpen();  // closing it tells the client that all processes have released the request
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);
@@ -236,7 +241,7 @@ void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSock
     if (instance.log) instance.log(ccx, status);
   }
   if (connection.isOver) return;
-  // What the request held is free again: a client that takes its time keeps nobody else waiting.
+  // The memory of the request is free again, so a slow client doesn't affect others.
   client.JoinStrangers(instance.strangers);
   client.Finish(kClientPatience);
 }
@@ -257,11 +262,11 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
             std::shared_ptr<Communicator> members) {
   RequestContext ccx(instance, client);
   TakeHeader(ccx, call.header);
-  ccx.isHeard = !FeedsWorkers(ccx);
+  ccx.isHeard = !SendsToAllProcesses(ccx);
   client.ObserveLimit(TablesOf(ccx).Limit());
   client.KeepOpen();
   if (!ccx.isHeard) client.JoinStrangers(instance.strangers);
-  if (!IsProtected(ccx)) client.ExpectLittle();  // all processes refuse the same
+  if (!IsProtected(ccx)) client.ExpectLittle();  // all processes apply the same limit
   (void)Perform(ccx, [&] {
     ccx.Join(std::move(members));
     ShareGrant(ccx, TermsOf(ccx).work.grant);
@@ -271,8 +276,8 @@ void Follow(InstanceState& instance, ClientLink& client, const Call& call,
 }
 
 void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
-  ClientLink nobody(nullptr, instance.end);
-  RequestContext ccx(instance, nobody);
+  ClientLink noClient(nullptr, instance.end);
+  RequestContext ccx(instance, noClient);
   (void)Perform(ccx, [&] {
     TakeHeader(ccx, header);
     ccx.isHeard = true;

@@ -1,4 +1,4 @@
-// One connection, one request, one answer.
+// Serves connections: each has one request and gets one reply.
 #pragma once
 
 #include <functional>
@@ -12,30 +12,31 @@ namespace zolt {
 
 struct Call;
 
-// Guests are the clients who come another way than through the port. They hear last how the request has
-// ended.
+// Serves a client. Guests are clients that don't connect through the port; after the reply they get the
+// status of the request.
 void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest);
 
-// A client whom the grid of this child has heard and let pass, when that is what he has said. He hears
-// nothing until he is welcomed: when the request may use its table.
+// In a read replica: serves a client that the grid has forwarded after reading its request. `said` is what
+// the client has sent so far. The client receives nothing until `welcome` is called, when the request may use
+// its table.
 Status ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
                     const std::function<void(ClientLink& client)>& welcome);
 
-// Takes part in a request whose client the General talks to.
+// Takes part in a request whose client is connected to the General.
 void Follow(InstanceState& instance, ClientLink& client, const Call& call,
             std::shared_ptr<Communicator> members);
 
-// A request that nobody waits for.
+// Runs an internal request of the server, without a client.
 void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header);
 
-// Runs a request and answers for it, whatever happens in there: a failure, an exception or a fault.
+// Runs a request and replies to its client in any case, also after an exception or a processor fault.
 Status Perform(RequestContext& ccx, const std::function<Status()>& request);
 
-// Whether the request of the calling thread is still worth its work: 0, or ZOLT_E_CLIENT_IO when its client
-// has gone. 0 on threads that serve none.
+// Whether the client still waits for the request of the calling thread: 0, or ZOLT_E_CLIENT_IO if it has
+// gone. 0 on threads without a request.
 std::uint32_t checkSocketCallback();
 
-// For a client that gets no thread.
+// Replies to a client for which there is no thread.
 void Refuse(InstanceState& instance, std::shared_ptr<QJSocket> socket);
 
 }  // namespace zolt

@@ -29,15 +29,16 @@
 namespace zolt {
 namespace {
 
-// What a burst of clients has needed is given back when it was idle from one time to the next: within 10 s.
+// Interval of housekeeping. Resources that only a burst of clients has needed are released when they were
+// idle for a whole interval: within 10 s.
 constexpr Milliseconds kHousekeeping{2500};
-// Threads that stay when they have nothing to do: for the next burst of clients, and when none has come.
+// Maximum number of idle threads after a burst of clients, and in the long run.
 constexpr int kMostIdle = 64;
 constexpr int kFewestIdle = 4;
 
-// How long replies that are on their way may take when the server ends.
+// How long replies in progress may take when the server ends.
 constexpr Milliseconds kLastReplies{500};
-// Then the process ends in the middle of what still runs.
+// After this time the process ends even if requests are still running.
 constexpr Milliseconds kLastResort{10'000};
 constexpr Milliseconds kUrgentResort{2'000};
 
@@ -51,8 +52,8 @@ struct CountedRequest {
   StatusBlock& figures;
 };
 
-// A client takes a descriptor, and his request needs some more: for files, workers and other servers.
-int RoomForClients() {
+// Each client needs a file descriptor, and its request some more for files, threads and other servers.
+int MaxClients() {
   rlimit descriptors;
   if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0) return std::numeric_limits<int>::max();
   const std::filesystem::directory_iterator taken("/proc/self/fd");
@@ -67,8 +68,8 @@ bool IsDiskFull(const Text& folder) {
   return !unknown && disk.available == 0;
 }
 
-// A client who is there already, if there is one.
-std::shared_ptr<QJSocket> TakeWaiting(const QJListener& listener) {
+// Returns a client that is waiting already, or null.
+std::shared_ptr<QJSocket> AcceptPending(const QJListener& listener) {
   const int client = accept4(listener.Descriptor(), nullptr, nullptr, SOCK_CLOEXEC);
   return client < 0 ? nullptr : std::make_shared<QJSocket>(client);
 }
@@ -78,7 +79,7 @@ std::shared_ptr<QJSocket> TakeWaiting(const QJListener& listener) {
 Server::Server(QJHandle& host, QJGrid& grid, const ServerOptions& options)
     : instance(host, grid, grid.World().Size() > 1 ? Role::General : Role::Soloist, options),
       admission(instance.maxConcurrent, figures),
-      mostClients(std::min(options.maxConnections, RoomForClients())) {}
+      mostClients(std::min(options.maxConnections, MaxClients())) {}
 
 Server::~Server() {
   Stop();
@@ -89,8 +90,8 @@ Status Server::Start() {
   instance.request = [this](const QJPLIM_ACTION& header) { ServeItself(instance, header); };
   instance.bringBack = BringBack;
   if (instance.options.parent.port != 0) {
-    instance.nameTemporary = [&parent = instance.Kept<Parent>()](const RequestContext& ccx,
-                                                                 std::string& name) {
+    instance.nameTemporary = [&parent = instance.Kept<GridOfReplica>()](const RequestContext& ccx,
+                                                                        std::string& name) {
       return parent.NameTable(ccx, name);
     };
   }
@@ -108,9 +109,9 @@ Status Server::Start() {
   instance.Kept<Lines>();  // which ends the Captains, even if there is never a request
   announcement.emplace(instance.host, *this);
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
-  if (instance.options.parent.port != 0) ServeVisitors();
+  if (instance.options.parent.port != 0) ServeForwardedClients();
   const std::lock_guard guard(threadLock);
-  if (thread && AddThread(frontDoor)) return {};
+  if (thread && AddThread(portClients)) return {};
   return instance.host.Journal().Report(ZOLT_E_THREAD_START);
 }
 
@@ -118,7 +119,7 @@ Status Server::Open() {
   const ServerOptions& options = instance.options;
   const Status status = QJListener::Listen(options.port, QJListener::Reach::Everywhere, listener);
   if (status.Failed()) return status == QJ_E_PORT_IN_USE ? ZOLT_E_PORT_IN_USE : QJ_E_PORT_NOT_BOUND;
-  // Clients whose machines have gone are noticed. Their sockets inherit it from the one that listens.
+  // Detects clients whose machines have gone. Accepted sockets inherit this option.
   const bool keepsAlive = !instance.host.NamedValueExists(U"OSENV.QJMPI_NOKEEPALIVE");
   if (keepsAlive) QJSocket(dup(listener->Descriptor())).KeepAlive();
   (void)Attempt([&] { return ClearLeftovers(options.directory), Status(); });
@@ -154,8 +155,8 @@ Status Server::SocketServer() {
     stopped->Post();
   });
   while (stopped->Wait(kHousekeeping) == QJ_E_WAIT_TIMEOUT) {
-    if (HasOutlivedItsUse()) Stop();
-    ForgetEndedThreads();
+    if (IsExpired()) Stop();
+    RemoveEndedThreads();
     instance.Housekeep();
     KeepChildrenInStep(instance);
   }
@@ -164,7 +165,8 @@ Status Server::SocketServer() {
   return {};
 }
 
-// First of all: a grid that has lost a process is killed while the requests of the others wait for it.
+// The first step when the server ends: a grid that has lost a process may be killed while requests still wait
+// for it.
 void Server::RemoveNames() {
   keys.Withdraw();
   instance.Kept<LoadedTables>().WithdrawKeys();
@@ -172,7 +174,7 @@ void Server::RemoveNames() {
   announcement.reset();
 }
 
-bool Server::HasOutlivedItsUse() const {
+bool Server::IsExpired() const {
   const ServerOptions& options = instance.options;
   const double now = SteadyTime();
   return instance.role == Role::General && options.lifetime > 0 &&
@@ -180,33 +182,33 @@ bool Server::HasOutlivedItsUse() const {
          now - lastClient > static_cast<double>(options.idleTime);
 }
 
-Status Server::ServeClients(Door& door) {
-  while (std::shared_ptr<QJSocket> client = WaitForClient(door)) {
-    // A client for whom there is no memory finds its connection closed; the others needn't know.
+Status Server::ServeClients(ClientSource& source) {
+  while (std::shared_ptr<QJSocket> client = WaitForClient(source)) {
+    // If there is no memory for a client only its connection is closed.
     (void)Attempt([&] {
-      HasSuccessor(door) ? door.serve(std::move(client)) : Refuse(instance, std::move(client));
+      HasSuccessor(source) ? source.serve(std::move(client)) : Refuse(instance, std::move(client));
       return Status();
     });
     --serving;
-    if (++door.idle <= kMostIdle) continue;
-    --door.idle;
+    if (++source.idle <= kMostIdle) continue;
+    --source.idle;
     return {};
   }
   return {};
 }
 
-std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
-  // To wake the thread whose turn it is takes longer than a small question, and this one is awake.
-  std::shared_ptr<QJSocket> client = &door == &frontDoor ? TakeWaiting(*listener) : nullptr;
-  std::unique_lock guard(door.turn, std::defer_lock);
+std::shared_ptr<QJSocket> Server::WaitForClient(ClientSource& source) {
+  // Waking the thread whose turn it is takes longer than a small query, and this thread is awake.
+  std::shared_ptr<QJSocket> client = &source == &portClients ? AcceptPending(*listener) : nullptr;
+  std::unique_lock guard(source.turn, std::defer_lock);
   while (!client && !guard.try_lock_for(kLongWait)) {
     GiveBackMemoryOfThread();
-    if (IsUnneeded(door)) return nullptr;
+    if (IsUnneeded(source)) return nullptr;
   }
-  while (!client && !door.isClosed && !instance.end.reading.stop_requested()) {
-    // Whatever fails: a thread that ended here would be the last to wait for clients.
+  while (!client && !source.isClosed && !instance.end.reading.stop_requested()) {
+    // Ignores all failures: this may be the last thread that waits for clients.
     (void)Attempt([&] {
-      client = door.next();
+      client = source.next();
       if (!client) GiveBackMemoryOfThread();
       return Status();
     });
@@ -219,10 +221,11 @@ std::shared_ptr<QJSocket> Server::WaitForClient(Door& door) {
   return client;
 }
 
-// Silent ones could keep all descriptors, and then nobody else would be heard.
+// If file descriptors run out, disconnects an unauthenticated client. Otherwise silent clients could block
+// the server.
 std::shared_ptr<QJSocket> Server::AcceptClient() {
   std::shared_ptr<QJSocket> client = listener->Accept(kLongWait);
-  if (!client) client = TakeWaiting(*listener);
+  if (!client) client = AcceptPending(*listener);
   if (!client && (errno == EMFILE || errno == ENFILE)) (void)instance.strangers.SendFirstAway();
   return client;
 }
@@ -232,57 +235,58 @@ void Server::ServeOne(std::shared_ptr<QJSocket> client, bool isGuest) {
   Serve(instance, admission, std::move(client), isGuest);
 }
 
-// Whom the grid of this child has heard already.
-void Server::ServeVisitors() {
-  visitors = std::make_unique<VisitorsOfGrid>(instance);
+// Serves clients that the grid has forwarded to this replica.
+void Server::ServeForwardedClients() {
+  forwardedClients = std::make_unique<VisitorsOfGrid>(instance);
   const auto serve = [this](std::vector<std::byte> said, const VisitorsOfGrid::Welcome& welcome) {
     const CountedRequest counted(figures);
     return ServeVisitor(instance, admission, std::move(said), welcome);
   };
-  if (!*visitors) return;  // they come through the port
+  if (!*forwardedClients) return;  // they connect through the port
   (void)OpenSideDoor(
-      [this] { return visitors->NextWay(); },
-      [this, serve](const std::shared_ptr<QJSocket>& way) { visitors->ServeAll(*way, serve); });
+      [this] { return forwardedClients->NextWay(); },
+      [this, serve](const std::shared_ptr<QJSocket>& way) { forwardedClients->ServeAll(*way, serve); });
 }
 
 bool Server::OpenSideDoor(NextClient next, ServeClient serve) {
-  sideDoor.next = std::move(next);
-  sideDoor.serve = std::move(serve);
-  if (!sideDoor.serve)
-    sideDoor.serve = [this](std::shared_ptr<QJSocket> client) { ServeOne(std::move(client), true); };
+  otherClients.next = std::move(next);
+  otherClients.serve = std::move(serve);
+  if (!otherClients.serve)
+    otherClients.serve = [this](std::shared_ptr<QJSocket> client) { ServeOne(std::move(client), true); };
   const std::lock_guard guard(threadLock);
-  return AddThread(sideDoor);
+  return AddThread(otherClients);
 }
 
-// Whether a thread that waits for its turn may end.
-bool Server::IsUnneeded(Door& door) {
-  int idle = door.idle;
+// Whether a waiting thread may end.
+bool Server::IsUnneeded(ClientSource& source) {
+  int idle = source.idle;
   while (idle > kFewestIdle) {
-    if (door.idle.compare_exchange_weak(idle, idle - 1)) return true;
+    if (source.idle.compare_exchange_weak(idle, idle - 1)) return true;
   }
   return false;
 }
 
-// A thread that has got a client sees to it that another one waits for the next, and that there is room for
-// this one.
-bool Server::HasSuccessor(Door& door) {
+// Called when a thread has got a client: makes sure that another thread waits for the next one. Returns false
+// if this client must be refused.
+bool Server::HasSuccessor(ClientSource& source) {
   const bool hasRoom = ++serving <= mostClients || instance.strangers.SendFirstAway();
-  if (--door.idle > 0) return hasRoom;
+  if (--source.idle > 0) return hasRoom;
   const std::lock_guard guard(threadLock);
-  return AddThread(door) && hasRoom;
+  return AddThread(source) && hasRoom;
 }
 
-bool Server::AddThread(Door& door) {
+bool Server::AddThread(ClientSource& source) {
   if (instance.end.reading.stop_requested()) return false;
-  std::list<std::unique_ptr<QJThread>> added(1);  // memory may run out only before the thread runs
-  added.front() = instance.host.CreateThread("socketThread", [this, &door] { return ServeClients(door); });
+  std::list<std::unique_ptr<QJThread>> added(1);  // memory can run out only before the thread runs
+  added.front() =
+      instance.host.CreateThread("socketThread", [this, &source] { return ServeClients(source); });
   if (!added.front()) return false;
   threads.splice(threads.end(), added);
-  ++door.idle;
+  ++source.idle;
   return true;
 }
 
-void Server::ForgetEndedThreads() {
+void Server::RemoveEndedThreads() {
   const std::lock_guard guard(threadLock);
   threads.remove_if([](const auto& ended) { return ended->Exited().IsPosted(); });
 }

@@ -1,6 +1,6 @@
-// The process that talks to clients: the only one, or the General of a grid. Its threads take turns: one
-// waits for the next client, the others serve theirs or wait for their turn. So a client meets a thread that
-// is awake, and there are as many as there were clients at once.
+// The process that talks to clients: the only process, or the General of a grid. One of its threads waits for
+// the next client, the others serve clients or wait for their turn. So each client is accepted by a thread
+// that is awake, and there are as many threads as there were concurrent clients.
 #pragma once
 
 #include <atomic>
@@ -35,37 +35,37 @@ class Server final : public ServerExtension {
   void Stop() override { instance.end.reading.request_stop(); }
   QJEvent& Ended() override { return thread->Exited(); }
   InstanceState& Instance() { return instance; }
-  // Where clients come from. Null when nobody has come for long, or comes any more.
+  // Returns the next client. Null if none has come for some time, or none can come any more.
   using NextClient = std::function<std::shared_ptr<QJSocket>()>;
   using ServeClient = std::function<void(std::shared_ptr<QJSocket> client)>;
-  // Serves clients who don't come through the port, as guests unless somebody else says how. Until somebody
-  // ends the server or closes the door.
+  // Serves clients from a second source besides the port, by default as guests; see Serve. Lasts until the
+  // server ends or CloseSideDoor is called.
   bool OpenSideDoor(NextClient next, ServeClient serve = {});
-  void CloseSideDoor() { sideDoor.isClosed = true; }
+  void CloseSideDoor() { otherClients.isClosed = true; }
 
  private:
   Status Open();
   void StartLog();
   Status SocketServer();
-  bool HasOutlivedItsUse() const;
-  // Each has threads of its own, of which one waits for the next client.
-  struct Door {
+  bool IsExpired() const;
+  // A source of clients with threads of its own, one of which waits for the next client.
+  struct ClientSource {
     NextClient next;
     ServeClient serve;
-    std::timed_mutex turn{};  // held by the thread that waits
+    std::timed_mutex turn{};  // held by the waiting thread
     std::atomic<bool> isClosed = false;
-    std::atomic<int> idle = 0;  // threads without a client, the waiting one included
+    std::atomic<int> idle = 0;  // threads without a client, including the waiting one
   };
 
   std::shared_ptr<QJSocket> AcceptClient();
   void ServeOne(std::shared_ptr<QJSocket> client, bool isGuest);
-  void ServeVisitors();
-  Status ServeClients(Door& door);
-  std::shared_ptr<QJSocket> WaitForClient(Door& door);
-  bool IsUnneeded(Door& door);
-  bool HasSuccessor(Door& door);
-  bool AddThread(Door& door);
-  void ForgetEndedThreads();
+  void ServeForwardedClients();
+  Status ServeClients(ClientSource& source);
+  std::shared_ptr<QJSocket> WaitForClient(ClientSource& source);
+  bool IsUnneeded(ClientSource& source);
+  bool HasSuccessor(ClientSource& source);
+  bool AddThread(ClientSource& source);
+  void RemoveEndedThreads();
   void RemoveNames();
   void EndThreads();
 
@@ -77,12 +77,12 @@ class Server final : public ServerExtension {
   std::optional<Announcement> announcement;
   std::unique_ptr<ZoltSysLog> log;
   std::unique_ptr<QJListener> listener;
-  Door frontDoor{[this] { return AcceptClient(); },
-                 [this](std::shared_ptr<QJSocket> client) { ServeOne(std::move(client), false); }};
-  Door sideDoor{};
-  std::unique_ptr<VisitorsOfGrid> visitors;  // of a child
+  ClientSource portClients{[this] { return AcceptClient(); },
+                           [this](std::shared_ptr<QJSocket> client) { ServeOne(std::move(client), false); }};
+  ClientSource otherClients{};
+  std::unique_ptr<VisitorsOfGrid> forwardedClients;  // in a replica
 
-  std::atomic<int> serving = 0;  // threads with a client
+  std::atomic<int> serving = 0;  // number of threads with a client
   const int mostClients;
   const double start = SteadyTime();
   std::atomic<double> lastClient = start;

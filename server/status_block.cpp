@@ -20,8 +20,8 @@ std::string MakeName() {
 }  // namespace
 
 StatusBlock::StatusBlock() : name(MakeName()) {
-  // Whoever started this process may have made the block to read it. One that tells a port was left by an
-  // earlier process with this number.
+  // The launching program may have created the block in order to read it. A block that contains a port was
+  // left by an earlier process with the same id.
   if (Map(O_RDWR) && block->port == 0) return;
   Unmap();
   shm_unlink(name.c_str());
@@ -36,10 +36,11 @@ StatusBlock::~StatusBlock() {
 bool StatusBlock::Map(int mode) {
   const int shared = shm_open(name.c_str(), mode, 0644);
   if (shared < 0) return false;
-  if (mode & O_CREAT) (void)fchmod(shared, 0644);  // whatever this process gives its other files
+  if (mode & O_CREAT) (void)fchmod(shared, 0644);  // regardless of the umask
   struct stat found {};
   void* address = MAP_FAILED;
-  // With memory behind it that no stranger can take away: a write without any would end the process.
+  // Accepts only a file of this user, and allocates its memory now: a write to missing memory would end the
+  // process.
   if (fstat(shared, &found) == 0 && found.st_uid == geteuid() &&
       posix_fallocate(shared, 0, sizeof *block) == 0) {
     address = mmap(nullptr, sizeof *block, PROT_READ | PROT_WRITE, MAP_SHARED, shared, 0);

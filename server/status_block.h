@@ -1,4 +1,4 @@
-// Figures about the server that tools on the same machine read from shared memory, without asking it.
+// Statistics of the server that tools on the same machine can read from shared memory.
 #pragma once
 
 #include <atomic>
@@ -9,7 +9,7 @@ namespace zolt {
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic error "-Wpadded"
-// The object "/runtime_USER_PID". What is reserved belongs to whoever has made it.
+// The object "/runtime_USER_PID". Reserved fields belong to the program that has created it.
 struct RuntimeStatusBlock {
   std::int32_t reserved1[3];
   std::int32_t rank;
@@ -24,8 +24,8 @@ struct RuntimeStatusBlock {
 static_assert(sizeof(RuntimeStatusBlock) == 44);
 #pragma GCC diagnostic pop
 
-// The block of this process, or memory of its own when the system has none to share. It goes with this object
-// unless somebody else has made it.
+// The statistics of this process, in private memory if the system provides no shared memory. The destructor
+// removes the object unless another program has created it.
 class StatusBlock {
  public:
   StatusBlock();
@@ -39,7 +39,7 @@ class StatusBlock {
   void Count(std::int32_t RuntimeStatusBlock::*field) { ++std::atomic_ref(block->*field); }
 
   const std::string& Name() const { return name; }
-  void Unlink() const;  // nobody finds it any more
+  void Unlink() const;  // removes the name
 
  private:
   bool Map(int mode);

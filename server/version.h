@@ -1,4 +1,4 @@
-// The version that servers and programs tell.
+// Version that servers and programs report.
 #pragma once
 
 #include <array>

@@ -13,14 +13,14 @@ namespace {
 using Blocks = std::span<const TableFile::Place>;
 using Rows = std::vector<const std::byte*>;
 
-// `firstBlock`: where the partition begins that the rows belong to. Without partitions they have numbers, and
-// those before them are as many as `rowsBefore`, over all processes.
+// `firstBlock`: first block of the partition to which the rows belong. Unpartitioned rows are numbered,
+// starting with `rowsBefore`, the number of existing rows in all processes.
 Status AddRows(Blocks blocks, TableFile& target, std::size_t firstBlock, std::int64_t rowsBefore = -1) {
   constexpr std::size_t kWorthSharing = std::size_t{512} << 10;
   for (const TableFile::Place& place : blocks) {
     const FileBlock& rows = *place.block;
-    const std::int64_t its = place.numbers.IsKnown() ? place.numbers.begin : place.firstRow;
-    const std::int64_t number = rowsBefore < 0 ? rowsBefore : rowsBefore + its;
+    const std::int64_t firstNumber = place.numbers.IsKnown() ? place.numbers.begin : place.firstRow;
+    const std::int64_t number = rowsBefore < 0 ? rowsBefore : rowsBefore + firstNumber;
     if (rows.bytes < kWorthSharing) {
       RETURN_IF_FAILED(target.AppendRows({rows.stored.data(), rows.bytes}, firstBlock, number));
     } else {
@@ -30,12 +30,12 @@ Status AddRows(Blocks blocks, TableFile& target, std::size_t firstBlock, std::in
   return {};
 }
 
-// Puts rows between those of a block, all of them in order.
+// Merges sorted rows into a block.
 class BlockMerger {
  public:
   BlockMerger(const RowOrder& rowOrder, TableFile& file) : order(rowOrder), target(file) {}
 
-  // `first`: the rows of the block.
+  // `first`: pointer to the rows of the block.
   Status Merge(const TableFile::Place& place, const std::byte* first,
                std::span<const std::byte* const> added) {
     Rows old, merged;
@@ -43,7 +43,7 @@ class BlockMerger {
     std::ranges::merge(old, added, std::back_inserter(merged), std::cref(order));
     const std::size_t bytes = merged.size() * target.RowLength();
     RETURN_IF_FAILED(target.Limit().CheckMemLimit(static_cast<double>(bytes)));
-    const std::size_t pieces = bytes / kLargestBlock + 1;  // of about the same size
+    const std::size_t pieces = bytes / kLargestBlock + 1;  // of about equal size
     for (std::size_t piece = 0; piece < pieces; ++piece) {
       const std::size_t begin = merged.size() * piece / pieces, end = merged.size() * (piece + 1) / pieces;
       AddBlock(std::span(merged).subspan(begin, end - begin), place, first);
@@ -73,7 +73,8 @@ class BlockMerger {
   TableFile& target;
 };
 
-// Blocks that get no row are shared: what comes in its order costs no more than it would without one.
+// Blocks that get no new rows are shared, so rows that arrive in sorted order are as fast as without an
+// order.
 Status MergeRows(Blocks old, Blocks added, const RowOrder& order, TableFile& target) {
   const std::size_t firstBlock = target.Blocks().size(), rowLength = target.RowLength();
   Rows rows;

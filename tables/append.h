@@ -1,4 +1,4 @@
-// How tables grow.
+// Appends rows to tables.
 #pragma once
 
 #include "tables/table.h"
@@ -6,10 +6,10 @@
 
 namespace zolt {
 
-// Puts rows into a table that nobody sees yet: behind those that it has or, when it is partitioned, into
-// their partitions and in their order there. `added` holds plain rows of the same layout. What the table has
-// already is shared, and so are large blocks of new rows. New blocks of partitions have room for `blockBytes`
-// as far as that makes sense; 0: as many as suit.
+// Adds rows to a table that isn't published yet: at the end or, if it is partitioned, to their partitions in
+// sorted order. `added` contains plain rows with the same layout. Existing blocks and large new blocks are
+// shared, not copied. New blocks of partitions reserve `blockBytes` for further rows, within reasonable
+// limits; 0: default size.
 Status AppendRows(WorkerPool& workers, ServerTable& table, const std::shared_ptr<TableFile>& added,
                   std::size_t blockBytes = 0);
 

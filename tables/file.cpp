@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// Nothing when the stream isn't shorter than the rows.
+// Returns an empty object if the stream isn't shorter than the rows.
 RowMemory Pack(std::span<const std::byte> rows) {
   RowMemory room(rows.size());
   RowMemory stream(Compress(rows, {room.data(), room.size() - 1}));
@@ -21,7 +21,7 @@ RowMemory Pack(std::span<const std::byte> rows) {
   return stream;
 }
 
-// Steps that allocate, as a status.
+// Runs a step and converts std::bad_alloc to a status.
 template <typename Step>
 Status WithMemory(Step step) {
   try {
@@ -31,7 +31,7 @@ Status WithMemory(Step step) {
   }
 }
 
-// What a block takes of the memory, without room that is left.
+// Memory in use, without free space at the end of the block.
 std::size_t StoredSize(const FileBlock& block) {
   return block.compressed ? block.stored.size() : block.bytes;
 }
@@ -70,7 +70,7 @@ Status TableFile::AddBufToFile(std::span<const std::byte> rows, std::int64_t num
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(rows.size())));
     std::vector<std::shared_ptr<const FileBlock>> made;
     for (std::span rest = rows; !rest.empty();) {
-      const std::span piece = rest.first(std::min(rest.size(), LongestPiece()));
+      const std::span piece = rest.first(std::min(rest.size(), LongestBlock()));
       if (auto block = MakeBlock(piece)) made.push_back(std::move(block));
       rest = rest.subspan(piece.size());
     }
@@ -83,12 +83,12 @@ Status TableFile::AddBufToFile(std::span<const std::byte> rows, std::int64_t num
   });
 }
 
-std::size_t TableFile::LongestPiece() const {
+std::size_t TableFile::LongestBlock() const {
   return Packs() ? kMostPacked / rowLength * rowLength : std::numeric_limits<std::size_t>::max();
 }
 
 Status TableFile::AddBlockToFile(RowMemory rows, std::size_t bytes, std::int64_t number) {
-  if (bytes > LongestPiece()) return AddBufToFile({rows.data(), bytes}, number);
+  if (bytes > LongestBlock()) return AddBufToFile({rows.data(), bytes}, number);
   return WithMemory([&] {
     if (Packs()) RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(bytes)));
     auto block = MakeBlock(std::move(rows), bytes);
@@ -120,8 +120,8 @@ Status TableFile::AddCompressedBufToFile(RowMemory stream, std::size_t plainByte
   const auto count = static_cast<std::int64_t>(plainBytes / rowLength);
   return WithMemory([&] {
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(plainBytes)));
-    if (Packs() && plainBytes <= LongestPiece() && packed.size() < plainBytes) {
-      const auto rows = std::make_unique_for_overwrite<std::byte[]>(plainBytes);  // nobody needs them yet
+    if (Packs() && plainBytes <= LongestBlock() && packed.size() < plainBytes) {
+      const auto rows = std::make_unique_for_overwrite<std::byte[]>(plainBytes);  // only checks the stream
       if (!Uncompress(packed, {rows.get(), plainBytes})) return ZOLT_E_INVALID_OPTION;
       ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(stream), count, plainBytes, true}));
       return Status();
@@ -129,7 +129,7 @@ Status TableFile::AddCompressedBufToFile(RowMemory stream, std::size_t plainByte
     RowMemory rows(plainBytes);
     const std::span plain(rows.data(), plainBytes);
     if (!Uncompress(packed, plain)) return ZOLT_E_INVALID_OPTION;
-    if (plainBytes > LongestPiece()) return AddBufToFile(plain);
+    if (plainBytes > LongestBlock()) return AddBufToFile(plain);
     ShareBlock(std::make_shared<const FileBlock>(FileBlock{std::move(rows), count, plainBytes, false}));
     return Status();
   });
@@ -158,7 +158,7 @@ TableFile::Place TableFile::TakeLastBlock() {
   return last;
 }
 
-// Tells how many bytes it has taken.
+// Returns the number of bytes that fitted.
 std::size_t TableFile::FillLastBlock(std::span<const std::byte> rows) {
   const FileBlock& block = *blocks.back().block;
   const std::size_t room = block.compressed ? 0 : block.stored.size() - block.bytes;
@@ -178,7 +178,7 @@ std::size_t TableFile::FillLastBlock(std::span<const std::byte> rows) {
   return taken;
 }
 
-// Of the rows that the next ones follow without others in between.
+// Size of the preceding rows that are consecutive with the new ones.
 std::size_t TableFile::BytesBefore(std::size_t firstBlock, std::int64_t number) const {
   std::size_t bytes = 0;
   for (std::size_t i = blocks.size(); i > firstBlock; --i) {
@@ -190,18 +190,18 @@ std::size_t TableFile::BytesBefore(std::size_t firstBlock, std::int64_t number) 
   return bytes;
 }
 
-// Bytes for rows that come and for those that will.
-std::size_t TableFile::RoomFor(std::size_t bytesBefore, std::int64_t number) const {
+// Size of a new block: for these rows and for later ones.
+std::size_t TableFile::NewBlockSize(std::size_t bytesBefore, std::int64_t number) const {
   const std::size_t mostRoom = std::size_t{compress ? 1u : 8u} << 20;
   const std::size_t usual = std::min(std::max(bytesBefore, leastRoom), mostRoom);
   if (number <= localRows) return usual - usual % rowLength;
-  // Another process gets the next ones.
+  // The next chunk belongs to another process.
   const auto left = static_cast<std::size_t>(RowsTogether() - number % RowsTogether());
   return std::min(usual / rowLength, left) * rowLength;
 }
 
-// Rows that come a few at a time get blocks as large as all before them, so that they are soon in large ones
-// and a small table stays small. They stay plain until a block is full.
+// Rows that are appended in small numbers get blocks that double the size of the preceding rows. So most rows
+// are soon in large blocks, and small tables stay small. Blocks are compressed only when they are full.
 Status TableFile::AppendRows(std::span<const std::byte> rows, std::size_t firstBlock, std::int64_t number) {
   return WithMemory([&]() -> Status {
     rows = rows.first(rows.size() - rows.size() % rowLength);
@@ -214,10 +214,10 @@ Status TableFile::AppendRows(std::span<const std::byte> rows, std::size_t firstB
     }
     if (rows.empty()) return {};
 
-    const std::size_t room = std::max(RoomFor(before, number), rows.size());
+    const std::size_t room = std::max(NewBlockSize(before, number), rows.size());
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(room)));
     RowMemory memory(room);
-    (void)memory.Take(0, rows.size());  // nobody else knows of it
+    (void)memory.Take(0, rows.size());  // no other thread uses it yet
     std::memcpy(memory.data(), rows.data(), rows.size());
     if (compress && before > 0 && !blocks.back().block->compressed) {
       const Place full = TakeLastBlock();

@@ -28,7 +28,7 @@ double Grants::Grant(double bytes, double used, double most) {
 GrantedMemory::GrantedMemory(const char* kind) : name("/zolt_promises_" + std::to_string(geteuid()) + kind) {
   struct stat found {};
   bool isOurs;
-  do {  // the last process that had the file may just be removing it
+  do {  // repeats if the last process that had the file is just removing it
     file = Descriptor(shm_open(name.c_str(), O_RDWR | O_CREAT, 0600));
     isOurs = file && fstat(file.Number(), &found) == 0 && found.st_uid == geteuid() &&
              Hold(F_OFD_SETLKW, F_RDLCK) && fstat(file.Number(), &found) == 0;
@@ -39,14 +39,14 @@ GrantedMemory::GrantedMemory(const char* kind) : name("/zolt_promises_" + std::t
 }
 
 GrantedMemory::~GrantedMemory() {
-  // Each process unlocks the file first, or two that end together would both leave it to the other. Once one
-  // has removed it, the name may be that of a new file.
+  // Each process unlocks the file first. Otherwise two processes that end at the same time would each leave
+  // it to the other. After one has removed the file the name may belong to a new one.
   struct stat found {};
   const bool isLast = file && Hold(F_OFD_SETLK, F_UNLCK) && Hold(F_OFD_SETLK, F_WRLCK);
   if (isLast && fstat(file.Number(), &found) == 0 && found.st_nlink > 0) shm_unlink(name.c_str());
 }
 
-// All processes that share the file lock it for reading, so only the last one can lock it for writing.
+// All processes that share the file hold a read lock, so only the last one gets a write lock.
 bool GrantedMemory::Hold(int command, short type) const {
   struct flock all {};
   all.l_type = type;
@@ -56,7 +56,8 @@ bool GrantedMemory::Hold(int command, short type) const {
 template <typename Step>
 auto GrantedMemory::Locked(Step step) {
   const std::lock_guard guard(lock);
-  const bool isLocked = grants != &own && flock(file.Number(), LOCK_EX) == 0;  // ends with the process
+  // Released by the system if the process ends.
+  const bool isLocked = grants != &own && flock(file.Number(), LOCK_EX) == 0;
   const auto result = step();
   if (isLocked) flock(file.Number(), LOCK_UN);
   return result;

@@ -1,4 +1,5 @@
-// Memory that was granted to threads which haven't touched it yet: the system doesn't count it as used.
+// Accounts for memory that has been granted but not touched yet, so that the system doesn't report it as
+// used.
 #pragma once
 
 #include <chrono>
@@ -9,28 +10,28 @@
 
 namespace zolt {
 
-// The grants of the last moment, less what the memory in use has grown by since then. All zeros at first.
+// Memory granted during the last moments, minus the growth of the memory in use since then. Zero-initialised.
 struct Grants {
-  // Tells how many bytes are left below `most`, and grants `bytes` if they are fewer.
+  // Returns the number of bytes below the limit `most`, and grants `bytes` if they are fewer.
   double Grant(double bytes, double used, double most);
-  // A thread has given back so much, which would hide as much that others have touched.
+  // Memory has been freed. Otherwise this would hide the growth caused by other threads.
   void Lower(double bytes) { last.used -= bytes, now.used -= bytes; }
 
  private:
   struct Moment {
     std::chrono::steady_clock::duration begin;
-    double used;     // when it began
-    double granted;  // since then
+    double used;     // at its beginning
+    double granted;  // during this time
   };
-  Moment last, now;  // together at least as long as a moment
+  Moment last, now;  // together they cover at least one whole moment
 };
 
-// Of the threads of this process, or of all processes that this user has on the machine: those of a grid ask
-// at the same time for memory that is there once.
+// Grants to the threads of this process, or to all processes of this user on the machine: the processes of a
+// grid request memory at the same time.
 class GrantedMemory {
  public:
-  GrantedMemory() = default;  // of this process
-  // Shared under a name. Where the system has no shared memory each process counts its own grants.
+  GrantedMemory() = default;  // for this process only
+  // Shared under a name. If the system has no shared memory each process counts its own grants.
   explicit GrantedMemory(const char* kind);
   ~GrantedMemory();  // the last process removes the name
   GrantedMemory(const GrantedMemory&) = delete;

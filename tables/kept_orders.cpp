@@ -15,7 +15,7 @@ void KeptOrders::Add(Order order) {
 }
 
 void KeptOrders::Clear() {
-  std::vector<Order> cleared;  // whose rows go after the lock
+  std::vector<Order> cleared;  // freed after the lock is released
   const std::lock_guard guard(lock);
   cleared.swap(orders);
 }

@@ -1,4 +1,4 @@
-// Orders of a table's rows that it keeps for clients who turn pages.
+// Sort orders of a table that are stored for clients which read the rows page by page.
 #pragma once
 
 #include <memory>
@@ -9,12 +9,12 @@ namespace zolt {
 
 struct KeptOrder;
 
-// They live as long as the table, or until some of its rows are purged, which they would go on to show.
+// Stored as long as the table, or until rows are purged, which the orders would still contain.
 class KeptOrders {
  public:
   using Order = std::shared_ptr<const KeptOrder>;
 
-  std::vector<Order> All() const;  // the newest first
+  std::vector<Order> All() const;  // the latest first
   void Add(Order order);
   void Clear();
 

@@ -20,21 +20,22 @@
 namespace zolt {
 namespace {
 
-// Small pieces come from the heap. Those in small pages do for longer: the system counts their areas.
+// Small areas come from the heap. With small pages larger ones do, too, since the system has a maximum number
+// of mappings.
 bool IsInHeap(std::size_t bytes, RowMemory::Pages pages) {
   return bytes < std::size_t{64} << (pages == RowMemory::Pages::Small ? 13 : 10);
 }
 
-// One of the limits that a process has to keep, as the system reports it now.
-struct Bound {
+// One of the limits of the process, with the current values of the system.
+struct Limit {
   double used, most;       // bytes
-  double reserve;          // below `most`, which caches leave to others
-  GrantedMemory& granted;  // and not touched yet
-  double total = 0;        // of the machine or the container; 0: the limit is for addresses
+  double reserve;          // part of `most` that caches leave free
+  GrantedMemory& granted;  // granted memory that hasn't been touched yet
+  double total = 0;        // memory of the machine or container; 0: a limit for the address space
 };
 
-// By the percentage of the memory that may be in use, or by what is available to new programs.
-Bound BoundOf(const MemoryLimit& limit, const MemoryState& state, GrantedMemory& granted) {
+// Either limits the percentage of the memory in use, or uses what is available to new programs.
+Limit LimitOf(const MemoryLimit& limit, const MemoryState& state, GrantedMemory& granted) {
   constexpr double kForOthers = 0.1;  // of the limit
   if (limit.percent > 0) {
     const double most = state.total * limit.percent / 100;
@@ -45,18 +46,18 @@ Bound BoundOf(const MemoryLimit& limit, const MemoryState& state, GrantedMemory&
   return {state.total - state.available, state.total - reserve, reserve, granted, state.total};
 }
 
-// What can't be read has no room.
-std::vector<Bound> BoundsOf(const MemoryLimit& limit) {
+// If a value can't be read no memory is available.
+std::vector<Limit> LimitsOf(const MemoryLimit& limit) {
   static GrantedMemory ofAddresses, ofMachine, ofGroup;
-  std::vector<Bound> bounds;
+  std::vector<Limit> limits;
   if (limit.virtualBytes > 0) {
     const double used = 1024 * NumberInReport(ReadReport("/proc/self/status"), "VmSize:");
-    bounds.push_back({used, used < 0 ? 0 : limit.virtualBytes, 0, ofAddresses});
+    limits.push_back({used, used < 0 ? 0 : limit.virtualBytes, 0, ofAddresses});
   }
-  if (limit.percent == 0 || limit.percent >= 100) return bounds;
+  if (limit.percent == 0 || limit.percent >= 100) return limits;
 
   const auto add = [&](const MemoryState& state, GrantedMemory& granted) {
-    bounds.push_back(BoundOf(limit, state, granted));
+    limits.push_back(LimitOf(limit, state, granted));
   };
   const MemoryState machine = MemoryOfMachine().value_or(MemoryState());
   const std::optional<MemoryState> group = MemoryOfGroup();
@@ -68,28 +69,28 @@ std::vector<Bound> BoundsOf(const MemoryLimit& limit) {
     add(machine, ofMachine);
     if (group) add(*group, ofGroup);
   }
-  return bounds;
+  return limits;
 }
 
-// Memory that the process keeps at hand isn't taken from the system. But not all that is asked for comes from
-// there: once a limit is reached it has to go.
-bool IsAtHand(const MemoryLimit& limit, double bytes) {
+// Whether the free memory that the process has retained is enough. Not all allocations can use it, so it must
+// be returned to the system once a limit is reached.
+bool IsRetained(const MemoryLimit& limit, double bytes) {
   static GrantedMemory granted;
   return bytes < granted.Grant(bytes, -MemoryAtHand(), 0) &&
-         std::ranges::all_of(BoundsOf(limit), [](const Bound& bound) { return bound.used < bound.most; });
+         std::ranges::all_of(LimitsOf(limit), [](const Limit& each) { return each.used < each.most; });
 }
 
-// All that the process keeps at hand.
-void GiveBackFor(const MemoryLimit& limit) {
+// Returns all retained free memory to the system.
+void ReleaseRetained(const MemoryLimit& limit) {
   static std::mutex lock;
   const std::lock_guard guard(lock);
   const std::string before = ReadReport("/proc/self/status");
   GiveBackMemory();
   const std::string now = ReadReport("/proc/self/status");
-  for (const Bound& bound : BoundsOf(limit)) {
-    const char* const label = bound.total > 0 ? "VmRSS:" : "VmSize:";
+  for (const Limit& each : LimitsOf(limit)) {
+    const char* const label = each.total > 0 ? "VmRSS:" : "VmSize:";
     const double freed = 1024 * (NumberInReport(before, label) - NumberInReport(now, label));
-    bound.granted.Lower(std::max(freed, 0.0));
+    each.granted.Lower(std::max(freed, 0.0));
   }
 }
 
@@ -98,13 +99,13 @@ struct Refusal {
   bool isByPercent;
 };
 std::mutex refusing;
-std::optional<Refusal> lastRefusal;  // which no client has been told yet
+std::optional<Refusal> lastRefusal;  // not reported to a client yet
 
-// Nothing when the memory is granted.
+// Returns nothing if the memory is granted.
 std::optional<Refusal> Refuse(const MemoryLimit& limit, double bytes) {
-  for (const Bound& bound : BoundsOf(limit)) {
-    const double left = bound.granted.Grant(bytes, bound.used, bound.most);
-    if (bytes >= left) return Refusal{bytes, std::max(left, 0.0), bound.most, bound.total, limit.percent > 0};
+  for (const Limit& each : LimitsOf(limit)) {
+    const double left = each.granted.Grant(bytes, each.used, each.most);
+    if (bytes >= left) return Refusal{bytes, std::max(left, 0.0), each.most, each.total, limit.percent > 0};
   }
   return {};
 }
@@ -167,11 +168,11 @@ RowMemory::Area::~Area() {
 }
 
 Status MemoryLimit::CheckMemLimit(double bytes) const {
-  if (!Refuse(*this, bytes) || IsAtHand(*this, bytes)) return {};
-  GiveBackFor(*this);
+  if (!Refuse(*this, bytes) || IsRetained(*this, bytes)) return {};
+  ReleaseRetained(*this);
   std::optional<Refusal> refusal = Refuse(*this, bytes);
   if (refusal && spare && spare->GiveBack()) {
-    GiveBackFor(*this);
+    ReleaseRetained(*this);
     refusal = Refuse(*this, bytes);
   }
   if (!refusal) return {};
@@ -181,8 +182,8 @@ Status MemoryLimit::CheckMemLimit(double bytes) const {
 }
 
 bool MemoryLimit::HasSpare(double bytes) const {
-  return std::ranges::all_of(BoundsOf(*this), [bytes](const Bound& bound) {
-    return bytes < bound.granted.Grant(bytes, bound.used, bound.most - bound.reserve);
+  return std::ranges::all_of(LimitsOf(*this), [bytes](const Limit& each) {
+    return bytes < each.granted.Grant(bytes, each.used, each.most - each.reserve);
   });
 }
 

@@ -1,4 +1,4 @@
-// Memory for rows, and the limits to what a server takes.
+// Memory for rows, and the memory limits of a server.
 #pragma once
 
 #include <atomic>
@@ -13,33 +13,33 @@
 
 namespace zolt {
 
-// Uninitialised memory, shared by the copies of this object. Large areas come from the system in huge pages
-// and go back to it at once.
+// Uninitialised memory that is shared by all copies of this object. Large areas are allocated in huge pages
+// directly from the system and returned as soon as they are freed.
 class RowMemory {
  public:
-  // Large pages are faster. Small ones take no memory that isn't filled yet. Lasting ones are large, and
-  // for what is made beside a request and outlives it.
+  // Large pages are faster. Small pages use no memory until they are filled. Lasting areas have large pages
+  // and are for data that outlives the request.
   enum class Pages { Large, Small, Lasting };
 
   RowMemory() = default;
   explicit RowMemory(std::size_t bytes, Pages pages = Pages::Large);  // throws std::bad_alloc
   static RowMemory CopyOf(std::span<const std::byte> bytes);
-  // Rows that stay in a file, for reading only.
+  // Rows that stay in a memory-mapped file; read-only.
   explicit RowMemory(std::shared_ptr<const FileMemory> file);
-  // Some of these bytes. They keep all of them.
+  // A part of this memory, which keeps the whole area allocated.
   RowMemory Part(std::size_t begin, std::size_t bytes) const;
 
-  // Throws std::bad_alloc when a file has changed and there was no room for what it held.
+  // Throws std::bad_alloc if a mapped file has changed and there was no memory for a copy.
   std::byte* data() const { return area ? area->Begin() : nullptr; }
   std::size_t size() const { return area ? area->bytes : 0; }
   bool IsInFile() const { return area && area->file; }
   explicit operator bool() const { return area != nullptr; }
 
-  // For memory that is filled piece by piece while others read what is there: gives the bytes from `begin` to
-  // `end` to one caller alone, and only when all before them have been given away.
+  // For memory that is filled while others read its beginning: assigns the bytes from `begin` to `end` to one
+  // caller, and only if exactly the bytes before them have been assigned.
   bool Take(std::size_t begin, std::size_t end) const;
 
-  // Tells this memory from all other, even when it has gone.
+  // Distinguishes this memory from all other, even after it has been freed.
   std::weak_ptr<const void> Identity() const { return area; }
 
  private:
@@ -58,54 +58,55 @@ class RowMemory {
     const std::size_t bytes;
     std::byte* const address;
     const Pages pages = Pages::Large;
-    const std::shared_ptr<const void> whole{};  // that has the bytes; none: they are this area's own
-    const FileMemory* const file = nullptr;     // that they lie in
+    const std::shared_ptr<const void> whole{};  // owner of the bytes; null: this area
+    const FileMemory* const file = nullptr;     // the mapped file, if any
     std::atomic<std::size_t> taken = 0;
   };
   std::shared_ptr<Area> area;
 };
 
-// Keeps what is good to have as long as nobody else needs its memory. Rows may go with it, so whoever asks
-// for memory holds no lock that they need for that.
+// Cached data that can be dropped when memory is needed. Dropping it may free rows, so callers that request
+// memory must not hold locks which that needs.
 class SpareMemory {
  public:
   virtual ~SpareMemory() = default;
-  virtual bool GiveBack() = 0;  // whether there was any; from any thread
+  virtual bool GiveBack() = 0;  // returns whether anything was freed; thread-safe
 };
 
-// Grants memory for rows and results as long as the machine has enough for them and for others.
+// Grants memory for rows and results as long as the machine has enough for the server and other programs.
 struct MemoryLimit {
-  // For a server that shares its machine with any other programs: it may take what is available there, and in
-  // its container or service, except for a small reserve.
+  // For a server that shares its machine with other programs: it may use all available memory of the machine,
+  // container or service except for a small reserve.
   static constexpr double kAvailable = -1;
 
-  double percent = kAvailable;           // or of the machine's memory that may be in use; 0 and 100: no limit
-  double virtualBytes = 0;               // of the process; 0 is no limit
-  std::shared_ptr<SpareMemory> spare{};  // goes before anybody is refused
-  bool isOfGrid = false;                 // whose processes ask for the same memory at the same time
+  // Or the percentage of the machine's memory that may be in use; 0 and 100: no limit.
+  double percent = kAvailable;
+  double virtualBytes = 0;               // limit for the address space of the process; 0: no limit
+  std::shared_ptr<SpareMemory> spare{};  // dropped before a request is refused
+  bool isOfGrid = false;                 // the processes of a grid request the same memory at the same time
 
-  // ZOLT_E_MEMORY_LIMIT when `bytes` more would pass a limit. What was granted and isn't touched yet counts,
-  // too.
+  // Returns ZOLT_E_MEMORY_LIMIT if `bytes` more would exceed a limit. Memory that was granted but hasn't been
+  // touched yet counts as used.
   Status CheckMemLimit(double bytes) const;
-  // The same for what requests need to answer. A little takes no question, so that a full machine still
-  // answers.
+  // The same for temporary memory of requests. Small amounts are always granted, so that the server still
+  // replies when the memory is full.
   Status CheckForWork(double bytes) const {
     constexpr double kLittle = 1 << 20;
     return bytes < kLittle ? Status() : CheckMemLimit(bytes);
   }
-  // For caches: whether there would still be room for others. Nobody has to give anything back.
+  // For caches: whether memory would still be left for other purposes. Doesn't drop any data.
   bool HasSpare(double bytes) const;
-  // Asks, and throws std::bad_alloc when the system has none.
+  // Checks the limit and allocates; throws std::bad_alloc if the system has no memory.
   Status Take(std::size_t bytes, RowMemory& memory) const;
-  // Makes room for a request to work in at least so large. What was in it is gone then.
+  // Makes sure that `room` has at least this size. Its content is lost if it grows.
   Status Enlarge(RowMemory& room, std::size_t bytes) const;
-  // Bytes of a file as rows, without reading them. They count only for the size of the process. Nothing where
-  // FileMemory can't hold them.
+  // Maps a part of a file as rows without reading it. Only the limit for the address space applies. Returns
+  // an empty object if FileMemory can't map it.
   RowMemory Map(const Descriptor& file, std::int64_t begin, std::size_t bytes) const;
 };
 
-// Why the process has last refused memory: what was requested and available, and the option that changes the
-// limit. Each refusal is explained once.
+// Explains why memory was last refused: what was requested and available, and which option changes the limit.
+// Each refusal is explained only once.
 Text ExplainMemoryLimit();
 
 }  // namespace zolt

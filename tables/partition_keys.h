@@ -1,4 +1,4 @@
-// What tells the partition of a row: the texts of some of its columns.
+// Keys of partitions: the formatted values of the partition-by columns of a row.
 #pragma once
 
 #include <cstddef>
@@ -18,45 +18,46 @@
 
 namespace zolt {
 
-// By which a table says that it is partitioned. Names that no column has are left out.
+// The columns by which the table is partitioned. Unknown names are ignored.
 std::vector<const qjVar*> PartitionColumns(const ServerTable& table);
-// Whether new values of the column would belong to other partitions.
+// Whether changing values of the column can move rows to other partitions.
 bool IsPartitionColumn(const ServerTable& table, const qjVar& column);
 
-// Writes the keys of rows: the formatted values of these columns, each in a field of its format's width.
+// Writes the keys of rows: the formatted values of the partition-by columns, each in a field as wide as its
+// format.
 class PartitionKey {
  public:
   explicit PartitionKey(const ServerTable& table);
 
-  // Whether there are columns, not too many for a key, and formats that suit them. Failures are journaled
-  // where there is a journal.
+  // Whether there are columns, the key isn't too long, and the formats suit the columns. Failures are
+  // journaled if there is a journal.
   Status Check(QJJournal* journal) const;
 
   std::size_t Length() const { return length; }
   std::string Write(const std::byte* row) const;
 
-  // What decides the key, before it is formatted: in the row itself or copied to `room`.
+  // The unformatted values that determine the key: in the row itself or copied to `room`.
   std::size_t RawLength() const { return rawLength; }
   const char* Raw(const std::byte* row, char* room) const;
 
  private:
   struct Part {
     const qjVar* column;
-    std::shared_ptr<const Format> format;  // null: as it is
+    std::shared_ptr<const Format> format;  // null: no format
   };
   std::vector<Part> parts;
   std::size_t length = 0, rawLength = 0;
 };
 
-// What belongs to the partitions of rows. It is found once for each, as long as there aren't too many of
-// them.
+// Looks up a number for the partition of each row, and caches the result for each partition unless there are
+// too many.
 class OfPartitions {
  public:
-  using Find = std::function<std::uint32_t(const std::string& key)>;  // Numbering::kNone is no answer
+  using Find = std::function<std::uint32_t(const std::string& key)>;  // may return Numbering::kNone
 
   OfPartitions(const ServerTable& table, Find itsFind) : key(table), find(std::move(itsFind)) {}
 
-  // For some rows that lie one after the other.
+  // For consecutive rows in memory.
   void Look(const std::byte* rows, std::size_t rowLength, std::span<std::uint32_t> found);
 
  private:
@@ -66,7 +67,7 @@ class OfPartitions {
   std::vector<char> raw;
 };
 
-// The process that holds a partition: a hash of the key chooses one of them.
+// Returns the process that stores a partition: a hash of the key modulo the number of processes.
 ZOLT_EXPORT std::uint32_t getHash(const void* bytes, std::int32_t length, std::uint32_t processes);
 
 }  // namespace zolt

@@ -17,56 +17,57 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kEffort = 10;  // of a look at a row or a key
+constexpr std::size_t kEffort = 10;  // for reading a row or a key
 
-// Where the next row of a partition goes.
+// Position of the next row of a partition.
 struct RowPlace {
   std::byte* next = nullptr;
   std::byte* end = nullptr;  // of its block
   std::size_t nextBlock = 0;
 };
 
-// A row that is to be sorted. Rows that are equal keep their order.
+// A row to be sorted. The sort is stable.
 struct OrderedRow {
   std::array<std::uint64_t, 2> beginning;
-  const std::byte* row;  // in a view its reference
+  const std::byte* row;  // for a view: the reference
 };
 
 class IsBefore {
  public:
-  explicit IsBefore(const RowOrder& itsOrder) : order(itsOrder), isTold(order.TellsAll()) {}
+  explicit IsBefore(const RowOrder& itsOrder) : order(itsOrder), isComplete(order.TellsAll()) {}
 
   bool operator()(const OrderedRow& a, const OrderedRow& b) const {
     if (a.beginning[0] != b.beginning[0]) return a.beginning[0] < b.beginning[0];
     if (a.beginning[1] != b.beginning[1]) return a.beginning[1] < b.beginning[1];
-    return !isTold && order(a.row, b.row);
+    return !isComplete && order(a.row, b.row);
   }
 
  private:
   const RowOrder& order;
-  const bool isTold;
+  const bool isComplete;
 };
 
-// Some of the rows, which one worker takes to their partitions.
+// A part of the rows that one thread distributes over the partitions.
 struct Section {
   struct BlockRows {
     std::shared_ptr<const FileBlock> block;
     std::size_t begin, end;  // rows
   };
-  struct Group {  // those of one partition
+  struct Group {  // the rows of one partition
     std::size_t rows = 0;
     RowPlace place{};
-    OrderedRow* unsorted = nullptr;  // the next one, where all workers sort the partition
+    OrderedRow* unsorted = nullptr;  // the next element, if all threads sort the partition together
   };
 
-  std::vector<BlockRows> pieces;
+  std::vector<BlockRows> blocks;
   Numbering keys{0};
-  std::vector<std::uint32_t> ofRows;   // their numbers
-  std::vector<Group> groups;           // by these numbers
-  std::vector<std::uint32_t> inOrder;  // of the keys
+  std::vector<std::uint32_t> ofRows;   // key numbers of the rows
+  std::vector<Group> groups;           // by key number
+  std::vector<std::uint32_t> inOrder;  // key numbers, ordered by key
 };
 
-// Copies rows into new blocks. Each section is read by one worker, so that rows keep their order.
+// Copies rows to the blocks of their partitions. Each section is read by one thread, which keeps the order of
+// its rows.
 class PartitionMaker {
  public:
   PartitionMaker(WorkerPool& workers, const ServerTable& itsTable, const RowOrder& itsOrder,
@@ -85,19 +86,20 @@ class PartitionMaker {
       view = rows.front().block;
       storedLength = ViewReader(*view).ReferenceLength();
     }
-    Cut(std::move(rows));
+    CreateSections(std::move(rows));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { FindGroups(section); }));
     ListPartitions();
-    // Not before: to find them takes long, and what isn't taken at once others may get.
+    // Checked only now, because finding the groups takes long and others could get memory that is granted but
+    // not used yet.
     RETURN_IF_FAILED(table.file->Limit().CheckMemLimit(static_cast<double>(rowCount * rowLength)));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
     if (large.empty()) sections.clear();
-    made.resize(memory.size());
+    newBlocks.resize(memory.size());
     if (order.IsNeeded()) RETURN_IF_FAILED(SortRows());
     sections.clear();
     large.clear();
     RETURN_IF_FAILED(ForEach(index.partitions, [this](const Partition& partition) { Finish(partition); }));
-    for (auto& block : made) table.file->ShareBlock(std::move(block));
+    for (auto& block : newBlocks) table.file->ShareBlock(std::move(block));
     return {};
   }
 
@@ -107,27 +109,28 @@ class PartitionMaker {
     return RunJobs(pool, items.size(), pool.Size(), [&](std::size_t i) { return job(items[i]), Status(); });
   }
 
-  void Cut(std::vector<TableFile::Place> blocks) {
+  void CreateSections(std::vector<TableFile::Place> blocks) {
     constexpr std::size_t kWorthAWorker = 10'000, kWorthAll = 100'000;  // rows
     std::size_t rows = 0;
     for (const TableFile::Place& place : blocks) rows += static_cast<std::size_t>(place.block->rows);
     rowCount = rows;
     const std::size_t most = std::max(rows / pool.Size() + 1, kWorthAWorker);
     const bool maySortTogether = order.IsNeeded() && (!view || order.TellsAll());
-    mostAlone = maySortTogether ? std::max(rows / pool.Size(), kWorthAll) : rows;
+    mostPerThread = maySortTogether ? std::max(rows / pool.Size(), kWorthAll) : rows;
     std::size_t room = 0;
     for (TableFile::Place& place : blocks) {
       const auto end = static_cast<std::size_t>(place.block->rows);
       for (std::size_t begin = 0, some; begin < end; begin += some, room -= some) {
         if (room == 0) sections.emplace_back(), room = most;
         some = std::min(end - begin, room);
-        sections.back().pieces.push_back({place.block, begin, begin + some});
+        sections.back().blocks.push_back({place.block, begin, begin + some});
       }
       place.block = nullptr;
     }
   }
 
-  // Calls visit(rows, stored, count) for some rows after the other. `stored`: what the first one is made of.
+  // Calls visit(rows, stored, count) for several rows at a time. `stored` is the stored form of the first
+  // row: the row itself, or its reference in a view.
   template <typename Visit>
   void Read(const Section::BlockRows& piece, Visit visit) const {
     const std::byte* const stored = piece.block->stored.data();
@@ -135,7 +138,7 @@ class PartitionMaker {
       const std::byte* const first = stored + piece.begin * rowLength;
       return visit(first, first, piece.end - piece.begin);
     }
-    constexpr std::size_t kRoom = std::size_t{256} << 10;  // bytes, as long as a row isn't longer
+    constexpr std::size_t kRoom = std::size_t{256} << 10;  // size of the buffer, unless a row is longer
     const std::size_t most = std::clamp(kRoom / rowLength, std::size_t{1}, ViewReader::kMost);
     ViewReader reader(*view);
     const auto rows =
@@ -158,10 +161,10 @@ class PartitionMaker {
       return number;
     });
     std::size_t rows = 0;
-    for (const Section::BlockRows& piece : section.pieces) rows += piece.end - piece.begin;
+    for (const Section::BlockRows& piece : section.blocks) rows += piece.end - piece.begin;
     section.ofRows.resize(rows);
     std::span<std::uint32_t> left = section.ofRows;
-    for (const Section::BlockRows& piece : section.pieces) {
+    for (const Section::BlockRows& piece : section.blocks) {
       Read(piece, [&](const std::byte* first, const std::byte*, std::size_t count) {
         numbers.Look(first, rowLength, left.first(count));
         for (const std::uint32_t number : left.first(count)) ++section.groups[number].rows;
@@ -192,7 +195,7 @@ class PartitionMaker {
 
   void MoveRows(Section& section) {
     const std::uint32_t* number = section.ofRows.data();
-    for (Section::BlockRows& piece : section.pieces) {
+    for (Section::BlockRows& piece : section.blocks) {
       CheckInterruption();
       Read(piece, [&](const std::byte* row, const std::byte* stored, std::size_t count) {
         for (; count > 0; --count, row += rowLength, stored += storedLength) {
@@ -206,7 +209,7 @@ class PartitionMaker {
           place.next = std::copy_n(row, rowLength, place.next);
         }
       });
-      if (large.empty()) piece.block = nullptr;  // whose memory others may need
+      if (large.empty()) piece.block = nullptr;  // frees the memory of the old rows
     }
   }
 
@@ -214,16 +217,17 @@ class PartitionMaker {
     return std::span(memory).subspan(partition.firstBlock, partition.blockCount);
   }
 
-  // A partition that others would wait for. Its rows go from where they are to their places in the order.
+  // A partition that is too large for one thread. Its rows are sorted by reference and then copied directly
+  // to their final positions.
   struct LargePartition {
     std::size_t firstBlock;
     std::size_t rows;
-    RowMemory unsorted;  // an OrderedRow for each
+    RowMemory unsorted;  // an OrderedRow for each row
   };
 
   Status SortRows() {
     RETURN_IF_FAILED(ForEach(index.partitions, [this](const Partition& partition) {
-      if (static_cast<std::size_t>(partition.rows) <= mostAlone) Sort(BlocksOf(partition));
+      if (static_cast<std::size_t>(partition.rows) <= mostPerThread) Sort(BlocksOf(partition));
     }));
     for (const LargePartition& partition : large) RETURN_IF_FAILED(Sort(partition));
     return {};
@@ -262,7 +266,7 @@ class PartitionMaker {
     std::ranges::move(sorted, blocks.begin());
   }
 
-  // With a reader they come from a view.
+  // `reader` is set if the rows come from a view.
   void Copy(std::span<const std::byte* const> rows, std::optional<ViewReader>& reader, RowPlace& to) const {
     while (!rows.empty()) {
       if (to.next == to.end) to = BeginningOf(to.nextBlock);
@@ -293,7 +297,7 @@ class PartitionMaker {
     }));
     const RunMerger<OrderedRow, IsBefore> merger(std::move(sorted), 4 * runs, IsBefore(order));
     return RunJobs(pool, merger.Ranges(), runs, [&](std::size_t range) {
-      std::array<const std::byte*, 64> asked;  // rows that are on their way from anywhere in the memory
+      std::array<const std::byte*, 64> prefetched;  // rows being prefetched from random positions
       std::size_t count = 0;
       std::optional<ViewReader> reader;
       if (view) reader.emplace(*view);
@@ -303,10 +307,10 @@ class PartitionMaker {
         for (std::size_t at = 0; at < std::min(storedLength, kFetched); at += kLine) {
           __builtin_prefetch(next.row + at);
         }
-        asked[count++] = next.row;
-        if (count == asked.size()) Copy({asked.data(), std::exchange(count, 0)}, reader, target);
+        prefetched[count++] = next.row;
+        if (count == prefetched.size()) Copy({prefetched.data(), std::exchange(count, 0)}, reader, target);
       });
-      Copy({asked.data(), count}, reader, target);
+      Copy({prefetched.data(), count}, reader, target);
       return Status();
     });
   }
@@ -315,7 +319,7 @@ class PartitionMaker {
     const std::span<RowMemory> blocks = BlocksOf(partition);
     for (std::size_t i = 0; i < blocks.size(); ++i) {
       const std::size_t bytes = blocks[i].size();
-      made[partition.firstBlock + i] = table.file->MakeBlock(std::move(blocks[i]), bytes);
+      newBlocks[partition.firstBlock + i] = table.file->MakeBlock(std::move(blocks[i]), bytes);
     }
   }
 
@@ -324,36 +328,38 @@ class PartitionMaker {
   const RowOrder& order;
   PartitionIndex& index;
   const std::size_t rowLength;
-  const std::size_t mostRows;               // in a block
-  std::shared_ptr<const FileBlock> view{};  // one of its blocks, where the rows come from a view
-  std::size_t storedLength;                 // of a row, or of what a view has for it
+  const std::size_t mostRows;               // per block
+  std::shared_ptr<const FileBlock> view{};  // a block of the view, if the rows come from one
+  std::size_t storedLength;                 // of a row, or of its reference in a view
   std::size_t rowCount = 0;
-  std::size_t mostAlone = 0;  // rows of a partition that one worker sorts
+  std::size_t mostPerThread = 0;  // maximum number of rows that one thread sorts
   std::vector<Section> sections;
   std::vector<LargePartition> large;
-  std::vector<RowMemory> memory;  // of the blocks
-  std::vector<std::shared_ptr<const FileBlock>> made;
+  std::vector<RowMemory> memory;  // of the new blocks
+  std::vector<std::shared_ptr<const FileBlock>> newBlocks;
 };
 
-// One for each key, in the order of the keys, with room for its rows.
+// Creates the partitions in the order of their keys and allocates memory for their rows.
 void PartitionMaker::ListPartitions() {
-  constexpr std::size_t kTaken = 700;  // bytes for a partition, about
-  class Left {
+  constexpr std::size_t kTaken = 700;  // approximate size of a partition's administrative data in bytes
+  class SectionGroups {
    public:
-    explicit Left(Section& itsSection) : section(&itsSection), numbers(section->inOrder) { Look(); }
+    explicit SectionGroups(Section& itsSection) : section(&itsSection), numbers(section->inOrder) {
+      Prefetch();
+    }
 
     std::string_view Key() const { return key; }
     bool IsEmpty() const { return numbers.empty(); }
     Section::Group* Take() {
       Section::Group* const group = &section->groups[numbers.front()];
       numbers = numbers.subspan(1);
-      Look();
+      Prefetch();
       return group;
     }
 
    private:
-    // The next keys and groups lie anywhere.
-    void Look() {
+    // Prefetches the next keys and groups, which are at random positions.
+    void Prefetch() {
       constexpr std::size_t kAhead = 8;
       if (numbers.empty()) return;
       key = section->keys[numbers.front()];
@@ -366,26 +372,26 @@ void PartitionMaker::ListPartitions() {
     std::span<const std::uint32_t> numbers;
     std::string_view key{};
   };
-  std::vector<Left> left;
+  std::vector<SectionGroups> left;
   for (Section& section : sections) left.emplace_back(section);
   std::vector<Section::Group*> groups;
   Effort effort;
   for (std::size_t count = 1; !left.empty(); ++count) {
     effort.Spend(left.size() * kEffort);
     if (count % 50'000 == 0) CheckInterruption(50'000 * kTaken);
-    const std::string_view key = std::ranges::min_element(left, {}, &Left::Key)->Key();
+    const std::string_view key = std::ranges::min_element(left, {}, &SectionGroups::Key)->Key();
     groups.clear();
-    for (Left& some : left) {
+    for (SectionGroups& some : left) {
       if (some.Key() == key) groups.push_back(some.Take());
     }
     AddPartition(std::string(key), groups);
-    std::erase_if(left, std::mem_fn(&Left::IsEmpty));
+    std::erase_if(left, std::mem_fn(&SectionGroups::IsEmpty));
   }
 }
 
 void PartitionMaker::AddPartition(const std::string& key, std::span<Section::Group* const> groups) {
-  // All partitions begin to fill while the old rows are still there. Large pages of short ones would soon
-  // take as much memory as all rows.
+  // All partitions are filled while the old rows still exist. With large pages, many short partitions would
+  // need as much memory as all rows.
   constexpr std::size_t kWorthLargePages = std::size_t{3} << 20;
   std::size_t rows = 0;
   for (const Section::Group* const group : groups) rows += group->rows;
@@ -396,7 +402,7 @@ void PartitionMaker::AddPartition(const std::string& key, std::span<Section::Gro
     memory.emplace_back(bytes, bytes < kWorthLargePages ? RowMemory::Pages::Small : RowMemory::Pages::Large);
   }
   OrderedRow* unsorted = nullptr;
-  if (rows > mostAlone) {
+  if (rows > mostPerThread) {
     const std::size_t bytes = rows * sizeof(OrderedRow);
     CheckInterruption(bytes);
     unsorted = reinterpret_cast<OrderedRow*>(
@@ -432,7 +438,7 @@ Status PartitionTable(WorkerPool& workers, ServerTable& table, const Locale& loc
 Status PartitionTable(WorkerPool& workers, ServerTable& table, std::shared_ptr<const RowOrder> order,
                       bool compress) {
   const MemoryLimit limit = table.file->Limit();
-  constexpr double kNumber = sizeof(std::uint32_t);  // of the key of a row
+  constexpr double kNumber = sizeof(std::uint32_t);  // key number of each row
   RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(table.file->LocalRows()) * kNumber));
   std::vector<TableFile::Place> rows(table.file->Blocks().begin(), table.file->Blocks().end());
   table.file = std::make_shared<TableFile>(table.file->RowLength(), limit, compress);
@@ -442,7 +448,7 @@ Status PartitionTable(WorkerPool& workers, ServerTable& table, std::shared_ptr<c
   RETURN_IF_FAILED(PartitionMaker(workers, table, *order, *index).Make(std::move(rows)));
   index->order = std::move(order);
   table.partitions = std::move(index);
-  GiveBackPieces(table.partitions->partitions.size());  // of what it took to find them
+  GiveBackPieces(table.partitions->partitions.size());  // temporary memory of the partitioning
   return {};
 }
 

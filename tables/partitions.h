@@ -1,6 +1,6 @@
-// Tables whose rows are grouped by the texts of some of their columns. All rows of one combination are a
-// partition: they lie in blocks of their own, one after the other, in the order that the table may have.
-// Blocks of partitions follow each other in the order of the keys.
+// Partitioned tables: all rows with the same combination of formatted values in the partition-by columns are
+// a partition. Each partition has blocks of its own, which are consecutive and sorted if the table has an
+// order. Partitions are ordered by their keys.
 #pragma once
 
 #include <cstddef>
@@ -17,7 +17,7 @@
 
 namespace zolt {
 
-// Bytes of the blocks that changes make: small enough to be shared and copied one by one.
+// Maximum size of blocks that are created by changes: small enough for sharing and copying single blocks.
 inline constexpr std::size_t kLargestBlock = std::size_t{8} << 20;
 
 struct Partition {
@@ -29,23 +29,24 @@ struct Partition {
 
 struct PartitionIndex {
   std::size_t keyLength = 0;
-  std::vector<Partition> partitions;      // in the order of their keys
-  std::shared_ptr<const RowOrder> order;  // of the rows in each of them
+  std::vector<Partition> partitions;      // ordered by key
+  std::shared_ptr<const RowOrder> order;  // of the rows in each partition
 
-  // Null for a key that no row has. Keys are filled up with blanks or cut to their length.
+  // Null if there is no such partition. Keys are padded with blanks or truncated to their length.
   const Partition* Find(std::string_view key) const;
 };
 
-// Groups and orders the rows of a table that says by which columns, and has them in a plain file or those of
-// a view. In front of a name in the order "-" means descending and "+" ascending. After a failure the table
-// has no rows: the memory of the old ones goes to the new ones.
+// Partitions and sorts the rows of a table by the columns that it names. The rows must be in an uncompressed
+// file or in a view. In the order-by names "-" means descending and "+" ascending. After a failure the table
+// has no rows, because the memory of the old rows is reused.
 Status PartitionTable(WorkerPool& workers, ServerTable& table, const Locale& locale, Collation collation,
                       bool compress);
-// In an order that there is already, of columns at the same places.
+// The same with an existing order of columns at the same offsets.
 Status PartitionTable(WorkerPool& workers, ServerTable& table, std::shared_ptr<const RowOrder> order,
                       bool compress);
 
-// Shares the rows of one partition; there are none without it, as where another process has it.
+// The rows of one partition, which are shared with `file`. Empty for null, for example if another process has
+// the partition.
 std::shared_ptr<TableFile> RowsOf(const Partition* partition, const TableFile& file);
 
 }  // namespace zolt

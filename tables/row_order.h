@@ -1,4 +1,4 @@
-// An order of rows by some of their columns.
+// Sort order of rows by several columns.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-// A name in a list that tells an order: there "-" in front of it means descending and "+" ascending.
+// An element of an order-by list, in which "-" before a name means descending and "+" ascending.
 struct OrderedName {
   TextView name;
   bool isDescending;
@@ -21,16 +21,17 @@ OrderedName TakeOrderedName(TextView& names);
 
 class RowOrder {
  public:
-  // Names that no column has are left out.
+  // Unknown names are ignored.
   RowOrder(const qjVarList& columns, TextView names, std::shared_ptr<const Collator> textOrder);
-  // The same order of texts, for rows of another layout.
+  // The collation, for rows with another layout.
   const std::shared_ptr<const Collator>& TextOrder() const { return collator; }
 
   bool IsNeeded() const { return !columns.empty(); }  // without columns all rows are equal
   bool operator()(const std::byte* a, const std::byte* b) const;
-  // Numbers that follow each other as the rows do, as far as they tell: texts have none.
+  // Sort key: the encoded values of up to two leading numeric columns, which compare like the rows. Texts
+  // aren't encoded.
   std::array<std::uint64_t, 2> BeginningOf(const std::byte* row) const;
-  bool TellsAll() const;  // whether rows with the same numbers are equal
+  bool TellsAll() const;  // whether rows with the same sort key are equal
 
  private:
   struct Criterion {

@@ -20,7 +20,7 @@ void AddStretch(std::vector<Stretch>& stretches, RowRange numbers, std::int64_t 
 
 namespace {
 
-void FindPlaces(std::vector<PlacedStretch>& stretches) {
+void SetFirstRows(std::vector<PlacedStretch>& stretches) {
   std::int64_t next = 0;
   for (PlacedStretch& stretch : stretches) stretch.first = std::exchange(next, next + stretch.rows);
 }
@@ -45,7 +45,7 @@ std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stre
   if (areKnown) std::ranges::stable_sort(entries, {}, &Entry::number);
   std::vector<PlacedStretch> placed;
   for (const Entry& entry : entries) placed.push_back(entry.placed);
-  FindPlaces(placed);
+  SetFirstRows(placed);
   return placed;
 }
 
@@ -58,7 +58,7 @@ std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stre
                             keyLength);
   };
   std::ranges::stable_sort(placed, {}, keyOf);
-  FindPlaces(placed);
+  SetFirstRows(placed);
   return placed;
 }
 
@@ -72,14 +72,14 @@ std::vector<Stretch> StretchesOf(const TableFile& file, CountedRows counted) {
 
 namespace {
 
-// Each partition is one. Those of all processes are in the order of their keys.
+// Treats each partition as a range. The partitions of all processes are ordered by their keys.
 std::vector<PlacedStretch> PutInOrder(Communicator& grid, const TableFile& file,
                                       const PartitionIndex& partitions, std::vector<Stretch>& mine) {
   std::vector<char> keys;
   for (const Partition& partition : partitions.partitions) {
-    Stretch& its = mine.emplace_back();
+    Stretch& range = mine.emplace_back();
     for (const TableFile::Place& place : file.Blocks().subspan(partition.firstBlock, partition.blockCount)) {
-      its.rows += place.block->rows;
+      range.rows += place.block->rows;
     }
     keys.insert(keys.end(), partition.key.begin(), partition.key.end());
   }

@@ -1,5 +1,5 @@
-// How the rows of a table lie in the processes of a grid: each has some that follow each other, and between
-// those come rows of others. Their numbers tell the order.
+// Distribution of a table's rows over the processes of a grid. Each process has ranges of consecutive rows;
+// the numbers of the rows define the order of all ranges.
 #pragma once
 
 #include <cstdint>
@@ -12,36 +12,36 @@ namespace zolt {
 
 struct PartitionIndex;
 
-// Rows of one process that no others stand between.
+// Consecutive rows of one process.
 struct Stretch {
   RowRange numbers{};
-  std::int64_t rows = 0;  // that are there, or that somebody sees
+  std::int64_t rows = 0;  // existing or visible rows, which may be fewer than `numbers`
 };
 
-// Puts rows behind those of other stretches of a process, as part of the last one if they can be.
+// Appends rows to the ranges of a process, extending the last range if possible.
 void AddStretch(std::vector<Stretch>& stretches, RowRange numbers, std::int64_t rows);
 
-// One among those of all processes.
+// The position of a range among those of all processes.
 struct PlacedStretch {
   int owner;
-  std::size_t index;   // among those of its owner
-  std::int64_t first;  // how many rows stand before it
+  std::size_t index;   // among the ranges of its process
+  std::int64_t first;  // number of rows before it
   std::int64_t rows;
 };
 
-// In the order of their numbers; where these aren't known, the processes follow each other. Collective, and
-// all get the same.
+// Orders the ranges of all processes by their row numbers or, if these are unknown, by process. Collective;
+// all processes get the same result.
 std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stretch>& mine);
-// The same in the order of keys, which have so many bytes each.
+// The same, ordered by keys with `keyLength` bytes each.
 std::vector<PlacedStretch> PutInOrder(Communicator& grid, const std::vector<Stretch>& mine,
                                       const std::vector<char>& keys, std::size_t keyLength);
 
-// Those of the live rows of a file, or of all that it has.
+// The ranges of a file, with the number of live rows or of all rows.
 enum class CountedRows { Live, All };
 std::vector<Stretch> StretchesOf(const TableFile& file, CountedRows counted);
 
-// Numbers the rows of a file from 0 on, without gaps, and tells how many there are: in the order of their
-// partitions, if they have some. Collective.
+// Numbers the rows of a file consecutively from 0, by partition if it has partitions, and returns the number
+// of rows in all processes. Collective.
 std::int64_t NumberRows(Communicator& grid, TableFile& file, const PartitionIndex* partitions = nullptr);
 
 }  // namespace zolt

@@ -16,7 +16,7 @@ Status TableList::Reserve(std::string_view name, Reservation& reservation) {
   Entries added{{std::string(name), nullptr, 0}};
   byName.emplace(added.front().name, added.begin());
   entries.splice(entries.end(), added);
-  reservation = Reservation(&entries.back(), GiveBack{this});
+  reservation = Reservation(&entries.back(), ReleaseName{this});
   return {};
 }
 
@@ -58,7 +58,7 @@ TableList::Entries::iterator TableList::FindLife(const ServerTable& table) {
   const auto found = byName.find(table.name);
   const auto isState = [&](const Entry& entry) { return entry.table && entry.table->life == table.life; };
   if (found != byName.end() && isState(*found->second)) return found->second;
-  return std::ranges::find_if(entries, isState);  // it has a new name
+  return std::ranges::find_if(entries, isState);  // the table has been renamed
 }
 
 Status TableList::Replace(const ServerTable& old, SharedTable next) {
@@ -118,16 +118,16 @@ GridLock::GridLock(std::recursive_mutex& mutex, Communicator& request, std::uint
 }
 
 void GridLock::Take() {
-  // The last process, which all others get their work from, goes first: so no two requests can each hold a
-  // part of the grid.
+  // The last process, from which the others receive their requests, locks first. So two requests can't each
+  // hold the lock in some of the processes.
   const bool isFirst = grid.Rank() == grid.Size() - 1;
   if (isFirst) lock.lock();
   grid.Barrier();
   if (!isFirst) lock.lock();
-  ++grid.agreements;  // who throws from here on leaves the others behind
+  ++grid.agreements;  // from here on an exception in one process leaves the others waiting
 }
 
-// Nobody else has thrown, so nobody else comes here.
+// After an exception the other processes don't reach this barrier.
 GridLock::~GridLock() {
   if (std::uncaught_exceptions() == exceptions) grid.Barrier();
   lock.unlock();

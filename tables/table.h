@@ -1,9 +1,9 @@
-// Tables, and the list of those that the server holds.
+// Tables, and the list of all tables of the server.
 //
-// A table never changes: it is copied on write, and readers see a snapshot. Who changes its rows, columns or
-// name makes a copy with the new part and puts it into the list in the place of the old one; requests that
-// hold the old one read on. A table goes, rows and keys included, when it has left the list and nobody holds
-// it any more.
+// Tables are immutable and copied on write, so readers see a snapshot. A request that changes rows, columns
+// or the name creates a new state of the table and replaces the old one in the list; requests that still hold
+// the old state continue to read it. A table is freed, with its rows and keys, when it isn't in the list and
+// no request holds it any more.
 #pragma once
 
 #include <atomic>
@@ -31,12 +31,12 @@ struct ComputedColumns;
 struct KeptLevels;
 struct PartitionIndex;
 
-// Holds a lock in all processes of a request at once. All of them must come here, in the same order; who has
-// the lock already may take it again. Never held while talking to a client.
+// Locks a mutex in all processes of a request. Collective: all processes must lock the same mutexes in the
+// same order. The lock is recursive, and must not be held while communicating with a client.
 class GridLock {
  public:
   GridLock(std::recursive_mutex& lock, Communicator& request);
-  // `number` becomes one more than the largest of all processes.
+  // Sets `number` to one more than the maximum of all processes.
   GridLock(std::recursive_mutex& lock, Communicator& request, std::uint64_t& number);
   ~GridLock();
   GridLock(const GridLock&) = delete;
@@ -50,26 +50,27 @@ class GridLock {
   const int exceptions = std::uncaught_exceptions();
 };
 
-// What a table keeps through all its changes.
+// Data that all states of a table share.
 struct TableLife {
-  std::recursive_mutex changing;  // held by the request that changes the table
-  // By SteadyTime. A lifetime above 1 is the time at which the table ends, one of -1 or less the seconds
-  // without use after which it does; others have no meaning.
+  std::recursive_mutex changing;  // locked by the request that changes the table
+  // Based on SteadyTime. Values above 1 are the time when the table expires; values of -1 or less are the
+  // number of seconds without use after which it expires; others have no meaning.
   std::atomic<double> lifetime = 0;
   std::atomic<double> lastUsed = 0;
 
-  // How many small servers beside a grid are to have copies, if its client has said so. Less than 0: none.
+  // Number of read replicas that get a copy, if the client has set it. Negative: none.
   std::atomic<std::int32_t> copies = 0;
 
   KeptOrders orders;
-  std::int32_t lastOrder = 0;  // its number; whoever gives the next one holds the list of the tables
+  // Number of the last order; the next one is assigned while the list of tables is locked.
+  std::int32_t lastOrder = 0;
 
   bool IsOver(double now) const {
     return lifetime > 1 ? now > lifetime : lifetime <= -1 && now - lastUsed > -lifetime;
   }
 };
 
-// The right to change a table, which one request at a time has.
+// Exclusive right to change a table.
 struct HeldTable {
   HeldTable(std::shared_ptr<TableLife> itsLife, Communicator& request)
       : life(std::move(itsLife)), lock(life->changing, request) {}
@@ -79,82 +80,84 @@ struct HeldTable {
 };
 
 struct ServerTable {
-  std::string name;  // in the encoding of the server, as its clients write it
+  std::string name;  // in the encoding of the server, as clients write it
   Text wideName;
-  SharedRights keys;     // none: whoever knows the name may use the table
-  SharedRights sources;  // to what it is made from, if these may be read by fewer; see request/table_keys.h
+  SharedRights keys;  // null: every client that knows the name may use the table
+  // Keys to the tables that it is derived from, if these are more restricted; see request/sources.h.
+  SharedRights sources;
   std::string owner;
   bool isTemporary = false;
-  bool isOfGroups = false;   // its rows are groups of another table, which requests can choose
-  bool isView = false;       // its rows are those of other tables, joined for each reader
-  bool isElsewhere = false;  // its rows are in a small server beside the grid; see request/children.h
+  bool isOfGroups = false;   // its rows are groups of another table, which requests can select
+  bool isView = false;       // its rows are joined from other tables when they are read
+  bool isElsewhere = false;  // its rows are in a read replica of the grid; see request/children.h
 
   const Transcoder* encoding = nullptr;  // of the rows
   std::shared_ptr<const qjVarList> columns;
-  std::shared_ptr<const ComputedColumns> computed;  // none in a table without
+  std::shared_ptr<const ComputedColumns> computed;  // null if there are none
   std::shared_ptr<TableFile> file;
-  Text partitionBy;                                  // names of columns, each ended by a NUL
+  Text partitionBy;                                  // names of columns, each terminated by NUL
   Text orderBy;                                      // of rows in a partition
-  std::shared_ptr<const PartitionIndex> partitions;  // none in a table without
-  std::shared_ptr<const KeptLevels> levels;          // none in a table without class columns
-  std::vector<Text> formatCatalogs;                  // searched one after the other
+  std::shared_ptr<const PartitionIndex> partitions;  // null if the table isn't partitioned
+  std::shared_ptr<const KeptLevels> levels;          // null if there are no class columns
+  std::vector<Text> formatCatalogs;                  // searched in this order
   Text label;
-  // What the texts of a column stand for, in the process that has made them. None in most tables.
+  // Data that texts of a column refer to, in the process that has created it. Null for most tables.
   std::shared_ptr<const std::unordered_map<std::string, std::vector<std::byte>>> attachments;
 
   double created = 0;  // date-times
   double modified = 0;
-  std::int32_t purges = 0;  // so far; what is kept of a state before the last one may hold rows that are gone
+  // Number of purges so far; data cached before the last one may contain deleted rows.
+  std::int32_t purges = 0;
   std::string creationText;
   std::shared_ptr<TableLife> life = std::make_shared<TableLife>();
 
-  // Entry 0, 1 or 2 of the keys; one that everybody has for a table without keys.
+  // The key of right 0, 1 or 2. For a table without keys, a key that every client has.
   const ProtectionEntry& Right(std::size_t entry) const;
 };
 
 using SharedTable = std::shared_ptr<const ServerTable>;
 
-// Names are compared byte by byte. Every call is safe by itself; a TableLock holds the list over several.
+// All functions are thread-safe. Names are compared byte by byte. A TableLock keeps the list unchanged over
+// several calls.
 class TableList {
   struct Entry {
     std::string name;
-    SharedTable table;     // none while it is being built
-    std::uint64_t change;  // by which it came here
+    SharedTable table;     // null while it is being created
+    std::uint64_t change;  // number of the change that added this state
   };
   using Entries = std::list<Entry>;
 
  public:
-  // A name that is taken although nobody can see its table yet. It is free again when this object goes
-  // without having been handed to Publish.
-  struct GiveBack {
+  // A name that is reserved for a table which isn't published yet. Destroying the object frees the name.
+  struct ReleaseName {
     TableList* list;
     void operator()(const Entry* entry) const { list->Free(*entry); }
   };
-  using Reservation = std::unique_ptr<Entry, GiveBack>;
+  using Reservation = std::unique_ptr<Entry, ReleaseName>;
 
   // Fails with ZOLT_E_TABLE_EXISTS.
   Status Reserve(std::string_view name, Reservation& reservation);
   void Publish(Reservation reservation, SharedTable table);
 
-  // Fails with ZOLT_E_TABLE_NOT_FOUND, or with ZOLT_E_TABLE_IN_CHANGE when the table is still being built.
+  // Fails with ZOLT_E_TABLE_NOT_FOUND, or with ZOLT_E_TABLE_IN_CHANGE if the table isn't published yet.
   Status Find(std::string_view name, SharedTable& table) const {
     std::uint64_t change;
     return Find(name, table, change);
   }
-  // Tables that came by the same change are the same state in all processes. 0 is none that can be compared.
+  // Tables with the same change number are the same state in all processes. 0 can't be compared.
   Status Find(std::string_view name, SharedTable& table, std::uint64_t& change) const;
-  // Those that aren't being built, in the order in which their names were taken.
+  // All published tables, in the order in which their names were reserved.
   std::vector<SharedTable> All() const;
 
-  // Puts another state of a table, which may have a new name, into its place. ZOLT_E_TABLE_NOT_FOUND when the
-  // table has left the list meanwhile, ZOLT_E_TABLE_NAME_IN_USE when another one has the new name.
+  // Replaces a table by another state of it, which may have a new name. Fails with ZOLT_E_TABLE_NOT_FOUND if
+  // the table isn't in the list any more, and with ZOLT_E_TABLE_NAME_IN_USE if another table has the new
+  // name.
   Status Replace(const ServerTable& old, SharedTable next);
-  // Puts a table into the list in the place of its earlier state, if it has one, and of the table that has
-  // its name, which is `replaced` then. Fails only where no table had the name, or one that is still being
-  // built.
+  // Adds a table to the list, replacing its earlier state, if any, and the table that has its name, which is
+  // returned in `replaced`. Fails only if no published table had the name.
   Status Put(const ServerTable* earlier, SharedTable next, SharedTable& replaced);
-  // Takes a table off the list, whatever has become of it. Nothing when somebody has done it before. The
-  // rows go with what is returned, so let that end where nobody has to wait for it.
+  // Removes a table from the list, whatever state it is in now. Returns null if it was removed before.
+  // Releasing the result may free the rows, so do that without locks.
   SharedTable Remove(const ServerTable& table);
 
  private:
@@ -167,10 +170,10 @@ class TableList {
   Entries entries;
   std::unordered_map<std::string_view, Entries::iterator> byName;
   std::uint64_t lastChange = 0;
-  std::uint64_t thisChange = 0;  // that is under way in all processes, if there is one
+  std::uint64_t thisChange = 0;  // the current change, if all processes are making one
 };
 
-// Holds the list over several calls, in all processes of a request.
+// Locks the list over several calls, in all processes of a request.
 class TableLock {
  public:
   TableLock(TableList& list, Communicator& request);

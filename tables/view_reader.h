@@ -1,4 +1,4 @@
-// Some rows of a view, without the others of their blocks.
+// Reads single rows of a view without the rest of their blocks.
 #pragma once
 
 #include <algorithm>
@@ -9,12 +9,12 @@
 
 namespace zolt {
 
-// Serves one thread. Blocks of a view store a reference for each row, and all of them are as long.
+// For use by one thread. Blocks of a view store a reference of fixed length for each row.
 class ViewReader {
  public:
   static constexpr std::size_t kMost = 256;  // rows at once
 
-  // For all blocks of the view that this one is a part of.
+  // Can be used for all blocks of the same view.
   explicit ViewReader(const FileBlock& block)
       : referenceLength(block.stored.size() / static_cast<std::size_t>(block.rows)),
         rowLength(block.bytes / static_cast<std::size_t>(block.rows)),
@@ -26,7 +26,7 @@ class ViewReader {
     return block.stored.data() + row * referenceLength;
   }
 
-  // Puts the rows together that these references are for, one behind the other.
+  // Assembles the rows for these references, one after the other.
   void Fill(std::span<const std::byte* const> references, std::byte* rows) {
     std::byte* next = some.stored.data();
     for (const std::byte* const reference : references) next = std::copy_n(reference, referenceLength, next);

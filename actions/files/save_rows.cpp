@@ -326,7 +326,7 @@ bool AreInSmallBlocks(const TableFile& file) {
 // The part of this process.
 Status WriteFile(RequestContext& ccx, const StoredTable& stored, FileOfBlocks& blocks, const Secret& key,
                  std::span<const std::int64_t> numbers, std::int64_t& rows) {
-  BlockWriter::Surroundings surroundings{
+  BlockWriter::Callbacks callbacks{
       .headerLength = blocks.HeaderLength(),
       .secret = key,
       .nextPlace = [] { return 0; },
@@ -336,13 +336,13 @@ Status WriteFile(RequestContext& ccx, const StoredTable& stored, FileOfBlocks& b
                    std::span<const std::byte> some) { return blocks.Write(place, offset, some); }};
   if (ccx.instance.role == Role::Captain) {
     BlockPlaces places(ccx.Grid());
-    surroundings.nextPlace = [&] { return places.Next(); };
-    if (AreInSmallBlocks(*ccx.work.file)) surroundings.write = nullptr;  // the system is slow with few bytes
-    BlockWriter writer(stored, surroundings);
+    callbacks.nextPlace = [&] { return places.Next(); };
+    if (AreInSmallBlocks(*ccx.work.file)) callbacks.write = nullptr;  // the system is slow with few bytes
+    BlockWriter writer(stored, callbacks);
     return WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), numbers, rows);
   }
   const bool isEmpty = DistributeOffsets(ccx.Grid(), static_cast<std::int64_t>(stored.blockSize)) == 0;
-  return isEmpty ? BlockWriter(stored, surroundings).AddEmptyBlock() : Status();
+  return isEmpty ? BlockWriter(stored, callbacks).AddEmptyBlock() : Status();
 }
 
 Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOptions& options,

@@ -19,8 +19,8 @@
 namespace zolt {
 namespace {
 
-// A value and what is known about it.
-struct Seen {
+// A value of a row, and whether it counts.
+struct RowValue {
   double value;
   bool isMissing, isInRange;
   double edge;
@@ -28,25 +28,26 @@ struct Seen {
   bool Counts() const { return !isMissing && isInRange; }
 };
 
-// Which statistic of a column an accumulator is for, where that makes a difference.
-struct Rule {
+// Options of a statistic that its accumulator depends on.
+struct StatisticOptions {
   std::uint32_t aggregator;
   double threshold;
   std::string thresholdText;
   std::optional<ValuePlace> edge;
 };
 
-// Each State is what is kept of one group:
+// Each State is the aggregate state of one group:
 //
 //   void Add(const Seen& seen, const ValueCodes& codes, const Rule& rule);
 //   void Merge(const State& other, const ValueCodes& codes, const Rule& rule);
 //   double Find(const ValueCodes& codes, std::uint32_t aggregator, double percentage);
 //
-// and, where it has values of the column, a way to find them among the texts of others.
+// States that contain values of the column (kHasValues) also have ForValues, which translates their text
+// codes between accumulators.
 
 double FindInSums(const SummaryStats& stats, std::uint32_t wanted) {
   namespace a = aggregator;
-  if (wanted == a::n) return stats.n;  // without the others
+  if (wanted == a::n) return stats.n;  // without missing values
   const SimpleStats simple = FinishSimpleStats(stats);
   switch (wanted) {
     case a::nMiss: return simple.nMiss;
@@ -58,7 +59,7 @@ double FindInSums(const SummaryStats& stats, std::uint32_t wanted) {
     case a::uss: return simple.uss;
     case a::css: return simple.css;
     case a::t: return simple.t;
-    // Of a larger t in either direction: its square has an F distribution.
+    // P-value of the two-sided t test: t squared has an F distribution.
     case a::prT: return IsMissing(simple.t) ? kMissing : zprbf(simple.t * simple.t, 1, simple.n - 1);
     case a::min: return simple.min;
     case a::max: return simple.max;
@@ -66,18 +67,22 @@ double FindInSums(const SummaryStats& stats, std::uint32_t wanted) {
   }
 }
 
-// Where all values are kept anyway, these are found in them at the end, which takes a part of the time.
-constexpr std::uint32_t kOfSpread = aggregator::std | aggregator::stdErr | aggregator::var | aggregator::uss |
-                                    aggregator::css | aggregator::t | aggregator::prT | aggregator::cv;
+// If all values of a column are stored anyway, these are computed from them at the end, which takes a
+// fraction of the time.
+constexpr std::uint32_t kFromStoredValues = aggregator::std | aggregator::stdErr | aggregator::var |
+                                            aggregator::uss | aggregator::css | aggregator::t |
+                                            aggregator::prT | aggregator::cv;
 
 struct NumberSums {
   static constexpr bool kHasValues = false;
   SummaryStats stats;
 
-  void Add(const Seen& seen, const ValueCodes&, const Rule&) {
-    if (seen.isMissing || seen.isInRange) stats.Add(seen.value);
+  void Add(const RowValue& row, const ValueCodes&, const StatisticOptions&) {
+    if (row.isMissing || row.isInRange) stats.Add(row.value);
   }
-  void Merge(const NumberSums& other, const ValueCodes&, const Rule&) { stats.Merge(other.stats); }
+  void Merge(const NumberSums& other, const ValueCodes&, const StatisticOptions&) {
+    stats.Merge(other.stats);
+  }
   double Find(const ValueCodes&, std::uint32_t wanted, double) const { return FindInSums(stats, wanted); }
 };
 
@@ -86,11 +91,11 @@ struct TextSums {
   double n = 0, nMiss = 0;
   double min = kMissing, max = kMissing;
 
-  void Add(const Seen& seen, const ValueCodes& codes, const Rule& rule) {
-    nMiss += seen.isMissing;
-    if (seen.Counts()) Merge({1, 0, seen.value, seen.value}, codes, rule);
+  void Add(const RowValue& row, const ValueCodes& codes, const StatisticOptions& options) {
+    nMiss += row.isMissing;
+    if (row.Counts()) Merge({1, 0, row.value, row.value}, codes, options);
   }
-  void Merge(const TextSums& other, const ValueCodes& codes, const Rule&) {
+  void Merge(const TextSums& other, const ValueCodes& codes, const StatisticOptions&) {
     n += other.n;
     nMiss += other.nMiss;
     if (IsMissing(min) || (!IsMissing(other.min) && codes.Compare(other.min, min) < 0)) min = other.min;
@@ -113,28 +118,29 @@ struct Moments {
   static constexpr bool kHasValues = false;
   MomentSums sums;
 
-  void Add(const Seen& seen, const ValueCodes&, const Rule&) {
-    if (seen.Counts()) sums.Add(seen.value);
+  void Add(const RowValue& row, const ValueCodes&, const StatisticOptions&) {
+    if (row.Counts()) sums.Add(row.value);
   }
-  void Merge(const Moments& other, const ValueCodes&, const Rule&) { sums.Merge(other.sums); }
+  void Merge(const Moments& other, const ValueCodes&, const StatisticOptions&) { sums.Merge(other.sums); }
   double Find(const ValueCodes&, std::uint32_t wanted, double) const {
     return wanted == aggregator::skewness ? sums.Skewness() : sums.Kurtosis();
   }
 };
 
-// The value at the smallest or largest edge, and of several there the smallest one.
+// The value at the smallest or the largest edge. Among equal edges the smallest value wins.
 struct AtEdge {
   static constexpr bool kHasValues = true;
   double edge = kMissing, value = kMissing;
 
-  void Add(const Seen& seen, const ValueCodes& codes, const Rule& rule) {
-    const bool mayBeEmpty = rule.aggregator == aggregator::first || rule.aggregator == aggregator::last;
-    if (!seen.isInRange || (!mayBeEmpty && (seen.isMissing || codes.IsBlank(seen.value)))) return;
-    Merge({seen.edge, seen.value}, codes, rule);
+  void Add(const RowValue& row, const ValueCodes& codes, const StatisticOptions& options) {
+    const bool mayBeEmpty = options.aggregator == aggregator::first || options.aggregator == aggregator::last;
+    if (!row.isInRange || (!mayBeEmpty && (row.isMissing || codes.IsBlank(row.value)))) return;
+    Merge({row.edge, row.value}, codes, options);
   }
-  void Merge(const AtEdge& other, const ValueCodes& codes, const Rule& rule) {
+  void Merge(const AtEdge& other, const ValueCodes& codes, const StatisticOptions& options) {
     if (IsMissing(other.edge)) return;
-    const bool isFirst = rule.aggregator == aggregator::first || rule.aggregator == aggregator::firstNotEmpty;
+    const bool isFirst =
+        options.aggregator == aggregator::first || options.aggregator == aggregator::firstNotEmpty;
     const int order = isFirst ? CompareDoubleFuzzy(other.edge, edge) : CompareDoubleFuzzy(edge, other.edge);
     const bool isBetter = order < 0 || (order == 0 && codes.Compare(other.value, value) < 0);
     if (IsMissing(edge) || isBetter) *this = other;
@@ -146,38 +152,38 @@ struct AtEdge {
   double Find(const ValueCodes&, std::uint32_t, double) const { return value; }
 };
 
-struct Shares {
+struct Percentages {
   static constexpr bool kHasValues = false;
   double all = 0, hits = 0;
 
-  void Add(const Seen& seen, const ValueCodes& codes, const Rule& rule) {
-    if (seen.isMissing) return;
-    if (rule.aggregator == aggregator::inRange) {
+  void Add(const RowValue& row, const ValueCodes& codes, const StatisticOptions& options) {
+    if (row.isMissing) return;
+    if (options.aggregator == aggregator::inRange) {
       ++all;
-      hits += seen.isInRange;
+      hits += row.isInRange;
       return;
     }
-    if (!seen.isInRange) return;
+    if (!row.isInRange) return;
     ++all;
-    const bool takesAll = IsMissing(rule.threshold) && rule.thresholdText.empty();
-    const int order = takesAll ? 0 : codes.Compare(seen.value, rule.threshold, rule.thresholdText);
-    hits += takesAll || (rule.aggregator == aggregator::above ? order > 0 : order < 0);
+    const bool takesAll = IsMissing(options.threshold) && options.thresholdText.empty();
+    const int order = takesAll ? 0 : codes.Compare(row.value, options.threshold, options.thresholdText);
+    hits += takesAll || (options.aggregator == aggregator::above ? order > 0 : order < 0);
   }
-  void Merge(const Shares& other, const ValueCodes&, const Rule&) {
+  void Merge(const Percentages& other, const ValueCodes&, const StatisticOptions&) {
     all += other.all;
     hits += other.hits;
   }
   double Find(const ValueCodes&, std::uint32_t, double) const { return all > 0 ? hits / all * 100 : 0; }
 };
 
-struct Listed {
+struct AllValues {
   ValueList list;
 
-  void Add(const Seen& seen, const ValueCodes& codes, const Rule&) {
-    if (seen.Counts()) return list.Add(seen.value);
+  void Add(const RowValue& row, const ValueCodes& codes, const StatisticOptions&) {
+    if (row.Counts()) return list.Add(row.value);
     const AggregatedColumn& column = codes.Column();
-    if (seen.isMissing && seen.isInRange && column.keepsMissing) {
-      list.AddMissing(column.isText ? kMissing : seen.value);
+    if (row.isMissing && row.isInRange && column.keepsMissing) {
+      list.AddMissing(column.isText ? kMissing : row.value);
     }
   }
   double Find(const ValueCodes& codes, std::uint32_t wanted, double percentage) {
@@ -189,12 +195,13 @@ struct Listed {
     switch (wanted) {
       case a::nDistinct: return values.CountDifferent();
       case a::mode: return values.Mode(codes, codes.Column().hasAnyMode);
-      default: return wanted & kOfSpread ? FindInSums(values.Sums(), wanted) : values.Percentile(percentage);
+      default:
+        return wanted & kFromStoredValues ? FindInSums(values.Sums(), wanted) : values.Percentile(percentage);
     }
   }
 };
 
-// The same state among other texts.
+// Converts the text codes of a state from those of `theirs` to those of `mine`.
 template <typename State>
 State Translated(State state, ValueCodes& mine, const ValueCodes& theirs) {
   if constexpr (State::kHasValues) {
@@ -205,36 +212,37 @@ State Translated(State state, ValueCodes& mine, const ValueCodes& theirs) {
 
 template <typename State>
 class Accumulation final : public Accumulator {
-  static constexpr bool kIsListed = std::is_same_v<State, Listed>,
+  static constexpr bool kStoresValues = std::is_same_v<State, AllValues>,
                         kAreSums = std::is_same_v<State, NumberSums>;
 
  public:
-  Accumulation(const std::shared_ptr<const AggregatedColumn>& column, std::shared_ptr<const Rule> itsRule)
-      : codes(column), rule(std::move(itsRule)) {}
+  Accumulation(const std::shared_ptr<const AggregatedColumn>& column,
+               std::shared_ptr<const StatisticOptions> itsRule)
+      : codes(column), options(std::move(itsRule)) {}
 
   std::unique_ptr<Accumulator> Fresh() const override {
     return std::make_unique<Accumulation>(*this, codes.Fresh());
   }
   Accumulation(const Accumulation& other, ValueCodes itsCodes)
-      : codes(std::move(itsCodes)), rule(other.rule) {}
+      : codes(std::move(itsCodes)), options(other.options) {}
 
   std::size_t BytesPerGroup() const override {
     return sizeof(State) + listedBytes / std::max(states.size(), std::size_t{1});
   }
   void Grow(std::size_t groups) override {
     AskForRoom(states, groups);
-    if constexpr (kIsListed) {
-      states.resize(groups, Listed{ValueList(room)});
+    if constexpr (kStoresValues) {
+      states.resize(groups, AllValues{ValueList(room)});
     } else {
       states.resize(groups);
     }
   }
   void Expect(std::size_t rowsOfGroup) override { room.usualList = rowsOfGroup + rowsOfGroup / 2; }
   void ExpectGrowth() override {
-    if constexpr (kIsListed) growing.resize(states.size());
+    if constexpr (kStoresValues) growing.resize(states.size());
   }
   void Clear(std::uint32_t group) override {
-    if constexpr (kIsListed) {
+    if constexpr (kStoresValues) {
       states[group].list.Clear();
       if (group < growing.size()) growing[group] = {};
     } else {
@@ -243,48 +251,48 @@ class Accumulation final : public Accumulator {
   }
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) override {
-    if constexpr (kIsListed) listedBytes += rows.Size() * sizeof(double);
+    if constexpr (kStoresValues) listedBytes += rows.Size() * sizeof(double);
     double place[SelectedRows::kMost];
     if (TakesAllNumbers()) return AddAll(rows.Numbers(codes.Column().column.place, place), groups);
     Fetch({groups, rows.Size()});
     ValueCodes::Batch batch;
     codes.Read(rows, batch);
     double edges[SelectedRows::kMost] = {};
-    if (rule->edge) rows.Gather(*rule->edge, edges);
+    if (options->edge) rows.Gather(*options->edge, edges);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (groups[i] == kNoGroup) continue;
       states[groups[i]].Add({batch.values[i], batch.isMissing[i], batch.isInRange[i], edges[i]}, codes,
-                            *rule);
+                            *options);
     }
   }
 
   std::size_t KeptLength() const override { return codes.Column().isText ? 0 : KeptLengthOfNumbers(); }
   void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
     KeepValues(rows, {&codes.Column().column.place, 1}, places, offset);
-    if (rule->edge) KeepValues(rows, {&*rule->edge, 1}, places, offset + sizeof(double));
+    if (options->edge) KeepValues(rows, {&*options->edge, 1}, places, offset + sizeof(double));
   }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
-    if constexpr (kIsListed) listedBytes += groups.size() * sizeof(double);
+    if constexpr (kStoresValues) listedBytes += groups.size() * sizeof(double);
     if (TakesAllNumbers()) return AddAllKept(rows, stride, groups);
     for (const std::uint32_t group : groups) {
-      double seen[2] = {};
-      std::memcpy(seen, rows, KeptLengthOfNumbers());
+      double row[2] = {};
+      std::memcpy(row, rows, KeptLengthOfNumbers());
       rows += stride;
-      const bool isInRange = !hasBounds || codes.IsInRange(seen[0]);
-      states[group].Add({seen[0], IsMissing(seen[0]), isInRange, seen[1]}, codes, *rule);
+      const bool isInRange = !hasBounds || codes.IsInRange(row[0]);
+      states[group].Add({row[0], IsMissing(row[0]), isInRange, row[1]}, codes, *options);
     }
   }
 
   void Merge(std::uint32_t mine, const Accumulator& accumulator, std::uint32_t theirs) override {
     const auto& other = static_cast<const Accumulation&>(accumulator);
     const State& state = other.states[theirs];
-    if constexpr (kIsListed) {
+    if constexpr (kStoresValues) {
       listedBytes += state.list.Bytes();
       states[mine].list.Merge(state.list, codes, other.codes);
     } else if (codes.HasSame(other.codes)) {
-      states[mine].Merge(state, codes, *rule);
+      states[mine].Merge(state, codes, *options);
     } else {
-      states[mine].Merge(Translated(state, codes, other.codes), codes, *rule);
+      states[mine].Merge(Translated(state, codes, other.codes), codes, *options);
     }
   }
 
@@ -294,7 +302,7 @@ class Accumulation final : public Accumulator {
     const auto has = [&](std::size_t i) { return i < theirs.size() && theirs[i] < others.size(); };
     for (std::uint32_t i = 0; i < theirs.size(); ++i) {
       if (has(i + 2 * kAhead)) __builtin_prefetch(&others[theirs[i + 2 * kAhead]]);
-      if constexpr (kIsListed) {
+      if constexpr (kStoresValues) {
         if (has(i + kAhead)) others[theirs[i + kAhead]].list.Fetch();
       }
       if (has(i)) Merge(i, accumulator, theirs[i]);
@@ -302,7 +310,7 @@ class Accumulation final : public Accumulator {
   }
 
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const override {
-    if constexpr (kIsListed) {
+    if constexpr (kStoresValues) {
       states[group].list.Save(codes, bytes);
     } else {
       Append(bytes, states[group]);
@@ -313,7 +321,7 @@ class Accumulation final : public Accumulator {
     }
   }
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) override {
-    if constexpr (kIsListed) {
+    if constexpr (kStoresValues) {
       const std::size_t before = bytes.size();
       if (!states[group].list.Merge(codes, bytes)) return ZOLT_E_INVALID_OPTION;
       listedBytes += before - bytes.size();
@@ -324,23 +332,23 @@ class Accumulation final : public Accumulator {
         state.ForValues([&](double& value) { isWhole = isWhole && codes.Load(bytes, value); });
       }
       if (!isWhole) return ZOLT_E_INVALID_OPTION;
-      states[group].Merge(state, codes, *rule);
+      states[group].Merge(state, codes, *options);
     }
     return {};
   }
 
   double Find(std::uint32_t group, std::size_t, std::uint32_t aggregator, double percentage) override {
-    if constexpr (kIsListed) {
+    if constexpr (kStoresValues) {
       if (group < growing.size() && growing[group].Take(states[group].list, codes))
-        return Listed::FindIn(growing[group], codes, aggregator, percentage);
+        return AllValues::FindIn(growing[group], codes, aggregator, percentage);
     }
     return states[group].Find(codes, aggregator, percentage);
   }
   std::string_view TextOf(double value) const override { return codes.TextOf(value); }
 
  private:
-  // Then a value is all there is to know of a row.
-  bool TakesAllNumbers() const { return (kIsListed || kAreSums) && !hasBounds && !codes.Column().isText; }
+  // True if only the value of a row matters.
+  bool TakesAllNumbers() const { return (kStoresValues || kAreSums) && !hasBounds && !codes.Column().isText; }
   void AddAll(std::span<const double> values, const std::uint32_t* groups) {
     if (states.empty()) return;
     Fetch({groups, values.size()});
@@ -350,7 +358,7 @@ class Accumulation final : public Accumulator {
     } else {
       for (std::size_t i = 0; i < values.size(); ++i) {
         if (groups[i] != kNoGroup)
-          states[groups[i]].Add({values[i], IsMissing(values[i]), true, 0}, codes, *rule);
+          states[groups[i]].Add({values[i], IsMissing(values[i]), true, 0}, codes, *options);
       }
     }
   }
@@ -367,22 +375,22 @@ class Accumulation final : public Accumulator {
     }
   }
 
-  std::size_t KeptLengthOfNumbers() const { return rule->edge ? 2 * sizeof(double) : sizeof(double); }
+  std::size_t KeptLengthOfNumbers() const { return options->edge ? 2 * sizeof(double) : sizeof(double); }
 
   ValueCodes codes;
-  const std::shared_ptr<const Rule> rule;
+  const std::shared_ptr<const StatisticOptions> options;
   const bool hasBounds = codes.Column().HasBounds();
   ListRoom room;  // of the lists
   AreaVector<State> states;
-  std::size_t listedBytes = 0;  // about
+  std::size_t listedBytes = 0;  // approximately
   std::vector<GrowingValues> growing;
 };
 
 template <typename State>
 std::unique_ptr<Accumulator> Make(const Aggregate& wanted) {
-  const auto rule = std::make_shared<const Rule>(
-      Rule{wanted.aggregator, wanted.threshold, wanted.thresholdText, wanted.edge});
-  return std::make_unique<Accumulation<State>>(wanted.column, rule);
+  const auto options = std::make_shared<const StatisticOptions>(
+      StatisticOptions{wanted.aggregator, wanted.threshold, wanted.thresholdText, wanted.edge});
+  return std::make_unique<Accumulation<State>>(wanted.column, options);
 }
 
 std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted, Aggregator::Needs needs) {
@@ -390,13 +398,13 @@ std::unique_ptr<Accumulator> MakeAccumulator(const Aggregate& wanted, Aggregator
     case Aggregator::Sums: break;
     case Aggregator::Moments: return Make<Moments>(wanted);
     case Aggregator::Edge: return Make<AtEdge>(wanted);
-    case Aggregator::Share: return Make<Shares>(wanted);
-    case Aggregator::Values: return Make<Listed>(wanted);
+    case Aggregator::Share: return Make<Percentages>(wanted);
+    case Aggregator::Values: return Make<AllValues>(wanted);
   }
   return wanted.column->isText ? Make<TextSums>(wanted) : Make<NumberSums>(wanted);
 }
 
-// The columns of which some statistic needs all values.
+// The columns for which a statistic needs all values.
 using ListedColumns = std::unordered_set<const AggregatedColumn*>;
 ListedColumns FindListed(std::span<const Aggregate> all) {
   ListedColumns listed;
@@ -410,11 +418,11 @@ ListedColumns FindListed(std::span<const Aggregate> all) {
 
 Aggregator::Needs NeedsOf(const Aggregate& wanted, const ListedColumns& listed) {
   const bool isOfList =
-      wanted.aggregator & kOfSpread && !wanted.column->isText && listed.contains(wanted.column.get());
+      wanted.aggregator & kFromStoredValues && !wanted.column->isText && listed.contains(wanted.column.get());
   return isOfList ? Aggregator::Values : FindAggregator(wanted.aggregator)->needs;
 }
 
-// Statistics with equal keys are found in the same accumulator.
+// Statistics with equal keys share an accumulator.
 auto SharedKey(std::span<const Aggregate> all, std::size_t place, const ListedColumns& listed) {
   const Aggregate& wanted = all[place];
   const Aggregator::Needs needs = NeedsOf(wanted, listed);

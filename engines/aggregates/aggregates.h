@@ -1,4 +1,4 @@
-// Any statistics of any columns for each group, as parts of groups.
+// Any statistics of any columns for each group, computed as aggregate states.
 //
 //   const Aggregate wanted[] = {{.column = units, .aggregator = aggregator::sum},
 //                               {.column = price, .aggregator = aggregator::percentile}};
@@ -6,7 +6,7 @@
 //   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, Aggregates(wanted), groups));
 //   Use(groups.partitions[0].parts.Number(group, 1, 90));
 //
-// What several of them need of a column is kept once.
+// Statistics of the same column share what they need.
 #pragma once
 
 #include <memory>
@@ -20,14 +20,14 @@
 
 namespace zolt {
 
-// The values of a column that count for a statistic. Texts are compared as long as both are.
+// The values of a column that a statistic counts. Texts are compared up to the length of the bound.
 struct AggregatedColumn {
   KeyColumn column;
-  bool isText = false;  // or numbers that are formatted: their texts are the values
+  bool isText = false;  // true also for formatted numbers, whose texts are the values
   double lowest = kMissing, highest = kMissing;
   std::string lowestText{}, highestText{};
-  bool keepsMissing = false;  // among the different values
-  bool hasAnyMode = false;    // even one that comes only once, where no value comes more often
+  bool keepsMissing = false;  // missing values count as distinct ones
+  bool hasAnyMode = false;    // a value that occurs once is a mode, too, if none occurs more often
 
   bool HasBounds() const {
     return isText ? !lowestText.empty() || !highestText.empty() : !IsMissing(lowest) || !IsMissing(highest);
@@ -35,17 +35,18 @@ struct AggregatedColumn {
 };
 
 struct Aggregate {
-  std::shared_ptr<const AggregatedColumn> column;  // the same one for what has it in common
-  std::uint32_t aggregator;                        // 0: nothing is kept, and nobody asks for it
-  // What `above` and `below` compare values with; without it they take all.
+  std::shared_ptr<const AggregatedColumn> column;  // shared by aggregates of the same column
+  std::uint32_t aggregator;                        // 0: no statistic; it must not be read
+  // The value that `above` and `below` compare with; if it's missing, every value matches.
   double threshold = kMissing;
   std::string thresholdText{};
-  // The first and the last values are those of rows with the smallest and the largest number here. Without it
-  // all rows are at the same edge, where the smallest value counts.
+  // First and last values are those of the rows with the smallest and the largest number in this column.
+  // Without it all rows are equal in this, and the smallest value is taken.
   std::optional<ValuePlace> edge{};
 };
 
-// What is kept for all groups: usually of one column, else it has a part for each.
+// The aggregate states of all groups for one statistic or several. Usually of one column; otherwise each
+// column has a number (`part`).
 class Accumulator {
  public:
   virtual ~Accumulator() = default;
@@ -53,12 +54,13 @@ class Accumulator {
   virtual std::size_t BytesPerGroup() const = 0;
   virtual void Grow(std::size_t groups) = 0;
   virtual void Expect(std::size_t rowsOfGroup) = 0;
-  // Groups that are there will be asked again and again while they grow. Only one thread uses them.
+  // For groups that are read again and again while they grow, by a single thread.
   virtual void ExpectGrowth() {}
   virtual void Clear(std::uint32_t group) = 0;
   virtual void Add(const SelectedRows& rows, const std::uint32_t* groups) = 0;
-  // Rows can wait for those who have their groups: as so many bytes each, behind an offset in places of their
-  // own, and `stride` bytes apart when they are added. 0 bytes: they can't.
+  // Rows can be buffered until the thread that owns their groups adds them: each takes KeptLength() bytes at
+  // `offset` in its own place, and AddKept reads them `stride` bytes apart. Length 0: buffering isn't
+  // supported.
   virtual std::size_t KeptLength() const = 0;
   virtual void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const = 0;
   virtual void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) = 0;
@@ -67,8 +69,8 @@ class Accumulator {
   virtual void Save(std::uint32_t group, std::vector<std::byte>& bytes) const = 0;
   virtual Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) = 0;
 
-  // The value of a text is its place among the texts; it is missing when there is none. Several threads may
-  // ask, each for other groups.
+  // A text is returned as its code (see TextOf), or as missing if there is none. Thread-safe for different
+  // groups.
   virtual double Find(std::uint32_t group, std::size_t part, std::uint32_t aggregator, double percentage) = 0;
   virtual void FindEach(std::uint32_t first, std::uint32_t end, std::size_t part, std::uint32_t aggregator,
                         double* to, std::size_t step) {
@@ -85,36 +87,36 @@ class Aggregates {
 
   std::size_t BytesPerGroup() const;
   void Grow(std::size_t groups);
-  void Expect(std::size_t rowsOfGroup);  // about so many will come
-  void ExpectGrowth();                   // of the groups that are there, between one answer and the next
-  void Clear(std::uint32_t group);       // as it was without rows
+  void Expect(std::size_t rowsOfGroup);  // the approximate number of rows
+  void ExpectGrowth();                   // existing groups will be read between additions
+  void Clear(std::uint32_t group);       // returns the group to its state without rows
   Aggregates Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
-  bool MayKeepRows() const;  // where there are no texts
-  bool KeepsValues() const;  // and not only sums of them
+  bool MayKeepRows() const;  // false if any column has texts
+  bool KeepsValues() const;  // true if lists of values are stored, not only sums
   std::size_t KeptLength() const;
   void Keep(const SelectedRows& rows, char* const* targets) const;
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
   void Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs);
-  // The same for one group after the other, from the first on. The other one needn't have grown that far.
+  // Merges `other`'s group theirs[i] into group i for each i. `other` may have fewer groups.
   void MergeEach(const Aggregates& other, std::span<const std::uint32_t> theirs);
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
   Aggregates& operator[](std::uint32_t) { return *this; }
   const Aggregates& operator[](std::uint32_t) const { return *this; }
 
-  // What was wanted in place i; quartiles are percentiles, too. Several threads may ask, each for other
-  // groups.
+  // The result of statistic i of the constructor's list; `percentage` is for percentiles, including
+  // quartiles. Thread-safe for different groups.
   double Number(std::uint32_t group, std::size_t i, double percentage = kMissing) {
     const Place& place = (*places)[i];
     return kept[place.accumulator]->Find(group, place.part, place.aggregator, percentage);
   }
-  // The same of groups that follow each other, but no percentiles. The numbers are `step` apart.
+  // The same for consecutive groups, written `step` numbers apart. Not for percentiles.
   void Numbers(std::uint32_t first, std::uint32_t end, std::size_t i, double* to, std::size_t step) {
     const Place& place = (*places)[i];
     kept[place.accumulator]->FindEach(first, end, place.part, place.aggregator, to, step);
   }
-  std::string_view Text(std::uint32_t group, std::size_t i) {  // empty: none
+  std::string_view Text(std::uint32_t group, std::size_t i) {  // empty if there is none
     return kept[(*places)[i].accumulator]->TextOf(Number(group, i));
   }
 
@@ -126,7 +128,7 @@ class Aggregates {
 
   Aggregates() = default;
 
-  std::shared_ptr<const std::vector<Place>> places;  // of what is wanted
+  std::shared_ptr<const std::vector<Place>> places;  // of each requested statistic
   std::vector<std::unique_ptr<Accumulator>> kept;
 };
 

@@ -1,4 +1,4 @@
-// The statistics that clients can ask for of each group, by the bits under which they know them.
+// The statistics that clients can request for each group, identified by bits of a mask.
 #pragma once
 
 #include <cstdint>
@@ -42,27 +42,27 @@ inline constexpr std::uint32_t inRange = 0x10000000;
 }  // namespace aggregator
 
 struct Aggregator {
-  // What has to be kept of the values.
+  // What must be stored of the values.
   enum Needs : std::uint8_t { Sums, Moments, Values, Edge, Share };
 
   std::uint32_t code;
   Needs needs;
-  bool ofNumbers;    // others are for texts, too
-  Kinship kinship;   // of what it gives to the values
-  TextView name;     // for people who read messages
-  TextView heading;  // of a column in a result table
-  TextView label;    // there
-  TextView ending;   // of a column's name in a new table
+  bool ofNumbers;    // otherwise it also accepts texts
+  Kinship kinship;   // how the result relates to the values
+  TextView name;     // in messages
+  TextView heading;  // of the column in a result table
+  TextView label;    // of the same column
+  TextView ending;   // suffix of the column's name in a new table
 
   bool GivesValue() const { return kinship == Kinship::Value; }
 };
 
-// Null for what isn't one of them.
+// Returns null for an unknown code.
 const Aggregator* FindAggregator(std::uint32_t code);
-// Other actions know the same statistics by the same bits.
+// Other actions use the same bits for the same statistics.
 Kinship KinshipOf(std::int32_t statistic);
 
-// Those that need sums alone, in the order in which they stand side by side.
+// Statistics that need only sums, in the order in which results list them.
 std::span<const std::uint32_t> SumsInOrder();
 
 }  // namespace zolt

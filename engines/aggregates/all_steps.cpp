@@ -12,11 +12,11 @@ namespace {
 
 constexpr std::uint32_t kNoStep = kNoGroup;
 
-// What a worker knows of the lines that it has met.
-struct WorkerLines {
-  WorkerLines(std::span<const KeyColumn> columns, const Axis& axis) : keys(columns), stepOf(axis) {}
+// The time series that a thread has encountered.
+struct ThreadSeries {
+  ThreadSeries(std::span<const KeyColumn> columns, const Axis& axis) : keys(columns), stepOf(axis) {}
 
-  // Where there is room for what it knows of further ones.
+  // Makes space for newly found series.
   void Grow() {
     partitionOf.resize(keys.Size(), kNoPartition);
     numbers.resize(keys.Size(), kNoGroup);
@@ -25,36 +25,36 @@ struct WorkerLines {
   GroupKeys keys;
   StepFinder stepOf;
   std::vector<std::uint16_t> partitionOf{};  // kNoPartition until a row has a step
-  std::vector<std::uint32_t> numbers{};      // there
-  std::vector<char> lost{};                  // what is kept for rows of no step
+  std::vector<std::uint32_t> numbers{};      // of the series in their partitions
+  std::vector<char> dropped{};               // buffer for rows without a step, which are dropped
 };
 
-// Workers add up the steps of one piece of the rows after the other. Where there are too many for that, rows
-// wait with their steps until all workers add them to the partitions of the result. Either way that happens
-// in the order of the rows, so the result is the same for any number of workers.
+// Threads aggregate the steps of one row chunk after another. If there are too many steps for that, rows are
+// buffered with their steps until all threads add them to the partitions of the result. Both happen in row
+// order, so the result doesn't depend on the number of threads.
 class StepPass {
  public:
-  StepPass(WorkerPool& workerPool, const RowSource& rows, std::span<const KeyColumn> keys,
+  StepPass(WorkerPool& threadPool, const RowSource& rows, std::span<const KeyColumn> keys,
            const Aggregates& itsFresh)
-      : pool(workerPool),
+      : pool(threadPool),
         source(rows),
         time(keys.back()),
-        others(keys.first(keys.size() - 1)),
+        seriesKeys(keys.first(keys.size() - 1)),
         fresh(itsFresh),
         steps(static_cast<std::size_t>(time.axis->Last()) + 1),
         pieces(CutForGroups(rows)),
         readers(pool),
-        workers(pool) {}
+        threads(pool) {}
 
-  // False when there are so many steps that most would have no rows, or rows beyond them: then nothing is
-  // found.
+  // Sets `isDone` to false, without a result, if most steps would have no rows or if rows lie outside the
+  // axis.
   Status Run(Groups<Aggregates>& result, bool& isDone) {
-    RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return ChooseWay(); }));
-    while (!isTooMuch && lines.size() < result.partitions.size()) lines.emplace_back(others);
+    RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return ChooseMethod(); }));
+    while (!isTooMuch && lines.size() < result.partitions.size()) lines.emplace_back(seriesKeys);
     while (next < pieces.size() && !isTooMuch) {
-      RETURN_IF_FAILED(ReadSome());
-      RETURN_IF_FAILED(RunJobs(pool, lines.size(), waiting / kWorthAWorker, [&](std::size_t i) {
-        for (std::optional<Piece>& piece : found) {
+      RETURN_IF_FAILED(ReadChunks());
+      RETURN_IF_FAILED(RunJobs(pool, lines.size(), waiting / kWorthAThread, [&](std::size_t i) {
+        for (std::optional<Chunk>& piece : found) {
           if (piece && !isTooMuch) MergeInto(result.partitions[i].parts, i, *piece);
         }
         return Status();
@@ -66,40 +66,40 @@ class StepPass {
 
  private:
   static constexpr std::size_t kMostWaiting = std::size_t{64} << 20;  // bytes
-  static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
+  static constexpr std::size_t kWorthAThread = std::size_t{64} << 10;
 
-  struct Piece {
-    WorkerLines* worker;
-    Aggregates parts;              // of all steps of a line, then of the next one
-    std::vector<KeptRows> kept{};  // by partition, where rows wait
-    std::size_t lineCount = 0;     // that have parts
+  struct Chunk {
+    ThreadSeries* thread;
+    Aggregates parts;              // of all steps of a series, then of the next one
+    std::vector<KeptRows> kept{};  // by partition, if rows are buffered
+    std::size_t lineCount = 0;     // with states
   };
-  struct KeptStep {
+  struct BufferedStep {
     std::uint32_t line, step;
   };
 
-  struct PieceInWork {
+  struct ChunkAccumulator {
     StepPass& pass;
-    Piece& piece;
+    Chunk& piece;
 
     void Add(const SelectedRows& rows) {
-      WorkerLines& worker = *piece.worker;
+      ThreadSeries& thread = *piece.thread;
       std::uint32_t linesOfRows[SelectedRows::kMost];
       double times[SelectedRows::kMost];
       std::uint32_t stepsOfRows[SelectedRows::kMost];
-      worker.keys.Find(rows, linesOfRows);
-      const std::size_t count = worker.keys.Size();
+      thread.keys.Find(rows, linesOfRows);
+      const std::size_t count = thread.keys.Size();
       if (pass.IsTooMuch(count)) return;
-      if (worker.partitionOf.size() < count) worker.Grow();
+      if (thread.partitionOf.size() < count) thread.Grow();
       rows.Gather(pass.time.place, times);
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        const double step = linesOfRows[i] == kNoGroup ? kMissing : worker.stepOf(times[i]);
+        const double step = linesOfRows[i] == kNoGroup ? kMissing : thread.stepOf(times[i]);
         if (step < 0 || step >= static_cast<double>(pass.steps)) return void(pass.isTooMuch = true);
         stepsOfRows[i] = IsMissing(step) ? kNoStep : static_cast<std::uint32_t>(step);
         if (stepsOfRows[i] == kNoStep) continue;
-        std::uint16_t& partition = worker.partitionOf[linesOfRows[i]];
+        std::uint16_t& partition = thread.partitionOf[linesOfRows[i]];
         if (partition == kNoPartition) {
-          partition = static_cast<std::uint16_t>(worker.keys.PartitionOf(linesOfRows[i], pass.lines.size()));
+          partition = static_cast<std::uint16_t>(thread.keys.PartitionOf(linesOfRows[i], pass.lines.size()));
         }
       }
       pass.keepsRows ? Keep(rows, linesOfRows, stepsOfRows) : AddUp(rows, linesOfRows, stepsOfRows, count);
@@ -118,13 +118,13 @@ class StepPass {
 
     void Keep(const SelectedRows& rows, const std::uint32_t* linesOfRows, const std::uint32_t* stepsOfRows) {
       const std::size_t stride = pass.Stride();
-      std::vector<char>& lost = piece.worker->lost;
-      lost.resize(stride);
-      const std::uint16_t* const partitionOf = piece.worker->partitionOf.data();
+      std::vector<char>& dropped = piece.thread->dropped;
+      dropped.resize(stride);
+      const std::uint16_t* const partitionOf = piece.thread->partitionOf.data();
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        const KeptStep step{linesOfRows[i], stepsOfRows[i]};
-        places[i] = step.step == kNoStep ? lost.data() : piece.kept[partitionOf[step.line]].Add(stride);
+        const BufferedStep step{linesOfRows[i], stepsOfRows[i]};
+        places[i] = step.step == kNoStep ? dropped.data() : piece.kept[partitionOf[step.line]].Add(stride);
         std::memcpy(places[i], &step, sizeof step);
         places[i] += sizeof step;
       }
@@ -135,19 +135,19 @@ class StepPass {
   std::uint32_t PlaceOf(std::uint32_t line, std::uint32_t step) const {
     return static_cast<std::uint32_t>(line * steps + step);
   }
-  std::size_t Stride() const { return sizeof(KeptStep) + (fresh.KeptLength() + 7) / 8 * 8; }
+  std::size_t Stride() const { return sizeof(BufferedStep) + (fresh.KeptLength() + 7) / 8 * 8; }
 
-  // Whether so many lines have too many steps. Then the pass is for nothing, whoever finds it out: nobody
-  // knows of more lines than there are.
+  // Whether `count` series have too many steps, which ends the pass. Any thread can tell, since none finds
+  // more series than there are.
   bool IsTooMuch(std::size_t count) {
     if (count * steps > mostSteps) isTooMuch = true;
     return isTooMuch;
   }
 
-  // Some rows from all over the table tell how many lines there are, about.
-  Status ChooseWay() {
+  // Estimates the number of series from sample rows of the whole table.
+  Status ChooseMethod() {
     constexpr std::size_t kSamples = 16, kMany = 2048;  // lines in these
-    // How many rows of a step make it worth adding up: each list of values takes memory of its own.
+    // Minimum number of rows per step for direct aggregation: each list of values takes memory of its own.
     const std::size_t worthAdding = fresh.KeepsValues() ? 256 : 8;
     constexpr std::size_t kFew = 1024, kMost = std::size_t{1} << 31;
     std::size_t rowCount = 0;
@@ -156,10 +156,10 @@ class StepPass {
     mostSteps = std::clamp(2 * rowCount, kFew, kMost);
     if (IsTooMuch(1)) return {};
     RowReader reader(source);
-    GroupKeys keys(others);
+    GroupKeys keys(seriesKeys);
     for (std::size_t i = 0; i < kSamples; ++i) {
       const Share& piece = pieces[i * pieces.size() / kSamples];
-      keepsRows = !others.empty() && !piece.empty() && piece.front().place->block->compressed;
+      keepsRows = !seriesKeys.empty() && !piece.empty() && piece.front().place->block->compressed;
       if (piece.empty() || keepsRows) break;
       RETURN_IF_FAILED(reader.Open(piece.front()));
       std::uint32_t numbers[SelectedRows::kMost];
@@ -171,26 +171,26 @@ class StepPass {
     return {};
   }
 
-  // The next pieces, as many as may wait.
-  Status ReadSome() {
+  // Reads the next chunks until their buffers reach kMostWaiting.
+  Status ReadChunks() {
     const std::size_t first = next, end = pieces.size();
     found.clear();
     found.resize(end - first);
     waiting = 0;
     RETURN_IF_FAILED(pool.Run(std::min(end - first, pool.Size()),
-                              [&](Worker& worker) { return ReadPieces(worker, first, end); }));
+                              [&](Worker& thread) { return ReadPieces(thread, first, end); }));
     next = std::min<std::size_t>(next, end);
     return {};
   }
 
-  Status ReadPieces(Worker& worker, std::size_t first, std::size_t end) {
-    RowReader& reader = readers.Of(worker, source);
-    WorkerLines& mine = workers.Of(worker, others, *time.axis);
+  Status ReadPieces(Worker& thread, std::size_t first, std::size_t end) {
+    RowReader& reader = readers.Of(thread, source);
+    ThreadSeries& mine = threads.Of(thread, seriesKeys, *time.axis);
     for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < end;) {
-      Piece piece{&mine, fresh.Fresh()};
+      Chunk piece{&mine, fresh.Fresh()};
       if (keepsRows) piece.kept = KeptRows::Lists(lines.size(), rowsOfPiece, Stride());
-      PieceInWork inWork{*this, piece};
-      RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], inWork));
+      ChunkAccumulator inWork{*this, piece};
+      RETURN_IF_FAILED(AddRows(thread, reader, pieces[i], inWork));
       std::size_t bytes = piece.lineCount * steps * fresh.BytesPerGroup();
       for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
       waiting += bytes;
@@ -199,28 +199,28 @@ class StepPass {
     return {};
   }
 
-  // The number that a line has in a partition. Each partition may be asked for by another thread.
-  std::uint32_t LineIn(GroupKeys& partition, WorkerLines& worker, std::uint32_t line) {
-    std::uint32_t& number = worker.numbers[line];
+  // Returns the number of a series in its partition. Different threads may do so for different partitions.
+  std::uint32_t LineIn(GroupKeys& partition, ThreadSeries& thread, std::uint32_t line) {
+    std::uint32_t& number = thread.numbers[line];
     if (number != kNoGroup) return number;
     const std::size_t before = partition.Size();
-    number = partition.Take(worker.keys, line);
+    number = partition.Take(thread.keys, line);
     if (partition.Size() > before) (void)IsTooMuch(++lineCount);
     return number;
   }
 
-  void MergeInto(Aggregates& parts, std::size_t partition, Piece& piece) {
+  void MergeInto(Aggregates& parts, std::size_t partition, Chunk& piece) {
     GroupKeys& keys = lines[partition];
-    WorkerLines& worker = *piece.worker;
+    ThreadSeries& thread = *piece.thread;
     if (keepsRows) {
       return std::exchange(piece.kept[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
-        AddKept(parts, keys, worker, rows, bytes);
+        AddKept(parts, keys, thread, rows, bytes);
       });
     }
     Effort effort;
     for (std::uint32_t line = 0; line < piece.lineCount; ++line) {
-      if (worker.partitionOf[line] != partition) continue;
-      const std::uint32_t mine = PlaceOf(LineIn(keys, worker, line), 0), theirs = PlaceOf(line, 0);
+      if (thread.partitionOf[line] != partition) continue;
+      const std::uint32_t mine = PlaceOf(LineIn(keys, thread, line), 0), theirs = PlaceOf(line, 0);
       if (isTooMuch) return;
       parts.Grow(keys.Size() * steps);
       for (std::uint32_t i = 0; i < steps; ++i) {
@@ -230,15 +230,15 @@ class StepPass {
     }
   }
 
-  void AddKept(Aggregates& parts, GroupKeys& keys, WorkerLines& worker, const char* row, std::size_t bytes) {
+  void AddKept(Aggregates& parts, GroupKeys& keys, ThreadSeries& thread, const char* row, std::size_t bytes) {
     const std::size_t stride = Stride();
     std::uint32_t places[SelectedRows::kMost];
     for (std::size_t left = bytes / stride, many; left > 0; left -= many) {
       many = std::min(left, SelectedRows::kMost);
-      KeptStep step{};
+      BufferedStep step{};
       for (std::size_t i = 0; i < many; ++i) {
         std::memcpy(&step, row + i * stride, sizeof step);
-        places[i] = PlaceOf(LineIn(keys, worker, step.line), step.step);
+        places[i] = PlaceOf(LineIn(keys, thread, step.line), step.step);
       }
       if (isTooMuch) return;
       parts.Grow(keys.Size() * steps);
@@ -247,7 +247,7 @@ class StepPass {
     }
   }
 
-  // The groups of a partition have the same places as the steps of its lines.
+  // Groups of a partition are numbered like the steps of its series.
   Status NameGroups(Groups<Aggregates>& result) {
     constexpr std::size_t kWorthNaming = 1024;  // steps
     return RunJobs(pool, lines.size(), lineCount * steps / kWorthNaming, [&](std::size_t partition) {
@@ -257,7 +257,7 @@ class StepPass {
       for (std::uint32_t line = 0; line < keys.Size(); ++line) {
         std::vector<std::byte> key;
         keys.Save(line, key);
-        for (int i = 0; i < 2; ++i) Append(key, 0.0);  // the first step as a level, and as its value
+        for (int i = 0; i < 2; ++i) Append(key, 0.0);  // the first step as a level and as its value
         std::span<const std::byte> rest = key;
         const std::uint32_t first = groups.Load(rest);
         for (std::uint32_t step = 1; step < steps; ++step) {
@@ -273,23 +273,23 @@ class StepPass {
   WorkerPool& pool;
   const RowSource& source;
   const KeyColumn& time;
-  const std::span<const KeyColumn> others;
+  const std::span<const KeyColumn> seriesKeys;
   const Aggregates& fresh;
   const std::size_t steps;
   const std::vector<Share> pieces;
   PerWorker<RowReader> readers;
-  PerWorker<WorkerLines> workers;
+  PerWorker<ThreadSeries> threads;
   std::size_t rowsOfPiece = 0, mostSteps = 0;
   bool keepsRows = false;
   std::vector<GroupKeys> lines;  // by partition
-  std::vector<std::optional<Piece>> found;
-  std::atomic<std::size_t> next = 0;       // piece
+  std::vector<std::optional<Chunk>> found;
+  std::atomic<std::size_t> next = 0;       // chunk
   std::atomic<std::size_t> waiting = 0;    // bytes
   std::atomic<std::size_t> lineCount = 0;  // in all partitions
   std::atomic<bool> isTooMuch = false;
 };
 
-// Those of this process.
+// Computes the statistics of this process.
 Status FindSteps(RequestContext& ccx, const GroupBy& groupBy, const Aggregates& fresh,
                  Groups<Aggregates>& found, bool& haveAll) {
   const std::size_t partitions = PartitionCount(ccx.Grid());

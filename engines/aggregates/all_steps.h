@@ -1,5 +1,5 @@
-// Statistics for all steps of timelines, also for those without rows. Each step has its place there from the
-// beginning, so rows needn't look for their groups one by one.
+// Statistics for all steps of time series, including those without rows. The steps of a series are an array,
+// so rows find their groups without a hash lookup.
 #pragma once
 
 #include "engines/aggregates/aggregates.h"
@@ -7,10 +7,10 @@
 
 namespace zolt {
 
-// Whether rows can wait with their steps. Otherwise they are grouped as any others.
+// Whether rows can be buffered with their steps. If not, they are grouped like any others.
 bool MayKeepSteps(const GroupBy& groupBy, const Aggregates& fresh);
 
-// As ScanTimelines without gaps, for lines that have keys. Collective.
+// Like ScanTimelines without gaps, for series with keys other than the time. Collective.
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                     Groups<Aggregates>& found);
 

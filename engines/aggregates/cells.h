@@ -1,4 +1,4 @@
-// Finished statistics of groups: rows of so many numbers and so many texts.
+// Finished statistics of groups, as rows of numbers and texts.
 #pragma once
 
 #include <cstdint>
@@ -14,13 +14,13 @@
 
 namespace zolt {
 
-// Parts of groups that have them already and only move.
+// Aggregate states that are already final and are only moved between partitions and processes.
 class Cells {
  public:
   Cells(std::size_t numbersPerRow, std::size_t textsPerRow)
       : numberCount(numbersPerRow), textCount(textsPerRow) {}
 
-  // A group has its rows in the order in which they are added, usually one.
+  // Adds a row to a group, which usually has one. A group's rows keep the order in which they are added.
   std::uint32_t AddRow(std::uint32_t group) {
     const auto row = static_cast<std::uint32_t>(rowCount);
     if (!isLinked && group != row) Link();
@@ -31,7 +31,8 @@ class Cells {
     if (isLinked) LinkRow(group, row);
     return row;
   }
-  // The same for all groups before `end`, where each has one row, of numbers only. Returns the first new one.
+  // Adds a row for each group before `end`, for groups with exactly one row of numbers. Returns the first new
+  // row.
   double* AddRowsUpTo(std::uint32_t end) {
     numbers.resize(end * numberCount, kMissing);
     return &numbers[std::exchange(rowCount, end) * numberCount];
@@ -41,7 +42,7 @@ class Cells {
     if (!isLinked) return group < rowCount ? visit(group) : void();
     for (std::uint32_t row = groups[group].first; row != kNone; row = next[row]) visit(row);
   }
-  // Brings the row that a group usually has from memory, for those who will soon need it.
+  // Prefetches the row of a group, assuming that it has one.
   void Fetch(std::uint32_t group) const {
     const double* const its = numbers.data() + group * numberCount;
     __builtin_prefetch(its);
@@ -60,7 +61,7 @@ class Cells {
     AskForRoom(groups, count);
     groups.resize(count);
   }
-  // For those who know how many will come.
+  // For callers that know the number of rows.
   void Reserve(std::size_t rows) {
     AskForRoom(numbers, rows * numberCount);
     numbers.reserve(rows * numberCount);
@@ -120,8 +121,8 @@ class Cells {
   AreaVector<double> numbers;
   std::vector<std::string> texts;
   std::size_t rowCount = 0, groupCount = 0;
-  bool isLinked = false;            // otherwise each row is that of the group with its number
-  std::vector<std::uint32_t> next;  // row of the same group
+  bool isLinked = false;            // if false, row i belongs to group i
+  std::vector<std::uint32_t> next;  // next row of the same group
   std::vector<Ends> groups;
 };
 

@@ -6,8 +6,8 @@
 namespace zolt {
 namespace {
 
-// An outline on its way. The total follows.
-struct OutlineHead {
+// Header of a serialised outline. The total follows if there is one.
+struct OutlineHeader {
   double first, last;
   std::uint32_t part, hasTotal;
 };
@@ -24,14 +24,14 @@ CutLine::CutLine(RequestContext& request, const LineQuestion& itsQuestion)
 }
 
 Status CutLine::Scan() {
-  constexpr std::size_t kWorthAWorker = 4096;  // items
+  constexpr std::size_t kWorthAThread = 4096;  // items
   RETURN_IF_FAILED(ScanLine(ccx, question, line));
-  for (const LinePart& part : line.parts) workers += part.Items().size();
-  workers /= kWorthAWorker;
+  for (const LinePart& part : line.parts) threads += part.Items().size();
+  threads /= kWorthAThread;
   RETURN_IF_FAILED(ShareOutlines());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     stepCounts.resize(line.Count());
-    return RunJobs(ccx.Workers(), line.Count(), workers, [&](std::size_t i) {
+    return RunJobs(ccx.Workers(), line.Count(), threads, [&](std::size_t i) {
       if (line.IsMine(i)) stepCounts[i] = CountSteps(i);
       return Status();
     });
@@ -40,14 +40,14 @@ Status CutLine::Scan() {
                     question.fresh.BytesPerGroup());
 }
 
-// It has no total where that would only be a copy of lists of values.
+// Omits the total where it would only copy lists of values.
 void CutLine::SaveOutline(std::size_t part, std::vector<std::byte>& bytes) const {
   const std::span<const WindowItem> items = line.parts[part].Items();
   if (items.empty()) return;
   const bool hasTotal = items.size() > 1 && part + 1 < line.Count() && !question.fresh.KeepsValues() &&
                         IsInWindow(axis, question.window, items.front().step, line.edges[part + 1]);
   Append(bytes,
-         OutlineHead{items.front().step, items.back().step, static_cast<std::uint32_t>(part), hasTotal});
+         OutlineHeader{items.front().step, items.back().step, static_cast<std::uint32_t>(part), hasTotal});
   if (!hasTotal) return;
   Aggregates total = question.fresh.Fresh();
   total.Grow(1);
@@ -60,7 +60,7 @@ void CutLine::SaveOutline(std::size_t part, std::vector<std::byte>& bytes) const
 }
 
 Status CutLine::TakeOutlines(std::span<const std::byte> bytes) {
-  for (OutlineHead head; !bytes.empty();) {
+  for (OutlineHeader head; !bytes.empty();) {
     if (!TakeValue(bytes, head) || head.part >= line.Count()) return ZOLT_E_INVALID_OPTION;
     outlines[head.part] = {head.first, head.last, {}};
     hasRows = true;
@@ -72,12 +72,12 @@ Status CutLine::TakeOutlines(std::span<const std::byte> bytes) {
   return {};
 }
 
-// Collective.
+// Exchanges the outlines of all processes. Collective.
 Status CutLine::ShareOutlines() {
   std::vector<std::byte> mine;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     std::vector<std::vector<std::byte>> each(line.Count());
-    const Status status = RunJobs(ccx.Workers(), line.Count(), workers,
+    const Status status = RunJobs(ccx.Workers(), line.Count(), threads,
                                   [&](std::size_t i) { return SaveOutline(i, each[i]), Status(); });
     for (const std::vector<std::byte>& its : each) mine.insert(mine.end(), its.begin(), its.end());
     return status;
@@ -93,16 +93,16 @@ Status CutLine::ShareOutlines() {
   });
 }
 
-// Of some parts.
+// The reach of segments `begin` to `end`.
 CutLine::Reach CutLine::ReachOf(std::size_t begin, std::size_t end) const {
   return {line.edges[begin], end == line.Count() ? lastStep : line.edges[end] - 1};
 }
 
-// Whether one of the windows has a step before them.
+// Whether `step` is in the window of any later step in `reach`.
 bool CutLine::Has(const Reach& reach, double step) const {
   return IsInWindow(axis, question.window, step, reach.first);
 }
-// Whether it is there as long as any later one that is before them, too.
+// Whether `step` stays in these windows as long as any later step before them.
 bool CutLine::Keeps(const Reach& reach, double step) const {
   const bool moves = question.window.kind == WindowRule::Moving;
   return IsInWindow(axis, question.window, step, moves ? reach.last : reach.first);
@@ -112,7 +112,7 @@ bool CutLine::IsTotalEnough(const Reach& reach, std::size_t part) const {
   return outlines[part] && outlines[part]->total && Keeps(reach, outlines[part]->first);
 }
 
-// What some windows need of a part before them.
+// The items of an earlier segment that the windows in `reach` need.
 std::span<const WindowItem> CutLine::ItemsFor(const Reach& reach, std::size_t part) const {
   if (!outlines[part] || reach.first > reach.last || !Has(reach, outlines[part]->last)) return {};
   if (IsTotalEnough(reach, part)) return {&*outlines[part]->total, 1};
@@ -121,8 +121,8 @@ std::span<const WindowItem> CutLine::ItemsFor(const Reach& reach, std::size_t pa
   return {std::ranges::partition_point(items, isTooEarly), items.end()};
 }
 
-// Calls use(owner, part, items) for what later processes need of this one when each of them works on its
-// parts from the `begin`th to the `end`th.
+// Calls use(owner, part, items) for the items of this process that later ones need when each works on its
+// segments from `begin` to `end`.
 template <typename Use>
 void CutLine::ForLetters(std::size_t begin, std::size_t end, Use use) const {
   for (std::size_t owner = line.rank + 1; owner < line.owners; ++owner) {
@@ -134,7 +134,7 @@ void CutLine::ForLetters(std::size_t begin, std::size_t end, Use use) const {
   }
 }
 
-// Of a size that a cache holds, for the process that has most to send. Collective.
+// The number of exchanges that keeps the messages of the busiest process within a cache. Collective.
 std::size_t CutLine::CountLoads(std::size_t begin, std::size_t end) const {
   constexpr std::size_t kLoad = std::size_t{2} << 20;  // bytes
   std::size_t bytes = 0;
@@ -143,7 +143,7 @@ std::size_t CutLine::CountLoads(std::size_t begin, std::size_t end) const {
   return std::min((most + kLoad - 1) / kLoad, line.each);
 }
 
-// In the place of those that have come before. The letters of several loads take the same memory. Collective.
+// Replaces the items fetched before. Several exchanges reuse the same memory. Collective.
 Status CutLine::BringItems(std::size_t begin, std::size_t end) {
   for (std::optional<LinePart>& part : brought) part.reset();
   const std::size_t loads = CountLoads(begin, end);
@@ -181,13 +181,14 @@ Status CutLine::TakeItems(const PartitionMail& mail) {
   });
 }
 
-// Where windows keep all values, the next parts would need the same items again.
+// Windows that store all values would need the same items again for the next segments, so all are processed
+// at once.
 Status CutLine::ForSections(const UseSection& use) {
-  constexpr std::size_t kFewest = 4;  // parts: a round gets some items that the one before has had
+  constexpr std::size_t kFewest = 4;  // segments: a round fetches some items of the previous one again
   std::size_t atOnce = line.each;
   if (line.owners > 1 && !question.fresh.KeepsValues() && CountLoads(0, line.each) > 1) {
-    const auto threads = ccx.Grid().Maximum(static_cast<std::int64_t>(ccx.Workers().Size()));
-    atOnce = std::max(static_cast<std::size_t>(threads), kFewest);
+    const auto mostThreads = ccx.Grid().Maximum(static_cast<std::int64_t>(ccx.Workers().Size()));
+    atOnce = std::max(static_cast<std::size_t>(mostThreads), kFewest);
   }
   for (std::size_t begin = 0; begin < line.each; begin += atOnce) {
     const std::size_t end = std::min(begin + atOnce, line.each);
@@ -208,14 +209,14 @@ Status CutLine::ForSections(const UseSection& use) {
   return {};
 }
 
-// Calls useItem(item) for those of a part, and in their order useGap(begin, end) for the steps without rows
-// that the answer has there: all of them, or those whose windows have some.
+// Calls useItem(item) for the items of a segment and, interleaved in order, useGap(begin, end) for the steps
+// without rows that the result contains: all of them, or those whose windows have rows.
 template <typename UseItem, typename UseGap>
 void CutLine::Walk(std::size_t part, UseItem useItem, UseGap useGap) const {
   const bool fills = question.gaps == Gaps::Fill && hasRows;
   const bool reaches = !question.ofEachRow && question.window.kind != WindowRule::None;
   const double first = line.edges[part], end = line.edges[part + 1];
-  double before = -HUGE_VAL;  // the last step that has rows
+  double before = -HUGE_VAL;  // last step with rows
   for (std::size_t i = 0; i < part; ++i) {
     if (outlines[i]) before = outlines[i]->last;
   }
@@ -256,7 +257,7 @@ CutLine::Section CutLine::SectionOf(std::size_t part, const Aggregates& fullest)
   AskForRoom(items, all);
   items.reserve(all);
   std::vector<Levels> levels{Levels(question.Time())};
-  levels.front().EndSearch();  // nobody looks for them
+  levels.front().EndSearch();  // they are never searched
   levels.front().Reserve(steps);
   Effort effort;
   const auto add = [&](const WindowItem& item) {

@@ -1,9 +1,10 @@
-// A line of time without other keys, on which all workers of all processes work: each on a part of it.
+// A time series without other keys, processed in parallel: it is cut into segments, which are distributed
+// over all threads of all processes.
 //
-// The windows of a part reach back into those before. Where all steps of such a part stay in these windows as
-// long as any of them does, one item stands for them. So a part needs about as many items of others as it has
-// itself, however long windows are, unless they keep all values. Those of other processes come for a few
-// parts at a time.
+// The windows of a segment reach back into earlier ones. Where all steps of an earlier segment stay in these
+// windows as long as any of them does, a single item with their total replaces them. So a segment needs about
+// as many items of others as it has itself, however long windows are, unless they store all values. Items of
+// other processes are fetched for a few segments at a time.
 #pragma once
 
 #include <functional>
@@ -16,38 +17,37 @@ namespace zolt {
 
 class CutLine {
  public:
-  // The steps of a part that the answer has.
+  // The steps of a segment that the result contains.
   struct Section {
-    GroupKeys keys;     // in their order, for those who only read them
-    WindowItems items;  // what their windows reach, and from `begin` on their own
+    GroupKeys keys;     // in the order of time, only to be read
+    WindowItems items;  // within reach of the windows; the segment's own ones start at `begin`
     std::size_t begin;
     const LinePart& part;
-    const Aggregates& fullest;  // of those that items are in
+    const Aggregates& fullest;  // the largest aggregate states that items refer to
   };
 
   CutLine(RequestContext& request, const LineQuestion& itsQuestion);
 
-  // Fails with ZOLT_W_GROUP_LIMIT or ZOLT_E_MEMORY_LIMIT before it takes the memory for too many steps
+  // Fails with ZOLT_W_GROUP_LIMIT or ZOLT_E_MEMORY_LIMIT before it allocates memory for too many steps
   // without rows. Collective.
   Status Scan();
 
-  // Parts are dealt as partitions of groups are. Those of a process follow each other, and so do the
-  // processes.
+  // Segments are distributed like partitions of groups, but each process has consecutive ones, in rank order.
   std::size_t Partitions() const { return line.Count(); }
-  // For those that this process owns, on several threads. Collective.
+  // Calls `use` for the sections that this process owns, on several threads. Collective.
   using UseSection = std::function<void(std::size_t partition, Section& section)>;
   Status ForSections(const UseSection& use);
 
  private:
-  // The windows of the steps from `first` to `last`.
+  // The steps whose windows are considered.
   struct Reach {
     double first, last;
   };
 
-  // What all processes know of a part that has rows.
+  // What all processes know of a segment with rows.
   struct Outline {
     double first, last;               // steps
-    std::optional<WindowItem> total;  // all its items in one, where somebody may need that
+    std::optional<WindowItem> total;  // all its items merged, if windows may need that
   };
 
   void SaveOutline(std::size_t part, std::vector<std::byte>& bytes) const;
@@ -72,14 +72,14 @@ class CutLine {
   const LineQuestion question;
   const Axis& axis;
   LineParts line;
-  Aggregates nothing;                            // what steps without rows have
-  std::vector<std::optional<Outline>> outlines;  // by part
-  Aggregates totals;                             // the same
-  std::vector<std::optional<LinePart>> brought;  // the same: some steps of those of other processes
-  std::size_t workers = 1;                       // that are worth their while
+  Aggregates nothing;                            // the state of steps without rows
+  std::vector<std::optional<Outline>> outlines;  // by segment
+  Aggregates totals;                             // by segment
+  std::vector<std::optional<LinePart>> brought;  // by segment: steps received from other processes
+  std::size_t threads = 1;                       // number of threads that the work justifies
   bool hasRows = false;
-  double lastStep = 0;             // of the axis, or of rows behind it
-  std::vector<double> stepCounts;  // by part
+  double lastStep = 0;             // of the axis, or of rows after its end
+  std::vector<double> stepCounts;  // by segment
 };
 
 }  // namespace zolt

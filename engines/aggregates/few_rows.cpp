@@ -9,10 +9,10 @@
 namespace zolt {
 namespace {
 
-// Takes all rows, on one thread.
-class FewRows {
+// Groups all rows of a small table on one thread.
+class SmallTableGrouping {
  public:
-  FewRows(const GroupBy& itsGroupBy, const Aggregates& itsFresh, std::size_t most)
+  SmallTableGrouping(const GroupBy& itsGroupBy, const Aggregates& itsFresh, std::size_t most)
       : groupBy(itsGroupBy), fresh(itsFresh), kept(most * length) {
     lines.Expect(most / 2);
     entries.reserve(most);
@@ -28,7 +28,7 @@ class FewRows {
       count += !IsMissing(steps[count] = stepOf(steps[i]));
     }
     if (count == 0) return;
-    // Lines learn nothing from rows without a step: that might stand for their texts.
+    // Rows without a step are removed first: they must not determine the text that represents a series.
     const SelectedRows rows = count == all.Size() ? all : all.Choose({chosen, count}, room);
     std::uint32_t ofRows[SelectedRows::kMost];
     char* places[SelectedRows::kMost];
@@ -65,12 +65,12 @@ class FewRows {
   }
 
  private:
-  // Line after line, and step after step.
+  // By series, then by step.
   void Sort() {
     const GroupKeys* const all = &lines;
     std::vector<std::uint32_t> ranks(lines.Size());
     std::uint32_t rank = 0;
-    for (const GroupPlace line : OrderGroups({&all, 1}, std::span(groupBy.orders).first(others))) {
+    for (const GroupPlace line : OrderGroups({&all, 1}, std::span(groupBy.orders).first(seriesKeys))) {
       ranks[line.number] = rank++;
     }
     WordEntries room(entries.size());
@@ -79,18 +79,18 @@ class FewRows {
     SortByWord(entries, room.data());
   }
 
-  // Each group has a step of its own.
+  // Each group has its own step.
   GroupKeys ListKeys(Levels steps, std::span<const std::uint32_t> groups) {
     const std::size_t count = steps.Size();
     lines.EndSearch();
     const auto levels = std::make_shared<std::vector<Levels>>();
-    levels->reserve(others + 1);
-    for (std::size_t i = 0; i < others; ++i) levels->push_back(lines.Column(i));
+    levels->reserve(seriesKeys + 1);
+    for (std::size_t i = 0; i < seriesKeys; ++i) levels->push_back(lines.Column(i));
     levels->push_back(std::move(steps));
     GroupKeys keys({groupBy.keys.begin(), groupBy.keys.end()}, levels, groupBy.orders);
     keys.List(count, groups, [&](std::size_t column, std::size_t first, std::span<std::uint64_t> some) {
       for (std::uint64_t& level : some) {
-        level = column == others ? groups[first] : lines.Level(entries[first].partition, column);
+        level = column == seriesKeys ? groups[first] : lines.Level(entries[first].partition, column);
         ++first;
       }
     });
@@ -99,17 +99,18 @@ class FewRows {
 
   const GroupBy& groupBy;
   const Aggregates& fresh;
-  const std::size_t others = groupBy.keys.size() - 1, length = fresh.KeptLength();
-  GroupKeys lines{std::span(groupBy.keys).first(others)};
+  const std::size_t seriesKeys = groupBy.keys.size() - 1, length = fresh.KeptLength();
+  GroupKeys lines{std::span(groupBy.keys).first(seriesKeys)};
   StepFinder stepOf{*groupBy.keys.back().axis};
-  std::vector<char> kept;  // of each row
+  std::vector<char> kept;  // buffered values by row
   std::vector<double> stepsOfRows;
-  WordEntries entries;  // a line for each, and the number of its row
+  WordEntries entries;  // series and number of each row
 };
 
 }  // namespace
 
-// Each partition would number most of the steps for itself, which is more work than few rows are.
+// Uses the sort for small tables of a single process: with hashing, each partition would number most of the
+// steps again.
 Status ScanStepsWithRows(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                          Groups<Aggregates>& found) {
   constexpr std::int64_t kFewRows = 1 << 15, kMostBytes = 1 << 20;
@@ -118,11 +119,11 @@ Status ScanStepsWithRows(RequestContext& ccx, GroupBy& groupBy, const Aggregates
   if (isPlain) RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
   if (!rows.file || rows.file->LocalRows() > kFewRows) return ScanGroups(ccx, groupBy, fresh, found, place);
   const auto count = static_cast<std::size_t>(rows.file->LocalRows());
-  const auto find = [&](Worker& worker) {
+  const auto find = [&](Worker& thread) {
     if (count * fresh.KeptLength() >= kMostBytes) CheckInterruption(2 * count * fresh.KeptLength());
     RowReader reader(rows);
-    FewRows all(groupBy, fresh, count);
-    RETURN_IF_FAILED(AddRows(worker, reader, DealRows(rows, 1).front(), all));
+    SmallTableGrouping all(groupBy, fresh, count);
+    RETURN_IF_FAILED(AddRows(thread, reader, DealRows(rows, 1).front(), all));
     found = {};
     found.partitions.push_back(all.Finish());
     return groupBy.IsTooMany(found.Size()) ? ZOLT_W_GROUP_LIMIT : Status();

@@ -1,5 +1,5 @@
-// Statistics for those steps of timelines that have rows. Where these are few, most are alone in their steps:
-// they are sorted then, and their groups listed in the order of the answer.
+// Statistics for the steps of time series that have rows. In small tables most rows have a step of their own,
+// so sorting is faster than hashing: groups are then listed in the order of the result.
 #pragma once
 
 #include "engines/aggregates/aggregates.h"
@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// As ScanGroups. There are other keys than the time. Collective.
+// Like ScanGroups, for keys besides the time. Collective.
 Status ScanStepsWithRows(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                          Groups<Aggregates>& found);
 

@@ -43,7 +43,8 @@ double OrderedValues::Add(double value, double count) {
 }
 
 double OrderedValues::At(double place) const {
-  constexpr std::size_t kAtOnce = 16;  // blocks, whose sums processors find ahead
+  constexpr std::size_t kAtOnce =
+      16;  // blocks: processors sum a fixed number of counts with vector instructions
   std::size_t i = 0;
   for (; i + kAtOnce <= counts.size(); i += kAtOnce) {
     const double* const some = &counts[i];
@@ -72,7 +73,7 @@ void GrowingValues::Add(double value, double count, const ValueCodes& codes) {
 }
 
 bool GrowingValues::Take(ValueList& list, const ValueCodes& codes) {
-  constexpr std::size_t kEnough = 8;  // searches that take as long as to order the values
+  constexpr std::size_t kEnough = 8;  // scans that take as long as sorting the values
   if (values.Count() == 0) {
     searched += list.Size();
     if (searched <= kEnough * list.Size()) return false;

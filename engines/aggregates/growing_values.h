@@ -1,4 +1,4 @@
-// The values of a window that grows from step to step and is asked at each of them.
+// The values of a window that grows from step to step and is read at each of them.
 #pragma once
 
 #include <cstddef>
@@ -9,15 +9,15 @@
 
 namespace zolt {
 
-// Different values in ascending order, with the number of times each occurs. Values are in blocks whose sizes
-// grow with the root of their number, and so does the time of an insertion or a search.
+// Sorted multiset with positional access. Values are stored in blocks whose size grows with the square root
+// of their number, and so does the time of an insertion or a lookup.
 class OrderedValues {
  public:
-  // Returns how often the value occurs now.
+  // Returns the new number of occurrences of the value.
   double Add(double value, double count);
   double Count() const { return all; }
   double CountDifferent() const { return different; }
-  // The value at a place among all, from 0 on.
+  // Returns the value at a rank, counted from 0.
   double At(double place) const;
 
  private:
@@ -30,10 +30,11 @@ class OrderedValues {
   double all = 0, different = 0;
 };
 
-// Answers as a ValueList does. Lists are searched as a whole as long as that is less work than to order them.
+// Computes the same statistics as ValueList. A list is scanned as a whole until that has cost as much as
+// sorting it.
 class GrowingValues {
  public:
-  // Moves the values of a list here. False while it is better to ask the list itself.
+  // Moves the values of `list` here. Returns false while it is faster to query the list itself.
   bool Take(ValueList& list, const ValueCodes& codes);
 
   double CountDifferent() const;
@@ -44,11 +45,11 @@ class GrowingValues {
  private:
   void Add(double value, double count, const ValueCodes& codes);
 
-  std::size_t searched = 0;  // values of the list, each as often as it was searched
+  std::size_t searched = 0;  // total number of values scanned in the list
   OrderedValues values;
   SummaryStats sums;
   double mode = kMissing, timesOfMode = 0;
-  std::uint32_t missing = 0;  // as ValueList has them
+  std::uint32_t missing = 0;  // bits as in ValueList
 };
 
 }  // namespace zolt

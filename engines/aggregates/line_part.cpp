@@ -17,7 +17,7 @@ double StepAt(const char* mark) {
   return step;
 }
 
-// By the steps of their marks, and by the numbers of rows where each is for itself.
+// Sorts by step and, if each row has its own state, by row number.
 template <typename MarkOf>
 void SortByMarks(WordEntries& entries, bool ofEachRow, MarkOf markOf) {
   const auto byNumber = [](const char* mark) {
@@ -37,7 +37,7 @@ void SortByMarks(WordEntries& entries, bool ofEachRow, MarkOf markOf) {
   });
 }
 
-// In batches: how many there are, their marks, and then what they have.
+// Written in batches: their number, their marks, then their states.
 template <typename MarkOf>
 void SaveItems(std::span<const WindowItem> items, MarkOf markOf, std::vector<std::byte>& bytes) {
   Effort effort;
@@ -103,7 +103,7 @@ void LinePart::Add(const SelectedRows& rows, const LineMark* itsMarks) {
 }
 
 void LinePart::AddKept(std::span<const std::byte> rows) {
-  constexpr std::size_t kAtHand = 2048;  // steps that are looked for
+  constexpr std::size_t kAtHand = 2048;  // steps for which lookups are fast
   while (rows.size() >= keptLength && !ofEachRow && others.Size() <= kAtHand) {
     const std::size_t count = std::min(rows.size() / keptLength, SelectedRows::kMost);
     AddNow(reinterpret_cast<const char*>(TakeBytes(rows, count * keptLength).data()), count);
@@ -138,7 +138,7 @@ void LinePart::AddWaiting() {
     return blocks[entry.partition] + entry.number * keptLength;
   };
   SortByMarks(entries, ofEachRow, rowOf);
-  std::size_t again = 0;  // rows that come to the step of the one before
+  std::size_t again = 0;  // rows with the same step as the row before
   if (!ofEachRow) ForAlike(entries, [&](std::span<WordEntry> alike) { again += alike.size() - 1; });
   Grow(Size() + count - again);
   if (ofEachRow) marks.reserve(count);

@@ -1,4 +1,4 @@
-// What the rows of some steps of a line have: step by step, or each row for itself.
+// Aggregate states of a segment of a time series: one for each step, or one for each row.
 #pragma once
 
 #include <span>
@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-// Where a row stands in a line. Unless each row is for itself, only its step is told.
+// The position of a row in a time series. Only `step` is set unless each row has its own state.
 struct LineMark {
   double step;
   double place;         // on the axis
@@ -18,40 +18,40 @@ struct LineMark {
   static std::size_t Length(bool ofEachRow) { return ofEachRow ? sizeof(LineMark) : sizeof step; }
 };
 
-// It takes any step, and stays where it is once it has items.
+// Accepts any step. Must not be moved once it has items.
 class LinePart {
  public:
   LinePart(const Aggregates& fresh, bool isOfEachRow) : parts(fresh.Fresh()), ofEachRow(isOfEachRow) {}
 
-  // Before anything comes: so many steps from one on have their places, and nobody needs to look for them.
+  // To be called first: `count` steps from `itsFirst` on are an array and need no lookup.
   void ExpectSteps(double itsFirst, double count) {
     first = itsFirst;
     expected = ofEachRow ? 0 : static_cast<std::size_t>(count);
   }
   void ExpectRows(double count) { likelyRows = static_cast<std::size_t>(count); }
 
-  // A row whose step is missing belongs to none.
+  // Rows without a step are ignored.
   void Add(const SelectedRows& rows, const LineMark* itsMarks);
-  // Each row is its mark, and behind that what parts keep of it.
-  // Where they would have their places all over memory, they wait until they can be added in their order.
+  // Each row is its mark, followed by its buffered values. Rows are buffered and sorted first where their
+  // states would be scattered over memory.
   void AddKept(std::span<const std::byte> rows);
   static std::size_t KeptLength(const Aggregates& parts, bool ofEachRow) {
     return LineMark::Length(ofEachRow) + (parts.KeptLength() + 7) / 8 * 8;
   }
   void Merge(const LinePart& other, std::span<const WindowItem> its);
-  // Some of its items, for a part of the same kind.
+  // Serialises some items for a segment of the same kind.
   void Save(std::span<const WindowItem> some, std::vector<std::byte>& bytes) const;
-  // Any items, for a part that has whole steps.
+  // Serialises items of any segment, for one that has a state for each step.
   static void SaveSteps(std::span<const WindowItem> some, std::vector<std::byte>& bytes);
-  // About so many take those of one part then.
+  // The approximate size of these serialised items, all of one segment.
   static std::size_t BytesOf(std::span<const WindowItem> some) {
     constexpr std::size_t kMore =
-        4;  // for marks in them: a letter that has to grow takes three times the room
+        4;  // for marks between them: a buffer that has to grow takes three times the memory
     return some.empty() ? 0 : some.size() * (sizeof(double) + some.front().parts->BytesPerGroup() + kMore);
   }
   Status Merge(std::span<const std::byte> bytes);
 
-  // When all rows have come: lists the items in the order of time, and those of a step in that of the table.
+  // To be called after the last row: lists the items in order of time, and those of a step in row order.
   void Finish();
   std::span<const WindowItem> Items() const { return items; }
   double PlaceOf(const WindowItem& item) const { return ofEachRow ? marks[item.number].place : kMissing; }
@@ -59,7 +59,7 @@ class LinePart {
   Aggregates parts;
 
  private:
-  // Of marks that lie `stride` bytes apart. The parts have room for them then.
+  // Numbers the states for marks that are `stride` bytes apart, and allocates them.
   void FindNumbers(const char* mark, std::size_t stride, std::span<std::uint32_t> numbers);
   std::uint32_t FindOther(double step);
   void AddNow(const char* row, std::size_t count);
@@ -72,11 +72,11 @@ class LinePart {
   double first = 0;
   std::size_t expected = 0, likelyRows = 0;
   const std::size_t keptLength = KeptLength(parts, ofEachRow);
-  std::size_t grown = 0;  // groups of the parts
+  std::size_t grown = 0;  // number of allocated states
   KeptRows waiting;
-  bool comeInOrder = false;            // then no step that is new comes again after another one
-  std::vector<std::uint8_t> haveRows;  // of the steps that are expected
-  Numbering others{sizeof(double)};    // steps, which stand behind them
+  bool comeInOrder = false;            // then a new step never occurs again after another one
+  std::vector<std::uint8_t> haveRows;  // of the expected steps
+  Numbering others{sizeof(double)};    // other steps, numbered after the expected ones
   AreaVector<LineMark> marks;          // of each row
   WindowItems items;
 };

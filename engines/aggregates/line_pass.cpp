@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// So many rows of a process are at a step, or near it.
+// A sampled step and the number of rows of this process that it represents.
 struct StepSample {
   double step, rows;
 };
@@ -20,7 +20,7 @@ double RowsOf(std::span<const StepSample> samples) {
   return rows;
 }
 
-// Some rows from all over the table.
+// Samples rows of the whole table.
 Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<StepSample>& samples) {
   constexpr std::size_t kMostPlaces = 128, kMostPacked = 8, kRowsForPlace = 4096, kOfPlace = 16;
   if (!source.file || source.file->LocalRows() == 0) return {};
@@ -45,7 +45,7 @@ Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<S
   return {};
 }
 
-// Where so many parts begin that have as many rows each, and then `end`.
+// Returns the first steps of `parts` segments with about equal numbers of rows, then `end`.
 std::vector<double> EdgesOfParts(std::vector<StepSample> samples, std::size_t parts, double end) {
   std::ranges::stable_sort(samples, {}, &StepSample::step);
   const double all = RowsOf(samples);
@@ -63,9 +63,9 @@ std::vector<double> EdgesOfParts(std::vector<StepSample> samples, std::size_t pa
   return edges;
 }
 
-// Workers read one piece of the rows after the other. Where a piece has many rows of each step, they add
-// these up; otherwise rows wait as they are. After some pieces all that goes to its part, in whichever
-// process, and always in the same order: the result is the same for any number of workers.
+// Threads read one row chunk after another. If a chunk has many rows for each step, they aggregate these
+// first; otherwise they buffer the rows. After some chunks everything is sent to its segment, in whichever
+// process, and always in the same order, so the result doesn't depend on the number of threads.
 class LinePass {
  public:
   LinePass(RequestContext& request, const LineQuestion& itsQuestion, LineParts& itsLine)
@@ -82,7 +82,7 @@ class LinePass {
     const auto rows = static_cast<std::size_t>(grid.Sum(source.file ? source.file->LocalRows() : 0));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       ChoosePieces(rows / line.owners);
-      // Where all steps are as much work, only the number of rows is of use.
+      // If all steps take the same work, only the total number of rows matters.
       if (AreStepsAlike()) samples = {{0, RowsOf(samples)}};
       return Status();
     }));
@@ -103,16 +103,17 @@ class LinePass {
   }
 
  private:
-  struct Piece {
-    std::vector<KeptRows> kept;    // by part
-    std::optional<LinePart> sums;  // or else
+  struct Chunk {
+    std::vector<KeptRows> kept;    // by segment
+    std::optional<LinePart> sums;  // otherwise
   };
 
-  struct PieceInWork {
+  struct ChunkAccumulator {
     const LinePass& pass;
     StepFinder& stepOf;
-    Piece& piece;
-    std::vector<char> lost = std::vector<char>(pass.stride);  // what is kept of rows without a step
+    Chunk& piece;
+    std::vector<char> dropped =
+        std::vector<char>(pass.stride);  // buffer for rows without a step, which are dropped
 
     void Add(const SelectedRows& rows) {
       double room[SelectedRows::kMost];
@@ -134,7 +135,7 @@ class LinePass {
       const std::size_t length = pass.stride;
       const bool ofEachRow = pass.question.ofEachRow;
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        char* const row = IsMissing(marks[i].step) ? lost.data() : piece.kept[parts[i]].Add(length);
+        char* const row = IsMissing(marks[i].step) ? dropped.data() : piece.kept[parts[i]].Add(length);
         ofEachRow ? std::memcpy(row, &marks[i], sizeof marks[i])
                   : std::memcpy(row, &marks[i].step, sizeof(double));
         places[i] = row + LineMark::Length(ofEachRow);
@@ -146,11 +147,11 @@ class LinePass {
   bool HasFewSums() const { return hasFewSteps && !fresh.KeepsValues(); }
   bool AreStepsAlike() const { return HasFewSums() && question.gaps == Gaps::Fill; }
 
-  // By the rows that a process usually has, so that all choose alike.
+  // Depends on the average number of rows per process, so that all processes choose alike.
   void ChoosePieces(std::size_t rows) {
-    constexpr std::size_t kUsual = 64, kFew = 16;                                          // pieces
-    constexpr std::size_t kLeastRows = 1 << 12, kKeptRows = 1 << 15, kMostRows = 1 << 18;  // of one
-    // How many rows of a step make it worth adding up: each list of values takes memory of its own.
+    constexpr std::size_t kUsual = 64, kFew = 16;                                          // chunks
+    constexpr std::size_t kLeastRows = 1 << 12, kKeptRows = 1 << 15, kMostRows = 1 << 18;  // per chunk
+    // Minimum number of rows per step for direct aggregation: each list of values takes memory of its own.
     const double enough = steps * (fresh.KeepsValues() ? 256 : 8);
     const auto countFor = [&](std::size_t most, std::size_t mostRows) {
       return std::max(std::clamp(rows / kLeastRows, std::size_t{1}, most), rows / mostRows);
@@ -166,16 +167,16 @@ class LinePass {
     pieces = DealRows(source, count);
     rowsOfPiece = rows / count;
 
-    // What goes to other processes is copied several times, so it is little enough for a cache.
+    // Data for other processes is copied several times, so it must fit into a cache.
     const std::size_t mostWaiting = std::size_t{line.owners > 1 ? 4u : 64u} << 20;  // bytes
     const std::size_t ofSteps = (hasFewSteps ? static_cast<std::size_t>(steps) : rowsOfPiece) *
                                 (fresh.BytesPerGroup() + sizeof(WindowItem));
     const std::size_t ofValues = fresh.KeepsValues() ? rowsOfPiece * sizeof(double) : 0;
     atOnce = mostWaiting / (1 + (keepsRows ? rowsOfPiece * stride : ofSteps + ofValues)) + 1;
     ofRound = atOnce;
-    // Sums of few steps take no more room for more pieces, so they are sent once.
+    // Sums of few steps take no more memory for more chunks, so they are sent once.
     if (HasFewSums()) ofRound = count, atOnce = std::min(atOnce, pool.Size() * pool.Size());
-    workers = rows / kLeastRows + 1;
+    threads = rows / kLeastRows + 1;
   }
 
   void ChooseParts(std::span<const std::vector<StepSample>> ofAll) {
@@ -191,20 +192,21 @@ class LinePass {
     line.rank = static_cast<std::size_t>(grid.Rank());
     searched.assign(line.edges.begin(), line.edges.end() - 1);
     searched.resize(std::bit_ceil(count), HUGE_VAL);
-    // Steps have their places in a part unless most of them would have no rows.
+    // The steps of a segment are an array unless most of them would have no rows.
     const double most = std::min(2 * rows / static_cast<double>(count) + kFew, kMost);
     for (std::size_t i = 0; i < count; ++i) {
       LinePart& part = line.parts.emplace_back(fresh, question.ofEachRow);
       const double width = line.edges[i + 1] - line.edges[i], expected = width <= most ? width : 0;
       if (HasFewSums() && line.owners > 1)
-        forOthers.emplace_back(fresh, false).ExpectSteps(line.edges[i], expected);
+        remoteSums.emplace_back(fresh, false).ExpectSteps(line.edges[i], expected);
       if (!line.IsMine(i)) continue;
       part.ExpectSteps(line.edges[i], expected);
       part.ExpectRows(rows / static_cast<double>(count));
     }
   }
 
-  // Each part takes all values of those before where all steps are in one window, so few parts are less work.
+  // If one window contains all steps, each segment needs all values of those before it, so fewer segments are
+  // less work.
   std::size_t CountParts() const {
     constexpr std::size_t kForFewest = 64;
     const bool isOneWindow =
@@ -212,8 +214,8 @@ class LinePass {
     return PartitionCount(grid, isOneWindow && fresh.KeepsValues() ? kForFewest : 1);
   }
 
-  // Where all steps are in the answer, each is as much work as some rows; and more, if its window begins in
-  // another part.
+  // If the result contains all steps, each costs as much as some rows, and more if its window begins in
+  // another segment.
   void WeighSteps(std::vector<StepSample>& samples) const {
     constexpr double kRowsForStep = 4, kRowsForReached = 2, kMostPlaces = 1024;
     const double places = std::min(steps, kMostPlaces),
@@ -227,7 +229,7 @@ class LinePass {
     }
   }
 
-  // All rows take each step of their searches together, so that none waits for the one before.
+  // Binary searches for all rows in lockstep, so that none waits for the one before.
   void FindParts(const LineMark* marks, std::span<std::uint32_t> parts) const {
     const double* const edges = searched.data();
     std::ranges::fill(parts, 0);
@@ -240,42 +242,43 @@ class LinePass {
 
   template <typename Job>
   Status ForParts(Job job) {
-    return RunJobs(pool, line.Count(), workers, job);
+    return RunJobs(pool, line.Count(), threads, job);
   }
 
-  // From one exchange to the next.
+  // Reads the chunks between two exchanges.
   Status RunRound(std::span<const Share> shares) {
     RETURN_IF_FAILED(AddMail());
     mail.out.resize(static_cast<std::size_t>(grid.Size()));
     std::vector<std::vector<std::byte>> letters(line.Count());
     for (std::size_t first = 0; source.file && first < shares.size(); first += atOnce) {
-      RETURN_IF_FAILED(ReadAndDeal(shares.subspan(first, std::min(atOnce, shares.size() - first)), letters));
+      RETURN_IF_FAILED(
+          ReadAndDistribute(shares.subspan(first, std::min(atOnce, shares.size() - first)), letters));
     }
     for (std::size_t i = 0; i < letters.size(); ++i) {
-      if (!forOthers.empty()) {
-        forOthers[i].Finish();
-        forOthers[i].Save(forOthers[i].Items(), letters[i]);
+      if (!remoteSums.empty()) {
+        remoteSums[i].Finish();
+        remoteSums[i].Save(remoteSums[i].Items(), letters[i]);
       }
       if (!letters[i].empty()) mail.out[i / line.each].push_back({i, std::move(letters[i])});
       if (!keepsRows || line.IsMine(i)) continue;
-      for (const Piece& piece : found) mail.Lend(i / line.each, i, piece.kept[i]);
+      for (const Chunk& piece : found) mail.Lend(i / line.each, i, piece.kept[i]);
     }
     return {};
   }
 
-  Status ReadAndDeal(std::span<const Share> shares, std::span<std::vector<std::byte>> letters) {
-    found.clear();  // their memory serves again
-    found = std::vector<Piece>(shares.size());
+  Status ReadAndDistribute(std::span<const Share> shares, std::span<std::vector<std::byte>> letters) {
+    found.clear();  // frees their memory for the next ones
+    found = std::vector<Chunk>(shares.size());
     std::atomic<std::size_t> next = 0;
-    const auto read = [&](Worker& worker) -> Status {
-      for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(worker, shares[i], found[i]));
+    const auto read = [&](Worker& thread) -> Status {
+      for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(thread, shares[i], found[i]));
       return {};
     };
     RETURN_IF_FAILED(pool.Run(std::min(shares.size(), pool.Size()), read));
-    return ForParts([&](std::size_t i) { return Deal(i, letters[i]), Status(); });
+    return ForParts([&](std::size_t i) { return AddToSegment(i, letters[i]), Status(); });
   }
 
-  Status Read(Worker& worker, const Share& share, Piece& piece) {
+  Status Read(Worker& thread, const Share& share, Chunk& piece) {
     if (keepsRows) {
       piece.kept = KeptRows::Lists(line.Count(), RowsIn(share), stride);
     } else {
@@ -285,18 +288,18 @@ class LinePass {
       piece.sums->ExpectSteps(0, steps);
       piece.sums->parts.Expect(rowsOfPiece / static_cast<std::size_t>(steps) * 3 / 4);
     }
-    PieceInWork inWork{*this, finders.Of(worker, *time.axis), piece};
-    RETURN_IF_FAILED(AddRows(worker, readers.Of(worker, source), share, inWork));
+    ChunkAccumulator inWork{*this, finders.Of(thread, *time.axis), piece};
+    RETURN_IF_FAILED(AddRows(thread, readers.Of(thread, source), share, inWork));
     if (piece.sums) piece.sums->Finish();
     return {};
   }
 
-  // What the pieces have for a part comes to it. Sums for others come into the letter to its owner.
-  void Deal(std::size_t i, std::vector<std::byte>& letter) {
-    LinePart* const part = line.IsMine(i) ? &line.parts[i] : forOthers.empty() ? nullptr : &forOthers[i];
+  // Adds what the chunks have for segment i to it, or writes it to the message for its owner.
+  void AddToSegment(std::size_t i, std::vector<std::byte>& letter) {
+    LinePart* const part = line.IsMine(i) ? &line.parts[i] : remoteSums.empty() ? nullptr : &remoteSums[i];
     if (!part && !keepsRows) {
       std::size_t bytes = 0;
-      for (const Piece& piece : found) bytes += LinePart::BytesOf(ItemsIn(i, piece.sums->Items()));
+      for (const Chunk& piece : found) bytes += LinePart::BytesOf(ItemsIn(i, piece.sums->Items()));
       letter.reserve(bytes);
     }
     for (const auto& [kept, sums] : found) {
@@ -339,16 +342,16 @@ class LinePass {
   const double steps = static_cast<double>(time.axis->Last()) + 1;
   const std::size_t stride = LinePart::KeptLength(fresh, question.ofEachRow);
   RowSource source;
-  std::vector<Share> pieces;  // as many in each process
+  std::vector<Share> pieces;  // the same number in each process
   std::size_t rowsOfPiece = 0;
-  std::size_t atOnce = 1, ofRound = 1;  // pieces
-  std::size_t workers = 1;              // that are worth their while
+  std::size_t atOnce = 1, ofRound = 1;  // chunks
+  std::size_t threads = 1;              // number of threads that the work justifies
   bool hasFewSteps = false, keepsRows = false;
-  std::vector<double> searched;  // the edges of parts, and endless ones up to a power of two
+  std::vector<double> searched;  // first steps of segments, padded with infinity to a power of two
   PerWorker<RowReader> readers{pool};
   PerWorker<StepFinder> finders{pool};
-  std::deque<LinePart> forOthers;  // by part, where sums are sent once
-  std::vector<Piece> found;        // last, whose rows wait for the exchange
+  std::deque<LinePart> remoteSums;  // by segment, if sums are sent once
+  std::vector<Chunk> found;         // the last chunks, whose buffers are lent to the exchange
   PartitionMail mail;
 };
 

@@ -1,5 +1,5 @@
-// The rows of a line of time without other keys come to the parts into which it is cut. These are about as
-// much work each, and a process has some that follow each other.
+// Distributes the rows of a time series without other keys over its segments. Segments take about the same
+// work, and each process has consecutive ones.
 #pragma once
 
 #include <deque>
@@ -10,7 +10,7 @@
 namespace zolt {
 
 struct LineQuestion {
-  const GroupBy& groupBy;  // whose only key has the axis
+  const GroupBy& groupBy;  // its only key has the axis
   const Aggregates& fresh;
   WindowRule window;
   Gaps gaps;
@@ -24,14 +24,15 @@ struct LineParts {
   std::size_t FirstOf(std::size_t owner) const { return std::min(owner * each, Count()); }
   bool IsMine(std::size_t part) const { return part / each == rank; }
 
-  // The first step of each part, then the end of the axis. Steps beyond it are in the first or the last part.
+  // The first step of each segment, then the end of the axis. Steps outside the axis belong to the first or
+  // the last segment.
   std::vector<double> edges;
-  std::size_t owners = 1, each = 1;  // processes, and the parts of one
+  std::size_t owners = 1, each = 1;  // processes, and segments of each
   std::size_t rank = 0;
-  std::deque<LinePart> parts;  // those of others are empty
+  std::deque<LinePart> parts;  // empty for those of other processes
 };
 
-// The parts of this process are finished then. Collective.
+// Scans the table and finishes the segments of this process. Collective.
 Status ScanLine(RequestContext& ccx, const LineQuestion& question, LineParts& line);
 
 }  // namespace zolt

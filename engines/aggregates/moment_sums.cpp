@@ -7,7 +7,8 @@
 
 namespace zolt {
 
-// The deviation of a value that has become too large for its powers. Infinite ones have none.
+// Reduces the scale for a value whose powers would overflow. Returns its deviation, which is NaN for infinite
+// values.
 double MomentSums::Widen(double value) {
   const double largest = std::max(std::abs(value), std::abs(shift));
   if (std::isfinite(largest)) ScaleBy(ScaleFor(largest));
@@ -54,7 +55,7 @@ MomentSums MomentSums::Centred() const {
   MomentSums centred = *this;
   if (n == 0) return centred;
   centred.MoveTo(Mean());
-  centred.MoveBy(-centred.first / n);  // which is rounded to the digits of the values
+  centred.MoveBy(-centred.first / n);  // the mean is rounded to the precision of the values
   return centred;
 }
 

@@ -1,4 +1,5 @@
-// How values are spread around their mean: sums of the first four powers of what they deviate from it.
+// Skewness and kurtosis in one pass: sums of the first four powers of the deviations from a value near the
+// mean.
 #pragma once
 
 #include <cmath>
@@ -9,7 +10,7 @@ namespace zolt {
 
 struct MomentSums {
   double n = 0;
-  // Deviations are from a value close to the mean, and small enough that their powers are numbers.
+  // `shift` is close to the mean, and `scale` small enough that the fourth powers don't overflow.
   double shift = 0, scale = 1;
   double first = 0, second = 0, third = 0, fourth = 0;
 
@@ -26,19 +27,20 @@ struct MomentSums {
   }
   void Merge(MomentSums other);
 
-  // Missing where there are too few values, or all are the same.
+  // Missing if there are too few values or all are equal.
   double Skewness() const;
   double Kurtosis() const;
 
  private:
-  static constexpr double kMostDeviation = 0x1p200;  // whose fourth power many rows can add up
+  static constexpr double kMostDeviation =
+      0x1p200;  // many fourth powers of it can be summed without overflow
 
   double Widen(double value);
   void ScaleBy(double smaller);
-  void MoveBy(double d);  // of all deviations
+  void MoveBy(double d);  // shifts all deviations
   void MoveTo(double value);
   double Mean() const { return shift + first / n / scale; }
-  // Around the mean itself.
+  // The same sums around the exact mean.
   MomentSums Centred() const;
   bool AreSpread() const;
 };

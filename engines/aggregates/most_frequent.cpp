@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// How often values come. Where there are many, it is enough to keep them.
+// Number of occurrences of each value, as aggregate states.
 class Times {
  public:
   static constexpr bool kTakesAnyOrder = true;
@@ -92,14 +92,14 @@ Status FindMostFrequent(RequestContext& ccx, const FormattedColumn& column, Most
   Groups<Times> values;
   RETURN_IF_FAILED(ScanGroups(ccx, ccx.work, byValue, Times(), values, GroupsAt::TheirOwner));
   const bool areTexts = !byValue.keys[0].byValue || byValue.keys[0].place.isText;
-  constexpr std::size_t kWorthAWorker = 4096;
+  constexpr std::size_t kWorthAThread = 4096;
   std::vector<MostFrequent> ofPartitions(values.partitions.size());
   const auto find = [&](std::size_t i) {
     ofPartitions[i] = FindIn(values.partitions[i], areTexts);
     return Status();
   };
   RETURN_IF_FAILED(Agreed(
-      ccx, [&] { return RunJobs(ccx.Workers(), ofPartitions.size(), values.Size() / kWorthAWorker, find); }));
+      ccx, [&] { return RunJobs(ccx.Workers(), ofPartitions.size(), values.Size() / kWorthAThread, find); }));
   for (const MostFrequent& each : ofPartitions) found.Merge(each);
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
   if (ccx.Grid().Rank() < ccx.Grid().Size() - 1) found = {};

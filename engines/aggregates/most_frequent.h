@@ -1,4 +1,4 @@
-// Which value a column has most often in all rows together: every worker of every process has a part in it.
+// The mode of a column over all rows, computed in parallel on all threads and processes.
 #pragma once
 
 #include <span>
@@ -10,9 +10,9 @@
 
 namespace zolt {
 
-// The smaller one of two that come as often. Numbers with a format are texts.
+// Of equally frequent values the smaller one is the mode. Formatted numbers are compared as texts.
 struct MostFrequent {
-  double values = 0;  // different ones; those that are missing don't count
+  double values = 0;  // number of distinct values, without missing ones
   double times = 0;
   double number = kMissing;
   std::string text{};
@@ -22,7 +22,7 @@ struct MostFrequent {
   Status Merge(std::span<const std::byte> bytes);
 };
 
-// Collective; all processes get the same.
+// Collective; all processes get the same result.
 Status FindMostFrequent(RequestContext& ccx, const FormattedColumn& column, MostFrequent& found);
 
 }  // namespace zolt

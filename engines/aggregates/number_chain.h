@@ -1,5 +1,5 @@
-// Numbers in the order in which they came, for many lists that grow in turn: none of them is ever copied to
-// make room for more.
+// Unrolled linked list of numbers in insertion order. Many lists can grow in turn, and no number is ever
+// copied to make space for more.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,7 @@ namespace zolt {
 
 class NumberChain {
  public:
-  // Whether there is a place for the next one.
+  // Whether the next number fits without Extend.
   bool HasRoom() const { return next != end; }
   void Extend(ListRoom& room, std::size_t coming) {
     constexpr std::size_t kFewest = 5, kMost = 1000;
@@ -30,7 +30,7 @@ class NumberChain {
     GoOnAt(link);
   }
   void Add(double number) { *next++ = number; }
-  // As many as there is room for. Returns the others.
+  // Adds as many as fit. Returns the rest.
   std::span<const double> Add(std::span<const double> numbers) {
     const std::size_t count = std::min(numbers.size(), static_cast<std::size_t>(end - next));
     next = std::copy_n(numbers.data(), count, next);
@@ -40,7 +40,7 @@ class NumberChain {
   std::size_t Size() const {
     return last ? last->before + static_cast<std::size_t>(next - last->Numbers()) : 0;
   }
-  // Calls visit(numbers) for some after the other, from number `begin` on.
+  // Calls visit(numbers) for each consecutive span, starting at number `begin`.
   template <typename Visit>
   void ForEach(Visit visit, std::size_t begin = 0) const {
     for (Link* link = first; link; link = link == last ? nullptr : link->after) {
@@ -57,14 +57,14 @@ class NumberChain {
     ForEach([&](std::span<const double> some) { all.insert(all.end(), some.begin(), some.end()); });
     return all;
   }
-  // Brings the first ones from memory, for those who will soon read them.
+  // Prefetches the first numbers.
   void Fetch() const {
     constexpr std::size_t kMost = 1024, kLine = 64;  // bytes
     const auto* const begin = reinterpret_cast<const char*>(first);
     const auto size = first == last ? static_cast<std::size_t>(reinterpret_cast<char*>(next) - begin) : kLine;
     for (std::size_t at = 0; at < std::min(size, kMost); at += kLine) __builtin_prefetch(begin + at);
   }
-  // Its memory stays for those that come.
+  // Keeps the memory for new numbers.
   void Clear() {
     if (first) GoOnAt(first);
   }
@@ -72,7 +72,7 @@ class NumberChain {
  private:
   struct Link {
     std::size_t room;
-    std::size_t before = 0;  // numbers in the links in front of it
+    std::size_t before = 0;  // numbers in the links before this one
     Link* after = nullptr;
 
     double* Numbers() { return reinterpret_cast<double*>(this + 1); }
@@ -85,7 +85,7 @@ class NumberChain {
   }
 
   Link* first = nullptr;
-  Link* last = nullptr;  // that has numbers
+  Link* last = nullptr;  // the last one with numbers
   double* next = nullptr;
   double* end = nullptr;
 };

@@ -1,4 +1,4 @@
-// What each row of a group has by itself, for those who want to know what came up to it.
+// Aggregate states of each row of a group, for running totals up to each row.
 #pragma once
 
 #include <cstdint>
@@ -15,11 +15,11 @@ class RowAggregates {
  public:
   struct Row {
     double place;         // on the axis
-    std::int64_t number;  // among all rows
-    std::uint32_t part;   // among `parts`
+    std::int64_t number;  // row number in the whole table
+    std::uint32_t part;   // index in `parts`
   };
 
-  // The time of rows is the column with the axis.
+  // `itsTime` is the column with the axis.
   RowAggregates(Aggregates itsParts, const KeyColumn& itsTime)
       : parts(std::move(itsParts)), time(itsTime.place), axis(itsTime.axis) {}
 

@@ -1,4 +1,4 @@
-// The steps of values, of which most come again: days, hours.
+// Maps times to steps of an axis, with a cache, since days and hours repeat.
 #pragma once
 
 #include <bit>
@@ -9,12 +9,12 @@
 
 namespace zolt {
 
-// Serves one thread.
+// Not thread-safe.
 class StepFinder {
  public:
   explicit StepFinder(const Axis& itsAxis) : axis(itsAxis), known(1 << kBits, {0, axis.StepOf(0)}) {}
 
-  // As the axis has it. Shifts may bring the ends of longer months beyond its first and its last step.
+  // Returns axis.StepOf(value). Shifts may move the ends of longer months beyond the first or the last step.
   double operator()(double value) {
     const auto bits = std::bit_cast<std::uint64_t>(value);
     Known& its = known[PlaceOf(value)];
@@ -29,7 +29,8 @@ class StepFinder {
     double step;
   };
 
-  // Whole numbers count in the lowest bits, so that thousands which follow each other have a place each.
+  // The addition moves the digits of whole numbers into the lowest bits, so that thousands of consecutive
+  // ones have distinct slots.
   static std::size_t PlaceOf(double value) {
     constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
     return std::rotr(std::bit_cast<std::uint64_t>(value + 0x1.8p32), 20) * kFactor >> (64 - kBits);

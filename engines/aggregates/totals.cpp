@@ -11,13 +11,13 @@
 namespace zolt {
 namespace {
 
-// A mean is found from the upper and the lower halves of the digits, which are summed apart. Each sum has
-// room for millions of them, so none is lost where values are alike: the mean of equal ones is that value.
-// The upper half is made smaller by what it has lost, which is exact, and then doesn't overflow.
+// A mean is computed from the upper and the lower halves of the digits, which are summed separately. Each sum
+// has spare digits for millions of them, so nothing is lost for similar values: the mean of equal values is
+// that value. The upper half is scaled down by a power of two, which is exact and prevents overflow.
 constexpr std::int64_t kLowerDigits = (std::int64_t{1} << 26) - 1;
 constexpr double kUpperScale = 0x1p-26;
 
-// Where the numbers of a group lie. All sums come first; behind them minima, and maxima with the other sign.
+// Layout of a group's numbers: first all sums, then minima and negated maxima.
 struct TotalsLayout {
   static constexpr std::size_t kNone = ~std::size_t{0};
   struct Column {
@@ -46,12 +46,12 @@ struct TotalsLayout {
   std::size_t sums = 0, width = 0;
 };
 
-// Those of rows without a group come first, and nobody reads them.
+// Slot 0 is for rows without a group and is never read.
 ZOLT_CLONES void FindSlots(std::span<const std::uint32_t> groups, std::uint32_t width, std::size_t* slots) {
   for (std::size_t i = 0; i < groups.size(); ++i) slots[i] = std::size_t{groups[i] + 1} * width;
 }
 
-// A row takes so few steps that those of the loop count.
+// The work for a row is so small that loop overhead matters.
 template <typename Change>
 void ChangeEach(double* first, std::span<const std::size_t> slots, Change change) {
   const std::size_t count = slots.size();
@@ -81,7 +81,7 @@ ZOLT_CLONES void AddHalves(double* first, std::span<const std::size_t> slots, co
   if (i < count) addTwo(i, Pair{values[i]}, true);
 }
 
-// Wider numbers hold both sums together.
+// long double has enough digits for both sums.
 double Mean(const double* halves, double n) {
   return n > 0 ? static_cast<double>((static_cast<long double>(halves[0]) / kUpperScale + halves[1]) / n)
                : kMissing;
@@ -189,7 +189,7 @@ class Totals final : public Accumulator {
         return findEach([&](const double* its, double n) { return n > 0 ? its[column.sum] : kMissing; });
       case aggregator::mean:
         return findEach([&](const double* its, double n) { return Mean(its + column.halves, n); });
-      // -0 is 0, whichever came first.
+      // Adding to 0 turns -0 into 0, so that the result doesn't depend on the order of rows.
       case aggregator::min: return findEach([&](const double* its, double) { return 0 + its[column.min]; });
       default: return findEach([&](const double* its, double) { return 0 - its[column.max]; });
     }
@@ -199,7 +199,7 @@ class Totals final : public Accumulator {
  private:
   struct Batch {
     const std::uint32_t* groups;
-    std::span<const std::size_t> slots;  // where these begin
+    std::span<const std::size_t> slots;  // index of each group's first number
   };
 
   std::size_t ColumnCount() const { return layout->columns.size(); }
@@ -247,13 +247,13 @@ class Totals final : public Accumulator {
   void Change(std::size_t place, std::span<const std::size_t> slots, How how) {
     if (place != TotalsLayout::kNone) ChangeEach(&numbers[place], slots, how);
   }
-  // A missing value is neither less nor more.
+  // std::min ignores missing values, since comparisons with NaN are false.
   template <typename ValueOf>
   void AddEnds(const TotalsLayout::Column& column, const Batch& batch, ValueOf valueOf) {
     Change(column.min, batch.slots, [=](double& min, std::size_t i) { min = std::min(min, valueOf(i)); });
     Change(column.max, batch.slots, [=](double& max, std::size_t i) { max = std::min(max, -valueOf(i)); });
   }
-  // They have no lower halves.
+  // Small numbers have no lower halves.
   void AddSmall(std::size_t part, const Batch& batch, const FewNumbers& few) {
     const TotalsLayout::Column& column = layout->columns[part];
     const auto valueOf = [=](std::size_t i) { return few.numbers[few.codes[i]]; };
@@ -288,7 +288,7 @@ class Totals final : public Accumulator {
   const std::size_t sums = layout->sums, width = layout->width;
   std::size_t count = 0;  // of groups
   AreaVector<double> numbers;
-  AreaVector<double> absent;  // rows without a value, by column; empty: none so far
+  AreaVector<double> absent;  // rows without a value, by group and column; empty while there are none
 };
 
 }  // namespace

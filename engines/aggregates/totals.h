@@ -1,5 +1,5 @@
-// Counts, sums, means, minima and maxima of numbers: what most questions are about. Those of all columns lie
-// side by side, and only those that are wanted, so that a row usually needs one line of a cache.
+// Counts, sums, means, minima and maxima of numbers: the most frequent statistics. Those of all columns are
+// adjacent and only requested ones are stored, so that a row usually touches a single cache line.
 #pragma once
 
 #include <memory>
@@ -14,10 +14,10 @@ struct TotalsOfColumn {
       aggregator::n | aggregator::sum | aggregator::mean | aggregator::min | aggregator::max;
 
   std::shared_ptr<const AggregatedColumn> column;
-  std::uint32_t aggregators;  // some of these
+  std::uint32_t aggregators;  // requested ones of these
 };
 
-// Its parts are the columns.
+// `part` is the index of the column.
 std::unique_ptr<Accumulator> MakeTotals(std::span<const TotalsOfColumn> wanted);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// The values of a column as accumulators see them: numbers as they are, texts by their places in a list.
+// The values of a column as accumulators see them: numbers unchanged, texts as codes of a dictionary.
 #pragma once
 
 #include "engines/aggregates/aggregates.h"
@@ -45,7 +45,7 @@ class ValueCodes {
     if (!texts || IsMissing(a) || IsMissing(b)) return CompareDoubleFuzzy(a, b);
     return CompareBytes(TextOf(a), TextOf(b));
   }
-  // Compares as long as the text is.
+  // Compares only as many bytes as `text` has.
   int Compare(double value, double number, std::string_view text) const {
     return texts ? CompareBytes(TextOf(value).substr(0, text.size()), text.substr(0, column->column.width))
                  : CompareDoubleFuzzy(value, number);
@@ -56,9 +56,9 @@ class ValueCodes {
     return !texts || IsMissing(value) ? std::string_view() : texts->Text(static_cast<std::uint32_t>(value));
   }
 
-  // Whether values are the same there as they are here.
+  // Whether both have the same codes.
   bool HasSame(const ValueCodes& other) const { return !texts || &other == this; }
-  // The same value here.
+  // Converts a value of `other` to the code that it has here.
   double Take(const ValueCodes& other, double value) {
     if (HasSame(other) || IsMissing(value)) return value;
     return texts->Take(*other.texts, static_cast<std::uint32_t>(value));

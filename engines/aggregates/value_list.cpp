@@ -71,9 +71,9 @@ std::vector<ValueList::Counted> ValueList::TakeAll() {
   return std::exchange(counted, {});
 }
 
-// Only where it saves much: the last values show whether they come again, about.
+// Counts equal values if that saves much memory. The last kFew values give an estimate of how many repeat.
 void ValueList::Fold() {
-  constexpr int kBits = 16;  // for many more values than there are
+  constexpr int kBits = 16;  // for many more values than kFew, so that few collide
   constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
   std::bitset<1 << kBits> seen;
   std::size_t same = 0;
@@ -144,7 +144,7 @@ double ValueList::Mode(const ValueCodes& codes, bool always) {
     if (isBetter) best = &each;
   }
   const bool isOne = best && (always || best->count > 1 || counted.size() == 1);
-  return isOne ? best->value + 0.0 : kMissing;  // 0 and -0 are one value, and either may stand for it
+  return isOne ? best->value + 0.0 : kMissing;  // 0 and -0 are equal, and either may be stored
 }
 
 SummaryStats ValueList::Sums() const {

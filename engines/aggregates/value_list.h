@@ -1,5 +1,5 @@
-// The values of a group, for statistics that need them all. Where many are the same, each is kept once with
-// its number.
+// All values of a group, for statistics that need them. If many are equal, distinct values are stored with
+// their counts.
 #pragma once
 
 #include <cstddef>
@@ -19,14 +19,14 @@ class ValueList {
     double value, count;
   };
 
-  // All lists of one thread share a room, which outlives them.
+  // All lists of a thread allocate from the same ListRoom, which must outlive them.
   explicit ValueList(ListRoom& itsRoom) : room(&itsRoom) {}
 
   void Add(double value) {
     if (!loose.HasRoom()) Extend(room->usualList);
     loose.Add(value);
   }
-  // Those that are missing are only counted among the different ones.
+  // Missing values only count as distinct ones.
   void AddMissing(double value) { missing |= 1u << MissingRank(value); }
   void Merge(const ValueList& other, ValueCodes& mine, const ValueCodes& theirs);
   void Fetch() const { loose.Fetch(); }
@@ -34,15 +34,16 @@ class ValueList {
   std::size_t Size() const { return loose.Size() + counted.size(); }
   std::size_t Bytes() const { return loose.Size() * sizeof(double) + counted.size() * sizeof(Counted); }
 
-  // The values in their order. The list has only the missing ones then.
+  // Removes and returns the values in ascending order. Only the missing ones remain.
   std::vector<Counted> TakeAll();
   std::uint32_t Missing() const { return missing; }  // a bit for each kind
 
   void Save(const ValueCodes& codes, std::vector<std::byte>& bytes) const;
-  bool Merge(ValueCodes& codes, std::span<const std::byte>& bytes);  // false: they aren't whole
+  bool Merge(ValueCodes& codes,
+             std::span<const std::byte>& bytes);  // returns false if the bytes are incomplete
 
   double CountDifferent();
-  // The one that comes most often, the smaller one of two. Missing where none comes twice, unless there is
+  // The most frequent value, or the smallest of several. Missing if no value occurs twice, unless there is
   // only one or `always` is set.
   double Mode(const ValueCodes& codes, bool always);
   double Percentile(double percentage);
@@ -58,8 +59,8 @@ class ValueList {
 
   ListRoom* room;
   NumberChain loose;
-  std::vector<Counted> counted;  // in their order
-  std::size_t limit = kFew;      // of loose ones
+  std::vector<Counted> counted;  // sorted by value
+  std::size_t limit = kFew;      // number of loose values before Fold
   std::uint32_t missing = 0;
 };
 

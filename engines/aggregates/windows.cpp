@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// Calls visit(group, begin, end) for the steps behind those of a line whose windows reach back to one of
+// Calls visit(group, begin, end) for the steps after those of a series whose windows still contain one of
 // them.
 template <typename Visit>
 void ForReached(const GroupKeys& keys, std::span<const std::uint32_t> line, const Axis& axis,

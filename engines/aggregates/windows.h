@@ -1,5 +1,4 @@
-// What each step of a timeline, or each row, has together with those before it: moving sums, years to date.
-// These are window functions.
+// Window functions over time series: moving statistics, to-date totals and running totals of rows.
 #pragma once
 
 #include <functional>
@@ -11,26 +10,28 @@ namespace zolt {
 
 struct WindowRule {
   enum Kind : std::uint8_t {
-    None,    // each is alone
-    Moving,  // as many steps as the window of day 0 has, the last of them its own
-    ToDate,  // all steps of its own window up to its own
-    InStep,  // its own step: rows up to each of them
+    None,    // each step by itself
+    Moving,  // as many steps as the window of day 0 has, ending with the current one
+    ToDate,  // from the start of the current window to the current step
+    InStep,  // rows of the current step up to each of them
   };
 
   Kind kind = None;
-  // Moving windows count from the first step that a line has rows in, and not from that of the axis.
+  // Moving windows are complete or not from the first step with rows in the series, not from the start of the
+  // axis.
   bool beginsWithLine = false;
-  bool withPartial = false;    // moving windows that aren't complete; otherwise there is nothing in them
-  bool withoutItself = false;  // only what was before
-  // Incomplete windows have no result at all; otherwise they have that of no rows, such as a count of 0.
+  bool withPartial = false;    // incomplete moving windows have results; otherwise they are empty
+  bool withoutItself = false;  // only earlier steps or rows
+  // Incomplete windows have no result at all; otherwise they have the result of no rows, such as a count of
+  // 0.
   bool leavesIncompleteOut = false;
 };
 
-// Adds the steps without rows whose windows have some. Collective.
+// Adds the steps without rows whose windows contain some. Collective.
 Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule,
                        Groups<Aggregates>& found);
 
-// Something in the order of time, and where parts keep what it has.
+// A step or a row of a time series, in order of time, with the place of its aggregate state.
 struct WindowItem {
   double step;
   std::uint32_t number;
@@ -38,19 +39,19 @@ struct WindowItem {
 };
 using WindowItems = AreaVector<WindowItem>;
 
-// Whether a step is in the window of a later one.
+// Whether `step` is in the window of the later step.
 bool IsInWindow(const Axis& axis, const WindowRule& rule, double step, double later);
-// The first step from `begin` to `end` whose window doesn't reach back to the one before `begin`. There may
-// be more steps than anybody can count.
+// The first step from `begin` to `end` whose window doesn't contain the step before `begin`. Searches in
+// logarithmic time, since the range may be huge.
 double EndOfReach(const Axis& axis, const WindowRule& rule, double begin, double end);
 
-// Merges those in a window, each of them at most three times, however long the window is: what came before
-// some moment is merged from each item up to there, and what came since then into one. Long lists of values
-// would be many times in memory then, and are copied for each window anyway: those are merged when they are
-// asked for.
+// Sliding-window aggregation with two stacks: each item is merged at most three times, however long the
+// window is. Items up to a certain moment have suffix states, and later ones a common state. Long lists of
+// values would be stored many times this way and are copied for each window anyway, so those are merged only
+// when the result is read.
 class MovingWindow {
  public:
-  // Windows have at most so many items when they are moved; 0: they aren't.
+  // `most` is the maximum number of items in a window that moves; 0 for windows that only grow.
   MovingWindow(const Aggregates& parts, std::size_t most);
 
   void Clear();
@@ -58,7 +59,7 @@ class MovingWindow {
   bool IsEmpty() const { return begin == items.size(); }
   const WindowItem& First() const { return items[begin]; }
   void DropFirst();
-  // What the window has is number `Merge()` of `merged`, until the window changes.
+  // Returns the number in `merged` of the window's state, valid until the window changes.
   std::uint32_t Merge();
 
   Aggregates merged;
@@ -67,20 +68,20 @@ class MovingWindow {
   void MergeAll();
 
   const bool moves;           // otherwise items needn't be listed
-  const bool isLate;          // items are merged when they are asked for
-  const std::uint32_t since;  // where items from `end` on are merged
+  const bool isLate;          // items are merged when the result is read
+  const std::uint32_t since;  // number of the state for items from `end` on
   WindowItems items;
   std::size_t begin = 0, end = 0;
 };
 
-// Serves one thread, for all lines of a partition.
+// Evaluates the windows of all time series of a partition. Not thread-safe.
 class Windows {
  public:
-  // Items have about as much as the groups of `parts`.
+  // `parts` tells the approximate size of an item's state.
   Windows(const Aggregates& parts, const Axis& itsAxis, const WindowRule& itsRule, std::size_t longestLine);
 
-  // Calls use(i, parts, number) for each item from `begin` on, whose windows can have those before: its
-  // window is number `number` of `parts` until `use` returns, or kNoGroup where it has no result.
+  // Calls use(i, parts, number) for each item from `begin` on; earlier items only belong to windows. State
+  // `number` of `parts` is the window's until `use` returns; it is kNoGroup if the window has no result.
   using Use = std::function<void(std::size_t i, Aggregates& parts, std::uint32_t number)>;
   void ForEach(std::span<const WindowItem> line, const Use& use, std::size_t begin = 0);
 
@@ -91,7 +92,7 @@ class Windows {
   const WindowRule rule;
   MovingWindow window;
   Aggregates nothing;
-  double current = kMissing;  // window or step, of those that don't move
+  double current = kMissing;  // current window or step, for windows that don't move
 };
 
 }  // namespace zolt

@@ -18,8 +18,8 @@ struct SparseCollector {
   PointReader* reader = nullptr;
   std::vector<std::vector<SparseRows>> pieces{};
 
-  void Begin(Worker& worker) {
-    reader = &readers.Of(worker, columns);
+  void Begin(Worker& thread) {
+    reader = &readers.Of(thread, columns);
     pieces.resize(1);
   }
   void Add(const SelectedRows& rows) {
@@ -48,7 +48,7 @@ Status ClusterAroundCentres(const ClusterTask& task) {
                     .start = question.initType,
                     .seed = task.seed,
                     .samples = std::min(static_cast<std::size_t>(question.numSamples), all)};
-  // Each piece of the rows may have sums of its own.
+  // Each of up to kCut.mostPieces row chunks may have its own sums.
   constexpr Cut kCut{.mostPieces = 64};
   const double numbers = static_cast<double>(rules.clusters) * static_cast<double>(task.Dimension() + 2);
   const double bytes = numbers * sizeof(double) * static_cast<double>(kCut.mostPieces) / 4;

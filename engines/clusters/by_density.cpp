@@ -1,5 +1,6 @@
-// Clusters of any form. Rows that stand for small groups go to the processes that have those near to them,
-// and the others belong to the clusters of those.
+// Density-based clustering over all processes. Representatives of small groups of rows are sent to the
+// processes that own their neighbourhood; the other rows of a group belong to the clusters of its
+// representatives.
 #include <limits>
 
 #include "engines/clusters/density.h"
@@ -10,13 +11,13 @@
 namespace zolt {
 namespace {
 
-// The clusters that the rows of this process have, by those that stand for others.
+// The representatives of this process and their clusters.
 struct Representatives {
   const HeldPoints& points;
   const RowGroups& groups;
   std::vector<std::int32_t> clusters{};
 
-  // Calls visit(cluster, point) for those that have one.
+  // Calls visit(cluster, point) for representatives that belong to a cluster.
   template <typename Visit>
   void ForEach(Visit visit) const {
     for (std::size_t i = 0; i < clusters.size(); ++i) {
@@ -64,15 +65,15 @@ Status SearchTogether(const ClusterTask& task, const Team& team, Representatives
   return task.Run([&] { return team.Do(search); });
 }
 
-// The means of the clusters. Points are added up in the order of the processes, so that no rounding depends
-// on which of them have found a cluster.
+// Computes the means of the clusters. Processes add their points one after another, in rank order, so that
+// rounding doesn't depend on which process found a cluster.
 Status FindCentres(const ClusterTask& task, const Representatives& mine, Centres& centres,
                    std::vector<double>& sizes) {
   constexpr int kTag = 0;
   Communicator& grid = task.ccx.Grid();
   const int last = grid.Size() - 1;
   const std::size_t dimension = centres.Dimension();
-  std::vector<double> sums;  // of a cluster, then its points
+  std::vector<double> sums;  // for each cluster: coordinate sums, then the number of points
   RETURN_IF_FAILED(task.Run([&] {
     AskForRoom(sums, centres.Count() * (dimension + 1));
     sums.resize(centres.Count() * (dimension + 1));
@@ -103,7 +104,7 @@ Status FindCentres(const ClusterTask& task, const Representatives& mine, Centres
   return {};
 }
 
-// Of all clusters.
+// Example points of all clusters.
 struct ClusterSamples {
   std::vector<Samples> near, far;
 
@@ -156,8 +157,8 @@ Status Describe(const ClusterTask& task, const Representatives& mine, const Cent
   });
 }
 
-// The members of a group belong to the clusters of its nearest representatives. `clusterOf` knows of none so
-// far.
+// Assigns the members of a group to the clusters of their nearest representatives. Their clusters must be
+// kLeftOut before.
 void TakeClusters(const HeldPoints& points, const RowGroups& groups, std::size_t group, Distance kind,
                   std::span<const std::int32_t> ofRepresentatives, std::vector<std::int32_t>& clusterOf) {
   const std::span<const std::uint32_t> representatives = groups.Representatives(group);
@@ -197,7 +198,7 @@ Status ClusterByDensity(const ClusterTask& task) {
   RETURN_IF_FAILED(FindCentres(task, mine, centres, sizes));
   RETURN_IF_FAILED(Describe(task, mine, centres, sizes, extents));
 
-  std::vector<std::int32_t> clusterOf;  // points, then rows
+  std::vector<std::int32_t> clusterOf;  // by point, later by row
   RETURN_IF_FAILED(task.Run([&] {
     clusterOf.resize(points.Size(), MemberFinder::kLeftOut);
     return RunJobs(ccx.Workers(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t group) {

@@ -1,4 +1,4 @@
-// Groups of rows that are near to each other, each of which is a cluster.
+// Distance-based clustering: each group of neighbouring rows is a cluster.
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// From the smallest distance between two rows of a process.
+// Derives the group radius from the smallest distance between two rows of any process.
 Status FindRadius(const ClusterTask& task, const HeldPoints& points, double& radius) {
   RequestContext& ccx = task.ccx;
   double smallest = std::numeric_limits<double>::max();
@@ -61,8 +61,8 @@ class GroupDescriber {
     return ComputeDist(points.dimension, a, b, kind);
   }
 
-  // Among those that stand for none, by their distances from all that do.
-  // People see one distance.
+  // Chooses members that aren't representatives by the sum of their distances from all representatives. The
+  // reported distance is the smallest or the largest one.
   void ChooseSamples(std::size_t group, FoundCluster& cluster) const {
     const std::span<const std::uint32_t> representatives = groups.Representatives(group);
     Samples near(samples, Samples::Which::Nearest), far(samples, Samples::Which::Farthest);
@@ -96,7 +96,7 @@ class GroupDescriber {
   const std::size_t samples;
 };
 
-// By the distances between points that stand for them.
+// Finds the nearest other cluster of each cluster, by the distances between representatives.
 Status FindNeighbours(const ClusterTask& task, std::vector<FoundCluster>& clusters) {
   std::vector<double> points;
   std::vector<std::int32_t> ofPoints;
@@ -118,7 +118,7 @@ Status FindNeighbours(const ClusterTask& task, std::vector<FoundCluster>& cluste
   return {};
 }
 
-// Those of all processes, one after the other, for each of them.
+// Gathers the centres of all processes in rank order, on each of them.
 Status ShareCentres(const ClusterTask& task, Centres& centres) {
   const Team team(task.ccx.Workers(), &task.ccx.Grid());
   std::vector<double> numbers(centres.Numbers().begin(), centres.Numbers().end());
@@ -181,7 +181,7 @@ Status ClusterByDistance(const ClusterTask& task) {
   const auto describe = [&] {
     const auto samples = static_cast<std::size_t>(task.question.numSamples);
     const GroupDescriber describer(points, groups, task.question.Kind(), samples);
-    // Small groups have less themselves than is told of them.
+    // The description of a small group can take more memory than the group itself.
     const std::size_t numbers = (2 * groups.Size() + groups.representatives.size()) * task.Dimension();
     CheckInterruption(groups.Size() * sizeof(FoundCluster) + numbers * sizeof(double));
     centres = Centres(groups.Size(), task.Dimension());

@@ -1,4 +1,4 @@
-// Points, of which the nearest one is wanted for many others.
+// A list of points, such as cluster centres, for nearest-neighbour searches.
 #pragma once
 
 #include <cstddef>
@@ -30,8 +30,8 @@ class Centres {
   std::vector<double> numbers;
 };
 
-// Which centre each row is nearest to, by Euclidean distance, and the squares of these distances. Of several
-// that are equally near it is the first.
+// Finds the nearest centre of each row and the squared Euclidean distance to it. Of equally near centres the
+// first one is taken.
 class NearestCentre {
  public:
   explicit NearestCentre(const Centres& itsCentres) : centres(itsCentres) {}
@@ -40,18 +40,19 @@ class NearestCentre {
   void Find(const DenseRows& rows, std::uint32_t* nearest, double* squares) const {
     Find(rows.Column(0), rows.Stride(), rows.Size(), nearest, squares);
   }
-  // Up to DenseRows::kMost rows, whose coordinates stand `stride` apart.
+  // For up to DenseRows::kMost rows, with `stride` numbers between coordinates.
   void Find(const double* points, std::size_t stride, std::size_t rows, std::uint32_t* nearest,
             double* squares) const;
   void Find(const SparseRows& rows, std::uint32_t* nearest, double* squares) const;
 
  private:
   const Centres& centres;
-  // For sparse rows, of which only coordinates other than 0 are looked at.
+  // For sparse rows: -2 times the centres' coordinates by column, and their squared norms, so that only
+  // nonzero coordinates are read.
   std::vector<double> byColumn, lengths;
 };
 
-// The squares of the distances that rows have from centres, one for each.
+// Computes the squared distance between each row and its centre `ofRows[row]`.
 void FindSquares(const Centres& centres, const DenseRows& rows, const std::uint32_t* ofRows, double* squares);
 void FindSquares(const Centres& centres, const SparseRows& rows, const std::uint32_t* ofRows,
                  double* squares);

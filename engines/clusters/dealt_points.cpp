@@ -10,11 +10,13 @@
 namespace zolt {
 namespace {
 
-// Where space is cut so that each process gets its part of the points, and few that are near to a cut.
-class Cuts {
+// Recursive coordinate bisection: splits space into one region for each process, so that regions have about
+// equal numbers of points, including those near their borders.
+class SpaceDivision {
  public:
-  // Of points within `margin` of a cut both sides have one.
-  Cuts(std::size_t itsProcesses, std::size_t itsDimension, double itsMargin, std::span<const double> sample)
+  // Points within `margin` of a cut belong to both sides.
+  SpaceDivision(std::size_t itsProcesses, std::size_t itsDimension, double itsMargin,
+                std::span<const double> sample)
       : processes(itsProcesses), dimension(itsDimension), margin(itsMargin), points(sample) {
     std::vector<std::uint32_t> all(points.size() / dimension);
     std::iota(all.begin(), all.end(), 0U);
@@ -39,11 +41,11 @@ class Cuts {
  private:
   static constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
-  // Behind each one come those of its lower side, then those of the other one.
+  // In preorder: each cut is followed by those of its lower side, then those of its upper side.
   struct Cut {
     std::size_t coordinate = 0;
     double value = 0;
-    double load = kInfinity;  // points for each process of the side with more of them
+    double load = kInfinity;  // points per process on the fuller side
   };
 
   double At(std::uint32_t point, std::size_t coordinate) const {
@@ -57,7 +59,7 @@ class Cuts {
     for (std::size_t i = 0; i < dimension && !some.empty(); ++i) {
       const auto middle = some.begin() + static_cast<std::ptrdiff_t>(some.size() * (count / 2) / count);
       std::ranges::nth_element(some, middle, {}, [&](std::uint32_t point) { return At(point, i); });
-      // Equal ones are on the same side, the upper or the lower one.
+      // Equal values stay together, on the upper or the lower side.
       const double value = At(*middle, i);
       double next = kInfinity;
       for (const std::uint32_t point : some) {
@@ -78,7 +80,7 @@ class Cuts {
   }
   double LoadOf(std::span<const std::uint32_t> some, std::size_t count, std::size_t coordinate,
                 double value) const {
-    double below = -kInfinity;  // the cut, nearest to it
+    double below = -kInfinity;  // the largest coordinate below the cut
     for (const std::uint32_t point : some) {
       const double its = At(point, coordinate);
       if (its < value) below = std::max(below, its);
@@ -139,7 +141,7 @@ Status DealtPoints::ChooseOwners(const BoxDistances& distances, double radius,
   constexpr std::size_t kSample = 16'384;
   const std::size_t width = distances.Dimension(),
                     all = std::accumulate(brought.begin(), brought.end(), std::size_t{0});
-  // One point out of each so many, but not always the same one: rows may come in turns.
+  // One point out of each `step`, at a random position, since rows may be periodic.
   const std::size_t step = all / kSample + 1;
   std::vector<double> sample;
   for (std::size_t i = 0; i < points.size() / width; i += step) {
@@ -148,7 +150,7 @@ Status DealtPoints::ChooseOwners(const BoxDistances& distances, double radius,
   }
   RETURN_IF_FAILED(team.Gather(sample));
   const auto size = static_cast<std::size_t>(team.Size());
-  const Cuts cuts(size, width, distances.Reach(radius), sample);
+  const SpaceDivision cuts(size, width, distances.Reach(radius), sample);
   sent.resize(size);
   owners.reserve(points.size() / width);
   for (std::size_t i = 0; i < points.size(); i += width) {
@@ -162,7 +164,8 @@ Status DealtPoints::ChooseCopies(const BoxDistances& distances, double radius,
                                  std::span<const double> points) {
   const std::size_t width = distances.Dimension(), size = sent.size();
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
-  std::vector<double> corners(2 * width, kInfinity);  // of a box around all points, the upper one behind
+  std::vector<double> corners(2 * width,
+                              kInfinity);  // bounding box of the owned points: lower, then upper corner
   std::fill_n(&corners[width], width, -kInfinity);
   for (std::size_t i = 0; i < points.size(); ++i) {
     double &low = corners[i % width], &high = corners[width + i % width];

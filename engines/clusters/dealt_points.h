@@ -1,15 +1,16 @@
-// Points dealt out to the processes of a team by where they lie. Each process has about as many of its own as
-// the others, and copies of those within a radius of them, so that it finds all neighbours of its own ones.
+// Points distributed over processes by location. Each process owns about the same number of points and gets
+// copies of all others within a radius of them, so it finds all neighbours of its own points.
 //
-//   DealtPoints dealt(team);
-//   RETURN_IF_FAILED(dealt.Deal(distances, radius, points));  // of this process; they become the dealt ones
-//   RETURN_IF_FAILED(dealt.Bring(weights));                   // of the same points, in their order
-//   ...                                                       // find clusters[i] for i < dealt.Own()
-//   RETURN_IF_FAILED(dealt.TellCopies(clusters));             // and hear those of the copies
-//   RETURN_IF_FAILED(dealt.GiveBack(clusters));               // where the points have come from
+//     DealtPoints dealt(team);
+//     RETURN_IF_FAILED(dealt.Deal(distances, radius, points));  // points of this process become those it
+//   owns
+//     RETURN_IF_FAILED(dealt.Bring(weights));                   // moves values of the same points
+//     ...                                                       // find clusters[i] for i < dealt.Own()
+//     RETURN_IF_FAILED(dealt.TellCopies(clusters));             // updates the values of copies everywhere
+//     RETURN_IF_FAILED(dealt.GiveBack(clusters));               // returns them to where the points came from
 //
-// A radius that reaches all points leaves nothing to divide, nor do distances that have nothing to do with
-// where points lie: then each process has copies of all that aren't its own. Equal points stay together.
+// If the radius reaches all points, or the distance isn't related to coordinates, each process has copies of
+// all points that it doesn't own. Equal points have the same owner.
 #pragma once
 
 #include <cstddef>
@@ -28,30 +29,31 @@ namespace zolt {
 
 class DealtPoints {
  public:
-  // Until points are dealt out this process works alone on its own ones.
+  // Until Deal is called, this process works by itself on its own points.
   explicit DealtPoints(const Team& itsTeam) : team(itsTeam), alone(itsTeam.Workers()) {}
 
-  // What follows is collective.
+  // All following functions are collective.
   Status Deal(const BoxDistances& distances, double radius, std::vector<double>& points);
-  // By their lots alone, to all processes but the one that talks to clients. There are no copies.
+  // Distributes points by their random draws over all processes except the coordinator. There are no copies.
   Status Deal(const Lots& lots, std::vector<double>& points);
   template <typename Value>
   Status Bring(std::vector<Value>& values) const {
     RETURN_IF_FAILED(MoveToOwners(values, 1));
     return TellCopies(values);
   }
-  // Of the `width` values of each point those of the copies follow those of the own ones.
+  // `values` has `width` elements for each point; those of the copies are appended to those of the owned
+  // points.
   template <typename Value>
   Status TellCopies(std::vector<Value>& values, std::size_t width = 1) const;
   template <typename Value>
   Status GiveBack(std::vector<Value>& values) const;
 
-  // Those who have other points. A few points are with all processes, each of which works alone on them: that
-  // takes less time than to agree.
+  // The processes that own other points. Few points are copied to all processes, and each computes everything
+  // by itself, which is faster than communication.
   const Team& Others() const { return isDealt ? team : alone; }
   bool IsOwn(std::size_t point) const { return point < own; }
   std::size_t Own() const { return own; }
-  bool HaveAll() const { return haveAll; }  // each process has all points, own ones or copies
+  bool HaveAll() const { return haveAll; }  // each process has all points, owned or copied
 
  private:
   using Counts = std::vector<std::size_t>;  // by process
@@ -61,7 +63,7 @@ class DealtPoints {
   Status TellCounts(const Counts& mine, Counts& others) const;
   template <typename Value>
   Status MoveToOwners(std::vector<Value>& values, std::size_t width) const;
-  // Gets so many points from each process, one after the other.
+  // Receives counts[i] points from each process i, in rank order, into `in`.
   template <typename List, typename Value>
   Status Exchange(const std::vector<List>& out, const Counts& counts, std::size_t width, Value* in) const;
 
@@ -69,9 +71,10 @@ class DealtPoints {
   const Team alone;
   std::size_t own = std::numeric_limits<std::size_t>::max();
   bool isDealt = false, haveAll = true;
-  std::vector<std::uint16_t> owners;  // of the points that this process has brought
+  std::vector<std::uint16_t> owners;  // of the original points of this process
   Counts brought, sent, received, borrowed;
-  std::vector<std::vector<std::uint32_t>> lent;  // own points of which others have copies, by process
+  std::vector<std::vector<std::uint32_t>>
+      lent;  // owned points that other processes have copies of, by process
 };
 
 template <typename List, typename Value>

@@ -16,10 +16,10 @@ using Seeker = PointTree::Seeker;
 
 constexpr std::size_t kJobs = 256;
 
-// Sets of places that many workers join at once. The smallest place of a set stands for it.
-class JoinedPlaces {
+// Lock-free union-find over positions in the tree. The smallest position of a set is its representative.
+class DisjointSets {
  public:
-  explicit JoinedPlaces(std::size_t size) : parents(size) {
+  explicit DisjointSets(std::size_t size) : parents(size) {
     for (std::size_t i = 0; i < size; ++i) parents[i].store(static_cast<std::uint32_t>(i), kRelaxed);
   }
 
@@ -28,7 +28,7 @@ class JoinedPlaces {
       std::uint32_t parent = parents[place].load(kRelaxed);
       const std::uint32_t next = parents[parent].load(kRelaxed);
       if (next == parent) return parent;
-      parents[place].compare_exchange_weak(parent, next, kRelaxed);  // a shorter way for the next one
+      parents[place].compare_exchange_weak(parent, next, kRelaxed);  // path halving
       place = next;
     }
   }
@@ -69,7 +69,7 @@ class DensitySearch {
 
   Status Run(DenseClusters& found) {
     RETURN_IF_FAILED(ForEachBox([&](Node box) { MarkDense(box); }));
-    RETURN_IF_FAILED(HearOfCopies(isDense));
+    RETURN_IF_FAILED(UpdateCopiesByPosition(isDense));
     for (std::size_t place = 0; place < tree.Size(); ++place) {
       denseBefore[place + 1] = denseBefore[place] + isDense[place];
       if (isDense[place]) dense.push_back(static_cast<std::uint32_t>(place));
@@ -111,9 +111,9 @@ class DensitySearch {
       });
     });
   }
-  // What their owners have found for the points that are copies here.
+  // Replaces the values of copies with those that their owners computed.
   template <typename Value>
-  Status HearOfCopies(std::vector<Value>& ofPlaces) const {
+  Status UpdateCopiesByPosition(std::vector<Value>& ofPlaces) const {
     if (team.IsAlone()) return {};
     std::vector<Value> ofPoints(tree.Size());
     for (std::size_t i = 0; i < ofPlaces.size(); ++i) ofPoints[tree.PointAt(i)] = ofPlaces[i];
@@ -129,7 +129,7 @@ class DensitySearch {
     return {rowsBefore[end] - rowsBefore[begin], end - begin};
   }
 
-  // Where all points of a box are near to each other, none of them has to look farther.
+  // If all points of a box are neighbours of each other, none needs a search of its own.
   void MarkDense(Node box) {
     if (tree.Width(box) <= rules.radius && IsEnough(AllOf(box))) {
       std::fill(&isDense[tree.Begin(box)], &isDense[tree.Begin(box)] + AllOf(box).points, true);
@@ -156,20 +156,21 @@ class DensitySearch {
       return FindsEnough(node.Left(), seeker, found) || FindsEnough(node.Right(), seeker, found);
     }
     tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
-      if (!(distance <= rules.radius) || IsEnough(found)) return;  // infinity is no distance from itself
+      if (!(distance <= rules.radius) || IsEnough(found))
+        return;  // an infinite distance is no distance from itself
       found.rows += rowsBefore[place + 1] - rowsBefore[place];
       ++found.points;
     });
     return IsEnough(found);
   }
 
-  // The dense places of a node.
+  // The positions of a node's dense points.
   std::span<const std::uint32_t> DenseOf(Node node) const {
     const std::size_t begin = denseBefore[tree.Begin(node)];
     return {dense.data() + begin, denseBefore[tree.End(node)] - begin};
   }
   bool AreOne(Node node) const { return areOne[node.number].load(std::memory_order_acquire); }
-  // All dense points of the node are in one set, and stay there.
+  // Records that all dense points of the node are in one set, which never changes again.
   void SetOne(Node node) { areOne[node.number].store(true, std::memory_order_release); }
   void JoinAll(Node node) {
     const std::span<const std::uint32_t> places = DenseOf(node);
@@ -214,29 +215,29 @@ class DensitySearch {
         places, [&](std::uint32_t place) { return joined.Find(place) == joined.Find(places[0]); });
   }
 
-  // Each process knows some sets of its own points and copies. Those with a point in common are one cluster.
+  // Merges the sets that processes have found: those that share a point, owned or copied, are one cluster.
   Status NumberClusters(std::size_t& count) {
     const std::vector<std::uint32_t> first = FindSets();
-    std::vector<double> points;  // the smallest ones of the sets
+    std::vector<double> points;  // smallest point of each set
     for (const std::uint32_t place : first) {
       for (std::size_t i = 0; i < tree.Dimension(); ++i) points.push_back(tree.Coordinate(place, i));
     }
-    std::size_t begin = 0;  // of the sets of this process among all
+    std::size_t begin = 0;  // number of the first set of this process
     if (!team.IsAlone()) {
       RETURN_IF_FAILED(team.Agree());
       const std::vector<std::size_t> counts = GatherOverGrid(*team.Grid(), first.size());
       begin = std::accumulate(counts.begin(), counts.begin() + team.Rank(), begin);
       RETURN_IF_FAILED(team.Gather(points));
     }
-    JoinedPlaces sets(points.size() / tree.Dimension());
+    DisjointSets sets(points.size() / tree.Dimension());
     RETURN_IF_FAILED(JoinOverCopies(begin, sets));
-    const std::vector<std::int32_t> clusters = PutInOrder(points, sets, count);
+    const std::vector<std::int32_t> clusters = OrderClusters(points, sets, count);
     for (std::size_t i = 0; i < first.size(); ++i) numbers[joined.Find(first[i])] = clusters[begin + i];
     return {};
   }
-  // The clusters of all sets, by the smallest point of each.
-  std::vector<std::int32_t> PutInOrder(std::span<const double> points, JoinedPlaces& sets,
-                                       std::size_t& count) const {
+  // Numbers the clusters by their smallest points. Returns the cluster of each set.
+  std::vector<std::int32_t> OrderClusters(std::span<const double> points, DisjointSets& sets,
+                                          std::size_t& count) const {
     const std::size_t dimension = tree.Dimension();
     const auto pointOf = [&](std::uint32_t set) { return points.subspan(set * dimension, dimension); };
     const auto isBefore = [&](std::uint32_t a, std::uint32_t b) {
@@ -244,7 +245,7 @@ class DensitySearch {
     };
     std::vector<std::uint32_t> smallest(points.size() / dimension), clusters;
     for (std::uint32_t set = 0; set < smallest.size(); ++set) {
-      const std::uint32_t all = sets.Find(set);  // the first one of them
+      const std::uint32_t all = sets.Find(set);  // representative of the merged sets
       if (all == set) clusters.push_back(set);
       if (all == set || isBefore(set, smallest[all])) smallest[all] = set;
     }
@@ -255,7 +256,7 @@ class DensitySearch {
     for (std::uint32_t set = 0; set < ofSets.size(); ++set) ofSets[set] = ofSets[sets.Find(set)];
     return ofSets;
   }
-  // Numbers the sets, and tells their smallest points.
+  // Numbers the sets of this process. Returns the position of the smallest point of each.
   std::vector<std::uint32_t> FindSets() {
     const auto isBefore = [&](std::uint32_t a, std::uint32_t b) {
       for (std::size_t i = 0; i < tree.Dimension(); ++i) {
@@ -277,7 +278,7 @@ class DensitySearch {
     }
     return first;
   }
-  Status JoinOverCopies(std::size_t begin, JoinedPlaces& sets) {
+  Status JoinOverCopies(std::size_t begin, DisjointSets& sets) {
     if (team.IsAlone()) return {};
     struct Pair {
       std::uint32_t set, other;
@@ -288,7 +289,7 @@ class DensitySearch {
     };
     std::vector<std::uint32_t> ofOwners(tree.Size());
     for (const std::uint32_t place : dense) ofOwners[place] = setOf(place);
-    RETURN_IF_FAILED(HearOfCopies(ofOwners));
+    RETURN_IF_FAILED(UpdateCopiesByPosition(ofOwners));
     std::vector<Pair> pairs;
     for (const std::uint32_t place : dense) {
       const Pair pair{ofOwners[place], setOf(place)};
@@ -323,15 +324,15 @@ class DensitySearch {
   const DealtPoints& dealt;
   const Team& team;
   const PointTree& tree;
-  const std::vector<Node> boxes;  // for the workers
+  const std::vector<Node> boxes;  // jobs for the threads
   const DensityRules rules;
-  // By places in the tree.
+  // By position in the tree.
   std::vector<double> rowsBefore;
   std::vector<std::uint8_t> isDense;
   std::vector<std::uint32_t> denseBefore, dense;
-  JoinedPlaces joined;
-  std::vector<std::int32_t> numbers;      // of the clusters, by the places that stand for them
-  std::vector<std::atomic<bool>> areOne;  // by nodes
+  DisjointSets joined;
+  std::vector<std::int32_t> numbers;      // of the sets' clusters, by representative
+  std::vector<std::atomic<bool>> areOne;  // by node
 };
 
 }  // namespace

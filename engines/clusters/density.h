@@ -1,5 +1,5 @@
-// Clusters of any form: points that are near to many others belong together with all that are near to them.
-// This is DBSCAN (Ester, Kriegel, Sander and Xu, KDD 1996).
+// DBSCAN, density-based clustering (Ester, Kriegel, Sander and Xu, KDD 1996): points with many neighbours
+// form a cluster together with all their neighbours.
 #pragma once
 
 #include <cstdint>
@@ -12,19 +12,20 @@ namespace zolt {
 
 struct DensityRules {
   double radius;
-  double leastRows;  // near a point, without its own, that make it dense
+  double leastRows;  // minimum number of neighbours, without the point itself, that makes it dense
 };
 
 struct DenseClusters {
   static constexpr std::int32_t kNoise = -1;
 
-  std::vector<std::int32_t> clusters;  // of own points and copies; one between several has the first one
+  std::vector<std::int32_t>
+      clusters;  // of owned points and copies; a border point of several clusters belongs to the first one
   std::size_t count = 0;
 };
 
-// A point may stand for further rows beside its own, or none does; one without neighbours is noise, whatever
-// it stands for. Clusters are in the order of their smallest dense points, so that all depends on the points
-// alone. The tree has those of this process. Collective.
+// `furtherRows` has the number of additional rows that each point represents; it may be empty. A point
+// without neighbours is noise however many rows it represents. Clusters are ordered by their smallest dense
+// points, so the result depends on the points alone. `tree` contains the points of this process. Collective.
 Status FindDenseClusters(const DealtPoints& dealt, const PointTree& tree, std::span<const double> furtherRows,
                          const DensityRules& rules, DenseClusters& found);
 

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// Of ASCII letters alone.
+// Changes only ASCII letters.
 void LowerCase(std::string& text) { LowerCaseText(text, kLatin1); }
 
 }  // namespace
@@ -33,7 +33,7 @@ DocumentTerms::DocumentTerms(std::vector<ValuePlace> itsTexts, TermRules itsRule
 DocumentReader::DocumentReader(std::shared_ptr<const DocumentTerms> itsTerms)
     : terms(std::move(itsTerms)), counts(terms->words.Size()) {}
 
-// How often the row has each word.
+// Counts the words of a row.
 void DocumentReader::Count(const SelectedRows& rows, std::size_t row) {
   for (const std::uint32_t word : found) counts[word] = 0;
   found.clear();
@@ -79,10 +79,10 @@ std::span<const TermWeight> DocumentReader::Read(const SelectedRows& rows, std::
 struct DocumentCounts {
   PerWorker<DocumentReader>& readers;
   const std::shared_ptr<const DocumentTerms>& terms;
-  std::vector<double> documents;  // that have each word, then all
+  std::vector<double> documents;  // number of documents with each word, then of all documents
   DocumentReader* reader = nullptr;
 
-  void Begin(Worker& worker) { reader = &readers.Of(worker, terms); }
+  void Begin(Worker& thread) { reader = &readers.Of(thread, terms); }
   void Add(const SelectedRows& rows) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       reader->Count(rows, i);

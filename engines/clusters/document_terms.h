@@ -1,5 +1,4 @@
-// Documents as points: how much each of some terms counts in them. A document is what a row has in its text
-// columns.
+// Documents as points in term space (tf-idf). A document consists of the text columns of a row.
 #pragma once
 
 #include <cstddef>
@@ -18,10 +17,10 @@ namespace zolt {
 struct TermRules {
   std::vector<std::string> terms;
   std::vector<std::string>
-      delimiters;                 // cut texts into words; at the very end of one they belong to the word
-  bool frequenciesAlone = false;  // otherwise terms that many documents have count less
-  bool hasUnitLength = false;     // of the weights of a document
-  bool ignoresCase = false;       // of ASCII letters
+      delimiters;  // between words; a delimiter at the very end of a text belongs to the last word
+  bool frequenciesAlone = false;  // no inverse document frequencies
+  bool hasUnitLength = false;     // normalises the weights of each document
+  bool ignoresCase = false;       // for ASCII letters only
 };
 
 struct TermWeight {
@@ -31,8 +30,8 @@ struct TermWeight {
 
 class DocumentTerms {
  public:
-  // Learns from the rows of `work` how many documents have each term. Fails with ZOLT_E_INVALID_OPTION
-  // without any. Collective.
+  // Counts the documents of `work` that contain each term. Fails with ZOLT_E_INVALID_OPTION if there are no
+  // documents. Collective.
   static Status Find(RequestContext& ccx, const Work& work, std::vector<ValuePlace> texts, TermRules rules,
                      std::shared_ptr<const DocumentTerms>& terms);
 
@@ -46,17 +45,17 @@ class DocumentTerms {
 
   const std::vector<ValuePlace> texts;
   TermRules rules;
-  TextKeys words;                                  // the different terms
-  std::vector<std::vector<std::uint32_t>> places;  // of each among the terms
-  std::vector<double> factors;                     // by words
+  TextKeys words;                                  // distinct terms
+  std::vector<std::vector<std::uint32_t>> places;  // of each word in the list of terms
+  std::vector<double> factors;                     // inverse document frequencies, by word
 };
 
-// Serves one worker.
+// Not thread-safe.
 class DocumentReader {
  public:
   explicit DocumentReader(std::shared_ptr<const DocumentTerms> itsTerms);
 
-  // The terms of a row, in their order, until the next call.
+  // Returns the weights of a row's terms, sorted by term and valid until the next call.
   std::span<const TermWeight> Read(const SelectedRows& rows, std::size_t row);
 
  private:
@@ -65,8 +64,8 @@ class DocumentReader {
 
   std::shared_ptr<const DocumentTerms> terms;
   std::string text;
-  std::vector<double> counts;        // by words
-  std::vector<std::uint32_t> found;  // words
+  std::vector<double> counts;        // by word
+  std::vector<std::uint32_t> found;  // words of the current row
   std::vector<TermWeight> weights;
 };
 

@@ -1,4 +1,5 @@
-// The search for the largest and smallest distances of clusters among the points of a process.
+// Branch-and-bound search for the largest and the smallest distances of clusters among the points of a
+// process.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +16,7 @@
 
 namespace zolt {
 
-// What is known of a cluster so far.
+// The extreme distances found for a cluster so far.
 struct Extremes {
   static constexpr std::int32_t kNone = -1;  // no cluster
   static constexpr std::size_t kNoPlace = std::numeric_limits<std::size_t>::max();
@@ -23,7 +24,7 @@ struct Extremes {
 
   double largest = -kInfinity, smallest = kInfinity, toOther = kInfinity;
   std::int32_t other = kNone;
-  // Places here of the last points that were found for these.
+  // Positions in the tree of the points with the largest distance and the smallest one to another cluster.
   std::size_t farthest = kNoPlace, nearest = kNoPlace;
 
   void TakeLargest(double distance, std::size_t place) {
@@ -44,7 +45,7 @@ struct Extremes {
   }
 };
 
-// From the lowest to the highest coordinate.
+// The range of a coordinate.
 struct ClusterRange {
   double low = Extremes::kInfinity, high = -Extremes::kInfinity;
 
@@ -54,7 +55,7 @@ struct ClusterRange {
   }
 };
 
-// Which clusters the boxes of a tree have. `ranges` are those of all clusters.
+// The clusters that occur in the boxes of a tree. `ranges` are the coordinate ranges of all clusters.
 class ClusterBoxes {
  public:
   using Node = PointTree::Node;
@@ -64,7 +65,7 @@ class ClusterBoxes {
                const std::vector<ClusterRange>& all)
       : tree(ofPoints), clusters(std::move(ofNodes)), ranges(all) {}
 
-  std::int32_t In(Node node) const { return clusters[node.number]; }  // one, kNone or kSeveral
+  std::int32_t In(Node node) const { return clusters[node.number]; }  // a single cluster, kNone or kSeveral
   bool HasOther(Node node, std::int32_t cluster) const { return In(node) != kNone && In(node) != cluster; }
   bool HasSame(Node node, std::int32_t cluster) const {
     if (In(node) != kSeveral) return In(node) == cluster;
@@ -75,13 +76,13 @@ class ClusterBoxes {
     }
     return true;
   }
-  // Of equally near clusters the one with the lowest number is told.
+  // Of equally near clusters the one with the lowest number is reported.
   bool MayBeOther(Node node, double nearest, const Extremes& known) const {
     if (nearest != known.toOther) return nearest < known.toOther;
     return In(node) == kSeveral ? known.other > 0 : In(node) < known.other;
   }
-  // Whether a point of the box, which has one cluster alone, may be nearer to another cluster than any before
-  // it, or farther from its own one.
+  // Whether a point of `box`, which contains a single cluster, may improve on the known nearest other cluster
+  // or the known largest distance.
   bool MayChange(PointTree::Box box, std::int32_t cluster, Node node, const Extremes& known) const {
     const PointTree::Box its = tree.BoxOf(node);
     const bool mayChange = (HasOther(node, cluster) && MayBeOther(node, tree.Nearest(box, its), known)) ||
@@ -109,7 +110,8 @@ class ExtentSearch {
         ranges(count * tree.Dimension()),
         boxes(tree, FindClusters(ofThem), ranges) {}
 
-  // From all own points of a box to all others. Most boxes can't change what is known of their clusters.
+  // Measures from all owned points of a box to all other points. Most boxes are skipped, since they can't
+  // improve what is known of their clusters.
   void Measure(Node box, Found& found) const {
     const std::int32_t cluster = boxes.In(box);
     if (cluster == kNone) return;
@@ -122,8 +124,8 @@ class ExtentSearch {
       Measure(box.Right(), found);
     }
   }
-  // What a few points tell, and those that are farthest from them or nearest in another cluster, is close to
-  // the truth already, and makes the search shorter for all others.
+  // Computes good initial bounds, which prune the search: measures from a few points, then repeatedly from
+  // the points that are farthest from them or nearest to them in another cluster.
   Found Guess() const {
     constexpr int kRounds = 4;
     Found found;
@@ -141,7 +143,7 @@ class ExtentSearch {
     }
     return found;
   }
-  // Whether the point in a place is one of this process and belongs to a cluster.
+  // Whether the point at a position is owned by this process and belongs to a cluster.
   bool IsOwn(std::size_t place) const {
     return clusterAt[place] != kNone && dealt.IsOwn(tree.PointAt(place));
   }
@@ -150,7 +152,7 @@ class ExtentSearch {
   const ClusterBoxes& Boxes() const { return boxes; }
   std::vector<ClusterRange>& Ranges() { return ranges; }
 
-  // From a point of another process.
+  // Measures from a point of another process.
   void MeasureVisitor(const double* point, std::int32_t cluster, Extremes& known) const {
     const Seeker seeker{kNoPlace, cluster, point, known};
     FindOther(tree.Root(), seeker);
@@ -208,7 +210,7 @@ class ExtentSearch {
     FindLargest(tree.Root(), seeker);
   }
 
-  // Of a box that has one cluster alone.
+  // For a box that contains a single cluster.
   void MeasureSmallest(Node box, Extremes& known) const {
     if (!box.IsLeaf()) {
       MeasureSmallest(box.Left(), known);
@@ -225,7 +227,7 @@ class ExtentSearch {
     findIn(box);
     if (HasNearer(box, tree.Root(), known)) findIn(tree.Root());
   }
-  // Whether other leaves may have points of its cluster that are nearer than any known ones.
+  // Whether other leaves may have points of the same cluster at a smaller distance than the known one.
   bool HasNearer(Node leaf, Node node, const Extremes& known) const {
     if (node.number == leaf.number || !boxes.HasSame(node, boxes.In(leaf))) return false;
     if (tree.Nearest(leaf, node) >= known.smallest) return false;
@@ -274,15 +276,15 @@ class ExtentSearch {
     });
   }
 
-  // A visitor may have a copy here.
+  // Points of other processes have no position here, but may have a copy, which isn't owned.
   bool IsItself(const Seeker& seeker, std::size_t place) const {
     return seeker.place == kNoPlace ? !IsOwn(place) : place == seeker.place;
   }
 
   const DealtPoints& dealt;
   const PointTree& tree;
-  std::vector<std::int32_t> clusterAt;  // places
-  std::vector<ClusterRange> ranges;     // of the coordinates of clusters
+  std::vector<std::int32_t> clusterAt;  // by position
+  std::vector<ClusterRange> ranges;     // of the clusters' coordinates
   const ClusterBoxes boxes;
 };
 

@@ -1,4 +1,4 @@
-// How large clusters of points are, and how far from each other.
+// Diameters of clusters and distances between them.
 #pragma once
 
 #include <cstdint>
@@ -9,18 +9,18 @@
 
 namespace zolt {
 
-// Distances between points. Missing where there are no two such points.
+// Distances between points; missing if there are no two such points.
 struct ClusterExtent {
   double largest, smallest;  // within the cluster
   double toOther;
-  std::int32_t other;  // the nearest cluster, or -1
+  std::int32_t other;  // nearest cluster, or -1
 };
 
-// Points with negative clusters don't count.
+// Points with negative clusters are ignored.
 Status MeasureClusters(WorkerPool& pool, const PointTree& tree, std::span<const std::int32_t> clusters,
                        std::size_t count, std::vector<ClusterExtent>& extents);
-// The tree and `clusters` have the own points of this process and its copies. Of each cluster the two nearest
-// points must be within the radius of the copies. All get what is found. Collective.
+// `tree` and `clusters` contain the owned points of this process and its copies. The two nearest points of
+// each cluster must be within the radius of the copies. All processes get the result. Collective.
 Status MeasureClusters(const DealtPoints& dealt, const PointTree& tree,
                        std::span<const std::int32_t> clusters, std::size_t count,
                        std::vector<ClusterExtent>& extents);

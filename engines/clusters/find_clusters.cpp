@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// In the order of the rows: clients know by it what the centres of clusters tell.
+// Returns the texts in row order: the coordinates of the reported centres refer to it.
 Status ReadTexts(RequestContext& ccx, const Work& work, std::vector<std::string>& texts) {
   return LoadModel(ccx, work, [&](ModelRow& row) {
     for (const qjVar& column : *work.table->columns) {
@@ -35,7 +35,7 @@ Status FindTerms(RequestContext& ccx, const ClusterQuestion& question, TermRules
   return {};
 }
 
-// Whoever gives none gets other clusters each time, but the same in all processes.
+// Without a seed from the client each request gets a random one, the same in all processes.
 std::uint64_t ChooseSeed(RequestContext& ccx, double wanted) {
   std::uint64_t seed = NewKey(ccx.instance.host);
   ccx.Grid().Broadcast(seed, ccx.Grid().Size() - 1);
@@ -64,7 +64,7 @@ Status FindClusters(RequestContext& ccx, const Work& work, const ClusterQuestion
     RETURN_IF_FAILED(result.columns.Find(ccx, work, question.columns, hasDocuments ? &rules : nullptr));
   }
   if (result.columns.Dimension() == 0) return ZOLT_E_INVALID_OPTION;
-  // A row can be among the nearest and among the farthest ones of its cluster.
+  // A row can be among both the nearest and the farthest samples of its cluster.
   const auto rows = static_cast<double>(work.file->LocalLiveRows());
   const double clusters = question.method == question.kMeans ? question.numClusters : rows;
   const double numbers = 2 * std::min(rows, question.numSamples * clusters) *

@@ -1,4 +1,4 @@
-// Finds clusters among the rows of any table: around centres, by distance or by density.
+// Clusters the rows of any table: by k-means, by distance or by density (DBSCAN).
 //
 //   ClusterQuestion question;
 //   question.columns = FormatColumns(columns, {}, true);
@@ -20,15 +20,16 @@ class TimingObject;
 
 struct ClusterResult {
   PointColumns columns;
-  std::vector<FoundCluster> clusters;  // where the client is talked to
-  std::int32_t iterations = 0;         // around centres
-  // By density: points that stand for all rows, and the groups that these were chosen from.
+  std::vector<FoundCluster> clusters;  // only on the coordinator
+  std::int32_t iterations = 0;         // of k-means
+  // For density-based clustering: number of points that represent all rows, and of the groups that they were
+  // chosen from.
   std::int64_t representatives = 0, groups = 0;
   ClusterLevels levels;
-  TemporaryTable members;  // without clusters there is none
+  TemporaryTable members;  // not created if there are no clusters
 };
 
-// Collective. Tells `timing` how long its phases take.
+// Reports the durations of its phases to `timing`. Collective.
 Status FindClusters(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
                     ClusterResult& result, TimingObject* timing = nullptr);
 

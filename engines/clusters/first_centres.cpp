@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// Of some candidates the one is taken that brings the others nearest to a centre.
+// The number of candidates for each centre. The one that minimises the sum of squared distances is taken.
 std::size_t CandidatesOf(std::size_t count) {
   return 2 + static_cast<std::size_t>(std::log(static_cast<double>(count)));
 }
@@ -33,7 +33,7 @@ Centres ChooseApart(const Centres& points, std::size_t count, std::uint64_t seed
   if (points.Count() <= count) return points;
   std::uint64_t turn = fmix64(seed);
   const auto draw = [&turn] { return static_cast<double>(fmix64(++turn) >> 11) * 0x1p-53; };
-  // Of the distances from the nearest centre; and what they are when another point is one, too.
+  // The squared distances from the nearest centre, now and with `point` as another centre.
   std::vector<double> squares(points.Count(), std::numeric_limits<double>::infinity());
   const auto squareWith = [&](std::size_t point, std::size_t i) {
     return std::min(squares[i], SquareOfDistance(points[i], points[point]));

@@ -1,5 +1,6 @@
-// Centres that begin side by side share what belongs together, and leave others without one for good. So they
-// are chosen by k-means++ (Arthur and Vassilvitskii, SODA 2007), each as the best of some candidates.
+// Initial centres for k-means. Centres that start close together split a single cluster and leave others
+// without a centre, so they are chosen by k-means++ (Arthur and Vassilvitskii, SODA 2007), each as the best
+// of several candidates.
 #pragma once
 
 #include <cstddef>
@@ -9,11 +10,11 @@
 
 namespace zolt {
 
-// How many random points are worth choosing from, so that it takes no more than a moment.
+// The number of random points to choose from, limited to keep the choice fast.
 std::size_t PointsToChooseFrom(std::size_t count, std::size_t dimension);
 
-// So many of the points, far from each other as a rule: each is drawn by the squares of the distances from
-// those before it (Arthur and Vassilvitskii, k-means++). All of them where there are no more.
+// Chooses `count` of the points: each is drawn with a probability proportional to its squared distance from
+// the nearest centre chosen before. Returns all points if there are no more.
 Centres ChooseApart(const Centres& points, std::size_t count, std::uint64_t seed);
 
 }  // namespace zolt

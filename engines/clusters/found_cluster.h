@@ -1,4 +1,4 @@
-// What is known of a cluster, however it was found.
+// The description of a cluster, whichever method found it.
 #pragma once
 
 #include <cstddef>
@@ -14,14 +14,14 @@ namespace zolt {
 struct FoundCluster {
   std::int64_t rows = 0;
   std::vector<double> centre{};
-  double sumOfSquares = 0, deviation = 0;  // within it
-  std::int32_t nearest = -1;               // other cluster, if there is one
+  double sumOfSquares = 0, deviation = 0;  // within the cluster
+  std::int32_t nearest = -1;               // nearest other cluster, or -1
   double nearestDistance = kMissing;
-  double largest = kMissing, smallest = kMissing;  // distances
-  std::vector<Sample> near{}, far{};               // points, from the nearest or farthest one on
-  std::vector<double> representatives{};           // points that stand for it, one after the other
+  double largest = kMissing, smallest = kMissing;  // distances within the cluster
+  std::vector<Sample> near{}, far{};               // sample points, in order of distance
+  std::vector<double> representatives{};  // coordinates of representative points, one point after the other
 
-  // On the way to another process. Load takes it off the front.
+  // Serialisation between processes. Load removes the bytes that it reads.
   void Save(std::vector<std::byte>& bytes) const;
   bool Load(std::span<const std::byte>& bytes);
 };

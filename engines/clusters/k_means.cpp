@@ -47,9 +47,9 @@ void AddPoints(const SparseRows& rows, const std::uint32_t* clusters, Centres& s
   }
 }
 
-// The different points with the smallest lots.
-struct FirstLots {
-  using Point = std::vector<double>;  // behind its lot
+// A random sample of distinct points: those with the smallest draws.
+struct RandomSample {
+  using Point = std::vector<double>;  // preceded by its draw
 
   const Lots& lots;
   std::size_t most;
@@ -69,7 +69,7 @@ struct FirstLots {
     points.insert(point);
     if (points.size() > most) points.erase(std::prev(points.end()));
   }
-  void Merge(const FirstLots& other) {
+  void Merge(const RandomSample& other) {
     for (const Point& point : other.points) AddPoint(point);
   }
   Status MergeOver(Communicator& grid, Status mine) {
@@ -86,15 +86,15 @@ struct FirstLots {
   }
 };
 
-// Where rows stand among those of the process, batch by batch.
-class RowPlaces {
+// The position of each batch among the rows of the process.
+class BatchPositions {
  public:
   template <typename Rows>
   void Add(const Rows& rows) {
     batches.emplace_back(KeyOf(rows), count);
     count += rows.Size();
   }
-  void Merge(const RowPlaces& other) {
+  void Merge(const BatchPositions& other) {
     for (const auto& [key, before] : other.batches) batches.emplace_back(key, count + before);
     count += other.count;
   }
@@ -114,8 +114,8 @@ class RowPlaces {
   std::unordered_map<std::uint64_t, std::size_t> places;
 };
 
-// Of the rows in each cluster. `choose(rows, clusters, squares)` tells where they belong, and the squares of
-// their distances from its centre.
+// Sums over the rows of each cluster. `choose(rows, clusters, squares)` determines the clusters and the
+// squared distances from their centres.
 template <typename Choose>
 struct ClusterSums {
   const Choose& choose;
@@ -146,10 +146,10 @@ struct ClusterSums {
   }
 };
 
-// How far the rows of clusters are from their centres.
+// Distances between the rows of clusters and their centres.
 struct ClusterShapes {
   struct Shape {
-    double squares = 0, largest = 0, smallest = std::numeric_limits<double>::infinity();  // squares, too
+    double squares = 0, largest = 0, smallest = std::numeric_limits<double>::infinity();  // squares
     Samples near, far;
   };
 
@@ -244,12 +244,12 @@ class KMeansSearch {
   Status FindStart() {
     const Lots lots(dimension, rules.seed);
     if (rules.start == rules.kRows) {
-      FirstLots first{lots, PointsToChooseFrom(rules.clusters, dimension)};
+      RandomSample first{lots, PointsToChooseFrom(rules.clusters, dimension)};
       RETURN_IF_FAILED(points.Run(first));
       return Agreed(ccx, [&] {
         Centres drawn(first.points.size(), dimension);
         std::size_t next = 0;
-        for (const FirstLots::Point& point : first.points) {
+        for (const RandomSample::Point& point : first.points) {
           std::copy(point.begin() + 1, point.end(), drawn[next++].begin());
         }
         centres = ChooseApart(drawn, rules.clusters, rules.seed);
@@ -266,7 +266,7 @@ class KMeansSearch {
       });
     }
     if (rules.start != rules.kRuns) return {};
-    RowPlaces places;
+    BatchPositions places;
     RETURN_IF_FAILED(points.Run(places));
     places.Index();
     const std::size_t length = rules.localRows / rules.clusters + 2;
@@ -278,7 +278,7 @@ class KMeansSearch {
     });
   }
 
-  // To the means of their rows, where they have some.
+  // Moves each centre to the mean of its rows, if there are any.
   template <typename Choose>
   Status MoveCentres(const Choose& choose) {
     ClusterSums<Choose> total{choose, Centres(centres.Count(), dimension)};
@@ -297,7 +297,7 @@ class KMeansSearch {
   }
 
   Status Describe(KMeansClusters& found) {
-    // Clusters without rows go, with their centres, to which no row is nearest.
+    // Removes clusters without rows and their centres, which are nearest to no row.
     const auto count =
         static_cast<std::size_t>(std::ranges::count_if(sizes, [](double size) { return size > 0; }));
     Centres choice(count, dimension), means(count, dimension);
@@ -351,7 +351,7 @@ class KMeansSearch {
   const std::size_t dimension;
   const KMeansRules& rules;
   Centres centres{0, 0};
-  std::vector<double> sizes, spreads;  // of the clusters: rows, and the squares of their distances
+  std::vector<double> sizes, spreads;  // by cluster: number of rows, and sum of their squared distances
 };
 
 }  // namespace

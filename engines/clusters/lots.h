@@ -1,4 +1,5 @@
-// Lots for points that depend on their coordinates and a seed alone: the same wherever a point lies.
+// Random draws for points that depend only on their coordinates and a seed, and not on the process or
+// position where a point is stored.
 #pragma once
 
 #include <bit>
@@ -14,13 +15,13 @@ class Lots {
  public:
   Lots(std::size_t itsDimension, std::uint64_t itsSeed) : dimension(itsDimension), seed(itsSeed) {}
 
-  // From 0 to 1. `stride` leads from one coordinate to the next.
+  // Returns a number from 0 to 1. Coordinates are `stride` numbers apart.
   double Draw(const double* point, std::size_t stride = 1) const {
     std::uint64_t hash = fmix64(seed + 1);
     for (std::size_t i = 0; i < dimension; ++i) Add(point[i * stride], hash);
     return LotOf(hash);
   }
-  // Of a sparse point, by its coordinates other than 0 and the columns where they are.
+  // For a sparse point, given by its nonzero coordinates and their columns.
   double Draw(std::span<const std::uint32_t> columns, std::span<const double> values) const {
     std::uint64_t hash = fmix64(seed + 1);
     for (std::size_t i = 0; i < values.size(); ++i) Add(columns[i], hash), Add(values[i], hash);
@@ -30,7 +31,7 @@ class Lots {
 
  private:
   static void Add(double value, std::uint64_t& hash) {
-    hash = fmix64(std::rotl(hash, 5) + std::bit_cast<std::uint64_t>(value + 0.0));  // there is one zero
+    hash = fmix64(std::rotl(hash, 5) + std::bit_cast<std::uint64_t>(value + 0.0));  // + 0.0 turns -0 into 0
   }
   static double LotOf(std::uint64_t hash) { return static_cast<double>(hash >> 11) * 0x1p-53; }
 

@@ -39,10 +39,10 @@ void ListedMembers::Find(const SelectedRows& rows, PointReader&, std::int32_t* c
 
 namespace {
 
-// What a row of the table tells beside its copied columns.
+// The columns of the member table besides the copied ones.
 struct MemberColumns {
   const Membership& membership;
-  std::vector<std::size_t> levels;  // texts whose levels are told
+  std::vector<std::size_t> levels;  // text columns whose level numbers are written
   bool hasWeights, hasCentres;
 };
 
@@ -100,7 +100,7 @@ class MemberWriter {
 
 Text Number(std::size_t number) { return FromAscii(std::to_string(number)); }
 
-// Copies of columns that the client names, and of those that make the points if he wants them.
+// Copies the columns that the client names, and the clustered columns if requested.
 Status CarryColumns(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
                     ScoredTable& members) {
   std::vector<const qjVar*> carried;
@@ -118,7 +118,7 @@ Status CarryColumns(RequestContext& ccx, const Work& work, const ClusterQuestion
   return {};
 }
 
-// Those behind the copied ones, in the order in which rows are written.
+// Adds the columns after the copied ones, in the order in which rows are written.
 void AddColumns(const Work& work, bool copies, MemberColumns& columns, RowLayout& layout) {
   const PointColumns& source = columns.membership.columns;
   const auto add = [&](const Text& name) { layout.AddNumVar(name); };
@@ -188,7 +188,7 @@ struct LevelCounter {
   std::vector<double> rows;
   Reader* reader = nullptr;
 
-  void Begin(Worker& worker) { reader = &readers.Of(worker, membership, counted); }
+  void Begin(Worker& thread) { reader = &readers.Of(thread, membership, counted); }
   void Add(const SelectedRows& some) {
     std::int32_t clusters[SelectedRows::kMost];
     std::uint32_t levels[SelectedRows::kMost];

@@ -1,4 +1,4 @@
-// Which cluster each row belongs to, as a table and to count what the clusters have.
+// The cluster of each row, written as a table or counted for each level of columns.
 #pragma once
 
 #include <cstdint>
@@ -12,17 +12,17 @@
 
 namespace zolt {
 
-// Serves all workers.
+// Thread-safe.
 class MemberFinder {
  public:
   static constexpr std::int32_t kNoCluster = -1;
-  static constexpr std::int32_t kLeftOut = -2;  // the row is no member of anything
+  static constexpr std::int32_t kLeftOut = -2;  // the row isn't considered at all
 
   virtual ~MemberFinder() = default;
   virtual void Find(const SelectedRows& rows, PointReader& reader, std::int32_t* clusters) const = 0;
 };
 
-// By the nearest of some centres.
+// Assigns rows to the nearest centre.
 class NearestMembers final : public MemberFinder {
  public:
   explicit NearestMembers(const Centres& centres);
@@ -33,7 +33,7 @@ class NearestMembers final : public MemberFinder {
   const std::size_t dimension;
 };
 
-// By what is known of each row of the process.
+// Looks the cluster up by the number of the row within the process.
 class ListedMembers final : public MemberFinder {
  public:
   explicit ListedMembers(std::vector<std::int32_t> itsClusters) : all(std::move(itsClusters)) {}
@@ -47,22 +47,22 @@ struct Membership {
   const PointColumns& columns;
   const MemberFinder& finder;
   const Centres& centres;  // of the clusters from `first` on
-  Distance kind;           // of distances from them
+  Distance kind;           // for distances from the centres
   std::int32_t first = 0;
-  // The first cluster of each process, where each numbers its own ones from 0 on.
+  // The first cluster of each process, if each process numbers its own clusters from 0.
   std::vector<std::int32_t> firstOfProcess{};
 };
-// Collective.
+// Creates the table of rows and their clusters. Collective.
 Status MakeMemberTable(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
                        const Membership& membership, TemporaryTable& made);
 
-// How many rows of each cluster have the levels of some columns.
+// The number of rows of each cluster with each level of some columns.
 struct ClusterLevels {
   std::vector<FormattedColumn> columns;
-  std::vector<LevelList> levels;  // of these
-  std::vector<double> rows;       // cluster by cluster, those of all levels; where the client is talked to
+  std::vector<LevelList> levels;  // of the columns
+  std::vector<double> rows;       // for each cluster, those of all levels; only on the coordinator
 
-  std::size_t Count() const;  // of the levels
+  std::size_t Count() const;  // total number of levels
 };
 // Collective.
 Status CountLevels(RequestContext& ccx, const Work& work, const std::vector<Text>& names,

@@ -1,6 +1,5 @@
-// Rows as points, with a coordinate for each column. Numbers are as they are. Texts are the places of their
-// levels, from 0 on, among those that rows have; or they are documents, whose terms have coordinates behind
-// those of the numbers.
+// Converts rows to points with a coordinate for each column: numbers unchanged, texts as the indices of their
+// levels. Alternatively texts are documents, whose terms have coordinates after those of the numbers.
 #pragma once
 
 #include <memory>
@@ -21,14 +20,14 @@ class PointColumns {
   struct Column {
     FormattedColumn source;
     ValuePlace place;
-    LevelList levels;  // of a text
+    LevelList levels;  // of a text column
   };
 
-  // With `documents` texts are such. Collective.
+  // With `documents`, text columns are documents. Collective.
   Status Find(RequestContext& ccx, const Work& work, std::span<const FormattedColumn> wanted,
               const TermRules* documents = nullptr);
 
-  // Those that have a coordinate each, the first ones.
+  // The columns with a coordinate of their own, which come first.
   const std::vector<Column>& Columns() const { return columns; }
   const std::shared_ptr<const DocumentTerms>& Terms() const { return terms; }
   std::size_t Dimension() const { return columns.size() + (terms ? terms->Size() : 0); }
@@ -38,18 +37,18 @@ class PointColumns {
 
   std::vector<Column> columns;
   std::shared_ptr<const DocumentTerms> terms;
-  std::vector<ValuePlace> documents;  // texts that have no coordinate of their own
+  std::vector<ValuePlace> documents;  // text columns without a coordinate of their own
 };
 
-// Serves one worker.
+// Not thread-safe.
 class PointReader {
  public:
   explicit PointReader(const PointColumns& itsColumns);
 
-  // The coordinates of columns, SelectedRows::kMost apart; missing ones are missing values. A row that misses
-  // one is no point, and neither is one that misses a document.
+  // Reads the coordinates of columns, SelectedRows::kMost apart. A row with a missing value or a missing
+  // document is no point.
   void Read(const SelectedRows& rows, double* points, bool* arePoints);
-  // The same with those of the terms.
+  // The same, followed by the coordinates of the terms.
   void ReadAll(const SelectedRows& rows, double* points, bool* arePoints);
   void ReadAll(const SelectedRows& rows, SparseRows& points, bool* arePoints);
   bool HasTerms() const { return terms.has_value(); }
@@ -60,7 +59,7 @@ class PointReader {
   std::optional<DocumentReader> terms;
 };
 
-// For scans of the points. `columns` must stay.
+// For dense scans of the points. `columns` must outlive the result.
 DenseColumns DensePoints(const PointColumns& columns);
 
 }  // namespace zolt

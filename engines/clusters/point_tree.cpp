@@ -8,7 +8,8 @@
 
 namespace zolt {
 
-// Of a distance, from how far coordinates are apart. The terms come in the order in which distances add them.
+// Computes a distance from the differences of the coordinates. Adds the terms in the same order as the
+// distance functions, so that rounding is the same.
 template <typename Gap>
 double BoxDistances::Add(Gap gap) const {
   double sum = 0;
@@ -76,7 +77,7 @@ Status PointTree::Build(WorkerPool& pool, std::size_t itsDimension, std::span<co
   blocks.assign(blockCount * BlockSize(), 0);
   boxes.resize((2 * blockCount - 1) * 2 * dimension);
 
-  // The largest boxes one after the other, then the others on all workers.
+  // Divides the largest nodes one after another, then the rest in parallel.
   std::vector<Node> nodes{Root()};
   const std::size_t small = blockCount / (8 * pool.Size()) + 1;
   for (std::size_t i = 0; i < nodes.size();) {
@@ -95,7 +96,7 @@ Status PointTree::Build(WorkerPool& pool, std::size_t itsDimension, std::span<co
   });
 }
 
-// Finds the box, and puts the points of its two halves in their places: it is cut where it is longest.
+// Computes the bounding box, and partitions the points at the median of its longest side.
 void PointTree::Divide(Node node, std::span<const double> points) {
   CheckInterruption();
   const auto begin = order.begin() + static_cast<std::ptrdiff_t>(Begin(node)),

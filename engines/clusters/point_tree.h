@@ -1,10 +1,9 @@
-// Points in boxes, these in larger boxes and so on, so that most of them needn't be looked at to find out
-// what is near to another one. This is a balanced k-d tree whose nodes know their bounding boxes.
+// Balanced k-d tree whose nodes have bounding boxes, for neighbourhood searches and distance bounds.
 //
 //   PointTree tree;
 //   RETURN_IF_FAILED(tree.Build(pool, dimension, points, Distance::Euclidean));
 //
-//   // How many points lie within a radius, from Root() on. Begin with tree.Bound(radius).
+// Counts the points within a radius. Called with tree.Root() and tree.Bound(radius).
 //   std::size_t Count(const PointTree& tree, PointTree::Node node, const double* point, double radius) {
 //     if (tree.Nearest(node, point) > radius) return 0;
 //     if (tree.Farthest(node, point) <= radius) return tree.End(node) - tree.Begin(node);
@@ -31,8 +30,8 @@
 
 namespace zolt {
 
-// Bounds of the distances between the points of two boxes, each known by its corners; a point is a box, too.
-// No rounding puts a distance beyond them.
+// Bounds of the distances between the points of two boxes, each given by its corners; a point is a box, too.
+// The bounds hold in spite of rounding.
 class BoxDistances {
  public:
   struct Box {
@@ -46,11 +45,11 @@ class BoxDistances {
         kind(isEuclidean ? Distance::Squared : itsKind) {}
 
   std::size_t Dimension() const { return dimension; }
-  // In place of Euclidean distances their squares are told. Nothing with a larger one than Bound(radius) is
-  // within the radius.
+  // Functions return squares of Euclidean distances. Points are within the radius exactly if that number
+  // isn't larger than Bound(radius).
   double Bound(double radius) const;
   double DistanceOf(double told) const { return isEuclidean ? std::sqrt(told) : told; }
-  // No coordinates of points within a radius are farther apart.
+  // The largest difference in any coordinate between points within a radius.
   double Reach(double radius) const { return kind == Distance::Squared ? std::sqrt(Bound(radius)) : radius; }
 
   double Nearest(Box box, Box other) const;
@@ -59,7 +58,7 @@ class BoxDistances {
  protected:
   std::size_t dimension = 0;
   bool isEuclidean = true;
-  Distance kind = Distance::Squared;  // of what is told
+  Distance kind = Distance::Squared;  // of the returned distances
 
  private:
   template <typename Gap>
@@ -68,7 +67,7 @@ class BoxDistances {
 
 class PointTree : public BoxDistances {
  public:
-  // A box. A leaf has one block of points; the numbers of all nodes below another one follow its own.
+  // A node with its range of blocks. A leaf has one block of points. Nodes are numbered in preorder.
   struct Node {
     std::uint32_t number, begin, end;  // blocks
 
@@ -80,34 +79,36 @@ class PointTree : public BoxDistances {
   };
 
   PointTree() = default;
-  // The upper part of another tree, which has no points: its boxes down to the same depth everywhere.
+  // The upper levels of another tree, without points; all branches have the same depth.
   PointTree(const BoxDistances& distances, std::vector<double> itsBoxes)
       : BoxDistances(distances), boxes(std::move(itsBoxes)) {}
 
-  // Of `points`, row by row. Without any there are no nodes.
+  // `points` has one row per point. Without points there are no nodes.
   Status Build(WorkerPool& pool, std::size_t itsDimension, std::span<const double> points, Distance itsKind);
 
   std::size_t Size() const { return order.size(); }
   Node Root() const { return {0, 0, static_cast<std::uint32_t>((NodeCount() + 1) / 2)}; }
   std::size_t NodeCount() const { return boxes.size() / std::max<std::size_t>(2 * dimension, 1); }
-  // About so many nodes that have all points, for workers.
+  // Returns about `count` disjoint nodes with all points, as jobs for threads.
   std::vector<Node> Cut(std::size_t count) const;
 
-  // Points have places in the tree, those of a box side by side.
+  // Points are identified by their position in the tree; those of a node are adjacent.
   std::size_t Begin(Node node) const { return node.begin * PointBlock::kPoints; }
   std::size_t End(Node node) const { return std::min(node.end * PointBlock::kPoints, Size()); }
-  std::uint32_t PointAt(std::size_t place) const { return order[place]; }  // its number among those given
+  std::uint32_t PointAt(std::size_t place) const {
+    return order[place];
+  }  // index in the points passed to Build
   std::vector<double> Copy(std::size_t place) const {
     std::vector<double> point(dimension);
     Copy(place, point.data());
     return point;
   }
-  // A point that others are compared with.
+  // A point whose neighbours are searched.
   struct Seeker {
     std::uint32_t place;
     const double* point;
   };
-  // Calls visit(seeker) for the points of a node.
+  // Calls visit(seeker) for each point of a node.
   template <typename Visit>
   void ForEachPoint(Node node, Visit visit) const {
     std::vector<double> point(dimension);
@@ -127,9 +128,9 @@ class PointTree : public BoxDistances {
   double Nearest(Node node, const double* point) const { return Nearest(BoxOf(node), {point, point}); }
   double Farthest(Node node, const double* point) const { return Farthest(BoxOf(node), {point, point}); }
   double Nearest(Node node, Node other) const { return Nearest(BoxOf(node), BoxOf(other)); }
-  // No two of its points are farther from each other.
+  // An upper bound of the distances between the node's points.
   double Width(Node node) const { return Farthest(BoxOf(node), BoxOf(node)); }
-  // Calls visit(place, distance) for the points of a leaf.
+  // Calls visit(place, distance) for each point of a leaf.
   template <typename Visit>
   void ForEachDistance(Node leaf, const double* point, Visit visit) const {
     double distances[PointBlock::kPoints];
@@ -147,7 +148,7 @@ class PointTree : public BoxDistances {
   void Divide(Node node, std::span<const double> points);
   void Arrange(Node node, std::span<const double> points);
 
-  std::vector<std::uint32_t> order;  // of the points by their places
+  std::vector<std::uint32_t> order;  // point numbers by position
   std::vector<double> blocks, boxes;
 };
 

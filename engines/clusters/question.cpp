@@ -26,7 +26,9 @@ void ClusterQuestion::DescribeRest(ParameterList& list) {
   list.ItemOrZero("Distance=", distance);
   list.ItemOrZero("InitType=", initType);
   list.ItemOrZero("clusterFlag=", static_cast<std::int32_t>(clusterFlag));
-  const auto number = [&](const char* key, double value) { list.Item(key, std::vector{value}); };  // or "."
+  const auto number = [&](const char* key, double value) {
+    list.Item(key, std::vector{value});
+  };  // or "." if missing
   number("Convergence=", convergence);
   list.ItemOrZero("MaxIterations=", maxIterations);
   list.ItemOrZero("numClusters=", numClusters);
@@ -80,7 +82,7 @@ Status ClusterQuestion::Complete() {
   if (method < kMeans || method > kDensity) return ZOLT_E_INVALID_OPTION;
   const bool isDistance = distance <= static_cast<std::int32_t>(Distance::Mismatches);
   if (method == kDensity && !(isDistance && clusterEps > 0)) return ZOLT_E_INVALID_ARGUMENT;
-  // A count of 0 means none here, whatever names there are.
+  // A count of 0 means none, even if there are names.
   if (freqVarCount == 0) counted.clear();
   return {};
 }

@@ -1,4 +1,4 @@
-// What clusters a client wants, and what he wants to know of them.
+// The parameters of a clustering request.
 #pragma once
 
 #include <string>
@@ -11,20 +11,20 @@
 namespace zolt {
 
 struct ClusterQuestion : ClusterParms {
-  std::vector<FormattedColumn> columns;           // that tell which rows belong together
-  std::vector<Text> displayed, counted, carried;  // names of further ones
+  std::vector<FormattedColumn> columns;           // to cluster by
+  std::vector<Text> displayed, counted, carried;  // names of further columns
   ClusterTerms documents{};
   std::vector<std::string> terms, delimiters;
-  const Work *termTable = nullptr, *delimiterTable = nullptr;  // whose texts are such, too
+  const Work *termTable = nullptr, *delimiterTable = nullptr;  // their texts are added to the lists
 
   bool Has(Flag flag) const { return clusterFlag & flag; }
   bool Has(ClusterTerms::Flag flag) const { return documents.flags & flag; }
   Distance Kind() const { return static_cast<Distance>(distance); }
 
   void Describe(ParameterList& list);
-  // Where the table isn't known yet: names of columns and formats, each ended by a NUL.
+  // For a table that isn't open yet: names of columns and formats, each terminated by a NUL.
   void Describe(ParameterList& list, Text& names, Text& formats);
-  // Gives what the client has left out its usual value. Refuses what can't be.
+  // Replaces omitted parameters with their defaults. Fails if the others are invalid.
   Status Complete();
 
  private:

@@ -19,10 +19,10 @@ struct PointCollector {
   PerWorker<PointReader>& readers;
   PointReader* reader = nullptr;
   std::vector<double> read{};
-  std::vector<HeldPoints> pieces{};  // in the order of their rows
+  std::vector<HeldPoints> pieces{};  // in row order
 
-  void Begin(Worker& worker) {
-    reader = &readers.Of(worker, columns);
+  void Begin(Worker& thread) {
+    reader = &readers.Of(thread, columns);
     read.resize(columns.Dimension() * SelectedRows::kMost);
     pieces.resize(1);
   }
@@ -45,7 +45,7 @@ struct PointCollector {
   }
 };
 
-// Points that come one after the other, to be compared with others.
+// A growing list of points in blocks for fast distance computations.
 class PointList {
  public:
   explicit PointList(std::size_t itsDimension) : dimension(itsDimension) {}
@@ -57,8 +57,7 @@ class PointList {
     for (std::size_t i = 0; i < dimension; ++i) place[i * kPoints] = point[i];
     ++size;
   }
-  // Calls visit(number, distance) for the points from `begin` to `end` until it
-  // is true.
+  // Calls visit(number, distance) for the points from `begin` to `end` until it returns true.
   template <typename Visit>
   void Compare(const double* point, Distance kind, std::size_t begin, std::size_t end, Visit visit) const {
     CheckInterruption();
@@ -79,8 +78,8 @@ class PointList {
   std::vector<double> blocks;
 };
 
-// How many points of each group are near to another one.
-class GroupCounts {
+// Counts the neighbours of a point in each group.
+class NeighbourCounts {
  public:
   using Count = std::pair<std::uint32_t, double>;
 
@@ -112,13 +111,12 @@ class GroupCounts {
   std::size_t most = 1024;
 };
 
-// Puts one point after the other into a group. Most of the work is to compare
-// it with those before it: all workers do that for some points at a time, which
-// then are compared with each other.
+// Adds points to groups one after another. Most of the work is to compare a point with all earlier ones:
+// threads do so in parallel for a batch of points, whose points are then compared with each other.
 class Grouping {
  public:
-  Grouping(WorkerPool& workers, const HeldPoints& itsPoints, const GroupRules& itsRules)
-      : pool(workers),
+  Grouping(WorkerPool& threads, const HeldPoints& itsPoints, const GroupRules& itsRules)
+      : pool(threads),
         points(itsPoints),
         rules(itsRules),
         order(points.Size()),
@@ -133,7 +131,7 @@ class Grouping {
     });
   }
 
-  // The groups, each in the order in which its members came.
+  // Returns the groups, each in the order in which its members were added.
   Status Run(std::vector<std::vector<std::uint32_t>>& found) {
     RETURN_IF_FAILED(rules.share > 0 ? JoinMostOfGroup() : JoinFounder());
     for (std::size_t i = 0; i < order.size(); ++i) {
@@ -146,8 +144,8 @@ class Grouping {
  private:
   const double* Point(std::size_t i) const { return points[order[i]]; }
 
-  // Calls first(i) for some points on all workers, then next(i) for one after
-  // the other.
+  // Calls first(i) for a batch of points in parallel, then next(i, before) for them in order. `before` is the
+  // number of known points at the start of the batch.
   template <typename First, typename Next>
   Status ForEach(std::size_t together, First first, Next next) {
     for (std::size_t begin = 0; begin < order.size(); begin += together) {
@@ -164,7 +162,7 @@ class Grouping {
     return {};
   }
 
-  // The first group whose founder is within the radius.
+  // Adds each point to the first group whose leader is within the radius.
   Status JoinFounder() {
     const auto find = [&](std::size_t i, std::size_t begin) {
       known.Compare(Point(i), rules.distance, begin, known.Size(), [&](std::size_t group, double distance) {
@@ -183,12 +181,12 @@ class Grouping {
         });
   }
 
-  // The group of which the largest share is within the radius, if that is large
+  // Adds each point to the group with the largest share of rows within the radius, if that share is large
   // enough.
   Status JoinMostOfGroup() {
     constexpr std::size_t kTogether = 512;
     std::vector<double> sizes;
-    std::vector<GroupCounts> near(kTogether);
+    std::vector<NeighbourCounts> near(kTogether);
     const auto compare = [&](std::size_t i, std::size_t begin) {
       known.Compare(Point(i), rules.distance, begin, known.Size(), [&](std::size_t other, double distance) {
         if (distance <= rules.radius) near[i % kTogether].Add(groups[other]);
@@ -217,14 +215,14 @@ class Grouping {
   WorkerPool& pool;
   const HeldPoints& points;
   const GroupRules& rules;
-  std::vector<std::uint32_t> order, groups;  // by the order
-  PointList known;                           // founders, or all points so far
+  std::vector<std::uint32_t> order, groups;  // point numbers, and groups by position in `order`
+  PointList known;                           // leaders, or all points so far
 };
 
-constexpr double kNothing = 1e-12;  // of distances
+constexpr double kNothing = 1e-12;  // distances below it count as 0
 
-// Takes those away from a group that are near to one of its points, until it's
-// small enough. Points without a distance between them stay together.
+// Splits the neighbours of one of its points off a group until the group is small enough. Identical points
+// stay together.
 void Divide(const HeldPoints& points, const GroupRules& rules, std::vector<std::uint32_t> group,
             double radius, std::vector<std::vector<std::uint32_t>>& divided) {
   const auto isSame = [&](std::uint32_t point) {
@@ -251,11 +249,11 @@ void Divide(const HeldPoints& points, const GroupRules& rules, std::vector<std::
   if (group.size() >= rules.leastRows) divided.push_back(std::move(group));
 }
 
-// The one in the middle of a group, then others by chance: members are in no
-// order.
+// Chooses the medoid of a group, then arbitrary members: these are in random order.
 void ChooseRepresentatives(const HeldPoints& points, const GroupRules& rules,
                            std::span<const std::uint32_t> members, std::span<std::uint32_t> chosen) {
-  constexpr std::size_t kMostCompared = 4096;  // of a larger group these are enough to find its middle
+  constexpr std::size_t kMostCompared =
+      4096;  // members; a sample is enough to find the medoid of a larger group
   std::size_t middle = 0;
   if (members.size() > 2) {
     PointList others(points.dimension);
@@ -318,7 +316,8 @@ Status FormGroups(WorkerPool& pool, const HeldPoints& points, const GroupRules& 
   RETURN_IF_FAILED(Grouping(pool, points, rules).Run(formed));
   std::vector<std::vector<std::vector<std::uint32_t>>> divided(formed.size());
   RETURN_IF_FAILED(RunJobs(pool, formed.size(), points.Size() / 1024 + 1, [&](std::size_t i) {
-    const double radius = std::min(rules.radius, std::numeric_limits<double>::max());  // that has a half
+    const double radius =
+        std::min(rules.radius, std::numeric_limits<double>::max());  // so that it can be halved
     Divide(points, rules, std::move(formed[i]), radius, divided[i]);
     return Status();
   }));

@@ -1,6 +1,5 @@
-// Small groups of rows that are near to each other. Each can be a cluster; or a few of its rows stand for the
-// others where these are too many to be compared. This is leader clustering: the first row of a group is its
-// leader.
+// Leader clustering: small groups of neighbouring rows. Each group is a cluster, or a few representatives
+// replace its rows where comparing all rows would take too long. The first row of a group is its leader.
 #pragma once
 
 #include <cstddef>
@@ -16,28 +15,29 @@ namespace zolt {
 // The points of a process.
 struct HeldPoints {
   std::size_t dimension = 1;
-  std::vector<double> numbers;     // point by point
-  std::vector<std::int64_t> rows;  // that the points are, by their numbers within the process
+  std::vector<double> numbers;     // one point after the other
+  std::vector<std::int64_t> rows;  // row number of each point within the process
 
   std::size_t Size() const { return numbers.size() / dimension; }
   const double* operator[](std::size_t point) const { return &numbers[point * dimension]; }
 };
 
-// Those of the rows that have all coordinates. Collective.
+// Reads the rows that have all coordinates. Collective.
 Status HoldPoints(RequestContext& ccx, const Work& work, const PointColumns& columns, HeldPoints& held);
 
 struct GroupRules {
   Distance distance = Distance::Euclidean;
-  double radius = 0;                // 0: each row is a group of its own
-  double share = 0;                 // of a group that has to be near to a row; 0: its first row has to be
-  std::size_t mostRows = 0;         // larger groups are divided; 0: none are
-  std::size_t leastRows = 1;        // smaller ones are left out
-  std::size_t representatives = 1;  // rows that stand for a group
+  double radius = 0;  // 0: each row is a group of its own
+  double share =
+      0;  // of a group's rows that must be within the radius of a new row; 0: only its leader must be
+  std::size_t mostRows = 0;         // larger groups are divided; 0: no limit
+  std::size_t leastRows = 1;        // smaller groups are dropped
+  std::size_t representatives = 1;  // per group
   std::uint64_t seed = 1;
 };
 
 struct RowGroups {
-  std::vector<std::uint32_t> members;  // points, group by group; the first one has founded its group
+  std::vector<std::uint32_t> members;  // points, group by group, each starting with its leader
   std::vector<std::size_t> begins;     // of the groups, then the end
   std::vector<std::uint32_t> representatives;
   std::vector<std::size_t> representativeBegins;
@@ -52,7 +52,7 @@ struct RowGroups {
   }
 };
 
-// Of the points of this process. The same ones from the same seed, whatever workers there are.
+// Groups the points of this process. The result depends on the seed, but not on the number of threads.
 Status FormGroups(WorkerPool& pool, const HeldPoints& points, const GroupRules& rules, RowGroups& groups);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// The points that are nearest to something, or farthest from it.
+// The points that are nearest to another one or farthest from it.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,8 @@ namespace zolt {
 struct Sample {
   double distance;
   std::vector<double> point;
-  // Of equally distant points the smaller one comes first, wherever they lie.
+  // Equal distances are ordered by coordinates, so that the result doesn't depend on the distribution of
+  // rows.
   friend auto operator<=>(const Sample&, const Sample&) = default;
 };
 
@@ -39,7 +40,7 @@ class Samples {
 
   Samples(std::size_t itsMost, Which which) : most(itsMost), sign(which == Which::Nearest ? 1 : -1) {}
 
-  // `copy(point)` fills the vector, if the point is wanted.
+  // `copy(point)` fills the vector. It is called only if the point is among the samples.
   template <typename Copy>
   void Offer(double distance, Copy copy) {
     if (most == 0 || (heap.size() == most && sign * distance > heap.front().distance)) return;
@@ -50,7 +51,7 @@ class Samples {
   void Merge(const Samples& other) {
     for (const Sample& sample : other.heap) Add(sample);
   }
-  // For MergeObjects.
+  // Serialisation for MergeObjects.
   void Save(std::vector<std::byte>& bytes) const { zolt::Save(heap, bytes); }
   bool Merge(std::span<const std::byte>& bytes) {
     std::vector<Sample> its;
@@ -59,7 +60,7 @@ class Samples {
     return true;
   }
 
-  // In their order.
+  // Returns the samples sorted by distance.
   std::vector<Sample> Take() {
     std::ranges::sort_heap(heap);
     for (Sample& sample : heap) sample.distance *= sign;
@@ -81,7 +82,7 @@ class Samples {
 
   std::size_t most;
   double sign;
-  std::vector<Sample> heap;  // the worst one first
+  std::vector<Sample> heap;  // worst one first
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Points most of whose coordinates are 0, such as documents by their terms.
+// Sparse points, such as documents in term space.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +15,7 @@ class SparseRows {
  public:
   static constexpr std::size_t kMost = 256;
 
-  // Of a point that isn't ended yet, in the order of the columns.
+  // Adds a coordinate to the current point, in the order of columns. EndPoint completes the point.
   void Add(std::uint32_t column, double value) {
     columns.push_back(column);
     values.push_back(value);
@@ -47,15 +47,15 @@ class SparseRows {
   std::vector<double> values;
 };
 
-// Passes over them, as DenseScan has. Each process has points of its own.
+// Passes over sparse points, like DenseScan. Each process has its own points.
 class SparsePoints {
  public:
   explicit SparsePoints(RequestContext& request) : ccx(request) {}
 
-  // As workers take them: the last bits of results depend on how they are cut.
+  // By row chunk. Rounding depends on how points are divided into chunks.
   std::vector<std::vector<SparseRows>> pieces;
 
-  // Where the next point of a piece has room.
+  // Returns the batch for the next point of a chunk.
   static SparseRows& RoomIn(std::vector<SparseRows>& piece) {
     return piece.empty() || piece.back().Size() == SparseRows::kMost ? piece.emplace_back() : piece.back();
   }
@@ -64,9 +64,9 @@ class SparsePoints {
   Status Run(Accumulator& total) {
     return RunTogether(ccx, total, [&] {
       return RunPieces(ccx.Workers(), pieces.size(), total,
-                       [&](Worker& worker, std::size_t i, Accumulator& part) {
+                       [&](Worker& thread, std::size_t i, Accumulator& part) {
                          for (const SparseRows& rows : pieces[i]) {
-                           if (worker.MustStop()) break;
+                           if (thread.MustStop()) break;
                            part.Add(rows);
                          }
                          return Status();

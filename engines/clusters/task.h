@@ -1,4 +1,4 @@
-// One search for clusters, and what all ways to find them have in common.
+// A clustering request in progress, and functions that all methods share.
 #pragma once
 
 #include <algorithm>
@@ -22,7 +22,8 @@ struct ClusterTask {
   ClusterResult& result;
   std::uint64_t seed;
 
-  // A step of this process alone, which ends when the client no longer waits or memory runs out. Collective.
+  // Runs a step that involves no other process. It ends if the client disconnects or memory runs out.
+  // Collective.
   Status Run(const std::function<Status()>& step) const {
     return Agreed(ccx, [&] { return Supervise(ccx, step); });
   }
@@ -36,15 +37,15 @@ Status ClusterAroundCentres(const ClusterTask& task);
 Status ClusterByDistance(const ClusterTask& task);
 Status ClusterByDensity(const ClusterTask& task);
 
-// The points of a request, and groups of those that this process has. Its points are its own rows. But where
-// rows are hidden from the client, points go to any process by lots: the groups would tell what lies between
-// the rows that it sees.
+// The points of a request, grouped on each process. Usually a process groups its own rows. But if rows are
+// hidden from the client, points are distributed randomly: otherwise the groups would reveal which rows lie
+// between the visible ones.
 class GroupedPoints {
  public:
   explicit GroupedPoints(const ClusterTask& itsTask) : task(itsTask) {}
 
   Status Form();
-  // From what is known of the points to what is known of the rows of this process.
+  // Converts clusters by point to clusters by row of this process.
   Status ToRows(std::vector<std::int32_t>& clusters) const;
   bool AreMoved() const { return areMoved; }
 
@@ -59,10 +60,10 @@ class GroupedPoints {
   DealtPoints dealt{team};
   bool areMoved = false;
 };
-// Which rows belong to which cluster, as far as the client wants to know.
+// Creates the table of members and counts levels, as far as the client requests these.
 Status TellMembers(const ClusterTask& task, const Membership& membership, std::size_t clusters);
 
-// Appends what all processes have to that of the last one, in their order.
+// Appends the values of all processes to those of the last one, in rank order.
 template <typename Value>
 Status Gather(Communicator& grid, std::vector<Value>& values) {
   constexpr int kTag = 0;

@@ -11,24 +11,24 @@
 namespace zolt {
 namespace {
 
-class Visits {
+class DistributedMeasurement {
  public:
-  Visits(const Team& itsTeam, ExtentSearch& itsPoints)
+  DistributedMeasurement(const Team& itsTeam, ExtentSearch& itsPoints)
       : team(itsTeam), grid(*team.Grid()), mine(itsPoints), tree(mine.Tree()) {}
 
-  // `known` is what each process has found, and then what all have.
+  // `known` contains the distances that each process has found, and then those of all.
   Status Run(std::vector<Extremes>& known) {
     RETURN_IF_FAILED(GatherOutlines());
     std::vector<std::size_t> places = TakePlaces(known);
     RETURN_IF_FAILED(team.Agree());
     team.Merge(std::span(known));
-    // As few points as possible at first, as each makes the search shorter for all others.
+    // Starts with few points, since each result prunes the search for all others.
     for (int round = 0; round < 4; ++round) {
-      Visitors visitors(outlines.size());
+      Batches batches(outlines.size());
       for (const std::size_t place : places) {
-        for (std::size_t i = 0; i < outlines.size(); ++i) Send(place, i, known, visitors[i]);
+        for (std::size_t i = 0; i < outlines.size(); ++i) Send(place, i, known, batches[i]);
       }
-      RETURN_IF_FAILED(Meet(visitors, known, places));
+      RETURN_IF_FAILED(MeasureReceived(batches, known, places));
     }
     return SendAll(known);
   }
@@ -40,13 +40,13 @@ class Visits {
 
   struct Outline {
     PointTree tree;
-    std::optional<ClusterBoxes> boxes;  // not of this process, nor where there are no points
+    std::optional<ClusterBoxes> boxes;  // empty for this process and for those without points
   };
-  struct Crowd {
+  struct PointBatch {
     std::vector<std::int32_t> clusters;
     std::vector<double> points;
   };
-  using Visitors = std::vector<Crowd>;  // by process
+  using Batches = std::vector<PointBatch>;  // by process
 
   static std::vector<std::size_t> TakePlaces(std::vector<Extremes>& known) {
     std::vector<std::size_t> places;
@@ -66,7 +66,7 @@ class Visits {
     std::vector<double> corners;
     std::vector<std::int32_t> clusters;
     if (tree.Size() > 0) {
-      Draw(tree.Root(), depth, [&](Node node) {
+      VisitUpperLevels(tree.Root(), depth, [&](Node node) {
         const PointTree::Box box = tree.BoxOf(node);
         corners.insert(corners.end(), box.low, box.low + 2 * tree.Dimension());
         clusters.push_back(mine.Boxes().In(node));
@@ -84,13 +84,13 @@ class Visits {
     }
     return {};
   }
-  // In the order of the numbers that the nodes get in an outline.
+  // Visits nodes in preorder, which is how the outline numbers them.
   template <typename Visit>
-  static void Draw(Node node, std::uint32_t depth, Visit visit) {
+  static void VisitUpperLevels(Node node, std::uint32_t depth, Visit visit) {
     visit(node);
     if (depth == 0) return;
-    Draw(node.Left(), depth - 1, visit);
-    Draw(node.Right(), depth - 1, visit);
+    VisitUpperLevels(node.Left(), depth - 1, visit);
+    VisitUpperLevels(node.Right(), depth - 1, visit);
   }
 
   bool MayChange(PointTree::Box box, std::int32_t cluster, std::size_t process,
@@ -99,16 +99,18 @@ class Visits {
     return there.boxes &&
            there.boxes->MayChange(box, cluster, there.tree.Root(), known[static_cast<std::size_t>(cluster)]);
   }
-  void Send(std::size_t place, std::size_t process, const std::vector<Extremes>& known, Crowd& crowd) const {
+  void Send(std::size_t place, std::size_t process, const std::vector<Extremes>& known,
+            PointBatch& batch) const {
     if (!mine.IsOwn(place)) return;
     const std::vector<double> point = tree.Copy(place);
     const std::int32_t cluster = mine.ClusterAt(place);
     if (!MayChange({point.data(), point.data()}, cluster, process, known)) return;
-    crowd.clusters.push_back(cluster);
-    crowd.points.insert(crowd.points.end(), point.begin(), point.end());
+    batch.clusters.push_back(cluster);
+    batch.points.insert(batch.points.end(), point.begin(), point.end());
   }
 
-  // All points that may still change anything, some at a time: what these find keeps others at home.
+  // Sends all points that may still improve a distance, in batches: the results of a batch exclude many of
+  // the next points.
   Status SendAll(std::vector<Extremes>& known) {
     constexpr std::size_t kLeavesAtOnce = 4096;
     std::vector<std::vector<Node>> leaves(outlines.size());
@@ -121,18 +123,18 @@ class Visits {
     RETURN_IF_FAILED(team.Agree());
     most = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(most)));
     for (std::size_t begin = 0; begin < most; begin += kLeavesAtOnce) {
-      Visitors visitors(outlines.size());
+      Batches batches(outlines.size());
       RETURN_IF_FAILED(RunJobs(team.Workers(), leaves.size(), leaves.size(), [&](std::size_t i) {
         for (std::size_t k = begin; k < std::min(begin + kLeavesAtOnce, leaves[i].size()); ++k) {
           const std::size_t end = tree.End(leaves[i][k]);
           for (std::size_t place = tree.Begin(leaves[i][k]); place < end; ++place) {
-            Send(place, i, known, visitors[i]);
+            Send(place, i, known, batches[i]);
           }
         }
         return Status();
       }));
       std::vector<std::size_t> places;
-      RETURN_IF_FAILED(Meet(visitors, known, places));
+      RETURN_IF_FAILED(MeasureReceived(batches, known, places));
     }
     return {};
   }
@@ -147,22 +149,22 @@ class Visits {
       return;
     }
     CheckInterruption();
-    Crowd crowd;
-    for (std::size_t place = tree.Begin(node); place < tree.End(node) && crowd.clusters.empty(); ++place) {
-      Send(place, process, known, crowd);
+    PointBatch batch;
+    for (std::size_t place = tree.Begin(node); place < tree.End(node) && batch.clusters.empty(); ++place) {
+      Send(place, process, known, batch);
     }
-    if (!crowd.clusters.empty()) leaves.push_back(node);
+    if (!batch.clusters.empty()) leaves.push_back(node);
   }
 
-  // Sends the visitors and measures those that come. `places` are those of the points here that change what
-  // was known.
-  Status Meet(Visitors& visitors, std::vector<Extremes>& known, std::vector<std::size_t>& places) {
+  // Exchanges points and measures from those received. Returns in `places` the positions of local points that
+  // improved a distance.
+  Status MeasureReceived(Batches& batches, std::vector<Extremes>& known, std::vector<std::size_t>& places) {
     constexpr std::size_t kTogether = 64;
     std::vector<std::vector<double>> points;
     std::vector<std::vector<std::int32_t>> clusters;
-    for (Crowd& crowd : visitors) {
-      points.push_back(std::move(crowd.points));
-      clusters.push_back(std::move(crowd.clusters));
+    for (PointBatch& batch : batches) {
+      points.push_back(std::move(batch.points));
+      clusters.push_back(std::move(batch.clusters));
     }
     RETURN_IF_FAILED(team.Agree());
     RETURN_IF_FAILED(ExchangeLists(grid, points));
@@ -201,7 +203,7 @@ class Visits {
 }  // namespace
 
 Status MeasureOverGrid(const Team& team, ExtentSearch& mine, std::vector<Extremes>& known) {
-  return Visits(team, mine).Run(known);
+  return DistributedMeasurement(team, mine).Run(known);
 }
 
 }  // namespace zolt

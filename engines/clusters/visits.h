@@ -1,5 +1,5 @@
-// Clusters reach farther than a process has points. From the outlines of the others' trees it sees which of
-// its points may find others there that change what is known, and sends them.
+// Measures clusters that extend over several processes. Each process has the upper levels of the others'
+// trees, from which it sees which of its points can improve the known distances there, and sends only those.
 #pragma once
 
 #include <vector>
@@ -9,8 +9,7 @@
 
 namespace zolt {
 
-// `known` is what this process has found among the points that it has, and then what is true of all.
-// Collective.
+// `known` contains the distances found among the points of this process, and then those of all. Collective.
 Status MeasureOverGrid(const Team& team, ExtentSearch& mine, std::vector<Extremes>& known);
 
 }  // namespace zolt

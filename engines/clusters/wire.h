@@ -1,4 +1,4 @@
-// Records of the clustering action as they cross the wire.
+// Records of the clustering action as they are sent over the network.
 #pragma once
 
 #include <cstddef>
@@ -13,14 +13,14 @@ namespace zolt {
 struct ClusterParms {
   enum Way : std::int32_t { kMeans, kGroups, kDensity };
   enum Flag : std::uint32_t {
-    kMembers = 0x4,       // as a table
-    kDocuments = 0x8,     // texts count by their terms; ClusterTerms follow
-    kCopyColumns = 0x10,  // into that table, of those by which rows are clustered
-    kCentroids = 0x20,    // into that table, with the distances from them
+    kMembers = 0x4,       // returns a table of members
+    kDocuments = 0x8,     // texts are documents; a ClusterTerms record follows
+    kCopyColumns = 0x10,  // copies the clustered columns into the table of members
+    kCentroids = 0x20,    // adds the centres and the distances from them to that table
     kScoreCode = 0x40,    // options follow
   };
 
-  // `distance` is a Distance, `initType` a start of KMeansRules.
+  // `distance` is a Distance, `initType` a KMeansRules::Start.
   Slot varNames;
   std::int32_t reserved1;
   std::int32_t varNamesLength;  // characters, like the other lengths; 0: all columns
@@ -64,15 +64,16 @@ static_assert(offsetof(ClusterParms, convergence) == 88);
 static_assert(offsetof(ClusterParms, groupRepresentatives) == 120);
 static_assert(offsetof(ClusterParms, clusterEps) == 168);
 
-// Which terms count in documents. They follow, then the delimiters of words: bytes, each ended by a NUL.
+// Terms that are counted in documents. The terms follow, then the delimiters of words: bytes, each text
+// terminated by a NUL.
 struct ClusterTerms {
   enum Flag : std::uint32_t {
     kFrequenciesAlone = 0x1,
     kUnitLength = 0x2,
     kIgnoreCase = 0x4,
     kCopyWeights = 0x8,      // into the table of members
-    kTermTable = 0x10,       // the further table of the request has terms
-    kDelimiterTable = 0x20,  // or delimiters
+    kTermTable = 0x10,       // the additional table of the request contains terms
+    kDelimiterTable = 0x20,  // the additional table contains delimiters
   };
 
   std::uint32_t flags;
@@ -86,7 +87,7 @@ struct ClusterTerms {
 };
 static_assert(sizeof(ClusterTerms) == 40);
 
-// One cluster. Its lists follow it, each as long as the record says.
+// A cluster. Its lists follow, each as long as the record says.
 struct ClusterSummary {
   std::int32_t clusterCount;
   std::int32_t dimension;

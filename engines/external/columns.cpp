@@ -26,7 +26,7 @@ bool HasTexts(const ExtColumn& column) {
 TextView NameOf(const ExtColumn& column) {
   return {column.name, static_cast<std::size_t>(column.nameLength)};
 }
-// Lists of names end each of them with a NUL.
+// Lists of names terminate each with a NUL, so names can't contain any.
 bool HasName(const ExtColumn& column) {
   const TextView name = NameOf(column);
   return !TrimRight(name).empty() && name.find(U'\0') == name.npos;

@@ -1,4 +1,4 @@
-// Columns as modules see and declare them.
+// Conversion between table columns and the column records of modules.
 #pragma once
 
 #include <cstddef>
@@ -12,20 +12,21 @@
 
 namespace zolt {
 
-// In memory every value takes whole words.
+// Every value takes whole 8-byte words in memory.
 constexpr std::int64_t InWords(std::int64_t bytes) { return (bytes + 7) / 8 * 8; }
 
-// Shows the texts of the column, which must outlive it.
+// The result refers to the texts of `column`, which must outlive it.
 ExtColumn ShowColumn(const qjVar& column);
 
-// Fails with ZOLT_E_EXTACTION_OUTPUT, like the next one.
+// Returns the columns that a module has declared for its output. Fails with ZOLT_E_EXTACTION_OUTPUT if they
+// are invalid, like the next function.
 Status FindDeclared(const ExtCtx& ctx, std::span<const ExtColumn>& declared);
-// A table that a module declares: its columns with their places in a row, if they can be.
+// Reads the columns of the output table that a module declares, with their offsets in a row.
 Status ReadColumns(std::span<const ExtColumn> declared, std::int32_t recordLength, qjVarList& columns);
 
-// Names and formats of columns on their way to another process, where the columns follow or come before them.
+// Concatenates names and formats of columns to send them to another process; the columns are sent separately.
 Text JoinTexts(std::span<const ExtColumn> columns);
-// Lets the columns show these texts, which must be as long as the columns say.
+// Makes the columns refer to these texts. Fails unless the lengths in the columns match.
 Status ShowTexts(std::span<ExtColumn> columns, TextView texts);
 
 }  // namespace zolt

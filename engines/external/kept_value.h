@@ -1,4 +1,4 @@
-// The value that modules keep from one request to the next. Who has it keeps all others from it.
+// A value that a module stores between requests, with an exclusive lock for the request that uses it.
 #pragma once
 
 #include <chrono>
@@ -12,7 +12,8 @@ namespace zolt {
 
 class KeptValue {
  public:
-  // False when another one has it, and nobody wants to wait or the request should end.
+  // Acquires the value for a request. Returns false if another request has it and `waits` is false or the
+  // request is interrupted.
   bool Take(const void* request, bool waits) {
     constexpr std::chrono::milliseconds kAskEvery{50};
     std::unique_lock guard(lock);
@@ -30,7 +31,7 @@ class KeptValue {
     released.notify_one();
   }
 
-  void* value = nullptr;  // for the holder
+  void* value = nullptr;  // only to be accessed by the holder
 
  private:
   std::mutex lock;

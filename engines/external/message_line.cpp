@@ -7,7 +7,7 @@ namespace {
 
 constexpr Milliseconds kLookEvery{100};
 
-// Repeats `step`, which moves some bytes, until all have been moved.
+// Repeats `step`, which transfers some bytes, until all are transferred.
 template <typename Byte, typename Step>
 Status MoveAll(std::span<Byte> bytes, Step step) {
   while (!bytes.empty()) {

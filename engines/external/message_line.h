@@ -1,4 +1,5 @@
-// One end of a connection that carries these messages. It waits as long as nobody interrupts this thread.
+// One end of a connection between the server and a module process. Reads and writes block until this thread
+// is interrupted.
 #pragma once
 
 #include <algorithm>
@@ -19,7 +20,7 @@ struct Message {
   MessageHead head{};
   std::vector<std::byte> rest{};
 
-  // Its beginning; false when it is shorter.
+  // Copies the start of the message to `record`. Returns false if the message is shorter.
   template <WireRecord Record>
   bool Read(Record& record) const {
     static_assert(offsetof(Record, head) == 0);
@@ -29,7 +30,7 @@ struct Message {
                 sizeof record - sizeof head);
     return true;
   }
-  // What follows such a record.
+  // The bytes after such a record.
   template <typename Record>
   std::span<const std::byte> Behind() const {
     return std::span(rest).subspan(sizeof(Record) - sizeof head);
@@ -42,7 +43,8 @@ inline Text TextOf(std::span<const std::byte> bytes) {
   return text;
 }
 
-// Failures are ZOLT_E_CLIENT_IO when the other end has gone, and whatever interrupts the thread.
+// Functions fail with ZOLT_E_CLIENT_IO if the other end has closed the connection, and with the status of an
+// interruption.
 class MessageLine {
  public:
   explicit MessageLine(std::unique_ptr<QJSocket> connected) : socket(std::move(connected)) {}
@@ -52,7 +54,7 @@ class MessageLine {
   Status Read(std::span<std::byte> target);
   template <typename Container>
   Status Read(Container& target, std::int64_t count);
-  Status Read(Message& message);  // QJ_E_SERVICE_REFUSED for one without a whole head
+  Status Read(Message& message);  // QJ_E_SERVICE_REFUSED if the header is invalid
 
   Status Write(std::span<const std::byte> data);
   template <WireRecord Record>
@@ -64,7 +66,7 @@ class MessageLine {
   const std::unique_ptr<QJSocket> socket;
 };
 
-// Memory comes with the bytes, whatever the other end announces.
+// Allocates memory as bytes arrive, whatever count the other end announces.
 template <typename Container>
 Status MessageLine::Read(Container& target, std::int64_t count) {
   using Value = typename Container::value_type;

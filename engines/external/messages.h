@@ -1,14 +1,13 @@
-// What the server and a process beside it that runs modules say to each other, in the byte order of the
-// machine.
+// The protocol between the server and a separate process that runs modules, in the byte order of the machine.
 //
-// The server starts the process and tells it on its standard input what it needs; the process answers with
-// the port at which it listens. On each connection between the two whoever has opened it sends the secret
-// first. A request has a main connection, on which the server lets the process begin, run a thread and end;
-// for each thread the process opens one more to the server. While it works on an order, it asks for rows and
-// the like.
+// The server starts the process and sends a StartMessage to its standard input; the process replies with the
+// port at which it listens. On each connection the end that opened it first sends the secret. A request has a
+// main connection, on which the server sends initProcess, runThread and termProcess; for each thread the
+// process opens another connection to the server. While it runs the module, the process requests rows and
+// other data.
 //
-// A module may be a program that says all this itself, for one request. It is told the port of the server,
-// and opens the main connection, too.
+// A module can also be a program that implements this protocol for a single request. It gets the port of the
+// server and opens the main connection, too.
 #pragma once
 
 #include <array>
@@ -23,15 +22,16 @@ namespace zolt {
 
 using ProcessSecret = std::array<std::byte, 16>;
 
-// On the standard input. Orders to a running process are 8 bytes, as are its answers.
+// Sent to standard input. Later orders to a running process take 8 bytes, like its replies.
 struct StartMessage {
   std::int32_t length = 4 * 1 + 16;
   std::int32_t version = 9;
-  std::int32_t lastProcess = 0;  // of those that are started together: each server process has its own
+  std::int32_t lastProcess =
+      0;  // number of processes started together, minus 1; each server process starts its own
   std::int32_t isAlone = 1;
 };
 static_assert(sizeof(StartMessage) == 16);
-// What a program gets in its place, with the secret behind it.
+// Sent to a program instead of StartMessage, followed by the secret.
 struct InvitationMessage {
   std::int32_t length = 4 * 1 + 16;
   std::int32_t version = 8;
@@ -42,7 +42,7 @@ static_assert(sizeof(InvitationMessage) == 16);
 enum class ProcessOrder : std::int64_t { Stop = 0, TellAlive = 1 };
 
 struct MessageHead {
-  std::int32_t length;  // bytes, with the head
+  std::int32_t length;  // bytes, including the header
   std::int32_t code;
 };
 
@@ -64,15 +64,15 @@ inline constexpr std::int32_t releasePartition = 210;
 inline constexpr std::int32_t releaseRowIterator = 211;
 inline constexpr std::int32_t releaseRow = 212;
 inline constexpr std::int32_t releaseRowLocation = 213;
-inline constexpr std::int32_t answer = 1000;  // is added to the code of a question or an order
+inline constexpr std::int32_t answer = 1000;  // added to the code of a request or an order
 inline constexpr std::int32_t failure = 10000;
 }  // namespace message
 
-// A number that the server gives to one of its objects. 0 is none.
+// Identifies an object of the server; 0 is none.
 using Handle = std::uint64_t;
 
-// What it counts follows: the name and the code of the module, then the texts for table, format catalogue and
-// argument, the columns, and their names and formats.
+// Followed by what it counts: name and code of the module, the texts for table, format catalogue and
+// argument, the columns, then their names and formats.
 struct InitProcess {
   MessageHead head{sizeof(InitProcess), message::initProcess};
   std::int32_t argumentChars = 0;
@@ -80,8 +80,8 @@ struct InitProcess {
   std::int32_t columnTextBytes = 0;
   std::int32_t workerCount = 0;
   Handle request = 0;
-  std::int64_t rowBytes = 0;        // of the values that are stored in rows
-  std::int64_t computedValues = 0;  // behind them, of 8 bytes each
+  std::int64_t rowBytes = 0;        // of the values stored in rows
+  std::int64_t computedValues = 0;  // after the stored ones, 8 bytes each
   char32_t locale[60] = {};
   std::int64_t reserved2 = 0;
   std::int32_t tableEncoding = 0;
@@ -95,7 +95,8 @@ struct InitProcess {
   std::int64_t moduleBytes = 0;
 };
 static_assert(sizeof(InitProcess) == 336);
-inline constexpr std::size_t kInitOfProgram = 320;  // bytes that programs get of it, and no module
+inline constexpr std::size_t kInitOfProgram =
+    320;  // length of the shorter record for programs, which get no module
 static_assert(offsetof(InitProcess, locale) == 48 && offsetof(InitProcess, tableEncoding) == 296);
 
 struct RunThread {
@@ -109,19 +110,19 @@ struct RunThread {
 static_assert(sizeof(RunThread) == 32);
 inline constexpr std::size_t kRunOfProgram = 24;
 
-// A text follows, which says what is wrong, then the columns of the new table, their names and formats.
+// Followed by an error message, then the columns of the output table, their names and formats.
 struct InitReply {
   MessageHead head{sizeof(InitReply), message::initProcess + message::answer};
   std::int32_t columnCount = 0;
   std::int32_t columnTextBytes = 0;
   std::int32_t recordLength = 0;
-  std::int32_t batchSize = 0;  // bytes of rows that the process wants at once
+  std::int32_t batchSize = 0;  // preferred number of bytes of rows per message
   std::int64_t reserved = 0;
   std::int64_t textChars = 0;
 };
 static_assert(sizeof(InitReply) == 40);
 
-// These have texts, too.
+// The following replies also end with an error message.
 struct RunReply {
   MessageHead head{sizeof(RunReply), message::runThread + message::answer};
   std::int32_t reserved = 0;
@@ -147,11 +148,11 @@ struct FailureReply {
 };
 static_assert(sizeof(FailureReply) == 32);
 
-// What the process asks for. Data may follow.
+// A request of the module process. Data may follow.
 struct Question {
   MessageHead head{};
   Handle of = 0;
-  Handle older = 0;  // a record of the wanted kind that is needed no more
+  Handle older = 0;  // a record of the same kind that can be reused
 };
 static_assert(sizeof(Question) == 24);
 
@@ -169,12 +170,12 @@ struct LongAnswer {
 };
 static_assert(sizeof(LongAnswer) == 24);
 
-// The rows follow: the values that are stored, each in whole words, then all that are computed.
+// Followed by the rows: the stored values, each in whole words, then all computed values.
 struct RowsAnswer {
   MessageHead head{sizeof(RowsAnswer), message::getNextRows + message::answer};
   std::uint32_t status = 0;
   std::int32_t reserved = 0;
-  Handle row = 0;  // none after the last rows
+  Handle row = 0;  // 0 after the last rows
   std::int32_t count = 0;
   std::int32_t reserved2 = 0;
 };

@@ -16,7 +16,7 @@
 
 using zolt::ModuleThread;
 
-// The records that a module holds.
+// Opaque records that modules get.
 struct ExtPartitionIterator {
   ModuleThread* thread;
   std::unique_ptr<zolt::PartitionSupply> content;
@@ -32,7 +32,7 @@ struct ExtRowIterator {
 struct ExtRowLocation {
   ModuleThread* thread;
 };
-// What modules see of it is an ExtRow.
+// Modules see only the ExtRow.
 struct ExtRowRecord : ExtRow {
   const std::int32_t* offsets;  // of the variables
 };
@@ -40,15 +40,15 @@ struct ExtRowRecord : ExtRow {
 namespace zolt {
 namespace {
 
-constexpr std::size_t kMuch = std::size_t{1} << 20;  // bytes that go together
+constexpr std::size_t kMuch = std::size_t{1} << 20;  // bytes to send at once
 
-// Nothing is thrown into a module: it may be written in another language.
+// Exceptions are converted to codes, since modules may be written in another language.
 template <typename Step>
 std::int32_t Code(Step step) {
   return static_cast<std::int32_t>(Attempt(step).Code());
 }
 
-// What a module gets for the name of a format.
+// The format object that a module gets.
 struct LoadedFormat : ExtFormat {
   const Formatter* formatter;
   const Transcoder* encoding;
@@ -103,8 +103,8 @@ Status ModuleEntries::Load(QJHandle& host, std::span<const std::byte> code,
 }
 
 Status RowBuffer::Add(Status check, const void* first, std::int64_t bytes) {
-  // A module that hasn't looked at the answer mustn't seem to be successful. Those that run on the root try
-  // it in vain.
+  // The row is refused, and so is the module's run, even if the module ignores the result. Modules that run
+  // on the root expect this error there and try anyway, so it isn't recorded.
   if (check == ZOLT_E_EXTACTION_APPEND_ON_ROOT) return check;
   KeepFirst(status, check);
   RETURN_IF_FAILED(status);
@@ -156,8 +156,8 @@ struct ModuleContext::Calls {
     return code;
   }
 
-  // From the encoding of the session to characters, and back; then the same for the table. One object does
-  // both.
+  // Kinds 17 and 18 convert between the encoding of the session and characters, 19 and 20 between that of the
+  // table and characters. One object converts both ways.
   static void* GetNLSPipeline(ExtCtx* ctx, std::int32_t kind) {
     const Question& question = Of(ctx).question;
     const Transcoder* const found = kind == 17 || kind == 18   ? question.session
@@ -238,7 +238,7 @@ Status ModuleContext::Settle(std::int32_t returned) {
   }
   const std::lock_guard guard(messageLock);
   if (firstStatus.Failed() || returned == 0) return firstStatus;
-  // Some return 1 or -1 when something is wrong, which no status says.
+  // Some modules return 1 or -1 for any error, which are no status codes.
   const Status status(static_cast<std::uint32_t>(returned));
   constexpr std::uint32_t kFamily = 0x80000000;
   if (returned != -1 && status.Code() & kFamily) return status;
@@ -270,7 +270,7 @@ struct ModuleThread::Calls {
     return record.get();
   }
 
-  // Opens what a record then shows. There may be nothing more to open.
+  // Opens an object and returns a record for it. The record is null if there is nothing more to open.
   template <typename Opened, typename Record, typename Step>
   static Record* Open(ModuleThread& thread, Record* older, std::int32_t* status, Step step) {
     Record* record = nullptr;
@@ -306,7 +306,7 @@ struct ModuleThread::Calls {
     return Open<RowSupply>(*partition->thread, older, status, open);
   }
 
-  // Most rows lie behind the one before, which takes a few instructions.
+  // Usually the next row is adjacent to the current one, which takes only a few instructions.
   static ExtRow* GetNextRow(ExtRowIterator* rows, ExtRow* older, std::int32_t* status) {
     RowCursor& cursor = rows->content;
     if (!older || !cursor.Step()) return OpenNextRow(rows, older, status);

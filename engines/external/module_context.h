@@ -1,5 +1,6 @@
-// What a module gets from whoever runs it: the server, or the process beside it. Behind the functions of its
-// records stand these objects, and behind them what differs between the two.
+// The interface of modules, implemented for both places where they run: the server and the separate module
+// process. These classes implement the C function tables that modules call; derived classes provide what
+// differs.
 #pragma once
 
 #include <cstddef>
@@ -22,33 +23,32 @@
 
 namespace zolt {
 
-// A module in memory.
+// A loaded module.
 struct ModuleEntries {
   std::unique_ptr<QJLibrary> library;
   ExtInit* init = nullptr;
   ExtRun* run = nullptr;
-  ExtTerm* term = nullptr;  // that is to be called, if the module has one
+  ExtTerm* term = nullptr;  // null if there is none, or if it must not be called
 
-  // The code of a file, as ReadModule gives it. Fails with ZOLT_E_MODULE_NOT_LOADED or
-  // ZOLT_E_MODULE_LACKS_ENTRY.
+  // Loads code that ReadModule returned. Fails with ZOLT_E_MODULE_NOT_LOADED or ZOLT_E_MODULE_LACKS_ENTRY.
   Status Load(QJHandle& host, std::span<const std::byte> code, const std::filesystem::path& file);
 };
 bool IsPlainFileName(TextView name);
 
-// Whole rows on their way to the new table. Many calls with a few become few with many.
+// Collects whole rows for the output table, so that many small writes become few large ones.
 class RowBuffer {
  public:
   using Send = std::function<Status(std::span<const std::byte> rows)>;
 
   explicit RowBuffer(Send itsSend) : send(std::move(itsSend)) {}
-  // `check` tells whether they may come.
+  // `check` is the result of validating these rows.
   Status Add(Status check, const void* first, std::int64_t bytes);
   Status Flush();
 
  private:
   const Send send;
   std::vector<std::byte> waiting;
-  Status status;  // after a failure nothing is taken any more
+  Status status;  // after a failure all rows are refused
 };
 
 class ModuleContext : public ExtCtx {
@@ -68,14 +68,15 @@ class ModuleContext : public ExtCtx {
   ModuleContext(const ModuleContext&) = delete;
   ModuleContext& operator=(const ModuleContext&) = delete;
 
-  // What becomes of an entry that has returned this: a failure that the module has told counts more.
+  // Returns the final status of an entry point that returned this code. A failure that the module has
+  // reported takes precedence.
   Status Settle(std::int32_t returned);
-  // After `init` the module may add rows of this length.
+  // To be called after `init`: allows the module to add rows of this length.
   void TakeRows(std::int32_t recordLength) { rowLength = recordLength; }
   Status CheckRows(std::int64_t bytes) const;
   Status AddRows(std::span<const std::byte> some);
   Status OpenPartitions(ThreadRows& from, std::unique_ptr<PartitionSupply>& partitions);
-  // The client is told of the first failure alone. Returns what counts.
+  // Reports only the first failure to the client. Returns the status of the first failure.
   Status Fail(Status status, const Text& message);
 
   QJHandle& host;
@@ -83,7 +84,7 @@ class ModuleContext : public ExtCtx {
   const Question question;
 
  protected:
-  virtual Status Add(std::span<const std::byte> some) = 0;  // from any thread
+  virtual Status Add(std::span<const std::byte> some) = 0;  // thread-safe
   virtual void Tell(Status status, const Text& message) = 0;
 
  private:
@@ -120,7 +121,7 @@ class ModuleThread : public ExtThreadCtx {
   const std::unique_ptr<QJPool> memory;
   RowBuffer added;
   std::optional<Formatter> formatter;
-  // What the module has got and not given back.
+  // Objects that the module has obtained and not released yet.
   std::unordered_map<const void*, std::shared_ptr<void>> records;
 };
 

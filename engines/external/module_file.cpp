@@ -28,7 +28,7 @@ using CodeBytes = std::span<const std::byte>;
 
 std::string_view AsText(CodeBytes code) { return {reinterpret_cast<const char*>(code.data()), code.size()}; }
 
-// None unless all of them are there.
+// Returns an empty list unless all records are within the code.
 template <typename Record>
 std::vector<Record> ReadRecords(CodeBytes code, std::uint64_t offset, std::uint64_t count) {
   if (offset > code.size() || count > (code.size() - offset) / sizeof(Record)) return {};
@@ -38,7 +38,7 @@ std::vector<Record> ReadRecords(CodeBytes code, std::uint64_t offset, std::uint6
   return records;
 }
 
-// The tables of a library or a program.
+// The segment and section tables of an ELF file.
 struct CodeTables {
   explicit CodeTables(CodeBytes code) {
     if (!AsText(code).starts_with(ELFMAG)) return;
@@ -59,7 +59,8 @@ struct CodeTables {
   bool isWhole = false;
 };
 
-// The loader would fail on missing bytes and keep its lock. Linkers write the first ones last.
+// Rejects truncated files: the loader would crash on them while holding its lock. Linkers write the first
+// bytes last.
 bool IsWhole(CodeBytes code) {
   const bool maybeLibrary = code.empty() || code[0] == std::byte(0) || code[0] == std::byte(ELFMAG0);
   return !maybeLibrary || CodeTables(code).isWhole;
@@ -72,17 +73,17 @@ bool HasChangedWithin(const std::filesystem::path& path, Milliseconds time) {
   return !error && age < time && age > -time;
 }
 
-// Linkers remove the old file first, and may write nothing for seconds.
-bool IsBeingMade(const std::filesystem::path& file) {
+// Linkers remove the old file first and may write nothing for seconds.
+bool IsBeingWritten(const std::filesystem::path& file) {
   constexpr Milliseconds kWithoutFile{1'000}, kWithFile{10'000};
   std::error_code error;
   const bool exists = std::filesystem::exists(file, error);
   return exists ? HasChangedWithin(file, kWithFile) : HasChangedWithin(file.parent_path(), kWithoutFile);
 }
 
-// Of a program the beginning, which tells what it is. False when the file isn't complete or somebody writes
-// it: the system tells that to its owner, others see when it has changed.
-bool ReadAtRest(const std::filesystem::path& file, std::vector<std::byte>& code) {
+// Reads the file, or only the beginning of a program. Returns false if the file is incomplete or being
+// written. A lease tells this for the server's own files; for others the modification time is checked.
+bool ReadUnlessWritten(const std::filesystem::path& file, std::vector<std::byte>& code) {
   constexpr Milliseconds kAtRest{100};
   constexpr std::size_t kBeginning = 4096;
   const Descriptor opened = OpenFile(file);
@@ -97,8 +98,8 @@ bool ReadAtRest(const std::filesystem::path& file, std::vector<std::byte>& code)
   return opened.ReadAt(0, code).Ok() && opened.Identity() == before && IsWhole(code);
 }
 
-// The variables of inline functions, of templates and of classes are marked as one for the whole process.
-// Copies would share them, and none could be unloaded.
+// Makes STB_GNU_UNIQUE symbols ordinary ones: variables of inline functions, templates and classes. Otherwise
+// copies of a module would share them and could never be unloaded.
 void SeparateVariables(std::span<std::byte> code) {
   for (const Elf64_Shdr& section : CodeTables(code).sections) {
     if (section.sh_type != SHT_DYNSYM) continue;
@@ -113,21 +114,21 @@ void SeparateVariables(std::span<std::byte> code) {
   }
 }
 
-// Whether the module asks to be loaded once and for all, as those with threads of their own do.
-bool IsLasting(CodeBytes code) {
+// Whether the module must stay loaded (linked with -z nodelete), like those that start their own threads.
+bool MustStayLoaded(CodeBytes code) {
   for (const Elf64_Shdr& section : CodeTables(code).sections) {
     if (section.sh_type != SHT_DYNAMIC) continue;
     const auto entries = ReadRecords<Elf64_Dyn>(code, section.sh_offset, section.sh_size / sizeof(Elf64_Dyn));
-    const auto isLasting = [](const Elf64_Dyn& entry) {
+    const auto isNoDelete = [](const Elf64_Dyn& entry) {
       return entry.d_tag == DT_FLAGS_1 && (entry.d_un.d_val & DF_1_NODELETE) != 0;
     };
-    if (std::ranges::any_of(entries, isLasting)) return true;
+    if (std::ranges::any_of(entries, isNoDelete)) return true;
   }
   return false;
 }
 
-// Gives a copy in memory a name of its own for the moment in which it is loaded: the loader takes libraries
-// of the same name for one, and looks for others beside the name.
+// Links an in-memory copy to a unique path while it is loaded: the loader treats libraries of the same name
+// as one, and searches the directory of that name for others.
 class LoadingName {
  public:
   LoadingName(const Descriptor& copy, const std::filesystem::path& file, bool withOthers) {
@@ -159,7 +160,7 @@ class LoadingName {
   Text Library() const { return FromUtf8(library.native()); }
 
  private:
-  static constexpr std::size_t kShown = 64;  // characters, where a crash is told
+  static constexpr std::size_t kShown = 64;  // characters, which identify the module in crash reports
   static inline std::atomic<int> count = 0;
 
   std::filesystem::path path, library;
@@ -179,8 +180,8 @@ std::unique_ptr<QJLibrary> LoadCopy(QJHandle& host, CodeBytes code, const std::f
 
 Status ReadModule(const std::filesystem::path& file, std::vector<std::byte>& code) {
   constexpr Milliseconds kLookEvery{10};
-  while (!ReadAtRest(file, code)) {
-    if (!IsBeingMade(file)) return ZOLT_E_MODULE_NOT_LOADED;
+  while (!ReadUnlessWritten(file, code)) {
+    if (!IsBeingWritten(file)) return ZOLT_E_MODULE_NOT_LOADED;
     CheckInterruption();
     std::this_thread::sleep_for(kLookEvery);
   }
@@ -189,16 +190,16 @@ Status ReadModule(const std::filesystem::path& file, std::vector<std::byte>& cod
 }
 
 bool IsProgram(CodeBytes code) {
-  const auto namesLoader = [](const Elf64_Phdr& segment) { return segment.p_type == PT_INTERP; };
-  return AsText(code).starts_with("#!") || std::ranges::any_of(CodeTables(code).segments, namesLoader);
+  const auto hasInterpreter = [](const Elf64_Phdr& segment) { return segment.p_type == PT_INTERP; };
+  return AsText(code).starts_with("#!") || std::ranges::any_of(CodeTables(code).segments, hasInterpreter);
 }
 
 std::unique_ptr<QJLibrary> LoadModule(QJHandle& host, CodeBytes code, const std::filesystem::path& file) {
   if (IsProgram(code)) return nullptr;
   Text name;
-  if (!IsLasting(code)) return LoadCopy(host, code, file, name);
+  if (!MustStayLoaded(code)) return LoadCopy(host, code, file, name);
   static std::mutex lock;
-  static std::map<std::size_t, Text> loaded;  // the names of copies, by their code
+  static std::map<std::size_t, Text> loaded;  // paths of the loaded copies, by hash of their code
   const std::lock_guard guard(lock);
   const auto [known, isNew] = loaded.try_emplace(std::hash<std::string_view>()(AsText(code)));
   std::unique_ptr<QJLibrary> library = isNew ? nullptr : host.LoadLibrary(known->second);

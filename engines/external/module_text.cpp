@@ -11,15 +11,15 @@
 namespace zolt {
 namespace {
 
-// A place of printf such as %-8.2f.
-struct Place {
+// A printf conversion such as %-8.2f.
+struct Conversion {
   std::string pattern;
   bool isLong = false, isBytes = false;
   int precision = -1;  // given by an argument
 };
 
-// Reads a place behind its "%". Its kind is the last character of the pattern, 0 when this is no place.
-char ReadPlace(TextView& text, std::va_list& arguments, Place& place) {
+// Parses a conversion after its "%". Returns its type, or 0 if it isn't valid.
+char ReadConversion(TextView& text, std::va_list& arguments, Conversion& place) {
   constexpr TextView kBefore = U"-0123456789.*lh", kKinds = U"sdixXugfe";
   const std::size_t length = text.find_first_not_of(kBefore);
   if (length == text.npos || kKinds.find(text[length]) == kKinds.npos) return '\0';
@@ -49,9 +49,10 @@ std::basic_string_view<Character> ReadText(std::va_list& arguments, int precisio
   return {text, length};
 }
 
-Text FormatPlace(char kind, Place place, std::va_list& arguments) {
+Text FormatConversion(char kind, Conversion place, std::va_list& arguments) {
   if (kind == 's') {
-    place.pattern = place.pattern.substr(0, place.pattern.find('.')) + 's';  // a text ends where it is told
+    place.pattern =
+        place.pattern.substr(0, place.pattern.find('.')) + 's';  // the precision is applied by ReadText
     if (place.isBytes) return qjzFormat(place.pattern, {ReadText<char>(arguments, place.precision)});
     return qjzFormat(place.pattern, {ReadText<QJChar>(arguments, place.precision)});
   }
@@ -73,9 +74,9 @@ Text FormatModuleText(TextView text, std::va_list given) {
     text.remove_prefix(plain);
     if (text.empty()) break;
     text.remove_prefix(1);
-    Place place;
-    if (const char kind = ReadPlace(text, arguments, place)) {
-      made += FormatPlace(kind, place, arguments);
+    Conversion place;
+    if (const char kind = ReadConversion(text, arguments, place)) {
+      made += FormatConversion(kind, place, arguments);
     } else {
       made += U'%';
       if (text.starts_with(U'%')) text.remove_prefix(1);

@@ -1,4 +1,4 @@
-// Messages that modules write as C programs do.
+// Formats the messages of modules, which use printf conventions.
 #pragma once
 
 #include <cstdarg>
@@ -8,11 +8,10 @@
 
 namespace zolt {
 
-// A text with the places of printf, and what stands there. %s takes 32-bit characters that end with a 0, %hs
-// UTF-8.
+// Formats `text` with printf conversions. %s expects a 32-bit string terminated by a 0, %hs UTF-8.
 Text FormatModuleText(TextView text, std::va_list arguments);
 
-// The message of a status, with a length and a text for each of its places.
+// Formats the message of a status. The arguments are a length and a text for each placeholder.
 Text RenderModuleStatus(Status status, std::va_list arguments);
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// The rows of a table on their way to a module: from the table itself, or from the server to the process in
-// which the module runs.
+// Interfaces through which modules read rows: from the table itself, or over a connection to the server if
+// the module runs in another process.
 #pragma once
 
 #include <algorithm>
@@ -12,20 +12,20 @@
 
 namespace zolt {
 
-// Some rows that lie one after another. Valid until the next ones come.
+// A batch of adjacent rows, valid until the next one is read.
 struct RowsAtHand {
   std::size_t count = 0;
   const char* first = nullptr;
   std::size_t rowLength = 0;
   const char* computed = nullptr;
   std::size_t computedLength = 0;
-  const SelectedRows* chosen = nullptr;  // null: all of them
+  const SelectedRows* chosen = nullptr;  // null: all rows
 };
 
 class RowSupply {
  public:
   virtual ~RowSupply() = default;
-  virtual Status Next(RowsAtHand& rows) = 0;  // none after the last one
+  virtual Status Next(RowsAtHand& rows) = 0;  // no rows after the last batch
   virtual Status Restart() = 0;
 };
 
@@ -41,30 +41,30 @@ class PartitionSupply {
   virtual Status Next(std::unique_ptr<PartitionRows>& partition) = 0;  // null after the last one
 };
 
-// What one thread of a module has to do with rows.
+// The row access of one thread of a module.
 class ThreadRows {
  public:
   virtual ~ThreadRows() = default;
   virtual Status Open(std::unique_ptr<RowSupply>& rows) = 0;
   virtual Status Open(std::unique_ptr<PartitionSupply>& partitions) = 0;
-  virtual Status Add(std::span<const std::byte> rows) = 0;  // to the new table
+  virtual Status Add(std::span<const std::byte> rows) = 0;  // to the output table
 };
 
-// One row after the other. Modules call this for each of them, so the usual step is a few additions.
+// Iterates over rows. Modules call this for each row, so the usual step is just a few additions.
 class RowCursor {
  public:
   RowCursor(std::unique_ptr<RowSupply> itsSupply) : supply(std::move(itsSupply)) {}
 
-  // False after the last row, or when the next one can't be had.
+  // Returns false after the last row or on failure.
   bool Next() { return Step() || Jump(); }
-  // False where the next row doesn't lie right behind this one; then Next must follow.
+  // Advances to an adjacent row. Returns false if there is none; Next must be called then.
   bool Step() {
     if (--behind < 0) return false;
     row += rows.rowLength;
     computed += rows.computedLength;
     return true;
   }
-  // Goes on to the last row that lies right behind this one, when each has so many bytes. Returns how far.
+  // Skips up to `most` adjacent rows, if rows have `length` bytes each. Returns their number.
   std::size_t TakeBehind(std::size_t length, std::size_t most) {
     if (rows.rowLength != length) return 0;
     const std::size_t count = std::min(static_cast<std::size_t>(behind), most);
@@ -104,13 +104,14 @@ class RowCursor {
   }
 
   std::unique_ptr<RowSupply> supply;
-  // Not side by side: compilers would step both as one vector, for which the next step waits longer.
+  // Separated from `computed`, since compilers would otherwise update both as one vector, which has a longer
+  // latency.
   const char* row = nullptr;
-  std::ptrdiff_t behind = 0;  // rows that lie right behind this one
+  std::ptrdiff_t behind = 0;  // number of adjacent rows after this one
   const char* computed = nullptr;
   RowsAtHand rows;
-  std::size_t next = 0;  // among those that are chosen
-  Status status;         // once it is a failure there are no more rows
+  std::size_t next = 0;  // among the selected rows
+  Status status;         // after a failure there are no more rows
 };
 
 }  // namespace zolt

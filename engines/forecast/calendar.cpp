@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// Of a series that is mostly gaps nobody wants to see these.
+// Such a series is treated as consecutive, since output with mostly gaps would be useless.
 bool HasTooManyGaps(std::int64_t last, std::size_t periods) {
   return last > 100 + 10 * static_cast<std::int64_t>(periods);
 }
@@ -80,7 +80,7 @@ bool Calendar::FindMonths() {
   std::vector<std::int32_t> distances;
   for (std::size_t i = 1; i < dates.size(); ++i)
     distances.push_back(monthOf(dates[i]) - monthOf(dates[i - 1]));
-  // Plain numbers in equal steps, perhaps with gaps, are no dates, unless all are first days of months.
+  // Plain numbers at equal steps, possibly with gaps, aren't dates unless all are the first day of a month.
   const bool areFirsts = std::ranges::all_of(dates, [](const CalendarDate& date) { return date.day == 1; });
   if (kind == DateKind::None && !areFirsts && FindSteps()) return true;
 

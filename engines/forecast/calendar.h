@@ -1,5 +1,5 @@
-// How far the periods of series are apart, found from their times: days, months, quarters, or steps of any
-// length. Periods have whole numbers as places, so that gaps show.
+// Detects the interval of a time series from its times: days, months, quarters, or steps of any length.
+// Periods are numbered, so that gaps are visible.
 //
 //   const Calendar months({0, 31, 91}, DateKind::Dates);  // January, February and April 1960
 //   months.PlaceOf(2);  // 3: March is missing
@@ -18,17 +18,17 @@ namespace zolt {
 
 class Calendar {
  public:
-  // Times in ascending order, each of a period of its own. It needn't be where the period begins.
+  // `itsTimes` are in ascending order, one for each period, not necessarily at its start.
   Calendar(std::vector<double> itsTimes, DateKind itsKind, std::string_view knownInterval = {});
 
   std::int64_t PlaceOf(std::size_t period) const { return places[period]; }
-  // Missing where dates end.
+  // Missing beyond the range of dates.
   double TimeAt(std::int64_t place) const;
 
   DateKind KindOfTimes() const { return kind; }
   std::string_view Interval() const { return interval; }
-  // Periods until they may begin again, 1: never, as a day of hours, and a longer such time, as a week of
-  // them.
+  // Number of periods in a seasonal cycle, such as 24 hours, and in a longer one, such as a week of hours; 1
+  // if there is none.
   std::size_t Season() const { return season; }
   std::size_t LongSeason() const { return longSeason; }
 
@@ -45,11 +45,12 @@ class Calendar {
   std::string_view interval = "OBS";
   std::size_t season = 1, longSeason = 1;
 
-  QJIntervalDesc knownPeriod{}, placeInPeriod{};  // without them, the others say how periods were found
+  QJIntervalDesc knownPeriod{},
+      placeInPeriod{};  // of a known interval; its code is 0 if the interval was detected
   double step = 1;
-  std::int32_t months = 0;  // of a period; 0: it has `step`
+  std::int32_t months = 0;  // in a period; 0: periods are `step` apart
   std::int32_t first = 0;   // period, counted from year 0
-  std::int32_t month = 0;   // where the times of most periods are in these
+  std::int32_t month = 0;   // median position of the times within a period
   std::int32_t day = 1;
 };
 

@@ -15,7 +15,7 @@ namespace {
 struct Model {
   std::string_view name;
   bool hasTrend, isDamped, isSeasonal;
-  bool ofLogs;  // the season is a share of the level, and errors are
+  bool ofLogs;  // multiplicative season and errors
 };
 constexpr Model kModels[] = {
     {"Level", false, false, false, false},
@@ -29,18 +29,18 @@ constexpr Model kModels[] = {
     {"Logarithms: level, damped trend, season", true, true, true, true},
 };
 
-// Values about 0 and not far from 1, whatever their unit is.
+// Values scaled to a range around 0, whatever their unit.
 struct ScaledValues {
   std::vector<double> values;
   double middle = 0, scale = 1;
-  double rounding = 0;       // what is left of errors when there are none
-  double logDerivative = 0;  // of all values together: likelihoods are those of the series itself
+  double rounding = 0;       // error level that counts as an exact fit
+  double logDerivative = 0;  // log of the Jacobian, so that likelihoods refer to the original series
   std::size_t known = 0;
 
   ScaledValues(std::span<const double> series, bool ofLogs) : values(series.begin(), series.end()) {
     double low = HUGE_VAL, high = -HUGE_VAL;
     for (double& value : values) {
-      if (!std::isfinite(value)) value = kMissing;  // nothing can be expected from it
+      if (!std::isfinite(value)) value = kMissing;  // nothing can be derived from it
       if (IsMissing(value)) continue;
       if (ofLogs) logDerivative += value = std::log(value);
       low = std::min(low, value);
@@ -66,7 +66,7 @@ bool MayFit(const Model& model, std::size_t known, const Series& series, std::si
   return !model.isSeasonal || (season > 1 && series.values.size() / 2 >= season);
 }
 
-// Which steps of the season never have a value. Where many are missing, that may be by chance.
+// Finds steps of the season that never have a value. If many values are missing, that may be by chance.
 std::vector<bool> FindIdleSteps(std::span<const double> values, std::size_t season) {
   constexpr double kChance = 0.05;
   std::vector<bool> isIdle(season, true);
@@ -91,9 +91,9 @@ struct Fitted {
 
 double Criterion(const Smoothing& smoothing, const ScaledValues& scaled) {
   const auto n = static_cast<double>(scaled.known);
-  const auto parameters = static_cast<double>(smoothing.Parameters() + 1);  // the variance is one
+  const auto parameters = static_cast<double>(smoothing.Parameters() + 1);  // including the variance
   const double rounding = n * scaled.rounding * scaled.rounding;
-  // So few values don't tell models apart, unless one of them never errs though it could.
+  // So few values can't distinguish models, unless one has enough of them and fits exactly.
   const bool isExact = n >= parameters && smoothing.SumOfSquares() <= rounding;
   if (n <= parameters + 1 && !isExact) return HUGE_VAL;
   return n * std::log(smoothing.SumOfSquares() + rounding) + 2 * scaled.logDerivative +
@@ -114,10 +114,10 @@ double MeanSquare(std::span<const double> errors) {
 
 struct Errors {
   std::vector<double> ofKnown{};
-  bool areShares = false;  // of what was expected: they grow with it
+  bool areShares = false;  // relative to the expected value
 
-  // How much larger variances are of late: they may stay so. That small ones do is less sure, and a single
-  // one among many tells nothing of the others.
+  // The ratio of recent to overall variance, at least 1: larger errors may persist, while smaller ones are
+  // less certain to. A single outlier among many errors is ignored.
   double Growth() const {
     constexpr std::ptrdiff_t kMany = 5;
     std::vector<double> all = ofKnown;
@@ -130,11 +130,11 @@ struct Errors {
   }
 };
 
-// By what is likelier.
+// Chooses absolute or relative errors by their likelihood.
 Errors ErrorsOf(const Fitted& fit) {
   const ScaledValues& scaled = *fit.scaled;
   Errors alike, shares{.areShares = true};
-  double logs = 0;  // no number if an expected value is below 0, and then nothing is less
+  double logs = 0;  // NaN if an expected value is negative, and comparisons are false then
   for (std::size_t i = 0; i < scaled.values.size(); ++i) {
     if (IsMissing(scaled.values[i])) continue;
     const double expected = fit.smoothing->Expected()[i];
@@ -147,15 +147,15 @@ Errors ErrorsOf(const Fitted& fit) {
   if (fit.model->ofLogs || square <= scaled.rounding * scaled.rounding) return alike;
   const double share = MeanSquare(shares.ofKnown);
   const double ofShares = std::log(share) + 2 * logs / static_cast<double>(scaled.known);
-  // What is as large as the values themselves is no share of them.
+  // Relative errors must be smaller than the values themselves.
   return share < 1 && ofShares < std::log(square) ? shares : alike;
 }
 
-// As the best model sees it, but no surer than all are together: each of them may be the right one. Their
-// variances are multiplied rather than added, so that a wild one doesn't outweigh all others.
+// Forecasts with the best model, and with variances that include the disagreement between all models,
+// weighted by their likelihood. The geometric mean of variances limits the effect of extreme models.
 Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best, std::size_t steps,
                              double share) {
-  // Likelihoods take errors to be independent and always alike. Real ones tell models apart less well.
+  // Likelihoods assume independent errors of constant variance. Real errors distinguish models less well.
   constexpr double kBelieved = 0.05;
   Smoothing::Outlook ahead = best.smoothing->Continue(steps, share);
   const double variance = Variance(best);
@@ -164,7 +164,8 @@ Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best
   std::vector<double> logs(steps);
   double weights = 0;
   for (const Fitted& fit : fits) {
-    if (fit.scaled != best.scaled || fit.criterion == HUGE_VAL) continue;  // logarithms are no values
+    if (fit.scaled != best.scaled || fit.criterion == HUGE_VAL)
+      continue;  // logarithms can't be compared with values
     const double weight = std::exp(kBelieved * (best.criterion - fit.criterion) / 2);
     const double itsVariance = Variance(fit);
     const Smoothing::Outlook other = fit.smoothing->Continue(steps, share);
@@ -179,7 +180,7 @@ Smoothing::Outlook LookAhead(const std::vector<Fitted>& fits, const Fitted& best
   return ahead;
 }
 
-// Writes the expected values with their limits, from those of a model.
+// Writes expected values and limits of a model into a forecast.
 class Writer {
  public:
   Writer(const Fitted& itsFit, const Errors& errors, double alpha, Forecast& itsForecast)
@@ -216,11 +217,11 @@ class Writer {
   const Fitted& fit;
   Forecast& forecast;
   const bool areShares;
-  double error = kMissing;  // one value doesn't tell how large they are
-  double reach = kMissing;  // by Student's t
+  double error = kMissing;  // unknown with a single value
+  double reach = kMissing;  // quantile of Student's t
 };
 
-// Each kind of model that has enough values.
+// Fits each kind of model for which there are enough values.
 class Fits {
  public:
   Fits(const Series& itsSeries, const ForecastOptions& options)
@@ -258,14 +259,14 @@ class Fits {
   std::vector<Fitted> all;
 };
 
-Forecast KnowNothing(std::size_t steps) {
+Forecast MissingForecast(std::size_t steps) {
   Forecast forecast;
   forecast.predicted = forecast.stdErr = forecast.lower = forecast.upper =
       std::vector<double>(steps, kMissing);
   return forecast;
 }
 
-// As far as the last value. What comes after it is ahead, even if something else is known of it.
+// The values up to the last known one. Later steps are forecast, even if covariates are known for them.
 std::span<const double> KnownPart(std::span<const double> values) {
   while (!values.empty() && !std::isfinite(values.back())) values = values.first(values.size() - 1);
   return values;
@@ -276,12 +277,12 @@ std::span<const double> KnownPart(std::span<const double> values) {
 Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const std::span<const double> values = KnownPart(series.values);
   const std::size_t steps = series.values.size() + options.ahead;
-  if (values.empty()) return KnowNothing(steps);
+  if (values.empty()) return MissingForecast(steps);
   const auto known = static_cast<std::size_t>(
       std::ranges::count_if(values, [](double value) { return std::isfinite(value); }));
-  // As many helpers as values would explain all of them, by chance, and promise a future without errors.
-  constexpr std::size_t kOthers = 4;  // level, its weight, variance, and one value that is free
-  const bool isHelped = known > series.helpers.size() + kOthers;
+  // As many covariates as values would explain all of them by chance and suggest a forecast without errors.
+  constexpr std::size_t kOtherParameters = 4;  // level, its weight, variance, and one degree of freedom
+  const bool isHelped = known > series.helpers.size() + kOtherParameters;
 
   const bool isLong = values.size() / 2 >= options.longSeason && options.longSeason > 1;
   const std::vector<bool> isIdle = FindIdleSteps(values, isLong ? options.longSeason : options.season);

@@ -1,7 +1,7 @@
-// What a series will be, with limits that hold most of it. The model is chosen for the series.
+// Forecasts a time series with prediction limits. The smoothing model is selected automatically.
 //
 //   const Forecast sales = MakeForecast({units}, {.season = 12, .ahead = 24});
-//   sales.predicted[units.size()];  // the first month after those that are known
+//   sales.predicted[units.size()];  // the first month after the known values
 #pragma once
 
 #include <cstddef>
@@ -13,24 +13,24 @@
 namespace zolt {
 
 struct ForecastOptions {
-  std::size_t season = 1;      // steps that it may have, if it helps; 1: none
-  std::size_t longSeason = 1;  // tried, too, where there are enough values
+  std::size_t season = 1;      // length of the seasonal cycle, used if it improves the model; 1: none
+  std::size_t longSeason = 1;  // also tried if there are enough values
   std::size_t ahead = 6;
-  double alpha = 0.05;  // the share of values beyond the limits
+  double alpha = 0.05;  // proportion of values outside the prediction limits
 };
 
-// For each step of the series and those ahead. What a series without enough values doesn't tell is missing,
-// and so are steps of the season that never have a value, such as the weekends of office days.
+// Values for each step of the series and of the forecast. They are missing if the series is too short, and
+// for steps of the season that never have a value, such as weekends of business days.
 struct Forecast {
   std::vector<double> predicted{}, stdErr{}, lower{}, upper{};
   std::string_view model = "None";
-  std::size_t season = 1;  // that it has
-  double criterion = 0;    // AICc, by which models are compared: the smallest is the best
+  std::size_t season = 1;  // of the selected model
+  double criterion = 0;    // AICc, by which models are compared; smaller is better
 };
 
 Forecast MakeForecast(const Series& series, const ForecastOptions& options);
 
-// A series that helps others, on which it goes as far ahead as it is expected to. In gaps it stays as it was.
+// Prepares a covariate for other series: forecasts it for the steps ahead. In gaps it keeps its last value.
 Helper MakeHelper(std::span<const double> values, const ForecastOptions& options);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// The periods of a column as the steps of an axis: rows whose times have the same formatted text are in one.
+// An axis whose steps are the periods of a formatted column: times with the same text are in one period.
 #pragma once
 
 #include <memory>
@@ -10,12 +10,11 @@
 namespace zolt {
 
 struct FoundPeriods {
-  std::shared_ptr<const Axis> axis;  // null without a row that has a time
-  std::vector<double> times;         // the smallest of each period, in their order
+  std::shared_ptr<const Axis> axis;  // null if no row has a time
+  std::vector<double> times;         // smallest time of each period, in ascending order
 };
 
-// Fails with ZOLT_E_INVALID_OPTION for a format whose texts come again, such as those of weekdays.
-// Collective.
+// Fails with ZOLT_E_INVALID_OPTION if texts of the format recur, such as weekdays. Collective.
 Status FindPeriods(RequestContext& ccx, const Work& work, const FormattedColumn& column, FoundPeriods& found);
 
 }  // namespace zolt

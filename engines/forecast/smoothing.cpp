@@ -12,17 +12,17 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kSteps = 8;  // whose errors are multiplied together
-// Weights are searched among the latest values: those of a longer past hardly change them.
+constexpr std::size_t kSteps = 8;  // whose products are summed together
+// Weights are searched with the latest values only, since earlier ones hardly change them.
 constexpr std::size_t kMostSearched = 250 * kSteps;
 
-// Vectors of 4 numbers, which rows of states are made of.
+// Vector of 4 numbers; rows of states consist of these.
 using Four = double __attribute__((vector_size(32), aligned(8), may_alias));
 constexpr std::size_t Padded(std::size_t columns) { return (columns + 3) / 4 * 4; }
 
-// The states of all columns go one step on. `errors` has what comes, and then how far it was from expected.
-ZOLT_CLONES void Follow(double* states, std::size_t place, std::size_t width, double ofLevel, double ofTrend,
-                        double ofSeason, double damping, double* errors) {
+// Advances the states of all columns by one step. `errors` contains the new values and then their errors.
+ZOLT_CLONES void Advance(double* states, std::size_t place, std::size_t width, double ofLevel, double ofTrend,
+                         double ofSeason, double damping, double* errors) {
   for (std::size_t k = 0; k < width; k += 4) {
     Four& level = *reinterpret_cast<Four*>(states + k);
     Four& trend = *reinterpret_cast<Four*>(states + width + k);
@@ -36,7 +36,7 @@ ZOLT_CLONES void Follow(double* states, std::size_t place, std::size_t width, do
   }
 }
 
-// Adds the products of all pairs of columns, as far as they are below the diagonal.
+// Adds the products of all pairs of columns, in the lower triangle.
 ZOLT_CLONES void AddProducts(const double* errors, std::size_t steps, std::size_t columns, double* products) {
   const std::size_t width = Padded(columns);
   for (std::size_t k = 0; k < columns; ++k) {
@@ -78,7 +78,8 @@ Smoothing::Bounds Smoothing::BoundsOf(const SmoothingShape& shape) {
           {1 - kLeast, trend, season, shape.isDamped ? kMostDamping : trend}};
 }
 
-// Smooths the series from states of 0, and beside it what each state and helper adds for itself.
+// Smooths the series from initial states of 0 and, in parallel, the response to each initial state and
+// covariate. Least squares then gives their coefficients.
 void Smoothing::FindStart(std::size_t begin) {
   const std::size_t season = shape.season, width = Padded(columns);
   states.assign((2 + season) * width, 0);
@@ -109,8 +110,8 @@ void Smoothing::FindStart(std::size_t begin) {
       }
       const double damping = weights.damping;
       isKnown
-          ? Follow(states.data(), place, width, weights.level, weights.trend, weights.season, damping, error)
-          : Follow(states.data(), place, width, 0, 0, 0, damping, error);
+          ? Advance(states.data(), place, width, weights.level, weights.trend, weights.season, damping, error)
+          : Advance(states.data(), place, width, 0, 0, 0, damping, error);
       if (!isKnown) std::fill_n(error, width, 0.0);
       if (++place == season) place = 0;
     }
@@ -119,7 +120,7 @@ void Smoothing::FindStart(std::size_t begin) {
   Solve();
 }
 
-// What depends on states before it stays 0.
+// Coefficients of linearly dependent states stay 0.
 void Smoothing::Solve() {
   constexpr double kDependent = 1e-11;
   const std::size_t n = columns - 1;
@@ -137,7 +138,7 @@ void Smoothing::Solve() {
   CholSol(matrix.data(), static_cast<std::int32_t>(n), solution.data(), 3);
 }
 
-// From the states that were found.
+// Smooths the series from the initial states that Solve found.
 void Smoothing::Run(std::size_t begin) {
   const std::size_t season = shape.season;
   auto next = solution.begin();
@@ -179,7 +180,8 @@ double Smoothing::Evaluate(const Shares& wanted, std::size_t begin) {
   return sumOfSquares;
 }
 
-// Follows how each error changes with the shares. What the states at the start can make up for is left out.
+// Computes the derivatives of all errors with respect to the search parameters, without what the initial
+// states can compensate for.
 ZOLT_CLONES Smoothing::Surroundings Smoothing::LookAround(std::size_t begin) const {
   const auto [share, trendShare, seasonShare, damping] = shares;
   const Four inLevel{1}, inTrend{trendShare, share}, inSeason{-seasonShare, 0, 1 - share};
@@ -225,7 +227,7 @@ ZOLT_CLONES Smoothing::Surroundings Smoothing::LookAround(std::size_t begin) con
 }
 
 void Smoothing::Fit() {
-  // Some end in a valley that isn't the lowest.
+  // The sum of squares can have several local minima.
   constexpr Shares kStarts[] = {
       {0.1, 0.05, 0.1, 0.95}, {0.8, 0.05, 0.1, 0.95}, {0.1, 0.05, 0.8, 0.95}, {0.8, 0.6, 0.8, 0.85}};
   constexpr std::size_t kTried = 2;
@@ -240,10 +242,10 @@ void Smoothing::Fit() {
   Evaluate(best.second, 0);
 }
 
-// Goes down as long as that changes the sum of squares.
+// Levenberg-Marquardt: steps down as long as that improves the sum of squares.
 Smoothing::Point Smoothing::Search(Point from) {
   constexpr double kExact = 1e-8;
-  constexpr double kNoError = 1e-20;  // so that it ends where a series has none
+  constexpr double kNoError = 1e-20;  // ends the search for a series without errors
   constexpr int kMostSteps = 50;
   auto& [least, at] = from;
   const std::size_t begin = FirstSearched();
@@ -265,7 +267,8 @@ Smoothing::Point Smoothing::Search(Point from) {
   return from;
 }
 
-// The lowest point of the surroundings within the bounds, and how far down it is. Caution keeps it near.
+// Minimises the quadratic model within the bounds by coordinate descent. Returns the expected gain and the
+// new parameters. Larger values of `caution` give smaller steps.
 Smoothing::Point Smoothing::StepFrom(const Shares& from, const Surroundings& around, double caution) const {
   constexpr int kMostRounds = 100;
   constexpr double kExact = 1e-7;

@@ -1,12 +1,13 @@
-// Exponential smoothing: a level, perhaps with a trend and a season, goes with the values of a series.
+// Exponential smoothing (Holt-Winters) of a time series: a level, optionally with a trend, a season and
+// covariates.
 //
 //   Smoothing months(series, {.hasTrend = true, .season = 12});
 //   months.Fit();
 //   const Smoothing::Outlook year = months.Continue(12);
 //
-// Its errors are linear in the states at the start and in the influence of other series. So only the weights
-// need a search: least squares finds all the rest for them exactly. The search takes the steps of Gauss and
-// Newton, which need few evaluations.
+// Errors are linear in the initial states and in the coefficients of covariates. So only the smoothing
+// weights are searched, by damped Gauss-Newton steps, which need few evaluations; least squares gives the
+// rest exactly.
 #pragma once
 
 #include <array>
@@ -19,17 +20,17 @@ namespace zolt {
 
 struct SmoothingShape {
   bool hasTrend = false;
-  bool isDamped = false;   // the trend fades
-  std::size_t season = 1;  // steps until it begins again; 1: none
+  bool isDamped = false;   // the trend decreases exponentially
+  std::size_t season = 1;  // length of the seasonal cycle in steps; 1: none
 };
 
-// Another series that explains a part of one, without gaps, for its steps and those ahead.
+// A covariate: another series that explains part of this one. It has no gaps and includes the steps ahead.
 struct Helper {
   std::vector<double> values;
   std::vector<double> variances;  // 0 where the value is known
 };
 
-// Missing values are expected like others, but nothing follows from them.
+// Missing values have expected values like others, but don't change the states.
 struct Series {
   std::span<const double> values;
   std::span<const Helper> helpers{};
@@ -39,8 +40,8 @@ class Smoothing {
  public:
   struct Outlook {
     std::vector<double> values;
-    std::vector<double> variances;    // in units of that of one error
-    std::vector<double> fromHelpers;  // what those add that aren't known
+    std::vector<double> variances;    // relative to the error variance
+    std::vector<double> fromHelpers;  // variance due to uncertain covariates
   };
 
   Smoothing(const Series& itsSeries, const SmoothingShape& itsShape);
@@ -48,23 +49,23 @@ class Smoothing {
   void Fit();
   std::size_t Parameters() const { return WeightCount() + columns - 1 - idle; }
   double SumOfSquares() const { return sumOfSquares; }
-  // Each value as those before it let expect.
+  // One-step-ahead predictions.
   const std::vector<double>& Expected() const { return expected; }
-  // Only a share of the steps may have values, and errors that go on.
+  // `share` is the proportion of steps that have values, and therefore errors that accumulate.
   Outlook Continue(std::size_t steps, double share = 1) const;
 
  private:
-  // What is searched, each within bounds: the weight of the level, the part of it that the trend takes up,
-  // the part of the rest that the season does, and what is left of a trend after a step.
+  // The search parameters, each within bounds: the weight of the level; the trend's weight as a share of it;
+  // the season's weight as a share of the rest; and the damping factor of the trend.
   using Shares = std::array<double, 4>;
-  using Point = std::pair<double, Shares>;  // with its sum of squares, or what it gains
+  using Point = std::pair<double, Shares>;  // with its sum of squares, or its expected gain
   struct Bounds {
     Shares low{}, high{};
   };
   struct Weights {
     double level, trend, season, damping;
   };
-  // How the sum of squares changes near the shares: by x'Ax + 2b'x.
+  // Local quadratic model of the sum of squares: x'Ax + 2b'x.
   struct Surroundings {
     std::array<Shares, 4> products{};
     Shares slopes{};
@@ -86,9 +87,9 @@ class Smoothing {
 
   const Series series;
   const SmoothingShape shape;
-  const std::size_t columns;  // the series itself, each free state at the start, and each helper
+  const std::size_t columns;  // the series itself, each free initial state, and each covariate
   const Bounds bounds;
-  // Steps of the season that never have a value stay neutral. All others add up to 0 by means of the last
+  // Seasonal effects are 0 for steps that never have a value. The others sum to 0, which determines the last
   // one.
   std::vector<bool> isFilled;
   std::size_t lastFilled = 0, idle = 0;

@@ -5,10 +5,11 @@
 namespace zolt {
 namespace {
 
-// Clients compare angles with those that they know, so these are its digits.
+// Clients compare angles with stored ones, so the precision of this constant must not change.
 constexpr double kPi = 3.14159265359;
 
-// Between 0 and a quarter turn. In the plane it is less than 0.003 off.
+// The arctangent, between 0 and a quarter turn. In the plane an approximation with an error below 0.003 is
+// used.
 double AngleOf(double opposite, double adjacent, bool isFlat) {
   constexpr double kBend = 0.596227;
   const double ratio = opposite / adjacent;

@@ -1,4 +1,4 @@
-// Where places lie as seen from their middle.
+// Polar coordinates of points relative to their centroid.
 #pragma once
 
 #include <span>
@@ -13,8 +13,8 @@ struct AngleOptions {
   bool isTopLeft = false;  // the second axis points down
 };
 
-// Turns each place into its distance, its bearing from the second axis towards the first one, and in space
-// the angle by which it is raised.
+// Replaces each point by its distance from the centroid, its bearing from the second axis towards the first,
+// and in three dimensions its elevation.
 void SeeFromMiddle(const AngleOptions& options, std::span<Point> places);
 
 }  // namespace zolt

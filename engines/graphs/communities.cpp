@@ -14,21 +14,21 @@ namespace {
 constexpr std::size_t kLabelsOfAJob = 2048;
 
 struct Label {
-  std::uint32_t number;  // of the vertex that it comes from
-  std::uint32_t steps;   // that it has come
+  std::uint32_t number;  // of the vertex where the label started
+  std::uint32_t steps;   // number of edges that it has passed
 };
 
-// What becomes of a vertex whose own label is as frequent as the best other one.
+// What happens if a vertex's own label is as frequent as the best other one.
 enum class Tie : std::uint8_t { KeepsOwn, ByRank, TakesOther };
 
-// Counts the labels around a vertex. Serves one worker.
+// Counts the labels in the neighbourhood of a vertex. Not thread-safe.
 class LabelCounts {
  public:
   explicit LabelCounts(std::uint32_t size) : counts(size) {}
 
-  // The most frequent one, that of the vertex included. Among those that are as frequent the one that comes
-  // from nearby, so that none floods its surroundings, and then the one with the highest rank: that is the
-  // same for all vertices, so they agree soon.
+  // Returns the most frequent label, including that of the vertex. Among equally frequent labels, the one
+  // that started nearest is preferred, so that no label floods its surroundings, and then the one with the
+  // highest rank: since ranks are the same for all vertices, these agree soon.
   Label Best(const GraphView& graph, std::uint32_t vertex, std::span<const Label> labels, Tie tie) {
     const Label own = labels[vertex];
     Add(own);
@@ -38,7 +38,7 @@ class LabelCounts {
       const std::uint32_t other = labels[neighbour].number;
       if (other != own.number && (best == own.number || IsBefore(other, best))) best = other;
     }
-    // The own one is always nearest, so that counts for nothing.
+    // The own label is always the nearest, so the distance isn't compared here.
     const std::uint32_t frequent = counts[best].count, owns = counts[own.number].count;
     const bool keepsOwn = tie == Tie::KeepsOwn || (tie == Tie::ByRank && RankOf(own.number) > RankOf(best));
     if (owns > frequent || (owns == frequent && keepsOwn)) best = own.number;
@@ -51,7 +51,7 @@ class LabelCounts {
  private:
   struct Count {
     std::uint32_t count = 0;
-    std::uint32_t steps = 0xFFFFFFFF;  // of the nearest one
+    std::uint32_t steps = 0xFFFFFFFF;  // the smallest number
   };
 
   void Add(const Label& label) {
@@ -64,15 +64,16 @@ class LabelCounts {
     if (one.count != other.count) return one.count > other.count;
     return one.steps != other.steps ? one.steps < other.steps : RankOf(a) > RankOf(b);
   }
-  // By chance, but always the same.
+  // Pseudorandom, but always the same.
   static std::uint64_t RankOf(std::uint32_t label) { return smix64(label + kGoldenRatio); }
 
   std::vector<Count> counts;
 };
 
-// Vertices that look at their neighbours together, one turn after the other. The first turns are shared by
-// the processes. The others are over before these would answer: the last process does them alone.
-class Turns {
+// The update schedule: vertices of the same turn are updated at once. Large turns, which come first, are
+// distributed over the processes. The last process does the small ones alone, since communication would take
+// longer.
+class UpdateSchedule {
  public:
   Status Find(const Team& team, const GraphView& graph, std::int32_t way) {
     members = static_cast<std::size_t>(team.Size());
@@ -95,17 +96,17 @@ class Turns {
   std::size_t OwnerOf(std::uint32_t vertex) const {
     return turnOf[vertex] < shared ? DealtTo(vertex) : members - 1;
   }
-  // Where those who do a turn have their vertices, then the end.
+  // The first vertex of each process that takes part in a turn, then the end.
   std::span<const std::size_t> BeginsOf(std::uint32_t turn) const {
     return std::span(ends).subspan(ListOf(turn, 0), turn < shared ? members + 1 : 2);
   }
 
   std::uint32_t count = 0, shared = 0;
-  std::vector<std::uint32_t> vertices;  // turn by turn
+  std::vector<std::uint32_t> vertices;  // in order of turns
 
  private:
   void Choose(const GraphView& graph, std::int32_t way) {
-    constexpr std::size_t kWorthOthers = 20'000;  // vertices and ends of edges
+    constexpr std::size_t kWorthOthers = 20'000;  // vertices and edge ends
     count = 1;
     if (way == CommunityOptions::ByColor || way == CommunityOptions::ByColorOnThreads) {
       count = ColorVertices(graph, turnOf);
@@ -116,7 +117,7 @@ class Turns {
       work[turnOf[vertex]] += 1 + graph[vertex].size();
     while (shared < count && work[shared] >= kWorthOthers) ++shared;
   }
-  // Some vertices to each process in its turn: early ones have other colors than late ones.
+  // Distributes vertices in small blocks, since colours aren't evenly distributed over vertex numbers.
   std::size_t DealtTo(std::uint32_t vertex) const {
     return vertex / 64 % static_cast<std::uint32_t>(members);
   }
@@ -126,12 +127,12 @@ class Turns {
 
   std::size_t members = 1;
   std::vector<std::uint32_t> turnOf;  // by vertex
-  std::vector<std::size_t> ends;      // of the lists, behind a 0
+  std::vector<std::size_t> ends;      // of the lists, preceded by 0
 };
 
-// A vertex whose label none of its neighbours has goes with most of them: the rays of a star can't tell by
-// their ranks that they belong together.
-void JoinThoseAlone(const GraphView& graph, std::span<Label> labels) {
+// Gives vertices whose label no neighbour has the most frequent label around them. Otherwise leaves of a
+// star, whose labels have random ranks, would remain separate communities.
+void JoinIsolated(const GraphView& graph, std::span<Label> labels) {
   LabelCounts counts(graph.size);
   Effort effort;
   for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
@@ -143,8 +144,8 @@ void JoinThoseAlone(const GraphView& graph, std::span<Label> labels) {
   }
 }
 
-// In the order in which they first come.
-std::uint32_t NumberWithoutGaps(std::span<std::uint32_t> labels) {
+// Numbers labels in the order of their first occurrence. Returns their number.
+std::uint32_t NumberByFirstUse(std::span<std::uint32_t> labels) {
   constexpr std::uint32_t kNone = 0xFFFFFFFF;
   std::vector<std::uint32_t> numbers(labels.size(), kNone);
   std::uint32_t count = 0;
@@ -155,7 +156,7 @@ std::uint32_t NumberWithoutGaps(std::span<std::uint32_t> labels) {
   return count;
 }
 
-// The smallest community joins the one to which it has most edges, again and again.
+// Repeatedly merges the smallest community into the one to which it has most edges.
 void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uint32_t> labels,
                   std::uint32_t count) {
   while (count > most) {
@@ -165,8 +166,8 @@ void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uin
     std::iota(order.begin(), order.end(), 0);
     std::iota(target.begin(), target.end(), 0);
     std::ranges::stable_sort(order, {}, [&](std::uint32_t group) { return groups.members[group]; });
-    // As many at once as don't change each other's choice. One that others have joined only becomes a better
-    // one.
+    // Merges as many at once as don't affect each other's choice. A community that others have joined only
+    // becomes a better target.
     std::vector<bool> isJoined(count);
     std::uint32_t left = count;
     for (const std::uint32_t group : order) {
@@ -183,14 +184,15 @@ void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uin
       --left;
     }
     for (std::uint32_t& label : labels) label = target[label];
-    count = NumberWithoutGaps(labels);
+    count = NumberByFirstUse(labels);
   }
 }
 
-// Each vertex of a turn decides by the labels as they were before it. All processes have all labels.
-class Spreading {
+// Runs rounds of label propagation. Vertices of a turn decide by the labels before that turn. All processes
+// have all labels.
+class LabelPropagation {
  public:
-  Spreading(const Team& itsTeam, const GraphView& itsGraph, const Turns& itsTurns, Tie itsTie)
+  LabelPropagation(const Team& itsTeam, const GraphView& itsGraph, const UpdateSchedule& itsTurns, Tie itsTie)
       : team(itsTeam), graph(itsGraph), turns(itsTurns), tie(itsTie), counts(team.Workers()) {
     AskForRoom(labels, graph.size);
     labels.reserve(graph.size);
@@ -198,14 +200,14 @@ class Spreading {
     next.resize(graph.size);
   }
 
-  // One after the other, on one thread of the last process.
+  // Updates vertices sequentially, on one thread of the last process.
   Status RunOneByOne() {
     if (!team.IsLast()) return {};
-    return team.Workers().Run(1, [&](Worker& worker) {
+    return team.Workers().Run(1, [&](Worker& thread) {
       for (std::size_t i = 0; i < graph.size; ++i) {
-        if (i % kLabelsOfAJob == 0 && worker.MustStop()) break;
-        Look(worker, i, i + 1);
-        Take(i, i + 1);
+        if (i % kLabelsOfAJob == 0 && thread.MustStop()) break;
+        FindLabels(thread, i, i + 1);
+        ApplyLabels(i, i + 1);
       }
       return Status();
     });
@@ -214,41 +216,41 @@ class Spreading {
     const auto rank = static_cast<std::size_t>(team.Rank());
     for (std::uint32_t turn = 0; turn < turns.shared; ++turn) {
       const std::span<const std::size_t> begins = turns.BeginsOf(turn);
-      RETURN_IF_FAILED(LookTogether(begins[rank], begins[rank + 1]));
+      RETURN_IF_FAILED(FindLabelsInParallel(begins[rank], begins[rank + 1]));
       RETURN_IF_FAILED(team.Agree());
       team.ShareFrom(std::span(next), begins);
-      Take(begins.front(), begins.back());
+      ApplyLabels(begins.front(), begins.back());
     }
     for (std::uint32_t turn = turns.shared; team.IsLast() && turn < turns.count; ++turn) {
       const std::span<const std::size_t> begins = turns.BeginsOf(turn);
-      RETURN_IF_FAILED(LookTogether(begins.front(), begins.back()));
-      Take(begins.front(), begins.back());
+      RETURN_IF_FAILED(FindLabelsInParallel(begins.front(), begins.back()));
+      ApplyLabels(begins.front(), begins.back());
     }
     if (turns.shared == 0) return {};
     const std::size_t rest = turns.BeginsOf(turns.shared - 1).back();
     RETURN_IF_FAILED(team.TellInPlace(std::span(next).subspan(rest)));
-    Take(rest, graph.size);
+    ApplyLabels(rest, graph.size);
     return {};
   }
-  // Since the last question, anywhere.
+  // Whether any process has changed a label since the last call.
   bool HasChanged() { return !team.AreAll(!hasChanged.exchange(false)); }
 
   std::vector<Label> labels;  // by vertex
 
  private:
-  // These take the vertices of the turns from `begin` to `end`.
-  Status LookTogether(std::size_t begin, std::size_t end) {
+  // The following functions process the vertices from `begin` to `end` of the schedule.
+  Status FindLabelsInParallel(std::size_t begin, std::size_t end) {
     std::atomic<std::size_t> taken = begin;
-    const std::size_t workers = std::min((end - begin) / kLabelsOfAJob + 1, team.Workers().Size());
-    return team.Workers().Run(workers, [&](Worker& worker) {
-      for (std::size_t i; (i = taken.fetch_add(kLabelsOfAJob)) < end && !worker.MustStop();) {
-        Look(worker, i, std::min(i + kLabelsOfAJob, end));
+    const std::size_t threads = std::min((end - begin) / kLabelsOfAJob + 1, team.Workers().Size());
+    return team.Workers().Run(threads, [&](Worker& thread) {
+      for (std::size_t i; (i = taken.fetch_add(kLabelsOfAJob)) < end && !thread.MustStop();) {
+        FindLabels(thread, i, std::min(i + kLabelsOfAJob, end));
       }
       return Status();
     });
   }
-  void Look(Worker& worker, std::size_t begin, std::size_t end) {
-    LabelCounts& its = counts.Of(worker, graph.size);
+  void FindLabels(Worker& thread, std::size_t begin, std::size_t end) {
+    LabelCounts& its = counts.Of(thread, graph.size);
     bool differ = false;
     for (std::size_t i = begin; i < end; ++i) {
       next[i] = its.Best(graph, turns.vertices[i], labels, tie);
@@ -256,28 +258,28 @@ class Spreading {
     }
     if (differ) hasChanged = true;
   }
-  void Take(std::size_t begin, std::size_t end) {
+  void ApplyLabels(std::size_t begin, std::size_t end) {
     for (std::size_t i = begin; i < end; ++i) labels[turns.vertices[i]] = next[i];
   }
 
   const Team& team;
   const GraphView& graph;
-  const Turns& turns;
+  const UpdateSchedule& turns;
   const Tie tie;
   PerWorker<LabelCounts> counts;
-  std::vector<Label> next;  // in the order of the turns
+  std::vector<Label> next;  // in schedule order
   std::atomic<bool> hasChanged = false;
 };
 
-// The last one of the team has the labels in the end.
-Status Spread(const Team& team, GraphView graph, const CommunityOptions& options,
-              std::vector<Label>& labels) {
-  Turns turns;
+// Only the last process of the team gets the final labels.
+Status PropagateLabels(const Team& team, GraphView graph, const CommunityOptions& options,
+                       std::vector<Label>& labels) {
+  UpdateSchedule turns;
   RETURN_IF_FAILED(turns.Find(team, graph, options.way));
   Adjacency own;
   RETURN_IF_FAILED(DealVertices(
       team, [&](std::uint32_t vertex) { return turns.OwnerOf(vertex); }, graph, own));
-  Spreading spreading(team, graph, turns, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
+  LabelPropagation spreading(team, graph, turns, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
   for (std::int32_t round = 0; round < options.mostRounds; ++round) {
     RETURN_IF_FAILED(options.way == options.OneByOne ? spreading.RunOneByOne() : spreading.RunTurns());
     RETURN_IF_FAILED(team.Agree());
@@ -292,11 +294,11 @@ Status Spread(const Team& team, GraphView graph, const CommunityOptions& options
 Status FindCommunities(const Team& team, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found) {
   std::vector<Label> labels;
-  RETURN_IF_FAILED(Spread(team, graph, options, labels));
+  RETURN_IF_FAILED(PropagateLabels(team, graph, options, labels));
   if (team.IsLast()) {
-    if (options.mostRounds > 0 && !options.keepsOwn) JoinThoseAlone(graph, labels);
+    if (options.mostRounds > 0 && !options.keepsOwn) JoinIsolated(graph, labels);
     std::ranges::transform(labels, found.begin(), &Label::number);
-    const std::uint32_t count = NumberWithoutGaps(found);
+    const std::uint32_t count = NumberByFirstUse(found);
     if (options.most > 0) JoinSmallest(graph, static_cast<std::uint32_t>(options.most), found, count);
   }
   return team.TellInPlace(found);
@@ -305,7 +307,7 @@ Status FindCommunities(const Team& team, const GraphView& graph, const Community
 std::uint32_t ColorVertices(const GraphView& graph, std::span<std::uint32_t> colors) {
   constexpr std::uint32_t kNone = 0xFFFFFFFF;
   std::ranges::fill(colors, kNone);
-  std::vector<std::uint32_t> usedBy;  // which vertex has last met each color
+  std::vector<std::uint32_t> usedBy;  // by colour, the vertex that last found it in its neighbourhood
   for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) {
     for (const std::uint32_t neighbour : graph[vertex]) {
       if (colors[neighbour] != kNone) usedBy[colors[neighbour]] = vertex;

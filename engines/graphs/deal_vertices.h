@@ -1,4 +1,4 @@
-// The edges of a graph go from the process that has them all to those who work on their vertices.
+// Distributes the edges of a graph from the process that has them all to the processes that own the vertices.
 #pragma once
 
 #include <cstddef>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// For each process but this one, the neighbours of those of some vertices that are its own.
+// Lists, for each process except this one, the neighbours of its vertices among those from `begin` to `end`.
 template <typename OwnerOf>
 std::vector<std::vector<std::uint32_t>> ListNeighbours(const Team& team, const GraphView& graph,
                                                        std::size_t begin, std::size_t end, OwnerOf ownerOf) {
@@ -33,8 +33,9 @@ std::vector<std::vector<std::uint32_t>> ListNeighbours(const Team& team, const G
   return lists;
 }
 
-// The last one of a team has all edges of `graph` and keeps them. In the others it becomes a view of `own`,
-// in which only their vertices have neighbours. All agree on `ownerOf`.
+// The last process of a team has all edges of `graph` and keeps them. In the others `graph` becomes a view of
+// `own`, in which only their own vertices have neighbours. `ownerOf` must be the same function in all
+// processes.
 template <typename OwnerOf>
 Status DealVertices(const Team& team, OwnerOf ownerOf, GraphView& graph, Adjacency& own) {
   if (team.IsAlone()) return {};

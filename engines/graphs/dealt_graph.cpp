@@ -16,10 +16,10 @@ std::size_t OwnerAmong(std::span<const std::size_t> firsts, std::size_t vertex) 
   return static_cast<std::size_t>(std::ranges::upper_bound(firsts, vertex) - firsts.begin() - 1);
 }
 
-// Where the vertices of each process begin, so that all have as much to do.
+// Returns the first vertex of each process, so that all have about the same amount of work.
 template <typename DegreeOf>
-std::vector<std::size_t> CutByWork(const Team& team, std::uint32_t size, DegreeOf degreeOf) {
-  constexpr std::size_t kOfAVertex = 50, kWorthOthers = 200'000;  // in ends of edges
+std::vector<std::size_t> DivideByWork(const Team& team, std::uint32_t size, DegreeOf degreeOf) {
+  constexpr std::size_t kOfAVertex = 50, kWorthOthers = 200'000;  // in edge ends
   const auto members = static_cast<std::size_t>(team.Size());
   std::vector<std::size_t> firsts{0};
   std::size_t all = 0, done = 0;
@@ -38,10 +38,12 @@ void Fill(std::vector<Value>& values, std::size_t count, Value value = {}) {
   values.assign(count, value);
 }
 
-// Appends numbers below `count` in their order, each once. `some` is used up.
-void AppendOnce(std::vector<std::uint32_t>& some, std::uint32_t count, std::vector<std::uint64_t>& bits,
-                std::vector<std::uint32_t>& list) {
-  constexpr std::size_t kWordsForEach = 8;  // that are looked at in the time that it takes to sort one
+// Appends the distinct numbers of `some`, which are less than `count`, in ascending order. `some` is
+// modified.
+void AppendDistinct(std::vector<std::uint32_t>& some, std::uint32_t count, std::vector<std::uint64_t>& bits,
+                    std::vector<std::uint32_t>& list) {
+  constexpr std::size_t kWordsForEach =
+      8;  // bitmap words that can be scanned in the time it takes to sort one number
   const std::uint32_t words = count / 64 + 1;
   AskForRoom(list, list.size() + some.size());
   if (words > some.size() * kWordsForEach) {
@@ -58,13 +60,13 @@ void AppendOnce(std::vector<std::uint32_t>& some, std::uint32_t count, std::vect
   }
 }
 
-// The neighbours of the members of some groups.
+// The neighbours of all members of some groups.
 struct Members {
   std::size_t first;                // group
-  std::vector<std::uint32_t> ends;  // of those of each group, behind a 0
+  std::vector<std::uint32_t> ends;  // of the members of each group, preceded by 0
   std::vector<std::span<const std::uint32_t>> neighbours{};
 
-  // Which other groups each has edges to.
+  // Finds the adjacent groups of each group.
   Status Link(WorkerPool& pool, std::span<const std::uint32_t> groups, std::uint32_t count,
               Adjacency& made) const {
     const std::size_t own = ends.size() - 1, jobs = (own + DealtGraph::kBlock - 1) / DealtGraph::kBlock;
@@ -80,7 +82,7 @@ struct Members {
         }
         std::erase(met, first + i);
         const std::size_t before = lists[job].size();
-        AppendOnce(met, count, bits, lists[job]);
+        AppendDistinct(met, count, bits, lists[job]);
         made.begins[first + i + 1] = lists[job].size() - before;
       }
       lists[job].shrink_to_fit();
@@ -99,7 +101,8 @@ struct Members {
 Status DealtGraph::Deal(const Team& team, const GraphView& whole) {
   graph = whole;
   Fill(weights, whole.size, 1u);
-  if (team.IsLast()) firsts = CutByWork(team, whole.size, [&](std::uint32_t i) { return whole[i].size(); });
+  if (team.IsLast())
+    firsts = DivideByWork(team, whole.size, [&](std::uint32_t i) { return whole[i].size(); });
   RETURN_IF_FAILED(team.Tell(firsts));
   if (IsOfLast()) return {};
   return DealVertices(
@@ -118,21 +121,22 @@ Status DealtGraph::Coarsen(const Team& team, std::vector<std::uint32_t>& groups,
   std::uint32_t count = 0;
   RETURN_IF_FAILED(PairUp(team, degrees, groups, count));
   Fill(coarse.weights, count);
-  std::vector<std::uint32_t> most(count);  // neighbours that a group can have
+  std::vector<std::uint32_t> most(count);  // maximum number of neighbours of a group
   for (std::uint32_t i = 0; i < graph.size; ++i) {
     coarse.weights[groups[i]] += weights[i];
     most[groups[i]] = std::min(most[groups[i]] + degrees[i], count);
   }
-  coarse.firsts = CutByWork(team, count, [&](std::uint32_t group) { return most[group]; });
+  coarse.firsts = DivideByWork(team, count, [&](std::uint32_t group) { return most[group]; });
   FreeRoom(most);
   return Link(team, degrees, groups, coarse);
 }
 
-// Each vertex chooses among those that all before it have left, so processes take turns.
+// Processes take turns, since each vertex can only choose among those that earlier ones have left.
 Status DealtGraph::PairUp(const Team& team, std::span<const std::uint32_t> degrees,
                           std::vector<std::uint32_t>& groups, std::uint32_t& count) const {
   const auto choose = [&](std::uint32_t vertex) {
-    std::uint32_t partner = kUnpaired;  // with few neighbours, so that the others find one, too
+    std::uint32_t partner =
+        kUnpaired;  // the free neighbour with the lowest degree, since others have more choice
     for (const std::uint32_t neighbour : graph[vertex]) {
       if (groups[neighbour] != kUnpaired) continue;
       if (partner == kUnpaired || degrees[neighbour] < degrees[partner]) partner = neighbour;
@@ -155,7 +159,7 @@ Status DealtGraph::PairUp(const Team& team, std::span<const std::uint32_t> degre
   return {};
 }
 
-// The neighbours of one vertex after the other go to whoever has its group, if that is somebody else.
+// Sends the neighbours of vertices to the owners of their groups, if these are other processes.
 Status DealtGraph::SendToGroups(const Team& team, std::span<const std::uint32_t> groups,
                                 const DealtGraph& coarse, Lists& come) const {
   if (team.IsAlone()) return {};

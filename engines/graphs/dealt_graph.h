@@ -1,5 +1,5 @@
-// A graph of which each process of a team works on some vertices that follow each other, and has the edges of
-// these. A coarser graph is made of it without anybody seeing all edges of either.
+// A graph distributed over the processes of a team: each has the edges of a range of vertices. It can be
+// coarsened without any process having all edges.
 #pragma once
 
 #include <cstddef>
@@ -14,25 +14,25 @@ namespace zolt {
 
 class DealtGraph {
  public:
-  // So many vertices stay together, whatever the number of processes.
+  // Processes own whole blocks of this size, whatever their number.
   static constexpr std::size_t kBlock = 256;
 
-  // Only the last one of the team needs to have the edges of `whole`, which it goes on to use.
+  // Only the last process of the team needs the edges of `whole`, which must stay valid there.
   Status Deal(const Team& team, const GraphView& whole);
-  // Pairs of neighbours become one vertex, and those that find no partner go with a neighbour that has one.
-  // `groups` tells all what has become of each.
+  // Coarsens the graph by matching: pairs of neighbours become one vertex, and a vertex without a free
+  // neighbour joins a matched one. `groups` returns the coarse vertex of each vertex, in all processes.
   Status Coarsen(const Team& team, std::vector<std::uint32_t>& groups, DealtGraph& coarse) const;
 
-  // A small one is left to the last process, which is done before others would answer.
+  // Whether the graph is so small that the last process handles it alone, which is faster than communication.
   bool IsOfLast() const { return firsts[firsts.size() - 2] == 0; }
   void ForgetOthers() { firsts = {0, graph.size}; }
 
-  GraphView graph{};                   // others' vertices may have no neighbours here
-  std::vector<std::size_t> firsts;     // vertex of each process, then the end
-  std::vector<std::uint32_t> weights;  // for how many vertices each one stands
+  GraphView graph{};                   // vertices of other processes may have no neighbours here
+  std::vector<std::size_t> firsts;     // first vertex of each process, then the end
+  std::vector<std::uint32_t> weights;  // number of original vertices that each vertex represents
 
  private:
-  using Lists = std::vector<std::vector<std::uint32_t>>;  // for or from each process
+  using Lists = std::vector<std::vector<std::uint32_t>>;  // to or from each process
 
   Status PairUp(const Team& team, std::span<const std::uint32_t> degrees, std::vector<std::uint32_t>& groups,
                 std::uint32_t& count) const;

@@ -15,7 +15,8 @@
 namespace zolt {
 namespace {
 
-// Asks meanwhile whether to go on. False when the other end has gone.
+// Transfers all bytes and checks for interruptions meanwhile. Returns false if the other end has closed the
+// connection.
 template <typename Byte>
 bool MoveAll(QJSocket& socket, Transfer (QJSocket::*move)(std::span<Byte>, Milliseconds),
              std::span<Byte> bytes) {
@@ -29,9 +30,10 @@ bool MoveAll(QJSocket& socket, Transfer (QJSocket::*move)(std::span<Byte>, Milli
   return true;
 }
 
-// The same as CutFewEdges by the program zoltdivider, which ends with this call, whatever it does.
-bool CutBeside(QJProgram& divider, const CutQuestion& question, std::span<const std::uint32_t> begins,
-               std::span<const std::uint32_t> neighbours, std::span<std::uint32_t> parts) {
+// Runs CutFewEdges in the program zoltdivider, which is killed when this function returns or throws.
+bool CutInSeparateProcess(QJProgram& divider, const CutQuestion& question,
+                          std::span<const std::uint32_t> begins, std::span<const std::uint32_t> neighbours,
+                          std::span<std::uint32_t> parts) {
   const struct End {
     const pid_t process;
     ~End() { kill(process, SIGKILL); }
@@ -44,16 +46,16 @@ bool CutBeside(QJProgram& divider, const CutQuestion& question, std::span<const 
          MoveAll(divider.Stream(), &QJSocket::Read, std::as_writable_bytes(parts));
 }
 
-// In huge pages: it takes all memory for the first time, which would be a third of its work.
+// Uses huge pages: page faults would otherwise take a third of the time.
 std::unique_ptr<QJProgram> StartDivider() {
   return QJProgram::Start({QJProgram::Beside("zoltdivider")}, {"GLIBC_TUNABLES=glibc.malloc.hugetlb=1"});
 }
 
-// Of about the same size. `parts` may have gaps in their numbers.
+// Finds parts of about the same size. Their numbers may have gaps.
 Status CutIntoParts(const GraphView& graph, std::uint32_t count, std::span<std::uint32_t> parts) {
-  constexpr std::size_t kLong = 100'000;  // vertices and ends of edges, for a tenth of a second
+  constexpr std::size_t kLong = 100'000;  // vertices and edge ends that take about a tenth of a second
   if (graph.Ends() > std::numeric_limits<std::int32_t>::max()) return ZOLT_E_NO_MEMORY;
-  CheckInterruption();  // from here on nobody is asked, and each end of an edge takes about 60 bytes
+  CheckInterruption();  // the library can't be interrupted, and needs about 60 bytes for each edge end
   AskForRoom(std::vector<std::uint64_t>(), 4 * graph.Ends());
   std::vector<std::uint32_t> begins;
   AskForRoom(begins, std::size_t{graph.size} + 1);
@@ -62,12 +64,13 @@ Status CutIntoParts(const GraphView& graph, std::uint32_t count, std::span<std::
   }
   const std::span neighbours(graph.neighbours + graph.begins[0], graph.Ends());
   const auto divider = graph.size + graph.Ends() >= kLong ? StartDivider() : nullptr;
-  const bool isDone = divider ? CutBeside(*divider, {graph.size, count}, begins, neighbours, parts)
+  const bool isDone = divider ? CutInSeparateProcess(*divider, {graph.size, count}, begins, neighbours, parts)
                               : CutFewEdges(begins, neighbours, count, parts);
   return isDone ? Status() : ZOLT_E_NO_MEMORY;
 }
 
-// Takes vertices into the border until no edge leads past it, those first that have most such edges.
+// Moves vertices into the border until no edge connects two other parts, starting with those that have most
+// such edges.
 void FindBorder(const GraphView& graph, std::uint32_t border, std::span<std::uint32_t> parts) {
   std::vector<std::uint32_t> outside(graph.size), order;
   const auto countOutside = [&](std::uint32_t vertex) {
@@ -90,7 +93,7 @@ Status DivideGraph(const GraphView& graph, std::uint32_t most, Border border,
                    std::span<std::uint32_t> parts) {
   const bool hasBorder = border == Border::OfVertices && most > 2;
   const std::uint32_t count = std::clamp(most - hasBorder, 1u, graph.size);
-  // Neighbours mostly follow each other. There may be a million graphs of a few vertices.
+  // Neighbours usually have similar numbers. There may be a million graphs with few vertices.
   constexpr std::uint32_t kFew = 32;
   if (count == 1 || graph.size < kFew) {
     for (std::uint32_t i = 0; i < graph.size; ++i) parts[i] = i * count / graph.size;

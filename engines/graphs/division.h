@@ -1,5 +1,5 @@
-// Divides a connected graph into parts of about the same size with few edges between them. This is graph
-// partitioning.
+// Graph partitioning: divides a connected graph into parts of about the same size with few edges between
+// them.
 #pragma once
 
 #include <cstdint>
@@ -9,10 +9,10 @@
 
 namespace zolt {
 
-// With a border the last part is what keeps the others apart: no edge leads from one of these to another.
+// With a border, the last part is a vertex separator: no edge connects two of the other parts.
 enum class Border { None, OfVertices };
 
-// At most so many parts, numbered from 0 on without gaps.
+// Finds at most `most` parts, numbered from 0 without gaps.
 Status DivideGraph(const GraphView& graph, std::uint32_t most, Border border, std::span<std::uint32_t> parts);
 
 }  // namespace zolt

@@ -9,16 +9,16 @@ namespace zolt {
 bool CutFewEdges(std::span<const std::uint32_t> begins, std::span<const std::uint32_t> neighbours,
                  std::uint32_t count, std::span<std::uint32_t> parts) {
   static_assert(sizeof(idx_t) == sizeof(std::uint32_t));
-  // They are only read.
+  // The library only reads these arrays.
   const auto numbers = [](std::span<const std::uint32_t> list) {
     return const_cast<idx_t*>(reinterpret_cast<const idx_t*>(list.data()));
   };
   auto size = static_cast<idx_t>(parts.size()), wanted = static_cast<idx_t>(count);
   idx_t constraints = 1, cut = 0;
-  // The quicker way, which also cuts fewer edges, leaves small parts empty.
+  // The k-way method is faster and cuts fewer edges, but leaves small parts empty.
   constexpr std::size_t kLargePart = 1000;
   const auto divide = parts.size() / count >= kLargePart ? METIS_PartGraphKway : METIS_PartGraphRecursive;
-  // The library keeps random numbers and handlers of signals for the whole process.
+  // The library has global random numbers and signal handlers.
   static std::mutex oneAtATime;
   const std::scoped_lock lock(oneAtATime);
   return divide(&size, &constraints, numbers(begins), numbers(neighbours), nullptr, nullptr, nullptr, &wanted,

@@ -1,10 +1,9 @@
-// Cuts a graph into parts of about the same size, through few of its edges. That may take minutes and asks
-// nobody whether to go on. So servers let the program zoltdivider cut large ones, which they can kill. It
-// reads
+// Partitions a graph with few edges between parts. This can take minutes and can't be interrupted, so servers
+// run it for large graphs in the program zoltdivider, which they can kill. The program reads
 //
-//   CutQuestion | where the neighbours of each vertex begin, then the end | the neighbours
+//     CutQuestion | begin of each vertex's neighbours, then the end | neighbours
 //
-// and answers with the part of each vertex. Without memory it ends before.
+// and writes the part of each vertex. It exits without a reply if memory runs out.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +15,7 @@ struct CutQuestion {
   std::uint32_t vertices, parts;
 };
 
-// False without memory. `parts` may have gaps in their numbers.
+// Returns false if memory runs out. Parts may have gaps in their numbers.
 bool CutFewEdges(std::span<const std::uint32_t> begins, std::span<const std::uint32_t> neighbours,
                  std::uint32_t count, std::span<std::uint32_t> parts);
 

@@ -73,24 +73,24 @@ void FarForces<kDimensions>::Arrange(const Branch& branch) {
   Sum(branch);
 }
 
-// A process has some low branches, and halves only those above them that they are part of.
+// Each process builds some low branches; above these it only splits the nodes on the path to them.
 template <std::size_t kDimensions>
 Status FarForces<kDimensions>::Read(const Team& team, std::span<const Place> places) {
   constexpr int kLevelsAbove = 7;
-  constexpr std::size_t kWorthAWorker = 4096;  // points
+  constexpr std::size_t kWorthAThread = 4096;  // points
   const int low = std::max(levels - kLevelsAbove, 0);
-  const std::size_t count = std::size_t{1} << (levels - low), workers = points.size() / kWorthAWorker;
+  const std::size_t count = std::size_t{1} << (levels - low), threads = points.size() / kWorthAThread;
   const std::size_t begin = team.BeginOf(team.Rank(), count) << low,
                     end = team.BeginOf(team.Rank() + 1, count) << low;  // leaves
   for (Pushing& point : points) point.place = places[point.number];
   for (int height = levels; height > low && begin < end; --height) {
     const std::size_t first = begin >> height, last = (end - 1) >> height;
-    RETURN_IF_FAILED(RunJobs(team.Workers(), last - first + 1, workers, [&](std::size_t i) {
+    RETURN_IF_FAILED(RunJobs(team.Workers(), last - first + 1, threads, [&](std::size_t i) {
       Halve({(first + i) << height, height});
       return Status();
     }));
   }
-  RETURN_IF_FAILED(team.RunJobs(count, workers, [&](std::size_t i) {
+  RETURN_IF_FAILED(team.RunJobs(count, threads, [&](std::size_t i) {
     Arrange({i << low, low});
     return Status();
   }));
@@ -102,7 +102,7 @@ Status FarForces<kDimensions>::Read(const Team& team, std::span<const Place> pla
   return {};
 }
 
-// In the order of the leaves: points that follow each other there look at the same groups.
+// Points are processed in the order of leaves, since neighbouring points need the same groups.
 template <std::size_t kDimensions>
 Status FarForces<kDimensions>::Find(WorkerPool& pool, std::size_t first, std::span<Place> forces) const {
   constexpr std::size_t kPointsOfAJob = 256;

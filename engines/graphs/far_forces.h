@@ -1,5 +1,5 @@
-// How all points push one away, each by its weight over the distance. Those that are far away push together.
-// This is the method of Barnes and Hut (Nature 324, 1986) on a k-d tree.
+// Repulsive forces between all points, proportional to weight and inverse distance, by the method of Barnes
+// and Hut (Nature 324, 1986): distant groups of points act as one. The groups form a k-d tree.
 #pragma once
 
 #include <array>
@@ -18,27 +18,27 @@ class FarForces {
  public:
   using Place = std::array<double, kDimensions>;
 
-  // Points are taken together when they are `itsFarAway` times their extent away. Infinity: never.
+  // A group acts as one point if its distance is more than `itsFarAway` times its extent. Infinity gives
+  // exact forces.
   FarForces(std::span<const std::uint32_t> weights, double itsFarAway);
 
-  // All of a team have all places. Each arranges some of them, and tells the others.
+  // All processes of the team have all places. Each builds a part of the tree and sends it to the others.
   Status Read(const Team& team, std::span<const Place> places);
-  // The forces on some points from `first` on. A point pushes itself nowhere; points in the same place don't,
-  // either.
+  // Computes the forces on the points from `first` on. Points at the same place don't act on each other.
   Status Find(WorkerPool& pool, std::size_t first, std::span<Place> forces) const;
 
  private:
-  // Points are halved along their widest extent again and again, down to leaves of a few.
+  // A node of the tree. Points are split at the median of their widest extent, down to leaves of a few.
   struct Group {
-    Place middle;   // of the weights
-    double weight;  // of all points
-    double reach;   // square of the distance from which they push together
+    Place middle;   // centre of mass
+    double weight;  // total
+    double reach;   // squared distance from which the group acts as one point
   };
   struct Pushing {
     Place place;
     std::uint32_t weight, number;
   };
-  // The group of 2^height leaves from that one on.
+  // The node above the 2^height leaves that start with `leaf`.
   struct Branch {
     std::size_t leaf;
     int height;
@@ -53,7 +53,7 @@ class FarForces {
   Branch HighestAt(std::size_t leaf) const {
     return {leaf, std::countr_zero(leaf | std::size_t{1} << levels)};
   }
-  // Behind the groups that end before it, and those that it is part of.
+  // Number of nodes before this one in preorder.
   std::size_t PlaceOf(const Branch& branch) const {
     return 2 * branch.leaf + static_cast<std::size_t>(levels - branch.height - std::popcount(branch.leaf));
   }
@@ -67,7 +67,7 @@ class FarForces {
   const double farAway;
   int levels = 0;
   std::vector<Pushing> points;
-  std::vector<Group> groups;  // each is followed by those of its first half, then those of the second
+  std::vector<Group> groups;  // in preorder
 };
 
 }  // namespace zolt

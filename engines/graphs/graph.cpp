@@ -15,14 +15,15 @@ namespace {
 
 constexpr std::size_t kVerticesOfAJob = 4096;
 
-// The neighbours of each vertex as a walk takes them: first those where an edge to the vertex begins, then
-// those where one of its own ends, each in their order.
+// The neighbours of each vertex in the order of traversal: first the sources of incoming edges, then the
+// targets of outgoing ones, each in ascending order.
 class Neighbours {
  public:
-  // Each process finds those of some vertices, and the last one gets all. Collective.
+  // Each process builds the lists of some vertices, and the last one gets them all. Collective.
   Status Find(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
               std::uint32_t vertices) {
-    if (vertices >= std::uint32_t{1} << 31) return ZOLT_E_NO_MEMORY;  // there are two columns for each
+    if (vertices >= std::uint32_t{1} << 31)
+      return ZOLT_E_NO_MEMORY;  // there are two matrix columns for each vertex
     const auto owners = static_cast<std::uint64_t>(grid.Size());
     const auto beginOf = [&](std::uint64_t owner) {
       return static_cast<std::uint32_t>((owner * vertices + owners - 1) / owners);
@@ -48,7 +49,7 @@ class Neighbours {
   }
 
  private:
-  // So that each vertex is the row of all edges that it has.
+  // Adds each edge in reverse, so that the matrix row of a vertex has all its edges.
   static Status AddOtherEnds(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                              std::uint32_t vertices) {
     return RunJobs(pool, edges.size(), edges.size(), [&](std::size_t i) {
@@ -61,7 +62,7 @@ class Neighbours {
       return Status();
     });
   }
-  // Of the vertices from `begin` to `end`.
+  // Builds the lists of the vertices from `begin` to `end`.
   Status FindThose(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t begin,
                    std::uint32_t end, std::uint32_t vertices) {
     for (std::vector<GraphEdge>& list : edges) {
@@ -77,7 +78,7 @@ class Neighbours {
       std::uint32_t* const first = all.data() + ends.BeginOf(row);
       counts[row] = static_cast<std::uint32_t>(Clean(its.columns, begin + row, vertices, first) - first);
     }));
-    auto next = all.begin();  // some edges came twice
+    auto next = all.begin();  // repeated edges leave gaps
     for (std::uint32_t row = 0; row < counts.size(); ++row) {
       next = std::copy_n(all.begin() + static_cast<std::ptrdiff_t>(ends.BeginOf(row)), counts[row], next);
     }
@@ -85,7 +86,8 @@ class Neighbours {
     return {};
   }
 
-  // Of two opposite edges the one counts that begins at the smaller vertex.
+  // Writes the neighbours of a vertex and returns the end. Of two opposite edges only the one that starts at
+  // the smaller vertex counts.
   static std::uint32_t* Clean(std::span<const std::uint32_t> columns, std::uint32_t vertex,
                               std::uint32_t vertices, std::uint32_t* end) {
     const auto middle = std::ranges::lower_bound(columns, vertices);
@@ -105,11 +107,11 @@ class Neighbours {
     return end;
   }
 
-  std::vector<std::uint32_t> all, counts;  // one vertex after the other
+  std::vector<std::uint32_t> all, counts;  // of all vertices, concatenated
   std::vector<std::size_t> begins{0};
 };
 
-// Goes through all parts, one after the other.
+// Depth-first traversal of all components.
 Status Walk(const Neighbours& neighbours, std::uint32_t vertices, std::vector<std::uint32_t>& order,
             std::vector<std::uint32_t>& begins) {
   std::vector<bool> isKnown(vertices);
@@ -177,7 +179,7 @@ Status GraphParts::Link(WorkerPool& pool, Visit visit) {
 
 Status GraphParts::DealEdges(Communicator& grid, WorkerPool& pool, bool toAll) {
   const Team team(pool, &grid);
-  std::size_t part = 0;  // vertices are asked for in their order, some times over
+  std::size_t part = 0;  // ownerOf is called for ascending vertices, several times over
   const auto ownerOf = [&](std::uint32_t i) {
     if (i < begins[part]) part = 0;
     while (i >= begins[part + 1]) ++part;
@@ -254,7 +256,7 @@ GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t
   GroupedGraph made;
   made.members.resize(count);
   made.inner.resize(count);
-  std::vector<std::uint32_t> ends(count + 1), members(graph.size);  // group by group
+  std::vector<std::uint32_t> ends(count + 1), members(graph.size);  // members are grouped
   for (const std::uint32_t group : groups) ++ends[group + 1];
   std::partial_sum(ends.begin(), ends.end(), ends.begin());
   for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) members[ends[groups[vertex]]++] = vertex;
@@ -276,7 +278,7 @@ GroupedGraph GroupVertices(const GraphView& graph, std::span<const std::uint32_t
     std::ranges::sort(met);
     for (const std::uint32_t other : met) {
       if (other == group) {
-        made.inner[group] += edges[other] / 2;  // each was met at both of its ends
+        made.inner[group] += edges[other] / 2;  // each edge was counted at both ends
       } else {
         made.neighbours.push_back(other);
         made.edges.push_back(edges[other]);

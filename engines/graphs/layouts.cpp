@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-// Numbers from -1 to 1 that look random and are always the same.
+// Returns a pseudorandom number from -1 to 1, always the same for the same argument.
 double Scatter(std::uint64_t number) {
   return std::ldexp(static_cast<double>(smix64(number + kGoldenRatio) >> 11), -52) - 1;
 }
@@ -32,8 +32,8 @@ double LengthOf(const std::array<double, kDimensions>& way) {
   return std::sqrt(square);
 }
 
-// Edges pull their ends together, all vertices push each other away, and each of them goes a step into the
-// direction of the sum. `next` is the push and becomes the place. Returns the square of the force.
+// Moves a vertex by `step` in the direction of its total force: edges attract, all vertices repel. `next`
+// contains the repulsive force and returns the new place. Returns the squared force.
 template <std::size_t kDimensions>
 double Step(const GraphView& graph, const Places<kDimensions>& places, std::size_t vertex, double step,
             std::array<double, kDimensions>& next) {
@@ -52,20 +52,20 @@ double Step(const GraphView& graph, const Places<kDimensions>& places, std::size
   return length * length;
 }
 
-// Steps are as long for all vertices, and become shorter when they lead nowhere. An edge has about the
-// length 1.
+// Iterates until the layout is stable. All vertices move by the same step, which shrinks when the energy
+// doesn't decrease. Edges have a length of about 1.
 template <std::size_t kDimensions>
-Status Settle(const Team& team, const DealtGraph& dealt, const LayoutOptions& options,
-              Places<kDimensions>& places) {
+Status RelaxForces(const Team& team, const DealtGraph& dealt, const LayoutOptions& options,
+                   Places<kDimensions>& places) {
   constexpr double kShorter = 0.9;
-  constexpr int kPatience = 5;  // rounds that get better before steps grow again
+  constexpr int kPatience = 5;  // improving rounds before the step grows again
   constexpr std::size_t kBlock = DealtGraph::kBlock;
-  // Few vertices cost little, and many have found good places before.
+  // Small graphs are cheap, and large ones start near their final layout.
   const auto enough = static_cast<std::int32_t>(20 + std::min(200'000 / dealt.graph.size, 280u));
   const double farAway =
       options.way == options.AllPairs ? std::numeric_limits<double>::infinity() : options.farAway;
   FarForces<kDimensions> far(dealt.weights, farAway);
-  std::vector<std::size_t> blocks;  // the first one of each process
+  std::vector<std::size_t> blocks;  // first block of each process
   for (const std::size_t first : dealt.firsts) blocks.push_back((first + kBlock - 1) / kBlock);
   const auto rank = static_cast<std::size_t>(team.Rank());
   const std::size_t first = dealt.firsts[rank], jobs = blocks[rank + 1] - blocks[rank];
@@ -100,7 +100,8 @@ Status Settle(const Team& team, const DealtGraph& dealt, const LayoutOptions& op
   return {};
 }
 
-// A coarser graph is laid out first, and its vertices give their places to those that they stand for.
+// Multilevel layout: lays out a coarser graph first, whose vertices give their places to those they
+// represent.
 template <std::size_t kDimensions>
 Status PlaceByCoarser(const Team& team, DealtGraph dealt, const LayoutOptions& options,
                       Places<kDimensions>& places) {
@@ -130,7 +131,7 @@ Status PlaceByCoarser(const Team& team, DealtGraph dealt, const LayoutOptions& o
   }
   FreeRoom(groups);
   FreeRoom(ofGroups);
-  return Settle(team, dealt, options, places);
+  return RelaxForces(team, dealt, options, places);
 }
 
 template <std::size_t kDimensions>
@@ -142,7 +143,7 @@ std::vector<Point> AsPoints(const Places<kDimensions>& places) {
   return points;
 }
 
-// Every process holds some numbers for each vertex: in the plane they are a third fewer.
+// Each process stores several numbers per vertex, a third fewer in the plane.
 template <std::size_t kDimensions>
 Status PlaceBySprings(const Team& team, const GraphView& graph, const LayoutOptions& options,
                       std::vector<Point>& points) {
@@ -154,15 +155,15 @@ Status PlaceBySprings(const Team& team, const GraphView& graph, const LayoutOpti
   return {};
 }
 
-// How far all vertices are from one of them.
-void WalkFrom(const GraphView& graph, std::uint32_t first, std::span<std::uint32_t> steps) {
+// Breadth-first search: finds the distances of all vertices from `first`.
+void FindDistances(const GraphView& graph, std::uint32_t first, std::span<std::uint32_t> steps) {
   constexpr std::uint32_t kFar = 0xFFFFFFFF;
   constexpr std::size_t kAhead = 8;
   std::ranges::fill(steps, kFar);
   std::vector<std::uint32_t> order{first};
   steps[first] = 0;
   for (std::size_t i = 0; i < order.size(); ++i) {
-    if (i + 2 * kAhead < order.size()) {  // they lie anywhere in memory
+    if (i + 2 * kAhead < order.size()) {  // vertices are scattered in memory
       __builtin_prefetch(&graph.begins[order[i + 2 * kAhead]]);
       __builtin_prefetch(graph[order[i + kAhead]].data());
     }
@@ -174,38 +175,38 @@ void WalkFrom(const GraphView& graph, std::uint32_t first, std::span<std::uint32
   }
 }
 
-// In large graphs all vertices look at some of the others only.
-class Anchors {
+// Pivot vertices: in large graphs distances are only computed to some vertices.
+class Pivots {
  public:
-  explicit Anchors(std::size_t itsVertices)
+  explicit Pivots(std::size_t itsVertices)
       : vertices(itsVertices), count(std::min({vertices, kMost, kMostSteps / vertices + 10})) {}
 
   std::size_t Count() const { return count; }
-  std::uint32_t VertexOf(std::size_t anchor) const {
-    return static_cast<std::uint32_t>(anchor * vertices / count);
+  std::uint32_t VertexOf(std::size_t pivot) const {
+    return static_cast<std::uint32_t>(pivot * vertices / count);
   }
-  // In an order that differs from round to round.
+  // Returns an order that changes from round to round.
   std::size_t InTurn(std::size_t turn, std::size_t round) const { return (turn * 7919 + round) % count; }
-  // How far all vertices are from one anchor after the other, from `first` on.
+  // Computes the distances of all vertices from `many` pivots, starting with `first`.
   Status FindSteps(WorkerPool& pool, const GraphView& graph, std::size_t first, std::size_t many,
                    std::vector<std::uint32_t>& steps) const {
     AskForRoom(steps, many * vertices);
     steps.resize(many * vertices);
     return RunJobs(pool, many, many, [&](std::size_t i) {
-      WalkFrom(graph, VertexOf(first + i), std::span(steps).subspan(i * vertices, vertices));
+      FindDistances(graph, VertexOf(first + i), std::span(steps).subspan(i * vertices, vertices));
       return Status();
     });
   }
 
  private:
   static constexpr std::size_t kMost = 500;
-  static constexpr std::size_t kMostSteps = 3'000'000;  // kept, and looked at in each round
+  static constexpr std::size_t kMostSteps = 3'000'000;  // stored, and read in each round
 
   const std::size_t vertices, count;
 };
 
-// How much vertices move in each round: much at first, and then less and less.
-std::vector<double> HeatOfRounds(const LayoutOptions& options, double farthest) {
+// Annealing schedule: how far vertices may move in each round, decreasing exponentially.
+std::vector<double> AnnealingSchedule(const LayoutOptions& options, double farthest) {
   constexpr int kMostRounds = 30;
   const int rounds = std::clamp(options.mostRounds, 1, kMostRounds);
   const double cooling = rounds > 1 ? std::log(farthest * farthest / 0.1) / (rounds - 1) : 0;
@@ -226,38 +227,39 @@ Places<2> ScatteredPlaces(std::uint32_t count, double extent) {
   return places;
 }
 
-// What brings a place nearer to the distance from another one that it should have, if that one moves as much.
+// Returns the move that brings a place closer to the wanted distance from the other one, assuming that both
+// move.
 inline std::array<double, 2> MoveOf(const std::array<double, 2>& one, const std::array<double, 2>& other,
-                                    double wanted, double heat) {
+                                    double wanted, double temperature) {
   const double x = one[0] - other[0], y = one[1] - other[1], distance = std::sqrt(x * x + y * y);
-  const double part = std::min(heat / (wanted * wanted), 1.0) * (wanted - distance) / distance / 2;
+  const double part = std::min(temperature / (wanted * wanted), 1.0) * (wanted - distance) / distance / 2;
   const bool moves = distance > 0 && wanted > 0;
   return {moves ? part * x : 0, moves ? part * y : 0};
 }
 
-// Takes two vertices after the other and moves both. Where all are anchors, their steps tell enough, and the
-// graph needs no edges.
+// Stochastic gradient descent on pairs of vertices, moving both. If all vertices are pivots, their distances
+// are sufficient, and the graph needs no edges.
 Status MovePairs(WorkerPool& pool, const GraphView& graph, std::span<const std::uint32_t> steps,
                  const LayoutOptions& options, Places<2>& places) {
-  const Anchors anchors(graph.size);
+  const Pivots pivots(graph.size);
   const double farthest = std::ranges::max(steps);
   places = ScatteredPlaces(graph.size, farthest);
   return pool.Run(1, [&](Worker&) {
     Effort effort;
     std::size_t round = 0;
-    for (const double heat : HeatOfRounds(options, farthest)) {
+    for (const double temperature : AnnealingSchedule(options, farthest)) {
       const auto adjust = [&](std::uint32_t a, std::uint32_t b, double wanted) {
-        const auto [x, y] = MoveOf(places[a], places[b], wanted, heat);
+        const auto [x, y] = MoveOf(places[a], places[b], wanted, temperature);
         places[a][0] += x, places[a][1] += y;
         places[b][0] -= x, places[b][1] -= y;
       };
-      for (std::size_t turn = 0; turn < anchors.Count(); ++turn) {
-        const std::size_t anchor = anchors.InTurn(turn, round);
-        const std::uint32_t vertex = anchors.VertexOf(anchor);
+      for (std::size_t turn = 0; turn < pivots.Count(); ++turn) {
+        const std::size_t pivot = pivots.InTurn(turn, round);
+        const std::uint32_t vertex = pivots.VertexOf(pivot);
         effort.Spend(graph.size);
-        for (std::uint32_t i = 0; i < graph.size; ++i) adjust(vertex, i, steps[anchor * graph.size + i]);
+        for (std::uint32_t i = 0; i < graph.size; ++i) adjust(vertex, i, steps[pivot * graph.size + i]);
       }
-      for (std::uint32_t i = 0; anchors.Count() < graph.size && i < graph.size; ++i) {
+      for (std::uint32_t i = 0; pivots.Count() < graph.size && i < graph.size; ++i) {
         for (const std::uint32_t neighbour : graph[i]) adjust(i, neighbour, 1);
       }
       ++round;
@@ -266,58 +268,63 @@ Status MovePairs(WorkerPool& pool, const GraphView& graph, std::span<const std::
   });
 }
 
-// From one anchor after the other.
-struct DealtSteps {
-  std::vector<std::uint32_t> toOwn;      // vertices of a process
-  std::vector<std::uint32_t> toAnchors;  // in all
+// Path lengths from each pivot in turn.
+struct DistributedDistances {
+  std::vector<std::uint32_t> toOwn;     // to the vertices of this process
+  std::vector<std::uint32_t> toPivots;  // to the pivots
 
-  // The last one of a team finds them, since paths lead anywhere.
-  Status Find(const Team& team, const GraphView& graph, const Anchors& anchors, std::span<const std::size_t> firsts) {
+  // The last process of the team computes them, since paths can lead anywhere, and distributes them.
+  Status Find(const Team& team, const GraphView& graph, const Pivots& pivots,
+              std::span<const std::size_t> firsts) {
     const std::size_t rank = static_cast<std::size_t>(team.Rank()), own = firsts[rank + 1] - firsts[rank];
-    const std::size_t count = anchors.Count(), atOnce = team.Workers().Size();
+    const std::size_t count = pivots.Count(), atOnce = team.Workers().Size();
     AskForRoom(toOwn, count * own);
     toOwn.resize(count * own);
     std::vector<std::uint32_t> some;
     std::vector<Communicator::Bytes> out(firsts.size() - 1);
     std::vector<Communicator::Room> in(out.size());
-    for (std::size_t anchor = 0; anchor < count; ++anchor) {
+    for (std::size_t pivot = 0; pivot < count; ++pivot) {
       if (team.IsLast()) {
-        if (anchor % atOnce == 0) {
-          RETURN_IF_FAILED(anchors.FindSteps(team.Workers(), graph, anchor, std::min(atOnce, count - anchor), some));
+        if (pivot % atOnce == 0) {
+          RETURN_IF_FAILED(
+              pivots.FindSteps(team.Workers(), graph, pivot, std::min(atOnce, count - pivot), some));
         }
-        const auto its = std::span(some).subspan(anchor % atOnce * graph.size);
-        for (std::size_t i = 0; i < count; ++i) toAnchors.push_back(its[anchors.VertexOf(i)]);
-        for (std::size_t i = 0; i < out.size(); ++i) out[i] = std::as_bytes(its.subspan(firsts[i], firsts[i + 1] - firsts[i]));
+        const auto its = std::span(some).subspan(pivot % atOnce * graph.size);
+        for (std::size_t i = 0; i < count; ++i) toPivots.push_back(its[pivots.VertexOf(i)]);
+        for (std::size_t i = 0; i < out.size(); ++i)
+          out[i] = std::as_bytes(its.subspan(firsts[i], firsts[i + 1] - firsts[i]));
       }
-      in.back() = std::as_writable_bytes(std::span(toOwn).subspan(anchor * own, own));
+      in.back() = std::as_writable_bytes(std::span(toOwn).subspan(pivot * own, own));
       if (team.IsAlone()) std::ranges::copy(out.back(), in.back().begin());
       if (!team.IsAlone()) RETURN_IF_FAILED(team.Exchange(out, in));
     }
-    return team.Tell(toAnchors);
+    return team.Tell(toPivots);
   }
 };
 
-// Anchors get their places first, and keep them. Each vertex moves by these and by the places that its
-// neighbours had after the last round, so all can do that at once.
-Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptions& options, Places<2>& places) {
+// Parallel variant for large graphs: places the pivots first and fixes them. Each vertex then moves relative
+// to the pivots and to the places of its neighbours in the previous round, so all vertices can move at once.
+Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptions& options,
+                     Places<2>& places) {
   constexpr std::size_t kBlock = DealtGraph::kBlock;
   DealtGraph dealt;
   RETURN_IF_FAILED(dealt.Deal(team, graph));
-  const Anchors anchors(graph.size);
-  DealtSteps steps;
-  RETURN_IF_FAILED(steps.Find(team, graph, anchors, dealt.firsts));
-  Places<2> ofAnchors;
-  const GraphView between{static_cast<std::uint32_t>(anchors.Count()), nullptr, nullptr};
-  RETURN_IF_FAILED(MovePairs(team.Workers(), between, steps.toAnchors, {}, ofAnchors));
-  const double farthest = std::ranges::max(steps.toAnchors);
+  const Pivots pivots(graph.size);
+  DistributedDistances steps;
+  RETURN_IF_FAILED(steps.Find(team, graph, pivots, dealt.firsts));
+  Places<2> ofPivots;
+  const GraphView between{static_cast<std::uint32_t>(pivots.Count()), nullptr, nullptr};
+  RETURN_IF_FAILED(MovePairs(team.Workers(), between, steps.toPivots, {}, ofPivots));
+  const double farthest = std::ranges::max(steps.toPivots);
   places = ScatteredPlaces(graph.size, farthest);
   const std::size_t rank = static_cast<std::size_t>(team.Rank()), first = dealt.firsts[rank];
   Places<2> next(places.data() + first, places.data() + dealt.firsts[rank + 1]);
   const std::size_t jobs = (next.size() + kBlock - 1) / kBlock;
   std::size_t round = 0;
-  for (const double heat : HeatOfRounds(options, farthest)) {
-    const auto move = [heat](std::array<double, 2>& place, std::array<double, 2> other, double wanted) {
-      const auto [x, y] = MoveOf(place, other, wanted, heat);
+  for (const double temperature : AnnealingSchedule(options, farthest)) {
+    const auto move = [temperature](std::array<double, 2>& place, std::array<double, 2> other,
+                                    double wanted) {
+      const auto [x, y] = MoveOf(place, other, wanted, temperature);
       place[0] += x, place[1] += y;
     };
     const auto moveBlock = [&](std::size_t job) {
@@ -327,10 +334,10 @@ Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptio
           move(next[i], places[other], 1);
         }
       }
-      for (std::size_t turn = 0; turn < anchors.Count(); ++turn) {
-        const std::size_t anchor = anchors.InTurn(turn, round);
-        const std::array<double, 2> other = ofAnchors[anchor];
-        for (std::size_t i = begin; i < end; ++i) move(next[i], other, steps.toOwn[anchor * next.size() + i]);
+      for (std::size_t turn = 0; turn < pivots.Count(); ++turn) {
+        const std::size_t pivot = pivots.InTurn(turn, round);
+        const std::array<double, 2> other = ofPivots[pivot];
+        for (std::size_t i = begin; i < end; ++i) move(next[i], other, steps.toOwn[pivot * next.size() + i]);
       }
       return Status();
     };
@@ -340,7 +347,7 @@ Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptio
     team.ShareFrom(std::span(places), dealt.firsts);
     ++round;
   }
-  // Leaves of one vertex have the same steps to everything, and have come to the same place.
+  // Leaves of the same vertex have equal distances to everything and would coincide.
   for (std::uint32_t i = 0; i < graph.size; ++i) {
     const Point nearby = ScatteredPoint(graph.size + std::uint64_t{i}, true);
     for (std::size_t k = 0; k < 2; ++k) places[i][k] += nearby[k] / 4;
@@ -348,7 +355,7 @@ Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptio
   return {};
 }
 
-// Vertices move towards the distances that they have along the edges.
+// Stress layout: distances between points approximate path lengths.
 Status PlaceByDistances(const Team& team, const GraphView& graph, const LayoutOptions& options,
                         std::vector<Point>& points) {
   constexpr std::uint32_t kMany = 20'000;  // vertices
@@ -357,9 +364,9 @@ Status PlaceByDistances(const Team& team, const GraphView& graph, const LayoutOp
     RETURN_IF_FAILED(MoveAllAtOnce(team, graph, options, places));
   } else {
     if (team.IsLast()) {
-      const Anchors anchors(graph.size);
+      const Pivots pivots(graph.size);
       std::vector<std::uint32_t> steps;
-      RETURN_IF_FAILED(anchors.FindSteps(team.Workers(), graph, 0, anchors.Count(), steps));
+      RETURN_IF_FAILED(pivots.FindSteps(team.Workers(), graph, 0, pivots.Count(), steps));
       RETURN_IF_FAILED(MovePairs(team.Workers(), graph, steps, options, places));
     }
     RETURN_IF_FAILED(team.Tell(places));
@@ -368,7 +375,7 @@ Status PlaceByDistances(const Team& team, const GraphView& graph, const LayoutOp
   return {};
 }
 
-// Fills the box with them as far as they keep their proportions, in its middle.
+// Scales the points to fit into the box, centred and with their proportions.
 void FitInto(const Point& extents, std::span<Point> places) {
   Point least = places.front(), most = least;
   for (const Point& place : places) {

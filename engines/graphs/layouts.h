@@ -1,7 +1,6 @@
-// Places for vertices, so that people see what belongs together: neighbours come near each other. These are
-// force-directed layouts that begin with coarser graphs (Hu, Mathematica Journal 10, 2005), and distances by
-// stochastic gradient descent (Zheng, Pawar and Goodman, IEEE Transactions on Visualization and Computer
-// Graphics 25, 2019).
+// Force-directed graph layouts. Spring layouts start from coarser graphs (Hu, Mathematica Journal 10, 2005);
+// distance layouts use stochastic gradient descent (Zheng, Pawar and Goodman, IEEE Transactions on
+// Visualization and Computer Graphics 25, 2019).
 #pragma once
 
 #include <array>
@@ -13,29 +12,29 @@
 
 namespace zolt {
 
-using Point = std::array<double, 3>;  // the last number is 0 in the plane
+using Point = std::array<double, 3>;  // the third number is 0 in the plane
 
 struct LayoutOptions {
   enum Way {
-    Springs,    // pull neighbours together while all vertices push each other away
-    AllPairs,   // the same, and no vertices far away are taken together
-    Distances,  // places are as far from each other as it is along the edges, always in the plane
+    Springs,    // attraction between neighbours, repulsion between all vertices
+    AllPairs,   // the same with exact repulsion, without the approximation for distant vertices
+    Distances,  // distances between points approximate path lengths; always in the plane
   };
 
   Way way = Springs;
   bool isFlat = true;
-  Point extents{80, 80, 0};  // of the box, which begins at 0
+  Point extents{80, 80, 0};  // of the bounding box, which starts at 0
   std::int32_t mostRounds = 1000;
-  double rest = 0.01;  // rounds end when steps are shorter than this part of an edge
-  double farAway = 1;  // vertices are taken together when they are so many times their extent away
+  double rest = 0.01;  // stops when steps are shorter than this fraction of an edge
+  double farAway = 1;  // distant groups of vertices act as one from this multiple of their extent
 };
 
-// Finite, no two in one place, and always the same for the same graph. Only the last one of a team needs to
-// have its edges: it gives the others those of the vertices whose places they find. All get the places.
+// Returns finite, distinct points, which are always the same for the same graph. Only the last process of the
+// team needs the edges; it sends the others those of their vertices. All processes get the places.
 Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptions& options,
                      std::vector<Point>& places);
 
-// Moves points by next to nothing until no two are the same.
+// Moves points by minimal amounts until all are distinct.
 void KeepApart(std::span<Point> places);
 
 }  // namespace zolt

@@ -19,18 +19,18 @@ Measure Next(Measure measure, std::size_t steps) {
   return static_cast<Measure>(static_cast<std::size_t>(measure) + steps);
 }
 
-// Where the places of vertices, their paths and what is seen from the middle go.
+// The first measures for coordinates, path measures and polar coordinates.
 struct Targets {
   Measure places, paths, seen;
 };
 constexpr Targets kOfHypergroups{Measure::X, Measure::Reach, Measure::Distance};
 constexpr Targets kOfCommunities{Measure::CommunityX, Measure::CommunityReach, Measure::CommunityDistance};
 
-class Measuring {
+class GraphMeasurement {
  public:
-  Measuring(Communicator& processes, WorkerPool& workers, const GraphWishes& itsWishes,
-            std::span<const std::uint32_t> vertices, GraphFindings& its)
-      : grid(processes), pool(workers), wishes(itsWishes), firstVertices(vertices), found(its) {}
+  GraphMeasurement(Communicator& processes, WorkerPool& threads, const GraphWishes& itsWishes,
+                   std::span<const std::uint32_t> vertices, GraphFindings& its)
+      : grid(processes), pool(threads), wishes(itsWishes), firstVertices(vertices), found(its) {}
 
   Status Run(std::vector<std::vector<GraphEdge>>& edges) {
     const bool needsEdges = wishes.centrality || wishes.communities || wishes.places || wishes.colors;
@@ -43,7 +43,7 @@ class Measuring {
       Labels colors;
       const auto divide = [&](const Team& team, const GraphView& graph, auto labels) {
         const auto most = std::clamp<std::int64_t>(wishes.mostColors, 1, graph.size);
-        return team.Workers().Run(1, [&](Worker&) {  // who is asked whether to go on
+        return team.Workers().Run(1, [&](Worker&) {  // for interruption checks
           return DivideGraph(graph, static_cast<std::uint32_t>(most), wishes.border, labels);
         });
       };
@@ -56,8 +56,8 @@ class Measuring {
   }
 
  private:
-  // Paths lead from anywhere to anywhere: whoever looks for some of them needs all edges of their part, or
-  // would have to ask others at each step. An end of an edge takes 4 bytes.
+  // Shortest paths can lead anywhere, so each process that searches for them needs all edges of the part;
+  // requesting edges at each step would be too slow. An edge end takes 4 bytes.
   Status DealEdges(GraphParts& parts, bool forPaths) {
     bool toAll = false;
     for (std::size_t part = 0; forPaths && part < parts.Count(); ++part) toAll |= IsForAll(parts, part);
@@ -70,14 +70,14 @@ class Measuring {
     return parts.OwnerOf(part, static_cast<std::size_t>(grid.Size())) ==
            static_cast<std::size_t>(grid.Rank());
   }
-  // Whether a part is more than what one process should do.
+  // Whether a part is distributed over all processes.
   bool IsForAll(const GraphParts& parts, std::size_t part) const {
     constexpr std::uint32_t kWorthOthers = 512;  // vertices
     const std::size_t size = parts.Vertices(part).size();
     return grid.Size() > 1 && size >= kWorthOthers &&
            size * static_cast<std::size_t>(grid.Size()) > firstVertices.back();
   }
-  // Calls `use` for the parts of this process, when `begin` has made room for what all find.
+  // Calls `use` for the parts of this process, after `begin` has allocated the results.
   template <typename Begin, typename Use>
   Status ForMyParts(const GraphParts& parts, Begin begin, Use use) {
     return Agreed(grid, [&] {
@@ -87,7 +87,7 @@ class Measuring {
       });
     });
   }
-  // The same, and together with the others for parts that are too much for one.
+  // The same, but all processes work together on large parts.
   template <typename Begin, typename Use>
   Status ForMyPartsAndLarge(const GraphParts& parts, Begin begin, Use use) {
     RETURN_IF_FAILED(ForMyParts(parts, begin, [&](WorkerPool& its, std::size_t part) {
@@ -99,7 +99,7 @@ class Measuring {
     }
     return {};
   }
-  // Values that are 0 but where a process has found them.
+  // Combines values that are 0 except in the process that computed them.
   template <typename Value>
   void Unite(std::vector<Value>& values) {
     if (grid.Size() > 1) UniteOverGrid(grid, std::as_writable_bytes(std::span(values)));
@@ -130,8 +130,8 @@ class Measuring {
     return hasEdges ? Status() : QJ_E_GRAPH_WITHOUT_EDGES;
   }
 
-  // A number for each vertex, found for each hypergroup alone: by its owner or, if it is large and
-  // `areShared`, by all.
+  // Finds a label for each vertex, hypergroup by hypergroup. The owner does that, or all processes if the
+  // hypergroup is large and `areShared` is set.
   template <typename Find>
   Status Label(Measure measure, Labels& labels, bool areShared, Find find) {
     const auto begin = [&] { labels.resize(Fresh(measure).size()); };
@@ -218,7 +218,7 @@ class Measuring {
     return {};
   }
 
-  // From the box of a layout to the places that people see.
+  // Converts coordinates from the bounding box of the layout to the final ones.
   void Finish(const LayoutOptions& layout, std::span<Point> places) const {
     if (layout.way != layout.Distances) {
       for (Point& place : places) {
@@ -309,16 +309,16 @@ double GraphFindings::ValueOf(Measure measure, std::uint32_t vertex) const {
 Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                     std::span<const std::uint32_t> firstVertices, const GraphWishes& wishes,
                     GraphFindings& found) {
-  return Measuring(grid, pool, wishes, firstVertices, found).Run(edges);
+  return GraphMeasurement(grid, pool, wishes, firstVertices, found).Run(edges);
 }
 
 Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& rows, GraphFindings& found) {
-  // Between its passes this thread takes much, too, but only in steps on which all processes agree.
+  // Between passes this thread also allocates much memory, but only in steps on which all processes agree.
   const MemoryLimit limit = TablesOf(ccx).Limit();
   const Interruption asked(
       [&limit](std::size_t bytes) { return limit.CheckForWork(static_cast<double>(bytes)); });
   RETURN_IF_FAILED(rows.Read(ccx));
-  std::vector<double> vertices(rows.columns.groups ? rows.columns.groups->Size() : 1);  // of each group
+  std::vector<double> vertices(rows.columns.groups ? rows.columns.groups->Size() : 1);  // by group
   for (std::uint32_t i = 0; i < rows.Known(); ++i) ++vertices[rows.GroupOf(rows.FirstKnown() + i)];
   AddOverGrid(ccx.Grid(), vertices);
   std::vector<std::uint32_t> firstVertices{0};
@@ -328,7 +328,7 @@ Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& ro
   std::vector<std::vector<GraphEdge>> edges;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return rows.FindEdges(edges); }));
   const Status status = MeasureGraph(ccx.Grid(), ccx.Workers(), edges, firstVertices, wishes, found);
-  GiveBackPieces(rows.Vertices());  // before large tables are made
+  GiveBackPieces(rows.Vertices());  // before large tables are created
   return ReconcileStatus(ccx, status);
 }
 

@@ -1,4 +1,4 @@
-// What a graph tells of each of its vertices, and of the groups into which they fall.
+// Measures of vertices and of groups of vertices: centrality, layout, components, communities and colours.
 #pragma once
 
 #include <array>
@@ -14,11 +14,11 @@
 
 namespace zolt {
 
-// In the order in which tables have them.
+// Measures in the order in which tables list them.
 enum class Measure : std::uint8_t {
-  Index,       // in its graph
-  Hypergroup,  // missing for a vertex of a graph without edges
-  Place,       // in the hypergroup
+  Index,       // within its graph
+  Hypergroup,  // missing if the vertex's graph has no edges
+  Place,       // within the hypergroup
   X,
   Y,
   Z,
@@ -28,10 +28,10 @@ enum class Measure : std::uint8_t {
   Stress,
   Closeness,
   Betweenness,
-  Distance,  // from the middle of the places
+  Distance,  // polar coordinates relative to the centroid
   Bearing,
   Height,
-  // The same within its community.
+  // The same measures within the vertex's community.
   CommunityX,
   CommunityY,
   CommunityZ,
@@ -45,7 +45,8 @@ enum class Measure : std::uint8_t {
   Count
 };
 
-// Of each vertex; empty for what nobody wants to know, and for what hypergroups tell.
+// The values of each measure by vertex. Empty if a measure isn't requested or can be derived from the
+// hypergroups.
 class VertexValues {
  public:
   std::vector<double>& operator[](Measure measure) { return values[static_cast<std::size_t>(measure)]; }
@@ -62,21 +63,21 @@ class VertexValues {
 struct GraphWishes {
   bool places = false, centrality = false, communities = false;
   bool communityPlaces = false, communityCentrality = false;
-  // Colors are the parts into which a hypergroup is divided.
+  // The colour of a vertex is its part in a partitioning of the hypergroup.
   bool colors = false;
   Border border = Border::None;
   std::int64_t mostColors = 4;
-  // The graphs that colors or communities make.
+  // Also return the quotient graphs of colours or communities.
   bool colorStructure = false, communityStructure = false;
 
   LayoutOptions layout{};
-  double margin = 10;      // around the box of a layout
-  double fixedExtent = 0;  // a square that the layout is stretched to, instead of the box; 0: none
+  double margin = 10;      // around the bounding box of a layout
+  double fixedExtent = 0;  // side of a square that the layout is stretched to; 0: its bounding box
   AngleOptions angles{};
   CommunityOptions community{};
 };
 
-// A group of vertices of a hypergroup, and how many edges lead from one to another.
+// A colour or community of a hypergroup, as a node of the quotient graph.
 struct StructureNode {
   std::uint32_t group, hypergroup, number;
   double vertices, edges;
@@ -94,30 +95,31 @@ struct GraphStructure {
 
 struct GraphFindings {
   VertexValues values;
-  std::vector<std::uint32_t> hypergroups;  // how many each group of rows has; none where there are no edges
-  GraphStructure colors, communities;      // in the order of the groups and hypergroups
+  std::vector<std::uint32_t> hypergroups;  // number of components in each group of rows; 0 if it has no edges
+  GraphStructure colors, communities;      // ordered by group and hypergroup
 
   bool Has(Measure measure) const { return measure <= Measure::Place || !values[measure].empty(); }
   double ValueOf(Measure measure, std::uint32_t vertex) const;
-  // For who is about to ask for that.
+  // Prefetches a value that will soon be read.
   void Fetch(Measure measure, std::uint32_t vertex) const {
     measure <= Measure::Place ? __builtin_prefetch(&parts.PlaceOf(vertex))
                               : __builtin_prefetch(&values[measure][vertex]);
   }
 
-  // Of all groups: their hypergroups, the group of each, and the first vertex and hypergroup of a group.
+  // The hypergroups of all groups, the group of each hypergroup, and the first vertex and hypergroup of each
+  // group.
   GraphParts parts;
   std::vector<std::uint32_t> groupOf, firstVertices, firstParts;
 };
 
-// `firstVertices` tells where each group of rows has its vertices, and the end. Each process brings some of
-// the edges, all work on the hypergroups and get what is found. Fails with QJ_E_GRAPH_WITHOUT_EDGES when
-// there are only loops. Collective.
+// `firstVertices` has the first vertex of each group of rows, then the end. Each process passes some of the
+// edges; all take part in the work and get the result. Fails with QJ_E_GRAPH_WITHOUT_EDGES if there are only
+// loops. Collective.
 Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                     std::span<const std::uint32_t> firstVertices, const GraphWishes& wishes,
                     GraphFindings& found);
 
-// The same for the graph that the rows of a request make.
+// The same for the graph that the rows of a request define.
 Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& rows, GraphFindings& found);
 
 }  // namespace zolt

@@ -10,33 +10,34 @@
 namespace zolt {
 namespace {
 
-// What is found from one vertex after the other. Numbers of paths soon become so large that doubles don't
-// hold them; Count is wider where that happens.
+// Searches from one source after another. Path counts may overflow doubles; Count is a wider type then.
 template <typename Count>
 class PathSearch {
  public:
-  explicit PathSearch(std::uint32_t size) : queue(size + 1), steps(size, kFar), paths(size), behind(size) {}
+  explicit PathSearch(std::uint32_t size)
+      : queue(size + 1), steps(size, kFar), paths(size), dependencies(size) {}
 
-  // The part of each vertex on the paths from `source` is added to it, and so are those on the paths from its
-  // rays, which differ by one step. False when there are too many paths.
+  // Adds to each vertex its share of the paths from `source`, and from the leaves attached to it, whose paths
+  // only have one more edge. Returns false if path counts overflow.
   template <typename Sums>
   bool Run(const GraphView& graph, std::uint32_t source, Sums& sums, std::span<PathMeasures> found) {
     const std::size_t reached = Spread(graph, source);
     bool isFine = true;
-    double rays = 0;
-    for (const std::uint32_t other : graph[source]) rays += IsRay(graph, other);
+    double leaves = 0;
+    for (const std::uint32_t other : graph[source]) leaves += IsLeaf(graph, other);
     for (std::size_t i = reached; i-- > 1;) {
       const std::uint32_t vertex = queue[i], next = steps[vertex] + 1;
-      Behind sum{};
+      Dependency sum{};
       for (const std::uint32_t other : graph[vertex]) {
         const Count counts = kCounts[steps[other] == next];
-        sum.share += counts * behind[other].share;
-        sum.ways += counts * behind[other].ways;
+        sum.share += counts * dependencies[other].share;
+        sum.ways += counts * dependencies[other].ways;
       }
       const Count share = paths[vertex] * sum.share, through = paths[vertex] * sum.ways;
-      isFine &= through <= std::numeric_limits<Count>::max();  // no NaN either
-      behind[vertex] = {(1 + share) / paths[vertex], 1 + sum.ways};
-      sums.Add(vertex, (1 + rays) * static_cast<double>(share), (1 + rays) * static_cast<double>(through));
+      isFine &= through <= std::numeric_limits<Count>::max();  // false for NaN, too
+      dependencies[vertex] = {(1 + share) / paths[vertex], 1 + sum.ways};
+      sums.Add(vertex, (1 + leaves) * static_cast<double>(share),
+               (1 + leaves) * static_cast<double>(through));
     }
     double distance = 0;
     for (std::size_t i = 0; i < reached; ++i) {
@@ -50,31 +51,32 @@ class PathSearch {
       found[vertex].closeness = others > 0 ? others / itsDistance * (others / (graph.size - 1)) : 0;
     };
     tell(source, distance);
-    if (rays == 0) return isFine;
+    if (leaves == 0) return isFine;
     Count ways = 0;
     for (const std::uint32_t other : graph[source]) {
-      ways += behind[other].ways;
-      if (IsRay(graph, other)) tell(other, distance + others - 1);
+      ways += dependencies[other].ways;
+      if (IsLeaf(graph, other)) tell(other, distance + others - 1);
     }
-    sums.Add(source, rays * (others - 1), rays * static_cast<double>(ways - 1));
+    sums.Add(source, leaves * (others - 1), leaves * static_cast<double>(ways - 1));
     return isFine && ways <= std::numeric_limits<Count>::max();
   }
 
-  // Whether all paths to a vertex lead through its only neighbour, which has others.
-  static bool IsRay(const GraphView& graph, std::uint32_t vertex) {
+  // Whether the vertex is a leaf whose only neighbour has other neighbours.
+  static bool IsLeaf(const GraphView& graph, std::uint32_t vertex) {
     return graph[vertex].size() == 1 && graph[graph[vertex].front()].size() > 1;
   }
 
  private:
   static constexpr std::uint32_t kFar = 0xFFFFFFF0;
-  static constexpr Count kCounts[] = {0, 1};  // in the place of branches that nobody can foresee
+  static constexpr Count kCounts[] = {
+      0, 1};  // multiplied instead of branching, since the condition is unpredictable
 
-  struct Behind {
-    Count share;  // of the paths that go on to others, by the number of those that come here
-    Count ways;   // to go on, or to end here
+  struct Dependency {
+    Count share;  // dependency of the source on the vertex, divided by its number of shortest paths
+    Count ways;   // number of shortest paths that continue from the vertex or end there
   };
 
-  // Puts the vertices into the order of their distances and counts the shortest paths to each.
+  // Breadth-first search: orders the vertices by distance and counts the shortest paths to each.
   std::size_t Spread(const GraphView& graph, std::uint32_t source) {
     queue[0] = source;
     steps[source] = 0;
@@ -97,7 +99,7 @@ class PathSearch {
 
   std::vector<std::uint32_t> queue, steps;
   std::vector<Count> paths;
-  std::vector<Behind> behind;
+  std::vector<Dependency> dependencies;
 };
 
 class PathSums {
@@ -125,18 +127,19 @@ template <typename Count>
 Status MeasureWith(const Team& team, const GraphView& graph, std::span<PathMeasures> found, bool& isFine) {
   constexpr std::size_t kMostPieces = 64, kLeast = 8;  // vertices
   const std::size_t pieces = std::clamp(graph.size / kLeast, std::size_t{1}, kMostPieces);
-  // Not with each of a million small graphs: the answer takes longer than they do.
+  // Checks memory once for all threads: with a million small graphs, more checks would take longer than the
+  // search.
   AskForRoom(std::vector<Count>(), 3 * std::min(pieces, team.Workers().Size()) * graph.size);
   std::ranges::fill(found, PathMeasures());
   PathSums sums(graph.size);
   PerWorker<PathSearch<Count>> searches(team.Workers());
   std::atomic<bool> areFine = true;
-  RETURN_IF_FAILED(team.RunPieces(pieces, sums, [&](Worker& worker, std::size_t piece, PathSums& part) {
-    PathSearch<Count>& search = searches.Of(worker, graph.size);
+  RETURN_IF_FAILED(team.RunPieces(pieces, sums, [&](Worker& thread, std::size_t piece, PathSums& part) {
+    PathSearch<Count>& search = searches.Of(thread, graph.size);
     const std::size_t end = graph.size * (piece + 1) / pieces;
-    for (std::size_t source = graph.size * piece / pieces; source < end && !worker.MustStop(); ++source) {
+    for (std::size_t source = graph.size * piece / pieces; source < end && !thread.MustStop(); ++source) {
       const auto vertex = static_cast<std::uint32_t>(source);
-      if (!search.IsRay(graph, vertex) && !search.Run(graph, vertex, part, found)) areFine = false;
+      if (!search.IsLeaf(graph, vertex) && !search.Run(graph, vertex, part, found)) areFine = false;
     }
     return Status();
   }));
@@ -144,7 +147,7 @@ Status MeasureWith(const Team& team, const GraphView& graph, std::span<PathMeasu
   team.Unite(found);
   for (std::size_t i = 0; i < found.size(); ++i) {
     const auto [share, through] = sums.Numbers()[i];
-    found[i].betweenness = share / 2;  // each pair was met from both of its ends
+    found[i].betweenness = share / 2;  // each pair was counted from both ends
     found[i].stress = std::isfinite(through) ? through / 2 : kMissing;
   }
   return {};

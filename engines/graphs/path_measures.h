@@ -1,6 +1,5 @@
-// How central vertices are, by the shortest paths between all others of their part. Each pair counts once,
-// and the ends of a path don't lie on it. Betweenness centrality and its relatives, by the algorithm of
-// Brandes (Journal of Mathematical Sociology 25, 2001).
+// Centrality measures based on shortest paths, by the algorithm of Brandes (Journal of Mathematical Sociology
+// 25, 2001). Each pair of vertices counts once, and the ends of a path don't lie on it.
 #pragma once
 
 #include <span>
@@ -11,14 +10,15 @@
 namespace zolt {
 
 struct PathMeasures {
-  double reach = 0;      // how many other vertices can be reached
-  double stress = 0;     // shortest paths through it
-  double closeness = 0;  // one by the mean distance to these, times the share of all others that they are
+  double reach = 0;   // number of other vertices that can be reached
+  double stress = 0;  // number of shortest paths through the vertex
+  double closeness =
+      0;  // inverse mean distance to the reachable vertices, times their proportion among all others
   double betweenness =
-      0;  // the shares of the shortest paths between two others that lead through it, added up
+      0;  // sum over all pairs of the proportion of their shortest paths that pass through the vertex
 };
 
-// `found` has one for each vertex. All of a team have the graph and get what is found.
+// `found` has an element for each vertex. All processes of the team have the graph and get the result.
 Status MeasurePaths(const Team& team, const GraphView& graph, std::span<PathMeasures> found);
 
 }  // namespace zolt

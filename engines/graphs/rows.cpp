@@ -11,14 +11,15 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kGroupLength = 4;  // bytes in front of a value, which are in the order of the groups
+constexpr std::size_t kGroupLength =
+    4;  // bytes of the group number before a value, most significant first, so that values sort by group
 constexpr std::size_t kRowsOfAJob = std::size_t{1} << 16;
 
-// The vertices of some pieces of the rows, in their places among those that wait for numbers.
-struct FoundVertices {
+// The vertices of some row chunks, which have no numbers yet.
+struct VertexCollector {
   struct Piece {
     WaitingKeys vertices{};
-    std::size_t begin = 0, end = 0;  // the numbers of its rows
+    std::size_t begin = 0, end = 0;  // row numbers
   };
   const GraphColumns* columns;
   std::uint32_t* numbers;
@@ -27,8 +28,8 @@ struct FoundVertices {
   RowVertices* reader = nullptr;
   std::vector<Piece> pieces{};
 
-  void Begin(Worker& worker) {
-    reader = &readers->Of(worker, *columns, numbers);
+  void Begin(Worker& thread) {
+    reader = &readers->Of(thread, *columns, numbers);
     pieces.clear();
     pieces.emplace_back().vertices.chance = chance;
   }
@@ -39,7 +40,7 @@ struct FoundVertices {
     reader->waiting = &piece.vertices;
     reader->Read(rows);
   }
-  void Merge(FoundVertices& other) { std::ranges::move(other.pieces, std::back_inserter(pieces)); }
+  void Merge(VertexCollector& other) { std::ranges::move(other.pieces, std::back_inserter(pieces)); }
 };
 
 }  // namespace
@@ -91,7 +92,7 @@ void RowVertices::Keep(IsWanted isWanted, std::uint16_t* room) {
 }
 
 void RowVertices::FindTexts(std::uint32_t column) {
-  // With more it takes longer to find a text than to write it again.
+  // With more levels a lookup takes longer than formatting the number again.
   constexpr std::size_t kMostLevels = std::size_t{1} << 16;
   if (!levels[column]) return;
   const KeyColumn& key = graph->columns[column].key;
@@ -158,7 +159,7 @@ Status GraphRows::Read(Communicator& grid, const RowSource& rows) {
 }
 
 Status GraphRows::FindVertices(Communicator& grid, const RowSource& rows) {
-  constexpr std::size_t kPiecesAtOnce = 64;  // vertices that wait take more memory than those with numbers
+  constexpr std::size_t kPiecesAtOnce = 64;  // unnumbered vertices take more memory than numbered ones
   constexpr Cut kPieces{.mostPieces = 512};
   std::vector<Share> pieces;
   RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -174,13 +175,13 @@ Status GraphRows::FindVertices(Communicator& grid, const RowSource& rows) {
   grid.Broadcast(chance, grid.Size() - 1);
   const auto most = static_cast<std::size_t>(grid.Maximum(std::ssize(pieces)));
   for (std::size_t begin = 0; begin < most; begin += kPiecesAtOnce) {
-    FoundVertices found{&columns, numbers.get(), &readers, chance};
+    VertexCollector found{&columns, numbers.get(), &readers, chance};
     std::vector<WaitingKeys> waiting;
     const auto read = [&]() -> Status {
       if (begin >= pieces.size()) return {};
       const auto some = std::span(pieces).subspan(begin, std::min(kPiecesAtOnce, pieces.size() - begin));
       RETURN_IF_FAILED(RowScan(pool, rows, {some.begin(), some.end()}).Run(found));
-      for (FoundVertices::Piece& piece : found.pieces) waiting.push_back(std::move(piece.vertices));
+      for (VertexCollector::Piece& piece : found.pieces) waiting.push_back(std::move(piece.vertices));
       return {};
     };
     const auto renumber = [&](std::size_t i) {

@@ -1,14 +1,14 @@
-// The graph that the rows of a table make.
+// Reads a graph from the rows of a table.
 //
-// Each row links the values that it has in some columns: the first one to the second, that to the third, and
-// so on. Values are vertices, and those of different namespaces or groups of rows are different ones.
+// Vertices are the values of some columns. Each row has edges from its first value to the second, from that
+// to the third, and so on. Equal values in different namespaces or groups of rows are different vertices.
 //
 //   GraphRows rows(ccx.Workers(), {.columns = {{caller, 0}, {called, 0}}});
 //   RETURN_IF_FAILED(rows.Read(ccx));
-//   rows.Vertices();  // in all processes, each of which has names for some of them
-//   rows.FindEdges(edges);  // those of the rows of this process
+//   rows.Vertices();  // number of vertices in all processes
+//   rows.FindEdges(edges);  // from the rows of this process
 //
-// Later passes over the same rows find their vertices again:
+// Later passes over the same rows can look up their vertices:
 //
 //   RowVertices row = rows.Reader();
 //   row.Read(some);
@@ -38,10 +38,11 @@ struct VertexColumn {
 
 struct GraphColumns {
   std::vector<VertexColumn> columns{};
-  // The two ends of an edge: a row without the first one names nothing, and one without the second no edge.
-  // Otherwise a row with a single value has an edge from that vertex to itself.
+  // The columns are source and target: a row without a source is ignored, and one without a target has no
+  // edge. Otherwise a row with a single value has an edge from that vertex to itself.
   bool areEnds = false;
-  std::shared_ptr<const GroupKeys> groups{};  // each with a graph of its own; rows of others name nothing
+  std::shared_ptr<const GroupKeys>
+      groups{};  // each group has its own graph; rows of other groups are ignored
 };
 
 struct VertexOfRow {
@@ -51,22 +52,23 @@ struct VertexOfRow {
   std::uint32_t column = 0;
 };
 
-// The vertices of some rows after the other. Serves one worker.
+// Reads the vertices of batches of rows. Not thread-safe.
 class RowVertices {
  public:
-  // Row by row lies there a number for each column.
+  // `itsNumbers` has an element for each row and column.
   RowVertices(const GraphColumns& itsGraph, std::uint32_t* itsNumbers);
 
-  // Vertices aren't known yet: they get their places among those that wait for a number.
+  // Set while vertices have no numbers yet: new vertices are added here, and their positions are returned
+  // instead.
   WaitingKeys* waiting = nullptr;
 
   static constexpr std::uint16_t kNone = 0xFFFF;
 
   void Read(const SelectedRows& rows);
 
-  // How many of the rows belong to the graph. They have numbers of their own here.
+  // Number of rows in the batch that belong to the graph. These are numbered from 0.
   std::size_t Count() const { return chosen.Size(); }
-  // That of a row as it was read; kNone for others.
+  // Converts the position of a row in the batch to its number; kNone if it doesn't belong to the graph.
   std::uint16_t NumberOf(std::size_t row) const { return numberOf[row]; }
   std::uint32_t GroupOf(std::size_t row) const { return graph->groups ? groups[row] : 0; }
   VertexOfRow First(std::size_t row) const { return FirstOf(At(row), graph->columns.size()); }
@@ -103,35 +105,36 @@ class RowVertices {
   void FindTexts(std::uint32_t column);
   void WriteNumbers(std::uint32_t column);
   void AddToWaiting(std::uint32_t column);
-  // Goes on with the rows that are wanted.
+  // Removes the other rows from the batch.
   template <typename IsWanted>
   void Keep(IsWanted isWanted, std::uint16_t* room);
 
   const GraphColumns* graph;
   std::uint32_t* numbers;
-  std::vector<std::optional<Levels>> levels;  // of columns whose values are no texts
+  std::vector<std::optional<Levels>> levels;  // of columns with formatted values
   std::vector<std::uint32_t> levelsOfRows;
-  std::vector<std::string> written;  // texts of the rows, in columns with too many numbers for levels
+  std::vector<std::string>
+      written;  // formatted texts of the batch, for columns with too many distinct numbers for `levels`
   std::optional<GroupKeys> groupKeys;
   std::vector<std::uint32_t> groups;
   SelectedRows chosen;
   std::uint16_t places[2][SelectedRows::kMost];
   std::uint16_t numberOf[SelectedRows::kMost];
-  std::string grouped;  // a value behind the number of its group
+  std::string grouped;  // a value, preceded by its group number
 };
 
 class GraphRows {
  public:
-  GraphRows(WorkerPool& workers, GraphColumns itsColumns)
-      : columns(std::move(itsColumns)), pool(workers), keys(workers) {}
+  GraphRows(WorkerPool& threads, GraphColumns itsColumns)
+      : columns(std::move(itsColumns)), pool(threads), keys(threads) {}
 
-  // Collective.
+  // Reads the vertices of all rows. Collective.
   Status Read(RequestContext& ccx);
   Status Read(Communicator& grid, const RowSource& rows);
 
-  // Numbered group by group, by their values and then by their namespaces.
+  // The number of vertices. They are ordered by group, value and namespace.
   std::uint32_t Vertices() const { return keys.Total(); }
-  // Each process that holds rows knows some that follow each other: what they are called, and so on.
+  // Each process that has rows knows the names of a range of vertices.
   std::uint32_t FirstKnown() const { return keys.First(); }
   std::uint32_t Known() const { return keys.All().Size(); }
   std::string_view ValueOf(std::uint32_t vertex) const;
@@ -139,7 +142,7 @@ class GraphRows {
   std::uint32_t GroupOf(std::uint32_t vertex) const;
 
   RowVertices Reader() const { return {columns, numbers.get()}; }
-  // As the rows of this process have them, in any order.
+  // Returns the edges of the rows of this process, in any order.
   Status FindEdges(std::vector<std::vector<GraphEdge>>& edges) const;
 
   const GraphColumns columns;
@@ -147,7 +150,7 @@ class GraphRows {
  private:
   TextKey KeyOf(std::uint32_t vertex) const { return keys.All()[vertex - keys.First()]; }
   Status FindVertices(Communicator& grid, const RowSource& rows);
-  // Calls use(job, begin, end) for some rows after the other.
+  // Calls use(job, begin, end) for ranges of rows, in parallel.
   template <typename Use>
   Status ForRows(Use use) const;
   template <typename NumberOf>
@@ -156,7 +159,7 @@ class GraphRows {
   WorkerPool& pool;
   SharedKeys keys;
   std::size_t rowCount = 0;                  // of this process
-  std::unique_ptr<std::uint32_t[]> numbers;  // of vertices: for each row and column one, or kNone
+  std::unique_ptr<std::uint32_t[]> numbers;  // vertex of each row and column, or kNone
 };
 
 }  // namespace zolt

@@ -29,7 +29,8 @@ Descriptor OpenRegular(const std::string& path) {
   return IsFile(file) ? std::move(file) : Descriptor();
 }
 
-// In the directory, or in one below it that isn't hidden. Links to directories may lead in circles.
+// Searches the directory and all below it except hidden ones. Links to directories are skipped, since they
+// may form cycles.
 Descriptor SearchDirectory(const std::filesystem::path& directory, const std::string& name, int depth = 0) {
   constexpr int kDeepest = 11;
   if (Descriptor file = OpenRegular(directory / name)) return file;
@@ -44,8 +45,8 @@ Descriptor SearchDirectory(const std::filesystem::path& directory, const std::st
   return Descriptor();
 }
 
-// A socket that the service can find, but nobody who isn't told its name: that is in a directory which can't
-// be listed.
+// A Unix socket for receiving files. Its directory can't be listed, so only processes that are told its
+// random name can connect.
 class HiddenSocket {
  public:
   explicit HiddenSocket(QJHandle& host) {
@@ -85,13 +86,13 @@ void WriteNames(HadoopChannel& service, const std::vector<std::string>& names) {
   for (const std::string& name : names) service.WriteText(name);
 }
 
-// The service sends open files; nothing when it doesn't.
+// Receives open file descriptors from the service. Returns nothing if the service doesn't support that.
 std::optional<std::vector<Descriptor>> ReceiveFiles(RequestContext& ccx, HadoopChannel& service,
                                                     const std::vector<std::string>& names) {
   service.Begin(HadoopChannel::Command::OpenFiles);
   const HiddenSocket socket(ccx.instance.host);
   if (service.Read<std::int32_t>() != 0 || service.State().Failed() || !socket.Listener()) return {};
-  const uid_t user = service.User();  // who may have hung up when the files are there
+  const uid_t user = service.User();  // read now, since the service may have closed its connection later
   service.Write(std::int32_t{1});
   service.WriteText(socket.Path());
   service.Write(std::int32_t{0});
@@ -116,7 +117,7 @@ std::optional<std::vector<Descriptor>> ReceiveFiles(RequestContext& ccx, HadoopC
   return files;
 }
 
-// The service makes links that the server may read, in directories of their own.
+// The service creates links that the server can read, in separate directories.
 std::optional<std::vector<Descriptor>> ReceiveLinks(HadoopChannel& service,
                                                     const std::vector<std::string>& names) {
   service.Begin(HadoopChannel::Command::LinkFiles);

@@ -1,5 +1,5 @@
-// Files of a data node on this machine. Its service hands them over; where there is none they lie below
-// directories that the server may read.
+// Opens block files of a data node on this machine. A service of the data node passes them on; without one
+// they are searched in directories that the server can read.
 #pragma once
 
 #include <string>
@@ -11,8 +11,8 @@
 
 namespace zolt {
 
-// An empty descriptor for each file that can't be had. Fails with ZOLT_E_HDFS_UNREACHABLE, journaled, when
-// the service gives none at all.
+// Returns an empty descriptor for each file that can't be opened. Fails with ZOLT_E_HDFS_UNREACHABLE if the
+// service is unavailable, with a message in the journal.
 Status OpenFiles(RequestContext& ccx, const BlockLocations& locations, const std::vector<std::string>& names,
                  std::vector<Descriptor>& files);
 

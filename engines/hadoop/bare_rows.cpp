@@ -9,10 +9,10 @@
 namespace zolt {
 namespace {
 
-// The rows that lie in several blocks. Each worker puts in what it has of them.
-class TornRows {
+// Rows that are split between blocks. Each process adds the parts that it has.
+class SplitRows {
  public:
-  TornRows(const std::vector<std::int64_t>& begins, std::int64_t itsRowLength) : rowLength(itsRowLength) {
+  SplitRows(const std::vector<std::int64_t>& begins, std::int64_t itsRowLength) : rowLength(itsRowLength) {
     for (const std::int64_t begin : begins) {
       const std::int64_t row = begin / rowLength * rowLength;
       if (row != begin && (rows.empty() || rows.back() != row)) rows.push_back(row);
@@ -26,7 +26,7 @@ class TornRows {
     return {};
   }
 
-  // What a block from `begin` to `end` has.
+  // Reads the parts in a block that extends from `begin` to `end`.
   Status Read(const Descriptor& file, std::int64_t begin, std::int64_t end) {
     for (auto row = std::ranges::lower_bound(rows, begin - rowLength + 1); row != rows.end() && *row < end;
          ++row) {
@@ -38,7 +38,7 @@ class TornRows {
     return {};
   }
 
-  // Collective.
+  // Combines the parts of all processes. Collective.
   BlockFile Join(Communicator& grid) {
     UniteOverGrid(grid, {memory.data(), memory.size()});
     std::vector<StoredRun> runs;
@@ -48,7 +48,7 @@ class TornRows {
 
  private:
   const std::int64_t rowLength;
-  std::vector<std::int64_t> rows;  // where they begin in the file
+  std::vector<std::int64_t> rows;  // offsets in the file
   RowMemory memory;
 };
 
@@ -65,19 +65,19 @@ Status FindBareRows(RequestContext& ccx, const std::vector<BlockReplica>& copies
                     std::map<std::size_t, Descriptor>& open, std::size_t rowLength,
                     std::vector<BlockFile>& own) {
   const auto length = static_cast<std::int64_t>(rowLength);
-  std::vector<double> sizes(copies.size() + 1);  // no block has a higher number
+  std::vector<double> sizes(copies.size() + 1);  // block numbers are at most the number of replicas
   for (const auto& [copy, file] : open) {
     sizes[static_cast<std::size_t>(copies[copy].block)] = static_cast<double>(file.Size());
   }
   const std::vector<std::int64_t> begins = FindBegins(ccx.Grid(), std::move(sizes));
   if (begins.back() % length != 0) return ZOLT_E_FILE_DAMAGED;
-  TornRows torn(begins, length);
+  SplitRows splitRows(begins, length);
   const auto read = [&]() -> Status {
-    RETURN_IF_FAILED(torn.MakeRoom(TablesOf(ccx).Limit()));
+    RETURN_IF_FAILED(splitRows.MakeRoom(TablesOf(ccx).Limit()));
     for (auto& [copy, file] : open) {
       const auto block = static_cast<std::size_t>(copies[copy].block);
       const std::int64_t begin = begins[block], end = begins[block + 1];
-      RETURN_IF_FAILED(torn.Read(file, begin, end));
+      RETURN_IF_FAILED(splitRows.Read(file, begin, end));
       const std::int64_t first = (begin + length - 1) / length, last = end / length;
       if (first >= last) continue;
       own.emplace_back(AreaOf(std::make_shared<const Descriptor>(std::move(file)), first * length - begin),
@@ -86,7 +86,7 @@ Status FindBareRows(RequestContext& ccx, const std::vector<BlockReplica>& copies
     return {};
   };
   RETURN_IF_FAILED(Agreed(ccx, read));
-  BlockFile joined = torn.Join(ccx.Grid());
+  BlockFile joined = splitRows.Join(ccx.Grid());
   if (ccx.Grid().Rank() == 0) own.push_back(std::move(joined));
   return {};
 }

@@ -1,5 +1,5 @@
-// Tables in Hadoop whose blocks have no headers: rows of one length, one behind the other, which the borders
-// of the blocks cut anywhere.
+// Hadoop tables whose blocks have no headers: consecutive rows of fixed length, which block boundaries may
+// split.
 #pragma once
 
 #include <cstddef>
@@ -13,13 +13,13 @@
 
 namespace zolt {
 
-// Where each block begins in the table, and the end: in bytes, rows or what else `sizes` has of the blocks of
-// this worker, by their numbers. Collective.
+// Returns the offset of each block in the table, then the end: in bytes, rows or whatever unit `sizes` has.
+// `sizes` contains the blocks of this process, by block number. Collective.
 std::vector<std::int64_t> FindBegins(Communicator& grid, std::vector<double> sizes);
 
-// `open` has the blocks of this worker, by the numbers of their copies. It gets the rows that lie in one
-// block, and the first worker all others. ZOLT_E_FILE_DAMAGED when the blocks don't add up to whole rows.
-// Collective.
+// `open` contains the block files of this process, by the index of their replica. `own` gets the rows that
+// lie within one of these blocks, and in the first process also all rows that are split between blocks. Fails
+// with ZOLT_E_FILE_DAMAGED if the blocks don't add up to whole rows. Collective.
 Status FindBareRows(RequestContext& ccx, const std::vector<BlockReplica>& copies,
                     std::map<std::size_t, Descriptor>& open, std::size_t rowLength,
                     std::vector<BlockFile>& own);

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// The names of a machine may come with its domain or without.
+// Names of a machine may include its domain or not.
 bool IsSameHost(std::string_view a, std::string_view b) {
   std::string first(a.substr(0, a.find('.'))), second(b.substr(0, b.find('.')));
   LowerCaseText(first, kUtf8);
@@ -21,11 +21,11 @@ bool IsSameHost(std::string_view a, std::string_view b) {
   return first == second;
 }
 
-// Who reads which copy of each block. All processes know all copies and choose alike, so that they only tell
-// each other which ones can't be read.
-class BlockDealer {
+// Assigns the replicas of blocks to processes. All processes know all replicas and compute the same
+// assignment, so they only exchange which ones can't be read.
+class ReplicaAssignment {
  public:
-  BlockDealer(const RequestContext& ccx, const std::vector<BlockReplica>& copies) : replicas(copies) {
+  ReplicaAssignment(const RequestContext& ccx, const std::vector<BlockReplica>& copies) : replicas(copies) {
     const auto hosts = std::span(ccx.instance.hosts).first(ccx.instance.hosts.size() - 1);
     for (std::size_t copy = 0; copy < replicas.size(); ++copy) {
       const auto worker = std::ranges::find_if(
@@ -37,9 +37,9 @@ class BlockDealer {
     }
   }
 
-  // The copy that has least to do beside it, unless one is preferred.
+  // Chooses the replica whose process has the fewest blocks so far, unless one is preferred.
   Status Choose() {
-    std::map<int, int> counts;  // of blocks by worker
+    std::map<int, int> counts;  // of blocks, by process
     for (auto& [block, copies] : blocks) {
       if (copies.empty()) return ZOLT_E_HDFS_NO_LOCAL_COPY;
       const auto isBetter = [&](std::size_t a, std::size_t b) {
@@ -52,7 +52,7 @@ class BlockDealer {
     return {};
   }
 
-  // Those of a worker that are to be read now.
+  // The replicas that a process has to read.
   std::vector<std::size_t> Of(int worker) const {
     std::vector<std::size_t> chosen;
     for (const auto& [block, copies] : blocks) {
@@ -61,7 +61,7 @@ class BlockDealer {
     return chosen;
   }
 
-  // Takes the next copy for each that has failed.
+  // Selects the next replica of each block whose current one has failed.
   Status Replace(const std::vector<char>& hasFailed) {
     for (auto& [block, copies] : blocks) {
       if (hasFailed[copies.front()]) copies.erase(copies.begin());
@@ -72,12 +72,12 @@ class BlockDealer {
 
  private:
   const std::vector<BlockReplica>& replicas;
-  std::vector<int> readers;                                 // of the copies: a worker of their machine, or -1
-  std::map<std::int32_t, std::vector<std::size_t>> blocks;  // their copies, the chosen one first
+  std::vector<int> readers;                                 // by replica: a process on its machine, or -1
+  std::map<std::int32_t, std::vector<std::size_t>> blocks;  // their replicas, the selected one first
 };
 
-Status AskHelper(RequestContext& ccx, const std::string& path, std::vector<std::byte>& description,
-                 BlockLocations& locations) {
+Status QueryHelper(RequestContext& ccx, const std::string& path, std::vector<std::byte>& description,
+                   BlockLocations& locations) {
   if (!ccx.instance.TalksToClients()) return {};
   std::unique_ptr<HadoopChannel> channel;
   if (HadoopChannel::Open(ccx, channel).Failed()) return ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
@@ -98,7 +98,7 @@ Status AskHelper(RequestContext& ccx, const std::string& path, std::vector<std::
   return FindBlocks(*channel, TableFileName(path), locations);
 }
 
-// What one process knows, for all.
+// Broadcasts what the coordinator has found out.
 void Announce(Communicator& grid, std::vector<std::byte>& description, BlockLocations& locations) {
   const int general = grid.Size() - 1;
   BroadcastWhole(grid, general, description);
@@ -107,12 +107,12 @@ void Announce(Communicator& grid, std::vector<std::byte>& description, BlockLoca
   grid.Broadcast(locations.servicePort, general);
 }
 
-// Opens the blocks that are this worker's, and tells which copies it can't have.
-Status OpenOwn(RequestContext& ccx, const BlockLocations& locations, const BlockDealer& dealer,
+// Opens the blocks of this process and reports the replicas that can't be opened.
+Status OpenOwn(RequestContext& ccx, const BlockLocations& locations, const ReplicaAssignment& assignment,
                std::map<std::size_t, Descriptor>& open, std::vector<char>& hasFailed) {
   std::vector<std::size_t> wanted;
   std::vector<std::string> names;
-  for (const std::size_t copy : dealer.Of(ccx.Grid().Rank())) {
+  for (const std::size_t copy : assignment.Of(ccx.Grid().Rank())) {
     if (open.contains(copy)) continue;
     wanted.push_back(copy);
     names.emplace_back(locations.replicas[copy].file);
@@ -128,19 +128,19 @@ Status OpenOwn(RequestContext& ccx, const BlockLocations& locations, const Block
 
 Status OpenAll(RequestContext& ccx, const BlockLocations& locations,
                std::map<std::size_t, Descriptor>& open) {
-  BlockDealer dealer(ccx, locations.replicas);
-  RETURN_IF_FAILED(dealer.Choose());
+  ReplicaAssignment assignment(ccx, locations.replicas);
+  RETURN_IF_FAILED(assignment.Choose());
   for (;;) {
     std::vector<char> hasFailed(locations.replicas.size());
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenOwn(ccx, locations, dealer, open, hasFailed); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenOwn(ccx, locations, assignment, open, hasFailed); }));
     UniteOverGrid(ccx.Grid(), std::as_writable_bytes(std::span(hasFailed)));
     if (std::ranges::count(hasFailed, 0) == std::ssize(hasFailed)) return {};
-    RETURN_IF_FAILED(dealer.Replace(hasFailed));
+    RETURN_IF_FAILED(assignment.Replace(hasFailed));
   }
 }
 
-// How long a row is where no block tells: each column takes a multiple of 8 bytes. One with several values is
-// longer than it says.
+// The row length if no block states it: each column takes a multiple of 8 bytes. Offsets are considered, too,
+// since columns with several values are longer than their stated length.
 std::int64_t UsualRow(const qjVarList& columns) {
   const auto roundUp = [](std::int64_t bytes) { return (bytes + 7) / 8 * 8; };
   std::int64_t sum = 0, end = 8;
@@ -151,11 +151,11 @@ std::int64_t UsualRow(const qjVarList& columns) {
   return std::max(sum, end);
 }
 
-// As they stand in the table, whoever reads them.
+// Numbers rows by their position in the table, whichever process reads them.
 void NumberRows(Communicator& grid, const std::vector<BlockReplica>& copies,
                 const std::map<std::size_t, Descriptor>& open, std::vector<BlockFile>& own) {
   std::vector<std::size_t> blocks;
-  std::vector<double> rows(copies.size() + 1);  // no block has a higher number
+  std::vector<double> rows(copies.size() + 1);  // block numbers are at most the number of replicas
   for (const auto& [copy, file] : open) blocks.push_back(static_cast<std::size_t>(copies[copy].block));
   for (std::size_t i = 0; i < own.size(); ++i) rows[blocks[i]] = static_cast<double>(own[i].RowCount());
   const std::vector<std::int64_t> begins = FindBegins(grid, std::move(rows));
@@ -168,7 +168,7 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
                  std::vector<BlockFile>& own) {
   std::vector<std::byte> description;
   BlockLocations locations;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AskHelper(ccx, path, description, locations); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return QueryHelper(ccx, path, description, locations); }));
   Announce(ccx.Grid(), description, locations);
   RETURN_IF_FAILED(Agreed(
       ccx, [&] { return ReadDescription(SourceOf(description), table) ? Status() : ZOLT_E_CLIENT_IO; }));

@@ -1,4 +1,4 @@
-// The blocks of a table in Hadoop, which each worker reads from the disks of its own machine.
+// The blocks of a Hadoop table, which each process reads from the local disks of its machine.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// `path` has no extension. Gives what the helper knows of the table, and this worker its share of the blocks.
+// `path` has no extension. Returns the description of the table and this process's share of its blocks.
 // Collective.
 Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& table,
                  std::vector<BlockFile>& own);

@@ -7,7 +7,7 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kStage = 64 * 1024;  // bytes
-constexpr Milliseconds kLook{100};         // whether the request should end
+constexpr Milliseconds kLook{100};         // interval of checks for interruptions
 
 }  // namespace
 
@@ -32,7 +32,7 @@ std::unique_ptr<HadoopChannel> HadoopChannel::OpenService(RequestContext& ccx, s
   return std::unique_ptr<HadoopChannel>(connection ? new HadoopChannel(ccx, std::move(connection)) : nullptr);
 }
 
-// Helpers may take long; the request needn't wait for them.
+// Transfers data until the request is interrupted, since helpers can take long.
 template <typename Move>
 void HadoopChannel::Transfer(std::size_t bytes, Move move) {
   for (std::size_t done = 0; done < bytes && !isLost;) {

@@ -1,9 +1,9 @@
-// The way to the Hadoop file system. Each process that needs it starts a helper program of the installation
-// for the time of one task, and speaks with it over its standard input and output:
+// Connection to the Hadoop file system. Each process that needs it starts a helper program of the Hadoop
+// installation for a single task and exchanges messages over its standard input and output:
 //
-//   command, 4 | what the command takes, with a status of the helper between its steps | what it gives
+//     command, 4 | parameters, with a status of the helper between the steps | results
 //
-// Integers are little-endian; a text follows its length in bytes.
+// Integers are little-endian; a text is preceded by its length in bytes.
 #pragma once
 
 #include <cstdint>
@@ -29,15 +29,16 @@ class HadoopChannel {
     DescribeFile = 5,
     DescribeTable = 6,
     JoinParts = 9,
-    LinkFiles = 17,  // this and OpenFiles are for the service of a data node
+    LinkFiles = 17,  // this and OpenFiles are commands of the data node service
     DescribeHelper = 18,
     OpenFiles = 19,
     CreateText = 20,
   };
 
-  // Starts the helper for this process. The one of the name node is that of the General.
+  // Starts the helper for this process. The coordinator gets the one of the name node.
   static Status Open(RequestContext& ccx, std::unique_ptr<HadoopChannel>& channel);
-  // To the service of the data node on this machine, which speaks in the same way. Null when there is none.
+  // Connects to the data node service on this machine, which uses the same protocol. Returns null if there is
+  // none.
   static std::unique_ptr<HadoopChannel> OpenService(RequestContext& ccx, std::int32_t port);
 
   void Begin(Command command) {
@@ -50,27 +51,27 @@ class HadoopChannel {
   void Write(Number number) { Write(std::as_bytes(std::span(&number, 1))); }
   void WriteText(std::string_view text);
 
-  void Flush();  // before somebody else is waited for
+  void Flush();  // before waiting for another connection
 
-  // What doesn't come is 0 or empty, and the channel is lost.
+  // Returns 0 or an empty text on failure, which also invalidates the channel.
   template <typename Number>
   requires std::is_integral_v<Number> Number Read() {
     Number number = 0;
     Read(std::as_writable_bytes(std::span(&number, 1)));
     return number;
   }
-  // Not longer than `most` bytes.
+  // Fails for texts longer than `most` bytes.
   std::string ReadText(std::int32_t most);
   void Read(std::span<std::byte> target);
 
-  // How the last step went: 0 when it went well. Otherwise the request's journal gets the helper's words,
-  // unless nobody wants them.
+  // Reads the status of the last step; 0 means success. Otherwise the helper's message is added to the
+  // journal of the request, unless it is to be dropped.
   enum class Words { Journal, Drop };
   std::int32_t ReadStatus(Words words = Words::Journal);
 
-  uid_t User() const { return UserBehind(stream); }  // for whom the helper or service runs
+  uid_t User() const { return UserBehind(stream); }  // the user under whom the helper or service runs
 
-  // Whether all of it has come and gone.
+  // Whether all transfers have succeeded.
   Status State() const { return isLost ? ZOLT_E_CLIENT_IO : Status(); }
 
  private:
@@ -86,7 +87,7 @@ class HadoopChannel {
   const std::unique_ptr<QJProgram> helper;
   const std::unique_ptr<QJSocket> service;
   QJSocket& stream;
-  std::vector<std::byte> stage;  // to be written
+  std::vector<std::byte> stage;  // write buffer
   bool isLost = false;
 };
 

@@ -11,7 +11,7 @@ using Words = HadoopChannel::Words;
 constexpr std::int32_t kLongestPath = 4096;
 
 struct Helper {
-  std::int32_t version = 3;  // of those that don't tell
+  std::int32_t version = 3;  // for helpers that don't report it
   HadoopPorts ports;
 };
 
@@ -27,16 +27,16 @@ bool Describe(HadoopChannel& channel, Helper& helper) {
   return channel.State().Ok();
 }
 
-// Whether the helper goes on. `refusal` is what it means when it doesn't; a lost channel means the same
-// always.
-Status Ask(HadoopChannel& channel, Status refusal, Words words = Words::Journal) {
+// Checks the status of the helper. Returns `refusal` if it refuses to continue; failures of the channel have
+// their own status.
+Status CheckStatus(HadoopChannel& channel, Status refusal, Words words = Words::Journal) {
   const bool goesOn = channel.ReadStatus(words) == 0;
   RETURN_IF_FAILED(channel.State());
   return goesOn ? Status() : refusal;
 }
 
-// The same when the helper knows all that it is to do. Below 0 it only has a remark.
-Status Offer(HadoopChannel& channel, Status refusal, Words words = Words::Journal) {
+// The same after the last parameter of a command. Negative statuses are only warnings then.
+Status CheckFinalStatus(HadoopChannel& channel, Status refusal, Words words = Words::Journal) {
   const bool goesOn = channel.ReadStatus(words) <= 0;
   RETURN_IF_FAILED(channel.State());
   return goesOn ? Status() : refusal;
@@ -63,7 +63,7 @@ HadoopPorts getHadoopPorts(HadoopChannel& channel) {
 
 Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTable& table) {
   channel.Begin(Command::CreateTable);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_FILE_NOT_CREATED, Words::Drop));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_FILE_NOT_CREATED, Words::Drop));
   channel.WriteText(file.path);
   channel.Write(table.flags);
   channel.Write(table.encoding);
@@ -76,29 +76,29 @@ Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTa
   channel.Write(static_cast<std::int32_t>(table.columns.size()));
   channel.Write(WriteColumns(table));
   if (table.Has(BlockHead::kEncrypted)) channel.Write(std::int32_t{1});
-  return Offer(channel, ZOLT_E_FILE_HEADER_REFUSED);
+  return CheckFinalStatus(channel, ZOLT_E_FILE_HEADER_REFUSED);
 }
 
 Status BeginText(HadoopChannel& channel, const HadoopFile& file) {
   channel.Begin(Command::CreateText);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_FILE_NOT_CREATED, Words::Drop));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_FILE_NOT_CREATED, Words::Drop));
   channel.WriteText(file.path);
   channel.Write(std::int32_t{file.isReplaced});
   channel.Write(file.rights);
   channel.Write(file.blockSize);
   channel.Write(file.copies);
-  return Offer(channel, ZOLT_E_FILE_HEADER_REFUSED);
+  return CheckFinalStatus(channel, ZOLT_E_FILE_HEADER_REFUSED);
 }
 
 Status SendText(HadoopChannel& channel, std::string_view text) {
   channel.Write(std::uint64_t{text.size()});
   channel.Write(std::as_bytes(std::span(text)));
-  return Ask(channel, ZOLT_E_DATA_SOURCE);
+  return CheckStatus(channel, ZOLT_E_DATA_SOURCE);
 }
 
 Status EndPart(HadoopChannel& channel, HadoopPart& part) {
   channel.Write(std::uint64_t{0});
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_DATA_SOURCE));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_DATA_SOURCE));
   (void)channel.Read<std::int32_t>();
   part.name = channel.ReadText(kLongestPath);
   (void)channel.Read<std::int64_t>();
@@ -109,7 +109,7 @@ Status EndPart(HadoopChannel& channel, HadoopPart& part) {
 Status JoinParts(HadoopChannel& channel, const HadoopFile& file, std::uint32_t flags,
                  const std::vector<HadoopPart>& parts) {
   channel.Begin(Command::JoinParts);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_JOIN, Words::Drop));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_HDFS_JOIN, Words::Drop));
   channel.WriteText(file.path);
   channel.Write(flags);
   channel.Write(file.rights);
@@ -119,25 +119,25 @@ Status JoinParts(HadoopChannel& channel, const HadoopFile& file, std::uint32_t f
     channel.WriteText(part.name);
     channel.Write(part.value);
   }
-  return Offer(channel, ZOLT_E_HDFS_JOIN, Words::Drop);
+  return CheckFinalStatus(channel, ZOLT_E_HDFS_JOIN, Words::Drop);
 }
 
 Status DeleteParts(HadoopChannel& channel, const std::vector<HadoopPart>& parts) {
   channel.Begin(Command::DeleteParts);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_HDFS_DELETE, Words::Drop));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_HDFS_DELETE, Words::Drop));
   channel.Write(static_cast<std::int32_t>(parts.size()));
   for (const HadoopPart& part : parts) channel.WriteText(part.name);
   channel.Write(std::int32_t{0});
-  return Offer(channel, ZOLT_E_HDFS_DELETE, Words::Drop);
+  return CheckFinalStatus(channel, ZOLT_E_HDFS_DELETE, Words::Drop);
 }
 
 Status DescribeTable(HadoopChannel& channel, const std::string& path, std::vector<std::byte>& description) {
   constexpr std::size_t kLongest = std::size_t{64} << 20;
   channel.Begin(Command::DescribeTable);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_FILE_COLUMNS_REFUSED));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_FILE_COLUMNS_REFUSED));
   channel.WriteText(path);
   channel.Write(std::int32_t{0});
-  RETURN_IF_FAILED(Offer(channel, ZOLT_E_CLIENT_IO));
+  RETURN_IF_FAILED(CheckFinalStatus(channel, ZOLT_E_CLIENT_IO));
   (void)channel.Read<std::int32_t>();
   StoredTable table;
   const HeaderSource source = [&](std::size_t count) -> std::span<const std::byte> {
@@ -153,10 +153,10 @@ Status DescribeTable(HadoopChannel& channel, const std::string& path, std::vecto
 
 Status GetHadoopTableInfo(HadoopChannel& channel, const std::string& path, EncodingId& encoding) {
   channel.Begin(Command::DescribeFile);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_CLIENT_IO));
   channel.WriteText(path);
   channel.Write(std::int32_t{2});
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));  // its remarks are failures, too
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_CLIENT_IO));  // warnings count as failures here
   (void)channel.Read<std::int32_t>();
   (void)channel.ReadText(kLongestPath);
   (void)channel.Read<std::int64_t>();
@@ -169,10 +169,10 @@ Status FindBlocks(HadoopChannel& channel, const std::string& path, BlockLocation
   constexpr std::int32_t kLongestDirectory = 1023;
   constexpr std::int32_t kIsPreferred = 1;
   channel.Begin(Command::FindBlocks);
-  RETURN_IF_FAILED(Ask(channel, ZOLT_E_CLIENT_IO));
+  RETURN_IF_FAILED(CheckStatus(channel, ZOLT_E_CLIENT_IO));
   channel.WriteText(path);
   channel.Write(std::int32_t{1});
-  RETURN_IF_FAILED(Offer(channel, ZOLT_E_CLIENT_IO));
+  RETURN_IF_FAILED(CheckFinalStatus(channel, ZOLT_E_CLIENT_IO));
   const auto count = channel.Read<std::int32_t>();
   for (std::int32_t i = 0; i < count && channel.State().Ok(); ++i) {
     BlockReplica replica{};
@@ -191,7 +191,7 @@ Status FindBlocks(HadoopChannel& channel, const std::string& path, BlockLocation
     text.copy(directory.data(), std::min(end, directory.size() - 1));
   }
   RETURN_IF_FAILED(channel.State());
-  locations.servicePort = channel.Read<std::int32_t>();  // older helpers know of none
+  locations.servicePort = channel.Read<std::int32_t>();  // 0 from older helpers
   return {};
 }
 

@@ -1,4 +1,4 @@
-// What the storage helper is asked to do.
+// Commands of the storage helper.
 #pragma once
 
 #include <array>
@@ -11,28 +11,29 @@
 
 namespace zolt {
 
-// A file to be made.
+// A file to be created.
 struct HadoopFile {
   std::string path{};
-  bool isReplaced = false;  // if there is one
-  std::int32_t rights = 0;  // of its readers, as three decimal digits; 0: the usual ones
+  bool isReplaced = false;  // if it exists
+  std::int32_t rights = 0;  // access rights as three decimal digits; 0: default
   std::int64_t blockSize = 0;
-  std::int32_t copies = 0;  // 0: as usual
+  std::int32_t copies = 0;  // 0: default
 };
 
-// What one process has written of it, under a name that the helper has chosen. None without a name.
+// The part of a file that one process has written, under a name chosen by the helper. Without a name there is
+// none.
 struct HadoopPart {
   std::string name{};
   std::int32_t value = 0;
 };
 
-// Whether the helper is new enough to write such tables.
+// Checks that the helper's version supports such tables.
 Status CheckHelper(HadoopChannel& channel, const StoredTable& table);
 
-// Begins a part. ZOLT_E_FILE_NOT_CREATED when this process is to write none.
+// Starts a part. Fails with ZOLT_E_FILE_NOT_CREATED if this process needn't write one.
 Status BeginTable(HadoopChannel& channel, const HadoopFile& file, const StoredTable& table);
 Status BeginText(HadoopChannel& channel, const HadoopFile& file);
-// What comes in between: blocks, each behind its length, or texts.
+// Data between the start and the end of a part: blocks preceded by their lengths, or texts.
 Status SendText(HadoopChannel& channel, std::string_view text);
 Status EndPart(HadoopChannel& channel, HadoopPart& part);
 
@@ -40,29 +41,29 @@ Status JoinParts(HadoopChannel& channel, const HadoopFile& file, std::uint32_t f
                  const std::vector<HadoopPart>& parts);
 Status DeleteParts(HadoopChannel& channel, const std::vector<HadoopPart>& parts);
 
-// What ReadDescription takes: all but the length of a record, which the blocks tell.
+// Returns the input for ReadDescription. The record length is missing; the blocks contain it.
 Status DescribeTable(HadoopChannel& channel, const std::string& path, std::vector<std::byte>& description);
 
-// The encoding of a file's texts; 0 where the helper doesn't know it.
+// Returns the encoding of a file's texts, or 0 if the helper doesn't know it.
 Status GetHadoopTableInfo(HadoopChannel& channel, const std::string& path, EncodingId& encoding);
 
-// A copy of a block on one machine. Texts end with a NUL.
+// A replica of a block on a machine. Texts are terminated by a NUL.
 struct BlockReplica {
   char host[64];
   char file[512];
-  std::int32_t block;  // its number in the table
+  std::int32_t block;  // block number in the table
   std::int32_t isPreferred;
 };
 using DataDirectory = std::array<char, 256>;
 
 struct BlockLocations {
   std::vector<BlockReplica> replicas;
-  std::vector<DataDirectory> directories;  // where data nodes keep their files
-  std::int32_t servicePort = 0;            // of a service on each data node that opens them; 0: there is none
+  std::vector<DataDirectory> directories;  // data directories of the data nodes
+  std::int32_t servicePort = 0;            // of the service on each data node that opens files; 0: none
 };
 Status FindBlocks(HadoopChannel& channel, const std::string& path, BlockLocations& locations);
 
-// For clients that speak with Hadoop themselves; 0 where the helper doesn't tell.
+// Ports for clients that access Hadoop themselves; 0 if unknown.
 struct HadoopPorts {
   std::int32_t first = 0;
   std::int32_t second = 0;

@@ -1,4 +1,4 @@
-// Where clients find Hadoop who speak with it themselves.
+// Caches the ports of Hadoop for clients that access it themselves.
 #pragma once
 
 #include <mutex>
@@ -13,9 +13,9 @@ class HadoopPortsFound final : public KeptState {
  public:
   explicit HadoopPortsFound(InstanceState&) {}
 
-  // Asks the helper when somebody wants to know for the first time. Zeros where there is no Hadoop.
+  // Asks the helper on the first call. Returns zeros without Hadoop.
   HadoopPorts Find(RequestContext& ccx);
-  void Forget();  // after the settings have changed
+  void Forget();  // to be called after settings have changed
 
  private:
   std::mutex hadoopLock;

@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// The parts of all workers that have written one.
+// Returns the parts of all processes that have written one.
 std::vector<HadoopPart> GatherParts(Communicator& grid, const HadoopPart& mine) {
   std::vector<HadoopPart> parts;
   for (int rank = 0; rank + 1 < grid.Size(); ++rank) {
@@ -47,7 +47,7 @@ Status TablePart::Send(const Block& block) {
   return channel->State();
 }
 
-// A worker without rows needn't write a part.
+// A process without rows may omit its part.
 Status TablePart::End(HadoopPart& part) {
   if (!channel) {
     RETURN_IF_FAILED(HadoopChannel::Open(ccx, channel));

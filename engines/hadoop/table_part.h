@@ -1,5 +1,5 @@
-// A file in Hadoop that all workers write together: each gives its helper a part, and the General has its own
-// one join them.
+// Parallel writing of a Hadoop file: each process writes a part through its helper, and the coordinator's
+// helper joins them.
 #pragma once
 
 #include <functional>
@@ -16,16 +16,16 @@
 
 namespace zolt {
 
-// Whether the helper is new enough to write such tables.
+// Checks that the helper's version supports such tables.
 Status CheckHelper(RequestContext& ccx, const StoredTable& table);
 
-// Blocks of a table that one worker writes.
+// The blocks of a table that one process writes.
 class TablePart {
  public:
   TablePart(RequestContext& request, const HadoopFile& itsFile, const StoredTable& itsTable)
       : ccx(request), file(itsFile), table(itsTable) {}
 
-  // For a BlockWriter whose blocks have no header and places from 0 on.
+  // To be used as the target of a BlockWriter whose blocks have no header and are numbered from 0.
   Status Put(BlockWriter::Finished& block);
   Status End(HadoopPart& part);
 
@@ -41,11 +41,11 @@ class TablePart {
   RequestContext& ccx;
   const HadoopFile& file;
   const StoredTable& table;
-  std::unique_ptr<HadoopChannel> channel;  // since the first block
+  std::unique_ptr<HadoopChannel> channel;  // opened for the first block
   InOrder<Block> blocks{[this](Block& block) { return Send(block); }};
 };
 
-// Joins what the workers have written if all of them have succeeded, or removes it. Collective.
+// Joins the parts if all processes have succeeded, or deletes them. Collective.
 Status JoinOrDelete(RequestContext& ccx, const HadoopFile& file, std::uint32_t flags, Status mine,
                     const HadoopPart& part);
 

@@ -15,10 +15,10 @@
 namespace zolt {
 namespace {
 
-using Asker = std::uint32_t;  // behind a question and the answer to it
+using Requester = std::uint32_t;  // rank of the requesting process, appended to requests and replies
 
-// Whether each worker gets all rows: of a large dimension that would take too much of its memory, unless its
-// facts are far more. The same in all processes.
+// Whether each process gets all rows. Large dimensions are distributed to save memory, unless there are far
+// more facts. All processes return the same.
 bool IsForAll(RequestContext& ccx, const Work& facts, const Work& table) {
   constexpr std::int64_t kLarge = std::int64_t{100} << 20;  // bytes
   const std::int64_t workers = ccx.Grid().Size() - 1;
@@ -30,7 +30,7 @@ bool IsForAll(RequestContext& ccx, const Work& facts, const Work& table) {
 
 }  // namespace
 
-// Those of the facts here.
+// The distinct keys of the local facts.
 struct DimensionRows::WantedKeys {
   const DimensionRows* dimension;
   Numbering found;
@@ -49,7 +49,7 @@ struct DimensionRows::WantedKeys {
 DimensionRows::Key DimensionRows::KeyAt(const char* place) {
   double number;
   std::memcpy(&number, place, sizeof number);
-  return IsMissing(number) ? MissingOfRank(MissingRank(number)) : number + 0.0;  // there are two zeros
+  return IsMissing(number) ? MissingOfRank(MissingRank(number)) : number + 0.0;  // + 0.0 turns -0 into 0
 }
 
 Status DimensionRows::Find(RequestContext& ccx, const Work& facts, const Dimension& dimension) {
@@ -101,7 +101,8 @@ Status DimensionRows::Index() {
   return {};
 }
 
-// Rows and questions for them meet where the hash of their key sends both.
+// Distributed hash join: rows and requests for them are sent to the process that the hash of their key
+// determines.
 Status DimensionRows::FetchRows(RequestContext& ccx, const Work& facts, const Work& table,
                                 const RowMap& map) {
   std::shared_ptr<TableFile> questions, answers;
@@ -116,8 +117,8 @@ Status DimensionRows::FetchRows(RequestContext& ccx, const Work& facts, const Wo
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Answer(*questions, answers); }));
   rows = std::move(answers);
   const std::size_t rowLength = rows->RowLength();
-  const ChooseWorkers choose = [rowLength](std::int64_t, const std::byte* row, std::span<Asker> workers) {
-    for (Asker& worker : workers) {
+  const ChooseWorkers choose = [rowLength](std::int64_t, const std::byte* row, std::span<Requester> workers) {
+    for (Requester& worker : workers) {
       row += rowLength;
       std::memcpy(&worker, row - sizeof worker, sizeof worker);
     }
@@ -132,9 +133,9 @@ Status DimensionRows::Ask(RequestContext& ccx, const Work& facts,
   RETURN_IF_FAILED(FindRows(ccx, facts, source));
   WantedKeys wanted{this, Numbering(KeyLength())};
   RETURN_IF_FAILED(ScanRows(ccx.Workers(), source, wanted));
-  questions = std::make_shared<TableFile>(KeyLength() + sizeof(Asker), rows->Limit());
+  questions = std::make_shared<TableFile>(KeyLength() + sizeof(Requester), rows->Limit());
   NewRows made(*questions);
-  const auto me = static_cast<Asker>(ccx.Grid().Rank());
+  const auto me = static_cast<Requester>(ccx.Grid().Rank());
   for (std::uint32_t i = 0; i < wanted.found.Size(); ++i) {
     std::byte* target;
     RETURN_IF_FAILED(made.Add(1, target));
@@ -162,7 +163,7 @@ Status DimensionRows::SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>
 Status DimensionRows::Answer(const TableFile& questions, std::shared_ptr<TableFile>& answers) {
   constexpr std::size_t kEnough = std::size_t{4} << 20;  // bytes of a block
   RETURN_IF_FAILED(Index());
-  answers = std::make_shared<TableFile>(rows->RowLength() + sizeof(Asker), rows->Limit());
+  answers = std::make_shared<TableFile>(rows->RowLength() + sizeof(Requester), rows->Limit());
   NewRows made(*answers);
   for (const TableFile::Place& place : questions.Blocks()) {
     const char* question = reinterpret_cast<const char*>(place.block->stored.data());
@@ -172,7 +173,7 @@ Status DimensionRows::Answer(const TableFile& questions, std::shared_ptr<TableFi
       std::byte* target;
       RETURN_IF_FAILED(made.Add(1, target));
       std::memcpy(target, firstRows[row], rows->RowLength());
-      std::memcpy(target + rows->RowLength(), question + KeyLength(), sizeof(Asker));
+      std::memcpy(target + rows->RowLength(), question + KeyLength(), sizeof(Requester));
       if (made.Bytes().size() < kEnough) continue;
       RETURN_IF_FAILED(answers->AddBufToFile(made.Bytes()));
       made.Clear();

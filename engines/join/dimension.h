@@ -1,4 +1,4 @@
-// The rows of a dimension by their keys, as far as the facts of this process need them.
+// Hash table of dimension rows by key. Contains only the rows that the facts of this process need.
 #pragma once
 
 #include <array>
@@ -17,22 +17,23 @@ namespace zolt {
 
 class DimensionRows {
  public:
-  // Collective.
+  // Builds the table. Collective.
   Status Find(RequestContext& ccx, const Work& facts, const Dimension& dimension);
 
-  // The values of the row for each of some facts, as the joined rows have them; null where there is none.
+  // Returns for each fact the values of its dimension row as the joined row contains them, or null if there
+  // is none.
   void Find(const SelectedRows& facts, std::array<const char*, SelectedRows::kMost>& values) const;
   std::size_t Length() const { return length; }
 
  private:
-  using Key = double;  // of all numbers that compare equal the same one
+  using Key = double;  // normalised, so that numbers that compare equal have the same bytes
   struct WantedKeys;
 
   static Key KeyAt(const char* place);
   const char* KeyOf(const SelectedRows& facts, std::size_t i) const {
     return (factKey.isComputed ? facts.Computed(i) : facts.Row(i)) + factKey.offset;
   }
-  // The same bytes for keys that are equal. `room` is used as long as they are.
+  // Returns equal bytes for equal keys. `room` may be used to store them.
   const char* BytesOf(const char* key, Key& room) const {
     return factKey.isText ? key : reinterpret_cast<const char*>(&(room = KeyAt(key)));
   }
@@ -47,12 +48,12 @@ class DimensionRows {
   Status SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>& some) const;
   Status Answer(const TableFile& questions, std::shared_ptr<TableFile>& answers);
 
-  std::shared_ptr<TableFile> rows;  // each begins with its key
-  std::size_t begin = 0;            // of the columns in a row
-  std::size_t length = 0;           // of all of them
+  std::shared_ptr<TableFile> rows;  // each starts with its key
+  std::size_t begin = 0;            // offset of the copied columns in a row
+  std::size_t length = 0;           // total length of these columns
   ValuePlace factKey;
   Numbering keys{0};
-  std::vector<const char*> firstRows;  // by the numbers of their keys
+  std::vector<const char*> firstRows;  // by key number
 };
 
 }  // namespace zolt

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// A fact and the values that the dimensions have for it: null where one has none.
+// Joins a fact with its values from each dimension, which are null without a match.
 class Joiner {
  public:
   Joiner(RowMap itsFacts, std::vector<DimensionRows> itsDimensions, std::size_t itsFactLength)
@@ -35,10 +35,10 @@ class Joiner {
  private:
   const RowMap facts;
   const std::vector<DimensionRows> dimensions;
-  const std::size_t factLength;  // of their columns in the new rows
+  const std::size_t factLength;  // of their columns in the joined rows
 };
 
-// Finds what belongs together, and joins it unless that is for later.
+// Looks up dimension rows, and either joins them or stores only references for a view.
 class JoinedRows final : public RowMaker {
  public:
   JoinedRows(const Joiner& itsJoiner, bool forLater)
@@ -82,7 +82,7 @@ class StarRows final : public ViewRows {
   }
 
   void Fill(const FileBlock& block, std::byte* rows) const override {
-    for (const RowMemory& memory : inFiles) (void)memory.data();  // still there?
+    for (const RowMemory& memory : inFiles) (void)memory.data();  // fails if a file is no longer readable
     const auto* references = reinterpret_cast<const char* const*>(block.stored.data());
     for (std::int64_t i = 0; i < block.rows; ++i, references += joiner->References()) {
       joiner->Join(references, reinterpret_cast<char*>(rows));
@@ -92,8 +92,8 @@ class StarRows final : public ViewRows {
 
  private:
   const std::shared_ptr<const Joiner> joiner;
-  const std::shared_ptr<const TableFile> facts;  // keeps their memory
-  std::vector<RowMemory> inFiles;                // of it
+  const std::shared_ptr<const TableFile> facts;  // keeps their memory alive
+  std::vector<RowMemory> inFiles;                // of the facts
 };
 
 Status MakeView(RequestContext& ccx, const Work& work, const std::shared_ptr<const Joiner>& joiner,

@@ -37,11 +37,12 @@ Status KeyedRows::Index(bool withComputed) {
   return ScanRows(ccx.Workers(), source, here);
 }
 
-// For each key that is known here its place in the list, the number of its row among all, the row and its
-// computed columns.
+// Appends for each key found here its position in `keys`, the row's number in the whole table, the row and
+// its computed columns.
 Status KeyedRows::Look(std::string_view keys, std::string& found) const {
   if (here.numbers.empty()) return {};
-  std::vector<std::pair<std::int64_t, std::size_t>> wanted;  // rows in their order, and places of their keys
+  std::vector<std::pair<std::int64_t, std::size_t>>
+      wanted;  // row numbers, sorted, and positions of their keys
   for (std::size_t at = 0; at < keys.size(); at += KeyLength()) {
     const std::uint32_t known = here.keys.Find(keys.substr(at, KeyLength()));
     if (known != Numbering::kNone) wanted.emplace_back(here.numbers[known], at);
@@ -122,8 +123,8 @@ Status KeyedRows::Fetch(std::string keys) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!collects) return Status();
     const auto total = std::accumulate(lengths.begin(), lengths.end(), std::int64_t{0});
-    const std::size_t rowLength = 2 * work.file->RowLength() + ComputedLength();  // with its source
-    const std::size_t kept = keys.size() / KeyLength() * rowLength;               // a row for each key
+    const std::size_t rowLength = 2 * work.file->RowLength() + ComputedLength();  // including `source`
+    const std::size_t kept = keys.size() / KeyLength() * rowLength;               // one row for each key
     const Status status =
         TablesOf(ccx).Limit().CheckForWork(static_cast<double>(total) + static_cast<double>(kept));
     if (status.Ok()) all.resize(static_cast<std::size_t>(total));

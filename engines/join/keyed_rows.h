@@ -1,6 +1,5 @@
-// The rows of a table by the values of one of its columns, as a state that goes on changing: the table itself
-// stays as it is. The process that talks to the client has the rows that were asked for; where they come
-// from, the others look them up for it.
+// Lookup of table rows by the values of one column, for programs that modify the rows they find; the table
+// itself doesn't change. The coordinator stores the requested rows; the other processes look them up for it.
 #pragma once
 
 #include <cstdint>
@@ -18,32 +17,31 @@ namespace zolt {
 
 class KeyedRows {
  public:
-  // A key is the value of the column as rows hold it. Of several rows with the same one the first is meant.
+  // A key is the stored value of the column. If several rows have the same key, the first one is used.
   KeyedRows(RequestContext& request, const Work& itsWork, const ValuePlace& itsKey)
       : ccx(request), work(itsWork), key(itsKey), here{key.offset, Numbering(KeyLength())} {}
 
-  // Finds the keys of the rows that this process holds. Computed columns are left out unless somebody wants
-  // them. Not collective.
+  // Indexes the rows of this process. Computed columns are only included if requested. Not collective.
   Status Index(bool withComputed);
 
-  // Brings the rows of some keys, one key behind the other, to the process that talks to the client; what the
-  // others give doesn't matter. Keys that no row has get one without values. Collective.
+  // Sends the rows of the concatenated `keys` to the coordinator, whose argument alone matters. Keys without
+  // a row get one without values. Collective.
   Status Fetch(std::string keys);
 
   bool Knows(std::string_view keyValue) const { return rows.contains(keyValue); }
-  // The row of a key that it knows, which may be changed, and its computed columns. Those of a changed row
-  // are worked out again, as if it stood alone.
+  // Returns the row of a fetched key, which may be modified, and its computed columns. These are recomputed
+  // after a modification, with the row treated as a partition of its own.
   Status Find(std::string_view keyValue, char*& row, char*& computed);
 
  private:
   struct Hash : std::hash<std::string_view> {
     using is_transparent = void;
   };
-  // The numbers of the first rows that have each key, found in a pass.
+  // The number of the first row with each key.
   struct FirstRows {
     std::int64_t offset;  // of the key in a row
     Numbering keys;
-    std::vector<std::int64_t> numbers{};  // by those of the keys
+    std::vector<std::int64_t> numbers{};  // by key number
 
     void Add(const SelectedRows& some);
     void Merge(const FirstRows& later);
@@ -52,8 +50,8 @@ class KeyedRows {
   struct Row {
     std::string bytes;
     std::string computed;
-    std::string source;    // the bytes that these columns belong to
-    bool isFixed = false;  // they stay as they are
+    std::string source;    // the row for which `computed` was evaluated
+    bool isFixed = false;  // `computed` is never recomputed
   };
   struct Formulas {
     const ComputedColumns* columns;
@@ -71,8 +69,8 @@ class KeyedRows {
   const ValuePlace key;
   RowSource source;
   std::vector<Formulas> formulas;  // of the table, then those of the request
-  FirstRows here;                  // that this process holds
-  std::unordered_map<std::string, Row, Hash, std::equal_to<>> rows;  // that were asked for, as they are now
+  FirstRows here;                  // of this process
+  std::unordered_map<std::string, Row, Hash, std::equal_to<>> rows;  // fetched rows, possibly modified
 };
 
 }  // namespace zolt

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// Of a prediction among the boundaries, which descend.
+// Returns the segment of a prediction. The boundaries are in descending order.
 std::size_t SegmentOf(const Assessment& of, std::size_t series, double prediction) {
   const std::span<const double> boundaries = of.BoundariesOf(series);
   const auto next = std::ranges::lower_bound(boundaries, prediction, std::greater());
@@ -21,14 +21,14 @@ std::size_t SegmentOf(const Assessment& of, std::size_t series, double predictio
   return 2 * place + (next != boundaries.end() && *next == prediction);
 }
 
-// The numbers of events by their texts, in which blanks at both ends don't count.
+// Numbers events by their texts, without leading and trailing blanks.
 class Events {
  public:
   explicit Events(std::span<const std::string> texts) : count(texts.size()) {
     for (std::uint32_t i = 0; i < count; ++i) numbers.try_emplace(TrimBlanks(texts[i]), i);
   }
   std::size_t Count() const { return count; }
-  // Of the first one with this text; their count stands for none.
+  // Returns the first event with this text, or the number of events if there is none.
   std::uint32_t Find(std::string_view text) const {
     const auto found = numbers.find(TrimBlanks(text));
     return found == numbers.end() ? static_cast<std::uint32_t>(count) : found->second;
@@ -39,7 +39,7 @@ class Events {
   std::unordered_map<std::string_view, std::uint32_t> numbers;
 };
 
-// Finds which event the rows are, for one worker.
+// Finds the events of rows. Not thread-safe.
 class EventFinder {
  public:
   EventFinder(const KeyColumn& target, const Events& itsEvents) : levels(target), events(&itsEvents) {}
@@ -60,7 +60,7 @@ class EventFinder {
   std::vector<std::uint32_t> eventOf;
 };
 
-// The rows of each series by event, see Assessment::RowsOf.
+// Counts the rows of each series by event, see Assessment::RowsOf.
 struct EventCounts {
   struct Finder {
     GroupKeys groups;
@@ -74,8 +74,8 @@ struct EventCounts {
   std::vector<double> counts{};
   Finder* finder = nullptr;
 
-  void Begin(Worker& worker) {
-    finder = &finders.Of(worker, Finder{of.found.groups, EventFinder(of.target.keys.front(), events)});
+  void Begin(Worker& thread) {
+    finder = &finders.Of(thread, Finder{of.found.groups, EventFinder(of.target.keys.front(), events)});
   }
   void Add(const SelectedRows& rows) {
     std::uint32_t groups[SelectedRows::kMost], eventOf[SelectedRows::kMost], between[SelectedRows::kMost];
@@ -102,14 +102,14 @@ struct EventCounts {
   Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, counts); }
 };
 
-// The rows of each series by segment.
+// Sums of a numeric target by series and segment.
 struct ValueSums {
   const Assessment& of;
   PerWorker<GroupKeys>& keys;
   std::vector<PredictedRows> segments{};
   GroupKeys* finder = nullptr;
 
-  void Begin(Worker& worker) { finder = &keys.Of(worker, of.found.groups); }
+  void Begin(Worker& thread) { finder = &keys.Of(thread, of.found.groups); }
   void Add(const SelectedRows& rows) {
     std::uint32_t groups[SelectedRows::kMost];
     double values[SelectedRows::kMost], targets[SelectedRows::kMost];
@@ -134,7 +134,7 @@ struct ValueSums {
   Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(segments)); }
 };
 
-// Fewer copies of many counts.
+// Uses fewer row chunks if each has many counts.
 Cut CutForCounts(std::size_t count) {
   constexpr std::size_t kMany = 1 << 20;
   return count > kMany ? Cut{.mostPieces = 8} : Cut{};
@@ -157,7 +157,7 @@ RowKinds KindsOf(const Assessment& of, const Events& events) {
               const SelectedRows& rows, std::uint32_t* found) mutable { finder.Find(rows, found); }};
 }
 
-// The boundaries of a single group, and what is to be counted of its events, where one pass can find both.
+// Finds the boundaries and the event counts of a single group in one pass, if possible.
 Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& counts) {
   RowKinds kinds{1,
                  [](const SelectedRows& rows, std::uint32_t* found) { std::fill_n(found, rows.Size(), 0); }};
@@ -179,7 +179,7 @@ Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& coun
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const double* rows = columns[i].rows.data();
     for (std::size_t range = 0; range < columns[i].ranges.Ranges(); ++range) {
-      const double first = columns[i].ranges.First(range);  // stands for all of them
+      const double first = columns[i].ranges.First(range);  // represents all values of the range
       const std::size_t interval = counts.intervals.Find(first);
       for (std::size_t event = 0; event < kinds.count; ++event) {
         counts.Count(i, event, first, interval, *rows++);
@@ -218,7 +218,7 @@ Status CountRows(RequestContext& ccx, const Events& events, Assessment& assessme
 
 double RowsIn(std::span<const double> counts) { return std::accumulate(counts.begin(), counts.end(), 0.0); }
 
-// Of all events, from the counts of their rows in ascending ranges.
+// Compares the events with the other rows by rank, from their counts in ascending ranges.
 void CompareEvents(const ColumnCounts& column, std::size_t events, std::vector<RankMeasures>& ranks) {
   const std::size_t ranges = column.ranges.Ranges(), kinds = events + 1;
   std::vector<double> all, found(ranges), others(ranges);
@@ -234,7 +234,8 @@ void CompareEvents(const ColumnCounts& column, std::size_t events, std::vector<R
   }
 }
 
-// Divides the rows anew into so many parts that hardly any two share one, and none do in small groups.
+// Computes rank measures with a finer division, in which hardly any two rows share a range; in small groups
+// none do.
 Status FindRanks(RequestContext& ccx, const Events& events, Assessment finer, Assessment& assessment) {
   constexpr std::size_t kMostParts = 10'000, kMostCounts = 1 << 22;
   double rows = 0;  // of the largest group

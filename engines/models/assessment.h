@@ -1,5 +1,6 @@
-// How well columns of predictions explain a target: whether one of its values, an event, comes, or how large
-// it is. For that the rows of each group are counted by where their predictions stand among all others.
+// Assesses predictions: how well they discriminate the events of a target (its levels), or how close they are
+// to a numeric target. The rows of each group are counted by the rank of their prediction among all
+// predictions.
 #pragma once
 
 #include <cstdint>
@@ -14,20 +15,20 @@ namespace zolt {
 
 struct Assessment {
   GroupBy& groupBy;
-  GroupBy& target;  // its levels, where there are events
-  Work work{};      // rows that have a value in every column that counts
+  GroupBy& target;  // its levels, if there are events
+  Work work{};      // rows with values in all columns
   std::vector<const qjVar*> predictions{};
   const qjVar* y = nullptr;
-  std::vector<std::string> events{};  // none when the target is a number
+  std::vector<std::string> events{};  // empty for a numeric target
   std::int32_t bins = 0;
   std::vector<double> cutOffs{};
 
-  // What is found. A prediction in a group is a series, whose rows lie in segments: the bins and their
-  // boundaries.
+  // The results. The predictions of a column in a group are a series, whose rows are divided into segments:
+  // the bins and their boundaries.
   Percentiles found{};
-  std::vector<double> counts{};           // of the rows of each event, and of none
-  std::vector<PredictedRows> segments{};  // for a target that is a number
-  std::vector<RankMeasures> ranks{};      // of each series, event by event
+  std::vector<double> counts{};           // rows with each event, and with none
+  std::vector<PredictedRows> segments{};  // for a numeric target
+  std::vector<RankMeasures> ranks{};      // for each series and event
 
   std::size_t Segments() const { return 2 * static_cast<std::size_t>(bins); }
   std::span<const double> BoundariesOf(std::size_t series) const {
@@ -37,11 +38,11 @@ struct Assessment {
   std::span<const PredictedRows> SegmentsOf(std::size_t series) const {
     return std::span(segments).subspan(series * Segments(), Segments());
   }
-  // By segment, then by the cut-offs between which they lie.
+  // The rows with an event by segment, followed by the rows between the cut-offs.
   std::span<const double> RowsOf(std::size_t series, std::size_t event) const {
     return std::span(counts).subspan(series * PerSeries() + event * PerEvent(), PerEvent());
   }
-  std::vector<double> AllRowsOf(std::size_t series) const;  // whatever their event
+  std::vector<double> AllRowsOf(std::size_t series) const;  // for all events
   std::size_t PerEvent() const { return Segments() + cutOffs.size() + 1; }
   std::size_t PerSeries() const { return (events.size() + 1) * PerEvent(); }
 };

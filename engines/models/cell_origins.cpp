@@ -7,16 +7,17 @@
 namespace zolt {
 namespace {
 
-constexpr double kFarApart = 1e3;  // beside the width of cells: sums of squares lose twice the digits
-constexpr double kHardlyToldFromLevels = 4e3;  // by a sweep, without origins
+constexpr double kFarApart =
+    1e3;  // relative to the range within cells; sums of squares lose twice as many digits
+constexpr double kHardlyToldFromLevels = 4e3;  // indistinguishable from levels for a sweep without origins
 constexpr double kMereRounding = 1e-14;
 
 const ModelEffect& EffectOf(const ModelDesign& design, std::size_t effect) {
   return *design.effects.Effects()[effect];
 }
 
-// Columns of ones and zeros where the design has them. Else those of other numbers, which are nearly that
-// where these are far from 0, unless they have to be told from the levels of another class.
+// Prefers an effect with indicator columns. Otherwise an effect of other numbers far from 0 is nearly
+// equivalent, unless the design must distinguish it from the levels of another class.
 bool IsBase(const ModelDesign& design, std::size_t effect) {
   const auto& all = design.effects.Effects();
   const auto hasItsClasses = [&](const auto& other) { return other->classIndex == all[effect]->classIndex; };
@@ -29,7 +30,7 @@ bool IsBase(const ModelDesign& design, std::size_t effect) {
   return base - all.begin() == static_cast<std::ptrdiff_t>(effect);
 }
 
-// Beside what it takes to write them down.
+// Whether the variation exceeds rounding errors.
 bool Vary(const NumberRange& range) {
   return range.IsKnown() && range.Width() > kMereRounding * std::abs(range.low);
 }
@@ -37,7 +38,7 @@ bool IsFar(const NumberRange& range, double times) {
   return range.IsKnown() && std::abs(range.low) > times * range.Width();
 }
 
-// Some numbers in the cells of one group.
+// The ranges of a variable in the cells of one group.
 struct RangesInGroup {
   const CellRanges& ranges;
   std::span<const std::uint32_t> cells;
@@ -45,7 +46,7 @@ struct RangesInGroup {
 
   const NumberRange& In(std::uint32_t cell) const { return ranges.Of(cell)[place]; }
 
-  // Nothing is rounded more by taking it off than it was before.
+  // The smallest value by magnitude: subtracting it doesn't increase rounding errors.
   double NearestToZero() const {
     double nearest = std::numeric_limits<double>::infinity();
     for (const std::uint32_t cell : cells) {
@@ -53,7 +54,8 @@ struct RangesInGroup {
     }
     return std::isfinite(nearest) ? nearest : 0;
   }
-  // Of the farthest cell, in widths of the widest one. 0 where the cells have one value each.
+  // The distance of the farthest cell from `origin`, relative to the widest cell. 0 if the variable is
+  // constant in each cell.
   double DistanceFrom(double origin) const {
     double distance = 0, width = 0;
     for (const std::uint32_t cell : cells) {
@@ -71,7 +73,7 @@ class OriginFinder {
     for (const auto& group : base.groups) cellCount += group.size();
   }
 
-  // With how far apart the cells lie. Numbers that need no origins are left out.
+  // Origins with the relative distance of their cells. Variables that need no origins are omitted.
   using Found = std::vector<std::pair<CellOrigins, double>>;
   Found Run() const {
     return EffectOf(design, base.effect).contIndex.empty() ? AlongLevels() : AlongSlopes();
@@ -83,7 +85,8 @@ class OriginFinder {
     return its == kResponseNumbers || EffectOf(design, static_cast<std::size_t>(its)).classIndex.empty();
   }
 
-  // Up to which distance numbers need no origins. They are the sum of their slopes, if they have any.
+  // The distance up to which a variable needs no origins. If the model has slopes of the variable by class,
+  // their sum equals the variable.
   double NearFor(std::int32_t its) const {
     if (its == kResponseNumbers) return kFarApart;
     double near = kFarApart;
@@ -93,10 +96,10 @@ class OriginFinder {
           slopes.contIndex != EffectOf(design, static_cast<std::size_t>(its)).contIndex)
         continue;
       const bool areOfBase = slopes.classIndex == EffectOf(design, base.effect).classIndex;
-      // Unless they lose what these do, rounding gives the levels a share in that sum, and a test of the
-      // levels takes it for something that can't be estimated.
+      // Unless the variable loses the same origins as these slopes, rounding gives levels a share in that
+      // sum, and tests of the levels would consider them not estimable.
       if (areOfBase && i > base.effect) return 1;
-      // These keep what the numbers lose, and would explain a level before its turn.
+      // These slopes keep the origins and would explain a level before its turn.
       if (!areOfBase && i < base.effect) near = kHardlyToldFromLevels;
     }
     return near;
@@ -127,21 +130,22 @@ class OriginFinder {
     return found;
   }
 
-  // Of numbers that have a column for each cell. Where these come before the levels, one value in all rows of
-  // a cell is to be estimated in place of its level.
+  // For variables with a column for each cell. If these come before the levels and a variable is constant
+  // within a cell, its slope is to be estimated instead of the level.
   CellOrigins OfOwnCells(std::size_t place) const {
     CellOrigins origins = Fresh(numbers[place]);
     const bool isBehind = static_cast<std::size_t>(numbers[place]) > base.effect;
     for (std::uint32_t cell = 0; cell < cellCount; ++cell) {
       const NumberRange& its = base.ranges->Of(cell)[place];
-      const bool isConstant = isBehind && its.Width() == 0 && !design.usesMissing;  // means are rounded
+      const bool isConstant =
+          isBehind && its.Width() == 0 && !design.usesMissing;  // means have rounding errors
       const bool isWorthIt = Vary(its) && (isBehind || IsFar(its, kFarApart));
       if (isConstant || isWorthIt) origins.ofCells[cell].share = its.low;
     }
     return origins;
   }
 
-  // The intercept is among what is shifted then, so that nobody else can shift along it.
+  // The intercept is shifted along the slopes, too, so nothing else can be shifted along the intercept.
   Found AlongSlopes() const {
     const auto own = static_cast<std::size_t>(std::ranges::find(numbers, base.effect) - numbers.begin());
     Found found;
@@ -160,7 +164,7 @@ class OriginFinder {
     return isAnyFar ? found : Found();
   }
 
-  // Cells that lie near 0 can't make up for anything: they tell what the intercept has to.
+  // Cells near 0 can't compensate for anything: they determine the value for the intercept.
   void FindAlongSlopes(const RangesInGroup& slopes, bool isFar, CellOrigins& origins) const {
     const auto place = std::ranges::find(numbers, origins.numbers) - numbers.begin();
     const RangesInGroup its{slopes.ranges, slopes.cells, static_cast<std::size_t>(place)};
@@ -203,7 +207,7 @@ CellRanges::CellRanges(const ModelDesign& design, std::size_t effect) {
 void CellRanges::Add(const RowValues& values, std::span<const std::uint16_t> rows,
                      const std::uint32_t* cells) {
   if (numbers.empty()) return;
-  std::array<std::uint16_t, SelectedRows::kMost> fitted;  // rows that are kept back have no say
+  std::array<std::uint16_t, SelectedRows::kMost> fitted;  // excludes validation rows
   std::array<NumberRange*, SelectedRows::kMost> ofRows;
   std::size_t count = 0;
   for (std::size_t i = 0; i < rows.size(); ++i) {
@@ -218,7 +222,7 @@ void CellRanges::Add(const RowValues& values, std::span<const std::uint16_t> row
       room[i] = values.response[i] - values.offset[i];
     const auto& its = isResponse ? room : values.Product(static_cast<std::size_t>(numbers[place]), room);
     for (std::size_t i = 0; i < count; ++i) {
-      // Seldom, and never for what is missing.
+      // Rarely true, and never for missing values.
       const double value = its[fitted[i]];
       NumberRange& range = ofRows[i][place];
       if (value < range.low || value > range.high) [[unlikely]]

@@ -1,6 +1,7 @@
-// Where the numbers of a model lie in each cell of a class. If cells lie far apart, sums about one value for
-// all lose what the rows of a cell say. So each row loses what the column of its cell can make up for, and
-// the fit is turned back afterwards.
+// Avoids loss of precision where the values of a variable cluster far apart in the cells of a class: sums
+// about a single centre would lose the variation within cells. So an origin is subtracted within each cell,
+// as far as the class columns of the design can compensate for that, and the fit is transformed back
+// afterwards.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +14,8 @@
 
 namespace zolt {
 
-// Numbers of a model are those of an effect, known by its number, or else:
+// A variable is identified by the number of its effect, or by this constant for the response minus the
+// offset.
 inline constexpr std::int32_t kResponseNumbers = -1;  // less the offset
 
 struct NumberRange {
@@ -25,26 +27,27 @@ struct NumberRange {
   void Merge(const NumberRange& other) { low = std::min(low, other.low), high = std::max(high, other.high); }
 };
 
-// Of effects with the same class variables one has them: that which the others can be shifted along.
+// The ranges of variables in the cells of a class effect. Among the effects with the same class variables,
+// only one stores them: the one along whose columns the others can be shifted.
 class CellRanges {
  public:
-  CellRanges() = default;  // of no numbers
+  CellRanges() = default;  // without variables
   CellRanges(const ModelDesign& design, std::size_t effect);
 
   std::span<const std::int32_t> Numbers() const { return numbers; }
-  // By the places in Numbers().
+  // The ranges in a cell, in the order of Numbers().
   std::span<const NumberRange> Of(std::uint32_t cell) const {
     return std::span(ranges).subspan(cell * numbers.size(), numbers.size());
   }
 
-  // Adds the effects that have one value in each cell.
+  // Appends the effects that are constant within each cell.
   void ListFixed(std::vector<std::size_t>& effects) const;
 
   void Grow(std::size_t cells) {
     AskForRoom(ranges, cells * numbers.size());
     ranges.resize(cells * numbers.size());
   }
-  // `cells` has one for each of the `rows`.
+  // `cells` has the cell of each of the `rows`.
   void Add(const RowValues& values, std::span<const std::uint16_t> rows, const std::uint32_t* cells);
   void Merge(std::uint32_t cell, std::span<const NumberRange> other);
 
@@ -53,23 +56,25 @@ class CellRanges {
   std::vector<NumberRange> ranges;
 };
 
-// What some numbers lose in a row: so many times the intercept, and so many times the column of its cell.
+// The amount subtracted in a cell: `flat` times the intercept column plus `share` times the column of the
+// cell.
 struct CellOrigin {
   double flat = 0, share = 0;
 };
 struct CellOrigins {
   std::int32_t numbers;
-  std::size_t along;  // one of the class effects
+  std::size_t along;  // index of the class effect whose columns compensate
   std::vector<CellOrigin> ofCells;
 };
 
-// The cells of a class effect.
+// A class effect with its cells.
 struct RangesOfEffect {
-  std::size_t effect;  // its number in the model
+  std::size_t effect;  // number in the model
   const CellRanges* ranges;
-  std::vector<std::span<const std::uint32_t>> groups;  // the cells of each
+  std::vector<std::span<const std::uint32_t>> groups;  // the cells of each group
 };
-// Numbers have one such list at most, and those that they are shifted along have none.
+// Returns at most one list of origins per variable, and none for the variables along which others are
+// shifted.
 std::vector<CellOrigins> FindOrigins(const ModelDesign& design, std::span<const RangesOfEffect> classEffects);
 
 }  // namespace zolt

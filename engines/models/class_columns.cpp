@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// What one thread finds.
+// The cells that one thread has found.
 class CellSearch {
  public:
   CellSearch(const ModelDesign& design, const std::vector<ClassColumns::Effect>& effects) : values(design) {
@@ -42,7 +42,7 @@ class CellSearch {
     return {};
   }
 
-  // By the effects.
+  // By effect.
   std::vector<GroupKeys> cells;
   std::vector<CellRanges> ranges;
 
@@ -50,12 +50,12 @@ class CellSearch {
   RowValues values;
 };
 
-// Which worker finds a cell makes no difference, so each of them goes on with one search.
+// Cells are merged by key afterwards, so each thread keeps a single search for all its rows.
 struct CellPass {
   std::function<CellSearch&(const Worker&)> searchOf;
   CellSearch* search = nullptr;
 
-  void Begin(const Worker& worker) { search = &searchOf(worker); }
+  void Begin(const Worker& thread) { search = &searchOf(thread); }
   Status Add(const SelectedRows& rows) { return search->Add(rows); }
   void Merge(const CellPass&) {}
 };
@@ -96,7 +96,7 @@ Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, design.rows, rows));
   PerWorker<CellSearch> searches(ccx.Workers());
-  CellPass pass{[&](const Worker& worker) -> CellSearch& { return searches.Of(worker, design, effects); }};
+  CellPass pass{[&](const Worker& thread) -> CellSearch& { return searches.Of(thread, design, effects); }};
   RETURN_IF_FAILED(ScanRows(ccx.Workers(), rows, pass));
   searches.ForEach([&](const CellSearch& search) {
     for (std::size_t i = 0; i < effects.size(); ++i) {

@@ -1,5 +1,5 @@
-// The columns that effects with class variables have in the design of a model: in each group one for each
-// combination of levels that its rows have. They stand in the order of the levels.
+// The design columns of effects with class variables: in each group, one for each combination of levels that
+// occurs in its rows, ordered by level.
 #pragma once
 
 #include <algorithm>
@@ -13,23 +13,23 @@
 
 namespace zolt {
 
-// What tells groups apart, as clients get it: the texts of a group's first keys, each ended by a NUL.
+// The group's keys as clients get them: the texts of its first `columns` keys, each terminated by a NUL.
 std::string GroupText(const GroupKeys& keys, std::uint32_t group, std::size_t columns);
 
 class ClassColumns {
  public:
   struct Effect {
-    std::size_t number;  // in the model
-    // By the groups of the request, then by the class variables of the effect.
+    std::size_t number;  // number in the model
+    // The keys of the request's groups, followed by the class variables of the effect.
     std::vector<KeyColumn> keys;
     std::vector<LevelOrder> orders;
     GroupKeys cells;
-    CellRanges ranges;                    // until the origins are known
+    CellRanges ranges;                    // cleared once the origins are known
     std::vector<std::uint32_t> order{};   // of the cells
-    std::vector<std::int32_t> columns{};  // of the cells, from the first one of their group on
+    std::vector<std::int32_t> columns{};  // of the cells, counted from the first column of their group
   };
   struct Cells {
-    std::size_t first = 0;  // in the order
+    std::size_t first = 0;  // position in `order`
     ColumnRange columns{};
   };
 
@@ -38,20 +38,21 @@ class ClassColumns {
 
   const std::vector<Effect>& Effects() const { return effects; }
   const std::vector<CellOrigins>& Origins() const { return origins; }
-  // Whether an effect is known to have one value in each cell of a class.
+  // Whether the effect is known to be constant within each cell of a class.
   bool IsFixedByLevels(std::size_t effect) const { return std::ranges::count(fixed, effect) > 0; }
-  // Whether there is an intercept from which nothing is taken off.
+  // Whether the model has an intercept column without origins.
   bool HasOnes(const ModelDesign& design) const;
-  // Of the response and the effects without class variables: whether the intercept can make up for a value
-  // that is taken off them, beside these.
+  // For the response and the effects without class variables: whether the intercept can compensate for a
+  // constant that is subtracted from them.
   std::vector<bool> MayShift(const ModelDesign& design) const;
-  std::int32_t MostColumns() const { return most; }  // that a group has
-  // Of each effect in one group, by its GroupText. Null for a group without rows in the fit.
+  std::int32_t MostColumns() const { return most; }  // of any group
+  // Returns the cells of each effect in a group, given its GroupText, or null for a group without rows in the
+  // fit.
   const std::vector<Cells>* Of(const std::string& group) const;
-  // Of a class variable of the design, in their order. All effects with the variable know the same ones.
+  // The sorted levels of a class variable of the design. All effects with the variable have the same ones.
   std::vector<std::string_view> LevelsOf(const ModelDesign& design, std::int32_t classVariable) const;
 
-  // For MergeObjects and ShareObject.
+  // Serialisation for MergeObjects and ShareObject.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
 
@@ -61,7 +62,7 @@ class ClassColumns {
 
   std::vector<Effect> effects;
   std::vector<CellOrigins> origins;
-  std::vector<std::size_t> fixed;  // effects
+  std::vector<std::size_t> fixed;  // effects that are constant within cells
   std::int32_t most = 0;
   std::unordered_map<std::string, std::vector<Cells>> groups;
 };

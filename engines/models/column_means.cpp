@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Of the columns of one group, as far as rows have met them.
+// Weighted sums of the columns of one group. Columns are added when rows use them.
 struct WeightedSums {
   struct Sum {
     double sum = 0;

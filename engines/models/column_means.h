@@ -1,5 +1,4 @@
-// What stands for missing numbers in models that use rows which have some: the mean that the column of the
-// design has in the group of the row.
+// Mean imputation: missing numbers are replaced with the mean of their design column in the group of the row.
 #pragma once
 
 #include <cstddef>
@@ -18,15 +17,15 @@ struct ColumnMeans {
   explicit ColumnMeans(const ModelDesign& design);
 
   GroupKeys groups;
-  // By the groups, then by their columns: those of effects without class variables, then the class columns.
+  // By group and column: first the effects without class variables, then the class columns.
   std::vector<std::vector<double>> values{};
 
-  // For ShareObject.
+  // Serialisation for ShareObject.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
 };
 
-// Weighs rows as the fit does. From then on all readers of the design use the means. Collective.
+// Computes means with the weights of the fit. From then on all readers of the design use them. Collective.
 Status FindMeans(RequestContext& ccx, ModelDesign& design, const ClassColumns& columns);
 
 }  // namespace zolt

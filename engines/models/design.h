@@ -1,4 +1,4 @@
-// What a model is made of: a response, the effects that may explain it, and what weights its rows.
+// The definition of a model: a response, effects, and the variables that weight rows.
 #pragma once
 
 #include <cstdint>
@@ -20,37 +20,37 @@ enum class ModelKind : std::int32_t {
   Generalized = 4
 };
 
-// Which rows are kept from the fit to measure it afterwards: what a variable says, or a share at random. A
-// row has the same part in every pass.
+// The validation split: rows that are excluded from the fit and used to measure it, chosen by a variable or
+// at random. A row has the same role in every pass.
 struct ValidationSplit {
   double fraction = 0;
-  std::uint64_t seed = 0;  // 0: other rows each time
-  std::uint64_t key = 0;   // of the share, which follows from the seed
+  std::uint64_t seed = 0;  // 0: different rows each time
+  std::uint64_t key = 0;   // derived from the seed
   const qjVar* role = nullptr;
 
   bool IsOn() const { return role || fraction > 0; }
 };
 
-// Of a response that takes one of two values.
+// The levels of a binary response.
 struct ResponseLevels {
   FormattedColumn column;
-  GroupKeys keys;                      // of that alone
+  GroupKeys keys;                      // of the response alone
   std::vector<std::uint32_t> order{};  // of the levels
-  std::vector<double> values{};        // by their numbers: 1 for the event
+  std::vector<double> values{};        // by level: 1 for the event, otherwise 0
 
   explicit ResponseLevels(const GroupBy& response) : column(response.columns.front()), keys(response.keys) {}
-  std::size_t Event() const { return values[order[0]] == 1 ? 0 : 1; }  // its place in the order
+  std::size_t Event() const { return values[order[0]] == 1 ? 0 : 1; }  // its position in `order`
 };
 
 struct ModelDesign {
   ModelKind kind = ModelKind::None;
-  bool hasIntercept = true;  // the first effect
-  // Missing values are levels of their own, and the mean of its column stands for a missing number. Effects
-  // from `indicators` on tell where that is so.
+  bool hasIntercept = true;  // as the first effect
+  // Missing class values are separate levels, and missing numbers are replaced with the mean of their column.
+  // Effects from `indicators` on are indicators of missing numbers.
   bool usesMissing = false;
   std::shared_ptr<const ColumnMeans> means{};      // null until they are known
-  std::shared_ptr<const FactorCentres> centres{};  // null where products need none
-  std::shared_ptr<const ResponseLevels> levels{};  // null for a response that counts as a number
+  std::shared_ptr<const FactorCentres> centres{};  // null if products need no centring
+  std::shared_ptr<const ResponseLevels> levels{};  // null for a numeric response
   std::size_t indicators = 0;
 
   EffectModel effects;
@@ -61,10 +61,10 @@ struct ModelDesign {
   const qjVar* offset = nullptr;
   ValidationSplit validation;
 
-  Work rows;        // that are fitted
-  GroupBy groups;   // each has a model of its own
+  Work rows;        // rows to be fitted
+  GroupBy groups;   // each group has its own model
   GroupBy classes;  // the columns of effects.ClassVars()
-  // Those that no effect has. Rows that miss one have no part in the fit, either.
+  // Class variables without an effect. Rows in which they are missing are excluded from the fit, too.
   std::vector<const qjVar*> idleClasses;
 
   bool IsLinear() const { return kind == ModelKind::Linear || kind == ModelKind::LinearWithClasses; }

@@ -33,7 +33,7 @@ void DesignRows::Read(const SelectedRows& rows) {
     cells[nextClass].Find(rows, found.data());
     const std::vector<std::int32_t>& itsColumns = columns.Effects()[nextClass++].columns;
     for (std::size_t row = 0; row < rows.Size(); ++row) {
-      if (found[row] >= itsColumns.size()) {  // a new one is none of the design
+      if (found[row] >= itsColumns.size()) {  // the combination isn't in the design
         itsPlaces[row] = kNoGroup;
         values.flags[row] |= row_flag::noLevel;
       } else {
@@ -56,7 +56,7 @@ void DesignRows::Shift() {
         its[row] = its[row] - share - flat;
         continue;
       }
-      // What is left of a multiple of the base must not count as a column of its own.
+      // Rounding errors of a multiple of the base must not count as a separate column.
       const double left = std::fma(-share, classes[along][row], its[row]);
       its[row] = (std::abs(left) < kRounding * std::abs(its[row]) ? 0 : left) - flat;
     }

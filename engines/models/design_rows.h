@@ -1,4 +1,4 @@
-// Rows as the design of a model has them: for each effect a value, and the column where it stands.
+// Reads rows as the design of a model: for each effect a value and its column.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// Serves one thread.
+// Not thread-safe.
 class DesignRows {
  public:
   using Numbers = RowValues::Numbers;
@@ -20,17 +20,17 @@ class DesignRows {
   DesignRows(const ModelDesign& itsDesign, const ClassColumns& itsColumns);
 
   void Read(const SelectedRows& rows);
-  // Takes the origins of their cells off the values, the response among them.
+  // Subtracts the origins of the rows' cells, also from the response.
   void Shift();
   std::size_t Size() const { return values.Size(); }
 
-  // Flags tell which rows have all that the design needs.
+  // Its flags tell which rows have all values that the design needs.
   RowValues values;
 
-  // Of the effects without class variables, which have a column each.
+  // The values of effects without class variables, which have a single column each.
   std::span<const Numbers> Plain() const { return plain; }
-  // Of the others, in the order of ClassColumns: values, and columns counted from the first one of a group's
-  // class columns. kNoGroup stands for levels that aren't in the design.
+  // The values and columns of the class effects, in the order of ClassColumns. Columns are counted from the
+  // first class column of the group; kNoGroup is a combination of levels that isn't in the design.
   std::span<const Numbers> Classes() const { return classes; }
   std::span<const Places> ClassPlaces() const { return places; }
 
@@ -42,7 +42,7 @@ class DesignRows {
   const ModelDesign& design;
   const ClassColumns& columns;
   std::vector<GroupKeys> cells;     // of the class effects
-  std::optional<GroupKeys> groups;  // of the means that stand for missing numbers
+  std::optional<GroupKeys> groups;  // for mean imputation
   std::vector<Numbers> plain, classes;
   std::vector<Places> cellsOfRows, places;
 };

@@ -15,8 +15,8 @@
 namespace zolt {
 namespace {
 
-// Mean and variation of some numbers, without a loss of digits far from 0.
-struct Spread {
+// Mean and variance by Welford's method, which is precise far from 0.
+struct RunningMoments {
   double count = 0, mean = 0, squares = 0;  // about the mean
 
   void Add(double value) {
@@ -24,7 +24,7 @@ struct Spread {
     mean += difference / ++count;
     squares += difference * (value - mean);
   }
-  void Merge(const Spread& other) {
+  void Merge(const RunningMoments& other) {
     if (other.count == 0) return;
     const double all = count + other.count, difference = other.mean - mean;
     squares += other.squares + difference * difference * (count * other.count / all);
@@ -33,7 +33,7 @@ struct Spread {
   }
 
   double Deviation() const { return std::sqrt(squares / count); }
-  // With few digits, so that the shortest numbers of programs are exact.
+  // The mean, rounded so that typical program constants are exact.
   double Centre() const {
     constexpr double kMostDigits = 10;
     const double deviation = Deviation();
@@ -43,7 +43,7 @@ struct Spread {
     const double digits = -std::max(place, last), unit = std::pow(10, std::abs(digits));
     return digits > 0 ? std::round(mean * unit) / unit : std::round(mean / unit) * unit;
   }
-  // Whether powers up to this one lose too much to those below them.
+  // Whether powers up to this one are nearly collinear with lower ones.
   bool IsFar(std::size_t power) const {
     constexpr double kManyDigits = 100, kOfRounding = 1e-14;
     const double deviation = Deviation(), distance = std::abs(mean);
@@ -52,24 +52,24 @@ struct Spread {
   }
 };
 
-// Of the continuous variables of a design in one group.
-struct Spreads {
-  std::vector<Spread> variables;
+// For the continuous variables of a design in one group.
+struct GroupMoments {
+  std::vector<RunningMoments> variables;
 
-  void Merge(const Spreads& other) {
+  void Merge(const GroupMoments& other) {
     variables.resize(std::max(variables.size(), other.variables.size()));
     for (std::size_t i = 0; i < other.variables.size(); ++i) variables[i].Merge(other.variables[i]);
   }
   void Save(std::vector<std::byte>& bytes) const { Append(bytes, variables); }
   Status Merge(std::span<const std::byte> bytes) {
-    Spreads other;
+    GroupMoments other;
     if (!TakeValue(bytes, other.variables)) return ZOLT_E_INVALID_OPTION;
     Merge(other);
     return {};
   }
 };
 
-// For each variable the largest number of factors in a product that has it.
+// For each variable, the number of factors of the largest product with it.
 std::vector<std::size_t> PowersOf(const ModelDesign& design) {
   std::vector<std::size_t> powers(design.effects.ContVars().size(), 1);
   for (const auto& effect : design.effects.Effects()) {
@@ -81,7 +81,7 @@ std::vector<std::size_t> PowersOf(const ModelDesign& design) {
   return powers;
 }
 
-class SpreadsOfGroups : public PartPerGroup<Spreads> {
+class SpreadsOfGroups : public PartPerGroup<GroupMoments> {
  public:
   using Readers = std::shared_ptr<IdleReaders<RowValues>>;
 
@@ -103,7 +103,7 @@ class SpreadsOfGroups : public PartPerGroup<Spreads> {
     const RowValues::Numbers& numbers = values.Continuous(variable);
     for (std::size_t row = 0; row < values.Size(); ++row) {
       if (groups[row] == kNoGroup || values.flags[row] != 0 || IsMissing(numbers[row])) continue;
-      std::vector<Spread>& spreads = (*this)[groups[row]].variables;
+      std::vector<RunningMoments>& spreads = (*this)[groups[row]].variables;
       if (spreads.empty()) spreads.resize(powers.size());
       spreads[variable].Add(numbers[row]);
     }
@@ -113,9 +113,10 @@ class SpreadsOfGroups : public PartPerGroup<Spreads> {
   std::vector<std::size_t> powers;
 };
 
-// The effect with these classes and some of the factors of another one.
-std::optional<std::size_t> FindWithout(const ModelDesign& design, const std::vector<std::int32_t>& classes,
-                                       const ModelEffect& effect, std::uint32_t without) {
+// Finds the effect with these classes and the factors of `effect` except those in `without`.
+std::optional<std::size_t> FindEffectWithout(const ModelDesign& design,
+                                             const std::vector<std::int32_t>& classes,
+                                             const ModelEffect& effect, std::uint32_t without) {
   std::vector<std::int32_t> factors;
   for (std::size_t i = 0; i < effect.contIndex.size(); ++i) {
     if (!(without >> i & 1)) factors.push_back(effect.contIndex[i]);
@@ -127,7 +128,7 @@ std::optional<std::size_t> FindWithout(const ModelDesign& design, const std::vec
   return std::nullopt;
 }
 
-// The class whose levels have all that is in the products of a design; none without one.
+// Finds a class for whose levels the model has all parts of its products. Returns nothing if there is none.
 std::vector<std::int32_t> ClassesOfProducts(const ModelDesign& design) {
   constexpr std::size_t kMostFactors = 8;
   const auto& all = design.effects.Effects();
@@ -138,7 +139,7 @@ std::vector<std::int32_t> ClassesOfProducts(const ModelDesign& design) {
       if (count < 2) return true;
       bool hasAll = count <= kMostFactors && (effect->classIndex.empty() || effect->classIndex == classes);
       for (std::uint32_t without = 1; hasAll && without < 1u << count; ++without) {
-        hasAll = FindWithout(design, classes, *effect, without).has_value();
+        hasAll = FindEffectWithout(design, classes, *effect, without).has_value();
       }
       return hasAll;
     };
@@ -207,7 +208,7 @@ FactorCentres::Product FactorCentres::FindProduct(const ModelDesign& design, std
   const std::vector<std::int32_t>& factors = effect.contIndex;
   Product product{.isCentred = std::vector<char>(factors.size())};
   const auto isFar = [this](std::int32_t factor) { return found.isFar[static_cast<std::size_t>(factor)]; };
-  // Of several numbers each may be missing alone, and the mean of their product then stands for it.
+  // With several variables each can be missing by itself, and the mean of the product is imputed.
   const bool areOne = std::ranges::count(factors, factors.empty() ? 0 : factors[0]) == std::ssize(factors);
   if (factors.size() > kMostFactors || std::ranges::none_of(factors, isFar)) return product;
   const bool isOfLevels = effect.classIndex.empty() || effect.classIndex == found.along;
@@ -216,12 +217,12 @@ FactorCentres::Product FactorCentres::FindProduct(const ModelDesign& design, std
   std::uint32_t centred = 0;
   for (std::size_t i = 0; i < factors.size() && (areOne || !design.usesMissing); ++i) {
     if (!isFar(factors[i])) continue;
-    // With this factor and any of those before it taken away.
+    // The effects without this factor and without any of the factors centred before.
     std::vector<Product::Base> bases;
     bool hasAll = true;
     for (std::uint32_t others = centred; hasAll; others = (others - 1) & centred) {
       const std::uint32_t without = others | 1u << i;
-      const std::optional<std::size_t> base = FindWithout(design, classes, effect, without);
+      const std::optional<std::size_t> base = FindEffectWithout(design, classes, effect, without);
       hasAll = base.has_value();
       if (base) bases.push_back({*base, without});
       if (others == 0) break;
@@ -233,7 +234,7 @@ FactorCentres::Product FactorCentres::FindProduct(const ModelDesign& design, std
   }
   if (centred != 0 || factors.size() < 2) return product;
   const std::uint32_t all = (1u << factors.size()) - 1;
-  if (const std::optional<std::size_t> base = FindWithout(design, classes, effect, all)) {
+  if (const std::optional<std::size_t> base = FindEffectWithout(design, classes, effect, all)) {
     product.isWhole = true;
     product.bases.push_back({*base, all});
   }
@@ -244,7 +245,7 @@ bool FactorCentres::Supports(std::size_t effect, std::size_t other) const {
   return std::ranges::count(products[other].bases, effect, &Product::Base::effect) > 0;
 }
 
-// (x - a) * (y - b) has lost a * y and b * x, and got a * b.
+// (x - a) * (y - b) lacks a * y and b * x, and has a * b in addition.
 std::vector<ColumnShift> FactorCentres::Shifts(const ModelDesign& design,
                                                std::span<const ColumnRange> effects,
                                                std::span<const double> centres) const {
@@ -292,7 +293,7 @@ Status FindCentres(RequestContext& ccx, ModelDesign& design) {
     for (const GroupPlace group : OrderGroups(spreads, orders)) {
       (void)found.groups.Take(spreads.Keys(group), group.number);
       std::vector<double>& centres = found.ofGroups.emplace_back(powers.size());
-      const std::vector<Spread>& its = spreads[group].variables;
+      const std::vector<RunningMoments>& its = spreads[group].variables;
       for (std::size_t i = 0; i < its.size(); ++i) {
         centres[i] = its[i].Centre();
         found.isFar[i] |= its[i].IsFar(powers[i]);

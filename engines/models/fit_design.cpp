@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// Before matrices of that size are made: each thread has one of its own.
+// Checks the size before matrices are allocated, since each thread has its own.
 Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
                  const ClassColumns& columns) {
   const std::size_t plain = design.effects.Effects().size() - columns.Effects().size();
@@ -33,7 +33,7 @@ Status CheckSize(RequestContext& ccx, const ModelDesign& design, const FitOption
 Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
                   Shifts& shifts, SearchStart* start) {
   RETURN_IF_FAILED(FindCentres(ccx, design));
-  // Selection may take away the columns that make up for the origins of cells.
+  // Selection may remove the columns that compensate for the origins of cells.
   RETURN_IF_FAILED(fitted.columns.Find(ccx, design, !options.stayLevel));
   RETURN_IF_FAILED(CheckSize(ccx, design, options, fitted.columns));
   if (design.usesMissing) RETURN_IF_FAILED(FindMeans(ccx, design, fitted.columns));
@@ -72,7 +72,7 @@ void DesignColumns::AddShifts(const ModelDesign& design, const ClassColumns::Eff
   const ColumnRange levels = ranges[base.number];
   for (std::int32_t i = 0; i < levels.count; ++i) {
     const auto [flat, share] = origins.ofCells[base.order[firstCell + static_cast<std::size_t>(i)]];
-    if (i == 0 && flat != 0) shifts.push_back({first, 0, flat});  // all cells of a group have the same
+    if (i == 0 && flat != 0) shifts.push_back({first, 0, flat});  // equal in all cells of a group
     if (share != 0) shifts.push_back({hasCells ? first + i : first, levels.first + i, share});
   }
 }
@@ -82,7 +82,7 @@ const ColumnRange* LargestClass(const ModelDesign& design, std::span<const Colum
   std::pair most(-1, false);
   for (std::size_t i = 0; i < effects.size(); ++i) {
     const ModelEffect& its = *design.effects.Effects()[i];
-    // Levels come before their slopes, which are shifted along them.
+    // Levels are preferred to their slopes, which are shifted along them.
     const std::pair size(effects[i].count, its.contVars.empty());
     if (!its.classVars.empty() && size > most) most = size, largest = &effects[i];
   }

@@ -1,4 +1,4 @@
-// What all fits of models have in common: columns of the design in their order, and tests of its effects.
+// Functions that all model fits share: the columns of the design, and tests of its effects.
 #pragma once
 
 #include <cstddef>
@@ -14,15 +14,15 @@
 
 namespace zolt {
 
-// Finds columns, means and shifts, and what a `start` needs to know. Fails with ZOLT_E_MODEL_TOO_LARGE,
-// journaled, when there are too many columns. Collective.
+// Finds columns, means and shifts, and completes `start`. Fails with ZOLT_E_MODEL_TOO_LARGE, with a message
+// in the journal, if there are too many columns. Collective.
 Status PrepareFit(RequestContext& ccx, ModelDesign& design, const FitOptions& options, FittedModels& fitted,
                   Shifts& shifts, SearchStart* start = nullptr);
 
-// Of one group.
+// The columns of one group's model.
 struct DesignColumns {
   std::vector<ColumnRange> ranges;  // of the effects
-  std::vector<std::size_t> from;    // where sums have each column
+  std::vector<std::size_t> from;    // position of each column in the sums
   std::vector<ColumnShift> shifts;
 
   DesignColumns(const ModelDesign& design, const ClassColumns& classes, const Shifts& taken,
@@ -33,24 +33,24 @@ struct DesignColumns {
                  std::size_t firstCell);
 };
 
-// The columns of the class effect that has most of them; null without one.
+// The columns of the class effect with the most columns, or null if there is none.
 const ColumnRange* LargestClass(const ModelDesign& design, std::span<const ColumnRange> effects);
-// Keeps the levels of a large class apart, and their slopes.
+// Omits the products between levels of a large class, and between their slopes.
 PackedShape ShapeOf(const ModelDesign& design, const FitOptions& options,
                     std::span<const ColumnRange> effects);
-// The products of some columns, packed.
+// The products of all pairs of columns, packed.
 std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std::size_t> columns,
                                const PackedShape& shape);
 
 inline bool IsIntercept(const ModelDesign& design, std::size_t effect) {
   return design.hasIntercept && effect == 0;
 }
-// The fit of the columns as they were asked for. Nothing where no centres were taken off them.
+// Transforms the fit back to the requested columns. Returns nothing if no centres were subtracted.
 std::optional<LinearFit> RawFit(const ModelDesign& design, const FittedModel& model);
-// Of the effects that are in the model.
+// The column ranges of the effects in the model.
 std::vector<ColumnRange> RangesOf(const FittedModel& model);
 std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const FittedModel& model);
-// Tests that were made before stay where a precise problem tells nothing.
+// Existing tests are kept if `precise` gives no result for them.
 void TestEffects(const ModelDesign& design, const FitOptions& options, FittedModel& model,
                  const PreciseProblem* precise = nullptr);
 

@@ -7,12 +7,13 @@
 namespace zolt {
 
 struct FitOptions {
-  bool mayStay = false;  // many models may stay with the owners of their groups
+  bool mayStay =
+      false;  // if there are many models, they may stay distributed over the owners of their groups
   bool testEffects = false;
   bool testIntercept = false;
-  std::int32_t testColumnLimit = 300;  // effects with more aren't tested
+  std::int32_t testColumnLimit = 300;  // effects with more columns aren't tested
   std::int32_t parameterLimit = std::numeric_limits<std::int32_t>::max();
-  std::optional<double> stayLevel;  // of effects that are to stay in the model; none: all do
+  std::optional<double> stayLevel;  // significance level for backward selection; none: all effects stay
 };
 
 }  // namespace zolt

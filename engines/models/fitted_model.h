@@ -1,4 +1,4 @@
-// What a fit has found, for each group of rows.
+// The results of a fit for each group of rows.
 #pragma once
 
 #include <cstdint>
@@ -15,16 +15,17 @@
 
 namespace zolt {
 
-// Of models that aren't fitted by least squares.
+// Additional results of maximum likelihood models.
 struct LikelihoodFit {
-  double logarithm = kMissing;  // of the likelihood, with its constant
+  double logarithm = kMissing;  // of the likelihood, including its constant
   double scale = 1;
   double scaleError = kMissing;
   NewtonSearch::End end = NewtonSearch::kNoValue;
   std::vector<NewtonSearch::Step> steps;
-  LikelihoodTotals totals;  // what was known at the start
+  LikelihoodTotals totals;  // known before the search
 
-  // Events that columns tell for certain: the estimates grow without end, but predict as well as any.
+  // Complete separation: columns determine some events with certainty, so the estimates diverge, but
+  // predictions are fine.
   bool isSeparated = false;
 
   bool HasConverged() const { return NewtonSearch::IsConverged(end); }
@@ -32,19 +33,20 @@ struct LikelihoodFit {
 
 struct FittedModel {
   RowCounts counts;
-  bool isFound = false;             // else it predicts nothing
+  bool isFound = false;             // otherwise it has no predictions
   bool isDoubtful = false;          // see precise_models.h
   std::vector<ColumnRange> ranges;  // of the effects
-  std::vector<char> isIn;           // which of them are in the model
-  std::vector<double> centres;      // of the design's continuous variables; none where products need none
+  std::vector<char> isIn;           // whether each effect is in the model
+  std::vector<double> centres;      // of the design's continuous variables; empty if products need none
   LinearFit fit;
-  std::vector<HypothesisTest> tests;  // of the effects; missing degrees of freedom when one was too wide
-  double validationSS = kMissing;     // of the errors of prediction
+  std::vector<HypothesisTest>
+      tests;  // of the effects; degrees of freedom are missing if an effect has too many columns
+  double validationSS = kMissing;  // sum of squared prediction errors on the validation rows
   LikelihoodFit likelihood;
 
-  // Whether anybody knows how sure its estimates are.
+  // Whether its estimates have standard errors.
   bool HasErrors() const { return isFound && !likelihood.isSeparated; }
-  // Of the errors.
+  // Error degrees of freedom.
   double DF() const {
     const double observations = counts.observationsUsed;
     return std::max(observations - fit.rank, 0.0);
@@ -55,11 +57,11 @@ struct FittedModel {
 struct FittedModels {
   explicit FittedModels(const ModelDesign& design) : groups(design.groups.keys) {}
 
-  // The values of a model's group, as clients get them.
+  // The group of a model as clients get it.
   std::string Key(std::size_t model) const {
     return GroupText(groups, static_cast<std::uint32_t>(model), groups.ColumnCount());
   }
-  // Where its class columns are.
+  // The class columns of a model.
   const std::vector<ClassColumns::Cells>* Cells(std::size_t model) const {
     return Cells(groups, static_cast<std::uint32_t>(model));
   }
@@ -69,13 +71,13 @@ struct FittedModels {
   }
 
   ClassColumns columns;
-  GroupKeys groups;  // one for each model, in their order
+  GroupKeys groups;  // one for each model, in the same order
   std::vector<FittedModel> models{};
-  // Where models stay with the owners of their groups: how many there are in all processes, and, for the one
-  // that talks to the client, their order.
+  // If models stay with the owners of their groups: their number in all processes, and on the coordinator
+  // also their order.
   std::int64_t spread = 0;
   std::vector<GroupPlace> order{};
-  Family family{};  // of models by maximum likelihood
+  Family family{};  // of maximum likelihood models
 };
 
 }  // namespace zolt

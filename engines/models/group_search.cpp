@@ -46,7 +46,7 @@ bool GroupSearch::HasManyRows() const {
 void GroupSearch::Continue() {
   if (!search) return;
   if (!search->HasConverged() || beforeLargestScale) return FindStart();
-  isFromMean = false;  // what is possible for some rows may not be for all
+  isFromMean = false;  // a start that isn't possible for a sample may be possible for all rows
   std::vector<double> parameters = search->Best();
   search.emplace(std::move(parameters), startLimits, shape);
 }
@@ -63,12 +63,12 @@ void GroupSearch::AddPoint(std::vector<double>& points) const {
 
 void GroupSearch::Hear(const LikelihoodSums& sums, bool isLate) {
   if (isLate) Stop(NewtonSearch::kTooLate);
-  if (sums.rows == 0) Stop(NewtonSearch::kNoValue);  // the part has none of the model's
+  if (sums.rows == 0) Stop(NewtonSearch::kNoValue);  // the sample has no rows of this model
   if (IsRunning()) Tell(sums);
 }
 
 void GroupSearch::Tell(const LikelihoodSums& sums) {
-  const double factor = -1 / Rows();  // the search looks for a smallest value
+  const double factor = -1 / Rows();  // the search minimises
   std::vector<double> slopes, curvatures;
   for (std::size_t i = 0; i < used.size(); ++i) {
     const std::size_t column = PlaceInPoint(i);
@@ -138,7 +138,7 @@ void GroupSearch::TakeBest() {
   for (std::size_t i = 0; i < used.size(); ++i) {
     const auto column = static_cast<std::int64_t>(used[i]);
     estimates[column] = search->Best()[i];
-    // What the likelihood can't tell has an estimate all the same, but no error.
+    // Parameters that the likelihood doesn't determine still have estimates, but no standard errors.
     const bool hasError = model.HasErrors() && model.fit.isEstimated[used[i]] == '1';
     if (!hasError) model.fit.Element(column, column) = kMissing;
   }
@@ -159,7 +159,8 @@ void GroupSearch::FindStart() {
     if (startFit.isEstimated[i] == '1') used.push_back(i);
   }
   if (used.empty()) return;
-  // Levels of a class have no second derivatives by each other: as the first ones they take little work.
+  // Levels of a class have no mixed second derivatives. If they come first, the decomposition takes little
+  // work.
   const ColumnRange* const levels = basis ? nullptr : LargestClass(design, model.ranges);
   const auto isLevel = [&](std::size_t column) { return levels && levels->Has(std::int64_t(column)); };
   const auto others = std::stable_partition(used.begin(), used.end(), isLevel);
@@ -185,7 +186,7 @@ void GroupSearch::FindStart() {
   search.emplace(std::move(parameters), std::move(limits), shape);
 }
 
-// No effect has a say there, so that all rows have a mean that is possible.
+// Starts with an intercept only, so that all rows have a valid mean.
 void GroupSearch::StartFromMean() {
   const LikelihoodTotals& totals = model.likelihood.totals;
   const double all = design.trials ? totals.weightedTrials : totals.weights;
@@ -193,7 +194,8 @@ void GroupSearch::StartFromMean() {
   if (isFromMean || !design.hasIntercept || IsMissing(predictor)) return;
   isFromMean = true;
   std::vector<double> parameters = search->Point();
-  std::vector<double> ofOne(columns.from.size());  // what the shifted columns have in the intercept
+  std::vector<double> ofOne(
+      columns.from.size());  // coefficients of the shifted columns that represent the constant 1
   ofOne[0] = 1;
   for (const auto& [column, base, size] : columns.shifts) {
     if (column == 0) ofOne[static_cast<std::size_t>(base)] = size;
@@ -202,9 +204,9 @@ void GroupSearch::StartFromMean() {
   search.emplace(std::move(parameters), startLimits, shape);
 }
 
-// Events that vary no more than those of a binomial distribution ask for an ever larger precision of their
-// chances. With the largest one the search finds what is best for the others. Where it was one of these that
-// grew, nothing is gained by that.
+// If events vary no more than under a binomial distribution, the precision parameter of the beta-binomial
+// diverges. The search then fixes it at its upper limit to find the other parameters. If one of these was
+// diverging instead, the previous search is restored.
 void GroupSearch::TryLargestScale() {
   if (search->IsRunning() || search->HasConverged()) return;
   if (beforeLargestScale) {
@@ -217,8 +219,8 @@ void GroupSearch::TryLargestScale() {
   }
 }
 
-// Least squares that have the estimates as their solution and the errors of these as theirs. The scale is
-// the last column.
+// Returns a least squares problem with the estimates as its solution and with the same standard errors. The
+// scale is the last column.
 LeastSquaresProblem GroupSearch::Information() const {
   const std::vector<double>& hessian = search->Hessian();
   const std::vector<double>& best = search->Best();

@@ -1,4 +1,4 @@
-// The search for the likeliest parameters of one group's model.
+// The Newton search for the maximum likelihood parameters of one group's model.
 #pragma once
 
 #include <atomic>
@@ -14,7 +14,7 @@ namespace zolt {
 
 class GroupSearch {
  public:
-  // All references are the caller's.
+  // All references must outlive this object.
   GroupSearch(const ModelDesign& itsDesign, const FitOptions& itsOptions,
               const LikelihoodOptions& itsLikelihood, DesignColumns itsColumns, FittedModel& itsModel)
       : design(itsDesign),
@@ -23,26 +23,26 @@ class GroupSearch {
         columns(std::move(itsColumns)),
         model(itsModel) {}
 
-  // From the sums of the start.
+  // Starts from the sums of the working response.
   void Begin(const ModelSums::Group& sums, const ClassColumns& classes);
-  // For a model that has been searched before: now in terms of orthogonal columns, which change when effects
-  // go. The problem of the start stays the caller's.
+  // Restarts the search in terms of orthogonal columns, which change when effects are removed. `problem` must
+  // outlive the search.
   void BeginAgain(const PreciseProblem& problem);
   const PreciseFit& Basis() const { return *basis; }
 
-  // So that a part of them leads near the best parameters: most steps need no others.
+  // With many rows, a sample of one row in kPart leads near the optimum, so that few steps need all rows.
   static constexpr std::size_t kPart = 16;
   bool HasManyRows() const;
-  // With all rows, after a search that had some of them.
+  // Continues with all rows after a search with a sample.
   void Continue();
 
   bool IsRunning() const { return search && search->IsRunning(); }
-  // Behind those of other groups: the number of its parameters, their values by the columns, and the scale.
+  // Appends the current point: the number of parameters, their values by column, and the scale.
   void AddPoint(std::vector<double>& points) const;
-  // What rows say of that point. Who is late gets no further one.
+  // Processes the sums for that point. After `isLate` the search stops.
   void Hear(const LikelihoodSums& sums, bool isLate);
 
-  // Whether the model has lost effects, at most so many, and has to be fitted anew.
+  // Removes at most `most` effects. Returns true if the model has to be fitted again.
   bool Select(std::size_t most);
   void Finish();
 
@@ -58,7 +58,7 @@ class GroupSearch {
   LeastSquaresProblem Information() const;
   void TakeScale();
 
-  // Of the second derivatives by a parameter those by itself and by the ones before it.
+  // Visits the packed second derivatives of a parameter: by itself and by the ones before it.
   template <typename Visit>
   void ForPartners(std::size_t parameter, Visit visit) const {
     const bool isApart = shape.apart.Has(static_cast<std::int64_t>(parameter));
@@ -67,7 +67,7 @@ class GroupSearch {
 
   bool HasScale() const { return likelihood.family.HasScale(); }
   std::int32_t Count() const { return static_cast<std::int32_t>(columns.from.size()); }
-  // Of a parameter. Sums of the start have the response before the columns.
+  // The column of a parameter. Sums of the start have the response before the columns.
   std::size_t PlaceInPoint(std::size_t parameter) const { return columns.from[used[parameter]] - 1; }
   double Rows() const { return likelihood.isTotal ? 1 : std::max(model.counts.observationsUsed, 1.0); }
 
@@ -77,19 +77,19 @@ class GroupSearch {
   const DesignColumns columns;
   FittedModel& model;
   LeastSquaresProblem start;
-  const PreciseProblem* preciseStart = nullptr;  // in its place
-  std::optional<PreciseFit> basis;               // of that
+  const PreciseProblem* preciseStart = nullptr;  // replaces `start` if set
+  std::optional<PreciseFit> basis;               // orthogonal columns of `preciseStart`
   LinearFit startFit;                            // of shifted columns
-  std::vector<std::size_t> used;                 // columns that have a parameter, in the order of these
-  PackedShape shape;                             // of second derivatives by parameters
+  std::vector<std::size_t> used;                 // columns with a parameter, in this order
+  PackedShape shape;                             // of the second derivatives
   std::optional<NewtonSearch> search;
   NewtonSearch::Limits startLimits;
   bool isFromMean = false;
-  std::optional<NewtonSearch> beforeLargestScale;  // once that was tried
+  std::optional<NewtonSearch> beforeLargestScale;  // set once the largest scale has been tried
 };
 
-// Brings the searches of one or of many groups to their end. `run(part)` lets them go on until none is
-// running, with one row in `part`; `forEach(work)` calls work(search) for each.
+// Runs the searches of one or several groups. `run(part)` advances them until none is running, using one row
+// in `part`; `forEach(work)` calls work(search) for each.
 template <typename Run, typename ForEach>
 Status RunSearches(const ModelDesign& design, const FitOptions& options, bool haveManyRows, Run run,
                    ForEach forEach) {
@@ -98,8 +98,8 @@ Status RunSearches(const ModelDesign& design, const FitOptions& options, bool ha
     RETURN_IF_FAILED(forEach([](GroupSearch& each) { each.Continue(); }));
   }
   RETURN_IF_FAILED(run(1));
-  // From the fit of a logistic model follows well enough what one effect less does to the others. Other
-  // models are fitted anew after each.
+  // For logistic models the effect of removing one term can be approximated well from the existing fit. Other
+  // models are fitted again after each removal.
   const bool atOnce = design.kind == ModelKind::Logistic;
   const std::size_t most = atOnce ? std::numeric_limits<std::size_t>::max() : 1;
   for (std::atomic<bool> hasLess = options.stayLevel.has_value(); hasLess;) {

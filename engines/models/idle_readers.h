@@ -1,5 +1,5 @@
-// Readers of rows for passes that don't say which thread is at work. One that has learned the levels of the
-// rows goes on with the next piece of them.
+// A thread-safe pool of row readers, for passes that don't identify the calling thread. Readers are reused,
+// since they cache the levels they have found.
 #pragma once
 
 #include <functional>
@@ -17,7 +17,7 @@ class IdleReaders {
 
   explicit IdleReaders(Maker maker) : make(std::move(maker)) {}
 
-  // Lends a reader that nobody else has meanwhile.
+  // Calls `use` with a reader that no other thread uses meanwhile.
   template <typename Use>
   void Lend(Use use) {
     std::unique_ptr<Reader> reader = Take();

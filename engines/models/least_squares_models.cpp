@@ -60,15 +60,15 @@ class ModelFitter {
   const int threads;
 };
 
-// Those of the groups that this process has, in the order of their models.
+// Fits the groups of this process, in the order of their models.
 Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
                  const Shifts& shifts, const Groups<ModelSums>& sums, std::span<const GroupPlace> order,
                  FittedModels& fitted) {
   WorkerPool& pool = ccx.Workers();
-  const std::size_t count = fitted.models.size(), workers = std::clamp(count, std::size_t{1}, pool.Size());
-  const ModelFitter fitter(design, options, fitted.columns, shifts, pool.Size() / workers);
-  const std::size_t inJob = std::clamp<std::size_t>(count / (64 * workers), 1, 64);  // which lie side by side
-  return RunJobs(pool, (count + inJob - 1) / inJob, workers, [&](std::size_t job) {
+  const std::size_t count = fitted.models.size(), jobs = std::clamp(count, std::size_t{1}, pool.Size());
+  const ModelFitter fitter(design, options, fitted.columns, shifts, pool.Size() / jobs);
+  const std::size_t inJob = std::clamp<std::size_t>(count / (64 * jobs), 1, 64);  // adjacent in memory
+  return RunJobs(pool, (count + inJob - 1) / inJob, jobs, [&](std::size_t job) {
     for (std::size_t i = job * inJob; i < std::min((job + 1) * inJob, count); ++i) {
       fitter.Fit(order.empty() ? ModelSums::Group() : sums[order[i]], fitted.Cells(i), fitted.models[i]);
     }
@@ -76,8 +76,9 @@ Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOption
   });
 }
 
-// Shifts come from the first rows. Where one that weighs far more stands behind these, sums about them lose
-// what all others say, but tell where that one is: about there they have to be made anew. Collective.
+// Shifts are means of the first rows. If a later row outweighs all others by far, sums about these shifts
+// lose the other rows, but reveal its position: the shifts are moved there, and the sums computed again.
+// Collective.
 bool MoveShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& classes,
                 const Groups<ModelSums>& sums, Shifts& shifts) {
   constexpr double kMuch = 1e6, kRounding = 1e-9;

@@ -1,4 +1,4 @@
-// Least squares for each group of the rows that a request sees.
+// Least squares regression for each group of the rows that a request sees.
 #pragma once
 
 #include "engines/models/fit_options.h"
@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-// The process that talks to the client gets the models. Fails with ZOLT_E_MODEL_TOO_LARGE, journaled, when
-// one of them is too large. Collective.
+// The coordinator gets the models. Fails with ZOLT_E_MODEL_TOO_LARGE, with a message in the journal, if one
+// of them is too large. Collective.
 Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOptions& options,
                        FittedModels& fitted);
 

@@ -41,7 +41,7 @@ class LikelihoodFitter {
   using Clock = std::chrono::steady_clock;
 
   Status Fit(const SearchStart& start) {
-    shifts.plain[0] = 0;  // it isn't the response that is explained
+    shifts.plain[0] = 0;  // the model doesn't explain the response itself
     bool areSmall;
     RETURN_IF_FAILED(AreSmallGroups(ccx, design.rows, design.groups, areSmall));
     if (!design.groups.keys.empty()) {  // each group finds its own
@@ -53,7 +53,7 @@ class LikelihoodFitter {
     }
     Groups<ModelSums> sums;
     RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, sums, GroupsAt::General));
-    const auto begin = [&] { return Begin(sums, fresh); };  // takes long where columns are many
+    const auto begin = [&] { return Begin(sums, fresh); };  // takes long with many columns
     RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Supervise(ccx, begin) : Status(); }));
     SharedGroups shared{groups, shiftsOfModels};
     RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
@@ -81,7 +81,7 @@ class LikelihoodFitter {
       std::optional<ModelSums> moved;
       if (shifts.hasOrigins) moved = fresh.AboutMeans(sums[order[i]]);
       const ModelSums::Group its = moved ? (*moved)[0] : order.empty() ? nothing : sums[order[i]];
-      constexpr double kNever = -1;  // is a response of no distribution that has limits
+      constexpr double kNever = -1;  // invalid in all distributions with restrictions
       if (its.likelihood.impossible > 0) {
         return ccx.journal->Report(CheckResponseValue(likelihood.family.kind, kNever));
       }
@@ -108,7 +108,7 @@ class LikelihoodFitter {
                    [&](std::size_t i) { return work(*searches[i], i), Status(); });
   }
 
-  // All models take a step with each pass over the rows, of which one in `part` counts.
+  // Advances all models by one step per pass over the rows, of which one in `part` is used.
   Status Search(std::size_t part) {
     const Clock::time_point begin = Clock::now();
     const auto isRunning = [](const auto& search) { return search->IsRunning(); };
@@ -125,7 +125,7 @@ class LikelihoodFitter {
     return {};
   }
 
-  // What the searches ask for: the part of the rows that counts, and their points.
+  // Evaluates a query of the searches: the sampling interval, then a point for each search.
   Status Find(std::span<const double> asked) {
     const auto part = static_cast<std::size_t>(asked.front());
     asked = asked.subspan(1);
@@ -146,10 +146,10 @@ class LikelihoodFitter {
   FittedModels& fitted;
   Shifts shifts;
   std::vector<double> shiftsOfModels;
-  GroupKeys groups;  // by their models
+  GroupKeys groups;  // by model
   std::optional<LikelihoodRows> rows;
-  std::vector<LikelihoodPoint> points;                 // by their models
-  std::vector<std::unique_ptr<GroupSearch>> searches;  // the same, where the client is talked to
+  std::vector<LikelihoodPoint> points;                 // by model
+  std::vector<std::unique_ptr<GroupSearch>> searches;  // by model, on the coordinator
   SharedSearch passes{ccx, [this](std::span<const double> asked) { return Find(asked); }};
 };
 

@@ -1,4 +1,4 @@
-// Generalized linear models for each group of the rows that a request sees, by maximum likelihood.
+// Generalized linear models by maximum likelihood, for each group of the rows that a request sees.
 #pragma once
 
 #include "engines/models/fit_options.h"
@@ -10,11 +10,11 @@ struct LikelihoodOptions {
   Family family;
   NewtonSearch::Limits limits{};
   double mostSeconds = std::numeric_limits<double>::max();
-  bool isTotal = false;  // the objective is that of all rows, not their mean
+  bool isTotal = false;  // the objective is the sum over rows, not their mean
 };
 
-// The process that talks to the client gets the models. A model that has found no maximum is no failure.
-// Fails as FitLeastSquares does, and for responses that the distribution doesn't have. Collective.
+// The coordinator gets the models. Not finding a maximum isn't an error. Fails like FitLeastSquares, and if
+// the distribution doesn't allow a response. Collective.
 Status FitByLikelihood(RequestContext& ccx, ModelDesign& design, const FitOptions& options,
                        const LikelihoodOptions& likelihood, FittedModels& fitted);
 

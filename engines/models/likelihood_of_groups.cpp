@@ -14,7 +14,7 @@ namespace {
 
 class ObservationsPerGroup : public RowsPerGroup {
  public:
-  explicit ObservationsPerGroup(const ModelSums& itsReader)  // the caller's
+  explicit ObservationsPerGroup(const ModelSums& itsReader)  // must outlive this object
       : RowsPerGroup(itsReader.KeptLength() / sizeof(double)), reader(&itsReader) {}
 
   ObservationsPerGroup Fresh() const { return ObservationsPerGroup(*reader); }
@@ -24,7 +24,7 @@ class ObservationsPerGroup : public RowsPerGroup {
   const ModelSums* reader;
 };
 
-// Fits one group after the other, for one worker.
+// Fits one group after another. Not thread-safe.
 class GroupFitter {
  public:
   using Clock = std::chrono::steady_clock;
@@ -39,7 +39,7 @@ class GroupFitter {
         layout(design, classes),
         rows(prepared.likelihood.family, layout) {}
 
-  // False when the distribution doesn't have one of the responses.
+  // Returns false if the distribution doesn't allow one of the responses.
   bool Fit(const ObservationsPerGroup& all, std::uint32_t group,
            const std::vector<ClassColumns::Cells>* cells, FittedModel& model) {
     ModelSums sums = prepared.fresh.Fresh();
@@ -54,7 +54,7 @@ class GroupFitter {
     rows.Begin(count, cells);
     for (std::size_t i = 0; i < count; ++i) {
       const std::span<const double> numbers = std::span(kept).subspan(i * layout.width, layout.classPlaces);
-      // So is the response of a row that has no part in the fit.
+      // Rows that aren't in the fit have a NaN as response.
       const auto isUnknown = [](double number) { return std::isnan(number); };
       if (std::ranges::none_of(numbers, isUnknown)) rows.Add({layout, numbers.data()});
     }
@@ -69,7 +69,7 @@ class GroupFitter {
   }
 
  private:
-  // Groups may lie far apart. Returns what the columns have lost.
+  // Subtracts the mean of each column, since groups may be far apart. Returns the means.
   Shifts MoveToMeans() {
     Shifts shifts{.plain = {0}};
     for (std::size_t i = 1; i < mayShift.size(); ++i) {
@@ -113,15 +113,15 @@ GroupFitter::Clock::time_point EndOf(const LikelihoodOptions& likelihood) {
   return Clock::now() + std::chrono::duration_cast<Clock::duration>(most);
 }
 
-// Those that this process owns. Their rows go as soon as all models of a partition are there.
+// Fits the groups that this process owns. The rows of a partition are freed once all its models are done.
 Status FitOwnGroups(RequestContext& ccx, const ModelDesign& design, const PreparedFit& prepared,
                     Groups<ObservationsPerGroup>& groups, std::span<const GroupPlace> order,
                     FittedModels& fitted) {
-  constexpr std::size_t kEffort = 2000;  // for a model
+  constexpr std::size_t kEffort = 2000;  // per model
   const std::size_t partitions = groups.partitions.size();
   const auto end = EndOf(prepared.likelihood);
   std::atomic<bool> areAllPossible = true;
-  std::vector<std::vector<std::uint32_t>> modelOf;  // the groups of each partition
+  std::vector<std::vector<std::uint32_t>> modelOf;  // the model of each group, by partition
   for (const auto& partition : groups.partitions) modelOf.emplace_back(partition.keys.Size());
   for (std::uint32_t i = 0; i < order.size(); ++i) modelOf[order[i].partition][order[i].number] = i;
   RETURN_IF_FAILED(RunJobs(ccx.Workers(), partitions, partitions, [&](std::size_t i) {
@@ -137,7 +137,7 @@ Status FitOwnGroups(RequestContext& ccx, const ModelDesign& design, const Prepar
     parts = parts.Fresh();
     return Status();
   }));
-  constexpr double kNever = -1;  // is a response of no distribution that has limits
+  constexpr double kNever = -1;  // invalid in all distributions with restrictions
   if (areAllPossible) return {};
   return ccx.journal->Report(CheckResponseValue(prepared.likelihood.family.kind, kNever));
 }

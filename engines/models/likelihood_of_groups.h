@@ -1,19 +1,19 @@
-// Models of many groups by maximum likelihood, none of which has many of the rows: these go to the process
-// that owns their group once, and a single worker searches for the parameters of a group.
+// Maximum likelihood models of many small groups: rows are sent once to the process that owns their group,
+// and a single thread searches for the parameters of a group.
 #pragma once
 
 #include "engines/models/likelihood_models.h"
 
 namespace zolt {
 
-// All of these are the caller's.
+// All members must outlive the fit.
 struct PreparedFit {
   const FitOptions& options;
   const LikelihoodOptions& likelihood;
-  const ModelSums& fresh;  // for the start of a search
+  const ModelSums& fresh;  // initial state for the sums at the start
 };
 
-// As FitByLikelihood, after PrepareFit. Collective.
+// Like FitByLikelihood, after PrepareFit. Collective.
 Status FitSmallGroups(RequestContext& ccx, ModelDesign& design, const PreparedFit& prepared,
                       FittedModels& fitted);
 

@@ -15,7 +15,7 @@ namespace {
 using Layout = ObservationLayout;
 using Numbers = RowValues::Numbers;
 
-// Reads rows for one worker.
+// Reads the design of rows. Not thread-safe.
 class DesignFinder {
  public:
   DesignFinder(const ModelDesign& design, const ClassColumns& columns, std::span<const double> itsShifts,
@@ -68,7 +68,7 @@ class DesignFinder {
   DesignRows rows;
 };
 
-// The sums of one model as they stand among those of all.
+// The sums of one model within the array of all.
 struct SumsAt {
   static constexpr std::size_t kTotals = 4;
   static std::size_t Length(std::size_t columns, const PackedShape& shape) {
@@ -100,10 +100,10 @@ ZOLT_CLONES double Dot(const double* x, const double* y, std::size_t count) {
   return SumOver(0, static_cast<std::int64_t>(count), [=](std::int64_t i) { return x[i] * y[i]; });
 }
 
-// Some rows, column by column.
+// Some rows, stored by column.
 struct Batch {
   const double* numbers;
-  const std::uint32_t* levels;  // the models come first
+  const std::uint32_t* levels;  // the model of each row, then its class columns
   std::size_t stride, size;
 };
 
@@ -113,13 +113,13 @@ struct LikelihoodQuestion {
   const Family& family;
   const Layout& layout;
   std::span<const LikelihoodPoint> points;
-  // Of the models.
+  // By model.
   std::span<const std::size_t> columns, places;
   std::span<const PackedShape> shapes;
-  std::size_t mostRows;  // of a batch
+  std::size_t mostRows;  // per batch
 };
 
-// Finds out what rows tell of the points, for one worker.
+// Computes the likelihood of batches of rows. Not thread-safe.
 class LikelihoodEvaluator {
  public:
   explicit LikelihoodEvaluator(const LikelihoodQuestion& itsQuestion)
@@ -165,7 +165,7 @@ class LikelihoodEvaluator {
   const LikelihoodQuestion question;
   const Layout layout;
   Numbers zeros, ones;
-  // The rows in work, column by column.
+  // The rows being processed, by column.
   const double* numbers = nullptr;
   const std::uint32_t* models = nullptr;
   std::size_t stride = 0, count = 0;
@@ -178,7 +178,7 @@ class LikelihoodEvaluator {
   ColumnProducts products;
 };
 
-// Leaves out those of models that aren't searched for any more.
+// Skips the rows of models whose search has ended.
 void LikelihoodEvaluator::Choose(const Batch& rows) {
   numbers = rows.numbers;
   models = rows.levels;
@@ -231,7 +231,7 @@ void LikelihoodEvaluator::PredictEach() {
   }
 }
 
-// Each row's, as often as it counts.
+// Computes the likelihood terms of each row, multiplied by its frequency.
 void LikelihoodEvaluator::FindAll() {
   const double *const responses = Number(layout.response), *const trials = NumberOr(layout.trials, ones),
                       *const weights = NumberOr(layout.weight, ones);
@@ -269,7 +269,7 @@ void LikelihoodEvaluator::Multiply(const double* times) {
   if (question.family.HasScale()) multiply({&scaleSlopes, &scaleCurvatures, &mixed});
 }
 
-// Of one model.
+// For rows that belong to one model.
 void LikelihoodEvaluator::AddTogether(SumsAt to) {
   const bool hasScale = question.family.HasScale();
   to.rows += static_cast<double>(count);
@@ -316,7 +316,7 @@ void LikelihoodEvaluator::AddClasses(std::size_t i, const SumsAt& to) {
     const auto row = static_cast<std::int64_t>(column);
     double* const target = to.curvatures + to.shape.Row(row);
     for (std::size_t j = 0; j < plain; ++j) target[j] += factor * Number(layout.plain + j)[i];
-    // Columns of later effects follow those of earlier ones.
+    // Columns of later effects have higher numbers.
     for (std::size_t j = 0; j < k; ++j) {
       target[plain + ClassPlaces(j)[i]] += factor * Number(layout.classes + j)[i];
     }
@@ -332,7 +332,7 @@ struct LikelihoodPass {
   std::vector<double> sums;
   LikelihoodEvaluator* evaluator = nullptr;
 
-  void Begin(const Worker& worker) { evaluator = &evaluators->Of(worker, *question); }
+  void Begin(const Worker& thread) { evaluator = &evaluators->Of(thread, *question); }
   void Add(const DenseRows& rows) {
     evaluator->Add({rows.Column(0), rows.Levels(0), rows.Stride(), rows.Size()}, sums);
   }
@@ -342,7 +342,7 @@ struct LikelihoodPass {
   Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, sums); }
 };
 
-// So that their sums take a moderate room, which pieces of the rows have each.
+// Limits the number of row chunks, since each has sums for all models.
 Cut CutFor(const std::vector<std::size_t>& columns, const std::vector<PackedShape>& shapes) {
   constexpr std::size_t kModerate = std::size_t{64} << 20, kFewest = 16;
   std::size_t bytes = 1;
@@ -352,13 +352,13 @@ Cut CutFor(const std::vector<std::size_t>& columns, const std::vector<PackedShap
   return {.mostPieces = std::clamp(kModerate / bytes, kFewest, Cut().mostPieces)};
 }
 
-// How many a model has.
+// The number of columns of a model.
 std::size_t CountColumns(const Layout& layout, const std::vector<ClassColumns::Cells>* cells) {
   const std::int32_t ofClasses = cells && !cells->empty() ? cells->back().columns.End() : 0;
   return layout.plainCount + static_cast<std::size_t>(ofClasses);
 }
 
-// Levels of the largest class of a model stay apart.
+// Omits the products between levels of the largest class.
 PackedShape FindShape(const Layout& layout, const std::vector<ClassColumns::Cells>* cells) {
   if (!cells || cells->empty()) return {};
   PackedShape shape{
@@ -367,7 +367,7 @@ PackedShape FindShape(const Layout& layout, const std::vector<ClassColumns::Cell
   return shape;
 }
 
-// What find(cells) says of each model.
+// Calls find(cells) for each model and returns the results.
 template <typename Find>
 auto OfEach(const ClassColumns& classColumns, const GroupKeys& groups, Find find) {
   std::vector<decltype(find(classColumns.Of("")))> found;
@@ -424,7 +424,7 @@ LikelihoodSums LikelihoodRows::Of(std::size_t model) const {
   return SumsIn(sums.data() + places[model], columns[model], shapes[model]);
 }
 
-// A question about one model.
+// An evaluation of one model.
 struct LikelihoodOfGroup::Evaluation {
   Evaluation(const Family& family, const ObservationLayout& layout)
       : evaluator({family, layout, {&point, 1}, {&columns, 1}, {&place, 1}, {&shape, 1}, DenseRows::kMost}) {}

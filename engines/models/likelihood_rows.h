@@ -1,6 +1,5 @@
-// The rows of models whose parameters are searched for by their likelihood. They are gathered once, as the
-// design has them; then each pass over them tells how likely some parameters are, and where likelier ones
-// are.
+// Evaluates the likelihood of models over rows. The design of the rows is collected once; each pass then
+// computes the likelihood at given parameters and its derivatives.
 #pragma once
 
 #include <cstdint>
@@ -17,55 +16,54 @@
 namespace zolt {
 
 struct LikelihoodPoint {
-  std::span<const double>
-      parameters{};  // by the columns of the model, after their shifts. Empty: none is wanted
+  std::span<const double> parameters{};  // by column of the model, after their shifts; empty: not requested
   double scale = 1;
 };
 
-// What rows tell of a point: the logarithm of the likelihood and its derivatives by the parameters.
+// The log-likelihood at a point and its derivatives by the parameters.
 struct LikelihoodSums {
   double rows = 0;
-  double value = 0;  // missing when the parameters can't be right
+  double value = 0;  // missing if the parameters aren't possible
   double scaleSlope = 0, scaleCurvature = 0;
-  std::span<const double> slopes{}, mixed{};  // the latter by the scale, too
+  std::span<const double> slopes{}, mixed{};  // `mixed` are derivatives by a parameter and the scale
   std::span<const double> curvatures{};       // packed
-  PackedShape shape{};                        // of these
+  PackedShape shape{};                        // of the curvatures
 };
 
 class LikelihoodRows {
  public:
-  // `groups` have a model each, and `shifts` those of one model after the other. All arguments stay the
-  // caller's and are the same in all processes.
+  // `groups` has a model for each group, and `shifts` those of all models one after another. All arguments
+  // must outlive this object and be the same in all processes.
   LikelihoodRows(RequestContext& ccx, const ModelDesign& design, const ClassColumns& classColumns,
                  std::span<const double> shifts, const Family& itsFamily, const GroupKeys& groups);
 
-  // Finds the sums of the models at their points, from one row in `part`. Collective.
+  // Computes the sums of the models at their points, using one row in `part`. Collective.
   Status Find(std::span<const LikelihoodPoint> points, std::size_t part);
-  // Of a model that had a point in the last pass.
+  // The sums of a model that had a point in the last pass.
   LikelihoodSums Of(std::size_t model) const;
 
  private:
   WorkerPool& pool;
   const Family& family;
   const ObservationLayout layout;
-  // Of the models.
+  // By model.
   std::vector<std::size_t> columns;
   std::vector<PackedShape> shapes;
-  std::vector<std::size_t> places;  // of these among the sums
+  std::vector<std::size_t> places;  // position in `sums`
   std::vector<double> sums;
   DenseScan rows;
 };
 
-// The rows of a single group, which one thread has at hand.
+// The same for the rows of a single group in the memory of one thread.
 class LikelihoodOfGroup {
  public:
   LikelihoodOfGroup(const Family& family, const ObservationLayout& itsLayout);
   ~LikelihoodOfGroup();
 
-  // Forgets those of the last group. There will be as many as that.
+  // Replaces the previous group. `rows` is the exact number of rows that will be added.
   void Begin(std::size_t rows, const std::vector<ClassColumns::Cells>* cells);
   void Add(const KeptObservation& row);
-  // As LikelihoodRows does. The sums last until the next call.
+  // Like LikelihoodRows. The sums are valid until the next call.
   LikelihoodSums Find(const LikelihoodPoint& point, std::size_t part);
 
  private:

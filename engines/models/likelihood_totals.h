@@ -1,15 +1,15 @@
-// What the start of a search for the largest likelihood needs of the rows of a group, beside the products of
-// their columns.
+// Sums over the rows of a group that the start of a maximum likelihood search needs, besides the products of
+// columns.
 #pragma once
 
 namespace zolt {
 
 struct LikelihoodTotals {
-  double constant = 0;  // of the logarithm
+  double constant = 0;  // of the log-likelihood
   double weights = 0, responses = 0;
-  double events = 0, trials = 0;  // and the same, weighted
+  double events = 0, trials = 0;  // unweighted; the next two are weighted
   double weightedEvents = 0, weightedTrials = 0;
-  double impossible = 0;  // responses
+  double impossible = 0;  // number of invalid responses
 
   void Merge(const LikelihoodTotals& other) {
     constant += other.constant;

@@ -52,7 +52,7 @@ void RowCounts::Merge(const RowCounts& other) {
 
 namespace {
 
-constexpr std::size_t kInterceptColumn = 1;  // behind the response, where the model has one
+constexpr std::size_t kInterceptColumn = 1;  // follows the response, if the model has an intercept
 
 void AddUp(std::span<const double> products, double* to) {
   zvxy111(to, to, products.data(), std::ssize(products));
@@ -153,7 +153,7 @@ bool ClassProducts::Take(std::span<const std::byte>& bytes) {
   });
 }
 
-// What the start of a search takes from an observation.
+// The terms that the start of a search needs of an observation.
 struct StartTerms {
   StartTerms(const Family& family, const Observation& its)
       : isPossible(CheckResponseValue(family.kind, its.response).Ok()),
@@ -164,10 +164,10 @@ struct StartTerms {
 
   bool isPossible;
   double constant;
-  WorkingResponse working{0, 0};  // weighs nothing where a search can't start from
+  WorkingResponse working{0, 0};  // without weight if the search can't start from this observation
 };
 
-// Responses of few values come again and again.
+// Caches the terms, since binary responses repeat the same observations.
 class KnownStarts {
  public:
   const StartTerms& Of(const Family& family, const Observation& its) {
@@ -184,7 +184,7 @@ class KnownStarts {
   std::array<std::optional<Known>, 2> all;
 };
 
-// Reads rows for one thread and adds them to groups.
+// Reads rows and adds them to groups. Not thread-safe.
 class ModelSums::Reader {
  public:
   Reader(const ModelDesign& design, const ClassColumns& classColumns, const Shifts& itsShifts,
@@ -216,11 +216,11 @@ class ModelSums::Reader {
   const Shifts shifts;
   const SearchStart* const start;
   const std::size_t plain;
-  const bool countsRows;  // each of them is one observation
+  const bool countsRows;  // each row is one observation
   const ObservationLayout layout;
   DesignRows rows;
   ColumnProducts products;
-  // Of the rows that are in the fit.
+  // For the rows that are in the fit.
   std::size_t count = 0;
   std::array<std::uint16_t, SelectedRows::kMost> taken;
   std::array<std::uint32_t, SelectedRows::kMost> groupOfRow;
@@ -240,7 +240,7 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
   const std::vector<bool> mayShift = columns.MayShift(design);
   if (shifts.hasOrigins && mayShift[0]) {
     hasOrigin = mayShift;
-    hasOrigin[0] = !start;  // it isn't the response that is explained then
+    hasOrigin[0] = !start;  // the model doesn't explain the response itself
   }
   const std::size_t before = plainCount + (columns.Effects().size() > 1 ? most / 2 : 0);
   bytesPerGroup = sizeof(RowCounts) + (stride + hasOrigin.size()) * sizeof(double) +
@@ -315,7 +315,7 @@ void ModelSums::Reader::AddTaken(ModelSums& sums) {
   for (std::size_t i = 0; i < classes.size(); ++i) AddClass(i, sums);
 }
 
-// Counts all rows and chooses those that are in the fit.
+// Counts all rows and selects those that are in the fit.
 void ModelSums::Reader::TakeRows(const std::uint32_t* groupOf, ModelSums& sums) {
   const RowValues& values = rows.values;
   const std::size_t size = rows.Size();
@@ -339,7 +339,7 @@ void ModelSums::Reader::TakeRows(const std::uint32_t* groupOf, ModelSums& sums) 
   }
 }
 
-// Moves the values of these rows together.
+// Copies the values of the selected rows to consecutive positions.
 void ModelSums::Reader::MoveRows() {
   const RowValues& values = rows.values;
   const bool areAll = count == rows.Size();
@@ -364,7 +364,7 @@ void ModelSums::Reader::MoveRows() {
   }
 }
 
-// What these rows say, and how often: `observe` tells of one.
+// Computes the terms for the start of a search. `observe(i)` returns an observation and its frequency.
 template <typename Observe>
 void ModelSums::Reader::FindStart(ModelSums& sums, Observe observe) {
   for (std::size_t i = 0; i < count; ++i) {
@@ -466,7 +466,7 @@ void ModelSums::Reader::TakeOrigins(ModelSums& sums) {
   }
 }
 
-// Columns of later effects follow those of earlier ones.
+// Columns of later effects have higher numbers.
 void ModelSums::Reader::AddClass(std::size_t effect, ModelSums& sums) {
   const DesignRows::Numbers* const values = columns.data();
   for (std::size_t row = 0; row < count; ++row) {
@@ -514,7 +514,7 @@ void ModelSums::Merge(std::uint32_t mine, const Group& other) {
   if (other.classes) classes[mine].Merge(*other.classes);
 }
 
-// Products of columns that are larger by so much each.
+// Merges products after the columns have increased by the amounts in `by`.
 void ModelSums::MergeAbout(std::uint32_t mine, const Group& other, std::span<const double> by) {
   const double weight = other.Product(kInterceptColumn, kInterceptColumn);
   double* next = &plain[mine * stride];
@@ -593,7 +593,7 @@ struct FirstRows {
   }
 };
 
-// They may lie in many blocks: rows that came a few at a time do.
+// The first rows may be in many small blocks.
 Status ReadFirstRows(RequestContext& ccx, const Work& work, FirstRows& first) {
   std::int64_t wanted = 4096;
   RowSource rows;
@@ -605,9 +605,9 @@ Status ReadFirstRows(RequestContext& ccx, const Work& work, FirstRows& first) {
     share.push_back({&place, 0, std::min(place.block->rows, wanted)});
     wanted -= share.back().end;
   }
-  return ccx.Workers().Run(1, [&](Worker& worker) -> Status {
+  return ccx.Workers().Run(1, [&](Worker& thread) -> Status {
     RowReader reader(rows);
-    return AddRows(worker, reader, share, first);
+    return AddRows(thread, reader, share, first);
   });
 }
 
@@ -615,7 +615,7 @@ Status ReadFirstRows(RequestContext& ccx, const Work& work, FirstRows& first) {
 
 Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns, Shifts& shifts,
                   SearchStart* start) {
-  constexpr double kMuch = 1000;  // beside what a row usually weighs
+  constexpr double kMuch = 1000;  // relative to the geometric mean of the weights
   FirstRows first{{design, columns}, start};
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadFirstRows(ccx, design.rows, first); }));
   MergeOverGrid(ccx.Grid(), std::span(first.means));

@@ -1,5 +1,5 @@
-// Counts and cross-products of the rows of each group: all that a least-squares fit needs of them, or the
-// start of a search for the largest likelihood.
+// Counts and cross-products of the rows of each group: all that a least squares fit or the start of a maximum
+// likelihood search needs.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +17,7 @@
 
 namespace zolt {
 
-// A row stands for as many observations as its frequency says, which may be a part of one.
+// The number of observations that a row represents is its frequency, which may be fractional.
 struct RowCounts {
   std::int64_t read = 0;
   std::int64_t taken = 0;  // for the fit or its validation
@@ -26,60 +26,62 @@ struct RowCounts {
   double observationsUsed = 0;
 
   void Add(std::uint8_t flags, double frequency);
-  void AddUsed(std::int64_t rows);  // which are an observation each
+  void AddUsed(std::int64_t rows);  // for rows with a frequency of 1
   void Merge(const RowCounts& other);
 };
 
-// What is taken off the response and the effects without class variables before they are multiplied, so that
-// little is lost where they vary little.
+// Constants that are subtracted from the response and the effects without class variables before they are
+// multiplied, to preserve precision if they vary little.
 struct Shifts {
   std::vector<double> plain;
-  bool hasOrigins = false;  // each group takes off more, whatever its first row has
+  bool hasOrigins = false;  // in addition, each group subtracts its first row
 
-  // All that was taken off in a group that has this origin.
+  // The total subtracted in a group with this origin.
   Shifts With(std::span<const double> origin) const;
 };
 
 struct SearchStart {
   Family family;
-  // Of a row: near 0, or far above all others, one would hide what these have to say.
+  // Limit for the weight of a row. A row near 0, or far above all others, could otherwise hide the others.
   double mostWeight = std::numeric_limits<double>::infinity();
 };
 
-// Of each class column the product with itself, then those with the columns before it, as far as rows of the
-// table have met both. Levels of one class never meet: where they are many, they take no room for each other.
-// `plain` columns are of no class and come first; class columns are counted from the first one behind them.
+// The products of class columns: of each column with itself, then with the columns before it, as far as they
+// occur together in rows. Levels of the same class never do, so they take no memory for each other. `plain`
+// columns belong to no class and come first; class columns are counted from the first one after them.
 class ClassProducts {
  public:
   struct Column {
-    double* own;        // then those with the plain columns
-    double* levels;     // those with class columns
-    std::size_t first;  // of these
+    double* own;        // with itself, followed by those with the plain columns
+    double* levels;     // products with class columns
+    std::size_t first;  // class column of `levels`
   };
-  // With room for the class columns from `low` to `high` - 1.
+  // Returns the products of a column, with space for the class columns from `low` to `high` - 1.
   Column Of(std::size_t column, std::size_t plain, std::size_t low, std::size_t high) {
     const std::size_t first = FirstOf(column, plain);
     if (column >= kFew || first >= few.size()) return MakeRoom(column, plain, low, high);
     return {&few[first], &few[first] + plain + 1, 0};
   }
-  // With itself or a column before it, plain ones first.
+  // The product of a class column with itself or with an earlier column, where plain ones come first.
   double Get(std::size_t column, std::size_t plain, std::size_t other) const;
 
   void Merge(const ClassProducts& other);
-  // From now on the columns of no class are larger by so much each.
+  // Updates the products after the plain columns have increased by these amounts.
   void MovePlain(std::span<const double> by);
   void Save(std::vector<std::byte>& bytes) const;
   bool Take(std::span<const std::byte>& bytes);
 
  private:
-  static constexpr std::size_t kFew = 64;  // columns, as most groups have, whose products stand in one piece
+  static constexpr std::size_t kFew =
+      64;  // the products of this many columns are in a single array, which suffices for most groups
   static std::size_t FirstOf(std::size_t column, std::size_t plain) {
     return PackedPlace(plain + column, 0) - PackedPlace(plain, 0);
   }
 
   Column MakeRoom(std::size_t column, std::size_t plain, std::size_t low, std::size_t high);
 
-  // Slopes of levels only meet those of their own level, so that products begin with the first one.
+  // Starts with the first column that occurs, since slopes of levels only occur together with those of their
+  // own level.
   struct Products {
     std::size_t first = 0;  // class column
     std::vector<double> all{};
@@ -89,10 +91,10 @@ class ClassProducts {
 
   std::vector<double> few;
   std::vector<Products> others;
-  std::size_t plainCount = 0;  // of the others
+  std::size_t plainCount = 0;  // of `others`
 };
 
-// What groups have, as parts.h describes it.
+// Aggregate states as described in parts.h.
 class ModelSums {
  public:
   static constexpr bool kTakesAnyOrder = true;
@@ -104,8 +106,8 @@ class ModelSums {
     std::span<const double> plain{};  // packed
     const ClassProducts* classes = nullptr;
     LikelihoodTotals likelihood{};
-    // What is taken off the first columns beside the shifts, if anything is, so that groups may lie far from
-    // each other.
+    // Subtracted from the plain columns in addition to the shifts, since groups may be far from each other.
+    // Empty if groups have no origins.
     std::span<const double> origin{};
 
     double Product(std::size_t a, std::size_t b) const {
@@ -115,15 +117,15 @@ class ModelSums {
     }
   };
 
-  // With a `start`, which stays the caller's, responses and weights are those of GetPseudoData.
+  // With `start`, which must outlive this object, responses and weights are those of GetPseudoData.
   ModelSums(const ModelDesign& design, const ClassColumns& columns, const Shifts& shifts,
             const SearchStart* start = nullptr);
 
-  std::size_t BytesPerGroup() const { return bytesPerGroup; }  // at most
+  std::size_t BytesPerGroup() const { return bytesPerGroup; }  // upper bound
   void Grow(std::size_t count);
   ModelSums Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
-  // Rows that wait for those who have their groups, as ObservationLayout has them.
+  // Rows can be buffered until the thread that owns their group adds them; see ObservationLayout.
   std::size_t KeptLength() const { return keptLength; }
   void Keep(const SelectedRows& rows, char* const* places) const;
   void AddKept(const char* rows, std::size_t length, std::span<const std::uint32_t> groups);
@@ -132,7 +134,7 @@ class ModelSums {
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
 
   Group operator[](std::uint32_t group) const;
-  // The sums of a group as the only one, with its means as its origin.
+  // Converts the sums of a group to an object with a single group, with the means as its origin.
   ModelSums AboutMeans(const Group& group) const;
 
  private:
@@ -140,30 +142,31 @@ class ModelSums {
 
   ModelSums() = default;
   void Merge(std::uint32_t mine, const Group& other);
-  // Takes it from the first row of the group; `valueOf` tells what that has in a column.
+  // Returns the origin of a group. If there is none yet, it is taken from a row; `valueOf` returns its
+  // columns.
   template <typename ValueOf>
   std::span<const double> OriginOf(std::uint32_t group, ValueOf valueOf);
   void MergeAbout(std::uint32_t mine, const Group& other, std::span<const double> by);
 
   std::shared_ptr<IdleReaders<Reader>> readers;
   std::size_t plainCount = 0;
-  std::size_t stride = 0;  // products of the plain columns
+  std::size_t stride = 0;  // number of products of plain columns
   std::size_t bytesPerGroup = 0;
   std::size_t keptLength = 0;
   bool hasClasses = false;
   bool hasLikelihood = false;
-  std::vector<bool> hasOrigin;  // of the plain columns, if groups have origins
+  std::vector<bool> hasOrigin;  // by plain column; empty if groups have no origins
 
-  // By the groups, which may be many.
+  // By group. There may be many groups.
   std::vector<RowCounts> counts;
   std::vector<double> plain;
   std::vector<ClassProducts> classes;
   std::vector<LikelihoodTotals> likelihoods;
-  std::vector<double> origins;  // missing before a group has rows
+  std::vector<double> origins;  // missing until a group has rows
 };
 
-// About the means of the columns, as far as the design can make up for them, and the largest weight for the
-// `start`, if there is one. The same in all processes. Collective.
+// Chooses shifts near the means of the columns, as far as the design can compensate for them, and the weight
+// limit of `start`, if there is one. The same in all processes. Collective.
 Status FindShifts(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns, Shifts& shifts,
                   SearchStart* start);
 

@@ -65,7 +65,7 @@ Status SentModel::Merge(std::span<const std::byte> bytes) {
   return isWhole ? Status() : ZOLT_E_INVALID_OPTION;
 }
 
-// Each stays in the partition where its group was found.
+// Each model stays in the partition of its group.
 ModelsByGroup TakeModels(Communicator& grid, const ModelDesign& design, std::span<const GroupPlace> order,
                          FittedModels& fitted) {
   ModelsByGroup models(design.groups.keys, {}, PartitionCount(grid));
@@ -82,7 +82,7 @@ ModelsByGroup TakeModels(Communicator& grid, const ModelDesign& design, std::spa
 
 }  // namespace
 
-// With their number: without keys a group is nothing but a number.
+// Includes the number of groups, since groups without keys take no bytes.
 void SharedGroups::Save(std::vector<std::byte>& bytes) const {
   Append(bytes, shifts);
   Append(bytes, std::uint64_t{groups.Size()});

@@ -1,4 +1,5 @@
-// Models that the owners of their groups fit, and their way to the process that tells of them.
+// Functions for models that are fitted by the owners of their groups, and for sending them to the
+// coordinator.
 #pragma once
 
 #include "engines/models/fit_options.h"
@@ -7,7 +8,8 @@
 
 namespace zolt {
 
-// What the processes that have rows must know of models that another one searches for. For ShareObject.
+// What the processes with rows need to know of models that the coordinator searches for. To be used with
+// ShareObject.
 struct SharedGroups {
   GroupKeys& groups;
   std::vector<double>& shifts;
@@ -16,13 +18,13 @@ struct SharedGroups {
   Status Merge(std::span<const std::byte> bytes);
 };
 
-// Gives each group of this process a model, in the order of the groups, which it returns. Without groups the
-// process that talks to the client has one, rows or none.
+// Creates a model for each group of this process and returns the groups in their order. Without grouping, the
+// coordinator has a single model, even without rows.
 std::vector<GroupPlace> OrderModels(RequestContext& ccx, const ModelDesign& design,
                                     std::span<const GroupKeys* const> partitions, FittedModels& fitted);
 
-// Gives that process the models of all, unless these are so many that they may stay with their owners and
-// none is doubtful. `order` is what OrderModels has returned. Collective.
+// Sends all models to the coordinator, unless there are so many that they may stay with their owners and none
+// is ill-conditioned. `order` is the result of OrderModels. Collective.
 Status GatherModels(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
                     std::span<const GroupPlace> order, FittedModels& fitted);
 

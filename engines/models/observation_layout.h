@@ -1,4 +1,4 @@
-// Where a row has the numbers that a fit needs of it.
+// Positions of the numbers that a fit needs of each row.
 #pragma once
 
 #include <bit>
@@ -12,17 +12,17 @@
 
 namespace zolt {
 
-// Column by column where passes come back to many rows.
+// For column storage, if passes revisit many rows.
 struct ObservationLayout {
-  static constexpr std::size_t kNone = 0;  // what a design hasn't
+  static constexpr std::size_t kNone = 0;  // for variables that the design doesn't have
 
   std::size_t response, weight, frequency, trials, offset;
   std::size_t plain, plainCount;  // effects without class variables
   std::size_t classes, classCount;
   std::size_t end;
 
-  // Side by side where a row waits for those who have its group, and perhaps travels: without the intercept
-  // where that is 1, and with the columns of the effects with class variables behind the numbers.
+  // For row storage, if rows are buffered for the owner of their group: omits the intercept if it is always
+  // 1, and appends the columns of the class effects.
   bool hasOnes;
   std::size_t classPlaces;
   std::size_t width;
@@ -33,13 +33,13 @@ struct ObservationLayout {
   std::size_t KeptPlace(std::size_t place) const { return place - (hasOnes && place > plain); }
 };
 
-// A row that has waited.
+// A buffered row.
 class KeptObservation {
  public:
   KeptObservation(const ObservationLayout& itsLayout, const void* row)
       : layout(itsLayout), bytes(static_cast<const char*>(row)) {}
 
-  // Nobody needs that of a row that has no part in the fit: there stands a NaN that tells why.
+  // For rows that aren't in the fit, the response is replaced with a NaN that contains their flags.
   static double ResponseOf(double response, std::uint8_t flags) {
     return flags == 0 ? response : std::bit_cast<double>(kFlagged | flags);
   }

@@ -14,11 +14,11 @@
 namespace zolt {
 namespace {
 
-struct DoubtfulModel {
+struct IllConditionedModel {
   FittedModel& model;
   DesignColumns columns;
-  std::vector<std::size_t> from{};  // where sums have each column
-  PreciseProblem problem{};         // where its search begins
+  std::vector<std::size_t> from{};  // position of each column in the sums
+  PreciseProblem problem{};         // start of its search
   std::optional<GroupSearch> search{};
 
   bool IsRunning() const { return search && search->IsRunning(); }
@@ -70,7 +70,7 @@ class PreciseFitter {
       if (!fitted.models[i].isDoubtful) continue;
       (void)groups.Take(fitted.groups, i);
       DesignColumns columns(design, fitted.columns, none, fitted.Cells(i));
-      // A search knows nothing but orthogonal columns, in the order of the design.
+      // The search uses orthogonal columns only, in the order of the design.
       std::vector<std::size_t> from = columns.from;
       std::iota(columns.from.begin(), columns.from.end(), 1);
       columns.shifts.clear();
@@ -79,7 +79,7 @@ class PreciseFitter {
     return {};
   }
 
-  PreciseProblem ProblemOf(const DoubtfulModel& its, const PreciseSums& sums) const {
+  PreciseProblem ProblemOf(const IllConditionedModel& its, const PreciseSums& sums) const {
     PreciseProblem problem{.columns = static_cast<std::int32_t>(its.from.size()),
                            .products = sums.Curvatures(its.from),
                            .hasIntercept = design.hasIntercept,
@@ -97,8 +97,9 @@ class PreciseFitter {
     return problem;
   }
 
-  // What was found before stays unless these digits are needed. Tests need them before estimates do.
-  void Begin(DoubtfulModel& its, const PreciseSums& sums) const {
+  // Replaces the previous fit only if the additional precision is needed, which is the case for tests before
+  // it is for estimates.
+  void Begin(IllConditionedModel& its, const PreciseSums& sums) const {
     FittedModel& model = its.model;
     PreciseProblem problem = ProblemOf(its, sums);
     const PreciseFit ofAll(problem, model.ranges);
@@ -121,12 +122,12 @@ class PreciseFitter {
     model.fit.shifted = nullptr;
   }
 
-  // All models take a step with each pass over the rows.
+  // Advances all models by one step per pass over the rows.
   Status Search() {
     const auto begin = std::chrono::steady_clock::now();
-    while (std::ranges::any_of(models, &DoubtfulModel::IsRunning)) {
+    while (std::ranges::any_of(models, &IllConditionedModel::IsRunning)) {
       std::vector<double> asked;
-      for (const DoubtfulModel& its : models) AddPoint(its, asked);
+      for (const IllConditionedModel& its : models) AddPoint(its, asked);
       RETURN_IF_FAILED(passes.Ask(asked));
       const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - begin;
       for (std::uint32_t i = 0; i < models.size(); ++i) {
@@ -137,7 +138,7 @@ class PreciseFitter {
     return {};
   }
 
-  static void AddPoint(const DoubtfulModel& its, std::vector<double>& asked) {
+  static void AddPoint(const IllConditionedModel& its, std::vector<double>& asked) {
     if (!its.IsRunning()) return PrecisePasses::AddPoint({}, {}, 1, asked);
     std::vector<double> point;
     its.search->AddPoint(point);
@@ -145,7 +146,7 @@ class PreciseFitter {
     PrecisePasses::AddPoint(its.search->Basis().DesignParameters(parameters), its.from, point.back(), asked);
   }
 
-  static void Tell(DoubtfulModel& its, const PreciseSums& sums, bool isLate) {
+  static void Tell(IllConditionedModel& its, const PreciseSums& sums, bool isLate) {
     const PreciseFit& basis = its.search->Basis();
     const std::vector<double> slopes = basis.OrthogonalSlopes(sums.Slopes(its.from)),
                               mixed = basis.OrthogonalSlopes(sums.Mixed(its.from)),
@@ -160,21 +161,21 @@ class PreciseFitter {
   const FitOptions& options;
   const LikelihoodSearch* const likelihood;
   FittedModels& fitted;
-  GroupKeys groups;  // by their models
+  GroupKeys groups;  // by model
   PrecisePasses rows;
-  std::deque<DoubtfulModel> models;  // where the client is talked to
+  std::deque<IllConditionedModel> models;  // on the coordinator
   SharedSearch passes{ccx, [this](std::span<const double> asked) { return rows.Find(asked); }};
 };
 
 }  // namespace
 
 bool MayBeDoubted(const ClassColumns& classes, std::int32_t columns) {
-  constexpr std::int32_t kMost = 1000;  // which take seconds, and eight times as long for twice as many
+  constexpr std::int32_t kMost = 1000;  // takes seconds; twice as many columns take eight times as long
   return !classes.Effects().empty() && columns <= kMost;
 }
 
-// Levels explain each other exactly, and numbers their slopes. Where one kind seems to explain the other,
-// there may be something left that was too small to be seen.
+// Levels can explain each other exactly, and variables their slopes. But if levels seem to explain a variable
+// or vice versa, a small remainder may have been lost.
 bool IsDoubtful(const ModelDesign& design, const ClassColumns& classes, const FittedModel& model,
                 const LinearFit& fit) {
   if (!MayBeDoubted(classes, fit.columns) || model.counts.used <= fit.rank) return false;

@@ -1,6 +1,6 @@
-// A second look at models whose numbers the levels of their classes nearly explain, or seem to. Origins of
-// cells make up for one class at no cost; they can't for two at once, for the slopes of another class, or
-// when selection may take their class away. Such models are fitted anew with twice the digits.
+// Refits ill-conditioned models in double-double arithmetic: models in which class levels nearly explain
+// numeric variables, or seem to. Origins of cells prevent that for one class at no cost, but not for two
+// classes at once, for slopes by another class, or if selection may remove the class.
 #pragma once
 
 #include "engines/models/fit_design.h"
@@ -8,18 +8,18 @@
 
 namespace zolt {
 
-// Whether a fit of all effects of a model may have lost too much. Of many columns nobody asks.
+// Whether a fit of all effects may have lost too much precision. Models with too many columns aren't checked.
 bool MayBeDoubted(const ClassColumns& classes, std::int32_t columns);
 bool IsDoubtful(const ModelDesign& design, const ClassColumns& classes, const FittedModel& model,
                 const LinearFit& fit);
-// In any process. Collective.
+// Whether any process has an ill-conditioned model. Collective.
 bool HaveDoubts(RequestContext& ccx, const FittedModels& fitted);
 
 struct LikelihoodSearch {
   const LikelihoodOptions& options;
   const SearchStart& start;
 };
-// Of models that the process has that talks to the client. Least squares have no `search`. Collective.
+// Refits ill-conditioned models of the coordinator. `search` is null for least squares. Collective.
 Status SettleDoubts(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
                     const LikelihoodSearch* search, FittedModels& fitted);
 

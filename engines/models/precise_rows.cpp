@@ -56,7 +56,7 @@ std::vector<DoubleDouble> PreciseSums::Curvatures(std::span<const std::size_t> f
   return all;
 }
 
-// Serves one thread.
+// Not thread-safe.
 class PrecisePasses::Reader {
  public:
   explicit Reader(const PrecisePasses& itsPasses)
@@ -138,7 +138,7 @@ struct PrecisePasses::Pass {
   Reader* reader = nullptr;
   std::map<std::uint32_t, PreciseSums> sums{};
 
-  void Begin(const Worker& worker) { reader = &readers->Of(worker, *passes); }
+  void Begin(const Worker& thread) { reader = &readers->Of(thread, *passes); }
   void Add(const SelectedRows& rows) { reader->Add(rows, sums); }
   void Merge(const Pass& other) {
     for (const auto& [model, its] : other.sums) sums[model].Merge(its.All());

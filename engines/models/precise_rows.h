@@ -1,4 +1,4 @@
-// Passes over the rows of some models that add up with twice the digits, and take nothing off the columns.
+// Passes over the rows of some models that sum in double-double arithmetic and subtract no shifts or origins.
 #pragma once
 
 #include <cstdint>
@@ -12,13 +12,14 @@
 
 namespace zolt {
 
-// Of one model, as LikelihoodSums has them. Of least squares the same places hold the weights of the rows,
-// the squares of the response, its products with the columns and those of the columns.
+// The sums of one model, like LikelihoodSums. For least squares the same elements contain the weights of
+// rows, the squared response, its products with the columns, and the products of columns.
 class PreciseSums {
  public:
   enum Total : std::size_t { kRows, kValue, kScaleSlope, kScaleCurvature, kTotals };
 
-  // What a row adds: to the totals, and times the values of one column or two to the others.
+  // The terms of a row: for the totals, and factors for the values of a column or the products of two
+  // columns.
   struct Terms {
     DoubleDouble totals[kTotals]{};
     DoubleDouble slope{};
@@ -29,12 +30,12 @@ class PreciseSums {
     double value;
   };
 
-  void Add(const Terms& terms, std::span<const Value> row);  // whose columns ascend
+  void Add(const Terms& terms, std::span<const Value> row);  // `row` is sorted by column
   void Merge(std::span<const DoubleDouble> other);
   const std::vector<DoubleDouble>& All() const { return sums; }
 
   DoubleDouble Of(Total total) const { return At(total); }
-  // Of columns as DesignColumns::from tells them.
+  // For columns given by DesignColumns::from.
   std::vector<DoubleDouble> Slopes(std::span<const std::size_t> from) const { return OfEach(from, kSlope); }
   std::vector<DoubleDouble> Mixed(std::span<const std::size_t> from) const { return OfEach(from, kMixed); }
   std::vector<DoubleDouble> Curvatures(std::span<const std::size_t> from) const;
@@ -49,21 +50,21 @@ class PreciseSums {
   DoubleDouble At(std::size_t place) const { return place < sums.size() ? sums[place] : DoubleDouble(); }
   std::vector<DoubleDouble> OfEach(std::span<const std::size_t> from, OfColumn what) const;
 
-  std::vector<DoubleDouble> sums;  // as far as rows have come
+  std::vector<DoubleDouble> sums;  // grows with the columns that occur
 };
 
 class PrecisePasses {
  public:
-  // `groups` have a model each. Least squares have no `start`. All stay the caller's and are the same in all
-  // processes.
+  // `groups` has a model for each group. `start` is null for least squares. All arguments must outlive this
+  // object and be the same in all processes.
   PrecisePasses(RequestContext& ccx, const ModelDesign& design, const ClassColumns& columns,
                 const GroupKeys& groups, const SearchStart* start);
 
-  // What a pass is asked for: the points of one model after the other, with their parameters by the columns.
-  // A model without any is left out. With no points at all it is least squares, or the start of searches.
+  // Appends the point of a model to a query, with its parameters by column. Models with empty parameters are
+  // skipped. An empty query computes the sums for least squares or for the start of searches.
   static void AddPoint(std::span<const DoubleDouble> parameters, std::span<const std::size_t> from,
                        double scale, std::vector<double>& asked);
-  // The process that talks to the client gets the sums. Collective.
+  // The coordinator gets the sums. Collective.
   Status Find(std::span<const double> asked);
   const PreciseSums& Of(std::uint32_t model) { return found[model]; }
 
@@ -76,7 +77,7 @@ class PrecisePasses {
   const ClassColumns& columns;
   const GroupKeys& groups;
   const SearchStart* const start;
-  std::vector<std::span<const double>> points;  // the scale, then both parts of each parameter
+  std::vector<std::span<const double>> points;  // the scale, then the high and low part of each parameter
   std::map<std::uint32_t, PreciseSums> found;
 };
 

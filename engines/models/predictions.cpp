@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// What predictions need of models, on its way to other processes.
+// Serialises what predictions need of models.
 struct SharedModels {
   FittedModels& fitted;
 
@@ -81,7 +81,7 @@ bool Predictions::FindColumns(std::size_t row) {
   for (std::size_t i = 0; i < effects.size(); ++i) {
     const bool hasClasses = !effects[i]->classVars.empty();
     const std::size_t effect = hasClasses ? nextClass++ : nextPlain++;
-    if (!model.isIn[i]) continue;  // it may miss what it likes
+    if (!model.isIn[i]) continue;  // values of excluded effects may be missing
     std::int32_t column = model.ranges[i].first;
     if (hasClasses) {
       const std::uint32_t place = rows.ClassPlaces()[effect][row];
@@ -111,7 +111,7 @@ double Predictions::Leverage(std::size_t row) {
 
 namespace {
 
-// Of the models.
+// Squared prediction errors by model.
 struct Errors {
   const ModelDesign* design;
   const FittedModels* fitted;
@@ -119,7 +119,7 @@ struct Errors {
   std::vector<double> sums;
   Predictions* predictions = nullptr;
 
-  void Begin(const Worker& worker) { predictions = &all->Of(worker, *design, *fitted); }
+  void Begin(const Worker& thread) { predictions = &all->Of(thread, *design, *fitted); }
   void Add(const SelectedRows& rows) {
     predictions->Read(rows);
     const RowValues& values = predictions->rows.values;

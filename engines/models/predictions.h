@@ -1,4 +1,4 @@
-// What fitted models say of rows.
+// Predictions of fitted models for rows.
 #pragma once
 
 #include <vector>
@@ -7,10 +7,10 @@
 
 namespace zolt {
 
-// Gives the models of the process that talks to the client to the others. Collective.
+// Sends the coordinator's models to the other processes. Collective.
 Status ShareModels(RequestContext& ccx, FittedModels& fitted);
 
-// Serves one thread.
+// Not thread-safe.
 class Predictions {
  public:
   Predictions(const ModelDesign& itsDesign, const FittedModels& itsModels);
@@ -18,28 +18,28 @@ class Predictions {
   void Read(const SelectedRows& some);
 
   DesignRows rows;
-  // The place of each row's model in FittedModels, or kNoGroup.
+  // The index of each row's model in FittedModels, or kNoGroup.
   std::array<std::uint32_t, SelectedRows::kMost> models;
-  // Missing where the design has no place for a row.
+  // Missing if the design doesn't cover a row.
   DesignRows::Numbers values;
 
-  // The variance of a prediction, to be multiplied with that of the errors.
+  // The variance of a prediction relative to the error variance.
   double Leverage(std::size_t row);
 
  private:
-  // The columns of a row that aren't 0. False when the model has no place for the row.
+  // Finds the nonzero columns of a row. Returns false if the model doesn't cover the row.
   bool FindColumns(std::size_t row);
 
   const ModelDesign& design;
   const FittedModels& fitted;
   GroupKeys groups;
-  std::vector<const std::vector<ClassColumns::Cells>*> cells;  // of the models
+  std::vector<const std::vector<ClassColumns::Cells>*> cells;  // by model
   std::vector<std::int32_t> columns;
   std::vector<double> weights;
 };
 
-// Measures the models on the rows that were kept from the fit: how far responses, or shares of trials, are
-// from their expected means. Collective.
+// Measures the models on the validation rows: squared differences between responses, or shares of trials, and
+// their predicted means. Collective.
 Status ValidateModels(RequestContext& ccx, const ModelDesign& design, FittedModels& fitted);
 
 }  // namespace zolt

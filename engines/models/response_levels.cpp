@@ -13,7 +13,7 @@ struct LevelRows {
   void Merge(const LevelRows& other) { count += other.count; }
 };
 
-// Counts rows that are in the fit.
+// Counts the rows of each level that are in the fit.
 class RowsOfLevels : public PartPerGroup<LevelRows> {
  public:
   using Readers = std::shared_ptr<IdleReaders<RowValues>>;

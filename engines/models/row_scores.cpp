@@ -11,9 +11,9 @@ namespace zolt {
 namespace {
 
 constexpr double kTiny = 1.110223024625157e-13;
-constexpr double kNearlyAll = 1e-12;  // of a leverage, when no more is left
+constexpr double kNearlyAll = 1e-12;  // remaining part of a leverage that counts as 0
 
-// The places of statistics among the values.
+// The indices of statistics in Values.
 enum Place : std::size_t {
   kPred,
   kResid,
@@ -41,7 +41,7 @@ enum Place : std::size_t {
   kStdResChi
 };
 
-// How the model would do without the row.
+// Leave-one-out statistics of linear models.
 void FindInfluence(const FittedModel& model, double residual, double weight, double leverage, double variance,
                    RowScores::Values& scores) {
   const double df = model.DF(), rank = model.fit.rank, left = 1 - leverage;
@@ -59,7 +59,7 @@ void FindInfluence(const FittedModel& model, double residual, double weight, dou
 
 double LogOf(double x) { return x > 0 ? std::log(x) : 0; }
 
-// The root of what a row adds to the deviance, with the sign of its error.
+// The signed square root of the row's contribution to the deviance.
 double DevianceResidual(const Observation& row, double mu) {
   const double events = row.response * row.trials, others = row.trials - events;
   const double sum =
@@ -67,7 +67,7 @@ double DevianceResidual(const Observation& row, double mu) {
   return std::copysign(std::sqrt(std::max(2 * row.weight * sum, 0.0)), row.response - mu);
 }
 
-// The part of the information that the row has added to a prediction of the variance `square`.
+// The leverage of a row, given the variance `square` of its prediction.
 double LogisticLeverage(const Family& family, Observation row, double eta, double square) {
   if (family.link.kind != Link::kLogit && family.link.kind != Link::kProbit) return kMissing;
   if (IsMissing(row.response)) {
@@ -79,7 +79,7 @@ double LogisticLeverage(const Family& family, Observation row, double eta, doubl
   return family.link.kind == Link::kProbit ? std::clamp(leverage, 0.0, 1.0) : leverage;
 }
 
-// How the model would do without the row.
+// Leave-one-out statistics of logistic models.
 void FindLogisticInfluence(double leverage, RowScores::Values& scores) {
   const double left = 1 - leverage, deviance = scores[kDevResid], pearson = scores[kPearson];
   const double fromPearson = scores[kStdResChi] = pearson / std::sqrt(left);
@@ -129,7 +129,7 @@ RowScores::Values RowScores::Of(std::size_t row) {
 }
 
 void RowScores::ScoreLinear(std::size_t row, Values& scores) {
-  constexpr std::uint32_t kPlain = 0x3;  // need no leverage
+  constexpr std::uint32_t kPlain = 0x3;  // require no leverage
   constexpr double kOwnModel = 0.999999999999;
   const double predicted = scores[kPred];
   const RowValues& values = predictions.rows.values;
@@ -156,7 +156,7 @@ void RowScores::ScoreLinear(std::size_t row, Values& scores) {
   scores[kStdI] = std::sqrt((leverage + 1) * variance / weight);
   setLimits(kLcl, kUcl, scores[kStdI]);
   if (IsMissing(residual)) return;
-  const bool isOwnModel = leverage >= kOwnModel;  // nothing is left of the error
+  const bool isOwnModel = leverage >= kOwnModel;  // the residual is 0 by construction
   if (isKept) {
     scores[kStdR] = scores[kStdI];
   } else if (!(values.frequency[row] > 0)) {

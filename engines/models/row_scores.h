@@ -1,5 +1,4 @@
-// What a model says of each row, beside its prediction: how far off it is, how sure, and how much the row has
-// moved the model.
+// Diagnostics of a regression model by row: prediction, residuals, confidence limits, leverage and influence.
 #pragma once
 
 #include <array>
@@ -12,7 +11,7 @@ namespace zolt {
 
 struct ScoreStatistic {
   TextView column;
-  std::uint32_t flag;  // by which clients ask for it
+  std::uint32_t flag;  // by which clients request it
 };
 inline constexpr std::array<ScoreStatistic, 24> kScoreStatistics{{
     {U"_PRED_", 0x1},         {U"_RESID_", 0x2},         {U"_STUDENT_", 0x4},     {U"_RSTUDENT_", 0x8},
@@ -23,12 +22,12 @@ inline constexpr std::array<ScoreStatistic, 24> kScoreStatistics{{
     {U"_DIFDEV_", 0x100000},  {U"_DIFCHISQ_", 0x200000}, {U"_CBAR_", 0x400000},   {U"_STDRESCHI_", 0x800000},
 }};
 
-// Serves one thread.
+// Not thread-safe.
 class RowScores {
  public:
-  using Values = std::array<double, kScoreStatistics.size()>;  // missing where there is none
+  using Values = std::array<double, kScoreStatistics.size()>;  // missing if undefined
 
-  // `wanted` has the flags of the statistics that count; others may be missing.
+  // `itsWanted` has the flags of the requested statistics; others may be missing.
   RowScores(const ModelDesign& design, const FittedModels& itsModels, std::uint32_t itsWanted,
             double itsAlpha);
 
@@ -36,18 +35,18 @@ class RowScores {
   Values Of(std::size_t row);
 
  private:
-  double Quantile(std::size_t model);  // of t, for limits
+  double Quantile(std::size_t model);  // of Student's t, for confidence limits
   void ScoreLinear(std::size_t row, Values& scores);
   void ScoreLogistic(std::size_t row, Values& scores);
   void ScoreGeneralized(std::size_t row, Values& scores);
-  Observation ObservationOf(std::size_t row) const;  // its response is a share of the trials
+  Observation ObservationOf(std::size_t row) const;  // its response is a proportion of the trials
 
   const ModelKind kind;
   const FittedModels& fitted;
   const std::uint32_t wanted;
   const double alpha;
   Predictions predictions;
-  std::vector<double> quantiles;  // of the models, once they are known
+  std::vector<double> quantiles;  // by model, once they are known
 };
 
 }  // namespace zolt

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// Most rows miss nothing. In whole numbers, which vector registers can compare and sum up.
+// Most rows have no missing values, so this is checked first, with integers, which can be vectorised.
 ZOLT_CLONES bool HasMissing(const double* values, std::size_t count) {
   constexpr auto kInfinite = std::bit_cast<std::int64_t>(std::numeric_limits<double>::infinity());
   constexpr std::int64_t kWithoutSign = std::numeric_limits<std::int64_t>::max();
@@ -24,7 +24,7 @@ ZOLT_CLONES bool HasMissing(const double* values, std::size_t count) {
   return signs < 0;
 }
 
-// Flags rows without a value.
+// Flags rows with missing values.
 void Flag(const RowValues::Numbers& values, std::size_t count, std::uint8_t flag, std::uint8_t* flags) {
   if (!HasMissing(values.data(), count)) return;
   for (std::size_t i = 0; i < count; ++i) flags[i] |= IsMissing(values[i]) ? flag : 0;
@@ -34,7 +34,7 @@ const char* BytesOf(const SelectedRows& rows, std::size_t i, const ValuePlace& c
   return (column.isComputed ? rows.Computed(i) : rows.Row(i)) + column.offset;
 }
 
-// T and V, or 1 and 2, for training and validation.
+// Training and validation rows have the roles T and V, or 1 and 2.
 std::uint8_t RoleOf(double role) {
   return role == 1 ? 0 : role == 2 ? row_flag::validation : row_flag::noWeight;
 }
@@ -114,7 +114,7 @@ void RowValues::MultiplyAboutCentres(std::size_t effect, Numbers& product) const
     const auto variable = static_cast<std::size_t>(factors[k]);
     const Numbers &its = continuous[variable], &centre = centres[variable];
     if (how.isWhole) {
-      // What the product differs from that of the centres, without the digits that these have in common.
+      // Computes the difference between the product and that of the centres without cancellation.
       for (std::size_t i = 0; i < size; ++i) {
         product[i] = product[i] * its[i] + ofCentres[i] * (its[i] - centre[i]);
         ofCentres[i] *= centre[i];

@@ -1,4 +1,4 @@
-// The variables of a model in some rows, column by column.
+// Reads the variables of a model, column by column.
 #pragma once
 
 #include <array>
@@ -12,16 +12,16 @@
 
 namespace zolt {
 
-// Why a row has no part in a fit.
+// Flags that tell why a row isn't in the fit.
 namespace row_flag {
 inline constexpr std::uint8_t noLevel = 0x8;
 inline constexpr std::uint8_t noValue = 0x10;
-inline constexpr std::uint8_t noWeight = 0x20;  // or no frequency, offset, number of trials or role
+inline constexpr std::uint8_t noWeight = 0x20;  // or a missing frequency, offset, number of trials or role
 inline constexpr std::uint8_t noResponse = 0x40;
 inline constexpr std::uint8_t validation = 0x80;
 }  // namespace row_flag
 
-// Serves one thread.
+// Not thread-safe.
 class RowValues {
  public:
   using Numbers = std::array<double, SelectedRows::kMost>;
@@ -33,17 +33,17 @@ class RowValues {
   }
 
   void Read(const SelectedRows& rows);
-  // Flags rows that miss a class variable. Who looks for the columns of their classes finds out by that.
+  // Flags rows with missing class variables. Callers that look up class columns find these rows anyway.
   void CheckClasses(const SelectedRows& rows);
 
   std::size_t Size() const { return size; }
   const Numbers& Continuous(std::size_t var) const { return continuous[var]; }  // of effects.ContVars()
 
-  // Of the continuous variables of an effect, about the centres of the design. `room` takes it unless there
-  // is just one, which has no centre.
+  // The product of an effect's continuous variables, about the centres of the design. Stored in `room`,
+  // unless there is a single variable without a centre.
   const Numbers& Product(std::size_t effect, Numbers& room) const;
 
-  // Those that the model doesn't have are 1, an offset 0.
+  // Variables that the model doesn't have are 1, the offset 0.
   Numbers response, weight, frequency, trials, offset;
   std::array<std::uint8_t, SelectedRows::kMost> flags;
 

@@ -129,7 +129,7 @@ class StoredModels::Writer {
     for (const ColumnRange& range : model.ranges) Append(bytes, range.count);
   }
 
-  // The levels that stand for each column, by their places in the lists of levels.
+  // Writes the levels of each column, as indices in the lists of levels.
   void AddCells() {
     const std::vector<ClassColumns::Cells>* const cells = fitted.Cells(place);
     std::size_t nextClass = 0;

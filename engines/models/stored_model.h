@@ -1,4 +1,4 @@
-// A fitted model as bytes, for programs that want to apply it elsewhere.
+// Serialises a fitted model for use by other programs.
 #pragma once
 
 #include <cstddef>
@@ -10,11 +10,11 @@
 
 namespace zolt {
 
-// Items one after the other, each with its name, the number of its bytes (64 bits) and these. Texts are their
-// number of characters (32 bits) and the characters. The items of a directory are its bytes.
+// The format consists of items: a name, the number of bytes (64 bits), and the bytes. Texts are the number of
+// characters (32 bits), followed by the characters. A directory is an item that contains others.
 class StoredModels {
  public:
-  // What is given stays the caller's.
+  // The arguments must outlive this object.
   StoredModels(const ModelDesign& itsDesign, const FittedModels& itsModels, std::int32_t itsTestColumnLimit);
 
   std::vector<std::byte> Write(std::size_t model) const;
@@ -26,7 +26,7 @@ class StoredModels {
   const FittedModels& fitted;
   const std::int32_t testColumnLimit;
   std::vector<std::vector<std::string_view>> levels;  // of the class variables, in their order
-  // By the class effects, then by their variables: the places of their levels in these lists.
+  // By class effect and class variable: the index of each level in these lists.
   std::vector<std::vector<std::vector<std::int32_t>>> places;
 };
 

@@ -12,12 +12,12 @@
 namespace zolt {
 namespace {
 
-// What all rows of a table have in common.
+// The optional columns of a table.
 struct TableForm {
   bool hasLoops = false, hasNumbers = false, hasLevels = false, hasReplacement = false;
 };
 
-struct KeptRow {
+struct NetworkTableRow {
   double sweeps = kMissing, scaling = kMissing;
   std::int32_t kind = 0;
   Text name{};
@@ -35,7 +35,7 @@ struct KeptRow {
 };
 
 // Clients rely on the order of the columns.
-void KeptRow::Describe(ModelRow& row, const TableForm& form) {
+void NetworkTableRow::Describe(ModelRow& row, const TableForm& form) {
   if (form.hasLoops) row.Value(U"_Time_", sweeps);
   row.Value(U"_StdData_", scaling);
   row.Value(U"_NodeType_", kind);
@@ -70,14 +70,16 @@ void KeptRow::Describe(ModelRow& row, const TableForm& form) {
   row.Check(IsMissing(to) || std::ranges::none_of(weights, IsMissing));
 }
 
-// Puts the rows of a table together. False when they are no network.
+// Builds networks from the rows of a table. Returns false if they aren't valid.
 class NetworkAssembly {
  public:
-  NetworkAssembly(std::vector<KeptRow>& itsRows, NetworkModel& itsModel) : rows(itsRows), model(itsModel) {}
+  NetworkAssembly(std::vector<NetworkTableRow>& itsRows, NetworkModel& itsModel)
+      : rows(itsRows), model(itsModel) {}
 
   bool Read(bool hasLoops) {
-    std::ranges::sort(
-        rows, {}, [](const KeptRow& row) { return std::pair(row.node, IsMissing(row.to) ? -1.0 : row.to); });
+    std::ranges::sort(rows, {}, [](const NetworkTableRow& row) {
+      return std::pair(row.node, IsMissing(row.to) ? -1.0 : row.to);
+    });
     if (rows.empty() || !ReadNodes() || !ReadConnections()) return false;
     Network& network = model.network;
     network.hasLoops = hasLoops;
@@ -93,8 +95,8 @@ class NetworkAssembly {
  private:
   bool ReadNodes() {
     Network& network = model.network;
-    for (const KeptRow& row : rows) {
-      if (std::cmp_less(row.node, network.nodes.size())) continue;  // a further connection
+    for (const NetworkTableRow& row : rows) {
+      if (std::cmp_less(row.node, network.nodes.size())) continue;  // another connection of the same node
       const bool isPossible = std::cmp_equal(row.node, network.nodes.size()) && row.kind >= 1 &&
                               row.kind <= 3 && row.activation >= (row.kind > 1) && row.activation <= 6 &&
                               row.combination >= (row.kind > 1) && row.combination <= 3;
@@ -113,9 +115,9 @@ class NetworkAssembly {
     Network& network = model.network;
     model.members.resize(rows.front().weights.size());
     for (std::size_t i = 0; i < model.members.size(); ++i) {
-      for (const KeptRow* const row : first) model.members[i].biases.push_back(row->biases[i]);
+      for (const NetworkTableRow* const row : first) model.members[i].biases.push_back(row->biases[i]);
     }
-    for (const KeptRow& row : rows) {
+    for (const NetworkTableRow& row : rows) {
       if (IsMissing(row.to)) continue;
       const bool isPossible =
           row.to >= static_cast<double>(network.inputs) && row.to < static_cast<double>(network.nodes.size());
@@ -130,8 +132,8 @@ class NetworkAssembly {
     return true;
   }
 
-  // Adds a node to a variable. False when it can't be one of its.
-  static bool AddNode(const KeptRow& row, NetworkVariable& variable) {
+  // Adds the level or number of a node to a variable. Returns false if the node can't belong to it.
+  static bool AddNode(const NetworkTableRow& row, NetworkVariable& variable) {
     if (row.name.empty() ||
         (variable.isClass && variable.Width() != row.level.size() && variable.Nodes() > 0)) {
       return false;
@@ -148,7 +150,7 @@ class NetworkAssembly {
 
   bool ReadInputs() {
     for (std::size_t i = 0; i < model.network.inputs; ++i) {
-      const KeptRow& row = *first[i];
+      const NetworkTableRow& row = *first[i];
       const bool isNew = model.inputs.empty() || model.inputs.back().name != row.name;
       if (isNew) model.inputs.emplace_back();
       if ((!isNew && !model.inputs.back().isClass) || !AddNode(row, model.inputs.back())) return false;
@@ -162,14 +164,14 @@ class NetworkAssembly {
   bool ReadOutputs() {
     const Network& network = model.network;
     const std::span outputs = std::span(first).subspan(network.FirstOutput());
-    const auto isSame = [](const KeptRow* a, const KeptRow* b) {
+    const auto isSame = [](const NetworkTableRow* a, const NetworkTableRow* b) {
       return a->name == b->name && a->level == b->level;
     };
     if (std::ranges::equal(outputs, std::span(first).first(network.inputs), isSame)) {
       model.kind = NetworkTarget::Inputs;
       return true;
     }
-    for (const KeptRow* const row : outputs) {
+    for (const NetworkTableRow* const row : outputs) {
       const bool isFirst = row == outputs.front();
       const bool belongs = isFirst || (model.target.isClass && row->name == model.target.name);
       if (!belongs || !AddNode(*row, model.target)) return false;
@@ -178,9 +180,9 @@ class NetworkAssembly {
     return true;
   }
 
-  std::vector<KeptRow>& rows;
+  std::vector<NetworkTableRow>& rows;
   NetworkModel& model;
-  std::vector<const KeptRow*> first;  // of each node
+  std::vector<const NetworkTableRow*> first;  // of each node
 };
 
 }  // namespace
@@ -214,13 +216,13 @@ Status SaveNetworks(RequestContext& ccx, const NetworkModel& model, TemporaryTab
   const auto describe = [&](std::size_t i, ModelRow& target) {
     const auto& [scaling, meaning, number, connection] = rows[i];
     const NetworkNode& node = model.network.nodes[static_cast<std::size_t>(number)];
-    KeptRow row{.sweeps = static_cast<double>(model.network.mostSweeps),
-                .scaling = scaling,
-                .kind = static_cast<std::int32_t>(node.kind),
-                .node = number,
-                .layer = node.layer,
-                .activation = static_cast<std::int32_t>(node.activation),
-                .combination = static_cast<std::int32_t>(node.combination)};
+    NetworkTableRow row{.sweeps = static_cast<double>(model.network.mostSweeps),
+                        .scaling = scaling,
+                        .kind = static_cast<std::int32_t>(node.kind),
+                        .node = number,
+                        .layer = node.layer,
+                        .activation = static_cast<std::int32_t>(node.activation),
+                        .combination = static_cast<std::int32_t>(node.combination)};
     if (const NetworkVariable* const variable = meaning.variable) {
       row.name = variable->name;
       row.minimum = variable->minimum;
@@ -247,7 +249,7 @@ Status SaveNetworks(RequestContext& ccx, const NetworkModel& model, TemporaryTab
 Status LoadNetworks(RequestContext& ccx, const Work& work, NetworkModel& model) {
   const auto has = [&](TextView name) { return work.table->columns->FindName(name) != nullptr; };
   const TableForm form{has(U"_Time_"), has(U"_VarMin_"), has(U"_LevName_"), has(U"_Missing_")};
-  std::vector<KeptRow> rows;
+  std::vector<NetworkTableRow> rows;
   RETURN_IF_FAILED(LoadModel(ccx, work, [&](ModelRow& row) { rows.emplace_back().Describe(row, form); }));
   return Agreed(ccx, [&] {
     if (!NetworkAssembly(rows, model).Read(form.hasLoops)) return RefuseModel(ccx, work);

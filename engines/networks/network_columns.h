@@ -1,4 +1,4 @@
-// The columns of a table that a network is about.
+// The columns of a table that a network uses.
 #pragma once
 
 #include <vector>
@@ -13,17 +13,17 @@ struct NetworkSource {
   bool isClass = false;
 };
 
-// Null when the variable isn't among the columns.
+// Returns null if the variable isn't among the columns.
 const NetworkSource* FindSource(const std::vector<NetworkSource>& sources, const NetworkVariable& variable);
 
-// What the rows of `work` say of the columns. Fails with ZOLT_E_VAR_ALL_MISSING, journaled, for numbers that
-// are all missing. Collective.
+// Computes levels and statistics of the columns over the rows of `work`. Fails with ZOLT_E_VAR_ALL_MISSING,
+// with a message in the journal, for a numeric column without values. Collective.
 Status DescribeVariables(RequestContext& ccx, const Work& work, const std::vector<NetworkSource>& sources,
                          std::vector<NetworkVariable>& variables);
 
-// Finds the variables of a model among the columns of a table. The target may lack. Fails with
-// ZOLT_E_VAR_NOT_FOUND or, for a text that should be a number, ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC; both are
-// journaled.
+// Finds the variables of a model among the columns of a table. The target is optional. Fails with
+// ZOLT_E_VAR_NOT_FOUND or, for a text column that should be numeric, with ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC,
+// both with a message in the journal.
 Status FindVariables(RequestContext& ccx, const Work& work, const std::vector<NetworkSource>& sources,
                      const NetworkModel& model, NetworkColumns& columns);
 

@@ -17,13 +17,13 @@
 namespace zolt {
 namespace {
 
-// What all rows say of a point: the error, the number of rows, and the derivatives by weights and biases.
+// Sums over all rows at a point: the error, the number of rows, and the derivatives by weights and biases.
 struct ErrorSums {
   double error = 0, rows = 0;
   std::vector<double> gradient{};
 };
 
-// Works out the errors of a model in the rows.
+// Computes the error of a network over the rows.
 class NetworkErrors {
  public:
   NetworkErrors(RequestContext& ccx, const Work& work, const NetworkColumns& itsColumns,
@@ -66,7 +66,7 @@ class NetworkErrors {
     ErrorSums sums{};
     Room* room = nullptr;
 
-    void Begin(Worker& worker) { room = &errors.rooms.Of(worker, errors); }
+    void Begin(Worker& thread) { room = &errors.rooms.Of(thread, errors); }
     void Add(const DenseRows& rows) { errors.Add(rows, *room, sums); }
     void Merge(const Pass& other) {
       sums.error += other.sums.error;
@@ -82,7 +82,7 @@ class NetworkErrors {
     }
   };
 
-  // Rows are much work, and a large network has much to add up for each piece.
+  // A row takes much computation, and each chunk of a large network has a large gradient.
   static Cut CutFor(const Network& network) {
     constexpr std::size_t kLarge = 100'000;
     return {.leastRows = 1024, .mostPieces = network.connections.size() > kLarge ? 32U : 128U};
@@ -127,10 +127,10 @@ class NetworkErrors {
   DenseScan scan;
 };
 
-// Draws weights and biases.
-class Dice {
+// Draws random weights and biases.
+class RandomWeights {
  public:
-  explicit Dice(const NetworkRules& itsRules) : rules(itsRules) {
+  explicit RandomWeights(const NetworkRules& itsRules) : rules(itsRules) {
     stream.seedDouble = rules.seed;
     (void)zmrsrnd(&stream);
   }
@@ -176,7 +176,7 @@ class NetworkSearch {
     std::vector<double> found;
     const auto search = [&]() -> Status {
       RETURN_IF_FAILED(TryAll());
-      for (const Kept& each : kept) {
+      for (const Result& each : kept) {
         found.insert(found.end(), each.point.begin(), each.point.end());
         fit.best.push_back({each.number, each.objective / unit});
       }
@@ -194,13 +194,13 @@ class NetworkSearch {
   }
 
  private:
-  struct Kept {
+  struct Result {
     std::int32_t number;
     double objective;
     std::vector<double> point;
   };
 
-  // An output that adds up what it gets can take the scale of its target into its weights and its bias.
+  // An output that sums its inputs can absorb the scale of its target into its weights and its bias.
   bool CanScaleTarget() const {
     const Network& network = model.network;
     if (!rules.scalesTarget || !rules.searchesBiases || model.kind != NetworkTarget::Number) return false;
@@ -253,18 +253,19 @@ class NetworkSearch {
     return errors.AddUp(weights, sums);
   }
 
-  // From here on where the client is talked to.
+  // The following functions are only called on the coordinator.
 
-  std::vector<double> DrawPoint(Dice& dice) const {
+  std::vector<double> DrawPoint(RandomWeights& random) const {
     NetworkWeights drawn{std::vector<double>(model.network.connections.size()),
                          std::vector<double>(model.network.nodes.size())};
-    for (double& weight : drawn.ofConnections) weight = dice.Weight();
+    for (double& weight : drawn.ofConnections) weight = random.Weight();
     if (searched.empty()) return drawn.ofConnections;
-    for (std::size_t i = model.network.inputs; i < drawn.biases.size(); ++i) drawn.biases[i] = dice.Weight();
+    for (std::size_t i = model.network.inputs; i < drawn.biases.size(); ++i)
+      drawn.biases[i] = random.Weight();
     return PointOf(drawn);
   }
 
-  // The error at a point, with its derivatives if there are some.
+  // Computes the error at a point and, if requested, its derivatives.
   bool Evaluate(std::span<const double> point, double& objective, double* slopes) {
     status = passes.Ask(point);
     if (status.Failed()) return false;
@@ -279,7 +280,7 @@ class NetworkSearch {
       slopes[i] = unit * sums.gradient[place];
     }
     for (const std::size_t i : toOutput) slopes[i] /= scale.factor;
-    slopes[point.size() - 1] /= scale.factor;  // the output's bias
+    slopes[point.size() - 1] /= scale.factor;  // the bias of the output
     for (std::size_t i = 0; i < point.size(); ++i) slopes[i] += 2 * rules.decay * point[i];
     return true;
   }
@@ -347,9 +348,9 @@ class NetworkSearch {
   }
 
   Status TryAll() {
-    Dice dice(rules);
+    RandomWeights random(rules);
     std::vector<double> point =
-        model.members.empty() ? DrawPoint(dice) : PointOf(Scaled(model.members.front()));
+        model.members.empty() ? DrawPoint(random) : PointOf(Scaled(model.members.front()));
     std::vector<double> current;
     double heat = rules.temperature, reached = 0;
     bool hasConverged = false;
@@ -361,23 +362,24 @@ class NetworkSearch {
       hasConverged |= NewtonSearch::IsConverged(end);
       Keep(point, objective);
       if (!rules.walks) {
-        if (attempt + 1 < rules.tries) point = DrawPoint(dice);
+        if (attempt + 1 < rules.tries) point = DrawPoint(random);
         continue;
       }
       const bool isAccepted =
-          current.empty() || objective <= reached || dice.Share() < std::exp((reached - objective) / heat);
+          current.empty() || objective <= reached || random.Share() < std::exp((reached - objective) / heat);
       if (isAccepted) current = point, reached = objective;
       point = current;
-      for (double& each : point) each += 2 * rules.step * (dice.Share() - 0.5);
+      for (double& each : point) each += 2 * rules.step * (random.Share() - 0.5);
       if (rules.cooling > 0 && rules.cooling < 1) heat *= rules.cooling;
     }
     return kept.empty() ? ZOLT_E_NO_START_POINT : Status();
   }
 
-  // Of equal ones the first stays in front. Without rows there is nothing to learn.
+  // Inserts a result among the best ones. Among equal ones the earliest comes first. Without rows there is no
+  // result.
   void Keep(const std::vector<double>& point, double objective) {
     if (!std::isfinite(objective) || fit.rows == 0) return;
-    const auto place = std::ranges::upper_bound(kept, objective, {}, &Kept::objective);
+    const auto place = std::ranges::upper_bound(kept, objective, {}, &Result::objective);
     kept.insert(place, {attempt, objective, point});
     if (std::cmp_greater(kept.size(), rules.kept)) kept.pop_back();
   }
@@ -388,11 +390,11 @@ class NetworkSearch {
   NetworkFit& fit;
   NetworkErrors errors;
   SharedSearch passes;
-  std::vector<std::size_t> searched;  // nodes, for their biases
+  std::vector<std::size_t> searched;  // nodes whose biases are searched
 
-  // Where the search takes the target for scaled, weights that lead to the output are told apart.
+  // For a scaled target, the weights that lead to the output need conversion.
   NetworkVariable::Scale scale;
-  double unit = 1;  // the error that it sees for one of the target's own
+  double unit = 1;  // error seen by the search per unit of the actual error
   std::vector<std::size_t> toOutput;
 
   NetworkWeights weights;
@@ -401,7 +403,7 @@ class NetworkSearch {
   std::vector<double> gradient;
   const LbfgsState* running = nullptr;
   std::int32_t attempt = 0;
-  std::vector<Kept> kept;
+  std::vector<Result> kept;
 };
 
 }  // namespace
@@ -413,7 +415,7 @@ Status FitNetwork(RequestContext& ccx, const Work& rows, const NetworkColumns& c
     if (model.network.connections.empty()) return ZOLT_E_INVALID_OPTION;
     constexpr double kListsOfWeights = 40;
     RETURN_IF_FAILED(CheckRoomFor(ccx, model.network, kListsOfWeights));
-    if (rules.technique == NetworkRules::kSimplex) {  // which has a point for each coefficient
+    if (rules.technique == NetworkRules::kSimplex) {  // the simplex has a point for each coefficient
       const auto most = static_cast<double>(model.network.connections.size() + model.network.nodes.size());
       RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(most * most * sizeof(double)));
     }

@@ -1,4 +1,4 @@
-// Finds the weights with which a network comes closest to what the rows have.
+// Trains a neural network: finds the weights that minimise the error over the rows.
 #pragma once
 
 #include <cstdint>
@@ -11,31 +11,33 @@
 
 namespace zolt {
 
-// How weights are drawn, by the codes of clients.
+// The distribution of random initial weights; values are codes of clients.
 enum class Draw : std::int32_t { Normal = 1, Uniform, Cauchy };
 
 struct NetworkRules {
-  static constexpr std::int32_t kLimitedMemory = 1, kSimplex = 14;  // techniques
+  static constexpr std::int32_t kLimitedMemory = 1,
+                                kSimplex = 14;  // L-BFGS and Nelder-Mead, by the codes of clients
 
   ErrorFunction error = ErrorFunction::Normal;
   std::int32_t technique = kLimitedMemory;
-  bool isAsked = true;             // or it stands for another one
-  double lower = -10, upper = 10;  // of weights and biases
-  // The bounds hold for a target that is scaled as the inputs are, where the network allows that. Otherwise
-  // no output would reach numbers far from 0.
+  bool isAsked = true;             // false if the client requested another technique that this one replaces
+  double lower = -10, upper = 10;  // bounds of weights and biases
+  // The bounds apply to a target that is scaled like the inputs, if the network allows that. Otherwise no
+  // output could reach numbers far from 0.
   bool scalesTarget = true;
-  double decay = 0;            // times the squares of all weights, added to the error
-  bool searchesBiases = true;  // otherwise all have this one:
+  double decay = 0;  // L2 penalty: its product with the sum of squared weights is added to the error
+  bool searchesBiases = true;  // otherwise all biases have this value:
   double bias = 0;
   NewtonSearch::Limits limits{};
 
-  // Where searches start, unless the model has weights already.
+  // Initial weights, unless the model has some already.
   Draw draw = Draw::Normal;
-  double seed = 0;  // 0: any
+  double seed = 0;  // 0: random
 
-  std::int32_t tries = 1;
-  std::int32_t kept = 1;  // the best ones
-  // Each further try starts near the last one that was good enough, which may be worse as long as it is hot.
+  std::int32_t tries = 1;  // number of restarts
+  std::int32_t kept = 1;   // number of best networks to return
+  // Simulated annealing: each restart begins near the last accepted result, which may be worse while the
+  // temperature is high.
   bool walks = false;
   double step = 0.01, temperature = 1000, cooling = 1;
 };
@@ -52,15 +54,15 @@ struct NetworkFit {
 
   double rows = 0;
   std::size_t coefficients = 0;
-  std::vector<Step> steps{};  // of all tries
+  std::vector<Step> steps{};  // of all restarts
   std::vector<Try> best{};    // one for each member of the model
-  // How the last search ended that has converged, or else the last one.
+  // The result of the last search that converged, or else of the last one.
   NewtonSearch::End end = NewtonSearch::kRunning;
 };
 
-// Fills the members of the model; the search starts from the one that it has, if any. `fit` is complete where
-// the client is talked to. Fails with ZOLT_E_NO_START_POINT when no try has found an error that is a number,
-// and without rows. Collective.
+// Replaces the members of the model; the search starts from its first one, if any. `fit` is only complete on
+// the coordinator. Fails with ZOLT_E_NO_START_POINT if there are no rows or no restart gives a finite error.
+// Collective.
 Status FitNetwork(RequestContext& ccx, const Work& rows, const NetworkColumns& columns,
                   const NetworkRules& rules, NetworkModel& model, NetworkFit& fit);
 

@@ -49,7 +49,7 @@ bool NetworkModel::HasReference() const {
          std::ranges::find(network.connections, first, &NodeConnection::to) == network.connections.end();
 }
 
-// Names have 32 characters at most.
+// Column names have at most 32 characters.
 Text PredictionName(TextView target, bool isShare) {
   const std::size_t length = target.size();
   if (isShare) return U"NN_P_" + Text(target.substr(0, length >= 27 ? length - 5 : length));

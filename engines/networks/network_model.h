@@ -1,4 +1,4 @@
-// Trained networks, and what their nodes have to do with the columns of tables.
+// Trained neural networks, and the relation of their nodes to table columns.
 #pragma once
 
 #include <string>
@@ -10,20 +10,20 @@
 
 namespace zolt {
 
-// How numbers are scaled before a network gets them, by the codes of clients and kept networks.
+// Scaling of numeric inputs; values are codes of clients and saved networks.
 enum class Scaling : std::int32_t { ToUnits = 1, None, ToDeviations };
 
-// What stands for the numbers that rows lack, by the codes of clients.
+// Replacement of missing numbers; values are codes of clients.
 enum class Replacement : std::int32_t { None, Minimum, Maximum, Mean };
 
 struct NetworkVariable {
   Text name{};
   bool isClass = false;
-  std::vector<std::string> levels{};  // of a class, each as wide as its format
-  // Of a column with numbers.
+  std::vector<std::string> levels{};  // of a class variable, each as wide as its format
+  // Of a numeric column.
   double minimum = kMissing, maximum = kMissing, mean = kMissing, deviation = kMissing;
 
-  // A class has a node for each level.
+  // A class variable has a node for each level.
   std::size_t Nodes() const { return isClass ? levels.size() : 1; }
   std::size_t Width() const { return levels.empty() ? 0 : levels.front().size(); }
 
@@ -35,37 +35,37 @@ struct NetworkVariable {
   double InsteadOf(Replacement replacement) const;
 };
 
-// What a network tells of a row, by the codes of clients.
+// What a network predicts; values are codes of clients.
 enum class NetworkTarget : std::int32_t { Number = 1, Class, Inputs };
 
 struct NetworkModel {
   std::vector<NetworkVariable> inputs;
   NetworkTarget kind = NetworkTarget::Number;
-  NetworkVariable target;  // unless the outputs are to be as the inputs
+  NetworkVariable target;  // unused if the targets are the inputs (autoencoder)
   Scaling scaling = Scaling::ToDeviations;
-  Replacement replacement =
-      Replacement::None;  // of numbers that rows lack, unless a request names another one
+  Replacement replacement = Replacement::None;  // of missing numbers, unless a request specifies another one
   Network network;
-  std::vector<NetworkWeights> members;  // networks of the same form, the best one first
+  std::vector<NetworkWeights> members;  // networks with the same structure, the best one first
 
-  // What a node stands for: nothing when it is hidden. The level is -1 for numbers.
+  // The variable and level of a node; empty for hidden nodes. The level is -1 for numbers.
   struct Meaning {
     const NetworkVariable* variable = nullptr;
     std::int32_t level = -1;
   };
   std::vector<Meaning> Meanings() const;  // by node
 
-  bool HasReference() const;  // a first output that nothing leads to: others are compared with it
+  bool HasReference()
+      const;  // whether the first output has no connections and is the reference for the others
 };
 
-// The column with the prediction for a target, or with the share of a predicted class.
+// The column with the prediction for a target, or with the probability of the predicted class.
 Text PredictionName(TextView target, bool isShare);
 
-// The nodes whose values a client wants to see, by his code: 1 all, 2 the inputs, 3 the outputs, more the
-// others.
+// Returns the nodes whose values a client requests, by its code: 1 for all, 2 for inputs, 3 for outputs,
+// higher values for hidden nodes.
 std::vector<std::size_t> ListNodes(const Network& network, std::int32_t code);
 
-// How the layers of a new network are connected, by the codes of clients.
+// The connections between layers; values are codes of clients.
 enum class Architecture : std::int32_t { Glim = 1, Mlp, MlpDirect, Custom };
 
 struct NetworkPlan {
@@ -76,17 +76,17 @@ struct NetworkPlan {
   };
 
   Architecture architecture = Architecture::Glim;
-  std::vector<Layer> hidden{};                                 // for own connections one for each node
-  Layer output{1, Activation::Identity, Combination::Linear};  // the number of nodes follows from the target
-  // Own connections lead from and to hidden nodes, which count from 1; 0 stands for all inputs, anything else
-  // for all outputs.
+  std::vector<Layer> hidden{};                                 // for custom connections, one for each node
+  Layer output{1, Activation::Identity, Combination::Linear};  // the number of nodes is that of the target
+  // Custom connections, between hidden nodes numbered from 1; 0 stands for all inputs, any other number for
+  // all outputs.
   std::vector<NodeConnection> own{};
 
-  // Without `own` connections; an upper limit for them.
+  // The number of connections, or an upper limit for custom ones.
   double CountConnections(double inputs, double outputs) const;
 };
 
-// Lays out the nodes and their connections for the variables of the model.
+// Creates nodes and connections for the variables of the model.
 void BuildNetwork(const NetworkPlan& plan, NetworkModel& model);
 
 }  // namespace zolt

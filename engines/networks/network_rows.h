@@ -1,4 +1,4 @@
-// The rows of a table as a network gets them: numbers scaled, and the levels of classes by their places.
+// Converts table rows to the inputs of a network: scaled numbers, and class levels as indices.
 #pragma once
 
 #include <cstdint>
@@ -12,43 +12,43 @@
 
 namespace zolt {
 
-// Whether all workers have room to run a network, and to keep so many lists of its weights. Tables with
-// networks come from anywhere. For a function that is Agreed.
+// Checks whether all threads have enough memory to run a network and to store `lists` copies of its weights,
+// since tables with networks can come from anywhere. To be called within Agreed.
 Status CheckRoomFor(RequestContext& ccx, const Network& network, double lists);
-Status CheckRoomFor(RequestContext& ccx, double nodes, double weights);  // before there is a network
+Status CheckRoomFor(RequestContext& ccx, double nodes, double weights);  // before the network exists
 
-// Where a table has the variables of a model.
+// The table columns of a model's variables.
 struct NetworkColumns {
-  std::vector<KeyColumn> inputs{};  // like those of the model
+  std::vector<KeyColumn> inputs{};  // in the order of the model
   std::optional<KeyColumn> target{};
   std::optional<ValuePlace> weight{};
-  Replacement replacement = Replacement::None;  // of numbers among the inputs
+  Replacement replacement = Replacement::None;  // of numeric inputs
   bool replacesTarget = false;
 };
 
-// Of some rows: the numbers among the inputs, that of the target and the weight; then the levels among the
-// inputs and that of the target. Each column stands `stride` behind the one before.
+// A batch of rows by column: numeric inputs, numeric target and weight; then the levels of inputs and target.
+// Columns are `stride` elements apart.
 struct CodedNetworkRows {
   const double* numbers;
   const std::uint32_t* levels;
   std::size_t stride, count;
 };
 
-// Serves one worker.
+// Not thread-safe.
 class NetworkReader {
  public:
   static constexpr std::uint32_t kUnknown = 0xFFFFFFFF;
 
-  // The model and the columns must live on.
+  // The model and the columns must outlive this object.
   NetworkReader(const NetworkModel& itsModel, const NetworkColumns& itsColumns);
 
   static std::size_t Numbers(const NetworkModel& model, const NetworkColumns& columns);
   static std::size_t LevelColumns(const NetworkModel& model, const NetworkColumns& columns);
 
-  // Columns stand SelectedRows::kMost apart. A level that the model doesn't know is kUnknown.
+  // Columns are SelectedRows::kMost elements apart. Levels that the model doesn't know are kUnknown.
   void Find(const SelectedRows& rows, double* numbers, std::uint32_t* levels);
 
-  // Of a target which is a class.
+  // For a class target.
   bool IsTargetMissing(std::size_t row) const { return classes.back().known.IsMissingLevel(found[row]); }
   std::string_view TargetText(std::size_t row) const { return classes.back().known.Text(found[row]); }
 
@@ -58,7 +58,7 @@ class NetworkReader {
 
     Levels known;
     ByLevel places;
-    std::vector<std::uint32_t> placeOf{};  // by the levels that rows have had
+    std::vector<std::uint32_t> placeOf{};  // model level by table level, as far as rows have had these
   };
   void FindNumbers(const SelectedRows& rows, const NetworkVariable& variable, const ValuePlace& place,
                    Replacement replacement, double* numbers) const;
@@ -67,10 +67,10 @@ class NetworkReader {
   const NetworkModel& model;
   const NetworkColumns& columns;
   std::vector<Class> classes;
-  std::vector<std::uint32_t> found;  // levels of the last class
+  std::vector<std::uint32_t> found;  // of the last class variable
 };
 
-// The inputs of all nodes and the targets of all outputs, for one worker.
+// The input values of all nodes and the target values of all outputs. Not thread-safe.
 class NetworkMatrix {
  public:
   NetworkMatrix(const NetworkModel& itsModel, bool itsHasTarget);
@@ -82,14 +82,14 @@ class NetworkMatrix {
  private:
   static constexpr std::size_t kMost = NetworkRows::kMost;
 
-  // Classes with many levels are cheaper by their levels than by columns of 0 and 1.
+  // Class variables with many levels are passed by level, which is faster than indicator columns.
   bool IsTakenByLevels(const NetworkVariable& input) const;
 
   const NetworkModel& model;
   const bool hasTarget;
   bool hasClasses = false, takesLevels = false;
-  std::vector<double> ofInputs, ofOutputs;  // if they aren't taken as they come
-  std::vector<double*> marks;               // of levels
+  std::vector<double> ofInputs, ofOutputs;  // unless the columns can be used directly
+  std::vector<double*> marks;               // positions of ones in indicator columns
   NetworkRows inputs{};
   const double* targets = nullptr;
   std::size_t targetStride = 0;

@@ -24,7 +24,7 @@ std::span<TableFile::Place> ChosenBlocks(const Work& work, Places& places) {
   return std::span(places).subspan(only->firstBlock, only->blockCount);
 }
 
-// Partitions keep the blocks that are left of theirs.
+// Updates partitions after blocks have been removed.
 std::shared_ptr<const PartitionIndex> CountBlocks(const PartitionIndex& old, const Places& places) {
   auto index = std::make_shared<PartitionIndex>(old);
   std::size_t nextBlock = 0;
@@ -73,9 +73,9 @@ Status ChangeBlocks(WorkerPool& pool, const Work& work, const NewChanger& begin,
   Places places(old.Blocks().begin(), old.Blocks().end());
   const std::span<TableFile::Place> chosen = ChosenBlocks(work, places);
   std::atomic<std::size_t> turn = 0;
-  const auto task = [&](Worker& worker) -> Status {
-    const std::unique_ptr<BlockChanger> changer = begin(worker);
-    for (std::size_t i; (i = turn++) < chosen.size() && !worker.MustStop();) {
+  const auto task = [&](Worker& thread) -> Status {
+    const std::unique_ptr<BlockChanger> changer = begin(thread);
+    for (std::size_t i; (i = turn++) < chosen.size() && !thread.MustStop();) {
       RETURN_IF_FAILED(changer->Change(chosen[i]));
     }
     return {};
@@ -88,8 +88,8 @@ Status ChangeBlocks(WorkerPool& pool, const Work& work, const NewChanger& begin,
 Status ChangeInOrder(RequestContext& ccx, const Work& work, const NewChanger& begin, ServerTable& next) {
   const TableFile& old = *work.table->file;
   Places places(old.Blocks().begin(), old.Blocks().end());
-  const auto walk = [&](Worker& worker, std::unique_ptr<BlockWalker>& walker) {
-    walker = std::make_unique<ChangeWalker>(begin(worker), ChosenBlocks(work, places));
+  const auto walk = [&](Worker& thread, std::unique_ptr<BlockWalker>& walker) {
+    walker = std::make_unique<ChangeWalker>(begin(thread), ChosenBlocks(work, places));
     return Status();
   };
   const Status status = WalkInTurns(ccx, *work.file, walk);
@@ -101,16 +101,17 @@ Status ChangeInOrder(RequestContext& ccx, const Work& work, const NewChanger& be
 }
 
 Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {
-  // A formula that never ends for a new row fails here, not for all who want its column later. One that goes
-  // from row to row has to begin anew, and so waits for its readers.
+  // Computed columns are evaluated now, so that an endless formula for a new row fails here and not for
+  // everybody who reads the column later. Formulas that carry values from row to row must start again, which
+  // is left to the first reader.
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const bool isSoon = next->computed && !next->computed->program->HasOrder();
-    // Nothing new has come to this process, but others read this file as one of the table as it was.
+    // This process has no new rows, but others read the same file as part of the old table.
     if (next->file == ccx.work.table->file) next->file = next->file->Share();
     return isSoon ? ComputeColumns(ccx, *next) : Status();
   }));
   FinishTable(ccx, *next);
-  next->levels = nullptr;  // of the rows as they were
+  next->levels = nullptr;  // they belong to the old rows
   next->modified = qjzdttme();
   return ReplaceTable(ccx, next);
 }

@@ -1,7 +1,7 @@
-// Changes to the rows of a table, which others see all at once or not at all.
+// Changes to the rows of a table, which become visible atomically.
 //
-// An action makes a copy of a table, gives it other rows and publishes it. Blocks that stay as they are
-// belong to both.
+// An action copies a table, changes the rows of the copy and publishes it. Unchanged blocks are shared by
+// both.
 #pragma once
 
 #include <functional>
@@ -15,26 +15,27 @@
 
 namespace zolt {
 
-// Serves one worker.
+// Not thread-safe.
 class BlockChanger {
  public:
   virtual ~BlockChanger() = default;
-  // What becomes of a block. `next` is the block as it was: its rows or marks may be replaced, or both be
-  // null when nothing is left of it.
+  // Changes a block. `next` is the old block: its rows or marks may be replaced, or both set to null if
+  // nothing remains of it.
   virtual Status Change(TableFile::Place& next) = 0;
-  // What goes on from row to row, for changes that depend on the rows before.
+  // Saves the state that is carried from row to row, for changes that depend on previous rows, and restores
+  // it in another process.
   virtual std::string Kept() const { return {}; }
   virtual void GoOn(std::string_view /*kept*/) {}
 };
-using NewChanger = std::function<std::unique_ptr<BlockChanger>(Worker& worker)>;
+using NewChanger = std::function<std::unique_ptr<BlockChanger>(Worker& thread)>;
 
-// Gives `next`, a copy of the table of `work`, the blocks that workers make of its blocks: of all, or of
-// those of its only partition. Not collective.
+// Applies changes in parallel to the blocks of `work`, or of its only partition, and stores the result in
+// `next`, a copy of its table. Not collective.
 Status ChangeBlocks(WorkerPool& pool, const Work& work, const NewChanger& begin, ServerTable& next);
-// The same for changes that need all rows in their order. Collective.
+// The same for changes that need all rows in order. Collective.
 Status ChangeInOrder(RequestContext& ccx, const Work& work, const NewChanger& begin, ServerTable& next);
 
-// Puts the copy into the place of the request's table. Collective.
+// Replaces the request's table with the copy. Collective.
 Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next);
 
 }  // namespace zolt

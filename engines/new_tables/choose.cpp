@@ -9,12 +9,12 @@
 namespace zolt {
 namespace {
 
-// Few rows of many don't get a block for each place where some were.
+// Copies the selected rows to as few blocks as possible.
 Status CopyChosen(const RowSource& rows, TableFile& target) {
   constexpr std::size_t kBlock = std::size_t{1} << 20;  // bytes
   RowReader reader(rows);
   NewRows chosen(target);
-  std::int64_t number = -1;  // of the first row that may be among them
+  std::int64_t number = -1;  // of the first row that may be selected
   for (const RowRun& run : CutBlocks(*rows.file)) {
     if (chosen.Bytes().empty()) number = run.place->NumbersOf(run.begin, run.end).begin;
     RETURN_IF_FAILED(reader.Open(run));

@@ -1,4 +1,4 @@
-// The rows of a new table: all that come, or those for which a clause holds.
+// Filters the rows of a new table by a WHERE clause.
 #pragma once
 
 #include <cstddef>
@@ -11,12 +11,12 @@
 
 namespace zolt {
 
-// Puts the rows of so many parts into a file, in the order of the parts. `read` is called on several threads.
-// Without a clause all of them.
+// Reads `count` parts in parallel and adds their rows to `target`, in the order of the parts. Rows that don't
+// satisfy the clause are dropped; without a clause all are kept.
 Status AddParts(WorkerPool& pool, const WhereClause* where, std::size_t count, TableFile& target,
                 const std::function<Status(std::size_t part, TableFile& rows)>& read);
 
-// The same for rows that have come already.
+// The same for existing rows.
 Status KeepChosenRows(WorkerPool& pool, const WhereClause* where, std::shared_ptr<TableFile>& rows);
 
 }  // namespace zolt

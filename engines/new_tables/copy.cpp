@@ -21,7 +21,7 @@ namespace {
 
 bool IsStored(const qjVar& column) { return column.offset >= 0; }
 
-// Copies the columns of a table one by one to those of its copy.
+// Maps the columns of a table to those of its copy.
 RowMap MapCopy(const ServerTable& source, const ServerTable& target) {
   std::vector<RowMap::Move> moves;
   auto to = target.columns->begin();
@@ -33,7 +33,7 @@ RowMap MapCopy(const ServerTable& source, const ServerTable& target) {
   return {*target.columns, target.file->RowLength(), std::move(moves)};
 }
 
-// Rows that need no change go over as they are.
+// Copies rows, without conversion if the layout is the same.
 class RowMover final : public RowMaker {
  public:
   RowMover(const RowMap& itsMap, std::size_t sourceLength)
@@ -58,16 +58,16 @@ class RowMover final : public RowMaker {
   const bool isWhole;
 };
 
-using NewMaker = std::function<std::unique_ptr<RowMaker>(Worker& worker)>;
+using NewMaker = std::function<std::unique_ptr<RowMaker>(Worker& thread)>;
 
-// Rows of a block of the source, and the new block that takes what is made of them.
+// Source rows of a block, and the new block made from them.
 struct CopiedPiece {
   RowRun rows;
-  std::shared_ptr<const FileBlock> copy{};  // null when that was nothing
+  std::shared_ptr<const FileBlock> copy{};  // null if there are no new rows
   TableSize size{};
 };
 
-// Serves one worker.
+// Not thread-safe.
 class BlockCopier {
  public:
   BlockCopier(const RowSource& itsSource, const TableFile& target, std::unique_ptr<RowMaker> itsMaker)
@@ -85,11 +85,11 @@ class BlockCopier {
     return maker->Begin(from, rows);
   }
 
-  Status Copy(Worker& worker, CopiedPiece& piece, bool isMeasured) {
+  Status Copy(Worker& thread, CopiedPiece& piece, bool isMeasured) {
     newRows.Clear();
     RETURN_IF_FAILED(reader.Open(piece.rows));
     while (const SelectedRows* some = reader.Next()) {
-      if (worker.MustStop()) return {};
+      if (thread.MustStop()) return {};
       RETURN_IF_FAILED(maker->Make(*some, newRows));
     }
     const std::span<const std::byte> taken = newRows.Bytes();
@@ -112,11 +112,11 @@ class BlockCopier {
   RowReader reader;
   const std::unique_ptr<RowMaker> maker;
   const TableFile& file;
-  const TableFile packer;  // tells how long blocks would be
+  const TableFile packer;  // measures the compressed size of blocks
   NewRows newRows;
 };
 
-// Those that the request works on, by the blocks of its file.
+// The partitions that the request uses, by the blocks of its file.
 std::vector<Partition> PartitionsOf(const Work& work) {
   const PartitionIndex& index = *work.table->partitions;
   if (work.file == work.table->file) return index.partitions;
@@ -127,7 +127,7 @@ std::vector<Partition> PartitionsOf(const Work& work) {
   return {partition};
 }
 
-// Each partition consists of the blocks that were made from its own.
+// Each partition consists of the blocks made from its old ones.
 std::shared_ptr<const PartitionIndex> CopyPartitions(const Work& work, const ServerTable& target,
                                                      std::span<const CopiedPiece> pieces) {
   const TableFile::Place* const places = work.file->Blocks().data();
@@ -178,7 +178,7 @@ void ShareCopies(std::span<const CopiedPiece> pieces, TableFile& target) {
   }
 }
 
-// Without `copied` nobody wants to know how much it was.
+// `copied` may be null if the size isn't needed.
 Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, const NewMaker& newMaker,
                   TableSize* copied, std::vector<CopiedPiece>& pieces, Together together = Together::Some) {
   RowSource source;
@@ -186,11 +186,11 @@ Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, cons
   for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
   const std::vector<std::span<CopiedPiece>> groups = Group(work, pieces, together);
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& worker) -> Status {
-    BlockCopier copier(source, target, newMaker(worker));
-    for (std::size_t i; (i = next++) < groups.size() && !worker.MustStop();) {
+  const auto task = [&](Worker& thread) -> Status {
+    BlockCopier copier(source, target, newMaker(thread));
+    for (std::size_t i; (i = next++) < groups.size() && !thread.MustStop();) {
       RETURN_IF_FAILED(copier.Begin(groups[i]));
-      for (CopiedPiece& piece : groups[i]) RETURN_IF_FAILED(copier.Copy(worker, piece, copied != nullptr));
+      for (CopiedPiece& piece : groups[i]) RETURN_IF_FAILED(copier.Copy(thread, piece, copied != nullptr));
     }
     return {};
   };
@@ -215,9 +215,9 @@ Status MakeHere(RequestContext& ccx, const Work& work, ServerTable& target, cons
 
 class PieceWalker final : public BlockWalker {
  public:
-  PieceWalker(Worker& itsWorker, const RowSource& source, const TableFile& target,
+  PieceWalker(Worker& itsThread, const RowSource& source, const TableFile& target,
               std::unique_ptr<RowMaker> itsMaker, std::span<CopiedPiece> pieces)
-      : worker(itsWorker),
+      : thread(itsThread),
         blocks(source.file->Blocks().data()),
         maker(*itsMaker),
         copier(source, target, std::move(itsMaker)),
@@ -227,7 +227,7 @@ class PieceWalker final : public BlockWalker {
 
   Status Take(std::size_t block) override {
     for (; !left.empty() && left.front().rows.place == blocks + block; left = left.subspan(1)) {
-      RETURN_IF_FAILED(copier.Copy(worker, left.front(), false));
+      RETURN_IF_FAILED(copier.Copy(thread, left.front(), false));
     }
     return {};
   }
@@ -235,7 +235,7 @@ class PieceWalker final : public BlockWalker {
   void GoOn(std::string_view kept) override { maker.GoOn(kept); }
 
  private:
-  Worker& worker;
+  Worker& thread;
   const TableFile::Place* const blocks;
   RowMaker& maker;
   BlockCopier copier;
@@ -250,8 +250,8 @@ Status MakeInTurns(RequestContext& ccx, const Work& work, ServerTable& target, c
     for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
     return FindRows(ccx, work, source);
   }));
-  const auto begin = [&](Worker& worker, std::unique_ptr<BlockWalker>& walker) {
-    auto made = std::make_unique<PieceWalker>(worker, source, *target.file, newMaker(worker), pieces);
+  const auto begin = [&](Worker& thread, std::unique_ptr<BlockWalker>& walker) {
+    auto made = std::make_unique<PieceWalker>(thread, source, *target.file, newMaker(thread), pieces);
     PieceWalker& its = *made;
     walker = std::move(made);
     return its.Begin();

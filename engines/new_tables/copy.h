@@ -1,5 +1,5 @@
-// Makes a new table of the rows of another one, as far as a request sees them: copies of them, or what else
-// becomes of each, in their order.
+// Creates a table from the rows of another one, as far as a request sees them: copies, or rows derived from
+// each, in the same order.
 #pragma once
 
 #include <cstddef>
@@ -18,33 +18,33 @@
 
 namespace zolt {
 
-// What rows take, in bytes.
+// The size of rows in bytes.
 struct TableSize {
   std::int64_t plain = 0;
-  std::int64_t compressed = 0;  // 0: nobody knows
+  std::int64_t compressed = 0;  // 0: unknown
 };
 
-// The columns that are kept in rows, class columns as such. A request that may not see all of them gets no
-// copy.
+// Lays out the stored columns; class columns remain class columns. Fails if the request may not see all of
+// them.
 Status LayOutCopy(RequestContext& ccx, const Work& work, RowLayout& layout);
 
 // `target` has the columns of such a layout and no rows, and gets the partitions of its source. Each process
-// copies what it holds; `copied` tells how much that was, and how much it is or was or would be when
-// compressed. Collective.
+// copies its own rows. `copied` returns the size of the rows, and their size when compressed, even if they
+// aren't. Collective.
 Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, TableSize& copied);
 
-// The same for some columns, or with their places changed. A table that says by which columns it is
-// partitioned gets the partitions of its source.
+// The same for some columns, or with other offsets. The partitions of the source are kept if `target` names
+// the columns that it is partitioned by.
 Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, const RowMap& map);
 
-// Rows of a new table, as many as are made of some others.
+// A buffer for new rows.
 class NewRows {
  public:
   explicit NewRows(const TableFile& file) : rowLength(file.RowLength()), limit(file.Limit()) {}
 
-  // Makes room for some more. What `first` pointed to before is gone.
+  // Appends space for `count` rows. Invalidates earlier pointers.
   Status Add(std::size_t count, std::byte*& first);
-  // Takes some of the last ones back.
+  // Removes the last `count` rows.
   void Drop(std::size_t count) { used -= count * rowLength; }
   std::span<const std::byte> Bytes() const { return {memory.data(), used}; }
   void Clear() { used = 0; }
@@ -56,30 +56,29 @@ class NewRows {
   std::size_t used = 0;
 };
 
-// Serves one worker.
+// Creates new rows from those of a source. Not thread-safe.
 class RowMaker {
  public:
   virtual ~RowMaker() = default;
-  // Rows begin that stand together, see Together.
+  // Called before each group of rows that belong together, see Together.
   virtual Status Begin(const RowSource&, const Share&) { return {}; }
   virtual Status Make(const SelectedRows& rows, NewRows& made) = 0;
-  // What it takes to go on where rows that stand together lie in several processes.
+  // Saves and restores the state if rows that belong together are on several processes.
   virtual std::string Kept() const { return {}; }
   virtual void GoOn(std::string_view /*kept*/) {}
 };
 
-// Which rows one maker gets in their order, because they depend on each other. Where these are all rows each
-// process takes its turn.
+// Which rows a single RowMaker gets in order, since they depend on each other. With All, processes take
+// turns.
 enum class Together { Some, Partition, All };
 
-// Fills a table with what is made of the rows of `work`. A table that says by which columns it is
-// partitioned gets the partitions of its source, whose rows must keep their values in these columns.
-// Collective.
+// Fills a table with rows made from those of `work`. If it names the columns that it is partitioned by, it
+// gets the partitions of its source, whose rows must keep their values in these columns. Collective.
 Status MakeRows(RequestContext& ccx, const Work& work, ServerTable& target,
-                const std::function<std::unique_ptr<RowMaker>(Worker& worker)>& newMaker,
+                const std::function<std::unique_ptr<RowMaker>(Worker& thread)>& newMaker,
                 Together together = Together::Some);
 
-// Puts the rows of any table that this process holds behind those of a file. Not collective.
+// Appends the rows of this process of any table to a file. Not collective.
 Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target);
 
 }  // namespace zolt

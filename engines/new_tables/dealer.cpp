@@ -11,7 +11,7 @@ namespace zolt {
 namespace {
 
 constexpr int kDealTag = 0;
-constexpr std::int64_t kNoMore = -1;  // in the place of a number of bytes
+constexpr std::int64_t kNoMore = -1;  // instead of a number of bytes
 
 std::uint32_t HomeOf(std::string_view key, std::size_t workers) {
   return getHash(key.data(), static_cast<std::int32_t>(key.size()), static_cast<std::uint32_t>(workers));
@@ -26,7 +26,7 @@ StrayPartitions FindStrays(Communicator& grid, const ServerTable& table) {
   std::string mine;
   for (const Partition& partition : table.partitions->partitions) {
     const auto home = static_cast<int>(HomeOf(partition.key, static_cast<std::size_t>(workers)));
-    if (home != grid.Rank()) mine += partition.key;  // all keys are of one length
+    if (home != grid.Rank()) mine += partition.key;  // all keys have the same length
   }
   for (int worker = 0; worker < workers; ++worker) {
     std::string keys = worker == grid.Rank() ? mine : std::string();
@@ -82,18 +82,17 @@ Status RowDealer::DealByOwner(std::span<const std::byte> rows) {
   return Deal(hands);
 }
 
-// As many rows as stay together with the one that has this number, which begins them or stands among them.
-// That depends on those before it alone: whoever sees a part of a table mustn't learn from where its rows lie
-// how many others there are behind them. The more there are, the more stay together, but nobody has much more
-// than his share.
+// Returns the length of the run of rows that contains this row number. It depends only on the number of
+// earlier rows: otherwise clients that see a part of a table could infer from the distribution how many other
+// rows follow. Runs grow with the table, but no process gets much more than the average.
 std::int64_t RowDealer::RowsTogether(std::int64_t row) const {
-  constexpr std::int64_t kTurns = 4;  // of each worker until there are twice as many rows
+  constexpr std::int64_t kTurns = 4;  // per process, until the number of rows doubles
   const std::int64_t wanted = row / (kTurns * static_cast<std::int64_t>(workers));
   const auto whole = std::bit_floor(static_cast<std::uint64_t>(std::max(wanted, std::int64_t{1})));
   return std::min(static_cast<std::int64_t>(whole), file.RowsTogether());
 }
 
-// Takes some off the rows, for one turn of each worker at most.
+// Removes rows from the front, at most one turn for each process.
 std::vector<RowDealer::Hand> RowDealer::TakeRound(std::span<const std::byte>& rows) {
   const std::size_t length = file.RowLength();
   std::vector<Hand> hands(workers);
@@ -111,7 +110,7 @@ std::vector<RowDealer::Hand> RowDealer::TakeRound(std::span<const std::byte>& ro
   return hands;
 }
 
-// In step with TakeDealtRows. Once the workers have been told, nothing may be thrown here.
+// Synchronous with TakeDealtRows. After the first message no exception may be thrown.
 Status RowDealer::Deal(std::span<const Hand> hands) {
   std::vector<Communicator::Bytes> out(workers + 1);
   const std::vector<Communicator::Room> in(out.size());

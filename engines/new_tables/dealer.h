@@ -1,6 +1,6 @@
-// Rows of an upload on their way to the processes that keep them. In a grid the process that talks to the
-// client has none of its own: of what has come it gives each worker some that follow each other, with their
-// numbers. Of a partitioned table all rows of a partition go to the same one.
+// Distributes uploaded rows to the processes that store them. In a grid the coordinator stores no rows
+// itself: it sends each worker process consecutive rows with their numbers. Of a partitioned table all rows
+// of a partition go to the same process.
 #pragma once
 
 #include <optional>
@@ -16,37 +16,38 @@
 
 namespace zolt {
 
-// Partitions whose keys would send them to other workers than the one that has them, because a client has put
-// them there itself.
+// Partitions that are stored on another process than the one their key determines, because a client has
+// placed them there.
 using StrayPartitions = std::unordered_map<std::string, std::uint32_t>;
 StrayPartitions FindStrays(Communicator& processes, const ServerTable& table);  // collective
 
-// Which worker the rows of a partition belong to.
+// Returns the function that determines the process of a partition.
 OfPartitions FindOwners(const ServerTable& table, std::size_t workers, StrayPartitions strays);
 
 class RowDealer {
  public:
-  // Whether the first worker gets all rows, unless their table is partitioned.
+  // First sends all rows to the first worker process, unless the table is partitioned.
   enum class Places { All, First };
 
   RowDealer(Communicator& processes, const ServerTable& table, StrayPartitions strays = {},
             Places itsPlaces = Places::All);
-  ~RowDealer();  // tells the workers that there are no more rows
+  ~RowDealer();  // tells the worker processes that there are no more rows
   RowDealer(const RowDealer&) = delete;
   RowDealer& operator=(const RowDealer&) = delete;
 
   bool KeepsRows() const { return workers == 0; }
   std::size_t Workers() const { return workers; }
-  // So many rows, or some more: those that end the turn of a worker, which makes one block of them then.
+  // Returns `rows` or slightly more, so that the last process gets a whole turn, which it stores as a single
+  // block.
   std::int64_t WithWholeTurns(std::int64_t rows) const;
   Status Add(RowMemory rows, std::size_t bytes);
-  Status Add(std::span<const std::byte> rows);  // copies them, wherever they go
+  Status Add(std::span<const std::byte> rows);  // copies them in any case
 
  private:
-  // What a worker gets.
+  // The rows for one process.
   struct Hand {
     std::span<const std::byte> rows{};
-    std::int64_t number = -1;  // of the first one, among all that are dealt
+    std::int64_t number = -1;  // of the first row; -1 if unknown
   };
 
   Status DealByOwner(std::span<const std::byte> rows);
@@ -58,15 +59,16 @@ class RowDealer {
   const std::size_t workers;
   TableFile& file;
   const Places places;
-  std::int64_t next = 0;  // number
+  std::int64_t next = 0;  // row number
   RowsByWorker sorted;
   std::optional<OfPartitions> owners;  // of a partitioned table
 };
 
-// What a worker does meanwhile.
+// The counterpart of RowDealer on the worker processes.
 Status TakeDealtRows(Communicator& grid, TableFile& file);
 
-// Brings new rows of a partitioned table from the workers that have them to those they belong to. Collective.
+// Sends new rows of a partitioned table from the processes that have them to those that own their partitions.
+// Collective.
 Status SendHome(RequestContext& ccx, const ServerTable& table, std::shared_ptr<TableFile>& rows);
 
 }  // namespace zolt

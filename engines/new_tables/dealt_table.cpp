@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// The columns of a table on their way to other processes.
+// Serialises the columns of a table.
 struct SharedLayout {
   RowLayout& layout;
 

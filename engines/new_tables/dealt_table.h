@@ -1,4 +1,4 @@
-// Temporary tables whose rows the process that talks to the client makes. In a grid others keep them.
+// Temporary tables whose rows the coordinator writes. In a grid the worker processes store them.
 //
 //   RowLayout layout;
 //   layout.AddChrVar(U"Term", width);
@@ -16,12 +16,12 @@
 
 namespace zolt {
 
-// Rows for the dealer, some at a time.
+// Passes rows to a RowDealer in batches.
 class WrittenRows {
  public:
   WrittenRows(const RowLayout& layout, RowDealer& itsDealer) : writer(layout), dealer(itsDealer) {}
 
-  // Takes the values of the next row.
+  // Starts the next row and returns the writer for its values.
   RowWriter& Next() {
     if (++count % kRowsAtOnce == 0) Deal();
     return writer;
@@ -46,15 +46,15 @@ class WrittenRows {
   Status status;
 };
 
-// `write` is called where the client is talked to. The table is partitioned by the columns that are named, if
-// any. Collective.
+// `write` is called on the coordinator. The table is partitioned by the columns in `partitionBy`, if any.
+// Collective.
 Status MakeWrittenTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
                         const std::function<void(WrittenRows&)>& write, TemporaryTable& made);
-// For those who make rows in a way of their own.
+// The same for callers that produce rows in their own way.
 Status MakeDealtTable(RequestContext& ccx, const RowLayout& layout, TextView partitionBy,
                       const std::function<Status(RowDealer&)>& write, TemporaryTable& made);
 
-// Gives all processes the columns that the one with the client has laid out. Collective.
+// Sends the coordinator's layout to all processes. Collective.
 Status ShareLayout(RequestContext& ccx, RowLayout& layout);
 
 }  // namespace zolt

@@ -17,11 +17,11 @@ namespace {
 class DerivedRows final : public RowMaker {
  public:
   DerivedRows(RequestContext& request, const DeriveProgram& itsDerived, const RowMap& itsMap,
-              Worker& itsWorker)
+              Worker& itsThread)
       : ccx(request),
         derived(itsDerived),
         map(itsMap),
-        worker(itsWorker),
+        thread(itsThread),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
         program(derived.program->CreateProgram({journal.get(), [this] { return Write(); }})),
         writesRow(Find(U"__zolt_output")),
@@ -45,7 +45,7 @@ class DerivedRows final : public RowMaker {
     } else {
       for (std::size_t i = 0; i < rows.Size(); ++i) RETURN_IF_FAILED(Run(rows, i));
     }
-    dumpLogToTempTable(ccx, *journal, worker.Index());
+    dumpLogToTempTable(ccx, *journal, thread.Index());
     return {};
   }
 
@@ -62,7 +62,7 @@ class DerivedRows final : public RowMaker {
  private:
   double* Find(TextView name) { return FindAutomatic(*derived.program, *program, name); }
 
-  // Where each row gives one of its own, or none.
+  // Runs the program over a whole batch, for programs that write at most one row per input row.
   Status RunTogether(const SelectedRows& rows) {
     std::byte* first;
     RETURN_IF_FAILED(target->Add(rows.Size(), first));
@@ -108,7 +108,7 @@ class DerivedRows final : public RowMaker {
   }
 
   Status Run(const SelectedRows& rows, std::size_t i) {
-    char* const row = const_cast<char*>(rows.Row(i));  // programs leave inputs alone
+    char* const row = const_cast<char*>(rows.Row(i));  // programs don't modify their inputs
     char* const computed = rows.computed ? const_cast<char*>(rows.Computed(i)) : nullptr;
     if (isAtStart || derived.clearsRows) {
       map.MakeRow(row, computed, newRow.data());
@@ -128,7 +128,7 @@ class DerivedRows final : public RowMaker {
     return failure;
   }
 
-  // Whether there is a row when the program has come to its end.
+  // Whether a row is written at the end of the program.
   bool IsWanted() const {
     if (writesRow) return *writesRow == 1;
     if (derived.program->HasOutputStatement()) return false;
@@ -145,22 +145,22 @@ class DerivedRows final : public RowMaker {
   RequestContext& ccx;
   const DeriveProgram& derived;
   const RowMap& map;
-  Worker& worker;
+  Worker& thread;
   const std::unique_ptr<QJJournal> journal;
   const std::unique_ptr<RowProgram> program;
-  double* const writesRow;  // automatic variables; null when the program doesn't use them
+  double* const writesRow;  // automatic variables; null if the program doesn't use them
   double* const isFirst;
   double* const isLast;
-  const bool canRunTogether;  // many rows
-  std::vector<char> chosen;   // rows, and behind them their computed values
+  const bool canRunTogether;  // batches of rows
+  std::vector<char> chosen;   // selected rows, followed by their computed values
   std::string newRow;
   NewRows* target = nullptr;
   Status failure;
   bool isAtStart = true;
-  std::int64_t last = -1;  // row of the partition
+  std::int64_t last = -1;  // of the partition
 };
 
-// Values that go from row to row need all rows in their order.
+// Programs that carry values from row to row need all rows in order.
 Together OrderFor(const DeriveProgram& derived) {
   if (!derived.program->HasOrder() && derived.clearsRows) return Together::Some;
   if (derived.readsPartitions || derived.isPartitioned) return Together::Partition;
@@ -170,8 +170,8 @@ Together OrderFor(const DeriveProgram& derived) {
   return carriesValues ? Together::All : Together::Some;
 }
 
-// Keeps the rows that the program looks up: signed requests find what they may see. Texts are as the program
-// has its own.
+// Copies the rows that the program looks up, as far as the request may see them. Texts get the encoding of
+// the program.
 Status LinkTable(RequestContext& ccx, const Work& work, std::shared_ptr<TableFile>& rows,
                  LinkedTable& linked) {
   CopiedColumns copied(ccx, ccx.work.table->encoding, RowMap::Unheld::EqualNone);
@@ -205,8 +205,8 @@ Status DeriveRows(RequestContext& ccx, DeriveQuestion question, TemporaryTable& 
   begin();
   if (derived.isPartitioned) made.table->partitionBy = ccx.work.table->partitionBy;
   const RowMap map(*derived.layout.Columns(), derived.layout.RowLength(), derived.copies);
-  const auto newMaker = [&](Worker& worker) {
-    return std::make_unique<DerivedRows>(ccx, derived, map, worker);
+  const auto newMaker = [&](Worker& thread) {
+    return std::make_unique<DerivedRows>(ccx, derived, map, thread);
   };
   return MakeRows(ccx, ccx.work, *made.table, newMaker, OrderFor(derived));
 }

@@ -1,7 +1,7 @@
-// A client's program runs over the rows that a request sees, and what it writes is a new table.
+// Creates a table by running a client's program over the rows that a request sees.
 //
-// Usually that is a row for each row. `output` writes any number, `delete` none; a program that asks for the
-// last row of a partition writes one for each partition.
+// Usually there is an output row for each input row. `output` writes additional ones and `delete` suppresses
+// them; a program that uses the last-row flag of partitions writes one row for each partition.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// The program may look up the further tables of the request. `begin` is called when it has been compiled.
+// The program may look up the additional tables of the request. `begin` is called after it has been compiled.
 // Collective.
 Status DeriveRows(
     RequestContext& ccx, DeriveQuestion question, TemporaryTable& made,

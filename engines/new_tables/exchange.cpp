@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// Blocks that go together, so that messages are long and few. No rows of others stand between them.
+// Consecutive blocks that are sent together, so that there are few, long messages.
 using Shipment = std::vector<TableFile::Place>;
 
 std::vector<Shipment> Pack(const TableFile& rows) {
@@ -45,7 +45,7 @@ class Exchange {
     std::vector<Sorter> sorters(ccx.Workers().Size(), Sorter(workers));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       shipments = Pack(*rows);
-      rows.reset();  // memory goes from the old rows to the new ones as these are made
+      rows.reset();  // memory is freed while the new rows are created
       return Status();
     }));
     const std::int64_t turns = grid.Maximum(std::ssize(shipments));
@@ -84,17 +84,17 @@ class Exchange {
 
     ChooseWorkers choose;
     RowsByWorker sorted;
-    std::vector<std::int64_t> numbers;  // of the first row for each worker
+    std::vector<std::int64_t> numbers;  // of the first row for each process
   };
   struct Parcel {
     Communicator::Bytes rows{};
-    std::int64_t number = -1;  // of the first one
+    std::int64_t number = -1;  // of the first row
   };
   struct Arrived {
     std::size_t sender;
     std::int64_t number;
-    std::shared_ptr<const FileBlock> block;  // of this worker
-    RowMemory rows;                          // of another one
+    std::shared_ptr<const FileBlock> block;  // of this process
+    RowMemory rows;                          // of another process
   };
 
   Status SortNext(const std::function<ChooseWorkers()>& begin, std::span<Shipment> shipments,
@@ -106,7 +106,7 @@ class Exchange {
     });
   }
 
-  // Blocks whose rows all stay here aren't sorted.
+  // Shipments whose rows all stay here aren't sorted.
   Status Sort(Shipment& shipment, Sorter& sorter) const {
     std::vector<std::span<const std::byte>> pieces;
     std::vector<std::uint32_t> chosen;
@@ -128,7 +128,7 @@ class Exchange {
     return {};
   }
 
-  // What stays here isn't offered.
+  // Prepares the rows for other processes and keeps the rest.
   void Offer(const Shipment& shipment, Sorter& sorter, std::span<Parcel> out) {
     for (const TableFile::Place& place : shipment) Keep(place.block, place.numbers.begin);
     if (!shipment.empty()) return;
@@ -196,12 +196,12 @@ class Exchange {
   const std::size_t rowLength;
   const std::size_t workers;
   const std::size_t me;
-  const std::shared_ptr<TableFile> home;  // the rows for this worker
-  std::vector<Arrived> arrived;           // of them, or here already
+  const std::shared_ptr<TableFile> home;  // the rows for this process
+  std::vector<Arrived> arrived;           // received rows, and those that stay here
 };
 
-// How many rows go from this worker to each of the others, so that all have about the same number. All
-// workers find the same.
+// Returns how many rows this process sends to each other one, so that all have about the same number. All
+// processes compute the same plan.
 std::vector<std::int64_t> FindSurplus(const std::vector<std::int64_t>& counts, std::size_t me) {
   const auto workers = static_cast<std::int64_t>(counts.size());
   const std::int64_t total = std::reduce(counts.begin(), counts.end());
@@ -257,9 +257,9 @@ Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows) {
   if (grid.Size() < 3) return {};
   const std::int64_t mine = rows->LocalRows();
   std::vector<std::int64_t> counts = GatherOverGrid(grid, mine);
-  counts.pop_back();  // who talks to clients has none
+  counts.pop_back();  // the coordinator has no rows
   const auto me = static_cast<std::size_t>(grid.Rank());
-  // The first rows stay, the last ones go to one worker after the other.
+  // The first rows stay, the last ones are sent.
   std::vector<std::int64_t> ends = FindSurplus(counts, me);
   const std::int64_t kept = mine - std::reduce(ends.begin(), ends.end());
   std::inclusive_scan(ends.begin(), ends.end(), ends.begin(), std::plus(), kept);

@@ -1,5 +1,4 @@
-// Moves rows between the workers of a grid: rows in, a worker for each, rows out. Others call this a shuffle
-// or repartitioning.
+// Redistributes rows between the processes of a grid (shuffle).
 #pragma once
 
 #include <cstddef>
@@ -15,41 +14,41 @@
 
 namespace zolt {
 
-// Some rows that lie one after the other, and the worker for each. `first` is the number of the first one
-// among those that this process has brought.
+// Determines a worker process for each of some consecutive rows. `first` is the number of the first one among
+// the original rows of this process.
 using ChooseWorkers =
     std::function<void(std::int64_t first, const std::byte* rows, std::span<std::uint32_t> workers)>;
 
-// `rows` is a plain file without marks that nobody else has. It becomes that of the rows for this worker, in
-// the order of their numbers or, where these aren't known, of the workers that have brought them. `begin` is
-// called on several threads, and what it returns serves one of them. Collective.
+// `rows` must be an uncompressed file without marks that isn't shared. It is replaced with the rows for this
+// process, in the order of their numbers or, if these are unknown, of the sending processes. `begin` is
+// called on several threads, and each result is used by one thread. Collective.
 Status ExchangeRows(RequestContext& ccx, const std::function<ChooseWorkers()>& begin,
                     std::shared_ptr<TableFile>& rows);
 
-// Gives each worker as many rows as the others, or one more. Collective.
+// Distributes rows evenly. Collective.
 Status BalanceRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 
-// Gives each worker the rows of all. Collective.
+// Copies all rows to each worker process. Collective.
 Status ShareRows(RequestContext& ccx, std::shared_ptr<TableFile>& rows);
 
-// What a worker hears before rows come to it.
+// Announces rows to a process.
 struct ComingRows {
   std::int64_t bytes;
-  std::int64_t number;  // of the first one; less than 0: nobody knows it
+  std::int64_t number;  // of the first row; negative if unknown
 };
 
-// Copies of rows, those for each worker together. The next ones get the same memory.
+// Rows sorted by destination process. The memory is reused.
 class RowsByWorker {
  public:
   explicit RowsByWorker(std::size_t workers) : parts(workers) {}
 
-  // `chosen` has a worker for each row of all pieces.
+  // `chosen` has a destination for each row of all pieces.
   Status Sort(std::span<const std::span<const std::byte>> pieces, std::size_t rowLength,
               std::span<const std::uint32_t> chosen, const MemoryLimit& limit);
   std::span<const std::byte> Of(std::size_t worker) const {
     return {parts[worker].memory.data(), parts[worker].bytes};
   }
-  // With the memory, which may be longer.
+  // The memory may be larger than the rows.
   RowMemory Take(std::size_t worker) { return std::exchange(parts[worker], {}).memory; }
 
  private:

@@ -67,7 +67,7 @@ Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGrou
                         TemporaryTable& made) {
   FindPeriodStarts(ccx);
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  const bool isDealt = ccx.Grid().Size() > 1;  // by partition, or else to the first worker
+  const bool isDealt = ccx.Grid().Size() > 1;  // distributed by partition, or to the first worker process
   const auto deal = [&](RowDealer& dealer) {
     return Write(write, [&](std::span<const std::byte> rows) { return dealer.Add(rows); });
   };

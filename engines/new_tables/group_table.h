@@ -1,7 +1,6 @@
-// Temporary tables that tell of the groups of a request. The process that talks to the client makes their
-// rows, and in a grid others keep them; or each makes and keeps those of its own groups. The columns by which
-// the request groups stand in front, and the table is partitioned by them, so that later requests can ask for
-// one group alone.
+// Temporary tables with results by group. Either the coordinator writes all rows, and in a grid the worker
+// processes store them, or each process writes the rows of its own groups. The grouping columns come first,
+// and the table is partitioned by them, so that later requests can select a single group.
 //
 //   GroupTable table(groupBy, fitted.groups);
 //   const std::int32_t n = table.layout.AddNumVar(U"N").offset;
@@ -26,8 +25,8 @@ class GroupTable;
 
 class RowsByGroup {
  public:
-  // Room for some rows of a group: their numbers are missing and their texts blank, but for the values of the
-  // group. Valid until the next call.
+  // Appends rows of a group: numbers are missing and texts blank, except for the values of the group. The
+  // result is valid until the next call.
   std::byte* Add(std::uint32_t group, std::size_t count);
 
  private:
@@ -47,32 +46,33 @@ class RowsByGroup {
 
 class GroupTable {
  public:
-  // Both stay the caller's. Only who makes rows needs to know the groups.
+  // Both arguments must outlive this object. Only processes that write rows need the groups.
   GroupTable(const GroupBy& itsGroupBy, const GroupKeys& itsGroups);
 
-  RowLayout layout;  // begins with the columns of the groups
+  RowLayout layout;  // starts with the grouping columns
 
-  // `write` is called where the client is talked to, whose layout holds. Collective.
+  // `write` is called on the coordinator, whose layout is used. Collective.
   Status Make(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write, TemporaryTable& made);
-  // `write` is called in all processes, which have groups of their own and the same layout. Collective.
+  // `write` is called in all processes, which have their own groups and the same layout. Collective.
   Status MakeByOwners(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
                       TemporaryTable& made);
 
-  // More than that have no partitions, which take several times as much memory as the rows of a group.
+  // Tables with more groups aren't partitioned, since a partition takes several times as much memory as the
+  // rows of a group.
   static constexpr std::int64_t kMostPartitions = 100'000;
 
  private:
   friend class RowsByGroup;
 
   void WriteGroup(std::uint32_t group, std::byte* row) const;
-  Text PartitionBy(std::int64_t count) const;  // groups
+  Text PartitionBy(std::int64_t count) const;  // `count` is the number of groups
   Status Write(const std::function<void(RowsByGroup&)>& write, RowsByGroup::Taker take) const;
 
   void FindPeriodStarts(const RequestContext& ccx);
 
   const GroupBy& groupBy;
   const GroupKeys& groups;
-  std::vector<PeriodStart> starts;  // of the columns of the groups
+  std::vector<PeriodStart> starts;  // by grouping column
 };
 
 }  // namespace zolt

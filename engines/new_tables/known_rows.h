@@ -1,7 +1,4 @@
-// New tables of what all processes know: each of those that hold rows writes its share of them.
-//
-//   const auto write = [&](std::size_t i, RowWriter& row) { row.Add(names[i]).Add(values[i]); };
-//   return MakeKnownRows(ccx, layout, names.size(), write, made);
+// New tables from data that all processes have: each worker process writes a part of the rows.
 #pragma once
 
 #include <cstddef>
@@ -16,8 +13,8 @@ namespace zolt {
 Status MakeKnownRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                      const std::function<void(std::size_t i, RowWriter& row)>& write, TemporaryTable& made);
 
-// The same for rows that each process knows alone: so many of its own, and none where the others have all
-// rows of tables.
+// The same for rows that only this process has. `count` is their number; it must be 0 on the coordinator if
+// other processes store table rows.
 Status MakeOwnRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                    const std::function<void(std::size_t i, RowWriter& row)>& write, TemporaryTable& made);
 

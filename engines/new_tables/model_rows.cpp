@@ -28,7 +28,7 @@ ModelRow::Column& ModelRow::Next(TextView name, bool isText, bool isNumbered) {
     columns.push_back({Text(name), isText, isNumbered});
     if (IsRead()) Find(columns.back());
   }
-  isWhole &= columns[next].name == name;  // or the rows of a foreign table don't belong together
+  isWhole &= columns[next].name == name;  // otherwise the rows of a foreign table don't match
   return columns[next++];
 }
 
@@ -118,7 +118,7 @@ class ModelWriter {
     return layout;
   }
 
-  // Rows that follow each other, so that those of all processes do, too.
+  // Each process writes consecutive rows.
   Status Write(const RowLayout& layout, Portion rows, TableFile& file) {
     constexpr std::size_t kRowsOfABlock = 4096;
     row.writer = &writer.emplace(layout);
@@ -174,9 +174,9 @@ Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Desc
 
 namespace {
 
-// Rows that follow each other in the table.
+// Consecutive rows of a table.
 struct RowPiece {
-  std::int64_t number;  // of the first one among those of all processes
+  std::int64_t number;  // of the first row in the whole table
   std::size_t bytes;
 };
 
@@ -187,7 +187,7 @@ Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows,
   if (!source.file) return {};
   const std::size_t length = source.file->RowLength();
   const double bytes = static_cast<double>(source.file->globalRows) * static_cast<double>(length);
-  RETURN_IF_FAILED(source.file->Limit().CheckMemLimit(8 * bytes));  // models take more than their rows
+  RETURN_IF_FAILED(source.file->Limit().CheckMemLimit(8 * bytes));  // models take more memory than their rows
   RowReader reader(source);
   for (const Share& share : CutRows(source)) {
     for (const RowRun& run : share) {
@@ -204,7 +204,7 @@ Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows,
   return {};
 }
 
-// All rows of a table in their order, in all processes.
+// Returns all rows of a table in order, in all processes.
 Status ShareRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) {
   std::vector<char> mine;
   std::vector<RowPiece> pieces;

@@ -1,5 +1,5 @@
-// Models that the server keeps as tables: for later requests, which get them back, and for people who look at
-// them. What a row holds, such as a node of a tree, is described once for both ways:
+// Saves models as tables, which later requests load and people can read. A single description of a row, such
+// as a node of a tree, serves for both directions:
 //
 //   struct Node {
 //     std::int32_t number = 0;
@@ -13,8 +13,8 @@
 //     }
 //   };
 //
-//   SaveModel(ccx, nodes.size(), [&](std::size_t i, ModelRow& row) { nodes[i].Describe(row); }, target, made);
-//   LoadModel(ccx, work, [&](ModelRow& row) { nodes.emplace_back().Describe(row); });
+//   SaveModel(ccx, nodes.size(), [&](std::size_t i, ModelRow& row) { nodes[i].Describe(row); }, target,
+//   made); LoadModel(ccx, work, [&](ModelRow& row) { nodes.emplace_back().Describe(row); });
 #pragma once
 
 #include <cstddef>
@@ -32,8 +32,8 @@
 
 namespace zolt {
 
-// Goes through the descriptions of all rows: to measure them, to write them, or to read them. They have the
-// same columns in the same order. Values are numbers, texts (Text) or bytes (std::string).
+// Visits the descriptions of all rows: to measure columns, to write rows, or to read them. All rows must
+// describe the same columns in the same order. Values are numbers, texts (Text) or bytes (std::string).
 class ModelRow {
  public:
   static constexpr std::size_t kAll = std::numeric_limits<std::size_t>::max();
@@ -42,12 +42,12 @@ class ModelRow {
   void Value(TextView name, Type& value) {
     Handle(Next(name, kIsText<Type>, false), 0, value);
   }
-  // Whole numbers are at least 0, unless it is said otherwise; the largest one of 32 bits is refused.
+  // Integers must be at least 0, unless another minimum is given; the largest 32-bit number is refused.
   void Value(TextView name, std::int32_t& value, std::int32_t least) {
     Handle(Next(name, false, false), 0, value, least);
   }
-  // In numbered columns, as many as the longest list needs. Behind a shorter one there are missing values,
-  // blanks, or -1 among whole numbers; so a list is read as long as its row says, or else with all columns.
+  // Stored in numbered columns, as many as the longest list needs. Shorter lists are padded with missing
+  // values, blanks or, for integers, -1. So `count` must be stored separately, or all columns are read.
   template <typename Type>
   void List(TextView name, std::vector<Type>& values, std::size_t count = kAll) {
     Column& column = Next(name, kIsText<Type>, true);
@@ -55,23 +55,23 @@ class ModelRow {
     for (std::size_t i = 0; i < values.size(); ++i) Handle(column, i, values[i]);
     Fill(column, values.size(), std::is_same_v<Type, std::int32_t> ? -1 : kMissing);
   }
-  // Of lists: the one that is given, or the one that is read.
+  // The length of lists: writes `count`, or returns the number that is read.
   std::size_t Count(TextView name, std::size_t count) {
     auto number = static_cast<std::int32_t>(count);
     Value(name, number);
     return static_cast<std::size_t>(number);
   }
-  // Refuses rows that can't be.
+  // Marks rows as invalid when they are read.
   void Check(bool isPossible) { isWhole &= isPossible || !IsRead(); }
-  // For people alone: older tables may lack it.
+  // Information for people only, which older tables may lack.
   template <typename Type>
   void Note(TextView name, Type value) {
     if (!IsRead()) Value(name, value);
   }
 
   bool IsRead() const { return table != nullptr; }
-  // Bytes come as their table has them. This makes values of the request's table of them, whose encoding may
-  // be another one: as long as before, or as such texts can get.
+  // Bytes are read in the encoding of their table. Recode converts them to that of the request's table, and
+  // pads them to the maximum length of such texts.
   void Recode(std::string& text) const;
   std::size_t Recoded(std::size_t length) const { return wanted.RoomFor(length, encoding); }
 
@@ -111,24 +111,24 @@ class ModelRow {
 
   const Transcoder& encoding;
   const Transcoder& wanted;
-  const Work* const table;  // that is read, as far as the request may see it
+  const Work* const table;  // the table that is read, as far as the request may see it
   std::vector<Column> columns;
   std::size_t next = 0;
-  RowWriter* writer = nullptr;  // once all rows are measured
+  RowWriter* writer = nullptr;  // set once all rows are measured
   const char* bytes = nullptr;  // of the row that is read
   bool isWhole = true;
 };
 
-// All processes have the same rows and keep some each. When `answer`, the column of the request's table that
-// the model predicts, has dates, a last column `_Answer_` has their format and nothing but day 0: the table
-// whose rows are predicted may lack the column. Collective.
+// All processes have the same rows, and each stores some. `answer` is the column of the request's table that
+// the model predicts. If it has dates, a last column `_Answer_` with its format and the constant 0 is added,
+// since tables for prediction may lack the column. Collective.
 Status SaveModel(RequestContext& ccx, std::size_t count,
                  const std::function<void(std::size_t i, ModelRow& row)>& describe, TextView answer,
                  TemporaryTable& made);
-// All processes get all rows. Fails as RefuseModel does for a table that lacks something. Collective.
+// All processes get all rows. Fails like RefuseModel if the table isn't a model. Collective.
 Status LoadModel(RequestContext& ccx, const Work& work, const std::function<void(ModelRow& row)>& describe);
 
-// Fails with ZOLT_E_MODEL_TABLE_LAYOUT, journaled with the name of the table.
+// Fails with ZOLT_E_MODEL_TABLE_LAYOUT, with a message in the journal.
 Status RefuseModel(RequestContext& ccx, const Work& work);
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Collects the rows that a client sends in the memory in which their table keeps them. What comes in small
-// pieces lies in large blocks, so that passes over the rows find long runs.
+// Receives rows from a client directly into the memory of their table. Small messages are combined into large
+// blocks, so that later passes find long runs.
 #pragma once
 
 #include <algorithm>
@@ -14,13 +14,13 @@ namespace zolt {
 
 class RowReceiver {
  public:
-  // The rows go to the file of `table` in the processes that keep rows.
+  // Rows are stored in the file of `table`, on the processes that store rows.
   RowReceiver(Communicator& processes, const ServerTable& table, StrayPartitions strays = {})
       : dealer(processes, table, std::move(strays)),
         file(*table.file),
         rowLength(static_cast<std::int64_t>(file.RowLength())) {}
 
-  // `fill` writes whole rows into the memory that it gets, perhaps in several turns.
+  // `fill` must write whole rows into the memory that it gets; it may be called several times.
   template <typename Fill>
   Status Add(std::int64_t bytes, Fill fill) {
     if (bytes % rowLength != 0 || bytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
@@ -34,7 +34,7 @@ class RowReceiver {
     return {};
   }
 
-  // Passes on the rows that have come since the last full block.
+  // Stores the rows received since the last full block.
   Status Finish() {
     if (used == 0) return {};
     room = 0;

@@ -1,12 +1,12 @@
-// A table whose texts have another encoding, for those who compare them with their own.
+// Converts the texts of a table to another encoding.
 #pragma once
 
 #include "request/request.h"
 
 namespace zolt {
 
-// From now on `work` has its rows in the given encoding, as a table of its own that nobody else sees. Nothing
-// happens where they have it already. Fails for texts that the encoding lacks. Collective.
+// Replaces `work` with a private copy of its table in the given encoding. Does nothing if the table has that
+// encoding already. Fails for texts that can't be converted. Collective.
 Status RecodeTable(RequestContext& ccx, const Transcoder& encoding, Work& work);
 
 }  // namespace zolt

@@ -1,19 +1,19 @@
-// A new table of what an engine says of the rows that a request sees, beside columns of these rows:
+// Creates a table with results for each row that a request sees, together with columns of these rows:
 //
 //   ScoredTable scored(ccx);
 //   for (const qjVar* column : question.carried) scored.Carry(*column);
 //   scored.layout.AddNumVar(U"_Cluster_");
 //   return scored.Make([&](Worker&) { return ClusterFinder(clusters); }, made);
 //
-// Each worker has a scorer of its own. It is shown some rows at a time, and then says what it has to say of
-// each: usually in one row of the new table, but it may be several or none.
+// Each thread has its own scorer. It gets a batch of rows, and then writes the results for each: usually one
+// row of the new table, but it can be several or none.
 //
 //   struct ClusterFinder {
 //     void Read(const SelectedRows& rows);
 //     void Write(std::size_t row, ScoredRows& to) { to.Begin(row).Add(clusterOf[row]); }
 //   };
 //
-// With Begin(const RowRun& rows) it hears of each piece of the rows, which are always the same ones.
+// An optional Begin(const RowRun& rows) is called for each row chunk. Chunks are always the same.
 #pragma once
 
 #include <cstddef>
@@ -29,21 +29,21 @@
 
 namespace zolt {
 
-// Writes rows for one worker.
+// Writes rows. Not thread-safe.
 class ScoredRows {
  public:
-  // Scorers fill the columns that no value is carried to.
+  // Scorers fill the columns that aren't copied.
   ScoredRows(const RowLayout& layout, std::vector<RowMap::Move> moves);
 
   void Open(const SelectedRows& from, NewRows& to) { rows = &from, made = &to; }
   Status Outcome() const { return status; }
-  // For a row that can't be scored.
+  // For rows that can't be scored.
   void Fail(Status reason) { KeepFirst(status, reason); }
 
-  // Begins a row with the carried values of this one.
+  // Starts an output row with the copied values of this input row.
   ScoredRows& Begin(std::size_t row);
-  // The values of the other columns, in their order. Texts are cut or padded with blanks; numbers that don't
-  // come are missing.
+  // Adds the values of the other columns, in order. Texts are truncated or padded with blanks; numbers that
+  // aren't added are missing.
   ScoredRows& Add(double value);
   ScoredRows& Add(std::string_view text);
 
@@ -54,7 +54,7 @@ class ScoredRows {
 
   const RowMap map;
   std::vector<Field> fields;
-  std::vector<std::byte> nowhere;  // for rows that find no room
+  std::vector<std::byte> nowhere;  // dummy target if there is no memory for a row
   const SelectedRows* rows = nullptr;
   NewRows* made = nullptr;
   std::byte* target = nullptr;
@@ -65,24 +65,24 @@ class ScoredRows {
 class ScoredTable {
  public:
   explicit ScoredTable(RequestContext& request) : ScoredTable(request, request.work) {}
-  // Of the rows of another table.
+  // For the rows of another table.
   ScoredTable(RequestContext& request, const Work& itsWork) : ccx(request), work(itsWork) {}
 
-  // Nothing happens to a column that is there already. False for one that the request may not use.
+  // Copies a column, unless that is done already. Returns false if the request may not use the column.
   bool Carry(const qjVar& column);
-  // Carries the columns by which the rows are partitioned and ordered, and so the new table is, too, if the
-  // request may use all of them.
+  // Copies the columns by which the rows are partitioned and ordered. The new table is partitioned and
+  // ordered likewise, if the request may use all of them.
   void CarryPartitions();
 
-  RowLayout layout;  // of the carried columns and of those that scorers fill
+  RowLayout layout;  // the copied columns and those that scorers fill
 
   // Collective.
   template <typename NewScorer>
   Status Make(NewScorer newScorer, TemporaryTable& made) const {
     using Scorer = decltype(newScorer(std::declval<Worker&>()));
     RETURN_IF_FAILED(Begin(made));
-    return MakeRows(ccx, work, *made.table, [&](Worker& worker) {
-      return std::make_unique<Maker<Scorer>>(newScorer(worker), ScoredRows(layout, moves));
+    return MakeRows(ccx, work, *made.table, [&](Worker& thread) {
+      return std::make_unique<Maker<Scorer>>(newScorer(thread), ScoredRows(layout, moves));
     });
   }
 

@@ -26,7 +26,7 @@ bool IsMissing(const KeyColumn& key, const SelectedRows& rows, std::size_t i) {
   return std::isnan(number);
 }
 
-// Rows that stay where they are until their new places are known. What is computed for them comes along.
+// Rows that are only referenced until their new order is known, together with their computed values.
 class RowsInPlace final : public ViewRows {
  public:
   RowsInPlace(const RowMap& itsMap, std::size_t itsComputedLength)
@@ -39,7 +39,7 @@ class RowsInPlace final : public ViewRows {
     if (computedLength > 0) std::memcpy(reference + sizeof row, computed, computedLength);
   }
 
-  // The rows may lie anywhere, so they are asked for before they are needed.
+  // Rows may be anywhere in memory, so they are prefetched.
   void Fill(const FileBlock& block, std::byte* rows) const override {
     constexpr std::size_t kLine = 64, kAhead = 32;
     const std::byte* reference = block.stored.data();
@@ -64,10 +64,10 @@ class RowsInPlace final : public ViewRows {
   }
 
   const RowMap map;
-  const std::size_t computedLength;  // as far as it is wanted
+  const std::size_t computedLength;  // of the computed values that are needed
 };
 
-// Leaves out rows that have no key. With a view it makes only references.
+// Skips rows with missing keys. With a view only references are created.
 class RowsWithKeys final : public RowMaker {
  public:
   RowsWithKeys(const std::vector<KeyColumn>& itsKeys, const RowMap& itsMap, const RowsInPlace* itsView)
@@ -130,8 +130,8 @@ Status MakePlan(RequestContext& ccx, const Work& work, const Spread& spread, Pla
   return keys.empty() ? Status() : AddOrder(ccx, work, spread.order, plan.copied, plan.orderBy);
 }
 
-// Null where rows have to be copied first: they go to other processes, are there only while they are read, or
-// texts tell their order.
+// Returns null if rows must be copied first: because they go to other processes, are in files or compressed
+// blocks, or are ordered by texts.
 std::shared_ptr<const RowsInPlace> LeaveInPlace(RequestContext& ccx, const Work& work, const Plan& plan,
                                                 const ServerTable& table) {
   const auto stays = [](const TableFile::Place& place) {
@@ -235,7 +235,7 @@ Status MapColumns(RequestContext& ccx, const Work& work, const std::vector<const
   for (const qjVar* const from : columns) {
     const qjVar* const to = target.columns->FindName(from->name);
     if (!to) continue;
-    if (from->offset < 0 && to->offset < 0) continue;  // the target works it out again
+    if (from->offset < 0 && to->offset < 0) continue;  // the target recomputes it
     RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *from));
     if (from->type != to->type) {
       return ccx.journal->Report(

@@ -9,11 +9,11 @@
 namespace zolt {
 namespace {
 
-constexpr double kIdle = 60;  // seconds without a question after which a copy goes
+constexpr double kIdle = 60;  // seconds without a query after which a copy is removed
 
 SharedTable MakeCopy(const ServerTable& table, std::span<const std::byte> rows) {
   const auto copy = std::make_shared<ServerTable>(table);
-  copy->keys = nullptr;  // their files go with the table, and the right is proved already
+  copy->keys = nullptr;  // their files are removed with the table, and access has been checked already
   copy->file = std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit());
   if (copy->file->AddBufToFile(rows).Failed()) return nullptr;
   copy->file->globalRows = copy->file->liveRows = copy->file->LocalRows();
@@ -43,7 +43,8 @@ SharedTable TablesAtHand::Find(const SharedTable& table, bool isMuchWork, bool& 
   const std::lock_guard guard(lock);
   Entry& entry = entries[table];
   entry.lastQuestion = SteadyTime();
-  // Who asks little once may never come again. Where it can't be made others try, less and less often.
+  // A single cheap query doesn't justify a copy. If creating it fails, later queries try again, at increasing
+  // intervals.
   isWanted = !entry.copy && (isMuchWork || (++entry.questions > 1 && std::has_single_bit(entry.questions)));
   return entry.copy;
 }

@@ -1,9 +1,9 @@
-// Small tables in one piece. The process of a grid that talks to clients holds no rows, and to ask the others
-// takes longer than to read a few hundred kilobytes. So it keeps copies of small tables: of those that
-// clients load, whose rows come by, and of others that somebody asks about; see server/at_hand.h.
+// Cache of small tables on the coordinator. In a grid it stores no rows itself, and asking the other
+// processes takes longer than reading a few hundred kilobytes. So it has copies of small tables: those that
+// clients load, whose rows pass through it, and others that are queried; see server/at_hand.h.
 //
-// A copy is one of a state of a table. A change makes another state, for which all processes answer until
-// that has a copy, too.
+// A copy belongs to one state of a table. After a change, queries are answered by all processes until the new
+// state has a copy, too.
 #pragma once
 
 #include <cstddef>
@@ -23,14 +23,14 @@ class TablesAtHand final : public KeptState {
   explicit TablesAtHand(InstanceState& instance);
   void Housekeep() override;
 
-  // A question about a small table. Null when there is no copy of it; then `isWanted` tells whether the one
-  // who asks is to bring it.
+  // To be called for each query of a small table. Returns null if there is no copy; `isWanted` tells whether
+  // the caller should create one.
   SharedTable Find(const SharedTable& table, bool isMuchWork, bool& isWanted);
-  // `rows` are all that the table has, in their order. Null when there is no memory for a copy.
+  // `rows` are all rows of the table, in order. Returns null if there isn't enough memory for a copy.
   SharedTable Keep(const SharedTable& table, std::span<const std::byte> rows);
 
-  // Bytes of rows in a small table; 0: all processes answer for all tables. ZOLT_SMALL_TABLE of the
-  // environment or a megabyte, unless somebody sets it before there are clients.
+  // Maximum size of the rows of a small table in bytes; 0 disables copies. Set by the environment variable
+  // ZOLT_SMALL_TABLE, by default a megabyte. May only be changed before there are clients.
   std::int64_t mostBytes;
 
  private:

@@ -9,52 +9,52 @@
 namespace zolt {
 namespace {
 
-// Rows that this process takes when another one has done with those before them.
-struct Leg {
+// Consecutive rows of this process, and the processes with the rows before and after them.
+struct LocalRun {
   std::int64_t rows;
-  int before = -1, next = -1;  // processes, where it is another one
+  int before = -1, next = -1;  // -1: none, or this process
 };
 
 // Collective.
-std::vector<Leg> FindLegs(Communicator& grid, const TableFile& file) {
-  std::vector<Leg> legs;
+std::vector<LocalRun> FindRuns(Communicator& grid, const TableFile& file) {
+  std::vector<LocalRun> runs;
   const std::vector<PlacedStretch> order = PutInOrder(grid, StretchesOf(file, CountedRows::All));
   for (std::size_t i = 0; i < order.size(); ++i) {
     if (order[i].owner != grid.Rank()) continue;
-    Leg& leg = legs.emplace_back(Leg{order[i].rows});
-    if (i > 0 && order[i - 1].owner != grid.Rank()) leg.before = order[i - 1].owner;
-    if (i + 1 < order.size() && order[i + 1].owner != grid.Rank()) leg.next = order[i + 1].owner;
+    LocalRun& run = runs.emplace_back(LocalRun{order[i].rows});
+    if (i > 0 && order[i - 1].owner != grid.Rank()) run.before = order[i - 1].owner;
+    if (i + 1 < order.size() && order[i + 1].owner != grid.Rank()) run.next = order[i + 1].owner;
   }
-  return legs;
+  return runs;
 }
 
-// Whoever has failed hands on that, so that nobody waits. All agree later on how he has failed: who only
-// hears of it has no failure of his own.
-Status TakeTurns(Communicator& grid, const TableFile& file, std::span<const Leg> legs, Status status,
+// A process that has failed passes an empty message on, so that no other process waits forever. A process
+// that only learns of the failure reports no status of its own; all agree on the status later.
+Status TakeTurns(Communicator& grid, const TableFile& file, std::span<const LocalRun> runs, Status status,
                  BlockWalker* walker) {
   constexpr int kTag = 0;
   std::vector<std::byte> message;
   std::size_t next = 0;  // block
   bool goesOn = true;
-  for (const Leg& leg : legs) {
-    if (leg.before >= 0) {
-      KeepFirst(status, ReceiveWhole(grid, message, leg.before, kTag));
+  for (const LocalRun& run : runs) {
+    if (run.before >= 0) {
+      KeepFirst(status, ReceiveWhole(grid, message, run.before, kTag));
       goesOn &= !message.empty();
     }
-    std::string kept;  // behind a mark: nothing is a failure
-    const auto go = [&]() -> Status {
-      if (leg.before >= 0) {
+    std::string kept;  // preceded by a mark, since an empty message means failure
+    const auto processRun = [&]() -> Status {
+      if (run.before >= 0) {
         walker->GoOn({reinterpret_cast<const char*>(message.data()) + 1, message.size() - 1});
       }
-      for (std::int64_t rows = leg.rows; rows > 0; ++next) {
+      for (std::int64_t rows = run.rows; rows > 0; ++next) {
         rows -= file.Blocks()[next].block->rows;
         RETURN_IF_FAILED(walker->Take(next));
       }
       kept = '+' + walker->Kept();
       return {};
     };
-    if (status.Ok() && goesOn) status = Attempt(go);
-    if (leg.next >= 0) SendWhole(grid, std::as_bytes(std::span(kept)), leg.next, kTag);
+    if (status.Ok() && goesOn) status = Attempt(processRun);
+    if (run.next >= 0) SendWhole(grid, std::as_bytes(std::span(kept)), run.next, kTag);
   }
   return status;
 }
@@ -62,18 +62,18 @@ Status TakeTurns(Communicator& grid, const TableFile& file, std::span<const Leg>
 }  // namespace
 
 Status WalkInTurns(RequestContext& ccx, const TableFile& file,
-                   const std::function<Status(Worker& worker, std::unique_ptr<BlockWalker>& walker)>& begin) {
-  const std::vector<Leg> legs = FindLegs(ccx.Grid(), file);
+                   const std::function<Status(Worker& thread, std::unique_ptr<BlockWalker>& walker)>& begin) {
+  const std::vector<LocalRun> runs = FindRuns(ccx.Grid(), file);
   bool hasBegun = false;
   const Status status = Attempt([&] {
-    return ccx.Workers().Run(1, [&](Worker& worker) {
+    return ccx.Workers().Run(1, [&](Worker& thread) {
       std::unique_ptr<BlockWalker> walker;
-      const Status begun = Attempt([&] { return begin(worker, walker); });
+      const Status begun = Attempt([&] { return begin(thread, walker); });
       hasBegun = true;
-      return TakeTurns(ccx.Grid(), file, legs, begun, walker.get());
+      return TakeTurns(ccx.Grid(), file, runs, begun, walker.get());
     });
   });
-  return hasBegun ? status : TakeTurns(ccx.Grid(), file, legs, status, nullptr);
+  return hasBegun ? status : TakeTurns(ccx.Grid(), file, runs, status, nullptr);
 }
 
 }  // namespace zolt

@@ -1,4 +1,5 @@
-// Rows of which each depends on all before it, where several processes have some of them.
+// Ordered processing of rows that are distributed over several processes, if each row depends on all before
+// it.
 #pragma once
 
 #include <cstddef>
@@ -13,18 +14,19 @@
 
 namespace zolt {
 
-// Goes through the blocks of this process, one after the other.
+// Processes the blocks of this process in order.
 class BlockWalker {
  public:
   virtual ~BlockWalker() = default;
   virtual Status Take(std::size_t block) = 0;
-  // What goes on from row to row, and how to take it over from another process.
+  // Saves the state that is carried from row to row, and restores it in another process.
   virtual std::string Kept() const = 0;
   virtual void GoOn(std::string_view kept) = 0;
 };
 
-// One worker of each process walks on when others have done with the rows before. Collective.
+// Processes all rows in table order: one thread of each process continues when the process with the previous
+// rows is done. Collective.
 Status WalkInTurns(RequestContext& ccx, const TableFile& file,
-                   const std::function<Status(Worker& worker, std::unique_ptr<BlockWalker>& walker)>& begin);
+                   const std::function<Status(Worker& thread, std::unique_ptr<BlockWalker>& walker)>& begin);
 
 }  // namespace zolt

@@ -19,21 +19,21 @@ using Places = std::vector<TableFile::Place>;
 
 bool IsStored(const qjVar& column) { return column.offset >= 0; }
 
-// The length of a column's texts that makes room for others.
+// The length that a column needs to store the texts of `texts`, too.
 std::int64_t LengthFor(const qjVar& column, const qjVarList& texts) {
   const qjVar* const other =
       IsStored(column) && column.type != qjVar::kNumeric ? texts.FindName(column.name) : nullptr;
   return other && other->type != qjVar::kNumeric ? std::max(column.length, other->length) : column.length;
 }
 
-// A format that shows whole texts goes on doing so.
+// Formats that show whole texts are extended, too.
 void Lengthen(qjVar& column, std::int64_t length) {
   if (column.formatWidth == column.length) column.formatWidth = length;
   if (column.formatW == column.length) column.formatW = static_cast<std::int32_t>(length);
   column.length = length;
 }
 
-// Each field of a key has the width of its column's format, and is padded with blanks.
+// Each field of a key has the width of its column's format, padded with blanks.
 std::string WidenKey(std::string_view key, const std::vector<const qjVar*>& from,
                      const std::vector<const qjVar*>& to) {
   std::string wide;
@@ -68,7 +68,7 @@ RowMap MapRows(const ServerTable& from, const ServerTable& to) {
   return {*to.columns, to.file->RowLength(), std::move(moves)};
 }
 
-// Longer rows may take more blocks, since every reader needs room for a whole one.
+// Longer rows may need more blocks, since each reader needs memory for a whole one.
 Status MoveBlock(const TableFile::Place& place, const RowMap& map, const TableFile& target, Places& moved) {
   BlockReader reader;
   const FileBlock& block = *place.block;
@@ -95,7 +95,7 @@ Status MoveBlock(const TableFile::Place& place, const RowMap& map, const TableFi
   return {};
 }
 
-// Tells how many blocks have become of each.
+// Returns in `counts` the number of new blocks for each old one.
 Status MoveRows(WorkerPool& pool, const RowMap& map, std::shared_ptr<TableFile>& file,
                 std::vector<std::size_t>& counts) {
   const std::shared_ptr<TableFile> old = file;

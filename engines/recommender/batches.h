@@ -1,4 +1,5 @@
-// What each process of a team asks, some at a time for all together: each of them answers for its own items.
+// Processes the queries of all processes of a team in common batches, since each process answers for its own
+// items only.
 //
 //   Batches batches(team, questions.size(), 1000);
 //   while (batches.Next()) {
@@ -17,11 +18,11 @@ namespace zolt {
 
 class Batches {
  public:
-  // To be called by all, once they have agreed.
+  // To be called by all processes, after they have agreed on a status.
   Batches(const Team& team, std::size_t mine, std::size_t itsMost)
       : rank(static_cast<std::size_t>(team.Rank())), most(itsMost), all(team.BeginsOf(mine)) {}
 
-  // These two are the same everywhere.
+  // The same in all processes.
   std::size_t Total() const { return all.back(); }
   bool Next() {
     if (next == all.back()) return false;
@@ -34,12 +35,12 @@ class Batches {
     return true;
   }
 
-  std::vector<std::size_t> begins{};  // where those of each process begin in the batch, then the end
-  std::size_t first = 0, size = 0;    // of this process's questions
+  std::vector<std::size_t> begins{};  // of each process's queries in the batch, then the end
+  std::size_t first = 0, size = 0;    // of this process's queries
 
  private:
   const std::size_t rank, most;
-  const std::vector<std::size_t> all;  // where those of each process begin
+  const std::vector<std::size_t> all;  // of the queries of each process
   std::size_t next = 0;
 };
 

@@ -9,8 +9,8 @@
 namespace zolt {
 namespace {
 
-// What others who are alike say, as far as they say anything.
-struct Opinion {
+// A weighted mean of the deviations of similar users or items.
+struct WeightedDeviation {
   double sum = 0, weights = 0;
   int count = 0;
 
@@ -62,12 +62,13 @@ class Clusters final : public RecommenderMethod {
     alike.ofUsers ? PredictByUsers(user, items, predicted) : PredictByItems(user, items, predicted);
   }
 
-  // Each process compares the users with those whom it knows.
+  // Each process compares the users with the members that it stores.
   Status FindSimilar(const Team& team, std::span<const std::uint32_t> users,
                      std::vector<SimilarUsers>& found) const override {
     if (!alike.ofUsers) return {};
     const std::size_t width = alike.dimension + 1;
-    std::vector<double> asked(users.size() * width);  // the number behind that of the cluster, then the point
+    std::vector<double> asked(users.size() *
+                              width);  // for each user the cluster's number plus 1, then the point
     for (std::size_t i = 0; i < users.size(); ++i) {
       if (users[i] < alike.first || users[i] - alike.first >= alike.clusters.size()) continue;
       asked[i * width] = alike.clusters[users[i] - alike.first] + 1;
@@ -109,7 +110,7 @@ class Clusters final : public RecommenderMethod {
  private:
   using Neighbour = SimilarUsers::One;
   using Neighbours = SimilarUsers::List;
-  static constexpr double kIdentical = std::numeric_limits<double>::max();  // nothing is between them
+  static constexpr double kIdentical = std::numeric_limits<double>::max();  // the points coincide
   static constexpr auto IsNearer = [](const Neighbour& a, const Neighbour& b) {
     return a.similarity != b.similarity ? a.similarity > b.similarity : a.member < b.member;
   };
@@ -154,16 +155,16 @@ class Clusters final : public RecommenderMethod {
     });
   }
 
-  // By its place among those that this process knows.
+  // `place` is an index among the members that this process stores.
   const double* PointOf(std::size_t place) const { return alike.points.data() + place * alike.dimension; }
   double FindSimilarity(const double* point, std::size_t place) const {
     return ComputeSimilarity(alike.dimension, point, PointOf(place), alike.distance).similarity;
   }
-  // A single other one isn't worth asking.
+  // A single neighbour isn't sufficient.
   bool IsWorthAsking(std::int32_t cluster) const {
     return cluster >= 0 && sizes[static_cast<std::size_t>(cluster)] >= 3;
   }
-  // The others of its cluster that this process knows.
+  // Returns the other members of the cluster that this process stores.
   Neighbours FindNeighbours(std::uint32_t member, std::int32_t cluster, const double* point) const {
     Neighbours found;
     if (!IsWorthAsking(cluster)) return found;
@@ -173,7 +174,7 @@ class Clusters final : public RecommenderMethod {
     }
     return found;
   }
-  // Far more than the others.
+  // The weight of coinciding points, far larger than the others.
   static double WeightOfIdentical(const Neighbours& all) {
     double largest = -kIdentical;
     for (const Neighbour& each : all) {
@@ -184,13 +185,13 @@ class Clusters final : public RecommenderMethod {
   bool Counts(double similarity) const {
     return rules.byThreshold ? similarity > rules.threshold : !(rules.withoutNegative && similarity < 0);
   }
-  // Of several ratings of an item by one user the first one counts, or all above a threshold.
+  // If a user has rated an item several times, the first rating counts, or all with a similarity threshold.
   bool MayCount(bool isAgain) const { return rules.byThreshold || !isAgain; }
-  bool HasEnough(const Opinion& opinion) const {
+  bool HasEnough(const WeightedDeviation& opinion) const {
     return !rules.byThreshold && opinion.count >= std::max(rules.most, 1);
   }
 
-  // By how much more than usual similar users have given the items.
+  // Predicts the user's mean plus the weighted deviations of similar users from their means.
   void PredictByUsers(const Profile& user, std::span<const std::uint32_t> items,
                       std::span<double> predicted) const {
     if (items.empty()) return;
@@ -203,7 +204,7 @@ class Clusters final : public RecommenderMethod {
     const Neighbours& neighbours = told ? *told : own;
     const double identical = WeightOfIdentical(neighbours);
     const SparseMatrix<double>& said = changes ? *changes : ratings->rows.byUser;
-    std::vector<Opinion> opinions(ratings->ItemCount());
+    std::vector<WeightedDeviation> opinions(ratings->ItemCount());
     for (std::size_t k = 0; k < neighbours.size() && Counts(neighbours[k].similarity); ++k) {
       constexpr std::size_t kAhead = 8;
       if (k + 2 * kAhead < neighbours.size())
@@ -216,7 +217,7 @@ class Clusters final : public RecommenderMethod {
       for (std::size_t i = 0; i < rated.size(); ++i) {
         if (std::isnan(values[i])) continue;
         const bool isAgain = std::exchange(last, rated[i]) == rated[i];
-        Opinion& opinion = opinions[rated[i]];
+        WeightedDeviation& opinion = opinions[rated[i]];
         if (MayCount(isAgain) && !HasEnough(opinion)) {
           opinion.Add(values[i] - mean, weight);
         }
@@ -228,11 +229,11 @@ class Clusters final : public RecommenderMethod {
     });
   }
 
-  // By how much more than others the user gives to similar items.
+  // Predicts the item's mean plus the weighted deviations of the user's ratings of similar items.
   void PredictByItems(const Profile& user, std::span<const std::uint32_t> items,
                       std::span<double> predicted) const {
     struct Rated : Neighbour {
-      double change;  // how much more than others the user has given it
+      double change;  // deviation of the user's rating from the item's mean
     };
     std::vector<Rated> rated;
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
@@ -247,7 +248,7 @@ class Clusters final : public RecommenderMethod {
         if (!std::isnan(similarity)) rated.push_back({{similarity, other}, change});
       }
       std::ranges::sort(rated, IsNearer);
-      Opinion opinion;
+      WeightedDeviation opinion;
       for (const Rated& each : rated) {
         if (!Counts(each.similarity) || HasEnough(opinion)) break;
         opinion.Add(each.change, each.similarity < kIdentical ? each.similarity : ofIdentical[item]);
@@ -260,13 +261,13 @@ class Clusters final : public RecommenderMethod {
   const Likeness alike;
   NeighbourRules rules;
   std::vector<std::vector<std::uint32_t>>
-      members;                     // of each cluster: the places of those that are known here
-  std::vector<std::size_t> sizes;  // with those of other processes
+      members;                     // of each cluster: indices of the members that this process stores
+  std::vector<std::size_t> sizes;  // of the clusters, over all processes
   std::size_t mostAtOnce = std::numeric_limits<std::size_t>::max();
-  // Where users are clustered: by how much more than usual all have given the process's items. A process that
-  // knows all ratings needs no more than these.
+  // For clusters of users: the deviations of all ratings of this process's items. Not needed if the process
+  // has all ratings.
   std::shared_ptr<const SparseMatrix<double>> changes{};
-  std::vector<double> ofIdentical;  // weights, where items are
+  std::vector<double> ofIdentical;  // weights, for clusters of items
 };
 
 }  // namespace

@@ -15,10 +15,10 @@ namespace {
 struct FirstRows {
   const KeyColumn* key;
   const RowMap* map;
-  std::shared_ptr<ColumnKeys> finder{};  // of a piece of the rows
+  std::shared_ptr<ColumnKeys> finder{};  // for a row chunk
   TextKeys names{};
   AreaVector<char> rows{};
-  AreaVector<std::int64_t> places{};  // of these among the rows of all processes
+  AreaVector<std::int64_t> places{};  // row numbers in the whole table
 
   void Begin(Worker&) { finder = std::make_shared<ColumnKeys>(*key); }
   void Add(const SelectedRows& some) {
@@ -71,7 +71,8 @@ struct FirstRows {
   }
 };
 
-// Where only names are wanted it doesn't matter which row is the first one: each worker keeps what he knows.
+// If only names are needed, it doesn't matter which row is the first, so each thread collects all names that
+// it finds.
 Status FindNames(RequestContext& ccx, const Work& work, const KeyColumn& key, TextKeys& names) {
   struct Known {
     explicit Known(const KeyColumn& column) : finder(column) {}
@@ -83,7 +84,7 @@ Status FindNames(RequestContext& ccx, const Work& work, const KeyColumn& key, Te
     PerWorker<Known>* all;
     Known* known = nullptr;
 
-    void Begin(Worker& worker) { known = &all->Of(worker, *key); }
+    void Begin(Worker& thread) { known = &all->Of(thread, *key); }
     void Add(const SelectedRows& some) {
       std::uint32_t numbers[SelectedRows::kMost];
       known->finder.Find(some, known->names, numbers);
@@ -123,7 +124,7 @@ Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, C
   RETURN_IF_FAILED(wanted == None ? FindNames(ccx, work, by.keys.front(), found.names)
                                   : RowScan(ccx, work).Run(found));
   if (place == AtClient) {
-    // Names alone have no places.
+    // Without columns there are no row numbers to compare.
     RETURN_IF_FAILED(wanted == None ? MergeObjects(ccx.Grid(), found.names)
                                     : MergeObjects(ccx.Grid(), found));
   }

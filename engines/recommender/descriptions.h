@@ -1,10 +1,10 @@
-// What a table tells of items or users: a row for each, by the text that names it.
+// Attributes of items or users from a table: a row for each name.
 //
 //   Descriptions films;
 //   RETURN_IF_FAILED(films.Read(ccx, work, U"film", Descriptions::All));
 //   const char* const row = films.Find("Alien");
 //
-// All processes read their rows; what they tell lies where the client is talked to.
+// All processes read their rows; by default only the coordinator gets the result.
 #pragma once
 
 #include <cstddef>
@@ -23,31 +23,36 @@ namespace zolt {
 
 class Descriptions {
  public:
-  enum Columns { None, All };  // that are kept beside the names
+  enum Columns { None, All };  // columns to store besides the names
 
-  enum Place { AtClient, Everywhere };  // what all rows tell, or in each process what its own ones do
+  enum Place {
+    AtClient,
+    Everywhere
+  };  // the rows of all processes on the coordinator, or those of each process there
 
-  // Of rows with the same name the first one counts. Collective.
+  // If rows have the same name, the first one counts. Collective.
   Status Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted, Place place = AtClient);
-  // What lies where the client is talked to, for all. Collective.
+  // Sends what the coordinator has to all processes. Collective.
   static Status Share(RequestContext& ccx, std::shared_ptr<const Descriptions>& all);
 
   const TextKeys& Names() const { return names; }
   TextKeys TakeNames() && { return std::move(names); }
   const NameForm& Form() const { return form; }
-  // Tells how rows are to be read; has none itself.
+  // Describes how to read rows; has none itself.
   const SharedTable& Table() const { return table; }
-  const char* Row(std::uint32_t number) const { return rows.data() + number * rowLength; }  // of a name
-  // Where that stands among the rows of all processes.
+  const char* Row(std::uint32_t number) const {
+    return rows.data() + number * rowLength;
+  }  // `number` is that of a name
+  // The row number in the whole table.
   std::int64_t PlaceOf(std::uint32_t number) const { return places[number]; }
-  const char* Find(std::string_view name) const;  // null for a name that has no row
+  const char* Find(std::string_view name) const;  // null if the name has no row
 
  private:
   TextKeys names;
   NameForm form;
   SharedTable table;
   std::size_t rowLength = 0;
-  AreaVector<char> rows;  // in the order of the names
+  AreaVector<char> rows;  // by name
   AreaVector<std::int64_t> places;
 };
 

@@ -21,7 +21,7 @@ class Ensemble final : public RecommenderMethod {
         weights(std::move(itsWeights)),
         areShares(itsAreShares) {}
 
-  // Who can't tell something has no say in it.
+  // Members without a prediction are ignored.
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
     std::vector<double> its(items.size()), used(items.size());
@@ -94,10 +94,10 @@ class Ensemble final : public RecommenderMethod {
   const bool areShares;
 };
 
-// What members predict for some ratings of this process's users.
+// Predictions of all members for some ratings of this process's users.
 struct Predictions {
   std::vector<Rating> ratings{};
-  std::vector<std::vector<double>> ofMembers{};  // missing where a member predicts nothing
+  std::vector<std::vector<double>> ofMembers{};  // missing if a member has no prediction
 
   bool IsMissing(std::size_t i) const {
     return std::isnan(ratings[i].value) ||
@@ -105,12 +105,11 @@ struct Predictions {
   }
 };
 
-// Builds the members again without the ratings that are held out of the ensemble, and lets them predict
-// these.
+// Rebuilds the members without the held-out ratings and predicts these.
 Status PredictHeldOut(const Team& team, const Ratings& ratings, std::span<const EnsembleMember> members,
                       Predictions& heldOut, std::vector<SharedMethod>& built) {
   constexpr std::size_t kMany = std::size_t{1} << 20;
-  if (ratings.rows.byUser.Entries() >= kMany) GiveBackMemory();  // of what it took to build the members
+  if (ratings.rows.byUser.Entries() >= kMany) GiveBackMemory();  // the memory used to build the members
   RatingRows left;
   RETURN_IF_FAILED(ratings.rows.Without(team.Workers(), heldOut.ratings, left));
   const auto rest = std::make_shared<Ratings>();
@@ -126,8 +125,8 @@ Status PredictHeldOut(const Team& team, const Ratings& ratings, std::span<const 
 }
 
 // Fits the weights by least squares. The objective is the sum of (weight * prediction - rating / members)^2
-// over all ratings and members: a quadratic function without products of different weights, so that a single
-// step leads to its minimum. All processes add up what they know.
+// over all ratings and members. This quadratic function has no products of different weights, so a single
+// step leads to its minimum. All processes add their ratings.
 class WeightFit {
  public:
   WeightFit(const Team& itsTeam, const Ratings& itsRatings, const EnsembleRules& itsRules,
@@ -148,9 +147,10 @@ class WeightFit {
   }
 
  private:
-  // Of a member, over the ratings that it predicts.
+  // Sums over the ratings that a member predicts.
   struct Sums {
-    RatingSum squares, products, shares;  // of predictions, of these and shares of ratings, of squared shares
+    RatingSum squares, products,
+        shares;  // of squared predictions, of their products with shares of ratings, and of squared shares
 
     void Merge(const Sums& other) {
       squares.Merge(other.squares);
@@ -190,7 +190,7 @@ class WeightFit {
     }
     return slopes;
   }
-  // As a packed matrix. Members that predict nothing have a tiny one, so that the minimum is a single point.
+  // The packed Hessian. Members without predictions get a tiny element, so that the minimum is unique.
   std::vector<double> Curvatures() const {
     constexpr double kTiny = 1e-9;
     const std::size_t members = ofMembers.size();
@@ -204,7 +204,7 @@ class WeightFit {
     return packed;
   }
 
-  // As the ensemble itself does.
+  // Combines predictions like the ensemble does.
   double Combine(const Predictions& some, std::size_t i, const std::vector<double>& weights) const {
     double sum = 0, used = 0;
     for (std::size_t member = 0; member < weights.size(); ++member) {
@@ -226,7 +226,7 @@ class WeightFit {
     return {};
   }
 
-  // The objective, and the errors of the weighted sum.
+  // Records the objective and the errors of the weighted sum.
   Status Evaluate(const std::vector<double>& weights) {
     RatingErrors errors, ofHeldOut;
     RETURN_IF_FAILED(Judge(known, weights, errors));

@@ -10,7 +10,7 @@ namespace zolt {
 
 Status DealtFactors::CopyTo(const Team& team, const DealtFactors& to) const {
   const auto rank = static_cast<std::size_t>(team.Rank());
-  // What this process has of some, and process i of others.
+  // Returns the common elements of this process's part of `mine` and process i's part of `others`.
   const auto common = [&](const DealtFactors& mine, const DealtFactors& others, std::size_t i) {
     const std::size_t first = mine.begins[rank], last = mine.begins[rank + 1];
     const std::size_t begin = std::clamp(others.begins[i], first, last),
@@ -97,7 +97,7 @@ Status FactorFit::GoThroughItems(std::uint32_t begin, std::uint32_t end, const U
 
 namespace {
 
-// The best factors of each row for all those of the others. `of(row)` tells where they belong.
+// Finds the least squares factors of each row, given those of the others. `of(row)` returns the target.
 template <typename Of>
 Status SolveRows(const FactorFit& fit, const DealtMatrix<double>& rows, const std::vector<double>& others,
                  Of of) {
@@ -108,7 +108,7 @@ Status SolveRows(const FactorFit& fit, const DealtMatrix<double>& rows, const st
     PerWorker<SmallFit>& all;
     SmallFit* its = nullptr;
 
-    void Begin(Worker& worker) { its = &all.Of(worker, fit.width); }
+    void Begin(Worker& thread) { its = &all.Of(thread, fit.width); }
     void Add(std::uint32_t number, const SparseRow<double>& row) {
       fit.ForEach(row, others, 0, [&](double rating, const double* other) { its->Add(other, rating); });
       its->Solve(fit.rules.penalty, of(number));
@@ -120,16 +120,16 @@ Status SolveRows(const FactorFit& fit, const DealtMatrix<double>& rows, const st
   return rows.Run(fit.team, solver);
 }
 
-// On a grid the fits of some items at a time wait for the factors of all users.
+// On a grid, the normal equations of some items are accumulated while the factors of all users are exchanged.
 Status SolveItems(FactorFit& fit) {
-  constexpr std::size_t kAtOnce = std::size_t{1} << 21;  // numbers of these
+  constexpr std::size_t kAtOnce = std::size_t{1} << 21;  // numbers in the normal equations
   const std::size_t width = fit.width;
   const auto ofItem = [&](std::size_t item) { return &fit.ofItems[item * width]; };
   if (fit.team.IsAlone()) return SolveRows(fit, fit.byItem, fit.ofUsers, ofItem);
   const std::vector<std::size_t>& begins = fit.byItem.Begins();
   std::size_t most = 0;
   for (std::size_t i = 1; i < begins.size(); ++i) most = std::max(most, begins[i] - begins[i - 1]);
-  // The more users there are, the more it costs to let them pass by once more.
+  // With more users an additional exchange costs more, so more memory is used instead.
   const std::size_t room = std::max(kAtOnce, fit.byUser.Rows() * width / begins.size());
   const std::size_t turns = most * width * (3 * width / 2 + 12) / room + 1;
   const std::size_t own = fit.byItem.End() - fit.byItem.First();
@@ -156,7 +156,7 @@ Status SolveItems(FactorFit& fit) {
 
 Status EvaluateSquares(FactorFit& fit) {
   const std::size_t width = fit.width;
-  std::vector<double> ofItem;  // the squares of its factors
+  std::vector<double> ofItem;  // squared norm of its factors
   for (std::size_t i = 0; i < fit.ofItems.size(); i += width) {
     ofItem.push_back(hzvdot11(&fit.ofItems[i], &fit.ofItems[i], fit.width));
   }

@@ -1,5 +1,6 @@
-// Finds factors of users and items by ratings that the processes go through together. Each has the factors of
-// all items, and those of some users in a row: these pass by the others some at a time.
+// Matrix factorisation: finds factors of users and items from ratings that are distributed over processes.
+// Each process has the factors of all items and those of consecutive users; the factors of other users are
+// exchanged in blocks.
 #pragma once
 
 #include <cmath>
@@ -14,21 +15,22 @@
 
 namespace zolt {
 
-// Numbers in a row, of which each process has some.
+// An array that is distributed over the processes.
 struct DealtFactors {
-  std::vector<std::size_t> begins;  // of those of each, then the end
+  std::vector<std::size_t> begins;  // first element of each process, then the end
   std::span<double> own;
 
-  // What follows are steps of the team. Fills what others have of the same numbers.
+  // The following functions are steps of the team. Copies elements to an array that is distributed
+  // differently.
   Status CopyTo(const Team& team, const DealtFactors& to) const;
-  // Those from `begin` on, for all.
+  // Copies the elements from `begin` on to all processes.
   Status Tell(const Team& team, std::size_t begin, std::span<double> some) const;
 };
 
-// Where the numbers of rows of such a width begin, behind some others.
+// Converts row numbers to element numbers, for rows of `width` elements after `before` others.
 std::vector<std::size_t> InNumbers(std::vector<std::size_t> rows, std::size_t width, std::size_t before = 0);
 
-// What predictions come to.
+// Sums of prediction errors.
 struct FitErrors {
   double count = 0, loss = 0, squares = 0, absolutes = 0, penalties = 0;
 
@@ -41,31 +43,31 @@ struct FitErrors {
   FitHistory::Errors Means() const;
 };
 
-// All of it are steps of the team.
+// All functions are steps of the team.
 struct FactorFit {
   const Team& team;
   const FactorRules& rules;
   const std::uint32_t width;
   FitHistory& history;
   DealtMatrix<double> byUser{}, byItem{}, heldOut{};
-  std::vector<double> ofUsers{}, ofItems{};  // of those whose ratings this process goes through, and of all
-  SparseMatrix<double> turned{};             // where it is alone
+  std::vector<double> ofUsers{}, ofItems{};  // of the users whose ratings this process has, and of all items
+  SparseMatrix<double> turned{};             // ratings by item, if there is a single process
 
   Status Deal(const RatingRows& known, std::uint32_t users);
   DealtFactors Users() { return {InNumbers(byUser.Begins(), width), ofUsers}; }
   double* OfUser(std::uint32_t user) { return &ofUsers[(user - byUser.First()) * std::size_t{width}]; }
 
-  // Calls use(item, ratings, factors, first) for this process's items from `begin` to below `end`, with the
-  // ratings of some users after those of others. Their factors begin with those of user `first`.
+  // Calls use(item, ratings, factors, first) for this process's items from `begin` to `end`, once for each
+  // block of users, whose factors start with those of user `first`.
   using Use = std::function<void(std::uint32_t item, const SparseRow<double>& ratings, const double* factors,
                                  std::uint32_t first)>;
   Status GoThroughItems(std::uint32_t begin, std::uint32_t end, const Use& use);
 
-  // Calls use(rating, factors) for the ratings of a row that aren't missing. The others' factors begin with
-  // `first`.
+  // Calls use(rating, factors) for the ratings of a row that aren't missing. `others` starts with the factors
+  // of `first`.
   template <typename Each>
   void ForEach(const SparseRow<double>& row, const double* others, std::uint32_t first, Each use) const {
-    constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers that memory brings together
+    constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers per cache line
     const std::size_t length = width;
     for (std::size_t i = 0; i < row.columns.size(); ++i) {
       const std::size_t later = row.columns[std::min(i + kAhead, row.columns.size() - 1)] - first;
@@ -73,7 +75,7 @@ struct FactorFit {
       if (!std::isnan(row.values[i])) use(row.values[i], others + (row.columns[i] - first) * length);
     }
   }
-  // Calls add(number, row, errors) for all rows, of which each process has some. All get what that comes to.
+  // Calls add(number, row, errors) for all rows in parallel, and returns the sums in all processes.
   template <typename Each>
   Status Judge(const DealtMatrix<double>& rows, FitErrors& errors, Each add) const {
     struct Part {
@@ -89,9 +91,10 @@ struct FactorFit {
   }
 };
 
-// Finds the best factors of the users for those of the items, then the other way round, and so on.
+// Alternating least squares: finds the best factors of the users for those of the items, then vice versa, and
+// so on.
 Status Alternate(FactorFit& fit);
-// Follows the gradient of the loss in all factors at once.
+// Minimises the loss over all factors with L-BFGS.
 Status FollowGradients(FactorFit& fit);
 
 }  // namespace zolt

@@ -9,14 +9,14 @@
 namespace zolt {
 namespace {
 
-// Unlike hzvxay11 it rounds the same on all processors, however many factors there are.
+// Unlike hzvxay11 it rounds in the same way on all processors, whatever the number of factors.
 ZOLT_CLONES void AddTimes(double times, const double* __restrict values, std::size_t count,
                           double* __restrict sums) {
   for (std::size_t i = 0; i < count; ++i) sums[i] += times * values[i];
 }
 
-// Its variables are the factors of the users, then those of the items. Each process has some pieces of them,
-// with all that the search remembers of these.
+// The variables are the factors of the users, followed by those of the items. They are distributed over
+// processes in pieces, together with the state of the search.
 class FactorSearch {
  public:
   explicit FactorSearch(FactorFit& itsFit) : fit(itsFit) {}
@@ -62,7 +62,7 @@ class FactorSearch {
   }
 
   Status Search() {
-    constexpr double kLeast = 1e-6;  // keeps predictions above 0
+    constexpr double kLeast = 1e-6;  // keeps predictions positive
     constexpr std::int32_t kFree = 0, kFromBelow = 1, kBetween = 3;
     const bool isDivergence = rules.loss == rules.kDivergence;
     const std::int32_t kind = isDivergence ? kFromBelow : std::isnan(rules.liked) ? kFree : kBetween;
@@ -104,7 +104,7 @@ class FactorSearch {
       RETURN_IF_FAILED(status);
       if (search.status == kLbfgsNoMemory) return ZOLT_E_NO_MEMORY;
       RETURN_IF_FAILED(team.Agree());
-      search.maxEvals += 20;  // the start, where nothing is known yet, is no result
+      search.maxEvals += 20;  // the initial point isn't accepted as a result
     } while (search.status == kLbfgsEvaluationLimit && search.iter == 0 &&
              team.AreAll(std::equal(start.begin(), start.end(), point.begin())));
     if (search.status >= kLbfgsBadTolerance && search.status <= kLbfgsBoundsCross)
@@ -117,8 +117,8 @@ class FactorSearch {
     return {};
   }
 
-  // Adds the losses of some ratings of a user or an item, and their slopes in its factors unless nobody wants
-  // them.
+  // Adds the losses of some ratings of a user or an item and, unless `slope` is null, their derivatives by
+  // its factors.
   void AddLosses(const SparseRow<double>& row, const double* mine, const double* others, std::uint32_t first,
                  double* slope, FitErrors& errors) const {
     fit.ForEach(row, others, first, [&](double rating, const double* other) {
@@ -126,7 +126,7 @@ class FactorSearch {
       if (slope) AddTimes(change, other, width, slope);
     });
   }
-  // Tells its slope in the prediction.
+  // Returns the derivative by the prediction.
   double AddLoss(double rating, double predicted, FitErrors& errors) const {
     const bool isPlain = std::isnan(rules.liked);
     const double weight = isPlain ? 1 : 1 + rules.confidence * rating;
@@ -158,12 +158,12 @@ class FactorSearch {
         }));
     return DealtFactors{fit.Users().begins, ofUsers}.CopyTo(team, {begins, slopes});
   }
-  // The errors are their penalties.
+  // Returns the penalties in `errors`.
   Status FindSlopesOfItems(FitErrors& errors) {
     const auto slopeOf = [&](std::uint32_t item) { return &ofItems[(item - fit.byItem.First()) * width]; };
     const auto add = [&](std::uint32_t item, const SparseRow<double>& row, const double* others,
                          std::uint32_t first) {
-      FitErrors known;  // from the users
+      FitErrors known;  // already counted with the users
       AddLosses(row, &fit.ofItems[item * width], others, first, slopeOf(item), known);
     };
     std::ranges::fill(ofItems, 0.0);
@@ -195,10 +195,10 @@ class FactorSearch {
   const Team& team = fit.team;
   const FactorRules& rules = fit.rules;
   const std::size_t width = fit.width, itemsBegin = fit.byUser.Rows() * width;
-  std::vector<std::size_t> begins;  // of the variables of each process, then the end
+  std::vector<std::size_t> begins;  // first variable of each process, then the end
   Variables variables;
   std::vector<double> point, slopes;
-  std::vector<double> ofUsers, ofItems;  // slopes, of those whose ratings this process goes through
+  std::vector<double> ofUsers, ofItems;  // derivatives for the users and items of this process
   double value = 0;
   Status status;
 };

@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Nothing is known of factors that no rating has changed: they are missing.
+// Sets factors without ratings to missing.
 struct Unrated {
   double* factors;
   std::size_t width;
@@ -32,10 +32,10 @@ class Factors final : public RecommenderMethod {
         std::min({static_cast<std::uint32_t>(rules.factors), ratings->UserCount(), ratings->ItemCount()});
   }
 
-  // Begins with those of another method, if there is one.
+  // Starts from the factors of `former`, if given.
   Status Build(const Team& team, const RatingRows& known, const Factors* former, FitHistory& history) {
     if (former) RETURN_IF_FAILED(Take(team, *former));
-    if (ofUsers.width == 0) return {};  // nobody has rated anything
+    if (ofUsers.width == 0) return {};  // there are no ratings
     FactorFit fit{team, rules, static_cast<std::uint32_t>(ofUsers.width), history};
     RETURN_IF_FAILED(fit.Deal(known, ratings->UserCount()));
     RETURN_IF_FAILED(former ? GoOn(fit) : Draw(fit));
@@ -95,8 +95,8 @@ class Factors final : public RecommenderMethod {
   }
 
  private:
-  // The fewer ratings users and items have, the larger the best penalty. The factor was found with five sets
-  // of ratings, of which users and items have 18 to 72 each.
+  // The optimal penalty is larger if users and items have fewer ratings. The factor was determined with five
+  // data sets with 18 to 72 ratings per user or item.
   static FactorRules WithPenalty(FactorRules rules, const Ratings& ratings) {
     if (!std::isnan(rules.penalty)) return rules;
     const double users = ratings.UserCount(), items = ratings.ItemCount();
@@ -124,7 +124,7 @@ class Factors final : public RecommenderMethod {
     }
     return {};
   }
-  // Where the ratings of users lie.
+  // Factors are stored with the ratings of their users.
   DealtFactors AtHome() {
     std::vector<std::size_t> begins{0};
     begins.insert(begins.end(), ratings->numbers.ends.begin(), ratings->numbers.ends.end());
@@ -136,14 +136,14 @@ class Factors final : public RecommenderMethod {
     FreeRoom(ofUsers.all);
     return {};
   }
-  // The same, whoever has which users.
+  // Draws random factors, independently of the distribution of users.
   Status Draw(FactorFit& fit) const {
     double seed = rules.seed;
     RETURN_IF_FAILED(SettleSeed(fit.team, seed));
     const auto random = std::make_unique<MRStruct>();
     random->seedDouble = seed;
     if (zmrsrnd(random.get()) != 0) return ZOLT_E_NO_MEMORY;
-    // Predictions begin near the mean rating: a short search doesn't get far.
+    // Initial predictions are near the mean rating, since short searches don't get far.
     const double mean = std::isnan(rules.liked) ? ratings->ofAll.mean : 0.25;
     const double largest = mean > 0 ? std::sqrt(4 * mean / static_cast<double>(fit.width)) : 1;
     const std::size_t first = fit.byUser.First() * ofUsers.width;
@@ -160,7 +160,7 @@ class Factors final : public RecommenderMethod {
     Unrated items{ofItems.data(), ofUsers.width};
     RETURN_IF_FAILED(fit.byItem.Run(team, items));
     fit.byItem.Share(team, ofItems, ofUsers.width);
-    fit.byItem = {};  // its memory may serve now
+    fit.byItem = {};  // frees memory that is needed now
     if (team.IsAlone()) {
       ofUsers.all = std::move(fit.ofUsers);
     } else {
@@ -178,8 +178,8 @@ class Factors final : public RecommenderMethod {
 
   const FactorRules rules;
   UserFactors ofUsers;
-  std::vector<double> ofItems;  // row after row
-  std::vector<double> ofMine;   // of the process's items, unless it has all
+  std::vector<double> ofItems;  // row by row
+  std::vector<double> ofMine;   // of this process's items, unless it has all
 };
 
 }  // namespace

@@ -16,9 +16,9 @@ class Random {
  public:
   explicit Random(double seed) {
     stream->seedDouble = seed;
-    (void)zmrsrnd(stream.get());  // fails without a record only
+    (void)zmrsrnd(stream.get());  // only fails for a null pointer
   }
-  // Brings one of those from `first` on to that place.
+  // Swaps a random element from `first` on to that position.
   void Draw(std::vector<std::uint32_t>& some, std::size_t first) {
     const double left = static_cast<double>(some.size() - first);
     const auto place = first + static_cast<std::size_t>(stream->uniform(stream->state) * left);
@@ -54,7 +54,7 @@ FitHistory::Errors RatingErrors::Means() const {
 
 namespace {
 
-// Tells what a method says of some ratings as far as they are of this process's items; of others 0.
+// Predicts the ratings of this process's items; others are set to 0.
 Status Answer(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
               const RatingRows& known, std::vector<double>& told, Fallback fallback) {
   const OwnItems mine(team, method.ratings->ItemCount());
@@ -70,13 +70,13 @@ Status Answer(const Team& team, const RecommenderMethod& method, std::span<const
   KnownUsers profiles;
   RETURN_IF_FAILED(profiles.Gather(team, method, known, users));
   std::atomic<std::size_t> next = 0;
-  return team.Workers().Run([&](Worker& worker) -> Status {
+  return team.Workers().Run([&](Worker& thread) -> Status {
     Profile profile(*method.ratings);
     profile.guesses = fallback == Fallback::Means;
     std::vector<std::uint32_t> items;
     std::vector<std::size_t> places;
     std::vector<double> predicted;
-    for (std::size_t i; (i = next++) < users.size() && !worker.MustStop();) {
+    for (std::size_t i; (i = next++) < users.size() && !thread.MustStop();) {
       profiles.Show(i, profile);
       items.clear();
       places.clear();
@@ -96,10 +96,10 @@ Status Answer(const Team& team, const RecommenderMethod& method, std::span<const
 
 }  // namespace
 
-// All processes hear the questions of one after the other, some at a time, and answer him.
+// Processes predict the ratings of all in common batches.
 Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
             const RatingRows& known, std::vector<double>& told, Fallback fallback) {
-  constexpr std::size_t kTogether = std::size_t{1} << 14;  // each brings all that is known of its user
+  constexpr std::size_t kTogether = std::size_t{1} << 14;  // each requires all known ratings of its user
   told.clear();
   RETURN_IF_FAILED(team.Agree());
   Batches batches(team, some.size(), team.IsAlone() ? some.size() : std::min(kTogether, method.MostAtOnce()));
@@ -117,8 +117,8 @@ Status Hear(const Team& team, const RecommenderMethod& method, std::span<const R
   return {};
 }
 
-// All processes draw the same. Who has the ratings of a user knows which ones these are, and the others how
-// many items he has rated.
+// All processes draw the same random numbers. Only the process with a user's ratings knows the items; the
+// others know their number.
 Status HeldOut::Draw(const Team& team, const RatingRows& all) {
   std::vector<std::uint32_t> sizes;
   for (std::uint32_t row = 0; row < all.byUser.Rows(); ++row) {

@@ -1,4 +1,4 @@
-// What users say of two items that they have rated both.
+// Statistics of pairs of items that users have rated together.
 #pragma once
 
 #include <algorithm>
@@ -24,20 +24,20 @@
 
 namespace zolt {
 
-// Numbers for some items in a row, on which a processor works together. What has some must be aligned as they
-// are, which compilers forget where a processor may not know them.
+// Vectors for consecutive items. Structures that contain them need explicit alignment, since compilers for
+// other processors ignore it.
 constexpr std::size_t kLanes = OwnItems::kInARow, kLaneBytes = 4 * kLanes;
 using Lanes = float __attribute__((vector_size(kLaneBytes)));
 using LaneInts = std::int32_t __attribute__((vector_size(kLaneBytes)));
 
-// Something of each pair of items for which there is any: memory follows the ratings, not the square of the
-// items. Value() stands for nothing.
+// A sparse matrix of values for pairs of items. Memory grows with the number of ratings, not with the square
+// of the number of items. Value() means no value.
 //
-// Each kLanes items in a row, a strip, have a list of the items with which one of them has something in
-// common. So what they share with any kLanes items in a row lies together as well. A process that is alone
-// keeps pairs once for both, and lists have no items of earlier strips. Others have the strips of their own
-// items, with a list of the earlier ones, too: these are told by the process that has added up what they have
-// in common.
+// Rows are stored in strips of kLanes items. Each strip has a list of the items that have a value with any of
+// its own, so the values for any kLanes consecutive items are adjacent. A single process stores each pair
+// once, and lists contain no items of earlier strips. On a grid, processes store the strips of their own
+// items, including a list of earlier items, which they receive from the processes that have computed these
+// pairs.
 template <typename Value>
 class ItemPairs {
  public:
@@ -51,14 +51,14 @@ class ItemPairs {
     if (areMany) GiveBackMemory();
   }
 
-  // `add(sums, rating, otherRating)` for all who have rated two items, then the pair's value is `make(item,
-  // other, sums)`. Within a step of the team.
+  // Calls `add(sums, rating, otherRating)` for all users who have rated both items, and sets the value to
+  // `make(item, other, sums)`. Must be called within a step of the team.
   template <typename Sums, typename Add, typename Make>
   Status Build(const Team& team, const RatingRows& known, Add add, Make make);
 
-  // As the first of them sees it, which is one of this process.
+  // The value as seen from item `a`, which must belong to this process.
   Value operator()(std::size_t a, std::size_t b) const {
-    const bool isFirst = size > 1 || a / kLanes <= b / kLanes;  // in whose list the other one is
+    const bool isFirst = size > 1 || a / kLanes <= b / kLanes;  // whether the pair is in the list of `a`
     const std::size_t first = isFirst ? a : b, second = isFirst ? b : a;
     Value value{};
     Read(ListOf(first / kLanes, second), second, second + 1,
@@ -67,28 +67,28 @@ class ItemPairs {
   }
 
   using Row = std::array<Value, kLanes>;
-  // Calls use(i, row) for each of `others` with which kLanes own items from `first` on have something in
-  // common, as these see it. `first` grows from one call to the next with the same `ahead`: in the list of
-  // each strip nothing comes before that item any more.
+  // Calls use(i, row) for each of `others` that has values with the kLanes own items from `first` on, as seen
+  // from these. `first` must increase from call to call with the same `ahead`, which stores positions in the
+  // lists.
   template <typename Use>
   void Visit(std::size_t first, std::span<const std::uint32_t> others, std::vector<std::size_t>& ahead,
              Use use) const;
 
  private:
   static constexpr std::size_t kWords = sizeof(Value) / sizeof(std::uint32_t);
-  static constexpr std::size_t kManyStrips = 100;  // whose memory is worth giving back
+  static constexpr std::size_t kManyStrips = 100;  // worth releasing their memory
   static constexpr std::uint32_t kAll = (1u << kLanes) - 1;
 
-  // For each later item a word with its place in its piece and a bit for each lane, then the values of these
-  // as the lanes see them. Where many have one all stand there, which is much faster to read.
+  // For each later item a word with its position in its piece and a bit for each lane, followed by the values
+  // of these lanes. If many lanes have one, all are stored, which is much faster to read.
   struct Strip {
-    std::size_t first = 0, end = 0;     // items that the list may have
+    std::size_t first = 0, end = 0;     // range of items in the list
     int shift = 0;                      // a piece has 1 << shift items
     std::vector<std::uint32_t> begins;  // of the pieces, then the end
     AreaVector<std::uint32_t> words;
   };
 
-  // Where a strip has its values for an item.
+  // Returns the list of a strip that contains an item.
   const Strip& ListOf(std::size_t strip, std::size_t item) const {
     if (size == 1) return strips[strip];
     if (item < strip * kLanes) return earlier[strip / size];
@@ -97,7 +97,7 @@ class ItemPairs {
     return strips[block * earlier.size() + strip / size];
   }
 
-  // To be called some time before `Read`.
+  // Prefetches data for `Read`.
   void Fetch(std::size_t strip, std::size_t item) const {
     constexpr std::size_t kTogether = 16;
     const Strip& its = ListOf(strip, item);
@@ -106,8 +106,8 @@ class ItemPairs {
       __builtin_prefetch(&its.words[i]);
     }
   }
-  // Calls use(item, row) for the items from `begin` to below `end` in a strip's list. They are of one piece.
-  // Nothing else comes before the item that is returned.
+  // Calls use(item, row) for the items from `begin` to `end` in a strip's list, which must be in the same
+  // piece. Returns an item before which there is no other one.
   template <typename Use>
   static std::size_t Read(const Strip& its, std::size_t begin, std::size_t end, Use use) {
     const std::size_t piece = (begin - its.first) >> its.shift;
@@ -132,8 +132,8 @@ class ItemPairs {
     return first + (std::size_t{1} << its.shift);
   }
 
-  // Calls use(item, lanes, words) for the items of a list from `begin` to below `end`, with the words of the
-  // values that these lanes have.
+  // Calls use(item, lanes, words) for the items from `begin` to `end` in a list, with the words of their
+  // values.
   template <typename Use>
   static void ForEach(const Strip& its, std::size_t begin, std::size_t end, Use use) {
     begin = std::max(begin, its.first);
@@ -153,16 +153,16 @@ class ItemPairs {
   class Writer;
   class Finding;
 
-  // Pairs whose later item is in the last block of those that are known.
+  // Computes the pairs whose later item is in the last rating block.
   template <typename Sums, typename Add, typename Make>
   Status Find(const Team& team, const OwnItems& mine, const RatingBlocks& known, Add add, Make make);
-  // Makes the lists of earlier items, for some later ones at a time.
+  // Creates the lists of earlier items, in batches.
   Status TellLater(const Team& team, const OwnItems& mine);
   Status Tell(WorkerPool& pool, const OwnItems& mine, ToldPairs& told) const;
   Status Hear(WorkerPool& pool, const OwnItems& mine, const ToldPairs& told);
 
-  std::size_t size = 1;  // of the team
-  // A strip has its values for the items of each block apart, from its own ones on.
+  std::size_t size = 1;  // number of processes
+  // A strip has a separate list for each block from its own items on.
   std::vector<std::size_t> ends;  // of the blocks
   std::vector<Strip> strips;      // by block
   std::vector<Strip> earlier;
@@ -176,7 +176,7 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
   const std::size_t own = first / kLanes, end = first + kLanes;
   ahead.resize(strips.size());
   std::size_t i = 0, next;
-  // In the lists of earlier strips.
+  // Others in earlier strips are found in the lists of these.
   for (; size == 1 && i < others.size() && others[i] < first; i = next) {
     const std::size_t strip = others[i] / kLanes;
     for (next = i + 1; next < others.size() && others[next] / kLanes == strip;) ++next;
@@ -195,7 +195,7 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
       use(k, row);
     }
   }
-  // In its own list.
+  // The rest is in the list of this strip.
   for (std::size_t k = i; k < std::min(i + kAhead, others.size()); ++k) Fetch(own, others[k]);
   while (i < others.size()) {
     if (i + kAhead < others.size()) Fetch(own, others[i + kAhead]);
@@ -210,12 +210,12 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
   }
 }
 
-// Makes a list of items that come one after the other, from `first` to below `end`.
+// Writes a list of ascending items from `first` to `end`.
 template <typename Value>
 class ItemPairs<Value>::Writer {
  public:
   Writer(std::size_t first, std::size_t end, std::size_t words) {
-    constexpr std::size_t kOfPiece = 16;  // words, more or less
+    constexpr std::size_t kOfPiece = 16;  // approximate number of words
     constexpr int kMostBits = 32 - kLanes;
     const std::size_t span = end - first;
     its.first = first;
@@ -228,7 +228,7 @@ class ItemPairs<Value>::Writer {
     word = its.words.data();
   }
 
-  // Where the values of these lanes belong.
+  // Returns the target for the values of these lanes.
   std::uint32_t* Add(std::size_t item, std::uint32_t lanes) {
     const std::size_t offset = item - its.first, ofPiece = offset % (std::size_t{1} << its.shift);
     BeginUntil((offset >> its.shift) + 1);
@@ -250,7 +250,7 @@ class ItemPairs<Value>::Writer {
   std::uint32_t* word;
 };
 
-// What a strip has in common with items from `begin` to below `end`, as long as it is being found.
+// The values of a strip for the items from `begin` to `end`, while they are computed.
 template <typename Value>
 class ItemPairs<Value>::Finding {
  public:
@@ -261,7 +261,7 @@ class ItemPairs<Value>::Finding {
         touched(lanes.size() / kTogether + 1) {}
 
   void Touch(std::size_t other) { touched[(other - begin) / kTogether] = kNow; }
-  // Calls use(other) for items that were touched since the last time, and for some that were not.
+  // Calls use(other) for all items touched since the last call, and for some others.
   template <typename Use>
   void ForEachTouched(Use use) {
     ForEach(kNow, kBefore, use);
@@ -330,7 +330,7 @@ Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add ad
     strips.resize(strips.size() + mine.Rows());
     RETURN_IF_FAILED(Find<Sums>(team, mine, *blocks, add, make));
   }
-  blocks.reset();  // their memory serves the lists of earlier items
+  blocks.reset();  // frees memory for the lists of earlier items
   if (!team.IsAlone() && !ends.empty()) RETURN_IF_FAILED(TellLater(team, mine));
   if (strips.size() >= kManyStrips) GiveBackMemory();
   return {};
@@ -342,13 +342,13 @@ Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const Rati
                               Make make) {
   constexpr std::size_t kAhead = 4;
   std::atomic<std::size_t> next = 0;
-  return team.Workers().Run([&](Worker& worker) -> Status {
+  return team.Workers().Run([&](Worker& thread) -> Status {
     const std::size_t begin = known.Begin(), end = known.End();
     CheckInterruption((end - begin) * (sizeof(Sums) + kLanes * sizeof(Value)));
     std::vector<Sums> sums(end - begin);
     Finding found(begin, end);
     const SparseMatrix<double>& byUser = known.ByUser();
-    for (std::size_t strip; (strip = next++) * kLanes < mine.Size() && !worker.MustStop();) {
+    for (std::size_t strip; (strip = next++) * kLanes < mine.Size() && !thread.MustStop();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
       if (first >= end) break;
       for (std::uint32_t item = first; item < std::min<std::size_t>(first + kLanes, end); ++item) {
@@ -366,7 +366,7 @@ Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const Rati
         found.ForEachTouched([&](std::size_t other) {
           const Value value = make(item, other, std::exchange(sums[other - begin], Sums()));
           found.Put(other, item - first, value);
-          // Both are of this strip, and so are the marks that they have been touched.
+          // If both items are in this strip, the pair is stored for both.
           if (other > item && other < first + kLanes) found.Put(item, other - first, value.Turned());
         });
       }
@@ -378,7 +378,7 @@ Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const Rati
 
 template <typename Value>
 Status ItemPairs<Value>::TellLater(const Team& team, const OwnItems& mine) {
-  constexpr std::size_t kAtOnce = std::size_t{1} << 18;  // words, more or less
+  constexpr std::size_t kAtOnce = std::size_t{1} << 18;  // approximate number of words
   std::size_t words = 0;
   for (const Strip& each : strips) words += each.words.size();
   earlier.resize(mine.Rows());
@@ -398,11 +398,11 @@ Status ItemPairs<Value>::TellLater(const Team& team, const OwnItems& mine) {
 template <typename Value>
 Status ItemPairs<Value>::Tell(WorkerPool& pool, const OwnItems& mine, ToldPairs& told) const {
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& worker) {
+  return pool.Run([&](Worker& thread) {
     for (std::size_t strip; (strip = next++) < mine.Rows();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
       const auto tell = [&](std::size_t item, std::uint32_t lanes, std::span<const std::uint32_t> words) {
-        told.Add(worker, first, item, lanes, words);
+        told.Add(thread, first, item, lanes, words);
       };
       for (std::size_t i = strip; i < strips.size(); i += mine.Rows()) {
         ForEach(strips[i], std::max(told.First(), first + kLanes), told.End(), tell);
@@ -434,19 +434,18 @@ Status ItemPairs<Value>::Hear(WorkerPool& pool, const OwnItems& mine, const Told
   });
 }
 
-// One of a user's ratings, with the place of what is known of its item.
+// A rating of a user, with the index of its item's row of pair values.
 struct Voice {
   std::uint32_t place;
   float value;
 };
 
-// A glance with a method that knows something of each pair of items: a few items at a time for all users, so
-// that what is known of these with all others is at hand. Each worker has a Listener of its own, a copy of
-// the one that is given:
+// Approximate predictions (see Glance) for methods based on pairs of items: processes a few items for all
+// users, so that their pair values stay in the cache. Each thread has its own copy of `original`:
 //
-//   double ValueOf(const Profile& user, std::size_t i) const;  // of a rating; missing: it doesn't count
-//   void Turn(std::size_t first, std::span<const std::uint32_t> others);  // to items from `first` on
-//   void Tell(const Profile& user, std::span<const Voice> voices, float* told);  // kLanes numbers
+//   double ValueOf(const Profile& user, std::size_t i) const;  // of a rating; missing: ignore it
+//   void Turn(std::size_t first, std::span<const std::uint32_t> others);  // selects the items from `first`
+//   on void Tell(const Profile& user, std::span<const Voice> voices, float* told);  // kLanes numbers
 template <typename Listener>
 Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const Profile> users,
                      const OwnItems& mine, const Listener& original, Glance& seen) {
@@ -466,20 +465,20 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
       const double value = original.ValueOf(user, k);
       if (!std::isnan(value)) voices[i].push_back({places[user.items[k]], static_cast<float>(value)});
     }
-    // Each operation of single precision may be off by a share of what it works on.
+    // The relative error of each single-precision operation.
     constexpr double kShare = 0x1p-21, kTooLarge = 1e20;
     const bool isSure = ratings.largest < kTooLarge;
     seen.errors[i] = isSure ? kShare * (static_cast<double>(voices[i].size()) + 2) * ratings.largest
                             : std::numeric_limits<double>::infinity();
     return Status();
   }));
-  // Neighbouring ones lie together in the lists of others.
+  // Neighbouring items are adjacent in the lists of others.
   const std::size_t together =
       std::clamp(items / kLanes / pool.Size() / 8, std::size_t{1}, std::size_t{16}) * kLanes;
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& worker) -> Status {
+  return pool.Run([&](Worker& thread) -> Status {
     Listener listener = original;
-    for (std::size_t first = 0, end = 0; !worker.MustStop(); first += kLanes) {
+    for (std::size_t first = 0, end = 0; !thread.MustStop(); first += kLanes) {
       if (first == end) end = (first = next.fetch_add(together)) + together;
       if (first >= items) break;
       listener.Turn(mine.All()[first], others);
@@ -498,9 +497,9 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
   });
 }
 
-// Predicts all ratings of a process that knows all users, as RecommenderMethod::PredictKnown: for a few items
-// at a time, so that what these have in common with all others is at hand. Each worker has its own copy of
-// `predict(user, item, of)`, where of(other) is the value of the item and another one.
+// Predicts all ratings of a single process, like RecommenderMethod::PredictKnown: processes a few items at a
+// time, so that their pair values stay in the cache. Each thread has its own copy of `predict(user, item,
+// of)`, where of(other) returns the value of the item and another one.
 template <typename Value, typename Predict>
 Status PredictByPairs(WorkerPool& pool, const ItemPairs<Value>& pairs, const Ratings& ratings,
                       const SparseMatrix<double>& byUser, const Predict& original,
@@ -512,7 +511,7 @@ Status PredictByPairs(WorkerPool& pool, const ItemPairs<Value>& pairs, const Rat
   AskForRoom(predicted, byUser.Entries());
   predicted.resize(byUser.Entries());
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& worker) -> Status {
+  return pool.Run([&](Worker& thread) -> Status {
     using Row = typename ItemPairs<Value>::Row;
     CheckInterruption(all.size() * sizeof(Row));
     std::vector<Row> rows;
@@ -520,14 +519,14 @@ Status PredictByPairs(WorkerPool& pool, const ItemPairs<Value>& pairs, const Rat
     Predict predict = original;
     Profile profile(ratings);
     profile.guesses = false;
-    for (std::size_t first; (first = kLanes * next++) < all.size() && !worker.MustStop();) {
+    for (std::size_t first; (first = kLanes * next++) < all.size() && !thread.MustStop();) {
       rows.assign(all.size(), Row());
       pairs.Visit(first, all, ahead, [&](std::size_t other, const Row& row) { rows[other] = row; });
       for (std::size_t lane = 0; lane < std::min(kLanes, all.size() - first); ++lane) {
         const auto item = static_cast<std::uint32_t>(first + lane);
         std::uint32_t last = TextKeys::kNone;
         for (const std::uint32_t user : byItem[item].columns) {
-          if (std::exchange(last, user) == user) continue;  // has rated it more than once
+          if (std::exchange(last, user) == user) continue;  // the user has rated the item more than once
           profile.Show(user, byUser[user], ratings.MeanOf(user));
           const double its =
               predict(profile, item, [&](std::uint32_t other) -> const Value& { return rows[other][lane]; });

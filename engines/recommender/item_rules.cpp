@@ -26,12 +26,12 @@ class ItemRules final : public RecommenderMethod {
   }
 
   double leastConfidence;
-  bool areByName = false;  // what a user has, where only the first few count; or by his ratings
+  bool areByName = false;  // whether the first items of a user count most, or the best rated ones
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
     std::vector<double> scores = popularity;
-    const SparseRow<double>& owned = user.row;  // what he has, as in the baskets: rated or not
+    const SparseRow<double>& owned = user.row;  // the user's items, rated or not
     if (!owned.columns.empty()) {
       std::isnan(leastConfidence) ? FindSupports(owned, items, scores) : FindConfidences(owned, scores);
     }
@@ -49,20 +49,20 @@ class ItemRules final : public RecommenderMethod {
   }
 
  private:
-  // Missing for a set that isn't frequent.
+  // Returns missing if the set isn't frequent.
   double SupportOf(std::span<const std::uint32_t> set) const {
     Itemset found;
     return known.sets.Find(set, found) ? known.sets.CountOf(found) / known.baskets : kMissing;
   }
-  // In the numbers of the sets.
+  // Converts items to their numbers in the itemsets.
   std::vector<std::uint32_t> NumbersOf(std::span<const std::uint32_t> items) const {
     std::vector<std::uint32_t> numbers;
     for (const std::uint32_t item : items) numbers.push_back(ofItems[item]);
     return numbers;
   }
 
-  // How often an item comes with those that the user likes best: as many of them as any set has, or fewer
-  // where that never happens.
+  // The score of an item is the support of its set with the user's best items: as many of these as sets can
+  // have, or fewer if that set isn't frequent.
   void FindSupports(const SparseRow<double>& owned, std::span<const std::uint32_t> items,
                     std::vector<double>& scores) const {
     std::vector<std::size_t> order(owned.columns.size());
@@ -92,8 +92,8 @@ class ItemRules final : public RecommenderMethod {
     }
   }
 
-  // How surely an item comes with some of the user's, by the best rule. There is none for a user who has an
-  // item that hardly anybody has.
+  // The score of an item is the confidence of the best rule from some of the user's items to it. Users with
+  // an infrequent item get no scores.
   void FindConfidences(const SparseRow<double>& owned, std::vector<double>& scores) const {
     std::ranges::fill(scores, kMissing);
     const std::vector<std::uint32_t> numbers = NumbersOf(owned.columns);
@@ -115,7 +115,7 @@ class ItemRules final : public RecommenderMethod {
         if (his.empty() || others.empty() || !known.sets.Find(his, before)) continue;
         const double confidence = known.sets.CountOf(each) / known.sets.CountOf(before);
         if (!(confidence > leastConfidence)) continue;
-        // A set tells of its last item, or of all others when that is the user's.
+        // A rule predicts the last item of a set, or all others if the last one is the user's.
         if (!isHis(set.back())) others.assign(1, set.back());
         for (const std::uint32_t number : others) {
           if (known.items[number] == kNone) continue;
@@ -128,8 +128,8 @@ class ItemRules final : public RecommenderMethod {
 
   const std::shared_ptr<const KnownItemsets> shared;
   const KnownItemsets& known = *shared;
-  std::vector<double> popularity;      // of items
-  std::vector<std::uint32_t> ofItems;  // their numbers in the sets
+  std::vector<double> popularity;      // by item
+  std::vector<std::uint32_t> ofItems;  // number of each item in the sets
 };
 
 }  // namespace

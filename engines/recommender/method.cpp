@@ -68,7 +68,7 @@ Status RecommenderMethod::PredictKnown(const Team& team, const RatingRows& known
   return Hear(team, *this, ListRatings(known.byUser, known.first), known, predicted, Fallback::Nothing);
 }
 
-// It is as near as its numbers, which are shorter.
+// The error is that of rounding to single precision.
 Status RecommenderMethod::LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
                                  Glance& seen) const {
   constexpr std::size_t kTogether = 16;
@@ -113,7 +113,7 @@ std::vector<BestItems::Entry> BestItems::Take() {
   return std::move(entries);
 }
 
-// Few of many items are good enough to be looked at one by one.
+// Skips groups of items of which none is good enough, which are most.
 template <typename Number>
 void BestItems::OfferAll(std::span<const Number> ratings) {
   constexpr std::size_t kTogether = 32;
@@ -130,7 +130,7 @@ namespace {
 
 using List = std::vector<BestItems::Entry>;
 
-// Picks from what a method says of a process's items to a user.
+// Selects the best of this process's items for a user.
 class Picker {
  public:
   Picker(const RecommenderMethod& itsMethod, const OwnItems& itsItems, std::size_t itsMost,
@@ -146,11 +146,11 @@ class Picker {
     HideKnown(user, predicted);
     List found = Pick(predicted);
     if (isNew || found.empty() || !method.RoundsTogether()) return found;
-    constexpr double kNear = 1e-9;  // far more than is rounded
+    constexpr double kNear = 1e-9;  // far more than rounding errors
     const double error = kNear * method.ratings->largest;
     return Pick<double>(user, predicted, found.size() < most ? kLowest : found.back().rating - error);
   }
-  // What most people have.
+  // Selects the most popular items.
   List PickPopular(const Profile& user, bool hidesKnown) const {
     std::vector<double> popularity;
     for (const std::uint32_t item : mine.All()) popularity.push_back(method.Popularity()[item]);
@@ -158,7 +158,8 @@ class Picker {
     return Pick(popularity);
   }
 
-  // How good those are at least that seem to be the best after a glance. Others are hidden from it.
+  // Returns lower bounds for the ratings of the best items after the approximate prediction. Hides known and
+  // unwanted items in `seen`.
   List Glimpse(const Profile& user, std::span<float> seen, double error) const {
     HideKnown(user, seen);
     HideUnwanted(seen);
@@ -168,7 +169,7 @@ class Picker {
     for (auto& [item, rating] : found) rating -= error;
     return found;
   }
-  // A closer look at all that may be as good as that.
+  // Predicts all items exactly that may reach `least`.
   template <typename Number>
   List Pick(const Profile& user, std::span<const Number> seen, double least) const {
     least = std::max(least, kLowest);
@@ -215,8 +216,8 @@ class Picker {
   const std::vector<char>& isWanted;
 };
 
-// Lists for some users. Each process has the best of its items for each of them, or the best of all for those
-// that are dealt to it, and who has asked for a user merges these.
+// Recommends items to batches of users. Each process selects the best of its items for all users, or the best
+// of all items for the users assigned to it; the process that asked for a user merges the results.
 class ListMaker {
  public:
   ListMaker(const Team& itsTeam, const RecommenderMethod& itsMethod, std::size_t itsMost,
@@ -228,7 +229,7 @@ class ListMaker {
         most(itsMost),
         picker(method, mine, most, isWanted) {}
 
-  // From begins[i] on are those for whom process i asks. All others get empty lists.
+  // `begins` has the first user of each process. Only that process gets their lists.
   Status Run(std::span<const std::uint32_t> users, const std::vector<std::size_t>& begins,
              std::vector<List>& found) const {
     KnownUsers known;
@@ -246,7 +247,7 @@ class ListMaker {
   }
 
  private:
-  // What many have in common is looked up once.
+  // Uses approximate predictions for all items first.
   Status LookAt(std::span<const Profile> users, const std::vector<std::size_t>& begins,
                 std::vector<List>& found) const {
     CheckInterruption(users.size() * mine.Size() * sizeof(float));
@@ -273,7 +274,7 @@ class ListMaker {
       return Status();
     });
   }
-  // How good at least what belongs to the best of all processes is.
+  // Finds the minimum rating of items that can be among the best of all processes.
   Status FindLeast(const std::vector<std::size_t>& begins, std::vector<List>& likely,
                    std::vector<double>& least) const {
     RETURN_IF_FAILED(Merge(begins, likely));
@@ -298,9 +299,9 @@ class ListMaker {
     }
     const std::size_t pieces = (users.size() + kTogether - 1) / kTogether;
     std::atomic<std::size_t> next = 0;
-    return team.Workers().Run(std::min(pieces, team.Workers().Size()), [&](Worker& worker) -> Status {
+    return team.Workers().Run(std::min(pieces, team.Workers().Size()), [&](Worker& thread) -> Status {
       std::vector<double> predicted(std::min(users.size(), kTogether) * mine.Size());
-      for (std::size_t piece; (piece = next++) < pieces && !worker.MustStop();) {
+      for (std::size_t piece; (piece = next++) < pieces && !thread.MustStop();) {
         const std::size_t first = piece * kTogether, count = std::min(users.size() - first, kTogether);
         method.PredictAll(users.subspan(first, count), mine, predicted);
         for (std::size_t i = 0; i < count; ++i) {
@@ -312,7 +313,7 @@ class ListMaker {
     });
   }
 
-  // All workers for one user, each with some of the items.
+  // Distributes the items over all threads, for a single user.
   Status PredictTogether(const Profile& user, std::span<double> predicted) const {
     constexpr std::size_t kItems = 2560;
     const std::size_t pieces = (mine.Size() + kItems - 1) / kItems;
@@ -323,7 +324,7 @@ class ListMaker {
     });
   }
 
-  // These users are those of all from `first` on.
+  // `users` are those from `first` on.
   Status FillEmpty(std::span<const Profile> users, std::size_t first, const std::vector<std::size_t>& begins,
                    std::vector<List>& found) const {
     for (const bool hidesKnown : {true, false}) {
@@ -343,7 +344,7 @@ class ListMaker {
     return {};
   }
 
-  // The best of what all processes have found, for those that have asked.
+  // Merges the selections of all processes, on the process that asked for a user.
   Status Merge(const std::vector<std::size_t>& begins, std::vector<List>& found) const {
     if (team.IsAlone()) return {};
     struct Choice {
@@ -370,7 +371,7 @@ class ListMaker {
           his.push_back(choices[i][next[i]]);
         }
       }
-      std::ranges::sort(his, {}, &Choice::item);  // the first of equals counts
+      std::ranges::sort(his, {}, &Choice::item);  // equal ratings are ordered by item
       for (const auto& [number, item, rating] : his) best.Offer(item, rating);
       found[user] = best.Take();
     }
@@ -379,7 +380,7 @@ class ListMaker {
 
   const Team& team;
   const RecommenderMethod& method;
-  const bool areDealt;  // the users
+  const bool areDealt;  // users, instead of items
   const OwnItems mine;
   const std::size_t most;
   const Picker picker;

@@ -1,5 +1,5 @@
-// A way to tell what users would say of items that they don't know yet. It is built from ratings and keeps
-// what it has learned; the ratings live as long as it does.
+// Interface of recommender methods, which predict ratings of unrated items. A method is built from ratings
+// and stores what it has learned; it keeps the ratings alive.
 #pragma once
 
 #include <array>
@@ -19,15 +19,15 @@
 
 namespace zolt {
 
-// What a method has found for each user, with the process that has his ratings.
+// Factors of users, stored on the process with their ratings.
 struct UserFactors {
   std::size_t width = 0;
-  std::vector<double> all;  // user after user
+  std::vector<double> all;  // user by user
 };
 
 class RecommenderMethod;
 
-// Who is like each of some users, the most similar one first, as a method has found them on a grid.
+// The most similar users for each of some users, in descending order, found on a grid.
 struct SimilarUsers {
   struct One {
     double similarity;
@@ -38,28 +38,28 @@ struct SimilarUsers {
   std::vector<List> ofEach;
 };
 
-// A user as methods see him. Serves one thread, one user after the other.
+// The data of one user that predictions use. Not thread-safe; can be reused for other users.
 class Profile {
  public:
   explicit Profile(const Ratings& all) : ratings(all) {}
 
-  // With his ratings, which stay where they are. TextKeys::kNone stands for one whom nobody knows, and a
-  // missing mean for that of all.
+  // Selects a user with ratings that must outlive their use. `number` is TextKeys::kNone for an unknown user;
+  // a missing mean is replaced with the overall one.
   void Show(std::uint32_t number, const SparseRow<double>& itsRow, double itsMean);
   void ShowFactors(const UserFactors& of, const double* his) { factors.emplace_back(&of, his); }
-  // Null where there are none for him.
+  // Returns null if the user has none.
   const double* FactorsIn(const UserFactors& of) const {
     const auto found = std::ranges::find(factors, &of, &std::pair<const UserFactors*, const double*>::first);
     return found == factors.end() ? nullptr : found->second;
   }
-  // Null where that method hasn't looked for them.
+  // Returns null if the method hasn't searched for similar users.
   const SimilarUsers::List* SimilarBy(const RecommenderMethod& method) const {
     const auto found = std::ranges::find(similar, &method, &SimilarUsers::method);
     return found == similar.end() ? nullptr : &found->ofEach[place];
   }
-  // Whether one of his ratings is of the same item as the one before, which counts then.
+  // Whether a rating is for the same item as the previous one, which takes precedence.
   bool IsAgain(std::size_t i) const { return i > 0 && items[i] == items[i - 1]; }
-  // Where nothing better is known, means do, unless the caller wants to know what the method itself says.
+  // The default prediction from means; missing if the caller only wants predictions of the method itself.
   double Guess(std::uint32_t item) const {
     return guesses ? (ratings.ofItems[item].mean + mean) / 2 : kMissing;
   }
@@ -67,25 +67,26 @@ class Profile {
   const Ratings& ratings;
   bool guesses = true;
   std::uint32_t user = TextKeys::kNone;
-  SparseRow<double> row;             // all that he knows
-  double mean = kMissing;            // of his ratings, or of all
-  std::vector<std::uint32_t> items;  // that he has rated, ascending
+  SparseRow<double> row;             // all items of the user, including unrated ones
+  double mean = kMissing;            // of the user's ratings, or of all
+  std::vector<std::uint32_t> items;  // rated items, ascending
   std::vector<double> values;        // none is missing
   std::span<const SimilarUsers> similar;
-  std::size_t place = 0;  // among these
+  std::size_t place = 0;  // index in `similar`
 
  private:
   std::vector<std::pair<const UserFactors*, const double*>> factors;
 };
 
-// What a method says of a process's items to some users, near enough to leave most of them out.
+// Approximate predictions of a process's items for some users, which exclude most items from the exact
+// computation.
 struct Glance {
   static constexpr float kNothing = -std::numeric_limits<float>::infinity();
 
   Glance(std::size_t users, std::size_t items) : ratings(users * items), errors(users) {}
 
-  std::vector<float> ratings;  // user after user; missing where only a closer look can tell
-  std::vector<double> errors;  // how far those of each user are off at most
+  std::vector<float> ratings;  // user by user; missing if only the exact prediction can tell
+  std::vector<double> errors;  // maximum error for each user
 };
 
 using SharedMethod = std::shared_ptr<const RecommenderMethod>;
@@ -93,7 +94,7 @@ using SharedRatings = std::shared_ptr<const Ratings>;
 
 class RecommenderMethod {
  public:
-  struct Label {  // from the catalogue, or as it is
+  struct Label {  // from the message catalogue, or literal
     Label(Status known) : code(known) {}
     Label(TextView own) : text(own) {}
     Status code{};
@@ -104,40 +105,42 @@ class RecommenderMethod {
   explicit RecommenderMethod(SharedRatings itsRatings) : ratings(std::move(itsRatings)) {}
   virtual ~RecommenderMethod() = default;
 
-  // Of some of the process's items; missing where that can't be told. What the user has said of an item
-  // doesn't count for it.
+  // Predicts the user's ratings of some of this process's items; missing if that isn't possible. Existing
+  // ratings of the same item are ignored.
   virtual void Predict(const Profile& user, std::span<const std::uint32_t> items,
                        std::span<double> predicted) const = 0;
-  // Of all of them for each of some users, one after the other. What it says to new users doesn't matter.
+  // Predicts all items of this process for each of some users. Results for new users are undefined.
   virtual void PredictAll(std::span<const Profile> users, const OwnItems& mine,
                           std::span<double> predicted) const;
-  // Predicts each known rating of this process's users from their other ones, by user and item. What the
-  // method itself can't predict is missing. A step of the team.
+  // Predicts each known rating of this process's users from their other ratings, by user and item. Missing if
+  // the method itself can't predict it. A step of the team.
   virtual Status PredictKnown(const Team& team, const RatingRows& known,
                               std::vector<double>& predicted) const;
-  // Whether it rounds otherwise then than for a few items, so that those of the list want a closer look: what
-  // it says mustn't depend on how many are asked for together, nor on the number of processes.
+  // Whether PredictAll rounds differently than Predict. Listed items are then predicted again, since results
+  // mustn't depend on the number of users per call or on the number of processes.
   virtual bool RoundsTogether() const { return false; }
-  // Whether a glance at all items takes much less than that.
+  // Whether LookAt is much faster than PredictAll.
   virtual bool HasGlance() const { return false; }
   virtual Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
                         Glance& seen) const;
-  // Who has fewer ratings is a new user, for whom means must do.
+  // Users with fewer ratings are new users, who get predictions from means.
   virtual std::size_t FewestRatings() const { return 2; }
-  // Of each item, for users for whom nothing else is found: even what they know, when there is no other.
+  // The popularity of each item, for users without other recommendations. Their own items are only
+  // recommended if there are no others.
   virtual std::span<const double> Popularity() const { return {}; }
-  // Adds the factors that it must know of each user to tell him something.
+  // Adds the user factors that predictions need.
   virtual void AddFactors(std::vector<const UserFactors*>&) const {}
-  // Adds what the processes must find out together about some users before that, and tells for how many at a
-  // time there is room. All name the same ones, within a step of the team.
+  // Finds similar users in all processes, before predictions for these users. All processes must pass the
+  // same ones, within a step of the team. MostAtOnce() is the number of users for which there is enough
+  // memory.
   virtual Status FindSimilar(const Team&, std::span<const std::uint32_t>, std::vector<SimilarUsers>&) const {
     return {};
   }
   virtual std::size_t MostAtOnce() const { return std::numeric_limits<std::size_t>::max(); }
-  // Whether each process could speak for all items as well: then they divide the users, where there are many.
+  // Whether each process can predict all items. If there are many users, these are distributed instead.
   virtual bool KnowsAllItems() const { return false; }
   virtual void Describe(const Tell&) const {}
-  // The same method for other ratings of the same users and items. Those can that may be in an ensemble.
+  // Builds the same method from other ratings of the same users and items. Required for members of ensembles.
   virtual Status LearnAnew(const Team&, SharedRatings, const RatingRows&, SharedMethod&) const {
     return ZOLT_E_INVALID_OPTION;
   }
@@ -148,48 +151,50 @@ class RecommenderMethod {
   const SharedRatings ratings;
 };
 
-// One that nobody has chosen is the same in all processes, too. Within a step of the team.
+// Replaces an unspecified seed by a random one, the same in all processes. Must be called within a step of
+// the team.
 Status SettleSeed(const Team& team, double& seed);
 
-// By the means of the user and of the item, each with the weight of its ratings.
+// Predicts the mean of the user's and the item's ratings, weighted by their numbers.
 SharedMethod MeanMethod(SharedRatings ratings);
 
-// Methods learn from `known`, which may be less than all ratings. All processes build them, and what follows
-// are steps of a team; each knows what it takes to speak for its items.
+// The following functions build methods from `known`, which may contain fewer ratings than `ratings`. They
+// are steps of a team; each process gets what it needs to predict its items.
 
-// By how much better or worse an item is than those that the user has rated.
+// Slope One: uses the mean differences between the ratings of pairs of items.
 Status BuildSlopeOne(const Team& team, SharedRatings ratings, const RatingRows& known, SharedMethod& built);
 
 struct NeighbourRules {
   enum Measure { kCosine = 1, kPearson = 2, kAdjustedCosine = 3 };
 
   int measure = kPearson;
-  bool byThreshold = false;  // or as many as `most`
+  bool byThreshold = false;  // otherwise uses the `most` most similar ones
   int most = 10;
   double threshold = kMissing;
   bool withoutNegative = false;
 };
-// By the user's ratings of similar items.
+// Item-based collaborative filtering: uses the user's ratings of similar items.
 Status BuildNeighbours(const Team& team, SharedRatings ratings, const RatingRows& known,
                        const NeighbourRules& rules, SharedMethod& built);
 
 struct FactorRules {
-  // What is made as small as possible: squared errors, with a penalty on each factor or on those of each
-  // rating, or the divergence of ratings from predictions, which stay above 0.
+  // The loss: squared errors, optionally with a penalty per factor or per rating, or the divergence of
+  // ratings from predictions, which stay positive.
   enum Loss { kSquares, kPenalty, kPenaltyByRating, kDivergence };
 
-  bool isAlternating = true;  // least squares, with a penalty by rating; otherwise a search along gradients
+  bool isAlternating = true;  // alternating least squares with a penalty per rating; otherwise L-BFGS
   int loss = kPenaltyByRating;
   int factors = 1;
-  double penalty = 0;  // on the squares of factors; missing: by the number and size of the ratings
+  double penalty = 0;  // L2 penalty on factors; missing: chosen by the number and size of ratings
   int iterations = 1, evaluations = 1;
-  double tolerance = 0;  // of the relative change of the error; 0: none
-  double slope = 0;      // the same of a search for its gradient
+  double tolerance = 0;  // relative change of the error; 0: none
+  double slope = 0;      // the same for the gradient of L-BFGS
   double seed = 0;
-  // Of a search: whether a rating is as high, not how high it is, with more weight for high ones.
+  // For L-BFGS with implicit feedback: ratings from `liked` on count as 1, others as 0; `confidence`
+  // increases the weight of high ratings.
   double liked = kMissing, confidence = 40;
 };
-// How a fit has gone on.
+// The progress of a fit.
 struct FitHistory {
   struct Errors {
     double rootMeanSquare = kMissing, meanAbsolute = kMissing;
@@ -197,73 +202,74 @@ struct FitHistory {
   struct Evaluation {
     double objective;
     Errors errors, ofHeldOut{};
-    std::array<double, 4> rates{kMissing, kMissing, kMissing, kMissing};  // as HeldOut has them
+    std::array<double, 4> rates{kMissing, kMissing, kMissing, kMissing};  // as in HeldOut
   };
   struct Step {
     double number, evaluations, objective, change, activeBounds, size, gradient;
   };
   std::vector<Evaluation> evaluations;
-  std::vector<Step> steps;  // of a search
+  std::vector<Step> steps;  // of L-BFGS
   enum End { kTooManySteps, kValueConverged, kGradientConverged } end = kTooManySteps;
 };
-// By factors of users and items whose products come near to the ratings. Goes on from those of a method that
-// is given; one of other users or items fails with ZOLT_E_RECOM_METHOD_OUTDATED.
+// Matrix factorisation. Continues from the factors of `built`, if it isn't null; fails with
+// ZOLT_E_RECOM_METHOD_OUTDATED if that has other users or items.
 Status BuildFactors(const Team& team, SharedRatings ratings, const RatingRows& known,
                     const FactorRules& rules, FitHistory& history, SharedMethod& built);
 
-// Which users or items are alike, by what is known of them beside the ratings.
+// Clusters of users or items, based on other data than the ratings.
 struct Likeness {
-  Text column;  // whose values these are
+  Text column;  // the column that identifies users or items
   bool ofUsers = false, byDensity = false;
-  std::size_t count = 0;  // of the clusters
+  std::size_t count = 0;  // number of clusters
   Distance distance{};
-  // By their numbers among the ratings. All processes know all items, and each one as many users as the
-  // others.
+  // By number in the ratings. All processes have all items; users are evenly distributed.
   std::size_t first = 0;
-  std::vector<std::int32_t> clusters{};  // below 0: in none
+  std::vector<std::int32_t> clusters{};  // negative: in no cluster
   std::size_t dimension = 0;
   std::vector<double> points{};  // one after the other
 };
-// By what similar users say, or by what the user says of similar items. Only those of a cluster are alike.
+// Uses the ratings of similar users, or the user's ratings of similar items. Only members of the same cluster
+// are similar.
 Status BuildClusters(const Team& team, SharedRatings ratings, const RatingRows& known, Likeness alike,
                      const NeighbourRules& rules, SharedMethod& built);
-// The same clusters, of which others count.
+// Reuses the clusters with other rules.
 SharedMethod WithRules(const SharedMethod& clusters, const NeighbourRules& rules);
 
-// What often comes together.
+// Frequent itemsets.
 struct KnownItemsets {
   Itemsets sets{};
-  std::vector<std::uint32_t> items{};  // which rated one each of theirs is; TextKeys::kNone for others
+  std::vector<std::uint32_t>
+      items{};  // rated item for each item of the sets; TextKeys::kNone if there is none
   double baskets = 0, itemsets = 0, rules = 0;
-  double leastConfidence = kMissing;  // without it, how often items come with the user's best ones counts
+  double leastConfidence = kMissing;  // missing: rank items by support instead of confidence
 };
-// By what comes with the items that the user has.
+// Uses association rules from the user's items.
 SharedMethod RuleMethod(SharedRatings ratings, KnownItemsets known);
 SharedMethod WithConfidence(const SharedMethod& rules, double least);
-// The same for users whose items count in the order of their names, not by their ratings.
+// The same, but for users whose items are ordered by name instead of rating.
 SharedMethod ByNamesOfItems(const SharedMethod& rules);
 
 struct EnsembleRules {
-  bool areShares = false;   // weights are at least 0 and make 1 together
-  double liked = kMissing;  // the lowest such rating among those held out; without it the user's mean
+  bool areShares = false;   // weights are nonnegative and sum to 1
+  double liked = kMissing;  // lowest held-out rating of a liked item; missing: the user's mean
 };
 struct EnsembleMember {
   EnsembleMember(SharedMethod itsMethod, const RatingRows* itsKnown = nullptr)
       : method(std::move(itsMethod)), known(itsKnown) {}
 
   SharedMethod method;
-  const RatingRows* known;  // what it has learned from, unless it is all
+  const RatingRows* known;  // the ratings it was built from, unless it is all
 };
-// The weighted sum of what other methods predict. The fit starts from the given weights. It brings each
-// member's prediction of a known rating, from the user's other ones, times its weight near to an equal share
-// of that rating. `judged` is an ensemble of members that were built without the ratings that are held out of
-// `known`; it stays null if there are none.
+// Builds the weighted sum of other methods' predictions. The fit starts from the given weights and makes each
+// member's weighted prediction of a known rating, based on the user's other ratings, approximate an equal
+// share of that rating. `judged` returns an ensemble of members that were built without the held-out ratings
+// of `known`; it stays null if there are none.
 Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& known,
                      std::span<const EnsembleMember> members, const EnsembleRules& rules,
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built,
                      SharedMethod& judged);
 
-// The best items of all, the best first, and the first of equals.
+// Selects the best items in descending order; equal ratings are ordered by item.
 class BestItems {
  public:
   struct Entry {
@@ -276,7 +282,7 @@ class BestItems {
   // The same for all items.
   template <typename Number>
   void OfferAll(std::span<const Number> ratings);
-  // What is less is of no interest any more.
+  // Lower ratings can't be among the best.
   double Least() const { return least; }
   std::vector<Entry> Take();
 
@@ -287,11 +293,11 @@ class BestItems {
 
   const std::size_t most;
   double least = -std::numeric_limits<double>::infinity();
-  std::vector<Entry> entries;  // a heap with the worst in front
+  std::vector<Entry> entries;  // heap with the worst one in front
 };
 
-// For each user what he would like best of the items that he hasn't rated. Without a list of those that are
-// wanted all are. Each process asks for some users, and gets what is found for these. A step of the team.
+// Recommends for each user the best items that the user hasn't rated. `isWanted` selects items; if it is
+// empty, all are candidates. Each process passes its own users and gets their results. A step of the team.
 Status Recommend(const Team& team, const RecommenderMethod& method, std::span<const std::uint32_t> users,
                  std::size_t most, const std::vector<char>& isWanted,
                  std::vector<std::vector<BestItems::Entry>>& found);

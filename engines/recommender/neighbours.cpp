@@ -10,8 +10,8 @@
 namespace zolt {
 namespace {
 
-// How similar two items are, as a whole number: it is more exact than a short fraction, so that fewer seem to
-// be equally similar, and processors compare it faster.
+// The similarity of two items in fixed-point representation: more precise than a float, so that fewer are
+// equal, and faster to compare.
 struct Similarity {
   static constexpr std::int32_t kNone = std::numeric_limits<std::int32_t>::min();
   static constexpr std::int32_t kLeast = kNone + 1;
@@ -26,27 +26,27 @@ struct Similarity {
   std::int32_t order = kNone;
 };
 
-// The orders of some items in a row for another one.
+// Similarities of consecutive items with another one.
 struct alignas(kLaneBytes) Similarities {
   LaneInts orders;
 };
 
-// What rated items say of some that are similar to them: how much more than others the user has given. The
-// most similar ones have a say, and those as similar as the last of them.
+// Weighted sums of deviations over the most similar rated items, including those that are as similar as the
+// last of these.
 struct alignas(kLaneBytes) Heard {
   Lanes changes, weights;
 };
-// `rest` has room for one more than them.
+// `rest` must have space for one more element than there are voices.
 ZOLT_CLONES void Hear(const Similarities* all, const Voice* voices, std::size_t count, std::size_t most,
                       Similarities* rest, Heard& heard) {
-  constexpr std::size_t kAtOnce = 10;  // of the best ones: these stay in registers
+  constexpr std::size_t kAtOnce = 10;  // number of best similarities that fit into registers
   const LaneInts none = LaneInts{} + Similarity::kLeast;
   LaneInts least = none;
   for (std::size_t done = 0; done < most && most < count; done += kAtOnce) {
     LaneInts best[kAtOnce];
 #pragma GCC unroll 10
     for (LaneInts& each : best) each = none;
-    for (std::size_t i = 0; i < count; i += 2) {  // two at a time take less than one after the other
+    for (std::size_t i = 0; i < count; i += 2) {  // processing two at a time is faster
       const bool isLast = i + 1 == count;
       const LaneInts a = done == 0 ? all[voices[i].place].orders : rest[i].orders;
       const LaneInts b = isLast ? none : done == 0 ? all[voices[i + 1].place].orders : rest[i + 1].orders;
@@ -177,9 +177,9 @@ class Neighbours final : public RecommenderMethod {
       }
     }
   };
-  static constexpr double kLeastWeight = 0.0001;  // of all neighbours together
+  static constexpr double kLeastWeight = 0.0001;  // total weight of neighbours
 
-  // Ratings less the mean of their item or user.
+  // Subtracts the mean of the item or the user from ratings.
   Status Centre(WorkerPool& pool, const RatingRows& known, RatingRows& centred) const {
     if (rules.measure == rules.kCosine) return {};
     return known.Mapped(
@@ -191,17 +191,17 @@ class Neighbours final : public RecommenderMethod {
         centred);
   }
 
-  // Of several ratings of an item the first one is a neighbour; above a threshold all are.
+  // If an item has several ratings, the first one counts, or all with a similarity threshold.
   bool Counts(const Profile& user, std::size_t i) const { return rules.byThreshold || !user.IsAgain(i); }
   double ChangeOf(const Profile& user, std::size_t i) const {
     return user.values[i] - ratings->ofItems[user.items[i]].mean;
   }
-  // How many neighbours have a say.
+  // The number of neighbours that count.
   std::size_t Most(std::size_t count) const {
     return rules.byThreshold ? count : std::min(count, static_cast<std::size_t>(std::max(rules.most, 1)));
   }
 
-  // `of` tells how similar another item is. `rated` only lends its memory.
+  // `of` returns the similarity with another item. `rated` is a buffer.
   template <typename Of>
   double Predict(const Profile& user, std::uint32_t item, std::vector<Neighbour>& rated, Of of) const {
     rated.clear();
@@ -231,7 +231,7 @@ class Neighbours final : public RecommenderMethod {
     }
     return weights > kLeastWeight ? ratings->ofItems[item].mean + sum / weights : user.Guess(item);
   }
-  // The same in less detail.
+  // The same in single precision.
   float Glimpse(const Profile& user, std::size_t item, float sum, float units) const {
     if (!hasAny[item]) return Glance::kNothing;
     const double weights = units * Similarity::kUnit;
@@ -242,7 +242,7 @@ class Neighbours final : public RecommenderMethod {
   }
 
   const NeighbourRules rules;
-  std::vector<std::atomic<bool>> hasAny;  // whether an item has any similar ones, as all processes know
+  std::vector<std::atomic<bool>> hasAny;  // whether an item has similar ones, in all processes
   ItemPairs<Similarity> similarities;
 };
 

@@ -5,8 +5,8 @@
 
 namespace zolt {
 
-// Each block has about as many ratings as the others. It is twice a process's part of all: with smaller ones
-// what users have said would be looked at more often.
+// Blocks have about the same number of ratings: twice the average per process. Smaller ones would require
+// more passes over the ratings.
 Status RatingBlocks::Cut() {
   constexpr std::size_t kWorthABlock = std::size_t{1} << 18;
   const std::uint32_t items = known.byUser.Columns();
@@ -31,7 +31,7 @@ Status RatingBlocks::Cut() {
     std::size_t largest = begins.back() - begins[cuts.back()];
     for (std::size_t i = 1; i < cuts.size(); ++i)
       largest = std::max(largest, begins[cuts[i]] - begins[cuts[i - 1]]);
-    (void)gathered.Shape({0, largest}, items);  // the same memory serves all
+    (void)gathered.Shape({0, largest}, items);  // allocates the memory for all blocks
   }
   if (cuts.back() < items) cuts.push_back(items);
   return {};

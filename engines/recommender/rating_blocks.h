@@ -1,5 +1,5 @@
-// All ratings, those of some items at a time, for processes that have some users each: at no time one of them
-// has much more than its part. Of its own items it keeps what has come.
+// Passes all ratings to all processes in blocks of items, so that no process needs memory for much more than
+// its part. The ratings of its own items are stored.
 //
 //   RatingBlocks blocks(team, mine, known);
 //   RETURN_IF_FAILED(blocks.Cut());
@@ -22,16 +22,16 @@ class RatingBlocks {
   RatingBlocks(const Team& itsTeam, const OwnItems& itsItems, const RatingRows& itsRatings)
       : team(itsTeam), mine(itsItems), known(itsRatings) {}
 
-  // What follows are steps of the team.
+  // The following functions are steps of the team.
   Status Cut();
   Status Next();
 
   bool HasNext() const { return byItem.size() + 1 < cuts.size(); }
   std::uint32_t Begin() const { return cuts[byItem.size() - 1]; }
   std::uint32_t End() const { return cuts[byItem.size()]; }
-  // A process that is alone has a single block with all ratings.
+  // A single process has one block with all ratings.
   const SparseMatrix<double>& ByUser() const { return team.IsAlone() ? known.byUser : gathered; }
-  // One of this process, before End().
+  // `item` must belong to this process and be less than End().
   SparseRow<double> OfItem(std::uint32_t item) const {
     std::size_t its = byItem.size() - 1;
     while (item < cuts[its]) --its;
@@ -44,9 +44,9 @@ class RatingBlocks {
   const Team& team;
   const OwnItems& mine;
   const RatingRows& known;
-  std::vector<std::uint32_t> cuts;           // between items, in whole rows of those that are dealt
-  SparseMatrix<double> gathered;             // what all users have said of the items of the last block
-  std::vector<SparseMatrix<double>> byItem;  // of each block so far
+  std::vector<std::uint32_t> cuts;           // first items of the blocks, multiples of OwnItems::kInARow
+  SparseMatrix<double> gathered;             // ratings of the last block by all users
+  std::vector<SparseMatrix<double>> byItem;  // by block
 };
 
 }  // namespace zolt

@@ -18,7 +18,7 @@ namespace {
 
 constexpr auto kKeepBoth = [](double&, const double&) { return false; };
 
-// All keys of both, in their order.
+// Merges two sorted lists of keys.
 TextKeys Unite(const TextKeys& a, const TextKeys& b) {
   TextKeys all;
   for (std::uint32_t i = 0, k = 0; i < a.Size() || k < b.Size();) {
@@ -34,7 +34,7 @@ std::vector<std::uint32_t> FindNumbers(const TextKeys& keys, const TextKeys& all
   return numbers;
 }
 
-// Names on their way to another process.
+// Serialises names.
 void AppendName(std::vector<std::byte>& letter, std::string_view name) {
   AskForRoom(letter, letter.size() + sizeof(std::uint32_t) + name.size());
   Append(letter, static_cast<std::uint32_t>(name.size()));
@@ -47,17 +47,17 @@ void ForNames(std::span<const std::byte> letter, Use use) {
   }
 }
 
-// Some users of this process, with their ratings if there are any.
+// Some users of this process, optionally with their ratings.
 struct SomeUsers {
   const TextKeys* names;
   const SparseMatrix<double>* rows = nullptr;
 };
 
-// Numbers the users of two lists together, of which each process has some.
+// Numbers the users of two distributed lists together.
 struct UnitedUsers {
   TextKeys users;  // of this process
   DealtNumbers dealt;
-  std::array<std::vector<std::uint32_t>, 2> numbers;  // of those in each list
+  std::array<std::vector<std::uint32_t>, 2> numbers;  // of the users in each list
 
   Status Find(const Team& team, const std::array<SomeUsers, 2>& lists) {
     if (team.IsAlone()) {
@@ -67,9 +67,9 @@ struct UnitedUsers {
       return {};
     }
     SharedKeys keys(team.Workers());
-    AreaVector<std::uint32_t> ratings;  // of each
-    RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& worker) {
-      PackedKeys& all = keys.ListOf(worker);
+    AreaVector<std::uint32_t> ratings;  // number of ratings by user
+    RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& thread) {
+      PackedKeys& all = keys.ListOf(thread);
       for (std::size_t i = 0; i < lists.size(); ++i) {
         const auto [names, rows] = lists[i];
         for (std::uint32_t user = 0; user < names->Size(); ++user) {
@@ -90,7 +90,7 @@ struct UnitedUsers {
   }
 };
 
-// Puts the ratings of a table to others, by other numbers of users and items.
+// Appends the ratings of a table with new user and item numbers.
 Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint32_t> ofUsers,
                const TextKeys& allItems, std::vector<std::vector<Rating>>& lists) {
   const std::vector<std::uint32_t> ofItems = FindNumbers(from.items, allItems);
@@ -112,7 +112,7 @@ Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint3
   });
 }
 
-// Ratings by the numbers that all know, for the processes of their users.
+// Sends ratings to the processes of their users.
 Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
             const std::vector<std::vector<Rating>>& lists, RatingRows& made) {
   made.first = users.First();
@@ -129,8 +129,8 @@ Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
   return Agreed(*team.Grid(), [&] { return made.byUser.Make(team.Workers(), ratings, items, kKeepBoth); });
 }
 
-// Brings ratings to the processes of their items, those of some users at a time. Users follow each other as
-// their processes do, so what each one sends lies in one piece afterwards.
+// Sends ratings to the processes of their items, in batches of users. Users are ordered by process, so what a
+// process sends is contiguous in the result.
 class RatingsByItem {
  public:
   RatingsByItem(const Team& itsTeam, const RatingRows& itsRows) : team(itsTeam), rows(itsRows) {
@@ -206,7 +206,7 @@ class RatingsByItem {
   const RatingRows& rows;
   const SparseMatrix<double>& byUser = rows.byUser;
   const std::size_t size = static_cast<std::size_t>(team.Size());
-  std::vector<std::uint32_t> owners;  // of the items
+  std::vector<std::uint32_t> owners;  // by item
   std::vector<ForOne> parts = std::vector<ForOne>(size);
   SparseMatrix<double>::Room room;
 };
@@ -223,7 +223,7 @@ Status RatingRows::OrderRepeated(WorkerPool& pool) {
       for (; place > 0 && items[place - 1] == items[i] && isBetter(values[place], values[place - 1]); --place)
         std::swap(values[place], values[place - 1]);
       if (i - place < kFar) continue;
-      // There are many of this item.
+      // Sorts all ratings of the item at once, since there are many.
       const auto begin = std::ranges::lower_bound(items, items[i]) - items.begin();
       const auto end = std::ranges::upper_bound(items, items[i]) - items.begin();
       std::stable_sort(values.begin() + begin, values.begin() + end, isBetter);
@@ -324,7 +324,7 @@ Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns&
     numbers = pairs.rows->Dealt();
     rows.first = numbers.First();
     rows.byUser = std::move(pairs.matrix);
-    if (rows.byUser.Entries() >= kMany) {  // what it took to find them doesn't serve the lists of methods
+    if (rows.byUser.Entries() >= kMany) {  // that memory isn't suitable for the lists of methods
       GiveBackMemory();
       GiveBackMemoryOfThread();
     }
@@ -365,7 +365,7 @@ Status Ratings::Choose(const Team& team, RatingRows some, Ratings& made) const {
 Status Ratings::Find(const Team& team, const Ratings& some, RatingRows& found) const {
   UnitedUsers both;
   RETURN_IF_FAILED(both.Find(team, {{{&users, &rows.byUser}, {&some.users}}}));
-  if (both.dealt.Total() != UserCount()) return ZOLT_E_RECOM_METHOD_OUTDATED;  // some aren't of them
+  if (both.dealt.Total() != UserCount()) return ZOLT_E_RECOM_METHOD_OUTDATED;  // some users are unknown here
   std::vector<std::vector<Rating>> lists;
   RETURN_IF_FAILED(Collect(team.Workers(), some, both.numbers[1], items, lists));
   return Deal(team, numbers, items.Size(), lists, found);
@@ -378,8 +378,8 @@ Status Ratings::Describe(const Team& team) {
     std::uint32_t items;
     std::vector<RatingSum>* ofItems = nullptr;
 
-    void Begin(Worker& worker) {
-      ofItems = &all->Of(worker);
+    void Begin(Worker& thread) {
+      ofItems = &all->Of(thread);
       ofItems->resize(items);
     }
     void Add(std::uint32_t user, const SparseRow<double>& row) {
@@ -399,7 +399,8 @@ Status Ratings::Describe(const Team& team) {
     double largest = 0, count = 0;
     void Add(std::uint32_t, const SparseRow<double>& row) {
       count += static_cast<double>(row.values.size());
-      for (const double rating : row.values) largest = std::max(largest, std::abs(rating));  // no missing one
+      for (const double rating : row.values)
+        largest = std::max(largest, std::abs(rating));  // missing ones don't count
     }
     void Merge(const Size& other) {
       largest = std::max(largest, other.largest);
@@ -439,14 +440,14 @@ Status Ratings::Describe(const Team& team) {
   return {};
 }
 
-// Longer names are nobody's, and not those of the one whose name is their beginning.
+// Names that are too long match nobody, in particular no user whose name is their prefix.
 std::string Ratings::NameOf(std::string_view said) const {
   const std::string_view name = TrimRight(said);
   const bool isShort = userNames.areNumbers && name.size() < userNames.width;
   return std::string(isShort ? userNames.width - name.size() : 0, ' ').append(name);
 }
 
-// Each process has the names from that of its first user on, and the first one those before as well.
+// Each process has the names from its first user on; the first process also has all before these.
 std::size_t Ratings::OwnerOf(std::string_view name) const {
   if (firstUsers.empty()) return 0;
   const auto isReached = [&](const auto& first) { return !(TextKey{name} < TextKey{first.first}); };
@@ -479,7 +480,7 @@ Status Ratings::FindUsers(const Team& team, std::span<const std::string> names,
   RETURN_IF_FAILED(team.Agree());
   RETURN_IF_FAILED(ExchangeLists(*team.Grid(), answers));
   std::vector<std::size_t> next(size);
-  for (std::uint32_t& user : found) user = answers[user].at(next[user]++);  // so far his owner
+  for (std::uint32_t& user : found) user = answers[user].at(next[user]++);  // contains the owner until now
   return {};
 }
 
@@ -487,7 +488,7 @@ Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own
   if (!team.IsAlone()) {
     SharedKeys keys(team.Workers());
     RETURN_IF_FAILED(
-        team.Workers().Run(1, [&](Worker& worker) { return keys.Of(worker) = std::move(names), Status(); }));
+        team.Workers().Run(1, [&](Worker& thread) { return keys.Of(thread) = std::move(names), Status(); }));
     RETURN_IF_FAILED(team.Agree());
     RETURN_IF_FAILED(keys.Deal(*team.Grid()));
     names = keys.TakeAll();
@@ -500,7 +501,7 @@ Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own
   return {};
 }
 
-// Those with the same name meet in the process that its hash chooses.
+// Equal names are sent to the same process, chosen by hash.
 Status CountTogether(const Team& team, const TextKeys& some, const TextKeys& others, std::uint32_t& count) {
   const auto size = static_cast<std::size_t>(team.Size());
   std::vector<std::vector<std::byte>> letters(size);

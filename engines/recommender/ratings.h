@@ -1,12 +1,11 @@
-// Who has rated what, compiled once: users and items are small numbers, and their ratings stand in rows by
-// both. Methods read nothing else.
+// A sparse matrix of ratings by user and item, which are numbered. Recommender methods read nothing else.
 //
 //   Ratings ratings;
 //   RETURN_IF_FAILED(ratings.Read(ccx, work, {U"user", U"item", U"rate"}));
 //   const auto [items, values] = ratings.rows[user];
 //
-// Each process, also the one without rows, has the ratings of its users, whose numbers follow each other, and
-// all else that is known of them. All know all items.
+// Each process, including the coordinator, has consecutive users with all their data. All processes have all
+// items.
 #pragma once
 
 #include <algorithm>
@@ -34,29 +33,30 @@ inline std::pair<std::uint32_t, std::uint32_t> CellOf(const Rating& rating) {
   return {rating.row, rating.column};
 }
 
-// A missing rating says only that its user knows the item. Who has rated an item more than once has as many
-// entries there, the best one first.
+// A missing rating means that the user only knows the item. If a user has rated an item more than once, there
+// are several entries, the best one first.
 struct RatingRows {
-  std::uint32_t first = 0;  // the number of the first user here
+  std::uint32_t first = 0;  // number of the first user in this process
   SparseMatrix<double> byUser;
-  SparseMatrix<double> heldOut;  // what is kept back to judge methods by
+  SparseMatrix<double> heldOut;  // excluded from training, to assess methods
 
   bool Has(std::uint32_t user) const { return user >= first && user - first < byUser.Rows(); }
   SparseRow<double> operator[](std::uint32_t user) const { return byUser[user - first]; }
 
-  // Rows may come in any order, and from any process.
+  // Sorts repeated ratings, since rows may arrive in any order from any process.
   Status OrderRepeated(WorkerPool& pool);
-  // The others. `some` are in the order of users and items; all ratings of such a pair are left out.
+  // Returns the other ratings. `some` must be sorted by user and item; all ratings of such a pair are
+  // excluded.
   Status Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const;
-  // The same with other values.
+  // Returns the matrix with transformed values.
   Status Mapped(WorkerPool& pool, const std::function<double(const Rating&)>& value, RatingRows& made) const;
-  // The same of all users, as far as it is about this process's items. Within a step of the team.
+  // The same for all users, restricted to this process's items. Must be called within a step of the team.
   Status MappedByItem(const Team& team, const DealtNumbers& users,
                       const std::function<double(const Rating&)>& value, SparseMatrix<double>& made) const;
 };
 
-// The items for which a process speaks, ascending. They are dealt in turn, some in a row at a time, so that
-// each process has its part of the popular ones.
+// The items that a process predicts, ascending. Short runs of items are assigned in turn, so that each
+// process gets its part of the popular ones.
 class OwnItems {
  public:
   static constexpr std::uint32_t kInARow = 8;
@@ -81,7 +81,7 @@ class OwnItems {
   std::vector<std::uint32_t> all;
 };
 
-// Adds numbers up so that their order doesn't matter: what each step rounds off is kept as well.
+// Compensated summation, so that the order of numbers doesn't matter.
 struct RatingSum {
   double count = 0, sum = 0, rest = 0;
 
@@ -110,13 +110,12 @@ struct RatingColumns {
   Text user, item, rating;
 };
 
-// How users or items are named: by texts, however long those of a table may be, or by numbers, which stand at
-// the right.
+// The form of user or item names: texts of any length, or right-aligned numbers.
 struct NameForm {
   std::size_t width = 0;
   bool areNumbers = false;
 
-  // Whether the same name is the same in both.
+  // Whether equal names are comparable in both.
   bool IsLike(const NameForm& other) const {
     return areNumbers == other.areNumbers && (!areNumbers || width == other.width);
   }
@@ -126,21 +125,21 @@ struct Ratings {
   // Collective.
   Status Read(RequestContext& ccx, const Work& work, const RatingColumns& names);
 
-  // What follows are steps of a team. Those of two tables:
+  // The following functions are steps of a team. Joins the ratings of two tables.
   Status Join(const Team& team, const Ratings& first, const Ratings& second);
-  // The same users and items with only some of their ratings.
+  // Returns the same users and items with a part of the ratings.
   Status Choose(const Team& team, RatingRows some, Ratings& made) const;
-  // Some of these ratings that were read apart, by the numbers that their users and items have here.
+  // Converts ratings that were read separately to the user and item numbers used here.
   Status Find(const Team& team, const Ratings& some, RatingRows& found) const;
-  // Of those for whom this process asks; TextKeys::kNone for those whom nobody knows.
+  // Finds the numbers of the users that this process asks for; TextKeys::kNone if a user is unknown.
   Status FindUsers(const Team& team, std::span<const std::string> names,
                    std::vector<std::uint32_t>& numbers) const;
 
-  // How a user whom a client names is called here.
+  // Converts a user name given by a client to its stored form.
   std::string NameOf(std::string_view said) const;
   std::uint32_t UserCount() const { return numbers.Total(); }
   std::uint32_t ItemCount() const { return items.Size(); }
-  // Of a user of this process.
+  // For a user of this process.
   double MeanOf(std::uint32_t user) const { return ofUsers[user - numbers.First()].mean; }
 
   TextKeys users;  // of this process
@@ -151,8 +150,8 @@ struct Ratings {
   RatingRows rows;
   AreaVector<RatingMean> ofUsers, ofItems;  // of this process's users and of all items
   RatingMean ofAll;
-  double count = 0;    // with those that are missing
-  double largest = 0;  // whatever their signs
+  double count = 0;    // including missing ones
+  double largest = 0;  // largest absolute value
 
  private:
   Status Describe(const Team& team);
@@ -160,17 +159,18 @@ struct Ratings {
   std::uint32_t NumberOf(std::string_view name) const;  // of a user of this process
 
   std::vector<std::pair<std::string, std::size_t>>
-      firstUsers;  // of the processes that have any, and which these are
+      firstUsers;  // first user name and rank of each process that has users
 };
 
-// The ratings of users from `first` on, by user and item.
+// Lists ratings by user and item. `first` is the number of the first row.
 std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_t first);
 
-// Names of which each process has some. Those that hold rows get as many as the others, each once, in their
-// order. Within a step of the team.
+// Distributes the distinct names of all processes evenly over those that have rows, in ascending order. Must
+// be called within a step of the team.
 Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own);
 
-// How many users there are in both lists, of which each process has some. Within a step of the team.
+// Returns the number of distinct users in both lists, which are distributed. Must be called within a step of
+// the team.
 Status CountTogether(const Team& team, const TextKeys& some, const TextKeys& others, std::uint32_t& count);
 
 }  // namespace zolt

@@ -15,11 +15,11 @@ struct Difference {
   Difference Turned() const { return {-sum, count}; }
   friend bool operator==(const Difference&, const Difference&) = default;
 
-  float sum = 0;  // of an item's ratings, less those of another one, in their units
+  float sum = 0;  // of an item's ratings minus those of another one, in rating units
   std::int32_t count = 0;
 };
 
-// What those say who have rated an item together with some others.
+// Differences of consecutive items from another one.
 struct alignas(kLaneBytes) Differences {
   Lanes counts, sums;
 };
@@ -36,8 +36,8 @@ ZOLT_CLONES void AddUp(const Differences* all, const Voice* voices, std::size_t 
   for (std::size_t lane = 0; lane < kLanes; ++lane) told[lane] = counts[lane] > 0 ? means[lane] : 0;
 }
 
-// How many units of the ratings 1 has, such as tenths. In these all sums are exact, so that what is as good
-// looks as good.
+// The smallest unit of ratings, such as tenths. In these units all sums are exact, so that equally good items
+// get equal predictions.
 struct Units {
   static constexpr double kTens[] = {1, 10, 100, 1000};
   std::array<bool, std::size(kTens)> areWhole{true, true, true, true};
@@ -142,7 +142,8 @@ class SlopeOne final : public RecommenderMethod {
 
   double InUnits(double value) const { return units ? std::rint(value * *units) : value; }
 
-  // 0 for an item that nobody has rated together with one of the user's. `of` tells the difference from each.
+  // Returns 0 if nobody has rated the item together with one of the user's items. `of` returns the difference
+  // from another item.
   template <typename Of>
   double Predict(const Profile& user, std::span<const double> values, std::uint32_t item, Of of) const {
     double sum = 0, count = 0;

@@ -1,4 +1,4 @@
-// What a process of a grid has found about pairs of items, for the processes of the later ones.
+// Exchanges the values of item pairs between processes: each pair is sent to the process of the later item.
 #pragma once
 
 #include <algorithm>
@@ -12,14 +12,14 @@
 
 namespace zolt {
 
-// Items go in strips: as many in a row as are dealt together. What a strip has in common with a later item is
-// told at once: its first item, then the place of the later one in its strip with a bit for each pair that
-// has a value, then the words of these values.
+// Items are grouped in strips of OwnItems::kInARow. The values of a strip with a later item form a record:
+// the strip's first item, a word with the later item's position in its strip and a bit for each value, then
+// the values.
 class ToldPairs {
  public:
   static constexpr std::size_t kItems = OwnItems::kInARow;
 
-  // Of so many later items at a time, of which each process has as many strips as the others.
+  // Processes `together` later items at a time, with the same number of strips for each process.
   ToldPairs(const Team& itsTeam, std::size_t together, std::size_t wordsOfValue)
       : team(itsTeam),
         size(static_cast<std::size_t>(team.Size())),
@@ -31,15 +31,16 @@ class ToldPairs {
   std::size_t First() const { return first; }
   std::size_t End() const { return first + strips * kItems; }
 
-  void Add(const Worker& worker, std::uint32_t earlier, std::size_t later, std::uint32_t lanes,
+  void Add(const Worker& thread, std::uint32_t earlier, std::size_t later, std::uint32_t lanes,
            std::span<const std::uint32_t> values) {
-    Words& words = lists[worker.Index()][(later - first) / kItems];
+    Words& words = lists[thread.Index()][(later - first) / kItems];
     words.push_back(earlier);
     words.push_back(static_cast<std::uint32_t>(later % kItems << kItems) | lanes);
     words.insert(words.end(), values.begin(), values.end());
   }
 
-  // A letter begins with where what it tells of each strip begins, then its end. Within a step of the team.
+  // A message starts with the offsets of the records for each strip, then the end. Must be called within a
+  // step of the team.
   Status Exchange() {
     letters.resize(size);
     for (Words& letter : letters)
@@ -57,8 +58,8 @@ class ToldPairs {
     return ExchangeLists(*team.Grid(), letters);
   }
 
-  // Then calls use(item, lane, words) for what all have told of an earlier item and the lane-th one from
-  // `later` on, which begins a strip of this process.
+  // After Exchange, calls use(item, lane, words) for all values of an earlier item with the lane-th item from
+  // `later` on, which must be the start of a strip of this process.
   template <typename Use>
   void ForEach(std::size_t later, Use use) const {
     const std::size_t place = (later - first) / kItems / size;
@@ -79,7 +80,7 @@ class ToldPairs {
   const Team& team;
   const std::size_t size, strips, width;
   std::size_t first = 0;                  // item
-  std::vector<std::vector<Words>> lists;  // by worker and strip, until they are sent
+  std::vector<std::vector<Words>> lists;  // by thread and strip, before they are sent
   std::vector<Words> letters;             // to each process, then from each
 };
 

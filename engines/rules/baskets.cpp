@@ -10,7 +10,8 @@ namespace {
 
 constexpr double kNoise = 1.110223024625157e-13;  // relative
 
-// Of a row. It counts only where there is a weight. -0 is 0, so that it doesn't matter which one comes first.
+// The weight of a row. It counts only if there is a value. Adding 0.0 turns -0 into 0, so that the order of
+// rows doesn't matter.
 Weight WeightOf(double frequency, double value) {
   const bool isThere = !IsMissing(value) && frequency >= 0;
   return isThere ? Weight{frequency, value * frequency + 0.0} : Weight();
@@ -93,7 +94,7 @@ void BasketColumns::Read(const SelectedRows& rows, Purchase* purchases, std::uin
   }
 }
 
-// Weights are added up in the order of the names, which is the same for any number of processes.
+// Weights are summed in the order of the names, which is the same for any number of processes.
 Status Baskets::Read(Communicator& grid, const RowSource& rows, const BasketColumns& places,
                      bool wantsNames) {
   columns = places;
@@ -125,8 +126,8 @@ Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
     std::vector<OfItem>* found = nullptr;
     std::int64_t count = 0, longest = 0;
 
-    void Begin(Worker& worker) {
-      found = &all->Of(worker);
+    void Begin(Worker& thread) {
+      found = &all->Of(thread);
       found->resize(items);
     }
     void Add(std::uint32_t, const SparseRow<Value>& row) {

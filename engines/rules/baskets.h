@@ -1,8 +1,8 @@
-// Who has bought what: the items in baskets, as engines read them from the rows of any table.
+// Market baskets (transactions and their items), read from the rows of any table.
 //
 //   Baskets baskets(pool);
 //   RETURN_IF_FAILED(baskets.Read(grid, rows, {.basket = customer, .item = product}));
-//   baskets.items->All()[17].text;  // the same one in all processes
+//   baskets.items->All()[17].text;  // the same item in all processes
 #pragma once
 
 #include <array>
@@ -16,19 +16,19 @@
 
 namespace zolt {
 
-// Lower bounds include their value and upper ones don't, but for the noise of arithmetic.
+// Comparisons with bounds tolerate rounding errors. Lower bounds are inclusive, upper ones exclusive.
 bool IsBelow(double value, double bound);
-// An upper bound that leaves the value in, and hardly another one.
+// Returns an exclusive upper bound that just admits `value`.
 double JustAbove(double value);
-// Bounds that are missing hold nothing back; a missing value is within no other ones.
+// Missing bounds don't restrict anything; a missing value is outside all others.
 bool IsWithin(double value, double least, double below);
 
 enum class Combining : std::int32_t { Sum = 8, Mean = 16, Least = 32768, Most = 65536 };
 
-// A missing value leaves the other one. Means are sums until they are divided.
+// If one value is missing, returns the other one. Means are sums until they are divided.
 double Combine(Combining how, double a, double b);
 
-// A weight and how often it counts; both are missing where there is none.
+// A weight and its frequency. Both are missing if there is no weight.
 struct Weight {
   double frequency = kMissing, value = kMissing;
 
@@ -36,17 +36,17 @@ struct Weight {
   double Mean() const { return frequency > 0 && !IsMissing(value) ? value / frequency : kMissing; }
 };
 
-// What baskets can be weighed by.
+// The purposes for which baskets have weights.
 enum WeightSet { kItemsetWeight, kSequenceWeight, kRuleWeight, kWeightSets };
 using Weights = std::array<Weight, kWeightSets>;
 
 struct WeightColumns {
   std::optional<ValuePlace> frequency{}, value{};  // without a value there is no weight
-  Combining ofItems = Combining::Sum;              // over what a basket has of a set of items
-  Combining ofBaskets = Combining::Sum;            // over the baskets
+  Combining ofItems = Combining::Sum;              // aggregates the weights of a set's items in a basket
+  Combining ofBaskets = Combining::Sum;            // aggregates over the baskets
 };
 
-// What a row says beside the item.
+// The time of a row, beside its item.
 struct PurchaseTime {
   double time = kMissing;
 };
@@ -61,21 +61,21 @@ struct BasketColumns {
   std::array<WeightColumns, kWeightSets> weights{};
 
   bool HasWeights() const;
-  // Rows that don't count lose their numbers.
+  // Sets the numbers of rows that don't count to TextKeys::kNone.
   void Read(const SelectedRows& rows, PurchaseTime* times, std::uint32_t* numbers) const;
   void Read(const SelectedRows& rows, Purchase* purchases, std::uint32_t* numbers) const;
 };
 
 class Baskets {
  public:
-  explicit Baskets(WorkerPool& workers) : pool(workers) {}
+  explicit Baskets(WorkerPool& threads) : pool(threads) {}
 
-  // Processes get whole baskets: all of them, or only those that hold rows if names or weights are wanted.
+  // Each process gets whole baskets. If neither names nor weights are wanted, the coordinator gets some, too.
   // Collective.
   Status Read(Communicator& grid, const RowSource& rows, const BasketColumns& places,
               bool wantsNames = false);
 
-  // Calls use(matrix), of baskets that were read with times.
+  // Calls use(matrix). The baskets must have been read with times.
   template <typename Use>
   Status WithTimes(Use use) const {
     const auto* const plain = std::get_if<SparseMatrix<PurchaseTime>>(&matrix);
@@ -83,14 +83,14 @@ class Baskets {
   }
 
   BasketColumns columns{};
-  std::shared_ptr<const SharedKeys> names;  // of the baskets of this process, if they were wanted
-  std::shared_ptr<const SharedKeys> items;  // all
-  // A row for each basket of this process. Items come as often as rows have named them.
+  std::shared_ptr<const SharedKeys> names;  // of the baskets of this process, if requested
+  std::shared_ptr<const SharedKeys> items;  // of all processes
+  // A row for each basket of this process. An item is repeated as often as rows contain it.
   std::variant<SparseMatrix<NoValue>, SparseMatrix<PurchaseTime>, SparseMatrix<Purchase>> matrix;
-  // Of all processes.
-  double count = 0;                // of baskets that have an item
-  std::vector<double> countsWith;  // of baskets, by item
-  std::vector<double> rowsWith;    // how many name each item
+  // Totals of all processes.
+  double count = 0;                // baskets that have an item
+  std::vector<double> countsWith;  // number of baskets, by item
+  std::vector<double> rowsWith;    // number of rows, by item
   std::size_t longest = 0;         // the largest number of rows of a basket
 
  private:

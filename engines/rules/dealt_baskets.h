@@ -1,8 +1,9 @@
-// The frequent items of baskets, one basket behind the other, where they are searched. Item i is that of the
-// process i % processes, which has of all baskets what stands there from the first of its items on: that is
-// all that its search goes through.
+// The frequent items of baskets, one basket after the other, distributed for a search. Item i belongs to
+// process i % processes, which has of each basket the part from the first of its own items on: its search
+// needs no more.
 //
-// All that is large lies in areas, which the reading of the baskets has left at hand.
+// Large arrays are allocated as areas, from memory that reading the baskets has left in the allocator's
+// cache.
 #pragma once
 
 #include <algorithm>
@@ -24,12 +25,12 @@
 
 namespace zolt {
 
-// An Entry has an `item` and tells whether it `isLast` in its basket.
+// An Entry has an `item`, and `isLast` marks the end of a basket.
 template <typename Entry>
 class DealtBaskets {
  public:
-  // From the baskets of this process. `write(worker, row, to)` makes at most an entry of each that a row has,
-  // and returns their end. Not collective.
+  // Collects the baskets of this process. `write(thread, row, to)` writes at most one entry for each of a
+  // row's, and returns their end. Not collective.
   template <typename Value, typename Write>
   Status Collect(const Communicator& grid, WorkerPool& pool, const SparseMatrix<Value>& matrix, Write write) {
     processes = static_cast<std::size_t>(grid.Size());
@@ -39,13 +40,13 @@ class DealtBaskets {
     std::vector<std::span<const Entry>> pieces(rows.size() - 1);
     std::atomic<std::size_t> next = 0;
     std::atomic<std::int64_t> filled = 0;
-    RETURN_IF_FAILED(pool.Run(std::min(pieces.size(), pool.Size()), [&](Worker& worker) {
-      for (std::size_t i; (i = next++) < pieces.size() && !worker.MustStop();) {
+    RETURN_IF_FAILED(pool.Run(std::min(pieces.size(), pool.Size()), [&](Worker& thread) {
+      for (std::size_t i; (i = next++) < pieces.size() && !thread.MustStop();) {
         Entry *const begin = first + matrix.BeginOf(rows[i]), *end = begin;
         std::int64_t count = 0;
         for (std::uint32_t row = rows[i]; row < rows[i + 1]; ++row) {
-          const Entry* const before = std::exchange(end, write(worker, matrix[row], end));
-          if (end == before) continue;
+          const Entry* const previousEnd = std::exchange(end, write(thread, matrix[row], end));
+          if (end == previousEnd) continue;
           end[-1].isLast = true;
           ++count;
         }
@@ -54,7 +55,7 @@ class DealtBaskets {
       }
       return Status();
     }));
-    for (const std::span<const Entry> piece : pieces) {  // what was left out has left gaps
+    for (const std::span<const Entry> piece : pieces) {  // close the gaps that omitted entries have left
       if (piece.data() != first + cuts.back()) std::ranges::copy(piece, first + cuts.back());
       cuts.push_back(cuts.back() + piece.size());
     }
@@ -63,7 +64,7 @@ class DealtBaskets {
     return {};
   }
 
-  // Collective.
+  // Sends each process the parts of the baskets that it needs. Collective.
   Status Deal(Communicator& grid, std::size_t items) {
     const std::int64_t entries = grid.Sum(std::ssize(mine));
     meanLength = static_cast<double>(entries) / std::max(static_cast<double>(grid.Sum(baskets)), 1.0);
@@ -78,7 +79,8 @@ class DealtBaskets {
   }
   std::span<const Entry> All() const { return all; }
 
-  // Where the items of this process come. `most[items[i]]` tells how often item i does at most.
+  // Builds the index from items to entries. `most[items[i]]` is an upper bound for the number of entries of
+  // item i.
   void FindPlaces(std::span<const std::uint32_t> items, std::span<const double> most) {
     std::size_t count = 0;
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -105,13 +107,13 @@ class DealtBaskets {
   double meanLength = 0;  // of the baskets of all processes that have an entry
 
  private:
-  static constexpr std::size_t kTurns = 8;   // so that little is under way at a time
+  static constexpr std::size_t kTurns = 8;   // so that little is in transit at a time
   static constexpr double kLongBaskets = 6;  // entries for each process
   static constexpr std::size_t kMostEntries = std::numeric_limits<std::uint32_t>::max() - 1;
   using Sizes = std::vector<std::vector<std::size_t>>;  // by processes and turns
 
-  // Where it takes fresh memory, what is at hand in pieces that are too small goes back. In a grid, where
-  // memory is short, so does whatever else the reading has left.
+  // If this takes fresh memory although the allocator has cached memory in areas that are too small, these
+  // are returned to the system. In a grid, where memory is short, so is whatever else reading has left.
   template <typename Record>
   std::span<Record> Take(RowMemory& memory, std::size_t count) const {
     constexpr std::size_t kMany = std::size_t{1} << 20;
@@ -126,8 +128,8 @@ class DealtBaskets {
 
   Status Exchange(Communicator& grid, const Sizes& sent, Sizes& received) {
     RETURN_IF_FAILED(ExchangeLists(grid, received));
-    const RowMemory ofMine = room;  // until they have left
-    RowMemory mail;                 // serves all turns
+    const RowMemory ofMine = room;  // until it has been sent
+    RowMemory mail;                 // reused by all turns
     RETURN_IF_FAILED(Agreed(grid, [&] { return MakeRoom(sent, received, mail); }));
     std::vector<Communicator::Bytes> out(processes);
     std::vector<Communicator::Room> in(processes);
@@ -150,7 +152,7 @@ class DealtBaskets {
     return {};
   }
 
-  // Baskets lie in the order of their senders: that is the order in which their weights are added up.
+  // Baskets are ordered by sender, because their weights are summed in this order.
   static std::size_t PlaceOf(std::size_t sender, std::size_t turn, const Sizes& received) {
     std::size_t place = 0;
     for (std::size_t i = 0; i < sender * kTurns + turn; ++i) place += received[i / kTurns][i % kTurns];
@@ -179,8 +181,8 @@ class DealtBaskets {
     return {};
   }
 
-  // Fills letters from their ends. Nobody can foresee how short a stretch is, so most are copied with some
-  // entries before them, which the next one covers.
+  // Fills letters from their ends. Sizes are unpredictable, so most ranges are copied with a fixed width.
+  // This includes some entries before the range, which the next copy overwrites.
   void Write(std::size_t turn, std::span<std::span<Entry>> letters) const {
     constexpr std::size_t kWide = 32 / sizeof(Entry);
     ForWanted(turn, [letters, own = mine.data()](std::size_t process, std::size_t begin, std::size_t size) {
@@ -194,13 +196,13 @@ class DealtBaskets {
     });
   }
 
-  // Calls use(process, place, size) for each entry of a turn, the last one first: the owner of its item wants
-  // it, and all behind it in its basket that it hasn't got yet. Of long baskets all would get nearly all that
-  // way, so they get them whole.
+  // Calls use(process, place, size) for the entries of a turn, the last one first. The owner of an entry's
+  // item needs the entry and the rest of its basket, as far as it hasn't got that yet. Long baskets are sent
+  // whole to all processes, which would need nearly all of them anyway.
   template <typename Use>
   void ForWanted(std::size_t turn, Use use) const {
     constexpr std::size_t kAtOnce = 256;
-    std::vector<std::size_t> got(processes, mine.size());  // from there on
+    std::vector<std::size_t> got(processes, mine.size());  // first entry that each process has got
     std::size_t* const gotOf = got.data();
     const std::size_t first = cuts[(cuts.size() - 1) * turn / kTurns];
     const std::size_t end = cuts[(cuts.size() - 1) * (turn + 1) / kTurns];
@@ -210,15 +212,15 @@ class DealtBaskets {
     }
     for (std::size_t at = end, left = 0; at > first;) {
       const std::size_t count = std::min(at - first, kAtOnce);
-      std::uint32_t whose[kAtOnce];
-      std::size_t rests[kAtOnce];  // of their baskets; in a loop of its own that takes no branches
+      std::uint32_t ownersOfEntries[kAtOnce];
+      std::size_t rests[kAtOnce];  // of their baskets; in a loop of its own without branches
       for (std::size_t i = 0; i < count; ++i) {
         const Entry& entry = mine[at - 1 - i];
-        whose[i] = owners[entry.item];
+        ownersOfEntries[i] = owners[entry.item];
         rests[i] = left = left * !entry.isLast + 1;
       }
       for (std::size_t i = 0; i < count; ++i) {
-        const std::size_t owner = whose[i], rest = rests[i], toNext = gotOf[owner] - --at;
+        const std::size_t owner = ownersOfEntries[i], rest = rests[i], toNext = gotOf[owner] - --at;
         gotOf[owner] = at;
         use(owner, at, toNext < rest ? toNext : rest);
       }
@@ -228,12 +230,12 @@ class DealtBaskets {
   std::size_t processes = 1, rank = 0;
   std::vector<std::uint32_t> owners;  // of the items
   RowMemory room, roomOfPlaces;
-  std::span<Entry> mine;             // until they are dealt
-  std::int64_t baskets = 0;          // among these
-  std::vector<std::size_t> cuts{0};  // between some of them
+  std::span<Entry> mine;             // before they are distributed
+  std::int64_t baskets = 0;          // in `mine`
+  std::vector<std::size_t> cuts{0};  // chunk boundaries in `mine`
   std::span<Entry> all;
   std::span<std::uint32_t> places;
-  std::vector<std::size_t> begins, ends;  // of those of each item
+  std::vector<std::size_t> begins, ends;  // in `places`, by item
 };
 
 }  // namespace zolt

@@ -11,7 +11,7 @@ std::vector<SizedPiece> CutSets(const Itemsets& sets, std::uint32_t smallest, st
   return CutBySize(smallest, largest, [&](std::uint32_t size) { return sets.Count(size); });
 }
 
-// The table of rules from sets with up to `largest` items.
+// Layout and rows of the table of rules, from sets with up to `largest` items.
 class RuleTable {
  public:
   RuleTable(const ArmQuestion& question, const Baskets& itsBaskets, std::uint32_t itsLargest)
@@ -37,7 +37,7 @@ class RuleTable {
     return layout;
   }
 
-  // `having`: how many baskets have all items of the rule. `text` is room for its text.
+  // `having`: number of baskets that have all items of the rule. `text` is a buffer for its text.
   void Write(const Rule& rule, double having, const Weights& weights, std::string& text,
              RowWriter& row) const {
     const std::size_t left = rule.left.size(), right = rule.right.size();
@@ -146,7 +146,7 @@ Status ListPieces(RequestContext& ccx, const RowLayout* layout, Pieces whose, st
         return Status();
       }));
       for (std::size_t i = 0; i < some; ++i) {
-        constexpr std::size_t kMostRows = std::size_t{1} << 32;  // of a piece
+        constexpr std::size_t kMostRows = std::size_t{1} << 32;  // of a chunk
         const std::int64_t number =
             areDealt ? static_cast<std::int64_t>((first + i * holders) * kMostRows) : -1;
         if (!written[i].empty()) RETURN_IF_FAILED(made.table->file->AddBufToFile(written[i], number));
@@ -185,7 +185,7 @@ std::uint32_t FoundItemsets::LargestReported() const {
   return 0;
 }
 
-// An item that no basket has isn't in any set, nor does the empty one have an item.
+// Items that no basket has aren't in any set, and the empty set has no item.
 bool FoundItemsets::HasWantedItem(Itemset set) const {
   if (!question.HasKey()) return true;
   std::vector<std::uint32_t> items;

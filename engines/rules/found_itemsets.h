@@ -1,4 +1,4 @@
-// What is found in baskets, and the tables that tell of it.
+// Frequent itemsets and association rules of a request, and the tables that list them.
 #pragma once
 
 #include <atomic>
@@ -12,8 +12,7 @@
 
 namespace zolt {
 
-// How many there are, how many items the largest one has, and the table that lists them if the client wants
-// it.
+// Number of results and size of the largest one.
 struct Listed {
   std::int64_t count = 0;
   std::uint32_t largest = 0;
@@ -26,13 +25,13 @@ struct ArmAnswer {
   std::vector<TemporaryTable> kept{kKeptTables};
 };
 
-// The frequent sets of a request and those among them that it wants to see.
+// The frequent itemsets of a request, and the filters that select those to report.
 class FoundItemsets {
  public:
   FoundItemsets(const ArmQuestion& itsQuestion, const Baskets& itsBaskets)
       : question(itsQuestion), baskets(itsBaskets) {}
 
-  // Collective, like those below.
+  // This and the functions below are collective.
   Status Find(RequestContext& ccx);
   Status List(RequestContext& ccx, ArmAnswer& answer) const;
   Status ListRules(RequestContext& ccx, ArmAnswer& answer) const;
@@ -47,21 +46,22 @@ class FoundItemsets {
 
   const ArmQuestion& question;
   const Baskets& baskets;
-  double least = 1, below = kMissing;  // of the counts that are reported
+  double least = 1, below = kMissing;  // bounds for the counts that are reported
 };
 
-// Items or transactions in the columns of a new table.
+// Writes items or transactions into columns of a new table.
 class KeyWriter {
  public:
   KeyWriter(const KeyedColumn& itsColumn, const SharedKeys& itsKeys) : its(itsColumn), keys(itsKeys.All()) {}
 
   void AddColumn(RowLayout& layout) const;
-  // product1, product2 and so on: as many characters as the last number needs are free behind the name.
+  // Adds a column with a numbered name: product1, product2 and so on. Names are truncated to leave space for
+  // as many digits as `last` has.
   void AddColumn(RowLayout& layout, std::size_t number, std::size_t last) const;
 
   void Write(std::uint32_t key, RowWriter& row) const;
   void WriteNone(RowWriter& row) const;
-  // As wide as any, so that texts of several can be taken apart again.
+  // Fixed width, so that a concatenation of texts can be split again.
   std::size_t Width() const { return its.Width(); }
   void Append(std::uint32_t key, std::string& text) const;
 
@@ -72,19 +72,19 @@ class KeyWriter {
   const TextKeys& keys;
 };
 
-// Some of the sets or sequences of one size, which a worker lists.
+// Some of the sets or sequences of one size, which one thread lists.
 struct SizedPiece {
   std::uint32_t size, begin, end;
 };
-// `count` tells how many there are of a size.
+// `count` returns the number of sets of a size.
 std::vector<SizedPiece> CutBySize(std::uint32_t smallest, std::uint32_t largest,
                                   const std::function<std::size_t(std::uint32_t size)>& count);
-// Of what all workers tell.
+// Atomically sets `largest` to the maximum of both.
 void KeepLargest(std::atomic<std::uint32_t>& largest, std::uint32_t next);
 
-// Makes the rows of a table in pieces, by all workers of all processes: each process keeps what it has made.
-// Pieces that are the same for all stand in their order.
-// Without a table they are only counted. `write` returns how many rows a piece has. Collective.
+// Creates the rows of a table in chunks, on all threads of all processes. Each process stores the rows that
+// it has created. If the chunks are the same for all processes, the table has them in their order. Without a
+// layout, rows are only counted. `write` returns the number of rows of a chunk. Collective.
 enum class Pieces { SameForAll, OfEachProcess };
 using PieceWriter = std::function<std::int64_t(std::size_t piece, RowWriter* rows)>;
 Status ListPieces(RequestContext& ccx, const RowLayout* layout, Pieces whose, std::size_t pieces,

@@ -11,13 +11,13 @@
 namespace zolt {
 namespace {
 
-// The keys that rows have for their baskets. Numbers and texts are their own keys: nobody has to keep those
-// at hand that he has met.
+// The basket keys of rows. Numbers and texts are their own keys, so that there is no need to store those
+// already seen.
 class BasketKeys {
  public:
   explicit BasketKeys(const KeyColumn& itsColumn) : column(itsColumn), levels(column) {}
 
-  // Valid until the next call. Rows that belong to no basket lose their items.
+  // Valid until the next call. Sets the items of rows without a basket to TextKeys::kNone.
   void Find(const SelectedRows& rows, std::string_view* keys, std::uint32_t* items) {
     if (!column.byValue) return FindFormatted(rows, keys, items);
     column.place.isText ? FindTexts(rows, keys, items) : FindNumbers(rows, keys, items);
@@ -55,13 +55,13 @@ class BasketKeys {
   std::array<char, 8> ofNumbers[SelectedRows::kMost];
 };
 
-// A row as it waits: its item, its value, the length of its key and the key.
+// Serialized form of a buffered row: its item, its value, the length of its key and the key.
 template <typename Value>
 struct WaitingPurchase {
   static constexpr std::size_t kOfValue = std::is_empty_v<Value> ? 0 : sizeof(Value);
   static constexpr std::size_t kHead = sizeof(std::uint32_t) + kOfValue + 1;
-  static constexpr std::uint8_t kAsBefore = 254;  // in place of a length: it has the key of the row before it
-  static constexpr std::uint8_t kLongKey = 255;   // its length takes four more bytes
+  static constexpr std::uint8_t kAsBefore = 254;  // instead of a length: same key as the row before
+  static constexpr std::uint8_t kLongKey = 255;   // four more bytes with the length follow
 
   std::uint32_t item;
   [[no_unique_address]] Value value;
@@ -94,13 +94,13 @@ struct WaitingPurchase {
   }
 };
 
-// What one worker has found, in strips for each partition that never move. They are cut from sheets of huge
-// pages, which serve the search afterwards.
+// Buffered rows of one thread: for each partition strips that never move. They are allocated from sheets of
+// huge pages, which the search reuses later.
 class WaitingPurchases {
  public:
   using Strip = std::span<std::byte>;
   struct List {
-    std::vector<Strip> strips;  // the last one may have room left
+    std::vector<Strip> strips;  // the last one may have free space
     std::byte* next = nullptr;
     std::size_t left = 0, rows = 0;
 
@@ -130,7 +130,7 @@ class WaitingPurchases {
     list.left = std::max(std::clamp(bytes / lists.size() / 2, kFirst, kLargest), length);
     if (list.left > blank.size()) {
       const std::size_t size = std::max(std::clamp(8 * bytes, kLargest, kLargestSheet), list.left);
-      if (size >= kLargestSheet) CheckInterruption(size);  // the few before them are little
+      if (size >= kLargestSheet) CheckInterruption(size);  // smaller ones needn't check
       blank = {sheets.emplace_back(size).data(), size};
     }
     list.strips.push_back(blank.first(list.left));
@@ -142,13 +142,13 @@ class WaitingPurchases {
   Strip blank;  // the rest of the last one
 };
 
-// Makes baskets of the rows of one partition after the other. Serves one worker.
+// Groups the rows of a partition into baskets. Not thread-safe.
 template <typename Value>
 class BasketPacker {
  public:
   using Room = typename SparseMatrix<Value>::Room;
 
-  // They lie in the room from `begin` on. Returns how many rows each has.
+  // Writes the baskets to `room` from `begin` on. Returns the number of rows of each.
   std::vector<std::uint32_t> Pack(std::span<const PartitionMail::Bytes> letters, std::size_t rows,
                                   const Room& room, std::size_t begin) {
     for (AreaVector<Entry>* const each : {&found, &sorted}) {
@@ -198,9 +198,9 @@ class BasketPacker {
 template <typename Value>
 class HashedBaskets {
  public:
-  HashedBaskets(Communicator& itsGrid, WorkerPool& workers, const BasketColumns& itsColumns,
+  HashedBaskets(Communicator& itsGrid, WorkerPool& threads, const BasketColumns& itsColumns,
                 SharedKeys& allItems)
-      : grid(itsGrid), pool(workers), columns(itsColumns), items(allItems) {}
+      : grid(itsGrid), pool(threads), columns(itsColumns), items(allItems) {}
 
   Status Read(const RowSource& rows, SparseMatrix<Value>& made) {
     RETURN_IF_FAILED(Agreed(grid, [&] { return Scan(rows); }));
@@ -218,7 +218,7 @@ class HashedBaskets {
   using Row = WaitingPurchase<Value>;
   static constexpr std::size_t kPartitions = 256;  // at least
 
-  struct Finder {  // of one worker
+  struct Finder {  // of one thread
     explicit Finder(const BasketColumns& places) : baskets(places.basket), items(places.item) {}
     BasketKeys baskets;
     ColumnKeys items;
@@ -226,16 +226,16 @@ class HashedBaskets {
   struct Pass {
     HashedBaskets* whole;
     PerWorker<Finder>* finders;
-    const Worker* worker = nullptr;
+    const Worker* thread = nullptr;
 
-    void Begin(const Worker& reader) { worker = &reader; }
-    void Add(const SelectedRows& rows) { whole->Keep(rows, finders->Of(*worker, whole->columns), *worker); }
+    void Begin(const Worker& reader) { thread = &reader; }
+    void Add(const SelectedRows& rows) { whole->Keep(rows, finders->Of(*thread, whole->columns), *thread); }
     void Merge(const Pass&) {}
   };
 
   Status Scan(const RowSource& rows) {
     waiting.assign(pool.Size(), WaitingPurchases(partitions));
-    PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
+    PerWorker<Finder> finders(pool);  // large, and not needed after the scan
     Pass pass{this, &finders};
     RETURN_IF_FAILED(RowScan(pool, rows).Run(pass));
     counts.resize(partitions);
@@ -246,14 +246,14 @@ class HashedBaskets {
     return {};
   }
 
-  void Keep(const SelectedRows& rows, Finder& finder, const Worker& worker) {
+  void Keep(const SelectedRows& rows, Finder& finder, const Worker& thread) {
     std::string_view keys[SelectedRows::kMost];
     std::uint32_t numbers[SelectedRows::kMost];
     Value values[SelectedRows::kMost];
-    finder.items.Find(rows, items.Of(worker), numbers);
+    finder.items.Find(rows, items.Of(thread), numbers);
     finder.baskets.Find(rows, keys, numbers);
     if constexpr (!std::is_empty_v<Value>) columns.Read(rows, values, numbers);
-    WaitingPurchases& mine = waiting[worker.Index()];
+    WaitingPurchases& mine = waiting[thread.Index()];
     WaitingPurchases::List* list = nullptr;  // of the row before
     std::string_view before;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
@@ -276,12 +276,12 @@ class HashedBaskets {
     return {};
   }
 
-  // Little is in two places at a time, but all workers of all owners have something to do.
+  // Limits the data in transit, but occupies all threads of all owners.
   std::size_t PartitionsAtOnce() {
-    constexpr std::size_t kAtOnce = std::size_t{2} << 20;  // bytes for a worker
+    constexpr std::size_t kAtOnce = std::size_t{2} << 20;  // bytes for a thread
     const auto most = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(bytes)));
-    const auto workers = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
-    return std::max(partitions / processes / (most / workers / kAtOnce + 1), workers) * processes;
+    const auto threads = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
+    return std::max(partitions / processes / (most / threads / kAtOnce + 1), threads) * processes;
   }
 
   Status Bring(std::size_t first, std::size_t count) {
@@ -289,27 +289,27 @@ class HashedBaskets {
     RETURN_IF_FAILED(Agreed(grid, [&] { return Post(first, count, mail); }));
     RETURN_IF_FAILED(mail.Exchange(grid, partitions));
     return Agreed(grid, [&] {
-      std::vector<std::vector<std::uint32_t>> sizes(count);  // of the baskets of each
+      std::vector<std::vector<std::uint32_t>> sizes(count);  // of the baskets of each partition
       std::atomic<std::size_t> next = first;
-      RETURN_IF_FAILED(pool.Run(WorkersFor(begins[first + count] - begins[first]), [&](Worker& worker) {
-        for (std::size_t i; (i = next++) < first + count && !worker.MustStop();) {
+      RETURN_IF_FAILED(pool.Run(ThreadsFor(begins[first + count] - begins[first]), [&](Worker& thread) {
+        for (std::size_t i; (i = next++) < first + count && !thread.MustStop();) {
           if (mail.in[i].empty()) continue;
-          sizes[i - first] = packers.Of(worker).Pack(mail.in[i], begins[i + 1] - begins[i], room, begins[i]);
+          sizes[i - first] = packers.Of(thread).Pack(mail.in[i], begins[i + 1] - begins[i], room, begins[i]);
         }
         return Status();
       }));
       return AddEnds(sizes, first + count);
     });
   }
-  std::size_t WorkersFor(std::size_t rows) const {
-    constexpr std::size_t kWorthAWorker = 4096;
-    return std::min(rows / kWorthAWorker + 1, pool.Size());
+  std::size_t ThreadsFor(std::size_t rows) const {
+    constexpr std::size_t kWorthAThread = 4096;
+    return std::min(rows / kWorthAThread + 1, pool.Size());
   }
 
-  // All rows of a partition go in one letter, and their items get the numbers that all know.
+  // Puts all rows of a partition into one letter, with the item numbers that all processes share.
   Status Post(std::size_t first, std::size_t count, PartitionMail& mail) {
     std::vector<std::vector<std::byte>> letters(count);
-    RETURN_IF_FAILED(RunJobs(pool, count, WorkersFor(bytes / Row::kHead), [&](std::size_t i) {
+    RETURN_IF_FAILED(RunJobs(pool, count, ThreadsFor(bytes / Row::kHead), [&](std::size_t i) {
       std::vector<std::byte>& letter = letters[i];
       std::size_t size = 0;
       for (WaitingPurchases& its : waiting) {
@@ -317,10 +317,10 @@ class HashedBaskets {
       }
       AskForRoom(letter, size);
       letter.reserve(size);
-      for (std::size_t worker = 0; worker < waiting.size(); ++worker) {
-        for (const WaitingPurchases::Strip some : waiting[worker].lists[first + i].strips) {
+      for (std::size_t thread = 0; thread < waiting.size(); ++thread) {
+        for (const WaitingPurchases::Strip some : waiting[thread].lists[first + i].strips) {
           letter.insert(letter.end(), some.begin(), some.end());
-          Rename(std::span(letter).last(some.size()), items.NumbersOf(worker));
+          Rename(std::span(letter).last(some.size()), items.NumbersOf(thread));
         }
       }
       return Status();
@@ -340,7 +340,7 @@ class HashedBaskets {
     }
   }
 
-  // The partitions that are done tell how many baskets there will be.
+  // Extrapolates the number of baskets from the partitions that are done.
   Status AddEnds(std::span<const std::vector<std::uint32_t>> sizes, std::size_t done) {
     std::size_t count = ends.size();
     for (const std::vector<std::uint32_t>& its : sizes) count += its.size();
@@ -361,12 +361,13 @@ class HashedBaskets {
   const BasketColumns& columns;
   SharedKeys& items;
   const std::size_t processes = static_cast<std::size_t>(grid.Size());
-  const std::size_t partitions = (kPartitions + processes - 1) / processes * processes;  // owned by turns
+  const std::size_t partitions = (kPartitions + processes - 1) / processes *
+                                 processes;  // process i owns each partition p with p % processes == i
 
-  std::vector<WaitingPurchases> waiting;  // by workers
+  std::vector<WaitingPurchases> waiting;  // by thread
   std::size_t bytes = 0;                  // of these
-  std::vector<double> counts;             // of the rows of each partition
-  std::vector<std::size_t> begins;        // of those of this process, in its room
+  std::vector<double> counts;             // number of rows of each partition
+  std::vector<std::size_t> begins;        // of the partitions of this process, in its matrix
   typename SparseMatrix<Value>::Room room;
   AreaVector<std::size_t> ends{0};  // of its baskets there
   PerWorker<BasketPacker<Value>> packers{pool};

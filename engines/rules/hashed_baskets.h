@@ -1,15 +1,14 @@
-// Baskets whose names and order nobody asks for. A row waits with the key of its basket in the partition that
-// the hash of this chooses, and travels once, to the owner of the partition. Only there is the key looked
-// for, partition by partition, so that all it takes to find them stays in a cache and serves again.
-// The process that talks to clients owns partitions, too: it has no rows to read, and takes part in the
-// search.
+// Reads baskets whose names and order aren't needed, by hash partitioning. Rows are buffered with the key of
+// their basket in the partition of its hash, and are sent once, to the owner of the partition. Only the owner
+// looks up keys, one partition after the other, so that the lookup table fits into a cache.
+// The coordinator owns partitions, too: it has no rows to read, but helps with the lookups.
 #pragma once
 
 #include "engines/rules/baskets.h"
 
 namespace zolt {
 
-// Finds the items, and a row of the matrix for each basket of this process. Collective.
+// Finds the items, and creates a matrix with a row for each basket of this process. Collective.
 template <typename Value>
 Status ReadByHash(Communicator& grid, WorkerPool& pool, const RowSource& rows, const BasketColumns& columns,
                   SharedKeys& items, SparseMatrix<Value>& made);

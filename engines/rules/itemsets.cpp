@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-// In the place of NoValue: there are so few frequent items that entries take two bytes.
+// Used in place of NoValue if there are so few frequent items that an entry fits into two bytes.
 struct FewItems {
   static constexpr std::size_t kMost = std::size_t{1} << 15;
 };
@@ -28,18 +28,19 @@ struct BasketEntry {
   [[no_unique_address]] Value weights;
 };
 
-// The baskets as the search sees them: frequent items alone, by their places among these, each once.
+// The baskets in the form that the search needs: only frequent items, numbered by their position among these,
+// without duplicates.
 template <typename Value>
 struct FrequentBaskets {
-  std::vector<std::uint32_t> items;  // as the others know them
+  std::vector<std::uint32_t> items;  // numbers that other code uses
   DealtBaskets<BasketEntry<Value>> dealt;
 };
 
-// Finds all sets that begin with one item. Serves one worker.
+// Finds all frequent sets that begin with a given item. Not thread-safe.
 //
-// It knows which baskets have a set, and in each of them where the items behind it begin. These make the sets
-// with one more item, and so on: baskets that lack a set are never looked at again, and no set is tried that
-// no basket has.
+// Depth-first search with projected baskets: for the current set it has a list of the baskets that contain
+// it, with the position in each where later items begin. These yield the sets with one more item. So it never
+// visits a basket without the current set, and never tries a set that no basket has.
 template <typename Value>
 class Search {
  public:
@@ -71,7 +72,7 @@ class Search {
  private:
   static constexpr bool kIsWeighed = !std::is_empty_v<Value>;
 
-  // Where a set ends in a basket, and what it has of that.
+  // The position where a set ends in a basket, and the weights of its items there.
   struct Place {
     std::uint32_t at;
     [[no_unique_address]] Value weights;
@@ -110,7 +111,7 @@ class Search {
     return sums;
   }
 
-  // The baskets that have a set lie far from each other.
+  // Prefetches, because the baskets that have a set are far apart in memory.
   void FetchAhead(std::size_t place, std::size_t end) const {
     constexpr std::size_t kAhead = 16;
     if (place + kAhead < end) __builtin_prefetch(&entries[places[place + kAhead].at]);
@@ -139,7 +140,8 @@ class Search {
     FindPlaces(set);
   }
 
-  // The set that is looked at next has the last ones, and they go before the others are needed.
+  // Sets are pushed in reverse order, so that the next one has the last places and frees them before the
+  // others are used.
   void FindPlaces(const Set& set) {
     std::size_t end = set.end;
     for (auto item = seen.rbegin(); item != seen.rend(); ++item) {
@@ -171,16 +173,16 @@ class Search {
   Findings* found = nullptr;
   GrowingLists lists;
   std::vector<std::uint32_t> counts;  // by item; 0 between two sets
-  std::vector<std::size_t> ends;      // of the places that each item has got
+  std::vector<std::size_t> ends;      // end of the places filled so far, by item
   std::vector<std::uint32_t> seen;
   std::vector<Place> places;
-  std::vector<Set> open;  // still to be looked at, the next one last
+  std::vector<Set> open;  // stack of sets to visit
   Effort effort;
 };
 
 }  // namespace
 
-// Puts sets into their tree, each behind the one that lacks its last item.
+// Builds the prefix tree.
 class ItemsetTree {
  public:
   static Status Make(std::span<Findings> found, Itemsets& sets) {
@@ -242,15 +244,16 @@ Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets
   return frequent.dealt.Deal(grid, frequent.items.size());
 }
 
-// For baskets that have many of the frequent items: a bit for each basket tells at once which ones have two
-// sets.
+// Bitmaps of baskets by item, for baskets that have many of the frequent items: the intersection of two
+// bitmaps yields the baskets that have both.
 class BasketBits {
  public:
   using Word = std::uint64_t;
 
   template <typename Value>
   static bool AreWorthIt(const FrequentBaskets<Value>& baskets) {
-    constexpr double kLeastShare = 1 / 16.0;  // of the items; then they take no more memory than the baskets
+    constexpr double kLeastShare =
+        1 / 16.0;  // of the items; with this density bitmaps take no more memory than the baskets
     return baskets.dealt.meanLength >= kLeastShare * static_cast<double>(baskets.items.size());
   }
 
@@ -284,7 +287,7 @@ ZOLT_CLONES std::uint32_t CountBoth(const BasketBits::Word* a, const BasketBits:
   return static_cast<std::uint32_t>(count);
 }
 
-// Does what Search does, by these bits. Serves one worker.
+// Does the same as Search, with bitmaps. Not thread-safe.
 class BitSearch {
  public:
   BitSearch(const BasketBits& itsBits, std::span<const std::uint32_t> itsItems, std::uint32_t itsLeast,
@@ -302,14 +305,14 @@ class BitSearch {
 
  private:
   struct Next {
-    std::uint32_t item, count;  // of the baskets that have it, too
+    std::uint32_t item, count;  // baskets that have the current set and the item
   };
 
   void Report(std::uint32_t size, const Next& next) {
     lists.Add(found->sets, {size, items[next.item], next.count});
   }
 
-  // What is rare with a set is rare with all that begin with it.
+  // An item that is rare together with a set is rare with all extensions of this set, too.
   void Extend(std::uint32_t size, const std::vector<BasketBits::Word>& having,
               const std::vector<Next>& some) {
     effort.Spend(1 + some.size() * having.size() / 8);
@@ -337,7 +340,7 @@ class BitSearch {
   Effort effort;
 };
 
-// The sets that begin with the items of this process: each has one after the other.
+// Finds the sets that begin with the items of this process. Its threads take one item after the other.
 template <typename Value>
 Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& frequent,
                 const Baskets& baskets, std::uint32_t least, std::uint32_t most,
@@ -349,9 +352,9 @@ Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& fr
   if constexpr (std::is_empty_v<Value>) {
     if (BasketBits::AreWorthIt(frequent)) {
       const BasketBits bits(frequent);
-      return pool.Run([&](Worker& worker) -> Status {
+      return pool.Run([&](Worker& thread) -> Status {
         BitSearch search(bits, frequent.items, least, most);
-        for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !worker.MustStop();) {
+        for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !thread.MustStop();) {
           search.Run(static_cast<std::uint32_t>(i), found[i]);
         }
         return {};
@@ -360,9 +363,9 @@ Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& fr
   }
   frequent.dealt.FindPlaces(frequent.items, baskets.countsWith);
   PerWorker<Search<Value>> searches(pool);
-  return pool.Run([&](Worker& worker) -> Status {
-    Search<Value>& search = searches.Of(worker, frequent, baskets.columns, least, most);
-    for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !worker.MustStop();) {
+  return pool.Run([&](Worker& thread) -> Status {
+    Search<Value>& search = searches.Of(thread, frequent, baskets.columns, least, most);
+    for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !thread.MustStop();) {
       search.Run(static_cast<std::uint32_t>(i), found[i]);
     }
     return {};
@@ -378,12 +381,12 @@ Status FindSets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, co
   std::vector<Findings> found;
   const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
   RETURN_IF_FAILED(Agreed(grid, [&] { return FindMine(grid, pool, frequent, baskets, least, most, found); }));
-  frequent.dealt = {};  // its memory may serve now
+  frequent.dealt = {};  // releases its memory
   RETURN_IF_FAILED(ShareFindings(grid, found));
   return Agreed(grid, [&] { return ItemsetTree::Make(found, sets); });
 }
 
-// These were counted when the baskets were read.
+// Reads the counts of single items from the baskets.
 Status TakeSingleItems(const Baskets& baskets, std::uint32_t least, Itemsets& sets) {
   const FrequentItems frequent(baskets, least);
   Findings found;
@@ -430,16 +433,17 @@ bool Itemsets::Find(std::span<const std::uint32_t> items, Itemset& set) const {
   return std::ranges::all_of(items, [&](std::uint32_t item) { return Extend(set, item); });
 }
 
-// By the number of sets that would have so many baskets if nobody bought anything because of something else.
-// Items of like frequency, by steps of a quarter of a power of 2, are one there.
+// Estimates how many sets would reach each count if items were independent. Items are binned by frequency, in
+// steps of a quarter of a power of 2.
 double ChooseLeastCount(const Baskets& baskets, std::int32_t mostItems) {
   constexpr double kStep = 4, kMostSets = 200'000, kFewest = 10, kLeastShare = 0.001;
-  constexpr std::size_t kLargestSize = 4, kSteps = 128;  // with more items sets are rarer
-  std::vector<double> ofSize(kSteps), single(kSteps);    // sets, by how much rarer than all baskets they are
+  constexpr std::size_t kLargestSize = 4, kSteps = 128;  // larger sets are rarer
+  std::vector<double> ofSize(kSteps),
+      single(kSteps);  // number of sets, by log2(all baskets / baskets with the set) in steps
   for (const double count : baskets.countsWith) {
     if (!(count > 0)) continue;
-    const auto rarer = static_cast<std::size_t>(kStep * std::log2(std::max(baskets.count / count, 1.0)));
-    ++single[std::min(rarer, kSteps - 1)];
+    const auto rarity = static_cast<std::size_t>(kStep * std::log2(std::max(baskets.count / count, 1.0)));
+    ++single[std::min(rarity, kSteps - 1)];
   }
   std::vector<double> all = ofSize = single;
   const auto largest = std::min(static_cast<std::size_t>(std::max(mostItems, 1)), kLargestSize);

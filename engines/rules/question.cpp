@@ -17,7 +17,7 @@ constexpr auto kSum = static_cast<std::int32_t>(Combining::Sum),
 
 bool IsNegative(double value) { return IsBelow(value, 0); }
 
-// Two bounds in the wrong order change places. Equal ones mean their value alone.
+// Swaps two bounds in the wrong order. Equal bounds select exactly this value.
 void PutInOrder(double& least, double& below) {
   if (IsMissing(least) || IsMissing(below) || IsBelow(least, below)) return;
   const bool areEqual = !IsBelow(below, least);
@@ -32,7 +32,7 @@ void PutInOrder(std::int32_t& least, std::int32_t& below) {
   below == least ? void(++below) : std::swap(least, below);
 }
 
-// The first one that is named, in this order; the usual one where none is.
+// Selects the first of `known` that `code` contains, or the default if `code` is 0.
 Status SettleAggregate(std::int32_t& code, std::int32_t usual, std::initializer_list<std::int32_t> known) {
   if (code == 0) return code = usual, Status();
   for (const std::int32_t each : known) {
@@ -117,7 +117,7 @@ void ArmQuestion::Describe(ParameterList& list) {
 }
 
 Status ArmQuestion::Settle(RequestContext& ccx, const Work& work) {
-  key = TrimRight(std::string_view(key).substr(0, key.find('\0')));  // as items are known
+  key = TrimRight(std::string_view(key).substr(0, key.find('\0')));  // in the same form as the keys of items
   RETURN_IF_FAILED(FindKeys(ccx, work));
   RETURN_IF_FAILED(FindWeights(ccx, work, kRuleWeight, FieldText(ruleFreqName), FieldText(ruleWeightName),
                                ruleWeightItemAgg, ruleWeightAgg));

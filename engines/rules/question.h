@@ -1,4 +1,4 @@
-// What a client wants to know of its baskets.
+// Parameters of a request for itemsets, rules or sequences.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// What tells items or transactions apart: a column, or the texts that a format gives its values.
+// A column that identifies items or transactions, by its values or by their formatted texts.
 struct KeyedColumn {
   const qjVar* column = nullptr;
   KeyColumn key{};
@@ -23,7 +23,7 @@ struct KeyedColumn {
 
 struct ArmQuestion : ARMParms {
   int clientLevel = 0;
-  std::string key;  // of an item that all results must have; a blank one can be missing
+  std::string key;  // of an item that all results must contain; a blank key can mean a missing value
 
   KeyedColumn item{}, transaction{};
   BasketColumns columns{};
@@ -35,7 +35,7 @@ struct ArmQuestion : ARMParms {
 
   SequenceRules RulesOfSequences() const;
 
-  // Finds the columns, and puts what can't be meant into order.
+  // Finds the columns, and corrects invalid bounds.
   Status Settle(RequestContext& ccx, const Work& work);
 
  private:

@@ -12,7 +12,7 @@ bool RuleFinder::HasWantedSides(std::size_t left, std::size_t right) const {
   return isWanted(left, wish.leastLeft, wish.leftBelow) && isWanted(right, wish.leastRight, wish.rightBelow);
 }
 
-// Whether some of the items on the left tell the same as surely.
+// Returns whether a subset of the left side has at least the same confidence.
 bool RuleFinder::HasShorter(const Rule& rule) const {
   Effort effort;
   std::vector<std::uint32_t> some, all;
@@ -25,14 +25,14 @@ bool RuleFinder::HasShorter(const Rule& rule) const {
     }
     all.clear();
     std::ranges::merge(some, rule.right, std::back_inserter(all));
-    Itemset left, together;  // parts of a frequent set
+    Itemset left, together;  // subsets of a frequent set
     if (!sets.Find(some, left) || !sets.Find(all, together)) continue;
     if (!IsBelow(sets.CountOf(together) / sets.CountOf(left), rule.confidence)) return true;
   }
   return false;
 }
 
-// False when the rule isn't sure enough. With more items on the right it would be less so.
+// Returns false if the confidence is too low. It would be even lower with more items on the right.
 bool RuleFinder::Try(Itemset set, Places right) {
   Rule rule;
   for (std::size_t i = 0; i < items.size(); ++i) {
@@ -59,7 +59,7 @@ const std::vector<Rule>& RuleFinder::Of(Itemset set) {
     if (HasWantedSides(1, 0)) rules.push_back({items, {}});
     return rules;
   }
-  // All parts of a frequent set are frequent, too, and in memory: there can't be 64 items.
+  // All subsets of a frequent set are frequent, too, and in memory: so it can't have 64 items.
   Effort effort;
   std::vector<Places> sure{0};
   for (std::size_t size = 1; size < items.size() && !sure.empty(); ++size) {

@@ -1,5 +1,5 @@
-// Finds the rules in a frequent set: which of its items come with the others, and how surely. These are
-// association rules.
+// Association rules from frequent itemsets, with their confidence and lift.
+//
 //
 //   RuleFinder finder(frequent, baskets.count, {.leastConfidence = 0.5});
 //   for (const Rule& rule : finder.Of(set)) ...
@@ -14,28 +14,29 @@ namespace zolt {
 
 struct RuleWish {
   double leastConfidence = kMissing, confidenceBelow = kMissing;
-  // How many items each side has. 0: any number.
+  // Numbers of items on each side. 0: any number.
   std::int32_t leastLeft = 0, leftBelow = 0, leastRight = 0, rightBelow = 0;
-  bool areShortest = false;  // none with fewer items on the left is as sure
+  bool areShortest =
+      false;  // exclude rules for which a subset of the left side has at least the same confidence
 };
 
 struct Rule {
-  std::vector<std::uint32_t> left, right;  // items, in their order
+  std::vector<std::uint32_t> left, right;  // items in ascending order
   double confidence = 1, expected = kMissing, lift = kMissing;
 };
 
-// Serves one thread.
+// Not thread-safe.
 class RuleFinder {
  public:
   RuleFinder(const Itemsets& itsSets, double baskets, const RuleWish& itsWish)
       : sets(itsSets), count(baskets), wish(itsWish) {}
 
-  // Those with few items on the right come first. A single item is a rule that has none there. Valid until
-  // the next call.
+  // Returns the rules from all items of a set, those with few items on the right first. A single item yields
+  // a rule with an empty right side. Valid until the next call.
   const std::vector<Rule>& Of(Itemset set);
 
  private:
-  using Places = std::uint64_t;  // of the items on the right, the first one highest
+  using Places = std::uint64_t;  // bitmap of the items on the right, the first one highest
 
   bool Try(Itemset set, Places right);
   bool HasWantedSides(std::size_t left, std::size_t right) const;

@@ -9,14 +9,15 @@
 namespace zolt {
 namespace {
 
-// A frequent item at its place in a basket. Those of a set, which came at the same time, are in their order.
+// A frequent item at its position in a basket. Items with the same time form a set and are in ascending
+// order.
 struct Event {
   std::uint32_t item : 30;
   std::uint32_t endsSet : 1, isLast : 1;
 };
 
 struct Events {
-  std::vector<std::uint32_t> items;  // the frequent ones, as the others know them
+  std::vector<std::uint32_t> items;  // numbers of the frequent items in other code
   DealtBaskets<Event> dealt{};
   bool hasSets = false;  // with more than one item
 };
@@ -27,9 +28,9 @@ Status CollectEvents(const Communicator& grid, WorkerPool& pool, const Baskets& 
   if (frequent.items.size() >> 30) return ZOLT_E_NO_MEMORY;
   events.items = frequent.items;
   PerWorker<SequenceWalk> walks(pool);
-  const auto write = [&](const Worker& worker, const auto& row, Event* end) {
+  const auto write = [&](const Worker& thread, const auto& row, Event* end) {
     double before = kMissing;
-    for (const SequenceWalk::Event& event : walks.Of(worker, wish.rules, baskets.columns).Read(row)) {
+    for (const SequenceWalk::Event& event : walks.Of(thread, wish.rules, baskets.columns).Read(row)) {
       if (IsMissing(event.time) && !hasMissingTimes) hasMissingTimes = true;
       const std::uint32_t place = frequent.places[event.item];
       if (place == frequent.kNone) continue;
@@ -42,10 +43,11 @@ Status CollectEvents(const Communicator& grid, WorkerPool& pool, const Baskets& 
       [&](const auto& matrix) { return events.dealt.Collect(grid, pool, matrix, write); });
 }
 
-// Finds all sequences that begin with one item. Serves one worker.
+// Finds all frequent sequences that begin with a given item. Not thread-safe.
 //
-// It knows where in the baskets a sequence ends. What comes behind its first end in a basket makes those with
-// one more set; what comes in the same set as any end makes those whose last set has one more item.
+// For the current sequence it has a list of the positions where the sequence ends in each basket. Items after
+// the first of these yield the sequences with one more set; items in the same set as any of these yield the
+// sequences whose last set has one more item.
 class OrderSearch {
  public:
   OrderSearch(const Events& itsEvents, std::uint32_t itsLeast, std::uint32_t itsMost)
@@ -59,7 +61,7 @@ class OrderSearch {
   void Run(std::uint32_t first, std::span<const std::uint32_t> where, Findings& findings) {
     found = &findings;
     ends.clear();
-    std::uint32_t count = 0, behind = 0;  // the last basket that has it
+    std::uint32_t count = 0, behind = 0;  // end of the last basket that has it
     for (const std::uint32_t at : where) {
       const bool isAgain = at < behind;
       for (behind = std::max(behind, at); !isAgain && !events[behind++].isLast;) continue;
@@ -79,13 +81,14 @@ class OrderSearch {
  private:
   struct Sequence {
     std::uint32_t size, next, count;
-    std::size_t begin, end;  // of its ends in the baskets
+    std::size_t begin, end;  // of its end positions in the baskets
   };
-  // What follows: an item in a later set, or behind these the same item in the last one.
+  // A possible next item. Numbers below the number of items mean an item in a later set; those above, the
+  // same items in the last set.
   struct Next {
-    std::uint64_t visit = 0;         // of a basket, where it was last met
+    std::uint64_t visit = 0;         // last visit of a basket with the item
     std::uint32_t count = 0;         // of baskets; 0 between two sequences
-    std::size_t places = 0, to = 0;  // its ends, and where the next one goes
+    std::size_t places = 0, to = 0;  // number of end positions, and where the next one is written
   };
 
   void Report(std::uint32_t size, std::uint32_t next, std::uint32_t count) {
@@ -93,12 +96,12 @@ class OrderSearch {
     lists.Add(found->sets, {size, SequenceItem(items[next % all], next >= all).Word(), count});
   }
 
-  // Calls use(next, place, isAgain) for all that follows in the baskets, which are visited one by one.
+  // Calls use(next, place, isAgain) for all possible next items, basket by basket.
   template <typename Use>
   void ForEachNext(const Sequence& sequence, Use use) {
     const auto all = static_cast<std::uint32_t>(items.size());
     for (std::size_t i = sequence.begin; i < sequence.end;) {
-      constexpr std::size_t kAhead = 16;  // baskets lie far from each other
+      constexpr std::size_t kAhead = 16;  // baskets are far apart in memory
       if (i + kAhead < sequence.end) __builtin_prefetch(&events[ends[i + kAhead]]);
       ++visit;
       const auto meet = [&](std::uint32_t next, std::uint32_t at) {
@@ -135,7 +138,8 @@ class OrderSearch {
     for (const std::uint32_t next : seen) nexts[next] = {nexts[next].visit};
   }
 
-  // The sequence that is looked at next has the last ones, and they go before the others are needed.
+  // Sequences are pushed in reverse order, so that the next one has the last positions and frees them before
+  // the others are used.
   void FindEnds(const Sequence& sequence) {
     std::size_t end = sequence.end;
     for (auto next = seen.rbegin(); next != seen.rend(); ++next) {
@@ -160,11 +164,11 @@ class OrderSearch {
   std::vector<Next> nexts;
   std::uint64_t visit = 0;
   std::vector<std::uint32_t> seen, ends;
-  std::vector<Sequence> open;  // still to be looked at, the next one last
+  std::vector<Sequence> open;  // stack of sequences to visit
   Effort effort;
 };
 
-// Room for all of each size is made at once: there may be as many as memory holds.
+// Reserves the memory of each size at once, because the sequences may take nearly all that is free.
 Status ListFindings(std::span<Findings> found, Sequences& sequences) {
   for (const std::size_t count : CountBySize(found)) {
     if (count >= SequenceTree::kNone) return ZOLT_E_NO_MEMORY;
@@ -200,15 +204,15 @@ Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, 
     const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
     const auto step = static_cast<std::size_t>(grid.Size());
     std::atomic<std::size_t> next = static_cast<std::size_t>(grid.Rank());
-    return pool.Run([&](Worker& worker) -> Status {
+    return pool.Run([&](Worker& thread) -> Status {
       OrderSearch search(events, LeastCount(wish.leastCount), most);
-      for (std::size_t i; (i = next.fetch_add(step)) < sequences.size() && !worker.MustStop();) {
+      for (std::size_t i; (i = next.fetch_add(step)) < sequences.size() && !thread.MustStop();) {
         search.Run(static_cast<std::uint32_t>(i), events.dealt.PlacesOf(i), sequences[i]);
       }
       return {};
     });
   }));
-  events.dealt = {};  // its memory may serve now
+  events.dealt = {};  // releases its memory
   RETURN_IF_FAILED(ShareFindings(grid, sequences));
   return Agreed(grid, [&] { return ListFindings(sequences, found); });
 }

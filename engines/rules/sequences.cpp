@@ -41,7 +41,7 @@ void SequenceWalk::PutInOrder() {
   if (rules.joinedTimes) JoinNeighbours();
 }
 
-// From the last one on, so that the mean time is that of all neighbours.
+// From the last event on, so that the mean time is that of all merged ones.
 void SequenceWalk::JoinNeighbours() {
   std::size_t begin = events.size();
   double joined = 1;
@@ -73,7 +73,7 @@ void SequenceWalk::JoinNeighbours() {
   events.erase(events.begin(), events.begin() + static_cast<std::ptrdiff_t>(begin));
 }
 
-// Whether an event can follow those of a sequence, whatever comes behind it.
+// Returns whether an event can extend a sequence, whatever follows.
 bool SequenceWalk::GoOn(Place& place, const Place& from, bool& isJoined) const {
   const Event& event = events[place.event];
   if (from.size == 0) {
@@ -91,7 +91,7 @@ bool SequenceWalk::GoOn(Place& place, const Place& from, bool& isJoined) const {
          Join(place, before, event.time, isJoined);
 }
 
-// False when nobody can say whether both belong together.
+// Returns false if missing times leave open whether both belong to one set.
 bool SequenceWalk::Join(Place& place, double before, double now, bool& isJoined) const {
   if (!IsMissing(place.setTime) && IsMissing(now)) return false;
   isJoined = !IsBelow(rules.mostGapInSet, Gap(IsMissing(place.setTime) ? before : place.setTime, now));
@@ -125,12 +125,12 @@ Weight SequenceWalk::Weigh(const Weight& its) const {
 
 namespace {
 
-// How often sequences of one length come that begin as known ones do.
+// Counts the sequences of one length whose beginnings are frequent.
 struct Counter {
   struct Tally {
     std::uint32_t count = 0;      // of baskets
-    std::uint32_t beginning = 0;  // that have it or could have a longer one
-    std::uint32_t last = 0;       // basket that was counted, from 1 on
+    std::uint32_t beginning = 0;  // baskets that have the sequence or could have a longer one
+    std::uint32_t last = 0;       // number of the last counted basket, from 1 on
     std::uint32_t lastBeginning = 0;
     Weight weight{};
   };
@@ -188,13 +188,13 @@ struct Counter {
 template <typename Value>
 Status CountSize(WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Value>& matrix,
                  const SequenceWish& wish, const SequenceTree& tree, std::uint32_t size, Counter& total) {
-  constexpr std::size_t kMostPieces = 32, kWorthAPiece = 4096;  // each has a table of its own
+  constexpr std::size_t kMostPieces = 32, kWorthAPiece = 4096;  // each has a hash table of its own
   const std::size_t pieces = std::clamp(matrix.Entries() / kWorthAPiece, std::size_t{1}, kMostPieces);
-  return RunPieces(pool, pieces, total, [&](Worker& worker, std::size_t piece, Counter& part) -> Status {
+  return RunPieces(pool, pieces, total, [&](Worker& thread, std::size_t piece, Counter& part) -> Status {
     SequenceWalk walk(wish.rules, baskets.columns);
     const std::size_t rows = matrix.Rows();
     for (std::size_t basket = rows * piece / pieces; basket < rows * (piece + 1) / pieces; ++basket) {
-      if (worker.MustStop()) return {};
+      if (thread.MustStop()) return {};
       const auto number = static_cast<std::uint32_t>(basket) + 1;
       walk.Run(matrix[number - 1], [&](const SequenceWalk::Step& step) {
         if (!wish.items.empty() && !wish.items[step.next.Item()]) return SequenceTree::kNone;
@@ -214,7 +214,7 @@ Status CountSize(WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Va
 
 }  // namespace
 
-// Size by size: no sequence is tried whose beginning is too rare.
+// By increasing length: a sequence is only counted if its beginning is frequent.
 Status FindSequences(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
                      Sequences& found) {
   if (baskets.items->All().Size() >= SequenceItem::kMostItems) return ZOLT_E_NO_MEMORY;

@@ -1,10 +1,9 @@
-// Finds what is often bought one after the other. This is sequential pattern mining.
+// Sequential pattern mining: finds items that are often bought one after the other.
 //
 //   Sequences found;
 //   RETURN_IF_FAILED(FindSequences(grid, pool, baskets, {.leastCount = 100, .mostItems = 3}, found));
-//
-// Baskets must have been read with times. Items that come at the same time, or nearly so, are a set, and a
-// sequence is one of sets. All processes find the same ones, in the same order.
+// Baskets must have been read with times. Items with the same time, or nearly so, form a set, and a sequence
+// consists of sets. All processes get the same sequences, in the same order.
 #pragma once
 
 #include <cstdint>
@@ -17,27 +16,29 @@
 
 namespace zolt {
 
-// What counts as a sequence in a basket. Missing times are those before all others.
+// Criteria for sequences in a basket. Missing times precede all others.
 struct SequenceRules {
-  bool firstTimes = false;   // an item comes once, when it first came
-  bool withoutGaps = false;  // nothing else comes between its items
-  bool areWhole = false;     // and neither before nor behind them
-  // Neighbours with the same item are one, at this time of theirs.
+  bool firstTimes = false;   // only the first occurrence of an item counts
+  bool withoutGaps = false;  // no other items between those of the sequence
+  bool areWhole = false;     // nor before or after them
+  // If set, successive occurrences of the same item are merged, and this aggregate is their time.
   std::optional<Combining> joinedTimes{};
   double leastDuration = kMissing, mostDuration = kMissing;  // from the first item to the last one
-  double mostGap = kMissing;                                 // between any two neighbours
+  double mostGap = kMissing;                                 // between successive items
   double mostGapInSet = 0;
-  // From which time of the set on: its mean one, its first or its last one. Without, from the item before.
+  // The reference time for mostGapInSet: mean, first or last time of the set. If not set, the time of the
+  // previous item.
   std::optional<Combining> setTime{};
 
-  // Whether a basket has a sequence wherever its items come in that order.
+  // Returns whether a basket has a sequence as soon as it contains the items in this order.
   bool AreOrdersAlone() const {
     return !withoutGaps && !areWhole && !joinedTimes && !setTime && mostGapInSet == 0 &&
            IsMissing(leastDuration) && IsMissing(mostDuration) && IsMissing(mostGap);
   }
 };
 
-// An item of a sequence: in the set of the one before it, or in the next one. Those come first.
+// An item of a sequence, which belongs to the set of the previous item (joined) or begins the next one. Items
+// that begin a set sort first.
 class SequenceItem {
  public:
   static constexpr std::uint32_t kMostItems = std::uint32_t{1} << 31;
@@ -55,7 +56,7 @@ class SequenceItem {
   std::uint32_t word = 0;
 };
 
-// Sequences by how they begin: each is known by a number among those of its length.
+// Prefix tree of sequences. Each has a number among those of its length.
 class SequenceTree {
  public:
   static constexpr std::uint32_t kNone = Numbering::kNone;
@@ -64,7 +65,7 @@ class SequenceTree {
   std::uint32_t Count(std::uint32_t size) const {
     return size - 1 < levels.size() ? static_cast<std::uint32_t>(levels[size - 1].Size()) : 0;
   }
-  // That of the sequence with one more item; the empty one is 0.
+  // Returns the number of the sequence with one more item; the empty sequence has number 0.
   std::uint32_t Find(std::uint32_t size, std::uint32_t number, SequenceItem next) const {
     if (size >= levels.size()) return kNone;
     const std::uint64_t key = KeyOf(number, next);
@@ -75,7 +76,7 @@ class SequenceTree {
     const std::uint64_t key = KeyOf(number, next);
     return levels[size].FindOrAdd(reinterpret_cast<const char*>(&key));
   }
-  // For one that is new, and that nobody will look for: that takes a fraction of the memory.
+  // Adds a new sequence that Find needn't return: that takes a fraction of the memory.
   void List(std::uint32_t size, std::uint32_t number, SequenceItem next) {
     if (size >= levels.size()) levels.emplace_back(sizeof(std::uint64_t));
     const std::uint64_t key = KeyOf(number, next);
@@ -83,7 +84,7 @@ class SequenceTree {
   }
   void ItemsOf(std::uint32_t size, std::uint32_t number, std::vector<SequenceItem>& items) const;
 
-  // In the order of these keys are sequences in the order of their items.
+  // These keys sort in the order of the sequences' items.
   static std::uint64_t KeyOf(std::uint32_t number, SequenceItem next) {
     return std::uint64_t{number} << 32 | next.Word();
   }
@@ -92,7 +93,7 @@ class SequenceTree {
   std::vector<Numbering> levels;
 };
 
-// Goes through the sequences of baskets. Serves one thread.
+// Enumerates the sequences of baskets. Not thread-safe.
 class SequenceWalk {
  public:
   SequenceWalk(const SequenceRules& itsRules, const BasketColumns& columns)
@@ -104,14 +105,14 @@ class SequenceWalk {
     std::uint32_t item;
   };
   struct Step {
-    std::uint32_t size = 0, number = 0;  // of the sequence that goes on
+    std::uint32_t size = 0, number = 0;  // of the sequence to extend
     SequenceItem next{};
-    bool counts = false;  // else only a longer one can
-    Weight weight{};      // of what is there with the item
+    bool counts = false;  // otherwise only longer sequences can count
+    Weight weight{};      // of the sequence including the item
   };
 
-  // Calls `visit(step)` for each sequence that a basket has, as often as it has it. That gives the number of
-  // the sequence, or kNone when nobody wants to know how it goes on.
+  // Calls `visit(step)` for each sequence in a basket, as often as it occurs. `visit` returns the number of
+  // the sequence, or kNone to skip its extensions.
   template <typename Value, typename Visit>
   void Run(const SparseRow<Value>& basket, Visit visit) {
     Read(basket);
@@ -139,14 +140,14 @@ class SequenceWalk {
       if (place.number != SequenceTree::kNone) open.push_back(place);
     }
   }
-  // Whether two events that follow each other belong to one set, if no time of the set counts.
+  // Returns whether two successive events belong to one set if setTime isn't used.
   bool AreTogether(const Event& before, const Event& now) const {
     return !IsBelow(rules.mostGapInSet, Gap(before.time, now.time));
   }
-  // What a basket has of a sequence weighs together.
+  // Combines the weights of a sequence in a basket.
   Weight Weigh(const Weight& its) const;
 
-  // Those of a basket, by their times and items. Valid until the next call.
+  // Returns the events of a basket, sorted by time and item. Valid until the next call.
   template <typename Value>
   std::span<const Event> Read(const SparseRow<Value>& basket) {
     events.resize(basket.columns.size());
@@ -160,16 +161,16 @@ class SequenceWalk {
   }
 
  private:
-  // A sequence that begins so, and where it goes on.
+  // A sequence in a basket, and where its next item is searched.
   struct Place {
     std::uint32_t size = 0, number = 0;
     std::uint32_t event = 0, next = 0, first = 0;
-    std::uint32_t inSet = 0;  // items behind the first one of the set
+    std::uint32_t inSet = 0;  // items after the first one of the set
     double setTime = kMissing;
     Weight weight{};
   };
 
-  // Missing times are those before all others.
+  // Missing times precede all others.
   static double Gap(double before, double now) {
     if (IsMissing(now)) return 0;
     return IsMissing(before) ? std::numeric_limits<double>::max() : now - before;
@@ -191,7 +192,7 @@ struct SequenceWish {
   double leastCount = 1;  // of baskets
   std::int32_t mostItems = 1;
   SequenceRules rules{};
-  std::vector<bool> items{};  // that sequences may have, by number; none: all
+  std::vector<bool> items{};  // items that sequences may contain, by number; if empty, all
 };
 
 struct Sequences {
@@ -201,7 +202,7 @@ struct Sequences {
   };
   struct Level {  // of one size, by number
     AreaVector<std::uint32_t> counts{};
-    AreaVector<double> scores{};  // none where nothing is weighed
+    AreaVector<double> scores{};  // empty without weights
   };
 
   Tally TallyOf(std::uint32_t size, std::uint32_t number) const {

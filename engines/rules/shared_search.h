@@ -1,5 +1,5 @@
-// How processes look for what is frequent: each looks for what begins with some of the items, and all learn
-// what it has found.
+// Parallel search for frequent patterns: each process searches for those that begin with some of the items,
+// then all exchange their results.
 #pragma once
 
 #include <cstddef>
@@ -14,19 +14,19 @@
 
 namespace zolt {
 
-// A frequent set or sequence on its way into a tree. Behind it come those that begin with it.
+// A frequent set or sequence in depth-first order: those that begin with it follow.
 struct Found {
   std::uint32_t size, item, count;
 };
 
-// What is found below the single items that a process looks at, one after the other.
+// Results for the first items that a process has searched, one after the other.
 struct Findings {
   AreaVector<Found> sets;
-  AreaVector<Weights> weights;  // one a set, or none at all
+  AreaVector<Weights> weights;  // one for each set, or empty
 };
 
-// Adds to any number of lists. Each may be too small to ask for its room, and what a large one was admitted
-// to take is filled long after that. So this asks again and again, as long as there comes more.
+// Appends to any number of lists, and regularly checks for interruption and memory. The lists may be too
+// small for AskForRoom to check them, and a large one is filled long after its memory was granted.
 class GrowingLists {
  public:
   template <typename List>
@@ -40,20 +40,20 @@ class GrowingLists {
   }
 
  private:
-  std::size_t written = 0;  // bytes, since it last asked
+  std::size_t written = 0;  // bytes since the last check
 };
 
 std::uint32_t LeastCount(double wanted);
 
-// From a list for each item, of which this process has filled its own, to a list for each process, which all
-// have. Item i was looked at by the process i % processes. Collective.
+// Turns a list for each item, of which this process has filled its own, into a list for each process, which
+// all processes have. Item i belongs to process i % processes. Collective.
 Status ShareFindings(Communicator& grid, std::vector<Findings>& found);
 
-// How many were found of each size, from 1 on.
+// Numbers of patterns of each size, from 1 on.
 std::vector<std::size_t> CountBySize(std::span<const Findings> found);
 
-// Calls use(set, weights) for all that lists of either kind have, in the order of the items, and empties
-// them. Weights are null where there are none.
+// Calls use(set, weights) for all results, in the order of their first items, and empties the lists. These
+// can have either form that ShareFindings describes. `weights` is null if there are none.
 template <typename Use>
 void TakeFindings(std::span<Findings> found, Use use) {
   std::vector<std::size_t> next(found.size());
@@ -70,15 +70,15 @@ void TakeFindings(std::span<Findings> found, Use use) {
   }
 }
 
-// The items that a search looks at. It knows them by their places among these.
+// The items that a search considers. It numbers them by their position among these.
 struct FrequentItems {
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
-  // `wanted` is by item; none: all are.
+  // `wanted` is indexed by item; if empty, all items are.
   FrequentItems(const Baskets& baskets, std::uint32_t least, const std::vector<bool>& wanted = {});
 
-  std::vector<std::uint32_t> items;   // as the others know them
-  std::vector<std::uint32_t> places;  // of all items, or kNone
+  std::vector<std::uint32_t> items;   // numbers in other code
+  std::vector<std::uint32_t> places;  // position of each item, or kNone
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// The record of the rules action as it crosses the wire.
+// Request record of the rules action.
 #pragma once
 
 #include <cstddef>
@@ -10,8 +10,8 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
-// Supports count transactions, or are shares of the rows that the most frequent item has. Upper bounds don't
-// include their value. A missing number is no bound, and neither is a size of 0.
+// Supports are numbers of transactions, or shares of the number of rows of the most frequent item. Upper
+// bounds are exclusive. A missing number or a size of 0 means no bound.
 struct ARMParms {
   enum Flag : std::uint32_t {
     kShares = 0x1,
@@ -21,16 +21,16 @@ struct ARMParms {
     kSkipMissing = 0x10,
     kRules = 0x20,
     kSequences = 0x40,
-    kFirstTimes = 0x80,  // of an item that comes several times
+    kFirstTimes = 0x80,  // use only the first occurrence of an item
     kSkipMissingTimes = 0x100,
     kScoreItemsets = 0x200,
     kScoreRules = 0x400,
     kScoreSequences = 0x800,
-    kWithoutGaps = 0x1000,  // nothing happens between the items of a sequence
+    kWithoutGaps = 0x1000,  // no other items between those of a sequence
     kWholeSequences = 0x2000,
-    kPaddedNumbers = 0x8000,    // in the names of columns
-    kFittingSupport = 0x20000,  // chosen by the baskets
-    kShortestRules = 0x10000,   // without those that a shorter one tells as surely
+    kPaddedNumbers = 0x8000,    // in column names
+    kFittingSupport = 0x20000,  // chosen from the data
+    kShortestRules = 0x10000,   // without rules for which a shorter one has the same confidence
   };
 
   QJChar itemName[36];
@@ -75,15 +75,15 @@ struct ARMParms {
   double sequMaxScore;
   double sequMinDuration;
   double sequMaxDuration;
-  double sequMinWindow;  // the largest gap between items of the same set
-  double sequMaxWindow;  // the largest gap between any two that follow each other
+  double sequMinWindow;  // largest gap between items of the same set
+  double sequMaxWindow;  // largest gap between successive items
   double sequMinSupport;
   double sequMaxSupport;
   std::int32_t sequItemsetFilter;
   std::uint32_t flags;
   Slot itemKey;
   std::byte reserved3[88];
-  std::int32_t itemKeyLen;  // bytes behind the record, from clients of level 4 on
+  std::int32_t itemKeyLen;  // bytes after the record, from clients of level 4 on
   std::byte reserved4[156];
   std::int32_t sequTimeAgg;
   std::byte reserved5[220];

@@ -13,11 +13,11 @@ namespace {
 
 constexpr int kFoundTag = 0, kWordTag = 1;
 constexpr std::size_t kAhead =
-    8;  // partitions that a worker looks at before he hears how the first was taken
+    8;  // partitions that a process may search before the coordinator has confirmed the first
 
 struct Outcome {
   Status status{};
-  Text message{};  // why it has failed
+  Text message{};  // error message
   std::optional<Optimum> found{};
 };
 
@@ -69,10 +69,11 @@ Status FindOptimum(RequestContext& ccx, const OptimizationPlan& plan, ObjectiveR
   work.partitionKey = key;
   RETURN_IF_FAILED(rows.Find(work));
   const Status status = FindOptimum(ccx, plan, rows, found);
-  return status == ZOLT_E_NO_START_POINT ? Status() : status;  // others may have what this one hasn't
+  return status == ZOLT_E_NO_START_POINT ? Status() : status;  // other partitions may have a start point
 }
 
-Outcome Look(RequestContext& ccx, const OptimizationPlan& plan, ObjectiveRows& rows, const std::string& key) {
+Outcome SearchPartition(RequestContext& ccx, const OptimizationPlan& plan, ObjectiveRows& rows,
+                        const std::string& key) {
   Outcome outcome;
   outcome.status = Attempt([&] { return FindOptimum(ccx, plan, rows, key, outcome.found); });
   if (outcome.status.Failed() && ccx.journal->HasMessages())
@@ -80,9 +81,10 @@ Outcome Look(RequestContext& ccx, const OptimizationPlan& plan, ObjectiveRows& r
   return outcome;
 }
 
-// Where nobody can help, or the client wants to read what the program writes.
-Status LookTogether(RequestContext& ccx, const OptimizationPlan& plan,
-                    std::span<const OwnedPartition> partitions, const TellOptimum& tell) {
+// Searches partition by partition with all processes, if there are no others to distribute them to or if the
+// client reads the program's output.
+Status SearchTogether(RequestContext& ccx, const OptimizationPlan& plan,
+                      std::span<const OwnedPartition> partitions, const TellOptimum& tell) {
   ObjectiveRows rows(ccx, plan.objective);
   for (std::size_t i = 0; i < partitions.size(); ++i) {
     std::optional<Optimum> found;
@@ -92,11 +94,13 @@ Status LookTogether(RequestContext& ccx, const OptimizationPlan& plan,
   return {};
 }
 
-// The worker's part: he sends what he finds and hears after each answer whether to go on.
-void LookAtOwn(RequestContext& ccx, const OptimizationPlan& plan, std::span<const std::string> keys) {
+// Searches the partitions of this process. Sends each result to the coordinator, which replies whether to
+// continue.
+void SearchOwnPartitions(RequestContext& ccx, const OptimizationPlan& plan,
+                         std::span<const std::string> keys) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
-  const auto hear = [&] {
+  const auto receiveReply = [&] {
     char goesOn;
     grid.Receive(std::as_writable_bytes(std::span(&goesOn, 1)), general, kWordTag);
     return goesOn != 0;
@@ -110,21 +114,22 @@ void LookAtOwn(RequestContext& ccx, const OptimizationPlan& plan, std::span<cons
   });
   std::size_t sent = 0, heard = 0;
   for (bool goesOn = true; sent < keys.size(); ++sent) {
-    if (sent >= kAhead) goesOn = hear(), ++heard;
+    if (sent >= kAhead) goesOn = receiveReply(), ++heard;
     if (!goesOn) break;
-    const Outcome outcome = begun.Ok() ? Look(*apart, plan, *rows, keys[sent]) : Outcome{begun, {}, {}};
+    const Outcome outcome =
+        begun.Ok() ? SearchPartition(*apart, plan, *rows, keys[sent]) : Outcome{begun, {}, {}};
     std::vector<std::byte> bytes;
     const Status saved = Attempt([&] { return Save(outcome, bytes), Status(); });
-    if (saved.Failed()) bytes.clear();  // which says that there was no memory
+    if (saved.Failed()) bytes.clear();  // an empty message means that memory ran out
     SendWhole(grid, bytes, general, kFoundTag);
   }
-  for (; heard < sent; ++heard) (void)hear();
+  for (; heard < sent; ++heard) (void)receiveReply();
 }
 
-// What the process that talks to the client knows of a worker.
-struct Searcher {
-  std::vector<std::size_t> partitions;  // his, in their order
-  std::size_t received = 0, last;       // of them; and how many will come
+// What the coordinator knows about the search of another process.
+struct ProcessProgress {
+  std::vector<std::size_t> partitions;  // in their order
+  std::size_t received = 0, last;       // number received, and number expected
 };
 
 }  // namespace
@@ -132,31 +137,31 @@ struct Searcher {
 Status FindOptima(RequestContext& ccx, const OptimizationPlan& plan,
                   std::span<const OwnedPartition> partitions, const TellOptimum& tell) {
   Communicator& grid = ccx.Grid();
-  if (grid.Size() < 3 || ccx.programLog) return LookTogether(ccx, plan, partitions, tell);
-  std::vector<Searcher> searchers(static_cast<std::size_t>(grid.Size()));
+  if (grid.Size() < 3 || ccx.programLog) return SearchTogether(ccx, plan, partitions, tell);
+  std::vector<ProcessProgress> progress(static_cast<std::size_t>(grid.Size()));
   std::vector<std::string> mine;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (std::size_t i = 0; i < partitions.size(); ++i) {
-      searchers[static_cast<std::size_t>(partitions[i].owner)].partitions.push_back(i);
+      progress[static_cast<std::size_t>(partitions[i].owner)].partitions.push_back(i);
       if (partitions[i].owner == grid.Rank()) mine.push_back(partitions[i].key);
     }
-    for (Searcher& each : searchers) each.last = each.partitions.size();
+    for (ProcessProgress& each : progress) each.last = each.partitions.size();
     return Status();
   }));
   if (!IsLast(ccx)) {
-    LookAtOwn(ccx, plan, mine);
+    SearchOwnPartitions(ccx, plan, mine);
     return Agreed(ccx, [] { return Status(); });
   }
   Status status;
-  std::map<std::size_t, Outcome> waiting;  // for those before them
+  std::map<std::size_t, Outcome> waiting;  // for earlier partitions
   std::size_t next = 0;
-  const auto isDone = [](const Searcher& each) { return each.received == each.last; };
+  const auto isDone = [](const ProcessProgress& each) { return each.received == each.last; };
   std::vector<std::byte> bytes;
-  while (!std::ranges::all_of(searchers, isDone)) {
+  while (!std::ranges::all_of(progress, isDone)) {
     const int from = grid.Probe(Communicator::kAnySource, kFoundTag).source;
-    Searcher& searcher = searchers[static_cast<std::size_t>(from)];
+    ProcessProgress& sender = progress[static_cast<std::size_t>(from)];
     KeepFirst(status, ReceiveWhole(grid, bytes, from, kFoundTag));
-    const std::size_t partition = searcher.partitions[searcher.received++];
+    const std::size_t partition = sender.partitions[sender.received++];
     KeepFirst(status, Attempt([&]() -> Status {
                 waiting.emplace(partition, bytes.empty() ? Outcome{ZOLT_E_NO_MEMORY, {}, {}} : Load(bytes));
                 for (; status.Ok() && !waiting.empty() && waiting.begin()->first == next; ++next) {
@@ -169,7 +174,7 @@ Status FindOptima(RequestContext& ccx, const OptimizationPlan& plan,
               }));
     const char goesOn = status.Ok();
     grid.Send(std::as_bytes(std::span(&goesOn, 1)), from, kWordTag);
-    if (!goesOn) searcher.last = std::min(searcher.last, searcher.received - 1 + kAhead);
+    if (!goesOn) sender.last = std::min(sender.last, sender.received - 1 + kAhead);
   }
   return Agreed(ccx, [&] { return status; });
 }

@@ -1,5 +1,5 @@
-// Optima of the partitions of a table. Each process of a grid looks for those of its own partitions, without
-// the others.
+// Optimisation for each partition of a table. Each process searches the optima of its own partitions
+// independently.
 #pragma once
 
 #include <functional>
@@ -16,9 +16,9 @@ struct OwnedPartition {
   int owner;
 };
 
-// Where the client is talked to, and perhaps elsewhere, `tell` gets the optimum of each partition in this
-// order, if it has one, as soon as it is known. After a failure, its own or that of a search, the others
-// aren't looked for. Collective.
+// Calls `tell` with the optimum of each partition in this order, as soon as it is known; it is empty if there
+// is none. At least the coordinator does this. After a failure of a search or of `tell` the remaining
+// partitions are skipped. Collective.
 using TellOptimum = std::function<Status(std::size_t partition, const std::optional<Optimum>& found)>;
 Status FindOptima(RequestContext& ccx, const OptimizationPlan& plan,
                   std::span<const OwnedPartition> partitions, const TellOptimum& tell);

@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// The first and the last row of each piece.
+// Collects the first and the last row of each chunk, which is a partition.
 struct PartitionEnds {
   std::vector<std::int64_t> first{}, last{};
 
@@ -37,14 +37,14 @@ struct ObjectiveRows::Pass {
   std::span<const std::vector<double>> points;
   bool withDerivatives;
   std::vector<double> sums;  // for each point the number of rows and the results
-  Worker* worker = nullptr;
+  Worker* thread = nullptr;
   Runner* runner = nullptr;
 
   std::size_t Width() const { return 1 + (withDerivatives ? its.program.results : 1); }
 
-  void Begin(Worker& itsWorker) {
-    worker = &itsWorker;
-    runner = &its.runners.Of(*worker, its.ccx, its.program);
+  void Begin(Worker& itsThread) {
+    thread = &itsThread;
+    runner = &its.runners.Of(*thread, its.ccx, its.program);
     runner->program->StartPass();
   }
   Status Add(const SelectedRows& rows) {
@@ -61,13 +61,13 @@ struct ObjectiveRows::Pass {
         for (std::size_t k = 1; k < Width(); ++k) sum[k] += result[k - 1];
       }
     }
-    dumpLogToTempTable(its.ccx, *runner->journal, worker->Index());
+    dumpLogToTempTable(its.ccx, *runner->journal, thread->Index());
     return {};
   }
   void Merge(const Pass& other) { std::ranges::transform(sums, other.sums, sums.begin(), std::plus()); }
 
  private:
-  // Programs leave inputs alone.
+  // Programs don't modify their inputs, which justifies the const_casts.
   bool Run(const SelectedRows& rows, const double* point) {
     const std::size_t step = its.program.results * sizeof(double);
     char* const results = reinterpret_cast<char*>(runner->results.data());
@@ -97,7 +97,7 @@ struct ObjectiveRows::Pass {
 ObjectiveRows::ObjectiveRows(RequestContext& request, const ObjectiveProgram& itsProgram)
     : ccx(request), program(itsProgram), isPlain(program.program->IsPlain()), runners(ccx.Workers()) {}
 
-// Values that go from row to row need all rows in their order, or all of a partition.
+// Programs that retain values between rows need all rows in order, or all rows of a partition.
 Status ObjectiveRows::Find(const Work& work) {
   const bool hasOrder = program.program->HasOrder() &&
                         std::ranges::any_of(program.program->Symbols(),
@@ -149,7 +149,7 @@ ObjectiveRows::Sums ObjectiveRows::Unpack(std::span<const double> results, bool 
 
 Status ObjectiveRows::AddUp(std::span<const std::vector<double>> points, bool withDerivatives,
                             std::vector<Sums>& sums) {
-  constexpr std::size_t kMost = 32;  // points in a pass; programs that keep values know one at a time
+  constexpr std::size_t kMost = 32;  // points in a pass; programs that retain values evaluate one at a time
   sums.clear();
   while (!points.empty()) {
     Pass pass{*this, points.first(std::min(points.size(), isPlain ? kMost : 1)), withDerivatives, {}};

@@ -1,4 +1,5 @@
-// Adds up what a program says of rows, and how that changes with its parameters.
+// Evaluates an objective function: sums the results of a program over all rows, with derivatives by its
+// parameters.
 #pragma once
 
 #include <cstdint>
@@ -15,28 +16,29 @@ namespace zolt {
 
 class ObjectiveRows {
  public:
-  // The program must outlive this.
+  // `itsProgram` must outlive this object.
   ObjectiveRows(RequestContext& request, const ObjectiveProgram& itsProgram);
 
-  // Which rows count: those of the request, or of one of its partitions. Collective, as the following are.
+  // Selects the rows: those of the request or of one of its partitions. Collective, like the following
+  // functions.
   Status Find(const Work& work);
 
   struct Sums {
-    std::int64_t rows = 0;  // for which the program has a value
+    std::int64_t rows = 0;  // number of rows for which the program has a value
     ConstrainedSearch::Values of{kMissing, {}, {}};
   };
-  // At each of some points. Without derivatives the program has none, or nobody wants them. Where the program
-  // fails there is no value.
+  // Evaluates the sums at several points. Derivatives are empty if they aren't requested or the program has
+  // none. The value is missing where the program fails.
   Status AddUp(std::span<const std::vector<double>> points, bool withDerivatives, std::vector<Sums>& sums);
 
  private:
-  // The program on one thread.
+  // The program instance of a thread.
   struct Runner {
     Runner(RequestContext& ccx, const ObjectiveProgram& its);
 
     std::unique_ptr<QJJournal> journal;
     std::unique_ptr<RowProgram> program;
-    double* isFirst;  // in its partition; null when the program doesn't ask
+    double* isFirst;  // `__first_in_partition`; null if the program doesn't use it
     double* isLast;
     std::vector<double> results;  // of each row
   };

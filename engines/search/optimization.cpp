@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// What a function is at some points around another one tells its slopes and curvatures there.
+// Numerical first and second derivatives by central differences.
 class Differences {
  public:
   explicit Differences(const std::vector<double>& x) : points{x} {
@@ -40,7 +40,7 @@ class Differences {
   }
 
  private:
-  // A step up and one down, in two directions at once.
+  // Adds a point with steps up and one with steps down, in one or two directions.
   void AddBoth(std::size_t i, std::size_t j) {
     for (const double sign : {1, -1}) {
       std::vector<double>& point = points.emplace_back(points[0]);
@@ -78,7 +78,7 @@ class Optimization {
     return x;
   }
 
-  // Keeps the best ones, or all, and goes on from the best one.
+  // Evaluates all start points, keeps the best ones or all, and continues from the best.
   Status TryStarts(std::vector<Optimum::Start>& shown, std::vector<double>& x) {
     std::size_t count = 1;
     for (const std::vector<double>& values : plan.starts) count *= values.size();
@@ -114,7 +114,7 @@ class Optimization {
     return x.empty() && (hasRows || !plan.mayBeEmpty) ? ZOLT_E_NO_START_POINT : Status();
   }
 
-  // By which the sum is divided, so that tolerances mean the same for all tables.
+  // The sum is divided by the number of rows, so that tolerances don't depend on the size of the table.
   double Rows() const { return std::max(static_cast<double>(mostRows), 1.0); }
 
   Status Search(const std::vector<double>& x, Optimum& optimum) {
@@ -141,7 +141,7 @@ class Optimization {
     return {};
   }
 
-  // What the search makes small. Nothing when time is over or a pass fails.
+  // The function to be minimised. Returns nothing if the time limit is exceeded or a pass fails.
   std::optional<ConstrainedSearch::Values> At(const std::vector<double>& point, Status& status) {
     const std::chrono::duration<double> spent = std::chrono::steady_clock::now() - begin;
     if (spent.count() > plan.seconds) return {};
@@ -162,7 +162,7 @@ class Optimization {
     if (!plan.hasDerivatives) around.emplace(point);
     RETURN_IF_FAILED(rows.AddUp(around ? std::span(around->Points()) : std::span(&point, 1), !around, sums));
     rowsUsed.push_back(sums[0].rows);
-    // Nothing is gained where rows lose their values, bad as these may have been.
+    // Points where some rows have no value are rejected, since the sum could improve just by losing bad rows.
     const auto lacksRows = [this](const auto& sum) { return sum.rows < rowsUsed.front(); };
     if (std::ranges::any_of(sums, lacksRows)) return {};
     last = around ? around->From(sums) : std::move(sums[0].of);
@@ -172,7 +172,7 @@ class Optimization {
   RequestContext& ccx;
   const OptimizationPlan& plan;
   ObjectiveRows& rows;
-  std::int64_t mostRows = 0;           // that have a value from one of the starts
+  std::int64_t mostRows = 0;           // number of rows with a value at a start point
   std::vector<std::int64_t> rowsUsed;  // by evaluation
   ConstrainedSearch::Values last{kMissing, {}, {}};
   SharedSearch passes{ccx, [this](std::span<const double> point) {

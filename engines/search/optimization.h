@@ -1,5 +1,4 @@
-// Looks for the point at which what a program says of the rows adds up to the most, within bounds and linear
-// constraints.
+// Maximises the sum of a program's results over rows, within bounds and linear constraints.
 #pragma once
 
 #include <cstdint>
@@ -13,17 +12,17 @@
 
 namespace zolt {
 
-// What all searches of a request have in common.
+// Parameters that all searches of a request share.
 struct OptimizationPlan {
   ObjectiveProgram objective;
-  std::vector<std::vector<double>> starts;  // the values to start from, by parameter
-  std::size_t shownStarts = 0;              // the best ones; 0: all
+  std::vector<std::vector<double>> starts;  // start values by parameter; all combinations are tried
+  std::size_t shownStarts = 0;              // number of best start points to report; 0: all
   LinearConstraints constraints;
-  std::vector<std::size_t> places;  // of the client's constraints among them
+  std::vector<std::size_t> places;  // position of the client's constraints in `constraints`
   NewtonSearch::Limits limits;
   double seconds = std::numeric_limits<double>::max();
   bool hasDerivatives = true, wantsCovariance = true;
-  bool mayBeEmpty = false;  // without rows nothing is found, which is fine
+  bool mayBeEmpty = false;  // having no rows isn't an error
 };
 
 struct Optimum {
@@ -34,16 +33,16 @@ struct Optimum {
 
   std::vector<Start> starts;
   std::vector<double> estimates;
-  std::vector<double> covariance;  // packed; empty when nobody knows it
+  std::vector<double> covariance;  // packed; empty if unknown
   std::vector<NewtonSearch::Step> steps;
   NewtonSearch::End end = NewtonSearch::kRunning;
-  double value = 0;  // the negative sum over all rows
+  double value = 0;  // negative sum over all rows
   std::int64_t rows = 0;
   std::vector<bool> isActive;  // by constraint
 };
 
-// In those of the rows that have been found before. Only the last process gets the
-// optimum. Collective.
+// Searches over the rows selected by the last call of rows.Find. Only the last process gets the result.
+// Collective.
 Status FindOptimum(RequestContext& ccx, const OptimizationPlan& plan, ObjectiveRows& rows,
                    std::optional<Optimum>& found);
 

@@ -16,7 +16,7 @@ Status SharedSearch::Run(const std::function<Status()>& search) {
 
 Status SharedSearch::Ask(std::span<const double> question) {
   return AttemptTogether(ccx.Grid(), [&]() -> Status {
-    if (ccx.Grid().Size() == 1) return addUp(question);  // nobody else needs a copy
+    if (ccx.Grid().Size() == 1) return addUp(question);  // no other process needs a copy
     asked.assign(question.begin(), question.end());
     RETURN_IF_FAILED(PassQuestion({}, false));
     return addUp(asked);
@@ -27,11 +27,12 @@ Status SharedSearch::Serve() {
   for (;;) {
     RETURN_IF_FAILED(PassQuestion({}, false));
     if (isOver) return {};
-    (void)addUp(asked);  // the search knows how it went
+    (void)addUp(asked);  // `search` gets the status
   }
 }
 
-// Short questions are one message. A failure ends the search in all processes.
+// Sends a query, or the end of the search, to all processes. Short queries take a single message. A failure
+// ends the search in all processes.
 Status SharedSearch::PassQuestion(Status status, bool isLast) {
   constexpr std::size_t kShort = 126;
   struct {

@@ -1,4 +1,4 @@
-// One process searches for the best point of a function of all rows, and every process adds up its own:
+// A search that runs in one process and evaluates a function over the rows of all processes:
 //
 //   SharedSearch rows(ccx, [&](std::span<const double> point) { return AddUp(point, sums); });
 //   return rows.Run([&]() -> Status {
@@ -10,7 +10,7 @@
 //     return {};
 //   });
 //
-// What is asked is any list of numbers: the points of several searches as well, so that they share a pass.
+// A query is any list of numbers. It may contain the points of several searches, which then share a pass.
 #pragma once
 
 #include <functional>
@@ -23,15 +23,15 @@ namespace zolt {
 
 class SharedSearch {
  public:
-  // `addUp` is called with the same numbers in all processes, and may be collective.
+  // Called with the same numbers in all processes; may be collective.
   using AddUp = std::function<Status(std::span<const double> asked)>;
   SharedSearch(RequestContext& request, AddUp itsAddUp) : ccx(request), addUp(std::move(itsAddUp)) {}
 
-  // Calls `search` where the client is talked to, which may leave it at any time. Meanwhile the others add up
-  // what it asks for. Collective; all get the same status.
+  // Calls `search` on the coordinator; it may return or throw at any time. Meanwhile the other processes
+  // evaluate its queries. Collective; all processes get the same status.
   Status Run(const std::function<Status()>& search);
 
-  // For the search alone.
+  // To be called by `search` only.
   Status Ask(std::span<const double> question);
 
  private:
@@ -41,8 +41,8 @@ class SharedSearch {
   RequestContext& ccx;
   const AddUp addUp;
   std::vector<double> asked;
-  std::size_t most = 0;  // numbers so far, for which all processes have room
-  bool isOver = false;   // for the other processes, too
+  std::size_t most = 0;  // largest number of values so far, for which all processes have allocated memory
+  bool isOver = false;   // in all processes
 };
 
 }  // namespace zolt

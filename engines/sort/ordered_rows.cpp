@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kOrderTag = 0;
 
-// What has come from one process, and how much of it has found its place.
+// The records received from one process, and the position of the next one to merge.
 struct Source {
   RecordBatch batch;
   std::size_t length;  // of a record
@@ -43,7 +43,7 @@ void MergeByKey(std::vector<Source*> sources, std::vector<char>& records) {
   }
 }
 
-// The records of a window in their order, for the process that talks to the client; nothing for the others.
+// Returns the merged records of a window on the coordinator, and nothing elsewhere.
 std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources, std::span<const Turn> turns,
                              std::vector<char>& merged) {
   const int general = grid.Size() - 1;
@@ -86,7 +86,7 @@ std::int64_t OrderedRows::WindowRows(std::size_t recordLength) const {
   return static_cast<std::int64_t>(std::max(windowBytes / (recordLength + keyLength), std::size_t{1}));
 }
 
-// While the client takes one window, the workers read the next.
+// Other processes read the next window while the client receives the current one.
 Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std::int64_t end,
                 const RecordLayout& records) {
   const std::int64_t step = rows.WindowRows(records.Length());

@@ -1,4 +1,5 @@
-// Rows that a request sees, in an order over all its processes, of which each keeps its own rows.
+// Interface for rows in an order that spans all processes of a request, while each process stores its own
+// rows.
 #pragma once
 
 #include <cstddef>
@@ -12,14 +13,15 @@
 
 namespace zolt {
 
-// Some rows of one process. Those of several follow each other by their keys, or the processes take turns.
+// Records of one process. Batches of several processes are merged by key or, without keys, by the ranges that
+// Turns returns.
 struct RecordBatch {
   std::vector<char> records;
   std::string keys;
-  std::vector<std::uint32_t> keyEnds;  // none: there are no keys
+  std::vector<std::uint32_t> keyEnds;  // empty if there are no keys
 };
 
-// Rows of one process that follow each other.
+// Consecutive rows of one process.
 struct Turn {
   int owner;
   std::int64_t rows;
@@ -31,35 +33,35 @@ class OrderedRows {
 
   std::int64_t Total() const { return total; }
   std::int64_t Here() const { return here; }  // in this process
-  // How many of this process's rows are among the first `count` of all. Collective.
+  // Returns how many rows of this process are among the first `count` of all. Collective.
   virtual std::int64_t CountAmong(std::int64_t count) = 0;
-  // Whose rows come from one place to another of all; nothing where keys tell it.
+  // Returns the owners of the rows from `begin` to `end` of all; empty if keys determine the order.
   virtual std::vector<Turn> Turns(std::int64_t /*begin*/, std::int64_t /*end*/) const { return {}; }
-  // This process's rows from one place to another.
+  // Reads rows of this process, by their position among these.
   virtual Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
                       RecordBatch& batch) = 0;
-  // How many of them are worth reading at once; the same in all processes.
+  // The number of rows to read at once; the same in all processes.
   std::int64_t WindowRows(std::size_t recordLength) const;
 
  protected:
-  // How many rows each process has.
+  // `ofProcesses` has the number of rows of each process.
   void Join(const Communicator& processes, std::vector<std::int64_t> ofProcesses);
 
-  std::vector<std::int64_t> counts;  // these
+  std::vector<std::int64_t> counts;  // by process
   std::size_t windowBytes = std::size_t{4} << 20;
-  std::size_t keyLength = 0;  // of what each record brings along to find its place
+  std::size_t keyLength = 0;  // bytes added to each record for merging
 
  private:
   std::int64_t total = 0;
   std::int64_t here = 0;
 };
 
-// The order of the table. Rows behind the first `most` may be left out. `work` must outlive `rows`.
+// Orders rows as in the table. Rows after the first `most` may be omitted. `work` must outlive `rows`.
 // Collective.
 Status FindTableOrder(RequestContext& ccx, const Work& work, std::int64_t most,
                       std::unique_ptr<OrderedRows>& rows);
 
-// Writes the records of the rows from `begin` to `end` to the client. Collective; the status is that of all
+// Writes the records of rows `begin` to `end` to the client. Collective; returns the common status of all
 // processes.
 Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std::int64_t end,
                 const RecordLayout& records);

@@ -1,4 +1,4 @@
-// Rows as clients get them: the values of some columns one after the other, each at a multiple of 8 bytes.
+// The layout of rows that are sent to clients: the values of some columns, each aligned to 8 bytes.
 #pragma once
 
 #include <cstddef>
@@ -16,34 +16,34 @@ namespace zolt {
 class RecordLayout {
  public:
   struct Field {
-    std::size_t offset;  // behind the head
+    std::size_t offset;  // after the header
     std::size_t width;
   };
 
-  // What stands in front of every record: perhaps its length, without these four bytes.
+  // The header of each record: optionally its length, without these four bytes.
   enum class Head { None, Length };
   explicit RecordLayout(Head head) : headLength(head == Head::Length ? sizeof(std::int32_t) : 0) {
     start.resize(headLength);
   }
 
-  // A value as it lies in its row.
+  // Adds a value as stored in its row.
   void Add(const ValuePlace& value);
-  // A whole row, with its computed values behind it. Nothing can be added then.
+  // Adds a whole row, followed by its computed values. Nothing can be added after that.
   void AddRow(std::size_t rowLength, std::size_t computedLength);
-  // Its text in a format.
+  // Adds the formatted text of a value.
   void Add(const ValuePlace& value, std::shared_ptr<const Format> format, std::size_t width);
 
-  // The same bytes in each record.
+  // Adds constant bytes.
   void Add(std::string_view bytes);
-  // Puts another record behind the first one of each row.
+  // Adds a second record for each row.
   void Append(const RecordLayout& next);
 
   const std::vector<Field>& Fields() const { return fields; }
   std::size_t FieldsLength() const { return start.size() - headLength; }
-  std::size_t Length() const { return start.size(); }  // with the head
+  std::size_t Length() const { return start.size(); }  // including the header
   RecordLayout HeadAlone() const;
 
-  // From any thread.
+  // Thread-safe.
   void Write(const char* row, const char* computed, char* record) const;
 
  private:
@@ -62,7 +62,7 @@ class RecordLayout {
   std::string start;  // a record without values
   std::size_t headLength;
   std::vector<Field> fields;
-  std::vector<Copy> copies;  // of values that follow each other in both there is one
+  std::vector<Copy> copies;  // adjacent values are copied at once
   std::vector<Text> texts;
 };
 

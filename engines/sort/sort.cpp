@@ -15,14 +15,14 @@
 namespace zolt {
 namespace {
 
-// Eight bytes of a key from one of them on as a number. The first ones decide most comparisons.
+// Eight bytes of a key as an integer that compares like them. The first ones decide most comparisons.
 std::uint64_t BeginningOf(std::string_view key, std::size_t from = 0) {
   std::uint64_t bytes = 0;
   if (from < key.size()) std::memcpy(&bytes, key.data() + from, std::min(key.size() - from, sizeof bytes));
   return __builtin_bswap64(bytes);
 }
 
-// A row whose key has 8 bytes at most.
+// A row with a key of at most 8 bytes.
 struct ShortEntry {
   ShortEntry(std::string_view key, std::int64_t number) : beginning(BeginningOf(key)), row(number) {}
 
@@ -33,7 +33,7 @@ struct ShortEntry {
   void Keep(std::pmr::memory_resource&) {}
 };
 
-// One with some words more, as those of a few numbers.
+// A row with a key of several words, such as a few numbers.
 template <std::size_t kMore>
 struct WordsEntry {
   WordsEntry(std::string_view key, std::int64_t number) : beginning(BeginningOf(key)), row(number) {
@@ -54,7 +54,7 @@ struct WordsEntry {
   void Keep(std::pmr::memory_resource&) {}
 };
 
-// One with a key of any length, which lies elsewhere, behind its length.
+// A row with a key of any length, which is stored elsewhere.
 struct LongEntry {
   LongEntry(std::string_view key, std::int64_t number)
       : beginning(BeginningOf(key)), row(number), bytes(key.data()), length(key.size()) {}
@@ -70,7 +70,7 @@ struct LongEntry {
     const int order = Key().compare(other.Key());
     return order != 0 ? order < 0 : row < other.row;
   }
-  // Moves the key to where it stays.
+  // Copies the key to permanent memory.
   void Keep(std::pmr::memory_resource& memory) {
     char* const kept = static_cast<char*>(memory.allocate(length, 1));
     std::memcpy(kept, bytes, length);
@@ -78,7 +78,7 @@ struct LongEntry {
   }
 };
 
-// A row of a compressed block, which isn't unpacked again for it.
+// Includes a copy of the row, for compressed blocks.
 template <typename Entry>
 struct CopiedEntry : Entry {
   using Entry::Entry;
@@ -93,12 +93,13 @@ struct CopiedEntry : Entry {
   }
 };
 
-// What one worker finds: all rows, or those that may be among the first.
+// Collects the rows of one thread: all, or those that may be among the first.
 template <typename Entry>
-class Found {
+class RowCollector {
  public:
-  // Of the room that is reserved only what is used takes memory.
-  Found(const SortKey& sortKey, std::int64_t mostRows, const MemoryLimit& memoryLimit, std::size_t room)
+  // Reserved memory that isn't used costs nothing.
+  RowCollector(const SortKey& sortKey, std::int64_t mostRows, const MemoryLimit& memoryLimit,
+               std::size_t room)
       : sortBy(sortKey), most(static_cast<std::size_t>(mostRows)), limit(memoryLimit) {
     entries.reserve(std::min(room, std::max(2 * most, kWorthCutting)));
   }
@@ -131,7 +132,7 @@ class Found {
   static constexpr std::size_t kWorthCutting = 256;
   static constexpr std::size_t kWorthACheck = std::size_t{1} << 17;  // entries
 
-  // Whoever comes behind the last of those that are left needn't be kept any more.
+  // Drops entries after the first `most`, since they can't be in the result.
   void Cut() {
     const auto end = entries.begin() + static_cast<std::ptrdiff_t>(most);
     std::nth_element(entries.begin(), end - 1, entries.end());
@@ -151,7 +152,7 @@ class Found {
   const MemoryLimit limit;
   std::size_t nextCheck = kWorthACheck;
   std::string key;
-  bool isFull = false;  // the last of the first `most` entries is the greatest of them
+  bool isFull = false;  // entries[most - 1] is the greatest of the first `most`
   std::vector<Entry> entries;
   std::unique_ptr<std::pmr::monotonic_buffer_resource> memory =
       std::make_unique<std::pmr::monotonic_buffer_resource>();
@@ -161,16 +162,16 @@ template <typename Entry>
 Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
             const MemoryLimit& limit, RowNumbers& rows, CopiedRows* copies) {
   const std::vector<Share> pieces = CutRows(source);
-  const std::size_t workers = std::min(pieces.size(), pool.Size());
-  // Workers seldom come to more than a little over their share.
-  const std::size_t room = static_cast<std::size_t>(source.file->LocalRows()) / workers / 4 * 5;
-  PerWorker<Found<Entry>> found(pool);
+  const std::size_t threads = std::min(pieces.size(), pool.Size());
+  // Threads seldom get many more rows than the average.
+  const std::size_t room = static_cast<std::size_t>(source.file->LocalRows()) / threads / 4 * 5;
+  PerWorker<RowCollector<Entry>> found(pool);
   std::atomic<std::size_t> next = 0;
-  const Status read = pool.Run(workers, [&](Worker& worker) -> Status {
+  const Status read = pool.Run(threads, [&](Worker& thread) -> Status {
     RowReader reader(source);
-    Found<Entry>& mine = found.Of(worker, key, most, limit, room);
-    for (std::size_t piece; (piece = next++) < pieces.size() && !worker.MustStop();) {
-      RETURN_IF_FAILED(AddRows(worker, reader, pieces[piece], mine));
+    RowCollector<Entry>& mine = found.Of(thread, key, most, limit, room);
+    for (std::size_t piece; (piece = next++) < pieces.size() && !thread.MustStop();) {
+      RETURN_IF_FAILED(AddRows(thread, reader, pieces[piece], mine));
     }
     mine.Sort();
     return {};
@@ -179,14 +180,14 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
 
   std::vector<std::span<const Entry>> runs;
   std::size_t count = 0;
-  found.ForEach([&](Found<Entry>& part) { count += runs.emplace_back(part.Entries()).size(); });
+  found.ForEach([&](RowCollector<Entry>& part) { count += runs.emplace_back(part.Entries()).size(); });
   RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count * sizeof(std::int64_t))));
   rows.resize(std::min(count, static_cast<std::size_t>(most)));
   const std::size_t rowLength = source.file->RowLength();
   const RowMemory copied(copies ? rows.size() * rowLength : 0);
   if (copies) copies->numbers.resize(rows.size());
-  const RunMerger<Entry> merger(std::move(runs), 4 * workers);
-  const Status merged = RunJobs(pool, merger.Ranges(), workers, [&](std::size_t range) {
+  const RunMerger<Entry> merger(std::move(runs), 4 * threads);
+  const Status merged = RunJobs(pool, merger.Ranges(), threads, [&](std::size_t range) {
     merger.Merge(range, rows.size(), [&](std::size_t place, const Entry& entry) {
       rows[place] = entry.row;
       if constexpr (requires { entry.copy; }) {
@@ -202,9 +203,9 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
   return copies->file->AddBlockToFile(copied, copied.size());
 }
 
-// Whether a copy of the first rows takes less time than to unpack their blocks again, and little memory.
+// Whether copying the first rows is faster than decompressing their blocks again, and takes little memory.
 bool IsWorthCopies(const RowSource& source, std::int64_t most) {
-  constexpr std::size_t kMuch = std::size_t{8} << 20;  // bytes; each worker has some more
+  constexpr std::size_t kMuch = std::size_t{8} << 20;  // bytes; threads need some more
   const auto isStream = [](const TableFile::Place& place) { return place.block->IsStream(); };
   return !source.computed && static_cast<std::size_t>(most) <= kMuch / source.file->RowLength() &&
          std::ranges::any_of(source.file->Blocks(), isStream);

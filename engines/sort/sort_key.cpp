@@ -23,7 +23,7 @@ struct Range {
   bool hasMissing;
 };
 
-// Usually there is none.
+// Usually no value is in the range, so that is checked first.
 ZOLT_CLONES std::size_t FindIn(Range range, const double* values, std::size_t count, std::uint16_t* found) {
   const auto isIn = [=](double value) {
     return static_cast<std::uint64_t>(
@@ -82,7 +82,7 @@ SelectedRows SortKey::DropBehind(std::uint64_t last, const SelectedRows& rows, s
   if (columns.empty() || columns[0].format || columns[0].value.isText) return rows;
   const auto& [column, isDescending, format, width] = columns[0];
   const double limit = NumberOfWord(isDescending ? ~last : last);
-  if (isDescending && IsMissing(limit)) return rows;  // some of the missing ones come first
+  if (isDescending && IsMissing(limit)) return rows;  // some missing values come first
   double values[SelectedRows::kMost];
   rows.Gather(column, values);
   std::uint16_t found[SelectedRows::kMost];

@@ -1,4 +1,4 @@
-// What rows are ordered by, as bytes. Others call them normalized keys.
+// Normalized sort keys: byte strings that compare like the rows.
 #pragma once
 
 #include <cstdint>
@@ -18,24 +18,24 @@ class SortKey {
   struct Criterion {
     ValuePlace value;
     bool isDescending = false;
-    std::shared_ptr<const Format> format{};  // rows are ordered by its texts; none: by the values
-    std::size_t width = 0;                   // of the texts
+    std::shared_ptr<const Format> format{};  // rows are ordered by the formatted text; null: by value
+    std::size_t width = 0;                   // of the formatted text
   };
 
-  // Texts are ordered by `collator`, which must order them as CompareBytes does where there is none.
+  // Texts are ordered by `collator`. Without one they are ordered by bytes, like CompareBytes.
   explicit SortKey(std::vector<Criterion> sortColumns, std::shared_ptr<const Collator> collator = {});
 
-  // Adds bytes that are less than those of rows that come later, and the same for rows that may stand in any
-  // order. No key is the beginning of another one. From any thread.
+  // Appends the key of a row. Rows with equal keys may be in any order. No key is a prefix of another one.
+  // Thread-safe.
   void Write(const char* row, const char* computed, std::string& key) const;
 
-  // Leaves out rows whose keys come behind all that begin with `last`, 8 bytes as a number: most of them,
-  // where that takes less time than the keys. `room` is used as long as the others are.
+  // Filters out most rows that sort after all keys starting with `last` (8 bytes as an integer), if that is
+  // faster than computing their keys. The result refers to `room`.
   SelectedRows DropBehind(std::uint64_t last, const SelectedRows& rows, std::uint16_t* room) const;
 
-  // The most that a key takes; 0 when nobody knows.
+  // The maximum length of a key; 0 if unknown.
   std::size_t Length() const { return length; }
-  // What the values take that a key is made of.
+  // Total length of the values in a key.
   std::size_t ValueBytes() const { return valueBytes; }
 
  private:

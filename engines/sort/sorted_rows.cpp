@@ -1,5 +1,5 @@
-// An order over several processes needs no exchange of rows or keys: each keeps its own rows sorted, and
-// where a window begins and ends in each of them is found by comparing a few keys.
+// An order over several processes without exchanging rows or keys: each process has its own rows sorted, and
+// the boundaries of a window in each of them are found by comparing a few keys.
 #include <algorithm>
 #include <atomic>
 #include <numeric>
@@ -28,7 +28,7 @@ class SortedRows final : public OrderedRows {
         known(static_cast<std::size_t>(grid.Size())) {
     Join(grid, GatherOverGrid(grid, std::int64_t{std::ssize(*rows)}));
     if (grid.Size() > 1) keyLength = key->ValueBytes() + sizeof(std::uint64_t);
-    // The next rows may lie in any block, so each window unpacks all of them.
+    // The rows of a window can be in any block, so each window decompresses all of them.
     constexpr std::size_t kWorthUnpacking = std::size_t{32} << 20;
     if (grid.Maximum(HasPacked()) != 0) windowBytes = kWorthUnpacking;
   }
@@ -42,7 +42,7 @@ class SortedRows final : public OrderedRows {
     return source.file && std::ranges::any_of(source.file->Blocks(), isPacked);
   }
 
-  using Counts = std::vector<std::int64_t>;  // a number of rows for each process
+  using Counts = std::vector<std::int64_t>;  // number of rows by process
 
   void WriteKey(std::int64_t number, const char* row, const char* computed, std::string& its) const;
   std::string KeyAt(std::int64_t place);
@@ -63,11 +63,12 @@ class SortedRows final : public OrderedRows {
   };
   PerWorker<Lookups> lookups;
   std::vector<std::string> keys;
-  Status failure;  // of a step between two collectives, for the next one that has a status
-  Counts known;    // how the first rows are shared out, as it was last asked for
+  Status failure;  // of a step between two collective calls, to be reported by the next one that returns a
+                   // status
+  Counts known;    // how many of the first rows each process had at the last call of CountAmong
 };
 
-// Among rows with the same key the order of the table decides.
+// Appends the row number, so that rows with equal keys are in table order.
 void SortedRows::WriteKey(std::int64_t number, const char* row, const char* computed,
                           std::string& its) const {
   key->Write(row, computed, its);
@@ -101,8 +102,8 @@ std::int64_t SortedRows::CountBefore(const std::string& other, bool orSame, std:
   return low;
 }
 
-// Narrows down which rows of each process are among them: some row in the middle either is or isn't, and all
-// processes know which of theirs are in front of it.
+// Distributed selection: repeatedly compares with a pivot from the widest interval. All processes count their
+// rows before the pivot, which narrows the intervals.
 std::int64_t SortedRows::CountAmong(std::int64_t count) {
   if (grid.Size() == 1) return count;
   const auto self = static_cast<std::size_t>(grid.Rank());
@@ -135,8 +136,8 @@ std::int64_t SortedRows::CountAmong(std::int64_t count) {
   return known[self];
 }
 
-// Where the places are cut for the workers. Those in compressed blocks are sorted, and cut between blocks, so
-// that each block is unpacked once.
+// Divides positions into jobs for threads. In compressed blocks they are sorted and divided at block
+// boundaries, so that each block is decompressed once.
 std::vector<std::size_t> SortedRows::CutPlaces(std::span<const std::int64_t> wanted,
                                                std::vector<std::uint32_t>& places) const {
   constexpr std::size_t kStep = 512;
@@ -172,9 +173,9 @@ Status SortedRows::Read(std::int64_t begin, std::int64_t end, const RecordLayout
   keys.resize(needsKeys ? wanted.size() : 0);
 
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& worker) -> Status {
-    Lookups& find = lookups.Of(worker, source, keySource);
-    for (std::size_t i; (i = next++) < ends.size() && !worker.MustStop();) {
+  const auto task = [&](Worker& thread) -> Status {
+    Lookups& find = lookups.Of(thread, source, keySource);
+    for (std::size_t i; (i = next++) < ends.size() && !thread.MustStop();) {
       const std::size_t first = i == 0 ? 0 : ends[i - 1];
       for (const std::uint32_t place : std::span(places).subspan(first, ends[i] - first)) {
         const char *row, *computed;

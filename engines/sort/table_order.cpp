@@ -1,4 +1,4 @@
-// The order of the table is that of its rows' numbers. Each process has its own rows in that order.
+// Table order is the order of row numbers. Each process has its own rows in that order.
 #include <algorithm>
 #include <atomic>
 #include <optional>
@@ -14,10 +14,10 @@ namespace {
 
 constexpr std::int64_t kMostRows = 4096;
 
-// Some rows of a block, and those of them that the request sees.
+// A range of rows in a block, and the number of them that the request sees.
 struct OrderedPiece {
   RowRun run;
-  std::int64_t first = 0;  // its number among all that the process holds
+  std::int64_t first = 0;  // number of the first visible row among those of the process
   std::int64_t count = 0;
 
   bool IsWhole() const { return count == run.end - run.begin; }
@@ -45,7 +45,7 @@ class TableOrder final : public OrderedRows {
  private:
   template <typename Visit>
   Status ForEach(std::span<OrderedPiece> some, Visit visit);
-  Status Count(Worker& worker, OrderedPiece& piece);
+  Status Count(Worker& thread, OrderedPiece& piece);
   Status ReadPiece(RowReader& reader, const OrderedPiece& piece, std::int64_t begin, std::int64_t end,
                    const RecordLayout& records, char* target) const;
 
@@ -54,29 +54,29 @@ class TableOrder final : public OrderedRows {
   const RowSource source;
   PerWorker<RowReader> readers;
   std::vector<OrderedPiece> pieces;
-  std::int64_t mine = 0;             // how many rows this process holds
-  std::vector<PlacedStretch> order;  // of the rows of all
+  std::int64_t mine = 0;             // number of visible rows of this process
+  std::vector<PlacedStretch> order;  // of the rows of all processes
 };
 
 template <typename Visit>
 Status TableOrder::ForEach(std::span<OrderedPiece> some, Visit visit) {
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& worker) -> Status {
-    for (std::size_t i; (i = next++) < some.size() && !worker.MustStop();) {
-      RETURN_IF_FAILED(visit(worker, some[i]));
+  const auto task = [&](Worker& thread) -> Status {
+    for (std::size_t i; (i = next++) < some.size() && !thread.MustStop();) {
+      RETURN_IF_FAILED(visit(thread, some[i]));
     }
     return {};
   };
   return some.empty() ? Status() : pool.Run(std::min(some.size(), pool.Size()), task);
 }
 
-// Many requests want the first rows only: the pass looks at one piece, then at twice as many each time.
+// Many requests need only the first rows, so the pass reads one range, then twice as many each time.
 Status TableOrder::CountRows(std::int64_t most) {
   std::size_t done = 0;
   for (std::size_t step = 1; done < pieces.size() && mine < most; step *= 2) {
     const std::span some = std::span(pieces).subspan(done, std::min(step, pieces.size() - done));
     RETURN_IF_FAILED(
-        ForEach(some, [&](Worker& worker, OrderedPiece& piece) { return Count(worker, piece); }));
+        ForEach(some, [&](Worker& thread, OrderedPiece& piece) { return Count(thread, piece); }));
     for (OrderedPiece& piece : some) piece.first = std::exchange(mine, mine + piece.count);
     done += some.size();
   }
@@ -84,12 +84,12 @@ Status TableOrder::CountRows(std::int64_t most) {
   return {};
 }
 
-Status TableOrder::Count(Worker& worker, OrderedPiece& piece) {
+Status TableOrder::Count(Worker& thread, OrderedPiece& piece) {
   if (!source.where && !piece.run.place->marks) {
     piece.count = piece.run.end - piece.run.begin;
     return {};
   }
-  RowReader& reader = readers.Of(worker, source);
+  RowReader& reader = readers.Of(thread, source);
   RETURN_IF_FAILED(reader.Open(piece.run));
   while (const SelectedRows* rows = reader.Next()) piece.count += static_cast<std::int64_t>(rows->Size());
   return {};
@@ -133,8 +133,8 @@ Status TableOrder::Read(std::int64_t begin, std::int64_t end, const RecordLayout
   if (begin == end) return {};
   const auto first = std::ranges::upper_bound(pieces, begin, {}, &OrderedPiece::first) - 1;
   const auto last = std::ranges::lower_bound(pieces, end, {}, &OrderedPiece::first);
-  return ForEach({first, last}, [&](Worker& worker, const OrderedPiece& piece) {
-    return ReadPiece(readers.Of(worker, source), piece, begin, end, records, batch.records.data());
+  return ForEach({first, last}, [&](Worker& thread, const OrderedPiece& piece) {
+    return ReadPiece(readers.Of(thread, source), piece, begin, end, records, batch.records.data());
   });
 }
 

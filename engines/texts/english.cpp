@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-// As WordNet's files end, in the order of the numbers in its keys.
+// The suffixes of WordNet's files, in the order of the numbers in its keys.
 struct OpenClass {
   WordRole role;
   Cue cue;
@@ -28,7 +28,7 @@ constexpr std::array<OpenClass, 4> kOpen{{
     {WordRole::Adverb, Cue::Adverb, "adv"},
 }};
 
-// What stands at the end of a form in place of that of its base form.
+// A suffix rule: replacing `form` by `base` yields the base form.
 struct Ending {
   WordRole role;
   std::string_view form, base;
@@ -62,19 +62,19 @@ class English final : public Lexicon {
         known.isAlways = words.isAlways;
       }
     }
-    for (const std::string_view word : SplitWords(kPraise)) feelings[std::string(word)] = 1;
-    for (const std::string_view word : SplitWords(kBlame)) feelings[std::string(word)] = -1;
+    for (const std::string_view word : SplitWords(kPraise)) sentiments[std::string(word)] = 1;
+    for (const std::string_view word : SplitWords(kBlame)) sentiments[std::string(word)] = -1;
     for (const std::string_view word : SplitWords(kNegations)) negations.emplace(word);
   }
 
   std::vector<Reading> Read(std::string_view word) const override {
-    std::vector<Reading> readings = Look(word);
+    std::vector<Reading> readings = LookUp(word);
     for (Reading& reading : readings) {
-      const auto found = feelings.find(reading.base);
-      if (found != feelings.end()) reading.praise = found->second;
-      // "It was boring" tells what it was like, not what it did.
-      const bool isLike = reading.role == WordRole::Adjective && word.ends_with("ing");
-      if (isLike && reading.base == word && found != feelings.end()) reading.weight += 5;
+      const auto found = sentiments.find(reading.base);
+      if (found != sentiments.end()) reading.praise = found->second;
+      // In "It was boring" the word is an adjective, not a participle.
+      const bool isDescription = reading.role == WordRole::Adjective && word.ends_with("ing");
+      if (isDescription && reading.base == word && found != sentiments.end()) reading.weight += 5;
       reading.turnsPraise = negations.contains(std::string(word));
     }
     return readings;
@@ -89,7 +89,7 @@ class English final : public Lexicon {
   }
 
  private:
-  static constexpr float kUsual = 8;  // the weight of a frequent word
+  static constexpr float kUsual = 8;  // weight of a frequent word
   static constexpr std::array<std::string_view, 6> kShortened{"'s", "'ll", "'re", "'ve", "'d", "'m"};
 
   struct FunctionWord {
@@ -116,7 +116,7 @@ class English final : public Lexicon {
     }
   }
 
-  // Lines such as "certify%2:40:02:: 2 3", of which the last number tells how often the meaning was met.
+  // Reads lines such as "certify%2:40:02:: 2 3". The last number is the frequency of the meaning.
   void ReadCounts(const std::string& path) {
     std::ifstream file(path);
     for (std::string line; std::getline(file, line);) {
@@ -134,7 +134,7 @@ class English final : public Lexicon {
 
   float WeightOf(std::uint32_t lemma) const { return std::log2(1 + static_cast<float>(counts[lemma])); }
 
-  std::vector<Reading> Look(std::string_view word) const {
+  std::vector<Reading> LookUp(std::string_view word) const {
     std::vector<Reading> readings;
     if (const auto found = function.find(std::string(word)); found != function.end()) {
       readings = found->second.readings;
@@ -145,12 +145,13 @@ class English final : public Lexicon {
     return readings;
   }
 
-  // With the most frequent of the base forms that the word could have in this part.
+  // Adds the reading for a part of speech, with the most frequent of the possible base forms.
   void AddReading(std::string_view word, std::uint32_t part, std::vector<Reading>& readings) const {
     std::uint32_t best = TextKeys::kNone;
     const auto consider = [&](std::string_view base) {
       const std::uint32_t lemma = lemmas.Find({base, part});
-      if (lemma == TextKeys::kNone || base.size() < 2 || base == "be") return;  // whose forms are listed
+      if (lemma == TextKeys::kNone || base.size() < 2 || base == "be")
+        return;  // its forms are listed as function words
       if (best == TextKeys::kNone || counts[lemma] > counts[best]) best = lemma;
     };
     consider(word);
@@ -169,22 +170,22 @@ class English final : public Lexicon {
     }
     if (best == TextKeys::kNone) return;
     const std::string_view base = lemmas[best].text;
-    const bool areSeveral = kOpen[part].cue == Cue::Noun && (base != word || word == "people");
-    const Cue cue = areSeveral ? Cue::Nouns : kOpen[part].cue;
+    const bool isPlural = kOpen[part].cue == Cue::Noun && (base != word || word == "people");
+    const Cue cue = isPlural ? Cue::Nouns : kOpen[part].cue;
     readings.push_back({kOpen[part].role, cue, WeightOf(best), std::string(base)});
   }
 
-  // Of a word that no dictionary has.
+  // The reading of a word that no dictionary contains.
   static Reading Guess(std::string_view word) {
     if (word.ends_with("ly")) return {WordRole::Adverb, Cue::Adverb, 0, std::string(word)};
     return {WordRole::Noun, Cue::Noun, 0, std::string(word)};
   }
 
-  TextKeys lemmas;  // their kind is the part
+  TextKeys lemmas;  // the kind of a key is the part of speech
   std::vector<std::uint32_t> counts;
   std::array<std::unordered_multimap<std::string, std::string>, kOpen.size()> exceptions;
   std::unordered_map<std::string, FunctionWord> function;
-  std::unordered_map<std::string, std::int8_t> feelings;  // by base forms
+  std::unordered_map<std::string, std::int8_t> sentiments;  // by base form
   std::unordered_set<std::string> negations;
 };
 

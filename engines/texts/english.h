@@ -1,4 +1,4 @@
-// English from the files of WordNet, with the words that these lack.
+// Lexicon of English from the files of WordNet, with the function words that these lack.
 #pragma once
 
 #include <memory>
@@ -8,12 +8,12 @@
 
 namespace zolt {
 
-// The folder has `index.noun`, `noun.exc` and so on. Without it only function words are known.
+// The folder contains `index.noun`, `noun.exc` and so on. Without it only function words are known.
 std::shared_ptr<const Lexicon> LoadEnglish(const std::string& folder);
 
 std::vector<std::string_view> EnglishFunctionWords();
 
-// Words with blanks between them.
+// Splits at blanks.
 std::vector<std::string_view> SplitWords(std::string_view text);
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// English words that no dictionary of meanings has, by their part in the sentence. They are separated by
-// blanks; one such as "was:be" has a base form.
+// English function words, which WordNet lacks, by part of speech. They are separated by blanks; "was:be" has
+// a base form.
 #pragma once
 
 #include <string_view>
@@ -12,7 +12,7 @@ struct FunctionWords {
   WordRole role;
   Cue cue;
   std::string_view forms;
-  bool isAlways = true;  // otherwise they have meanings, too
+  bool isAlways = true;  // otherwise WordNet has other readings, too
 };
 
 inline constexpr FunctionWords kFunctionWords[] = {
@@ -57,7 +57,7 @@ inline constexpr FunctionWords kFunctionWords[] = {
     {WordRole::Preposition, Cue::Preposition, "like past", false},
 };
 
-// What praises and what blames, by base forms.
+// Words with positive and negative sentiment, by base form.
 inline constexpr std::string_view kPraise =
     "good great excellent wonderful amazing awesome fantastic superb perfect brilliant outstanding terrific "
     "fabulous marvelous magnificent splendid superior exceptional impressive remarkable delightful lovely "
@@ -99,7 +99,7 @@ inline constexpr std::string_view kBlame =
     "shameful embarrassing embarrassed disgrace boring bored dull tedious tired exhausted ugly annoyance "
     "nuisance hassle unacceptable unfair unfortunate unfortunately unable impossible avoid sorry "
     "refund";
-// They turn the words behind them.
+// Negations invert the sentiment of the words after them.
 inline constexpr std::string_view kNegations =
     "not no never without neither nor hardly barely nobody nothing none n't cannot";
 

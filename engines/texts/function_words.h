@@ -1,5 +1,5 @@
-// Words that say little alone, of the languages that have no dictionary of meanings here, in the order of
-// Language. They are separated by blanks.
+// Function words (stop words) of the languages without a dictionary of meanings, in the order of Language.
+// They are separated by blanks.
 #pragma once
 
 #include <string_view>
@@ -7,7 +7,7 @@
 namespace zolt {
 
 inline constexpr std::string_view kOtherFunctionWords[] = {
-    "",  // English has its own with their roles
+    "",  // English function words are in english_words.h, with their roles
     // German
     "der die das den dem des ein eine einen einem einer eines kein keine keinen keinem keiner und oder aber "
     "denn doch sondern weil dass daß wenn als wie ob obwohl während damit bevor nachdem ich du er sie es wir "

@@ -15,7 +15,7 @@ namespace {
 struct KnownLanguage {
   std::string_view name;
   const char* code;
-  const char* dictionary;  // as Hunspell's files are called
+  const char* dictionary;  // name of Hunspell's files
 };
 
 constexpr std::array<KnownLanguage, 14> kLanguages{{
@@ -47,15 +47,16 @@ class SpelledWords final : public Lexicon {
   std::vector<Reading> Read(std::string_view word) const override {
     return {{WordRole::None, Cue::Nothing, 0, BaseOf(word)}};
   }
-  // l'homme, dell'arte
+  // Splits l'homme and dell'arte after the apostrophe.
   std::size_t SecondWord(std::string_view word) const override {
     const std::size_t apostrophe = isRomance ? word.find('\'') : word.npos;
     return apostrophe == word.npos ? word.size() : apostrophe + 1;
   }
 
  private:
-  // The word itself if it can be, or what it begins like. Dictionaries also take words apart, and find the
-  // opposite of some ("un-möglich") or something else: none begins with another letter.
+  // Returns the word itself if it is a base form, otherwise the base form with the longest common prefix.
+  // Dictionaries also split compounds and return antonyms ("un-möglich") or unrelated words; the common
+  // prefix excludes most of these.
   std::string BaseOf(std::string_view word) const {
     std::string best(word);
     if (!dictionary || functionWords.contains(word)) return best;
@@ -63,7 +64,8 @@ class SpelledWords final : public Lexicon {
     std::string_view rest = word;
     if (!rest.empty()) (void)utf8.Next(rest);
     std::size_t longest = word.size() - rest.size() - 1;
-    for (const std::string& form : {std::string(word), Capitalized(word)}) {  // as some are written
+    for (const std::string& form :
+         {std::string(word), Capitalized(word)}) {  // some are only known capitalized
       for (std::string& base : dictionary->BaseForms(form)) {
         LowerCaseText(base, kUtf8);
         if (base == word) return base;

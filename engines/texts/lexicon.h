@@ -1,4 +1,4 @@
-// What a word can be, by the dictionaries of its language.
+// Lexicons: the possible roles and base forms of words in a language.
 #pragma once
 
 #include <cstdint>
@@ -11,10 +11,10 @@
 
 namespace zolt {
 
-// What a word tells of the next one.
+// The context that a word creates for the next one. The parser scores the readings of that by it.
 enum class Cue : std::uint8_t {
   Nothing,
-  Determiner,  // or whose it is
+  Determiner,  // or possessive
   Subject,
   Being,
   Having,
@@ -25,26 +25,26 @@ enum class Cue : std::uint8_t {
   Noun,
   Verb,
   Adverb,
-  Nouns,  // several
+  Nouns,  // plural
 };
 
-// A part that the word can play.
+// A possible role of a word, with its base form.
 struct Reading {
   WordRole role = WordRole::None;
   Cue cue = Cue::Nothing;
-  float weight = 0;  // the logarithm of how often
+  float weight = 0;  // logarithm of the frequency
   std::string base;
-  std::int8_t praise = 0;    // -1 for blame
-  bool turnsPraise = false;  // of the words behind it, as "not" does
+  std::int8_t praise = 0;    // sentiment: 1 positive, -1 negative
+  bool turnsPraise = false;  // inverts the sentiment of the words after it, such as "not"
 };
 
-// Serves any number of threads.
+// Thread-safe.
 class Lexicon {
  public:
   virtual ~Lexicon() = default;
-  // Of a word in small letters; at least one.
+  // Returns the readings of a lower-case word, at least one.
   virtual std::vector<Reading> Read(std::string_view word) const = 0;
-  // Where a second word begins that is written together with the first one, as in "don't"; or the end.
+  // Returns where the second part of a contraction such as "don't" begins, or the end of the word.
   virtual std::size_t SecondWord(std::string_view word) const { return word.size(); }
 };
 
@@ -64,7 +64,7 @@ enum class Language : std::uint8_t {
   Turkish,
   Danish,
 };
-// English for any other name; case doesn't matter.
+// Returns English for unknown names. Ignores case.
 Language FindLanguage(std::string_view name);
 std::vector<std::string> LanguageNames();
 const char* CodeOf(Language language);  // such as "en"
@@ -76,7 +76,7 @@ struct DictionaryFolders {
 // Without dictionaries each word is its own base form and has no role.
 std::shared_ptr<const Lexicon> LoadLexicon(Language language, const DictionaryFolders& folders);
 
-// Words that say little alone, such as "the" and "was". They are their own base forms, but for English.
+// Function words such as "the" and "was". Except in English, they are their own base forms.
 std::vector<std::string_view> FunctionWordsOf(Language language);
 
 }  // namespace zolt

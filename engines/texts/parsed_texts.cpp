@@ -18,7 +18,7 @@
 namespace zolt {
 namespace {
 
-// The lexicons that the server has needed so far.
+// Cache of loaded lexicons.
 class Lexicons final : public KeptState {
  public:
   explicit Lexicons(InstanceState& instance) : server(instance) {}
@@ -31,7 +31,7 @@ class Lexicons final : public KeptState {
   }
 
  private:
-  // Clients can't name any: only the server's own settings do.
+  // The folders come from the server's own settings: clients can't choose them.
   DictionaryFolders Folders() const {
     for (const TextView name : {U"OSENV.QJTXTANIO_BINDAT_DIR", U"OSENV.QJPARSE_BINDAT_DIR"}) {
       const std::string folder = ToUtf8(Option(server.host, name));
@@ -45,7 +45,7 @@ class Lexicons final : public KeptState {
   std::array<std::shared_ptr<const Lexicon>, 14> loaded;
 };
 
-// Leaves one of each term, in their order, at the beginning; returns how many that are.
+// Sorts entries by term and merges those of the same term. Returns their number.
 template <typename Entry>
 std::size_t MergeEntries(std::span<Entry> entries) {
   std::ranges::sort(entries);
@@ -62,11 +62,11 @@ std::size_t MergeEntries(std::span<Entry> entries) {
 
 }  // namespace
 
-// Serves one worker.
+// Parses and counts the texts of one thread.
 struct ParsedTexts::Finder {
-  Finder(std::size_t itsWorker, const TextWish& itsWish, std::shared_ptr<const Lexicon> lexicon,
+  Finder(std::size_t itsThread, const TextWish& itsWish, std::shared_ptr<const Lexicon> lexicon,
          TextKeys& keys)
-      : worker(itsWorker), wish(itsWish), place(PlaceOf(*wish.column)), words(keys) {
+      : thread(itsThread), wish(itsWish), place(PlaceOf(*wish.column)), words(keys) {
     parser.emplace(wish.language, std::move(lexicon), wish.options, words);
   }
 
@@ -82,26 +82,26 @@ struct ParsedTexts::Finder {
     piece.ends.push_back(static_cast<std::uint32_t>(entries.size()));
     piece.praise.push_back(static_cast<float>(parser->Praise()));
   }
-  // Pieces are many and stay: they get no room to spare.
+  // There are many chunks, and they stay in memory: so they get no spare capacity.
   void Finish(Piece& piece) {
     CheckInterruption(entries.size() * sizeof(Entry));
     piece.entries.assign(entries.begin(), entries.end());
     entries.clear();
   }
-  // What only further texts would need.
+  // Frees what only parsing needs.
   void Forget() {
     parser.reset();
     FreeRoom(numbers);
     FreeRoom(entries);
   }
 
-  // Of a term among the words.
+  // Returns the number that `words` has for a term of the parser.
   std::uint32_t NumberOf(std::uint32_t term) {
     if (term >= numbers.size()) numbers.resize(parser->Size(), TextKeys::kNone);
     if (numbers[term] == TextKeys::kNone) Learn(term);
     return numbers[term];
   }
-  // What a word could be but never was in these texts has no part in them.
+  // Adds only terms that occur in the texts, not all possible readings of their words.
   void Learn(std::uint32_t term) {
     const auto [text, base, role] = (*parser)[term];
     numbers[term] = WithRole(text, role);
@@ -113,13 +113,13 @@ struct ParsedTexts::Finder {
     return words.FindOrAdd({std::string(words[word].text), static_cast<std::uint32_t>(role)});
   }
 
-  const std::size_t worker;
+  const std::size_t thread;
   const TextWish& wish;
   const ValuePlace place;
   TextKeys& words;
   std::optional<TextParser> parser;
-  std::vector<std::uint32_t> numbers;  // among the words, by the parser's
-  std::vector<Entry> entries;          // of the piece so far
+  std::vector<std::uint32_t> numbers;  // in `words`, by the parser's term number
+  std::vector<Entry> entries;          // of the current chunk
   std::vector<TermCounts> counts;
   std::vector<Terms::Link> links;
 };
@@ -133,12 +133,12 @@ struct ParsedTexts::Pass {
   Finder* finder = nullptr;
   std::vector<Piece> pieces{};
 
-  void Begin(Worker& worker) {
-    finder = &finders->Of(worker, worker.Index(), *wish, lexicon, words->Of(worker));
+  void Begin(Worker& thread) {
+    finder = &finders->Of(thread, thread.Index(), *wish, lexicon, words->Of(thread));
   }
   void Add(const SelectedRows& some) {
     Piece& piece = pieces.emplace_back();
-    piece.worker = finder->worker;
+    piece.thread = finder->thread;
     piece.rows.reserve(some.Size());
     piece.praise.reserve(some.Size());
     piece.ends.reserve(some.Size());
@@ -183,7 +183,7 @@ Status ParsedTexts::Parse(const TextWish& wish) {
   return AgreeOnTerms(finders);
 }
 
-// What the workers have found gets the numbers on which all agree.
+// Replaces the numbers that each thread has assigned to its terms by global ones.
 Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
   Communicator& grid = ccx.Grid();
   RETURN_IF_FAILED(words->Agree(grid));
@@ -191,12 +191,12 @@ Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     counts.resize(words->All().Size());
     finders.ForEach([&](Finder& finder) {
-      const auto numbers = words->NumbersOf(finder.worker);
+      const auto numbers = words->NumbersOf(finder.thread);
       for (std::size_t i = 0; i < finder.counts.size(); ++i) counts[numbers[i]].Merge(finder.counts[i]);
       for (const auto& [form, base] : finder.links) mine.emplace_back(numbers[form], numbers[base]);
     });
     return RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
-      const auto numbers = words->NumbersOf(pieces[i].worker);
+      const auto numbers = words->NumbersOf(pieces[i].thread);
       for (Entry& entry : pieces[i].entries) entry.term = numbers[entry.term];
       return Status();
     });
@@ -218,18 +218,18 @@ Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
 Terms ParsedTexts::FindTerms() {
   Terms terms(words->All(), std::move(counts), links);
   words.reset(), links = {};
-  GiveBackPieces(terms.Size());  // the dictionaries of all workers
+  GiveBackPieces(terms.Size());  // the dictionaries of all threads
   return terms;
 }
 
-// From now on texts have roots in place of the terms that count as these.
+// Replaces terms by their roots in all texts, and counts the roots.
 Status ParsedTexts::CountTotals(Terms& terms) {
   constexpr std::uint32_t kAlone = TextKeys::kNone;
-  std::vector<std::uint32_t> families, roots;  // of terms, and of families
+  std::vector<std::uint32_t> families, roots;  // family of each term, root of each family
   PerWorker<std::vector<TermCounts>> found(ccx.Workers());
   std::vector<TermCounts> totals;
-  const auto fold = [&](Worker& worker, Piece& piece) {
-    std::vector<TermCounts>& its = found.Of(worker, roots.size());
+  const auto fold = [&](Worker& thread, Piece& piece) {
+    std::vector<TermCounts>& its = found.Of(thread, roots.size());
     std::size_t size = 0;
     std::uint32_t* end = piece.ends.data();
     ForEachText(piece, [&](std::uint32_t first, std::uint32_t last) {
@@ -256,7 +256,7 @@ Status ParsedTexts::CountTotals(Terms& terms) {
     } nothing;
     RETURN_IF_FAILED(RunPieces(
         ccx.Workers(), pieces.size(), nothing,
-        [&](Worker& worker, std::size_t piece, Nothing&) { return fold(worker, pieces[piece]), Status(); }));
+        [&](Worker& thread, std::size_t piece, Nothing&) { return fold(thread, pieces[piece]), Status(); }));
     totals.resize(roots.size());
     found.ForEach([&](const std::vector<TermCounts>& its) {
       for (std::size_t i = 0; i < its.size(); ++i) totals[i].Merge(its[i]);
@@ -275,7 +275,7 @@ Status ParsedTexts::CountTotals(Terms& terms) {
 Status ParsedTexts::TakeCells(const Terms& terms, const std::function<double(std::uint32_t)>& valueOf,
                               TextCells& cells) {
   return Agreed(ccx, [&]() -> Status {
-    std::vector<std::uint32_t> firsts{0};  // texts of the pieces
+    std::vector<std::uint32_t> firsts{0};  // first text of each chunk
     for (const Piece& piece : pieces) {
       firsts.push_back(firsts.back() + static_cast<std::uint32_t>(piece.ends.size()));
     }
@@ -286,7 +286,7 @@ Status ParsedTexts::TakeCells(const Terms& terms, const std::function<double(std
     }));
     for (std::set<std::uint32_t>& its : found) found.front().merge(its);
     const std::vector<std::uint32_t> different(found.front().begin(), found.front().end());
-    // So many would take texts of several gigabytes.
+    // So many different counts would need texts of several gigabytes.
     if (different.size() > std::size_t{1} << 16) return ZOLT_E_NO_MEMORY;
     std::vector<double> amounts, weights;
     for (const std::uint32_t count : different) amounts.push_back(valueOf(count));

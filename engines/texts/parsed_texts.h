@@ -1,13 +1,13 @@
-// The texts in a column of the rows that a request sees, as the terms that they consist of.
+// Parses the texts in a column of the visible table into terms, and counts these.
 //
 //   ParsedTexts texts(ccx);
 //   RETURN_IF_FAILED(texts.Parse(wish));       // each text is a document
-//   Terms terms = texts.FindTerms();           // that all of them have
+//   Terms terms = texts.FindTerms();           // of all texts
 //   terms.ApplyList(stopList, false, false);
 //   terms.FindRoots();
 //   RETURN_IF_FAILED(texts.CountTotals(terms));
 //   terms.Number(4);
-//   RETURN_IF_FAILED(texts.TakeCells(terms, valueOf, cells));  // what that says of each text
+//   RETURN_IF_FAILED(texts.TakeCells(terms, valueOf, cells));  // weighted term counts of each text
 #pragma once
 
 #include <cstdint>
@@ -29,12 +29,12 @@ struct TextWish {
   Language language = Language::English;
   ParserOptions options{};
   bool hasBaseForms = false;
-  bool hasRoles = false;  // otherwise only names and groups have them
+  bool hasRoles = false;  // otherwise only names and noun groups have roles
 };
 
 class ParsedTexts {
  public:
-  // How often a text has a term.
+  // Number of occurrences of a term in a text.
   struct Entry {
     std::uint32_t term, count;
     friend auto operator<=>(const Entry&, const Entry&) = default;
@@ -42,22 +42,22 @@ class ParsedTexts {
 
   explicit ParsedTexts(RequestContext& request) : ccx(request) { words.emplace(ccx.Workers()); }
 
-  // Collective, as the others.
+  // This and the functions below are collective.
   Status Parse(const TextWish& wish);
-  Terms FindTerms();  // once
+  Terms FindTerms();  // call once
   Status CountTotals(Terms& terms);
-  // What the texts here have of the roots with keys, where `valueOf(count)` is what a count says. All that
-  // was needed for it goes.
+  // Creates the matrix of texts and root terms with keys. `valueOf(count)` converts a count into its value.
+  // Frees the parsed texts.
   Status TakeCells(const Terms& terms, const std::function<double(std::uint32_t)>& valueOf, TextCells& cells);
 
   std::uint32_t Size() const { return static_cast<std::uint32_t>(rows.size()); }  // texts in this process
   std::uint64_t SizeOfAll() const { return all; }
   std::uint64_t Before() const { return before; }  // texts in the processes before this one
 
-  std::vector<std::int64_t> rows;  // of the texts, as SelectedRows numbers them
-  std::vector<float> praise;       // of the texts: how likely they do that
+  std::vector<std::int64_t> rows;  // row numbers of the texts, as in SelectedRows
+  std::vector<float> praise;       // sentiment of the texts: probability that it is positive
 
-  // Calls use(entries) for each text here, until the cells are taken.
+  // Calls use(entries) for each text of this process. Not after TakeCells.
   template <typename Use>
   void ForEachText(Use use) const {
     for (const Piece& piece : pieces) {
@@ -68,19 +68,19 @@ class ParsedTexts {
   }
 
  private:
-  // Texts that follow each other.
+  // A chunk of successive texts.
   struct Piece {
-    std::size_t worker = 0;
+    std::size_t thread = 0;
     std::vector<std::int64_t> rows{};
     std::vector<float> praise{};
-    std::vector<std::uint32_t> ends{};  // of the entries of each text
+    std::vector<std::uint32_t> ends{};  // end of the entries of each text
     std::vector<Entry> entries{};
   };
   struct Finder;
   struct Pass;
 
   Status AgreeOnTerms(PerWorker<Finder>& finders);
-  // The texts of a piece: use(begin, end) gets the places of their entries.
+  // Calls use(begin, end) with the range of entries of each text in a chunk.
   template <typename Use>
   static void ForEachText(const Piece& piece, Use use) {
     std::uint32_t begin = 0;
@@ -88,7 +88,7 @@ class ParsedTexts {
   }
 
   RequestContext& ccx;
-  std::optional<SharedKeys> words;  // until the terms are found
+  std::optional<SharedKeys> words;  // until FindTerms
   std::vector<Piece> pieces;
   std::vector<TermCounts> counts;
   std::vector<Terms::Link> links;

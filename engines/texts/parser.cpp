@@ -9,9 +9,9 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kLongestSentence = 512;  // words; what is longer is none
+constexpr std::size_t kLongestSentence = 512;  // in words; longer ones are split
 
-// What a form looks like, so that the word before it tells its part.
+// Classes of word forms, to score the roles of a word by the word before it.
 enum Shape : std::uint8_t { kNoun, kVerb, kVerbWithS, kParticiple, kAdjective, kAdverb, kAuxiliary, kOther };
 
 Shape ShapeOf(WordRole role, std::string_view form, std::string_view base) {
@@ -25,7 +25,7 @@ Shape ShapeOf(WordRole role, std::string_view form, std::string_view base) {
   }
 }
 
-// How much more likely a shape is behind a cue, as a logarithm.
+// Log-odds of a shape after a cue.
 constexpr float kAfter[13][8] = {
     // noun, verb, verb with s, participle, adjective, adverb, auxiliary, other
     {0, 1, -3, -1, 0, 0, 0, 0},     // nothing: a sentence may begin
@@ -61,7 +61,7 @@ bool Has(const List& list, std::string_view text) {
 
 bool IsCapital(char letter) { return letter >= 'A' && letter <= 'Z'; }
 
-// Such as U.S or e.g, which a point ends.
+// Recognizes abbreviations such as U.S or e.g, which a period completes.
 bool IsDotted(std::string_view word) {
   if (word.size() < 3) return false;
   for (std::size_t i = 0; i < word.size(); ++i) {
@@ -70,7 +70,7 @@ bool IsDotted(std::string_view word) {
   return word.size() % 2 == 1;
 }
 
-// There each of the letters "ı" and "i" has a capital of its own.
+// In Turkish, "ı" and "i" have different capital letters.
 void AddWithTurkishLetters(std::string_view text, std::string& to) {
   constexpr std::string_view kWithPoint = "İ";
   while (!text.empty()) {
@@ -99,7 +99,7 @@ TextParser::TextParser(Language itsLanguage, std::shared_ptr<const Lexicon> itsL
 std::span<const std::uint32_t> TextParser::Parse(std::string_view utf8) {
   found.clear();
   sentence.clear();
-  praise = blame = 0;
+  positive = negative = 0;
   tokens.Begin(WithPlainApostrophes(utf8));
   for (Token token; tokens.Next(token);) {
     if (token.text.size() > kLongestTerm) continue;
@@ -114,7 +114,7 @@ std::span<const std::uint32_t> TextParser::Parse(std::string_view utf8) {
   return found;
 }
 
-// The lexicons know "don't", but what people have typed with care has U+2019 there.
+// Lexicons contain "don't" with an ASCII apostrophe; typographically correct texts have U+2019.
 std::string_view TextParser::WithPlainApostrophes(std::string_view utf8) {
   constexpr std::string_view kCurved = "\u2019";
   std::size_t at = utf8.find(kCurved);
@@ -151,7 +151,7 @@ bool TextParser::EndsSentence(const Token& sign) {
     const bool isInitial = last.text.size() == 1 && IsCapital(last.text[0]);
     if (isDotted) last.text = {last.text.data(), last.text.size() + 1};
     const bool isShortened = isDotted || (isInitial ? last.text != "I" : Has(kShortened, Small(last.text)));
-    if (isBeside && isShortened) {  // a part of the word
+    if (isBeside && isShortened) {  // the period belongs to the word
       if (BeginsSentence(tokens.Rest())) EndSentence();
       return true;
     }
@@ -161,7 +161,8 @@ bool TextParser::EndsSentence(const Token& sign) {
   return true;
 }
 
-// Behind the point of a shortened word. Names have capitals anywhere, words such as "the" only there.
+// Decides whether a sentence begins after the period of an abbreviation. Names are capitalized anywhere,
+// words such as "the" only at the beginning.
 bool TextParser::BeginsSentence(std::string_view rest) const {
   rest.remove_prefix(std::min(rest.find_first_not_of(" \t\r\n\"'("), rest.size()));
   if (rest.empty() || !IsCapital(rest[0])) return false;
@@ -178,13 +179,13 @@ void TextParser::EndSentence() {
   for (const Place& place : sentence) {
     if (place.kind == TokenKind::Word || options.hasSigns) found.push_back(place.term);
   }
-  TellPraise();
+  CountSentiments();
   if (options.hasNames) AddNames();
   if (options.hasGroups) AddGroups();
   sentence.clear();
 }
 
-// Those of a sentence together: what they wait for is memory.
+// Looks up all words of a sentence at once, because memory latency dominates.
 void TextParser::FindForms() {
   small.clear();
   ends.clear();
@@ -228,10 +229,10 @@ std::uint32_t TextParser::AddTerm(std::uint32_t form, const Reading& reading) {
   return Size() - 1;
 }
 
-// From left to right, each by the one before it.
+// Greedy, from left to right: scores each reading by the word before it.
 void TextParser::ChooseRoles() {
   Cue before = Cue::Nothing;
-  bool hasVerb = false;  // in the clause so far
+  bool hasVerb = false;  // in the current clause
   for (std::size_t i = 0; i < sentence.size(); ++i) {
     const Form& form = readings[terms[sentence[i].term].form];
     if (form.count > 1) {
@@ -262,23 +263,23 @@ void TextParser::ChooseRoles() {
         chosen.role == WordRole::Conjunction || chosen.role == WordRole::Sign || chosen.cue == Cue::Subject;
     hasVerb =
         !isNewClause && (hasVerb || chosen.role == WordRole::Verb || chosen.role == WordRole::Auxiliary);
-    // "doesn't often walk" has a verb as "does walk" has.
+    // Adverbs between auxiliary and verb don't change the context: "doesn't often walk" is like "does walk".
     const bool isBetween =
         chosen.role == WordRole::Adverb && before != Cue::Determiner && before != Cue::Nothing;
     if (!isBetween) before = chosen.cue;
   }
 }
 
-void TextParser::TellPraise() {
-  constexpr std::size_t kReach = 3;  // words that a negation turns
-  std::size_t turned = 0;
+void TextParser::CountSentiments() {
+  constexpr std::size_t kReach = 3;  // number of words that a negation inverts
+  std::size_t inverted = 0;
   for (const Place& place : sentence) {
     const Known& term = terms[place.term];
-    const int feeling = turned > 0 ? -term.praise : term.praise;
-    praise += feeling > 0;
-    blame += feeling < 0;
-    if (turned > 0) --turned;
-    if (term.turnsPraise) turned = kReach;
+    const int feeling = inverted > 0 ? -term.praise : term.praise;
+    positive += feeling > 0;
+    negative += feeling < 0;
+    if (inverted > 0) --inverted;
+    if (term.turnsPraise) inverted = kReach;
   }
 }
 
@@ -301,7 +302,7 @@ void TextParser::AddSpan(std::size_t begin, std::size_t end, WordRole role) {
   found.push_back(readings[form].first);
 }
 
-// Of a name, date, amount or address that begins there; `begin` when none does.
+// Returns the end of the name, date, amount or address that begins at `begin`, or `begin` if there is none.
 std::size_t TextParser::EndOfEntity(std::size_t begin, WordRole& role) const {
   const auto isNumber = [&](std::size_t i) {
     return i < sentence.size() && sentence[i].kind == TokenKind::Number;
@@ -335,7 +336,7 @@ std::size_t TextParser::EndOfEntity(std::size_t begin, WordRole& role) const {
   };
   std::size_t end = begin;
   while (isName(end)) ++end;
-  // Any word has a capital at the beginning, and in German all nouns have.
+  // The first word of a sentence is always capitalized, and in German all nouns are.
   const bool isAlone = end == begin + 1;
   return isAlone && (begin == 0 || language == Language::German) ? begin : end;
 }
@@ -353,7 +354,7 @@ void TextParser::AddNames() {
 }
 
 void TextParser::AddGroups() {
-  constexpr std::size_t kLongest = 5;  // words
+  constexpr std::size_t kLongest = 5;  // in words
   const auto shape = [&](std::size_t i) {
     return sentence[i].kind == TokenKind::Word ? terms[sentence[i].term].shape : std::uint8_t{kOther};
   };

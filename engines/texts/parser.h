@@ -1,13 +1,12 @@
-// Takes texts apart into terms: words with their part in the sentence and their base form and, if they are
-// wanted, names and groups of words.
+// Splits texts into terms: words with their part of speech and base form and, if requested, named entities
+// and noun groups.
 //
 //   TextKeys words;
 //   TextParser parser(Language::English, lexicon, {}, words);
 //   for (const std::uint32_t term : parser.Parse("She walked home.")) {
 //     words[parser[term].base].text;  // she walk home
 //   }
-//
-// Serves one thread. A term keeps its number as long as the parser lives.
+// Not thread-safe. The numbers of terms are valid for the parser's lifetime.
 #pragma once
 
 #include <cstddef>
@@ -25,41 +24,41 @@
 namespace zolt {
 
 struct ParserOptions {
-  bool hasNames = false;   // also as one term: names, dates, amounts of money, addresses
-  bool hasGroups = false;  // the same for nouns with what describes them
-  bool hasSigns = false;   // signs and numbers
+  bool hasNames = false;   // also return named entities as terms: names, dates, amounts of money, addresses
+  bool hasGroups = false;  // also return noun groups: nouns with their adjectives
+  bool hasSigns = false;   // return punctuation and numbers
 };
 
 class TextParser {
  public:
-  // Longer words are none.
+  // Longer words are ignored.
   static constexpr std::size_t kLongestTerm = 256;  // bytes
 
   struct Term {
-    std::uint32_t text, base;  // among the words, whose kind is the role of names and groups
+    std::uint32_t text, base;  // in `words`; the key's kind is the role of entities and groups, otherwise 0
     WordRole role;
   };
 
-  // Others may add words, too.
+  // Other code may also add words to `itsWords`.
   TextParser(Language itsLanguage, std::shared_ptr<const Lexicon> itsLexicon, const ParserOptions& itsOptions,
              TextKeys& itsWords);
 
-  // Valid until the next call.
+  // Returns the terms of a text. Valid until the next call.
   std::span<const std::uint32_t> Parse(std::string_view utf8);
-  // How sure it is that the last text praises: 0.5 when nothing tells.
-  double Praise() const { return (1 + praise) / (2 + praise + blame); }
+  // Probability that the sentiment of the last text is positive; 0.5 without any evidence.
+  double Praise() const { return (1 + positive) / (2 + positive + negative); }
 
   std::uint32_t Size() const { return static_cast<std::uint32_t>(terms.size()); }
   Term operator[](std::uint32_t term) const { return {terms[term].form, terms[term].base, terms[term].role}; }
 
  private:
-  // A form in one of its parts.
+  // A word in one of its roles.
   struct Known {
     std::uint32_t form, base;
     float weight;
     WordRole role;
     Cue cue;
-    std::uint8_t shape;  // see Context
+    std::uint8_t shape;  // see Shape
     std::int8_t praise;
     bool turnsPraise;
   };
@@ -67,7 +66,7 @@ class TextParser {
     std::uint32_t first = 0, count = 0;  // of its terms
   };
   struct Place {
-    std::string_view text;  // as it is written
+    std::string_view text;  // as written
     TokenKind kind;
     std::uint32_t term;
   };
@@ -81,7 +80,7 @@ class TextParser {
   void Learn(std::uint32_t form, std::string_view text, TokenKind kind);
   std::uint32_t AddTerm(std::uint32_t form, const Reading& reading);
   void ChooseRoles();
-  void TellPraise();
+  void CountSentiments();
   void AddNames();
   void AddGroups();
   void AddSpan(std::size_t begin, std::size_t end, WordRole role);
@@ -92,17 +91,17 @@ class TextParser {
   const ParserOptions options;
   Tokens tokens;
   TextKeys& words;
-  std::vector<Form> readings;  // by word; none until it is met
+  std::vector<Form> readings;  // by word; count is 0 until the word occurs
   std::vector<Known> terms;
 
-  std::string plain;  // the text, where it isn't the caller's
+  std::string plain;  // copy of the text with replaced apostrophes, if needed
   std::vector<Place> sentence;
   std::vector<std::uint32_t> found;
-  std::string small;              // the sentence in small letters
-  std::vector<std::size_t> ends;  // of its words there
+  std::string small;              // the sentence in lower case
+  std::vector<std::size_t> ends;  // of its words in `small`
   std::vector<TextKey> keys;
   std::vector<std::uint32_t> numbers;  // of the keys
-  double praise = 0, blame = 0;
+  double positive = 0, negative = 0;
 };
 
 }  // namespace zolt

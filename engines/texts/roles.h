@@ -1,4 +1,4 @@
-// What words are in their sentences, and what terms are made of.
+// Parts of speech and other roles of terms, and their attributes.
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@
 namespace zolt {
 
 enum class WordRole : std::uint8_t {
-  None,  // nobody knows
+  None,  // unknown
   Noun,
   Verb,
   Adjective,
@@ -24,7 +24,7 @@ enum class WordRole : std::uint8_t {
   Number,
   Sign,
   NounGroup,
-  Name,  // from here on things that have names
+  Name,  // from here on named entities
   Date,
   Amount,
   Address,

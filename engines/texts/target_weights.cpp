@@ -12,7 +12,7 @@ namespace {
 
 struct LevelsPass {
   struct Piece {
-    std::size_t worker;
+    std::size_t thread;
     std::vector<std::uint32_t> levels;
   };
   const KeyColumn* column;
@@ -22,10 +22,10 @@ struct LevelsPass {
   TextKeys* known = nullptr;
   std::vector<Piece> pieces{};
 
-  void Begin(Worker& worker) {
-    finder = &finders->Of(worker, *column);
-    known = &keys->Of(worker);
-    pieces.assign(1, {worker.Index(), {}});
+  void Begin(Worker& thread) {
+    finder = &finders->Of(thread, *column);
+    known = &keys->Of(thread);
+    pieces.assign(1, {thread.Index(), {}});
   }
   void Add(const SelectedRows& rows) {
     std::uint32_t found[SelectedRows::kMost];
@@ -49,7 +49,7 @@ Status TargetWeights::FindLevels(const qjVar& target) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const LevelsPass::Piece& piece : pass.pieces) {
       for (const std::uint32_t level : piece.levels) {
-        levels.push_back(level == TextKeys::kNone ? level : keys.NumbersOf(piece.worker)[level]);
+        levels.push_back(level == TextKeys::kNone ? level : keys.NumbersOf(piece.thread)[level]);
         if (levels.back() != TextKeys::kNone) ++counts[levels.back()];
       }
     }
@@ -105,7 +105,7 @@ Status TargetWeights::Weigh(Terms& terms) {
   const auto count = static_cast<std::uint32_t>(levelCounts.size());
   return Agreed(ccx, [&]() -> Status {
     terms.weights.assign(terms.Size(), count < 2 ? 1 : 0);
-    if (count < 2) return {};  // nothing to tell apart
+    if (count < 2) return {};  // nothing to distinguish
     SparseMatrix<std::uint32_t> texts;
     RETURN_IF_FAILED(texts.Make(ccx.Workers(), found, terms.Size(), count));
     const auto all =

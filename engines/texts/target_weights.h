@@ -1,5 +1,5 @@
-// Weighs terms by how much they tell of another column: those that stand mostly in texts of one of its levels
-// tell most.
+// Weights terms by their mutual information with a target column: terms that occur mostly in texts of one
+// level have the largest weights.
 //
 //   TargetWeights weights(ccx);
 //   RETURN_IF_FAILED(weights.FindLevels(target));
@@ -20,22 +20,22 @@ namespace zolt {
 // All functions are collective.
 class TargetWeights {
  public:
-  enum class Counted { Forms, Roots };  // which count as others, and the others
+  enum class Counted { Forms, Roots };  // terms that have a root other than themselves, and roots
 
   explicit TargetWeights(RequestContext& request) : ccx(request) {}
 
   Status FindLevels(const qjVar& target);
-  // In how many texts of each level these terms are.
+  // Counts the texts of each level that contain these terms.
   Status Count(const ParsedTexts& texts, const Terms& terms, Counted which);
   Status Weigh(Terms& terms);
 
  private:
-  using Entry = SparseEntry<std::uint32_t>;  // a term, a level, a number of texts
+  using Entry = SparseEntry<std::uint32_t>;  // term, level and number of texts
 
   RequestContext& ccx;
-  std::vector<std::uint32_t> levels;       // of the texts here; kNone where the value is missing
+  std::vector<std::uint32_t> levels;       // of the texts of this process; kNone for missing values
   std::vector<std::uint64_t> levelCounts;  // texts of all processes
-  std::vector<std::vector<Entry>> found;   // in all processes
+  std::vector<std::vector<Entry>> found;   // by process
 };
 
 }  // namespace zolt

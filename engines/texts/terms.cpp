@@ -23,7 +23,7 @@ Terms::Terms(const TextKeys& itsKeys, std::vector<TermCounts> itsCounts, std::sp
   for (const auto& [form, base] : links) SetParent(form, base);
 }
 
-// Where a form could come from several, they count as the shortest.
+// If a form has several base forms, these are merged into the shortest one.
 void Terms::SetParent(std::uint32_t form, std::uint32_t base) {
   const std::uint32_t other = parents[form];
   if (form == base || other == base) return;
@@ -65,7 +65,7 @@ std::uint32_t Terms::Add(std::string_view text, std::uint32_t role) {
 void Terms::ApplySynonyms(std::span<const ListedTerm> list) {
   constexpr std::uint32_t kAnyRole = TextKeys::kNone;
   TextKeys listed;
-  std::vector<const ListedTerm*> rows;  // the first for each key
+  std::vector<const ListedTerm*> rows;  // the first one for each key
   for (const ListedTerm& row : list) {
     if (row.term.empty() || row.parent.empty()) continue;
     for (const std::uint32_t role : {FindRole(row.role), kAnyRole}) {
@@ -99,25 +99,25 @@ void Terms::ApplyList(std::span<const ListedTerm> list, bool isStart, bool withR
 }
 
 void Terms::FindRoots() {
-  enum : std::uint8_t { kNew, kOnTheWay, kDone };
+  enum : std::uint8_t { kNew, kOnPath, kDone };
   std::vector<std::uint8_t> states(Size(), kNew);
-  std::vector<std::uint32_t> way;
+  std::vector<std::uint32_t> path;
   for (std::uint32_t term = 0; term < Size(); ++term) {
-    way.clear();
+    path.clear();
     std::uint32_t at = term;
     while (states[at] == kNew) {
-      states[at] = kOnTheWay;
-      way.push_back(at);
+      states[at] = kOnPath;
+      path.push_back(at);
       at = parents[at];
     }
     std::uint32_t root = parents[at];
-    if (states[at] == kOnTheWay) {  // in a circle, perhaps of one term
+    if (states[at] == kOnPath) {  // in a cycle, perhaps of one term
       root = at;
       for (std::uint32_t other = parents[at]; other != at; other = parents[other]) {
         if (IsBetter(other, root)) root = other;
       }
     }
-    for (const std::uint32_t each : way) {
+    for (const std::uint32_t each : path) {
       parents[each] = root;
       states[each] = kDone;
     }
@@ -142,17 +142,17 @@ Attribute Terms::AttributeOf(std::uint32_t term) const {
 void Terms::Number(std::uint64_t leastTexts) {
   numbers.assign(Size(), 0);
   byKey.clear();
-  const auto give = [&](std::uint32_t term) {
+  const auto assignKey = [&](std::uint32_t term) {
     byKey.push_back(term);
     numbers[term] = static_cast<std::uint32_t>(byKey.size());
   };
   for (std::uint32_t term = 0; term < Size(); ++term) {
     const std::uint64_t texts = totals[term].texts;
-    if (IsRoot(term) && isKept[term] && texts > 0 && texts >= leastTexts) give(term);
+    if (IsRoot(term) && isKept[term] && texts > 0 && texts >= leastTexts) assignKey(term);
   }
   rootCount = static_cast<std::uint32_t>(byKey.size());
   for (std::uint32_t term = 0; term < Size(); ++term) {
-    if (!IsRoot(term) && numbers[RootOf(term)] > 0 && counts[term].texts > 0) give(term);
+    if (!IsRoot(term) && numbers[RootOf(term)] > 0 && counts[term].texts > 0) assignKey(term);
   }
 }
 
@@ -165,7 +165,7 @@ void WeighByEntropy(std::uint64_t texts, Terms& terms) {
     if (all == 0) continue;
     const double spread = static_cast<double>(total.spread) * TermCounts::kUnit;
     const double weight = all == 1 ? 1 : 1 + spread / (all * scale) - std::log2(all) / scale;
-    terms.weights[term] = weight < TermCounts::kUnit ? 0 : weight;  // no less is known of the spread
+    terms.weights[term] = weight < TermCounts::kUnit ? 0 : weight;  // the precision of `spread`
   }
 }
 

@@ -1,5 +1,5 @@
-// The terms of all texts: which of them count as others, which are left out, and how much each tells. All
-// processes know the same.
+// The terms of all texts, with their counts, weights and roots (the terms as which synonyms and inflected
+// forms count). All processes have the same.
 #pragma once
 
 #include <cstdint>
@@ -14,14 +14,14 @@
 
 namespace zolt {
 
-// Of a term in all texts. Whole numbers, so that it doesn't matter who adds them first.
+// Counts of a term over all texts. Integers, so that the order of addition doesn't matter.
 struct TermCounts {
   std::uint64_t occurrences = 0;
   std::uint64_t texts = 0;
-  std::uint64_t spread = 0;  // the sum of n log2(n) for n occurrences in a text, in units
+  std::uint64_t spread = 0;  // sum of n log2(n) for n occurrences in a text, in multiples of kUnit
 
   static constexpr double kUnit = 1.0 / (1 << 30);
-  void Add(std::uint32_t inText);  // so many in one more text
+  void Add(std::uint32_t inText);  // adds a text with this number of occurrences
   void Merge(const TermCounts& other) {
     occurrences += other.occurrences;
     texts += other.texts;
@@ -29,23 +29,23 @@ struct TermCounts {
   }
 };
 
-// A row of a list that a client has brought, in UTF-8. What it doesn't say is empty.
+// A row of a term list from a client, in UTF-8. Missing values are empty.
 struct ListedTerm {
   std::string term, role, parent, parentRole;
 };
 
 class Terms {
  public:
-  using Link = std::pair<std::uint32_t, std::uint32_t>;  // of a form to its base form
+  using Link = std::pair<std::uint32_t, std::uint32_t>;  // from a form to its base form
 
   // The kinds of the keys are roles.
   Terms(const TextKeys& keys, std::vector<TermCounts> itsCounts, std::span<const Link> links);
 
-  // Synonyms first, then what to keep: a start list names all of that, a stop list what to leave out. Its
-  // roles count when terms have them.
+  // Call ApplySynonyms first, then ApplyList. A start list contains all terms to keep, a stop list those to
+  // exclude. Roles in the list only matter if terms have roles.
   void ApplySynonyms(std::span<const ListedTerm> list);
   void ApplyList(std::span<const ListedTerm> list, bool isStart, bool withRoles);
-  // From now on each term knows what it counts as.
+  // Resolves chains of parents, so that RootOf and IsRoot are valid.
   void FindRoots();
 
   std::uint32_t Size() const { return keys.Size(); }
@@ -55,17 +55,18 @@ class Terms {
   std::uint32_t RootOf(std::uint32_t term) const { return parents[term]; }
   bool IsRoot(std::uint32_t term) const { return parents[term] == term; }
 
-  // Whether others count as this one.
+  // Returns whether other terms count as this one.
   bool HasForms(std::uint32_t term) const { return counts[term].occurrences < totals[term].occurrences; }
 
-  // Leaves out what too few texts have, and numbers the others: first roots, then what counts as these.
+  // Excludes terms in fewer than `leastTexts` texts, and assigns keys to the others: first to roots, then to
+  // their forms.
   void Number(std::uint64_t leastTexts);
-  std::uint32_t KeyOf(std::uint32_t term) const { return numbers[term]; }  // 0: left out
+  std::uint32_t KeyOf(std::uint32_t term) const { return numbers[term]; }  // 0: excluded
   std::uint32_t RootCount() const { return rootCount; }
-  std::span<const std::uint32_t> ByKey() const { return byKey; }  // the terms with keys, from 1 on
+  std::span<const std::uint32_t> ByKey() const { return byKey; }  // the terms with keys, from key 1 on
 
-  std::vector<TermCounts> counts;  // as itself
-  std::vector<TermCounts> totals;  // with what counts as it
+  std::vector<TermCounts> counts;  // of the term itself
+  std::vector<TermCounts> totals;  // including the terms that count as it
   std::vector<double> weights;
 
  private:
@@ -76,14 +77,14 @@ class Terms {
 
   TextKeys keys;
   std::vector<std::string> roles;
-  std::vector<std::uint32_t> parents;  // a term without one is its own
+  std::vector<std::uint32_t> parents;  // a term without a parent is its own
   std::vector<bool> isKept;            // of roots
   std::vector<std::uint32_t> numbers, byKey;
   std::uint32_t rootCount = 0;
 };
 
-// How much terms tell by how evenly they are spread over the texts: 1 for one that a single text has, 0 for
-// one that all have alike.
+// Entropy weights: 1 for a term that occurs in a single text, 0 for one that is distributed evenly over all
+// texts.
 void WeighByEntropy(std::uint64_t texts, Terms& terms);
 
 }  // namespace zolt

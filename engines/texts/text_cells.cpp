@@ -11,20 +11,21 @@
 namespace zolt {
 namespace {
 
-// Of a range that one worker takes at a time: there are enough of them, and its vectors fit into the caches.
+// Number of bits for a tile's texts or terms: small enough for plenty of parallel jobs and for vectors that
+// fit into the caches.
 int BitsOf(std::size_t count, int most) {
   constexpr std::size_t kPieces = 64;
   constexpr int kInCaches = 11;
   return std::min({static_cast<int>(std::bit_width(count / kPieces)), kInCaches, most});
 }
 
-// Where cells find what they add, and where it goes: a part of their bits tells the row.
+// Extracts the row in the source or target vector from a cell.
 struct Side {
   int shift, bits;
   std::size_t RowOf(std::uint32_t cell) const { return cell >> shift & ((std::uint32_t{1} << bits) - 1); }
 };
 
-// Adds rows of one vector to those of another, as often as cells say.
+// For each cell, adds the product of its value and its row of x to its row of y.
 ZOLT_CLONES void AddRows(std::span<const std::uint32_t> cells, const double* amounts, int amountShift,
                          const double* weights, int termBits, Side from, const double* x, Side to, double* y,
                          std::size_t width) {
@@ -88,7 +89,7 @@ std::uint64_t TextCells::TextsWithTerms() const {
 }
 
 Status TextCells::Multiply(WorkerPool& pool, const double* x, std::size_t width, double* y) const {
-  constexpr std::size_t kBlocksAtOnce = 64;  // what they make of x is needed in whole
+  constexpr std::size_t kBlocksAtOnce = 64;  // limits the memory for intermediate products
   const Side texts{termBits, textBits}, terms{0, termBits};
   const std::size_t sizeOfBlock = width << textBits, sizeOfTile = width << termBits;
   const auto add = [&](std::size_t block, std::size_t tile, Side from, const double* source, Side to,

@@ -1,8 +1,8 @@
-// How much each text has of each term. All of it lies in memory once, in tiles of neighbouring texts and
-// terms: products with this table and its transpose find their vectors in the caches.
+// Compressed sparse matrix of texts and terms. It is stored once, in tiles of neighbouring texts and terms,
+// so that the vectors stay in the caches in products with the matrix and its transpose.
 //
 //   TextCells cells;
-//   cells.Prepare(texts, {1, 2, 3}, weights);            // what cells can say, and the weights of the terms
+//   cells.Prepare(texts, {1, 2, 3}, weights);            // distinct amounts, and the weights of the terms
 //   cells.SetBlock(block, entries);                      // for each block of texts, in any order
 //   TextCells::Reader reader(cells);
 //   for (const auto& [term, value] : reader[text]) ...
@@ -22,30 +22,29 @@ class TextCells {
  public:
   struct Entry {
     std::uint32_t text, term;
-    std::uint32_t amount;  // its place among the amounts
+    std::uint32_t amount;  // index in the amounts
   };
   struct Cell {
     std::uint32_t term;
     double value;
   };
 
-  // Cells have one of few amounts, times the weight of their term.
+  // The value of a cell is one of a few amounts, times the weight of its term.
   void Prepare(std::uint32_t texts, std::vector<double> itsAmounts, std::vector<double> itsWeights);
   std::size_t Blocks() const { return blocks.size(); }
-  // The first text of a block, and the one behind its last.
+  // Returns the first text of a block and the end.
   std::pair<std::uint32_t, std::uint32_t> TextsOf(std::size_t block) const;
-  // Takes the cells of these texts, which are in order. Blocks may be set at the same time.
+  // Sets the cells of a block. Entries must be ordered by text. Different blocks may be set concurrently.
   void SetBlock(std::size_t block, std::span<const Entry> entries);
 
   std::size_t Terms() const { return weights.size(); }
   std::uint64_t TextsWithTerms() const;
 
-  // y = XX'x for this table X of terms and texts, where x and y have `width` numbers for each term. Sums
-  // don't depend on the number of workers.
+  // Computes y = XX'x for this matrix X of terms and texts, where x and y have `width` numbers for each term.
+  // The result doesn't depend on the number of threads.
   Status Multiply(WorkerPool& pool, const double* x, std::size_t width, double* y) const;
 
-  // Shows the cells of single texts by their terms, fastest for those that follow each other. Serves one
-  // thread.
+  // Decompresses the cells of single texts, ordered by term. Fastest for successive texts. Not thread-safe.
   class Reader {
    public:
     explicit Reader(const TextCells& its) : cells(its) {}
@@ -61,12 +60,12 @@ class TextCells {
   };
 
  private:
-  // An amount, a text of its block and a term of its tile share one number.
+  // A cell: the index of its amount, its text in the block and its term in the tile share one number.
   using Packed = std::uint32_t;
   struct Block {
     std::vector<std::size_t> begins;  // of its tiles, then the end
     std::vector<Packed> cells;
-    std::uint32_t texts = 0;  // that have terms
+    std::uint32_t texts = 0;  // with terms
 
     std::span<const Packed> Tile(std::size_t tile) const {
       return std::span(cells).subspan(begins[tile], begins[tile + 1] - begins[tile]);

@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// How many dimensions to find, and how many of these to keep: 0 while that depends on their values.
+// Number of dimensions to compute and to keep. `kept` is 0 if it depends on the singular values.
 struct Dimensions {
   std::size_t found, kept;
 };
@@ -34,7 +34,7 @@ Status CheckSVDParms(const SpaceRules& rules, std::uint64_t texts, std::uint64_t
   return {};
 }
 
-// The dimensions before the one with which the squares of the values pass their part.
+// Returns the number of dimensions before the one whose cumulated squared singular values exceed the share.
 std::size_t ChooseCount(const std::vector<double>& values, std::int32_t resolution) {
   if (resolution == 2) return values.size();
   const double part = resolution == 0 ? 0.67 : 0.83;
@@ -57,8 +57,8 @@ void KeepFirst(std::size_t count, TextSpace& space) {
   space.dimensions = count;
 }
 
-// A vector may point either way: turns the columns for which `isBackwards(column, reference)` says so, where
-// the reference is the last number that is better than those before it.
+// Normalizes the signs of singular vectors. Inverts the columns for which `isBackwards(column, reference)` is
+// true, where the reference is the last number in the column that is better than those before it.
 template <typename IsBetter, typename IsBackwards>
 void TurnColumns(TextSpace& space, IsBetter isBetter, IsBackwards isBackwards) {
   const std::size_t count = space.dimensions;
@@ -74,7 +74,8 @@ void TurnColumns(TextSpace& space, IsBetter isBetter, IsBackwards isBackwards) {
 
 Status Decompose(RequestContext& ccx, const TextCells& cells, std::size_t texts, std::size_t count,
                  double tolerance, SingularValues& found) {
-  // Each process adds up what its texts give. The one that searches has room for the sums.
+  // Each process sums the products of its texts. The process that runs the search provides the buffer for the
+  // sums.
   double* sums = nullptr;
   std::vector<double> others;
   const auto addUp = [&](std::span<const double> asked) -> Status {

@@ -1,7 +1,6 @@
-// A space of few dimensions in which terms lie close to those that stand in the same texts: the largest
-// singular values of the table of terms and texts. This is latent semantic analysis (Deerwester and others,
-// Journal of the American Society for Information Science 41, 1990), by a truncated singular value
-// decomposition.
+// Latent semantic analysis (Deerwester and others, Journal of the American Society for Information Science
+// 41, 1990) by truncated singular value decomposition: maps terms to a space of few dimensions in which those
+// that occur in the same texts are close.
 #pragma once
 
 #include <cstdint>
@@ -13,17 +12,17 @@
 namespace zolt {
 
 struct SpaceRules {
-  std::int32_t dimensions = 10;  // 0: as many as tell a part of what all of them do
+  std::int32_t dimensions = 10;  // 0: as many as explain the share that `resolution` selects
   std::int32_t mostDimensions = 0;
-  std::int32_t resolution = 0;  // which part: 0.67, 0.83, all
+  std::int32_t resolution = 0;  // 0: 0.67, 1: 0.83, 2: all
   double tolerance = 1e-5;
   bool isRotated = true;
 };
 
 struct TextSpace {
   std::size_t dimensions = 0;
-  std::vector<double> values;    // of the dimensions
-  std::vector<double> loadings;  // of terms on them, term by term
+  std::vector<double> values;    // singular values
+  std::vector<double> loadings;  // of terms on the dimensions, term by term
 
   const double* Of(std::uint32_t term) const { return &loadings[term * dimensions]; }
 };

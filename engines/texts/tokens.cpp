@@ -24,7 +24,7 @@ constexpr std::array<Class, 256> kClasses = [] {
 
 Class ClassOf(char byte) { return kClasses[static_cast<unsigned char>(byte)]; }
 
-// Whether a sign holds a word or a number together.
+// Returns whether a sign belongs to the word or number around it.
 bool Joins(char sign, Class around) {
   if (sign == '.' || sign == '\'') return around == kLetter || around == kDigit;
   return around == kDigit && (sign == ',' || sign == ';');
@@ -45,7 +45,7 @@ TokenKind KindOf(std::string_view piece, const Transcoder& utf8) {
 void Tokens::Begin(std::string_view next) {
   text = next;
   at = piece = 0;
-  isPlain = IsAscii(text) && text.find('@') == text.npos;  // versions of the breaker differ in addresses
+  isPlain = IsAscii(text) && text.find('@') == text.npos;  // versions of the word breaker differ in addresses
   if (isPlain) return;
   if (!breaker) breaker = CreateWordBreaker(language);
   if (breaker) {
@@ -57,7 +57,7 @@ void Tokens::Begin(std::string_view next) {
 
 bool Tokens::Next(Token& token) { return isPlain ? NextInPlain(token) : NextInPieces(token); }
 
-// As the breaker would have it, but far faster.
+// Fast path for ASCII, with the same result as the word breaker.
 bool Tokens::NextInPlain(Token& token) {
   const char* const bytes = text.data();
   const std::size_t size = text.size();

@@ -1,10 +1,9 @@
-// The words, numbers and signs of a text in UTF-8, one after the other:
+// Tokenizer: splits UTF-8 text into words, numbers and signs.
 //
 //   Tokens tokens("en");
 //   tokens.Begin("Don't wait: 3.5 hours!");
 //   for (Token token; tokens.Next(token);) token.text;  // Don't wait : 3.5 hours !
-//
-// Serves one thread.
+// Not thread-safe.
 #pragma once
 
 #include <cstddef>
@@ -29,7 +28,7 @@ class Tokens {
   explicit Tokens(const char* itsLanguage) : language(itsLanguage) {}
 
   void Begin(std::string_view text);
-  bool Next(Token& token);  // false after the last
+  bool Next(Token& token);  // false at the end
   std::string_view Rest() const { return text.substr(at); }
 
  private:
@@ -40,7 +39,7 @@ class Tokens {
   std::string_view text;
   std::size_t at = 0;
   bool isPlain = true;
-  // Others are broken as a whole.
+  // For texts that aren't plain, which are split as a whole.
   std::unique_ptr<WordBreaker> breaker;
   std::vector<std::uint32_t> ends;
   std::size_t piece = 0;

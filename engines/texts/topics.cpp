@@ -15,7 +15,7 @@ double Rounded(double loading) {
   return std::copysign(std::trunc(std::abs(loading) * 1000 + 0.5) / 1000, loading);
 }
 
-// The mean and its deviation: what lies beyond both stands out.
+// Returns the mean plus the standard deviation.
 double FindCutoff(const std::vector<double>& sizes) {
   const auto n = static_cast<double>(sizes.size());
   if (sizes.empty()) return kMissing;
@@ -30,7 +30,7 @@ double FindCutoff(const std::vector<double>& sizes) {
 Topics::Topics(const Terms& terms, TextSpace space, bool isExact, std::size_t labels)
     : loadings(std::move(space.loadings)), topics(space.dimensions) {
   if (!isExact) std::ranges::transform(loadings, loadings.begin(), Rounded);
-  std::vector<std::uint32_t> found;  // places of terms that tell something
+  std::vector<std::uint32_t> found;  // indices of terms with a weight
   for (std::uint32_t key = 1; key <= terms.RootCount(); ++key) {
     if (terms.weights[terms.ByKey()[key - 1]] != 0) found.push_back(key - 1);
   }
@@ -53,7 +53,7 @@ Topics::Topics(const Terms& terms, TextSpace space, bool isExact, std::size_t la
                              return left.size() != right.size() ? left.size() > right.size() : left > right;
                            });
     std::string& name = topics[topic].name;
-    constexpr std::string_view kBetween = ", ";  // also where terms are missing
+    constexpr std::string_view kBetween = ", ";  // also in place of missing terms
     for (const std::uint32_t place : best) {
       const std::uint32_t term = terms.ByKey()[place];
       AskForRoom(name, name.size() + terms.TextOf(term).size() + 3);

@@ -1,5 +1,5 @@
-// What the dimensions of a text space are about: each is a topic, named after the terms that lie farthest
-// along it.
+// Topics of a text collection: the dimensions of a text space, named after the terms with the largest
+// loadings.
 #pragma once
 
 #include <cmath>
@@ -14,25 +14,25 @@
 namespace zolt {
 
 struct TextTopic {
-  double cutoff;  // terms that lie as far from 0 belong to it; missing without terms
+  double cutoff;  // terms with at least this absolute loading belong to the topic; missing without terms
   std::string name;
 };
 
 class Topics {
  public:
-  // Unless they are to be exact, loadings have three decimals.
+  // Loadings are rounded to three decimals unless `isExact`.
   Topics(const Terms& terms, TextSpace space, bool isExact, std::size_t labels);
 
   std::size_t Size() const { return topics.size(); }
   const TextTopic& operator[](std::size_t topic) const { return topics[topic]; }
-  // Of the term with a key.
+  // `key` is the key of a term.
   double LoadingOf(std::uint32_t key, std::size_t topic) const {
     return loadings[(key - 1) * topics.size() + topic];
   }
   bool Has(std::uint32_t key, std::size_t topic) const {
     return std::abs(LoadingOf(key, topic)) >= cutoffs[topic];
   }
-  // What a text has of each topic by one of its terms.
+  // Adds the contribution of one term of a text to the text's share of each topic.
   void AddTo(std::span<double> shares, std::uint32_t key, double value) const;
 
  private:

@@ -26,9 +26,9 @@ Status FindTimeAxis(RequestContext& ccx, const Work& work, const qjVar& column, 
 }
 
 Timelines::Timelines(const GroupKeys& keys) {
-  const std::size_t others = keys.ColumnCount() - 1;
-  Numbering known(others * sizeof(std::uint32_t));
-  std::vector<std::uint32_t> levels(others + 1);
+  const std::size_t keyColumns = keys.ColumnCount() - 1;
+  Numbering known(keyColumns * sizeof(std::uint32_t));
+  std::vector<std::uint32_t> levels(keyColumns + 1);
   struct Place {
     std::uint32_t line;
     std::uint32_t group;
@@ -38,7 +38,7 @@ Timelines::Timelines(const GroupKeys& keys) {
   std::vector<Place> places;
   places.reserve(keys.Size());
   for (std::uint32_t group = 0; group < keys.Size(); ++group) {
-    for (std::size_t i = 0; i < others; ++i) levels[i] = keys.Level(group, i);
+    for (std::size_t i = 0; i < keyColumns; ++i) levels[i] = keys.Level(group, i);
     places.push_back(
         {known.FindOrAdd(reinterpret_cast<const char*>(levels.data())), group, keys.StepOf(group)});
   }
@@ -52,10 +52,10 @@ Timelines::Timelines(const GroupKeys& keys) {
 }
 
 Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup) {
-  constexpr double kOfKey = 64;       // bytes, about
-  constexpr double kEnough = 0x1p40;  // beyond any limit, and processes can still add it up
+  constexpr double kOfKey = 64;       // approximate bytes
+  constexpr double kEnough = 0x1p40;  // beyond any limit, but small enough to be summed over processes
   constexpr double kMostNumbers = std::numeric_limits<std::int32_t>::max();
-  constexpr std::int64_t kMany = 1'000'000;  // steps, of which hardly any table has as many with rows
+  constexpr std::int64_t kMany = 1'000'000;  // steps; tables hardly ever have rows in so many
   const std::int64_t all = ccx.Grid().Sum(static_cast<std::int64_t>(std::min(groups, kEnough)));
   if (groupBy.IsTooMany(static_cast<std::size_t>(all))) return ZOLT_W_GROUP_LIMIT;
   return Agreed(ccx, [&] {

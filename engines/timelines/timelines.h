@@ -1,4 +1,5 @@
-// Rows grouped by keys and by steps of time, in the order of time: what windows and forecasts work on.
+// Time series: rows grouped by keys and time steps, in order of time. Window functions and forecasts use
+// them.
 //
 //   GroupBy groupBy;
 //   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));
@@ -14,7 +15,7 @@
 //     }
 //   }
 //
-// Any parts of groups will do. What a line has is always in one process, and in one partition there.
+// Works with any aggregate states. All steps of a series are in one partition of one process.
 #pragma once
 
 #include <span>
@@ -25,20 +26,20 @@
 
 namespace zolt {
 
-// Steps such as MONTH or WEEK.2, from the first to the last one that has rows. Fails with
-// ZOLT_E_BIN_INTERVAL for an unknown interval and with ZOLT_E_ID_VAR_EMPTY, journaled, for a column without
-// values. Collective.
+// Creates an axis with steps such as MONTH or WEEK.2, from the first to the last one that has rows. Fails
+// with ZOLT_E_BIN_INTERVAL for an unknown interval, and with ZOLT_E_ID_VAR_EMPTY, with a message in the
+// journal, for a column without values. Collective.
 Status FindTimeAxis(RequestContext& ccx, const Work& work, const qjVar& column, TextView interval,
                     std::shared_ptr<const Axis>& axis);
-Status ParseInterval(TextView name, QJIntervalDesc& interval);  // an empty name leaves it as it is
+Status ParseInterval(TextView name, QJIntervalDesc& interval);  // an empty name leaves `interval` unchanged
 
-// Groups whose last key is a step of an axis: each line has those that share the other keys.
+// Divides groups whose last key is a time step into series: groups with the same other keys.
 class Timelines {
  public:
   explicit Timelines(const GroupKeys& keys);
 
   std::size_t Count() const { return ends.size(); }
-  // In the order of time. There is none without a group.
+  // The groups of a series in order of time. Each series has at least one.
   std::span<const std::uint32_t> operator[](std::size_t line) const {
     const std::size_t begin = line == 0 ? 0 : ends[line - 1];
     return std::span(groups).subspan(begin, ends[line] - begin);
@@ -51,10 +52,10 @@ class Timelines {
 
 enum class Gaps {
   Leave,
-  Fill,  // each line has all steps of the axis, with fresh parts where it has no rows
+  Fill,  // adds groups with empty states, so that each series has all steps of the axis
 };
 
-// Whether a process may have so many groups: the limit of groups and the memory decide. Collective.
+// Checks the number of groups against the group limit and the memory limit. Collective.
 Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup);
 
 template <typename Parts>
@@ -86,8 +87,8 @@ Status FillGaps(RequestContext& ccx, const GroupBy& groupBy, Groups<Parts>& foun
   return Agreed(ccx, [&] { return RunJobs(ccx.Workers(), found.partitions.size(), count, fill); });
 }
 
-// As ScanGroups. Fails with ZOLT_W_GROUP_LIMIT or ZOLT_E_MEMORY_LIMIT before it takes the memory for too many
-// steps. Collective.
+// Like ScanGroups. Fails with ZOLT_W_GROUP_LIMIT or ZOLT_E_MEMORY_LIMIT before it allocates memory for too
+// many steps. Collective.
 template <typename Parts>
 Status ScanTimelines(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh, Gaps gaps,
                      GroupsAt place, Groups<Parts>& found) {

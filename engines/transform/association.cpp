@@ -14,15 +14,15 @@ double Known(double value) { return IsMissing(value) ? kMissing : value; }
 void FindEvidence(const ClassedBins& bins, std::uint32_t statistics, Association& found) {
   const Evidence evidence(bins);
   if (!evidence.IsKnown()) return;
-  double sum = 0, value = 0, ordered = 0, others = 0;
+  double sum = 0, value = 0, ordered = 0, nonEventsBelow = 0;
   for (std::size_t bin = 0; bin < bins.bins.size(); ++bin) {
     const double weight = evidence(bin);
     sum += weight;
     value += 2 * weight * (evidence.ShareOfEvents(bin) - evidence.ShareOfOthers(bin));
-    // Others above the events of a bin, less those below.
-    const double above = evidence.nonEvents - others - bins.NonEvents(bin);
-    ordered += bins.Events(bin) * (above - others);
-    others += bins.NonEvents(bin);
+    // Non-events above the events of a bin, less those below.
+    const double above = evidence.nonEvents - nonEventsBelow - bins.NonEvents(bin);
+    ordered += bins.Events(bin) * (above - nonEventsBelow);
+    nonEventsBelow += bins.NonEvents(bin);
   }
   if (statistics & Association::kWoeSum) found.woeSum = Known(sum);
   if (statistics & Association::kIV) found.iv = Known(value);

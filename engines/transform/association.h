@@ -1,4 +1,5 @@
-// How much the bins of a column tell about a target.
+// Measures of association between the bins of a column and a target, such as weight of evidence, information
+// value and chi-square.
 #pragma once
 
 #include <algorithm>
@@ -10,13 +11,14 @@
 
 namespace zolt {
 
-// What is in one bin. Rows count as much as their weights say.
+// Totals of one bin. Rows count by their weights.
 struct BinTotals {
   double rows = 0;
   double min = std::numeric_limits<double>::max(), max = std::numeric_limits<double>::lowest();
   double sum = 0;
-  double withoutTarget = 0;                    // rows
-  double targetSum = 0, targetSumSquares = 0;  // of numbers, less a number that is the same for all bins
+  double withoutTarget = 0;  // rows
+  double targetSum = 0,
+         targetSumSquares = 0;  // of numeric targets, shifted by a constant that is the same for all bins
 
   void Merge(const BinTotals& other) {
     rows += other.rows;
@@ -46,32 +48,32 @@ struct Association {
   double f = kMissing, binDF = kMissing, rowDF = kMissing;
 };
 
-// The bins of one column, and how many of their rows have each class of the target.
+// The bins of one column, with counts of the target's classes.
 struct ClassedBins {
   std::span<const BinTotals> bins;
-  std::span<const double> counts;  // a row of classes for each bin
+  std::span<const double> counts;  // by bin, then class
   std::size_t classes = 0;
-  std::size_t event = 0;  // the class that evidence is for
-  double adjustment = 0;  // added to the rows of each bin, so that none is without evidence
+  std::size_t event = 0;  // the event class for the weight of evidence
+  double adjustment = 0;  // added to the counts of each bin, so that none has an infinite weight of evidence
 
   double Count(std::size_t bin, std::size_t classNumber) const { return counts[bin * classes + classNumber]; }
   double Events(std::size_t bin) const { return Count(bin, event); }
   double NonEvents(std::size_t bin) const { return bins[bin].rows - bins[bin].withoutTarget - Events(bin); }
 };
 
-// The weight of evidence in each bin.
+// Weight of evidence, by bin.
 struct Evidence {
   explicit Evidence(const ClassedBins& itsBins);
   bool IsKnown() const { return events > 0 && nonEvents > 0; }
   double ShareOfEvents(std::size_t bin) const { return (bins.Events(bin) + bins.adjustment) / events; }
   double ShareOfOthers(std::size_t bin) const { return (bins.NonEvents(bin) + bins.adjustment) / nonEvents; }
-  double operator()(std::size_t bin) const;  // missing where there is none
+  double operator()(std::size_t bin) const;  // missing if undefined
 
   const ClassedBins bins;
   double events = 0, nonEvents = 0;
 };
 
-// Only those of `statistics` are worked out.
+// Only computes the requested `statistics`.
 Association Associate(const ClassedBins& bins, std::uint32_t statistics);
 
 }  // namespace zolt

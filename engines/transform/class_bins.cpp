@@ -15,12 +15,12 @@
 namespace zolt {
 namespace {
 
-// Small bins that lie side by side.
+// A range of adjacent small bins.
 struct Run {
   std::size_t begin, end;
 };
 
-// Counts of classes in any run, from running sums. Small bins without rows aren't among them, unless wanted.
+// Counts of classes in any range, by prefix sums. Excludes small bins without rows unless `withEmpty`.
 class RunCounts {
  public:
   RunCounts(std::span<const double> counts, std::size_t classCount, bool withEmpty)
@@ -50,11 +50,11 @@ class RunCounts {
  private:
   const std::size_t classes;
   std::vector<double> sums;
-  std::vector<std::size_t> places;  // among all small bins
+  std::vector<std::size_t> places;  // index of each in `counts`
 };
 
 struct ClassEntropy {
-  double total = 0, entropy = 0, present = 0;  // classes
+  double total = 0, entropy = 0, present = 0;  // `present`: number of classes
 };
 
 ClassEntropy EntropyOf(const RunCounts& counts, Run run) {
@@ -80,14 +80,14 @@ double ChiSquare(const RunCounts& counts, Run left, Run right) {
   return sum;
 }
 
-// Of which only so many differences are larger by chance. Where there is no such number, all are the same.
+// Chi-square quantile. Infinite if it doesn't exist, so that no difference is significant.
 double Quantile(double probability, double degrees) {
   double quantile = std::numeric_limits<double>::infinity();
   (void)zqc(&quantile, probability, degrees);
   return quantile;
 }
 
-// How much two neighbours differ, and up to where that is nothing.
+// Chi-square test of two neighbours, with a threshold for insignificant differences.
 class PairTest {
  public:
   PairTest(const RunCounts& itsCounts, double significance)
@@ -105,7 +105,7 @@ class PairTest {
   const RunCounts& counts;
 };
 
-// Su and Hsu's: pairs that have few of the classes vary less.
+// The test of Su and Hsu, which takes into account that pairs with few of the classes vary less.
 class ExtendedTest {
  public:
   ExtendedTest(const RunCounts& itsCounts, double significance) : counts(itsCounts) {
@@ -131,8 +131,8 @@ class ExtendedTest {
   std::vector<double> thresholds;  // by degrees of freedom
 };
 
-// Boulle's: neighbours are joined as long as all bins together get surer to tell something, or lose no more
-// than the best of so many cuts through noise would tell.
+// Khiops (Boullé): merges neighbours as long as the significance of the whole table rises, or the loss is at
+// most what the best of as many cuts through noise would gain.
 class TableTest {
  public:
   TableTest(const RunCounts& itsCounts, double significance) : counts(itsCounts) {
@@ -154,7 +154,7 @@ class TableTest {
     return sum * a * b / (a + b);
   }
 
-  // Of so many runs.
+  // `runs` is the current number of ranges.
   bool Joins(double loss, std::size_t runs, bool mustJoin) {
     const double next = ofTable - loss;
     const bool isWorth = mustJoin || loss <= noise || LogChance(next, runs - 1) <= LogChance(ofTable, runs);
@@ -172,7 +172,7 @@ class TableTest {
     }
     return sum * total;
   }
-  // Logarithms, as chances of much data are too small for numbers.
+  // In logarithms, because the probabilities of large tables underflow.
   double LogChance(double chiSquare, std::size_t bins) const {
     if (bins < 2) return 0;
     GammaDistRecord tail{};
@@ -185,7 +185,7 @@ class TableTest {
   const RunCounts& counts;
   std::vector<double> shares;  // of the classes
   double degrees, noise;
-  double ofTable = 0;  // the chi-square of all runs
+  double ofTable = 0;  // chi-square of the whole table
 };
 
 std::vector<Run> SmallBins(const RunCounts& counts) {
@@ -196,7 +196,7 @@ std::vector<Run> SmallBins(const RunCounts& counts) {
 
 template <typename Test>
 std::vector<Run> MergeNeighbours(const ClassBinning& rules, Test test, std::vector<Run> runs) {
-  std::vector<double> differences;  // of each run and the next one
+  std::vector<double> differences;  // between each range and the next one
   for (std::size_t i = 0; i + 1 < runs.size(); ++i) differences.push_back(test(runs[i], runs[i + 1]));
   while (runs.size() > std::max<std::size_t>(rules.least, 1)) {
     const auto best = std::ranges::min_element(differences);
@@ -211,12 +211,12 @@ std::vector<Run> MergeNeighbours(const ClassBinning& rules, Test test, std::vect
   return runs;
 }
 
-// The share of the first class never falls from run to run, or never rises, whichever tells more of it.
-// Neighbours that would break the order are one run.
+// Merges neighbours that violate the order, so that the share of the first class is monotone. Returns the
+// rising or the falling sequence, whichever explains more.
 std::vector<Run> MonotoneRuns(const RunCounts& counts) {
   const auto shareOf = [&](Run run) { return counts.Count(run, 0) / counts.Total(run); };
   std::vector<Run> best;
-  double told = -1;
+  double bestSum = -1;
   for (const double sign : {1.0, -1.0}) {
     std::vector<Run> runs;
     for (Run run : SmallBins(counts)) {
@@ -228,20 +228,20 @@ std::vector<Run> MonotoneRuns(const RunCounts& counts) {
     }
     double sum = 0;
     for (const Run& run : runs) sum += counts.Count(run, 0) * shareOf(run);
-    if (sum > told) told = sum, best = std::move(runs);
+    if (sum > bestSum) bestSum = sum, best = std::move(runs);
   }
   return best;
 }
 
-// Cuts runs in two as long as that tells enough. Where not all cuts can be made, the better half goes on
-// first.
+// Splits ranges recursively as long as the gain suffices. If the number of bins is limited, the half with the
+// larger gain is split first.
 class Splitter {
  public:
   Splitter(const RunCounts& itsCounts, const ClassBinning& itsRules)
       : counts(itsCounts), rules(itsRules), threshold(PairTest(counts, rules.significance).threshold) {}
 
   std::vector<Run> Split() {
-    // A stack in the place of calls: there may be as many levels as small bins.
+    // An explicit stack, because the depth can reach the number of small bins.
     std::vector<Cut> waiting{FindBest({0, counts.Size()})};
     while (!waiting.empty()) {
       const Cut cut = waiting.back();
@@ -264,7 +264,7 @@ class Splitter {
  private:
   struct Cut {
     Run run;
-    std::size_t at = 0;  // 0: there is none
+    std::size_t at = 0;  // 0: none
     double gain = 0;
     bool isEnough = false;
   };
@@ -285,7 +285,7 @@ class Splitter {
     return {run, at, difference, difference > threshold};
   }
 
-  // Enough when the cut saves more than it takes to describe it.
+  // The criterion of minimum description length: a cut must save more than it takes to describe it.
   Cut ByEntropy(Run run, const ClassEntropy& whole, std::size_t at) const {
     constexpr double kLog3 = 1.0986122886681098, kManyClasses = 600;
     const ClassEntropy left = EntropyOf(counts, {run.begin, at}), right = EntropyOf(counts, {at, run.end});
@@ -305,7 +305,7 @@ class Splitter {
   Effort effort;
 };
 
-// Each stage cuts the run whose cut tells most, and the best stage of all counts.
+// Greedy tree search: each stage makes the best cut of all ranges. Returns the best result over all stages.
 class TreeSearch {
  public:
   TreeSearch(const RunCounts& itsCounts, const ClassBinning& itsRules)
@@ -353,10 +353,11 @@ class TreeSearch {
   }
 
  private:
-  static constexpr double kSame = 1e-13;  // the running sums of a stage are no closer
+  static constexpr double kSame = 1e-13;  // rounding error of the running sums of a stage
   static constexpr std::size_t kFewClasses = 64;
 
-  // Per row of all, in bits: what the class is still uncertain by, and what the run itself tells.
+  // Per row, in bits: the remaining uncertainty about the class and the information of the range itself (the
+  // split information).
   struct Sums {
     double uncertainty = 0, information = 0, share = 0;  // of the last class
 
@@ -367,13 +368,13 @@ class TreeSearch {
     }
   };
 
-  // What a run tells as a whole, and on either side of each place where it can be cut.
+  // Sums for the whole range and for both sides of each possible cut.
   struct Cuts {
     Sums whole;
     std::vector<std::pair<Sums, Sums>> sides{};
   };
 
-  // Most runs are the same in the next stage.
+  // Cached, because most ranges don't change between stages.
   const Cuts& CutsOf(Run run) {
     const auto [found, isNew] = known.try_emplace({run.begin, run.end});
     if (!isNew) return found->second;
@@ -387,7 +388,7 @@ class TreeSearch {
     return cuts;
   }
 
-  // Of many classes each small bin has only some.
+  // Lists the classes that each small bin contains, for targets with many classes.
   void ListPresent() {
     for (std::size_t bin = 0; bin < counts.Size(); ++bin) {
       effort.Spend(counts.Classes());
@@ -399,7 +400,7 @@ class TreeSearch {
     }
   }
 
-  // Some rows by their classes, from which whole classes come and go.
+  // Counts by class, with an entropy that is updated incrementally.
   struct Side {
     explicit Side(std::size_t classes) : counts(classes) {}
 
@@ -419,7 +420,7 @@ class TreeSearch {
             side.counts.back() / side.total};
   }
 
-  // In one walk through the small bins of a run.
+  // Computes the sums of all cuts in one pass over the small bins of a range.
   void CompareSides(Run run, Cuts& cuts) {
     Side lower(counts.Classes()), upper(counts.Classes());
     for (std::size_t bin = run.begin; bin < run.end; ++bin) {
@@ -452,7 +453,7 @@ class TreeSearch {
   const RunCounts& counts;
   const ClassBinning& rules;
   const double all;
-  std::vector<std::vector<std::pair<std::size_t, double>>> present;  // by small bin; none of few classes
+  std::vector<std::vector<std::pair<std::size_t, double>>> present;  // by small bin; empty for few classes
   std::map<std::pair<std::size_t, std::size_t>, Cuts> known;
   Effort effort;
 };
@@ -467,13 +468,13 @@ std::vector<Run> RunsOf(const RunCounts& counts, const ClassBinning& rules) {
       return MergeNeighbours(rules, ExtendedTest(counts, significance), SmallBins(counts));
     case ClassBinning::Khiops:
       return MergeNeighbours(rules, TableTest(counts, significance), SmallBins(counts));
-    case ClassBinning::Monotone:  // which runs stay when neighbours are joined
+    case ClassBinning::Monotone:  // decides which ranges remain when neighbours are merged
       return MergeNeighbours(rules, PairTest(counts, significance), MonotoneRuns(counts));
     default: return Splitter(counts, rules).Split();
   }
 }
 
-// One class and all others.
+// Reduces the counts to one class and all others.
 std::vector<double> WithEvent(std::span<const double> counts, std::size_t classes, std::size_t event) {
   std::vector<double> pairs;
   for (std::size_t i = 0; i < counts.size(); i += classes) {
@@ -499,7 +500,7 @@ std::vector<std::size_t> BinByClass(std::span<const double> counts, std::size_t 
   const std::vector<Run> runs = RunsOf(known, rules);
   std::vector<std::size_t> begins{0};
   for (std::size_t i = 1; i < runs.size(); ++i) {
-    // Trees leave small bins without rows to the bin below, the others to that above.
+    // Trees merge small bins without rows into the bin below, other methods into the one above.
     const bool toBelow = rules.method == ClassBinning::Tree;
     begins.push_back(toBelow ? known.PlaceOf(runs[i].begin) : known.PlaceOf(runs[i].begin - 1) + 1);
   }

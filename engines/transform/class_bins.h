@@ -1,5 +1,4 @@
-// Bins that tell most about a class, made of many small ones whose counts of classes are known. This is
-// supervised discretization.
+// Supervised discretization: merges or splits small bins by the counts of their classes.
 #pragma once
 
 #include <cstddef>
@@ -14,23 +13,23 @@ struct ClassBinning {
     Mdlp,
     ChiSplit,
     Tree,
-    ChiMerge,  // joins neighbours by their chi-square
-    EChi2,     // by how far that is below what as many classes as they have reach by chance
-    Khiops,    // by what the chi-square of all bins loses
-    Monotone   // so that the share of one class rises or falls from bin to bin
+    ChiMerge,  // merges the neighbours with the smallest chi-square
+    EChi2,     // extended chi-square: normalized by the critical value and the degrees of freedom
+    Khiops,    // merges by the loss in chi-square of the whole table
+    Monotone   // the share of one class rises or falls from bin to bin
   };
 
   Method method;
-  double significance = 0.05;                                             // but of Mdlp and Tree
-  std::size_t least = 1, most = std::numeric_limits<std::size_t>::max();  // bins, but for trees
-  std::size_t mostOfTree = 0;  // below 2: as many as there are classes
-  bool byRatio = true;         // trees compare gains by how much the bins themselves tell
-  bool keepsEmpty = false;     // bins without rows, where cuts are made only to have the least number
-  std::size_t event = 0;       // the class whose share is monotone
+  double significance = 0.05;                                             // not for Mdlp and Tree
+  std::size_t least = 1, most = std::numeric_limits<std::size_t>::max();  // number of bins; not for trees
+  std::size_t mostOfTree = 0;                                             // below 2: number of classes
+  bool byRatio = true;                                                    // trees use the gain ratio
+  bool keepsEmpty = false;  // keep bins without rows, at which cuts are made only to reach `least`
+  std::size_t event = 0;    // the class with a monotone share
 };
 
-// Where bins begin among the small ones: 0 first. `counts` has a row of so many classes for each small bin.
-// Small bins without rows go to a neighbour, unless they are kept.
+// Returns the first small bin of each bin, beginning with 0. `counts` has a row with the counts of all
+// classes for each small bin. Small bins without rows are merged into a neighbour unless they are kept.
 std::vector<std::size_t> BinByClass(std::span<const double> counts, std::size_t classes,
                                     const ClassBinning& rules);
 

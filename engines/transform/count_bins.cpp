@@ -11,31 +11,31 @@
 namespace zolt {
 namespace {
 
-// A target as rows have it.
+// A target in the rows.
 struct Target {
   std::size_t variable;
   ValuePlace place;
   bool isNumeric;
-  double mean;  // sums of squares are those of distances from it
+  double mean;  // sums of squares are relative to it
 };
 
 struct CountedColumn {
   TransformedColumn* column;
   ValuePlace place;
-  std::size_t target;  // none: kNone
+  std::size_t target;  // or kNone
   std::size_t classes;
-  std::size_t firstBin, firstCount;  // of this column among those of all
+  std::size_t firstBin, firstCount;  // offsets of this column in the arrays for all columns
 };
 
 struct CountPlan {
-  std::vector<CountedColumn> columns;  // those of one variable side by side
+  std::vector<CountedColumn> columns;  // columns of the same variable are adjacent
   std::vector<Target> targets;
-  std::vector<GroupKeys> classes;  // of the targets, or without columns
+  std::vector<GroupKeys> classes;  // of the targets; without columns for targets that need no classes
   std::optional<ValuePlace> weight;
   std::size_t bins = 0, counts = 0;
 };
 
-// What rows have in their targets.
+// The values of all targets in a batch of rows.
 struct TargetValues {
   explicit TargetValues(const CountPlan& plan) : keys(plan.classes), targets(plan.targets) {
     levels.resize(targets.size() * SelectedRows::kMost);
@@ -50,22 +50,22 @@ struct TargetValues {
     }
   }
 
-  std::vector<GroupKeys> keys;  // that find levels remember some, so each worker has its own
+  std::vector<GroupKeys> keys;  // copies for each thread, because they cache levels
   const std::vector<Target>& targets;
   std::vector<std::uint32_t> levels;
-  std::vector<double> numbers;  // of texts 0, or missing
+  std::vector<double> numbers;  // for text targets 0, or missing
 };
 
 struct BinCounts {
   const CountPlan& plan;
-  PerWorker<TargetValues>& ofWorkers;
+  PerWorker<TargetValues>& ofThreads;
   std::vector<BinTotals> totals;
   std::vector<double> withoutBin;  // by column
-  std::vector<double> counts{};    // none before the first rows, or all
+  std::vector<double> counts{};    // empty before the first rows, or complete
   TargetValues* targets = nullptr;
 
-  void Begin(Worker& worker) {
-    targets = &ofWorkers.Of(worker, plan);
+  void Begin(Worker& thread) {
+    targets = &ofThreads.Of(thread, plan);
     counts.resize(plan.counts);
   }
 
@@ -181,15 +181,15 @@ Status CountBins(RequestContext& ccx, const WeightedRows& rows, TransformPlan& p
   CountPlan wanted;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, rows, plan, wanted); }));
   if (wanted.columns.empty()) return {};
-  PerWorker<TargetValues> ofWorkers(ccx.Workers());
-  BinCounts found{wanted, ofWorkers, {}, {}};
+  PerWorker<TargetValues> ofThreads(ccx.Workers());
+  BinCounts found{wanted, ofThreads, {}, {}};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     found.totals.resize(wanted.bins);
     if (ccx.Grid().Size() > 1) found.counts.resize(wanted.counts);  // some processes have no rows
     found.withoutBin.resize(wanted.columns.size());
     return Status();
   }));
-  // Many bins are long to merge: longer than to read a few rows for each.
+  // Merging many bins takes longer than reading a few rows for each.
   constexpr std::size_t kMany = 100'000, kWorthMerging = 4, kMostPieces = 16;
   const std::size_t all = wanted.bins + wanted.counts;
   const auto rowCount = static_cast<std::size_t>(rows.work.file->LocalRows());

@@ -1,4 +1,4 @@
-// Counts what is in the bins of all columns in one pass over the rows.
+// Computes totals and class counts of all bins in one pass over the rows.
 #pragma once
 
 #include "engines/transform/made_series.h"
@@ -6,8 +6,7 @@
 
 namespace zolt {
 
-// Fills in totals and classes. Nothing happens where nobody needs them. Collective; all processes get the
-// same.
+// Does nothing if no transformation needs them. Collective; all processes get the same result.
 Status CountBins(RequestContext& ccx, const WeightedRows& rows, TransformPlan& plan);
 
 }  // namespace zolt

@@ -35,7 +35,7 @@ class TransformFit {
   }
 
  private:
-  // Of one variable.
+  // The unchanged values of a variable.
   MadeSeries SeriesOf(const TransformVariable& variable) const {
     return {variable.column, {}, variable.stats};
   }
@@ -66,7 +66,7 @@ class TransformFit {
     return FindRobustScales();
   }
 
-  // All that is going to be asked of columns as they are, in one search.
+  // Finds all foreseeable quantiles of unchanged columns in one search.
   Status FindColumnQuantiles() {
     std::vector<MadeSeries> series;
     std::vector<std::size_t> places;
@@ -182,7 +182,8 @@ class TransformFit {
     }
   }
 
-  // From the values as outliers leave them. A range is that of the values that are none.
+  // Fits functions to the values after the treatment of outliers. The range excludes outliers even if they
+  // are winsorized.
   Status FitFunctions() {
     std::vector<MadeSeries> made;
     std::vector<TransformedColumn*> columns;
@@ -203,7 +204,7 @@ class TransformFit {
     RETURN_IF_FAILED(Measure(ccx, rows, quantileSearch, measured));
     for (std::size_t i = 0; i < made.size(); ++i) {
       columns[i]->location = measured[i].location;
-      // Values that are all the same because of what has gone have no scale.
+      // If only the treatment of outliers has made all values equal, there is no scale.
       const bool isNone = measured[i].scale == 0 && !made[i].steps.empty();
       columns[i]->scale = isNone ? kMissing : measured[i].scale;
     }
@@ -229,7 +230,7 @@ class TransformFit {
     return {};
   }
 
-  // Those without steps have the statistics of their columns.
+  // Series without steps have the statistics of their columns already.
   Status SummarizeChanged(std::vector<MadeSeries>& series) {
     std::vector<MadeSeries> changed;
     for (const MadeSeries& each : series) {

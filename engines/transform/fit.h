@@ -1,12 +1,12 @@
-// Finds in the rows what transformations need to know: what is imputed, what is an outlier, where the middle
-// is, where bins end, and how much they tell about a target.
+// Fits transformations to the rows: imputed values, bounds for outliers, location and scale, bins and their
+// association with a target.
 #pragma once
 
 #include "engines/transform/plan.h"
 
 namespace zolt {
 
-// In those of `work`. Collective; all processes get the same.
+// Reads the rows of `work`. Collective; all processes get the same result.
 Status FitTransforms(RequestContext& ccx, const Work& work, TransformPlan& plan);
 
 }  // namespace zolt

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// Only the ends and the number of values count from here on.
+// Sets only what is needed from here on: minimum, maximum and number of values.
 Status FindRanges(RequestContext& ccx, const WeightedRows& rows, std::vector<MadeSeries>& series) {
   std::vector<MadeSeries*> others;
   std::vector<MadeSeries> changed;
@@ -38,7 +38,7 @@ void AddCuts(std::int64_t bins, std::vector<double>& percentages) {
   for (std::int64_t cut = 1; cut < bins; ++cut) percentages.push_back(PercentageOf(cut, bins));
 }
 
-// Before those by class are put together.
+// For supervised methods: the number of small bins.
 std::int64_t CountOfBins(const Transformation& t, const TransformVariable& variable,
                          const SummaryStats& stats) {
   if (t.BinsByClass()) return t.firstBinCount;
@@ -52,7 +52,8 @@ std::int64_t CountOfBins(const Transformation& t, const TransformVariable& varia
   return t.bins;
 }
 
-// Which class of the target the event is. The beginning of a text will do, unless another class is just that.
+// Returns the class of the target that is the event. A prefix of a text suffices, unless another class
+// matches exactly.
 std::size_t FindEvent(const TransformPlan& plan, const TransformedColumn& column) {
   const Levels& levels = plan.variables[column.target].levels->Column(0);
   const bool isNumeric = plan.variables[column.target].IsNumeric();
@@ -166,7 +167,7 @@ Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSe
         bins = ValueBins::Between(lower, upper, std::move(cuts));
       } else {
         bins = ValueBins::OfEqualWidth(lower, upper, static_cast<std::uint32_t>(count));
-        bins.areEqual = t.binning == Binning::Bucket;  // programs look the others up by their cuts
+        bins.areEqual = t.binning == Binning::Bucket;  // generated programs look others up by their cuts
       }
     }
     for (TransformedColumn* const column : columns) column->bins.areOpen = plan.hasOpenBins;
@@ -179,7 +180,7 @@ Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSe
 }
 
 Status FinishBins(RequestContext& ccx, TransformPlan& plan) {
-  constexpr std::size_t kWorthAWorker = 16;  // columns
+  constexpr std::size_t kWorthAThread = 16;  // columns
   const auto finish = [&](std::size_t i) {
     TransformedColumn& column = plan.columns[i];
     const Transformation& t = *column.transformation;
@@ -195,7 +196,7 @@ Status FinishBins(RequestContext& ccx, TransformPlan& plan) {
     return Status();
   };
   return Agreed(ccx, [&] {
-    return RunJobs(ccx.Workers(), plan.columns.size(), plan.columns.size() / kWorthAWorker, finish);
+    return RunJobs(ccx.Workers(), plan.columns.size(), plan.columns.size() / kWorthAThread, finish);
   });
 }
 

@@ -1,4 +1,4 @@
-// Where bins of transformed columns end.
+// Boundaries of the bins of transformed columns.
 #pragma once
 
 #include "engines/transform/made_series.h"
@@ -6,19 +6,19 @@
 
 namespace zolt {
 
-// With more levels a column has bins of equal width where its own levels are wanted.
+// Columns with more levels get bins of equal width instead of a bin for each level.
 inline constexpr std::size_t kMostExactBins = 1000;
 
-// The percentages at which a column is going to be cut, as far as they can be told before its outliers are
-// known.
+// Adds the percentages of the cuts of a column, as far as they are known before its outliers are treated.
 void AddPercentages(const TransformPlan& plan, const TransformedColumn& column,
                     std::vector<double>& percentages);
 
-// Collective, like the next one; all processes get the same.
+// This and the next function are collective; all processes get the same result.
 Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSearch& quantileSearch,
                  TransformPlan& plan);
 
-// When rows have been counted: puts bins by class together, and tells how much all say about their targets.
+// After rows have been counted: merges small bins for supervised methods, and computes the association with
+// the targets.
 Status FinishBins(RequestContext& ccx, TransformPlan& plan);
 
 }  // namespace zolt

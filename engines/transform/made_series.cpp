@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Values that count as much as their weights say: the number of values is the sum of these.
+// Weights are frequencies: the number of values is their sum.
 void AddWeighted(std::span<const double> values, const double* weights, SummaryStats& stats) {
   SummaryStats added;
   for (std::size_t i = 0; i < values.size(); ++i) {
@@ -55,10 +55,10 @@ struct Summaries {
   Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(stats)); }
 };
 
-// How many rows have a value, or what they weigh together.
+// Number of rows with a value, or the sum of their weights.
 struct RowWeight {
   static constexpr bool kTakesAnyOrder = true;
-  const ValuePlace* weight = nullptr;  // of this process; others send only their sums
+  const ValuePlace* weight = nullptr;  // only set in this process; others send only their sums
   double rows = 0;
 
   void AddRow(const SelectedRows& from, std::size_t row) {
@@ -162,7 +162,7 @@ Status FindGiniDifference(RequestContext& ccx, const WeightedRows& rows, const M
   Groups<PartPerGroup<RowWeight>> counts;
   RETURN_IF_FAILED(ScanGroups(ccx, rows.work, groupBy, fresh, counts, GroupsAt::General));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    // Each value is as often the larger one as there are values below it.
+    // Each value is the larger one in as many pairs as there are values below it.
     double below = 0, sum = 0, sumBelow = 0;
     for (const GroupPlace place : OrderGroups(counts, groupBy.orders)) {
       double value = counts.Keys(place).Column(0).Number(counts.Keys(place).Level(place.number, 0));

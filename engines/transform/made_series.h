@@ -1,4 +1,4 @@
-// Statistics and quantiles of numbers that are made of columns, as value steps say.
+// Statistics and quantiles of transformed columns (a column and its value steps).
 #pragma once
 
 #include <span>
@@ -12,46 +12,46 @@
 namespace zolt {
 
 struct MadeSeries {
-  const qjVar* column;  // of a text only the numbers of rows are told
+  const qjVar* column;  // for text columns there are only numbers of rows
   ValueSteps steps{};
   SummaryStats stats{};
 };
 
-// Rows with the weights that they have, if any. Rows without theirs aren't among them.
+// Rows with an optional weight column. Rows with a missing weight are excluded.
 struct WeightedRows {
   Work work;
   const qjVar* weight = nullptr;
 };
 
-// Whether larger values of the column stay at least as large, and none goes.
+// Returns whether the steps are monotone and don't make values missing.
 bool KeepsOrder(const MadeSeries& series);
 
-// Fills in the statistics, the same in all processes. Collective.
+// Computes the statistics. Collective; all processes get the same result.
 Status Summarize(RequestContext& ccx, const WeightedRows& rows, std::span<MadeSeries> series);
 
 class Quantiles {
  public:
-  // Between the two neighbours that it has.
+  // Returns the midpoint of the two neighbouring values.
   double Of(std::size_t series, double percentage) const;
 
  private:
   friend class QuantileSearch;
   std::vector<double> percentages;  // ascending
-  std::vector<double> neighbours;   // two a percentage, of one series after the other
+  std::vector<double> neighbours;   // two for each percentage, by series
 };
 
-// Finds quantiles of series that have their statistics. Those of columns as they are can be found beforehand
-// in one search: then series that keep the order of their column have theirs at the same places.
+// Finds quantiles of series that have their statistics. Quantiles of unchanged columns can be found
+// beforehand in one search: those of series with monotone steps are derived from them.
 class QuantileSearch {
  public:
   QuantileSearch(RequestContext& request, const WeightedRows& itsRows) : ccx(request), rows(itsRows) {}
 
-  // Collective, like the next one.
+  // This and the next function are collective.
   Status Prepare(std::vector<MadeSeries> columns, std::vector<double> percentages);
   Status Find(std::span<const MadeSeries> series, std::vector<double> percentages, Quantiles& found) const;
 
  private:
-  // Nothing when it has to be searched.
+  // Returns an empty list if the quantiles must be searched.
   std::vector<double> Derive(const MadeSeries& series, const std::vector<double>& percentages) const;
   Status Search(std::span<const MadeSeries> series, Quantiles& found) const;
 
@@ -61,12 +61,14 @@ class QuantileSearch {
   Quantiles known;
 };
 
-// The mean distance between two values of a column. Collective.
+// Gini's mean difference: the mean distance between two values of a column. Collective.
 Status FindGiniDifference(RequestContext& ccx, const WeightedRows& rows, const MadeSeries& series,
                           double& found);
 
-inline bool HasValues(const SummaryStats& stats) { return stats.min <= stats.max; }  // whatever they weigh
-// As they are reported: of a single value the deviation is 0.
+inline bool HasValues(const SummaryStats& stats) {
+  return stats.min <= stats.max;
+}  // regardless of their weights
+// As reported: the deviation of a single value is 0.
 double MeanOf(const SummaryStats& stats);
 double DeviationOf(const SummaryStats& stats);
 

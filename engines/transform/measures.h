@@ -1,4 +1,4 @@
-// Where the middles of series are, and how far their values lie apart.
+// Measures of location and scale of transformed columns.
 #pragma once
 
 #include "engines/transform/made_series.h"
@@ -7,12 +7,12 @@
 namespace zolt {
 
 struct MeasuredSeries {
-  MadeSeries series;  // with its statistics
+  MadeSeries series;  // with statistics
   const Measures* measures;
   double location = kMissing, scale = kMissing;
 };
 
-// What only sorted values tell takes a few more passes. Collective; all processes get the same.
+// Measures that are based on quantiles take a few more passes. Collective; all processes get the same result.
 Status Measure(RequestContext& ccx, const WeightedRows& rows, const QuantileSearch& quantileSearch,
                std::vector<MeasuredSeries>& wanted);
 

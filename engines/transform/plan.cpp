@@ -26,7 +26,7 @@ Text Numbered(TextView prefix, std::size_t number) {
   return name;
 }
 
-// Without names all numbers but targets.
+// The default is all numeric columns except targets.
 void ChooseInputs(const RequestContext& ccx, Transformation& t) {
   if (!t.inputs.empty()) return;
   for (const qjVar* const column : NumericColumns(ccx)) {
@@ -40,7 +40,7 @@ bool IsTooLong(const Transformation& t) {
   });
 }
 
-// Names that are given come first, so that none that is made takes one of them.
+// Given names are reserved first, so that generated ones can't conflict with them.
 void NameTransformations(TransformPlan& plan) {
   Names taken;
   std::vector<Transformation*> nameless;
@@ -63,7 +63,7 @@ void NameTransformations(TransformPlan& plan) {
   std::ranges::sort(plan.transformations, ByName(), &Transformation::name);
 }
 
-// The inputs that can be used, each with its target.
+// Adds the usable inputs, each with its target.
 void AddInputs(Transformation& t, std::vector<TransformedColumn>& columns,
                const std::map<const qjVar*, std::size_t>& variables) {
   std::set<const qjVar*> known;
@@ -123,7 +123,7 @@ void ListVariables(TransformPlan& plan) {
       static_cast<std::size_t>(std::ranges::count_if(plan.variables, &TransformVariable::IsNumeric));
 }
 
-// Names that would be too long, or that something else has, end in a number in place of the column's name.
+// If a name would be too long or exists already, a number replaces the name of the column in it.
 void NameResults(const RequestContext& ccx, TransformPlan& plan) {
   Names taken;
   if (plan.needsNames) {
@@ -148,9 +148,9 @@ void NameResults(const RequestContext& ccx, TransformPlan& plan) {
   }
 }
 
-// A short request may ask for more columns and bins than fit into memory.
+// Short requests can ask for more columns and bins than fit into memory.
 Status CheckRoom(RequestContext& ccx, const TransformPlan& plan) {
-  constexpr double kBytesOfBin = 4 * sizeof(double);  // its cut, and what the search for it takes
+  constexpr double kBytesOfBin = 4 * sizeof(double);  // its cut, and the memory to find it
   double bytes = 0;
   for (const Transformation& t : plan.transformations) {
     if (!t.IsActive()) continue;
@@ -180,7 +180,7 @@ Status PlanTransforms(RequestContext& ccx, TransformPlan& plan) {
   CheckColumns(plan);
   ListVariables(plan);
   if (plan.variables.empty()) {
-    // Where nothing is left, the client sees why in place of a report.
+    // Without any valid transformation, the client gets an error instead of a report.
     (void)ccx.journal->Report(plan.transformations.front().reason);
     return ZOLT_E_VAR_NAME_MISSING;
   }

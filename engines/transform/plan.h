@@ -1,5 +1,5 @@
-// What a request transforms, before its rows are read: which columns, in which order, and under which names
-// the results are known.
+// Plan of a request for transformations, made before rows are read: the columns, their order, and the names
+// of the results.
 #pragma once
 
 #include <cstddef>
@@ -15,46 +15,46 @@
 
 namespace zolt {
 
-// A column that some transformation uses, as an input or as a target.
+// A column that is the input or target of a transformation.
 struct TransformVariable {
   const qjVar* column;
-  bool hasLevels = false;   // its different values count
-  bool hasClasses = false;  // and rows are counted by them
+  bool hasLevels = false;   // needs a list of its distinct values
+  bool hasClasses = false;  // rows are counted by them
   std::size_t uses = 0;
 
-  // What is found of it. Of texts only the numbers of rows.
+  // Results of the fit. For texts only the numbers of rows.
   SummaryStats stats{};
   double mean = kMissing, deviation = kMissing;
   double q1 = kMissing, median = kMissing, q3 = kMissing;
   double giniDifference = kMissing, mad = kMissing;
   std::size_t levelCount = 0;
-  LevelList levels{};  // without those that are many and no classes
+  LevelList levels{};  // not for too many levels, unless they are classes
 
   bool IsNumeric() const { return column->type == qjVar::kNumeric; }
 };
 
-// One column under one transformation.
+// A column with one of its transformations.
 struct TransformedColumn {
   static constexpr std::size_t kNone = -1;
 
   const Transformation* transformation;
   std::size_t variable;
-  std::size_t target = kNone;  // a variable
+  std::size_t target = kNone;  // index in variables
   std::string event{};
-  Text result{};  // the name of what it becomes
+  Text result{};  // name of the resulting column
 
-  // What is found of it.
+  // Results of the fit.
   double imputed = kMissing;
-  double low = kMissing, high = kMissing;  // beyond are outliers
+  double low = kMissing, high = kMissing;  // values beyond are outliers
   double zLocation = kMissing;
   double location = kMissing, scale = kMissing;
-  ValueSteps steps{};  // without imputation
+  ValueSteps steps{};  // excluding imputation
   ValueBins bins{};
-  std::vector<BinTotals> totals{};  // one a bin
+  std::vector<BinTotals> totals{};  // one for each bin
   double withoutBin = 0;            // rows
   std::vector<double> classCounts{};
   std::size_t eventClass = kNone;
-  std::uint32_t statistics = 0;  // that could be worked out
+  std::uint32_t statistics = 0;  // those that could be computed
   Association association{};
 
   ClassedBins Classed(std::size_t classes) const {
@@ -63,17 +63,17 @@ struct TransformedColumn {
 };
 
 struct TransformPlan {
-  std::vector<Transformation> transformations;  // as they were asked for; then in the order of their names
+  std::vector<Transformation> transformations;  // first in the order of the request, then by name
   const qjVar* weight = nullptr;
   bool needsNames = false;   // results become columns or variables
   bool needsTotals = false;  // of all bins
-  bool hasOpenBins = false;  // for our own client: values beyond those that were learnt have a bin, too
+  bool hasOpenBins = false;  // for our own client: the first and last bin are unbounded
 
-  bool areNamesMade = false;  // for some transformations
-  // Numbers without levels, then those that have some, then texts.
+  bool areNamesMade = false;  // some transformations have generated names
+  // Numeric variables without levels, then those with levels, then texts.
   std::vector<TransformVariable> variables;
   std::size_t numericCount = 0;
-  std::vector<TransformedColumn> columns;  // transformation by transformation
+  std::vector<TransformedColumn> columns;  // by transformation
 
   template <typename Condition>
   bool Any(Condition condition) const {
@@ -88,7 +88,8 @@ struct TransformPlan {
   }
 };
 
-// Fails with ZOLT_E_VAR_NAME_MISSING when nothing is left to do. Transformations that can't be done tell why.
+// Returns ZOLT_E_VAR_NAME_MISSING if no transformation is possible. Each excluded transformation contains its
+// reason.
 Status PlanTransforms(RequestContext& ccx, TransformPlan& plan);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// What counts as nothing for transformations. The programs that repeat them have the same numbers.
+// Tolerances of transformations. Generated programs use the same numbers.
 #pragma once
 
 #include <cmath>
@@ -7,12 +7,12 @@
 
 namespace zolt {
 
-// Widths, scales and gains, and also what is too small for a logarithm.
+// For widths, scales and gains, and for arguments of logarithms.
 inline constexpr double kNegligible = 2.220446049250313e-12;
 inline constexpr double kRoundingOfOne = 2.220446049250313e-16;
-// Of the ends of a range, times the larger one: values that differ by less are one value.
+// Relative to the larger end of a range: values that are closer are considered equal.
 inline constexpr double kRoundingOfEnds = 8.881784197001252e-16;
-// Rows of a class in a bin, where a sum of squares is divided by them.
+// Lower bound for expected counts, which are divisors in chi-square statistics.
 inline constexpr double kLeastExpected = 1e-6;
 
 inline double SafeLog(double x) { return x >= kNegligible ? std::log(x) : kMissing; }

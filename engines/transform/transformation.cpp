@@ -8,13 +8,13 @@
 namespace zolt {
 namespace {
 
-// With which a scale is that of a normal distribution.
+// Factors that make scales consistent with the standard deviation of a normal distribution.
 double UsualFactor(ScaleType scale) {
   constexpr std::array kFactors{1.0, 1.0, 0.7413008347047398, 0.8862269254527579, 1.4826};
   return kFactors[static_cast<std::size_t>(scale)];
 }
 
-// A factor that is given for the other measures alone is meant for these, too.
+// If only the other measures have a factor, it applies to these, too.
 void Complete(Measures& measures, double otherFactor, bool withScale) {
   if (measures.location == LocationType::None) measures.location = LocationType::Mean;
   if (measures.HasPercents()) {
@@ -95,7 +95,7 @@ bool Transformation::NeedsQuantiles() const {
 
 void Transformation::Complete() {
   if (imputation == Imputation::Open) imputation = Imputation::None;
-  const double givenFactor = zScore.factor;  // not the usual one of some other scale
+  const double givenFactor = zScore.factor;  // before a default replaces it
   CompleteBounds(*this);
   CompleteFunction(*this, bounds == OutlierBounds::ZScore ? givenFactor : kMissing);
   const bool hasPhase = Imputes() || HasOutliers() || HasFunction();
@@ -108,8 +108,9 @@ void Transformation::Complete() {
 Status Transformation::Check(bool hasWeight) const {
   const auto isText = [](const qjVar* column) { return column->type != qjVar::kNumeric; };
   if (NeedsTarget() && targets.empty()) return ZOLT_E_TRANSFORM_TARGET_MISSING;
-  if (binning == Binning::CutPoints) return ZOLT_E_BINNING_CUTS_MISSING;  // clients can't send any
-  if (binning == Binning::Groups) return ZOLT_E_BINNING_GROUPS;  // nobody counts how often levels come
+  if (binning == Binning::CutPoints) return ZOLT_E_BINNING_CUTS_MISSING;  // the protocol can't transmit any
+  if (binning == Binning::Groups)
+    return ZOLT_E_BINNING_GROUPS;  // not implemented: it needs the frequencies of levels
   if (NeedsQuantiles() && hasWeight) return ZOLT_E_QUANTILES_WITH_WEIGHT;
   const bool hasOthers = Imputes() || HasOutliers() || HasFunction();
   if (NeedsLevels() && hasOthers) return ZOLT_E_TRANSFORM_LEVELS;

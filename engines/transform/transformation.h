@@ -1,5 +1,5 @@
-// What is to become of columns: for each of them the same phases in the same order, as far as they are
-// wanted. Numbers are those by which clients name the ways to do it.
+// Transformations of columns: imputation, treatment of outliers, a function and binning, in this order. Each
+// phase is optional. The values of the enumerations are part of the protocol.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,7 @@
 
 namespace zolt {
 
-inline constexpr std::int32_t kNoPhase = 99;  // 0 leaves it open
+inline constexpr std::int32_t kNoPhase = 99;  // 0: default
 
 enum class Imputation : std::int32_t { Open, Mean, Median, Value, Mode, Minimum, Maximum, None = kNoPhase };
 enum class OutlierBounds : std::int32_t { Open, Iqr, Percentile, ZScore, None = kNoPhase };
@@ -63,9 +63,9 @@ enum class FirstBins : std::int32_t {
   Bucket,
   Quantile,
   Exact
-};  // of which methods by class make theirs
+};  // small bins that supervised methods begin with
 
-// Where the middle of a column is, and how far its values lie apart.
+// Measures of location and scale.
 struct Measures {
   LocationType location = LocationType::None;
   ScaleType scale = ScaleType::None;
@@ -80,10 +80,11 @@ struct Measures {
 
 struct Transformation {
   Text givenName;
-  Text name;  // by which its results are known
+  Text name;  // prefix of the results' names
   std::vector<const qjVar*> inputs;
-  std::vector<const qjVar*> targets;  // the first for the first input, and so on; the last for all others
-  std::vector<std::string> events;    // one a target
+  std::vector<const qjVar*>
+      targets;  // for the first input, the second one and so on; the last one for all others
+  std::vector<std::string> events;  // one for each target
 
   Imputation imputation = Imputation::None;
   double imputedValue = kMissing;
@@ -93,7 +94,7 @@ struct Transformation {
   double iqrFactor = 0;
   double lowPercent = 0, highPercent = 0;
   Measures zScore;
-  double zScoreFactor = 0;  // on top of that of the scale
+  double zScoreFactor = 0;  // multiplied with the factor of the scale
 
   FunctionType function = FunctionType::None;
   Measures functionMeasures;
@@ -104,15 +105,15 @@ struct Transformation {
   std::int64_t leastBins = 1, mostBins = std::numeric_limits<std::int32_t>::max();
   FirstBins firstBins = FirstBins::Bucket;
   std::int64_t firstBinCount = 100;
-  bool keepsEmptyBins = false;  // of those by class
+  bool keepsEmptyBins = false;  // for supervised methods
   double significance = 0.05;
   std::int32_t treeBins = 0;
-  std::int32_t treeCriterion = 0;  // 1: gain; 2: its ratio
+  std::int32_t treeCriterion = 0;  // 1: gain; 2: gain ratio
 
   std::uint32_t statistics = 0;  // of Association
   double adjustment = 0.5;
 
-  Status reason;  // why it is left out
+  Status reason;  // if it is excluded
 
   bool IsActive() const { return reason.Ok(); }
   bool Imputes() const { return imputation != Imputation::None; }
@@ -124,7 +125,7 @@ struct Transformation {
   Kinship KinshipOfResult() const { return HasFunction() || HasBins() ? Kinship::None : Kinship::Value; }
   bool BinsByClass() const { return HasBins() && binning >= Binning::Groups; }
   bool NeedsTarget() const { return BinsByClass() || (HasBins() && statistics != 0); }
-  // Whether the different values of its inputs count.
+  // Returns whether the distinct values of its inputs are needed.
   bool NeedsLevels() const {
     return imputation == Imputation::Mode || binning == Binning::BinLog || binning == Binning::Groups ||
            (BinsByClass() && firstBins == FirstBins::Exact);
@@ -135,14 +136,14 @@ struct Transformation {
   bool CountsEvents() const { return HasBins() && (statistics & Association::kOfEvents) != 0; }
   bool NeedsEvents() const { return CountsEvents() || binning == Binning::MonotoneEvidence; }
   bool NeedsQuantiles() const;
-  bool HasQuantileBins() const {  // at least to begin with
+  bool HasQuantileBins() const {  // at least as small bins
     return binning == Binning::Quantile || binning == Binning::Pkid ||
            (BinsByClass() && firstBins == FirstBins::Quantile);
   }
 
-  // Puts what is usual in the place of what the client has left open or can't mean.
+  // Replaces missing or invalid parameters by defaults.
   void Complete();
-  // Why it can't be done, apart from its columns.
+  // Returns an error if the transformation is impossible whatever its columns.
   Status Check(bool hasWeight) const;
 };
 

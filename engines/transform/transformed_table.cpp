@@ -43,7 +43,7 @@ class Transformer {
   const TransformPlan& plan;
   const double withoutBin;
   std::vector<ValuePlace> places;  // of the variables
-  std::vector<double> results;     // column by column
+  std::vector<double> results;     // by column
 };
 
 }  // namespace
@@ -53,7 +53,7 @@ Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
                             TemporaryTable& made) {
   ScoredTable table(ccx);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    // Our own client leaves columns behind that only this request knows.
+    // For our own client, exclude columns that exist only in this request.
     const bool leavesSome = ccx.header.flags2 & flag2::zoltClient;
     const auto carry = [&](const qjVar& column) {
       if (!leavesSome || ccx.work.table->columns->FindName(column.name)) table.Carry(column);

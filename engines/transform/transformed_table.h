@@ -7,8 +7,8 @@
 
 namespace zolt {
 
-// Makes a table of the results, behind the weight, these columns and all that the transformations use. Values
-// without a bin are missing there, or in bin 0. Collective.
+// Creates a table with the weight, the `carried` columns, all columns that the transformations use, and the
+// results. Values without a bin are missing, or have bin 0 if `binsMissing`. Collective.
 Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
                             const std::vector<const qjVar*>& carried, bool binsMissing, TemporaryTable& made);
 

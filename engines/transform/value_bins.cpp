@@ -37,9 +37,9 @@ void ValueBins::Find(std::span<const double> values, std::uint32_t* bins) const 
   if (areEqual && AreApart(lower, upper)) {
     const double all = count, last = all - 1;
     for (std::size_t i = 0; i < values.size(); ++i) {
-      // A value on an edge is in the upper bin, however it has been rounded.
+      // A value on an edge belongs to the upper bin, even if rounding errors put it below.
       const double place = (values[i] - lower) * all / width + kNegligible;
-      bins[i] = static_cast<std::uint32_t>(place > 0 ? std::min(place, last) : 0);  // nothing for NaNs
+      bins[i] = static_cast<std::uint32_t>(place > 0 ? std::min(place, last) : 0);  // 0 for NaNs
     }
   } else if (areEqual || cuts.empty()) {
     std::fill_n(bins, values.size(), 0);
@@ -58,7 +58,7 @@ void ValueBins::Find(std::span<const double> values, std::uint32_t* bins) const 
   const double beyond = areOpen && HasRange() ? std::numeric_limits<double>::infinity() : tolerance;
   const double least = lower - beyond, most = upper + beyond;
   for (std::size_t i = 0; i < values.size(); ++i) {
-    const bool isInside = values[i] >= least && values[i] <= most;  // which no NaN is
+    const bool isInside = values[i] >= least && values[i] <= most;  // false for NaNs
     bins[i] = isInside ? bins[i] : kNone;
   }
 }

@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// Without a look at what is missing, so that this runs on vectors. Infinities have no function either.
+// Without branches for missing values, so that the loop is vectorized. Leaves infinities unchanged, too.
 template <typename Function>
 void Map(std::span<double> values, Function function) {
   for (double& x : values) {

@@ -1,10 +1,9 @@
-// What happens to the values of a column before they are put into bins, as a short row of steps:
+// Elementary transformations of numbers, applied one after the other:
 //
 //   const ValueSteps steps{{ValueStep::Winsor, 2.5, 6.5}, {ValueStep::Standardize, mean, deviation}};
 //   ApplySteps(steps, values);
-//
-// Statistics, new tables and programs read the same steps, so that all agree. A missing value keeps its kind
-// through all of them but imputation.
+// Statistics, new tables and generated programs use the same steps, so that their results agree. Missing
+// values keep their kind, except in imputation.
 #pragma once
 
 #include <span>
@@ -16,24 +15,24 @@ namespace zolt {
 
 struct ValueStep {
   enum Kind {
-    Impute,  // a: what missing values become
-    Trim,    // a, b: beyond these values are missing
-    Winsor,  // a, b: beyond these values become the nearer one
-    // Functions. Where one has no value, or only one without meaning, the result is missing.
-    Center,       // a: the new 0
-    Standardize,  // a: the new 0; b: the new unit
-    Range,        // a, b: what becomes c and d
-    Power,        // a: the exponent
+    Impute,  // a: replaces missing values
+    Trim,    // a, b: values outside become missing
+    Winsor,  // a, b: values outside become the nearer bound
+    // Functions. The result is missing if it is undefined or not meaningful.
+    Center,       // a: new origin
+    Standardize,  // a: new origin; b: new unit
+    Range,        // a, b: range that is mapped to c and d
+    Power,        // a: exponent
     Exp,
     Sqrt,
-    Log,  // a: the base; kNaturalBase for e
+    Log,  // a: base; kNaturalBase for e
     Inverse,
-    ArcSin,  // of the root
+    ArcSin,  // of the square root
     Sinh,
     Cosh,
     Tanh,
     Abs,
-    BoxCox,  // a: the exponent; 0 for the logarithm
+    BoxCox,  // a: exponent; 0 for the logarithm
   };
   static constexpr double kNaturalBase = -1;
 
@@ -41,7 +40,7 @@ struct ValueStep {
   double a = kMissing, b = kMissing, c = kMissing, d = kMissing;
 
   void Apply(std::span<double> values) const;
-  // Whether larger values stay at least as large, and none goes.
+  // Returns whether the step is monotone and doesn't make values missing.
   bool KeepsOrder() const;
 };
 

@@ -9,8 +9,8 @@
 namespace zolt {
 namespace {
 
-// Rows that are drawn with replacement, from those of all processes. These are drawn from block by block, so
-// that nobody keeps more than a block in mind.
+// Bootstrap sample of the rows of all processes. It is drawn block by block, so that only the counts of one
+// block are in memory.
 class RowDraws {
  public:
   RowDraws(double fraction, std::size_t rows, std::uint64_t itsSeed) : all(rows), seed(itsSeed) {
@@ -20,7 +20,7 @@ class RowDraws {
     if (left == 0) left = all;
   }
 
-  // How often a row was drawn. Later calls ask for later rows.
+  // Returns how often the sample contains a row. Rows must ascend from call to call.
   std::uint8_t Of(std::uint64_t row) {
     while (row >= begin + times.size()) DrawNext();
     return times[row - begin];
@@ -34,7 +34,7 @@ class RowDraws {
     times.assign(std::min(kBlock, all - begin), 0);
     const std::size_t draws = Share(times.size(), all - begin);
     left -= draws;
-    // Each process draws for all of them, so a stream would take too long.
+    // Each process draws for the rows of all processes, so hashes are used: a stream would be too slow.
     const std::uint64_t key = fmix64(seed ^ fmix64(begin + 1));
     for (std::size_t i = 0; i < draws; ++i) ++times[(fmix64(key + i) >> 32) * times.size() >> 32];
   }

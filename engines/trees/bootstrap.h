@@ -1,4 +1,4 @@
-// What the trees of a forest draw: their rows, and the columns that their nodes try.
+// Random draws for forests: bootstrap samples of the rows, and the columns that nodes try.
 #pragma once
 
 #include <cstdint>
@@ -28,8 +28,8 @@ class KeyedRandom {
   std::uint64_t key;
 };
 
-// How often a tree has each row of each piece: a fraction of the rows of all processes, drawn with
-// replacement. The rows must have their numbers.
+// Returns how often a tree's bootstrap sample contains each row, by chunk. Samples a fraction of the rows of
+// all processes with replacement. Requires NumberRows.
 std::vector<std::vector<std::uint8_t>> CountDraws(const CodedRows& coded, double fraction,
                                                   std::uint64_t seed);
 

@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Finds the codes of some rows, for one worker.
+// Finds the codes of rows. Not thread-safe.
 class CodeFinder {
  public:
   CodeFinder(const RowSource& source, const TreeDesign& itsDesign) : reader(source), design(itsDesign) {
@@ -26,7 +26,7 @@ class CodeFinder {
       dividers.emplace_back(std::move(edges));
       if (!column.isNominal) continue;
       levels.emplace(column.key);
-      // Those that all processes know come first, in their order.
+      // The levels that all processes share come first, in their order.
       std::string raw(column.key.RawLength(), '\0');
       for (const std::string& text : column.texts) (void)levels->Add(text.data(), raw.data());
     }
@@ -74,14 +74,14 @@ class RowCoder : Passes {
     const auto read = most > 0x10000 ? &RowCoder::Read<std::uint32_t>
                       : most > 0x100 ? &RowCoder::Read<std::uint16_t>
                                      : &RowCoder::Read<std::uint8_t>;
-    return Passes::Run(none, [&](Worker& worker, std::size_t piece, None&) {
-      return (this->*read)(worker, pieces[piece], coded.pieces[piece]);
+    return Passes::Run(none, [&](Worker& thread, std::size_t piece, None&) {
+      return (this->*read)(thread, pieces[piece], coded.pieces[piece]);
     });
   }
 
  private:
   template <typename Code>
-  Status Read(Worker& worker, const Share& share, CodedPiece& piece) {
+  Status Read(Worker& thread, const Share& share, CodedPiece& piece) {
     const std::size_t width = coded.columns;
     std::int64_t rows = 0;
     for (const RowRun& run : share) rows += run.end - run.begin;
@@ -90,13 +90,13 @@ class RowCoder : Passes {
     RETURN_IF_FAILED(limit.CheckForWork(bytes * static_cast<double>(pieces.size())));
     std::vector<Code> codes;
     if (!design.rows.clause) codes.reserve(static_cast<std::size_t>(rows) * width);
-    CodeFinder& finder = finders.Of(worker, source, design);
+    CodeFinder& finder = finders.Of(thread, source, design);
     std::vector<std::uint32_t> found(width * SelectedRows::kMost);
     double values[SelectedRows::kMost];
     for (const RowRun& run : share) {
       RETURN_IF_FAILED(finder.reader.Open(run));
       while (const SelectedRows* batch = finder.reader.Next()) {
-        if (worker.MustStop()) return {};
+        if (thread.MustStop()) return {};
         for (std::size_t i = 0; i < width; ++i) finder.Find(i, *batch, &found[i * SelectedRows::kMost]);
         if (design.HasNumbers()) batch->Gather(design.Target().key.place, values);
         for (std::size_t i = 0; i < batch->Size(); ++i) {
@@ -112,7 +112,7 @@ class RowCoder : Passes {
     return {};
   }
 
-  // Trees add up what they find in each piece, so these are few.
+  // Few, because trees add up separate counts for chunks.
   static constexpr Cut kCut{.mostPieces = 32};
 
   const TreeDesign& design;

@@ -14,12 +14,12 @@ namespace {
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
-// The different values of a column in ascending order, as long as there are few.
+// The distinct values of a column in ascending order, if there are at most kMost.
 class FewValues {
  public:
   static constexpr std::size_t kMost = 255;
 
-  std::size_t Count() const { return count; }  // kMost + 1 when there are more
+  std::size_t Count() const { return count; }  // kMost + 1 if there are more
   std::span<const double> Values() const { return std::span(values).first(std::min(count, kMost)); }
 
   void Add(std::span<const double> numbers) {
@@ -46,7 +46,8 @@ class FewValues {
   std::size_t count = 0;
 };
 
-// The values between two dividers: one that equals the lower divider, and the ends of the others.
+// The values from one divider up to the next: the one that equals the lower divider, and the range of the
+// others.
 struct ValuesBetween {
   double divider = kInfinity;
   double lowest = kInfinity, highest = -kInfinity;
@@ -62,7 +63,7 @@ struct ValuesBetween {
 struct DividedColumns {
   std::span<const ValuePlace> places;
   std::span<const Dividers> dividers;
-  std::vector<ValuesBetween> found{};  // the ranges of one column after those of another
+  std::vector<ValuesBetween> found{};  // by column, then range
 
   void Add(const SelectedRows& rows) {
     double room[SelectedRows::kMost];
@@ -90,7 +91,7 @@ struct DividedColumns {
   Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(found)); }
 };
 
-// A short number above `low` and not above `high`, near the middle.
+// Returns a cut with few digits above `low` and not above `high`, near the middle.
 double ReadableCut(double low, double high) {
   const double middle = low / 2 + high / 2;
   const double perUnit = std::pow(10, 1 - std::floor(std::log10(high - low)));  // 10 to 100 in the gap
@@ -98,12 +99,12 @@ double ReadableCut(double low, double high) {
   return IsBelowEdge(low, cut) && cut <= high ? cut : high;
 }
 
-// Collects the bins of a column from values in ascending order.
+// Builds the bins of a column from its values in ascending order.
 class BinMaker {
  public:
   explicit BinMaker(double minimum) : bins{{minimum}, {}}, last(minimum) {}
 
-  // The next values, which begin a new bin or belong to the last one.
+  // Adds the next range of values, which begins a new bin or belongs to the last one.
   void Add(double lowest, double highest, bool begins = true) {
     if (begins && IsBelowEdge(last, lowest)) {
       const double cut = ReadableCut(last, lowest);
@@ -128,7 +129,7 @@ BinEdges BinsOf(std::span<const double> values) {
   return bins.Finish();
 }
 
-// Each bin ends with a percentile. One that several percentages share has a bin of its own.
+// Each bin ends with a percentile. A value that is the percentile for several percentages gets its own bin.
 BinEdges BinsOf(double minimum, std::span<const double> percentiles, const Dividers& dividers,
                 std::span<const ValuesBetween> found) {
   BinMaker bins(minimum);

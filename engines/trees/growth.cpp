@@ -11,8 +11,9 @@
 namespace zolt {
 namespace {
 
-// Trees that grow side by side, so that one agreement of the processes does for all of them. Each process
-// counts its rows for all columns of the open nodes, and judges some of these by the counts of all.
+// Grows several trees at once, so that they share each synchronization of the processes. Each process counts
+// its rows for all columns of the open nodes, and evaluates some of the columns with the counts of all
+// processes.
 class Growth {
  public:
   Growth(RequestContext& request, const CodedRows& itsRows, std::span<TreeGrower> trees, std::size_t itsParts,
@@ -42,7 +43,8 @@ class Growth {
   };
 
   Status Grow() {
-    constexpr std::size_t kFew = 10'000;  // counts: to judge them takes less time than to tell others
+    constexpr std::size_t kFew =
+        10'000;  // counts: evaluating so few takes less time than sending the results
     RETURN_IF_FAILED(Count());
     const Team alone(ccx.Workers());
     const Team& judges = sums.size() < kFew ? alone : team;
@@ -94,7 +96,7 @@ class Growth {
     firstCounts.resize(judges + 1, sums.size());
   }
 
-  // All know of the nodes themselves, and the judges of their columns.
+  // All processes get the counts of the nodes, and each process those of the columns that it evaluates.
   Status AddUpOverGrid(const Team& judges) {
     std::vector<double> own;
     for (std::size_t tree = 0; !judges.IsAlone() && tree < growing.size(); ++tree) {
@@ -123,7 +125,7 @@ class Growth {
     });
   }
 
-  // How the best columns split their nodes.
+  // Broadcasts how the best columns split their nodes.
   Status TellOthers(const Team& judges) {
     std::vector<std::byte> told;
     const auto rank = static_cast<std::size_t>(judges.Rank());
@@ -140,8 +142,8 @@ class Growth {
     return {};
   }
 
-  // Parts of the rows are counted for themselves. Their number doesn't depend on who does that, and neither
-  // does any sum.
+  // Counts parts of the rows separately. Their number doesn't depend on the number of processes and threads,
+  // so sums don't either.
   Status Count() {
     constexpr std::size_t kMostCells = 0x7FFFFFFF, kMuch = std::size_t{1} << 25;
     for (TreeGrower* const tree : growing) tree->ChooseColumns();
@@ -154,7 +156,7 @@ class Growth {
     const auto bytes = static_cast<double>(parts * growing.size() * most * sizeof(double));
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(bytes));
     MakeRoom(cells);
-    // The first part is counted where the others are added to it.
+    // The first part is counted directly in the result.
     const std::size_t trees = growing.size();
     std::vector<std::vector<double>> further((parts - 1) * trees);
     const auto count = [&](std::size_t job) {
@@ -169,7 +171,7 @@ class Growth {
     return parts > 1 ? AddUp(further) : Status();
   }
 
-  // Finds the bins that need cells, for trees whose nodes have become small.
+  // Marks the bins that need cells, for trees whose nodes have become small.
   Status MarkBins() {
     std::vector<std::size_t> begins{0};
     for (TreeGrower* const tree : growing) begins.push_back(begins.back() + tree->LayOutMarks());
@@ -194,7 +196,7 @@ class Growth {
     return {};
   }
 
-  // For the trees one behind the other. What a level has had does for the next one, too.
+  // Allocates the counts of all trees, one after the other. Reuses the memory of the previous level.
   void MakeRoom(std::span<const std::size_t> cells) {
     const std::size_t size = std::accumulate(cells.begin(), cells.end(), std::size_t{0});
     if (size * sizeof(double) > room.size()) {
@@ -228,15 +230,15 @@ class Growth {
   const std::size_t mostParts;
   const bool isForest;
   std::vector<TreeGrower*> growing;
-  RowMemory room;                         // in large pages
+  RowMemory room;                         // in huge pages
   std::span<double> sums;                 // over the rows
-  std::vector<std::span<double>> counts;  // of each tree, among them
+  std::vector<std::span<double>> counts;  // of each tree, in `sums`
   std::vector<Candidate> candidates;
-  std::vector<std::size_t> firstCandidates, firstCounts;  // of each judge, then the end
+  std::vector<std::size_t> firstCandidates, firstCounts;  // of each process, then the end
 };
 
-// Into how many parts the rows are counted. Sums of whole numbers are the same in any order, so for these it
-// may depend on the workers: each part takes memory and time.
+// Returns the number of parts in which rows are counted. Sums of integers are exact in any order, so for
+// these it may depend on the number of threads, which saves memory and time.
 std::size_t CountParts(RequestContext& ccx, const TreeDesign& design, std::size_t most, bool areWeighted) {
   const bool areWhole = !design.isRegression && !design.HasNumbers() && !areWeighted;
   return areWhole ? std::min(most, 2 * ccx.Workers().Size() - 1) : most;
@@ -270,7 +272,7 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
                          const TreeRules& rules, const ForestRules& forest, std::vector<GrownTree>& trees,
                          std::vector<DrawnRows>& drawn) {
   const auto count = static_cast<std::size_t>(forest.trees);
-  // Trees that grow together share each pass, and all their counts must fit into memory.
+  // Trees that grow together share each pass, but all their counts must fit into memory.
   auto together =
       ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Workers().Size(), std::size_t{16})));
   const std::size_t parts =
@@ -279,7 +281,7 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
   drawn.resize(forest.fraction > 0 ? count : 0);
   if (!drawn.empty()) RETURN_IF_FAILED(NumberRows(ccx, design, rows));
   if (design.hasFrequencyBins) {
-    // Deep trees have counts for nearly each value that a row has in the columns that are tried.
+    // Deep trees have counts for nearly each value of each row in the columns that are tried.
     const double values = static_cast<double>(rows.all) * forest.columnsPerNode,
                  bytes = values * static_cast<double>(design.CellWidth() * sizeof(double));
     const MemoryLimit limit = TablesOf(ccx).Limit();

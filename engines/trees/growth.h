@@ -1,7 +1,7 @@
-// Trees that grow from coded rows, level by level: a pass over the rows counts those of all open nodes by the
-// levels of each column, and these counts are all that the search for splits needs. Those of a column go to
-// the process that judges it, and all hear of the best ones. These are decision trees from histograms; many
-// that draw their rows and columns make a random forest.
+// Grows decision trees level by level from histograms: each pass over the rows counts those of all open nodes
+// by the levels of each column. The search for splits only needs these counts. Those of a column are sent to
+// the process that evaluates it, which distributes the best splits to all. Random forests are trees from
+// random samples of rows and columns.
 #pragma once
 
 #include <cstdint>
@@ -20,44 +20,47 @@ struct TreeRules {
   std::int32_t mostLevels = 6;
   bool reusesColumns = false;  // below a node that splits on them
   Pruning pruning = Pruning::None;
-  double confidence = 0.25;          // of the errors that are predicted
-  double pruneThreshold = kMissing;  // what a split must take from the errors, or from their squares
+  double confidence = 0.25;          // confidence level for the predicted errors
+  double pruneThreshold = kMissing;  // minimum reduction of the errors, or of their squares, by a split
   bool keepsSmallBranches = false;   // after pruning
   bool keepsStatistics = false;      // of all columns in each node
-  bool keepsLastGains = false;       // what splits could still gain where no more levels may come
+  bool keepsLastGains = false;       // compute the possible gains of splits on the last level, too
 };
 
 struct ForestRules {
   std::int32_t trees = 50;
-  std::int32_t columnsPerNode = 1;  // that are tried, drawn for each node
-  double fraction = 0;              // of the rows that are drawn for each tree; 0: it has all rows
-  std::uint64_t seed = 1;           // of the first tree; the next one has the next
-  std::vector<double> weights{};    // of rows, by the level of the target; none: all are 1
+  std::int32_t columnsPerNode = 1;  // number of columns that are drawn and tried for each node
+  double fraction =
+      0;  // size of each tree's bootstrap sample relative to all rows; 0: each tree uses all rows
+  std::uint64_t seed = 1;         // of the first tree; each further tree adds 1
+  std::vector<double> weights{};  // of rows, by the level of the target; empty: all are 1
 };
 
 struct GrownNode {
   std::int32_t parent = -1;
   std::int32_t depth = 0;
   std::vector<std::int32_t> children{};
-  std::vector<std::int32_t> levels{};  // of the parent's column that lead here; of a range its ends
+  std::vector<std::int32_t>
+      levels{};  // levels of the parent's column that lead to this node; for a range, its first and last one
 
   std::int32_t column = -1;                // by which it is split
-  std::shared_ptr<const BinEdges> bins{};  // its levels, when they are intervals
+  std::shared_ptr<const BinEdges> bins{};  // its levels if they are intervals
 
-  double rows = 0;  // each as often as it was drawn
+  double rows = 0;  // each counts as often as it was drawn
   double distinctRows = 0;
-  double missingRows = 0;  // without the number that is the target
+  double missingRows = 0;  // with a missing numeric target
   double gain = 0;
-  std::vector<double> shares{};                             // of the levels of the target
-  double mean = 0, deviation = 0, spread = 0, squares = 0;  // of the target; the spread is that of these rows
-  std::vector<SplitStats> statistics{};                     // by the columns
+  std::vector<double> shares{};  // of the levels of the target
+  double mean = 0, deviation = 0, spread = 0,
+         squares = 0;  // of the target; `deviation` is the sample's, `spread` the population's
+  std::vector<SplitStats> statistics{};  // by column
 
   double LargestShare() const;
   double ErrorRate() const { return 1 - LargestShare(); }
 };
 
 struct GrownTree {
-  std::vector<GrownNode> nodes;  // that know each other by their places
+  std::vector<GrownNode> nodes;  // parents and children are indices in this list
 
   GrownNode& At(std::int32_t node) { return nodes[static_cast<std::size_t>(node)]; }
   const GrownNode& At(std::int32_t node) const { return nodes[static_cast<std::size_t>(node)]; }
@@ -68,19 +71,19 @@ struct GrownTree {
 Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
                          const TreeRules& rules, GrownTree& tree);
 
-// Which rows of each piece a tree was grown from, bit by bit. Without any: from all.
+// Bitmaps of the rows from which a tree was grown, by chunk. Empty if it was grown from all rows.
 using DrawnRows = std::vector<std::vector<std::uint64_t>>;
 
-// Grows many trees, each from rows of its own. The same seed gives the same forest on any number of
-// processes, for which the rows get numbers. Collective.
+// Grows a random forest. The same seed gives the same forest on any number of processes; therefore the rows
+// are numbered. Collective.
 Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
                          const TreeRules& rules, const ForestRules& forest, std::vector<GrownTree>& trees,
                          std::vector<DrawnRows>& drawn);
 
-// Takes back what doesn't make a tree better.
+// Removes splits that don't improve a tree.
 void PruneDTree(const TreeDesign& design, const TreeRules& rules, GrownTree& tree);
 
-// The errors that a node with classes is going to make.
+// Returns the predicted number of misclassified rows in a node.
 double PredictedErrors(const GrownNode& node, double confidence);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// What a forest says about rows that some of its trees don't know.
+// Out-of-bag errors: predictions for the rows that are missing in the samples of some trees.
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -8,7 +8,7 @@
 namespace zolt {
 namespace {
 
-// A tree for coded rows.
+// A tree that predicts from coded rows.
 class CodedTree {
  public:
   CodedTree(const TreeDesign& design, const GrownTree& tree) {
@@ -43,7 +43,7 @@ class CodedTree {
     }
   }
 
-  // Finds the leaves of many rows side by side, so that none waits for what another reads.
+  // Finds the leaves of many rows, level by level, so that memory accesses overlap.
   template <typename Code>
   void Walk(const Code* codes, std::size_t width, std::span<const std::uint32_t> rows,
             std::vector<std::int32_t>& leaves, std::vector<std::uint32_t>& walking) const {
@@ -85,7 +85,7 @@ class CodedTree {
     step.next = static_cast<std::uint32_t>(node.children[0]);
   }
 
-  // Numbers beyond the known ones go with the nearest.
+  // Values beyond the known bins follow the nearest one.
   static void FillEnds(std::span<std::int32_t> ways) {
     const auto isKnown = [](std::int32_t child) { return child >= 0; };
     const auto first = std::ranges::find_if(ways, isKnown);
@@ -101,12 +101,12 @@ class CodedTree {
   std::vector<std::int32_t> next;
 };
 
-// What the first trees say about one row.
+// The votes of the trees so far for one row.
 struct Votes {
   double sum = 0;
   double count = 0;
   std::int32_t winner = 0;
-  double worth = 0;  // whether it is right, or the square of its error
+  double worth = 0;  // 1 if correct, or the squared error
 };
 
 class Judgement {
@@ -119,23 +119,25 @@ class Judgement {
     std::visit([&](const auto& codes) { AddRows(codes.data(), piece, number, width); }, piece.codes);
   }
 
-  // For the first tree, the first two, ...: how many rows they judged, and what they got right or wrong.
+  // For the first tree, the first two and so on: the number of evaluated rows, and of the correct ones or the
+  // sum of squared errors.
   std::vector<double>& Sums() { return sums; }
 
  private:
-  static constexpr std::size_t kAtOnce = 2048;             // rows that a tree sees before the next one comes
-  static constexpr std::size_t kMostCounts = 1024 * 1024;  // fewer rows where each can have many classes
+  static constexpr std::size_t kAtOnce =
+      2048;  // rows for each tree before the next one, so that they stay in the cache
+  static constexpr std::size_t kMostCounts = 1024 * 1024;  // limits the rows if there are many classes
 
   template <typename Code>
   void AddRows(const Code* codes, const CodedPiece& piece, std::size_t number, std::size_t width) {
     const std::size_t classes = design.isRegression ? 1 : design.TargetLevels();
     const std::size_t atOnce =
         std::clamp(kMostCounts / std::max(classes, std::size_t{1}), std::size_t{1}, kAtOnce);
-    std::vector<std::uint32_t> unknown(atOnce);  // rows from which the tree wasn't grown
+    std::vector<std::uint32_t> unknown(atOnce);  // rows that aren't in the tree's sample
     std::vector<std::int32_t> leaves;
     std::vector<std::uint32_t> walking;
     std::vector<std::int32_t> counts(design.isRegression ? 0 : atOnce * classes);
-    std::vector<std::size_t> counted;  // which of them aren't 0
+    std::vector<std::size_t> counted;  // indices of nonzero counts
     for (std::size_t begin = 0; begin < piece.rows; begin += atOnce) {
       const std::size_t size = std::min(atOnce, piece.rows - begin);
       std::vector<Votes> votes(size);
@@ -174,7 +176,7 @@ class Judgement {
       }
     }
   }
-  // The winner has most votes, the first level of those with as many.
+  // The winner has most votes; among equals it is the first level.
   static void Count(std::int32_t* counts, std::int32_t level, std::int32_t& winner) {
     ++counts[level];
     if (counts[level] > counts[winner] || (counts[level] == counts[winner] && level < winner)) winner = level;

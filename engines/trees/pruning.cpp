@@ -1,6 +1,5 @@
-// How trees lose what doesn't make them better. Trees for numbers lose their weakest links, which is
-// cost-complexity pruning (Breiman, Friedman, Olshen and Stone, 1984), those for classes what the errors to
-// expect don't pay for, which is pessimistic or error-based pruning (Quinlan, 1993).
+// Pruning. Regression trees use cost-complexity pruning (Breiman, Friedman, Olshen and Stone, 1984),
+// classification trees pessimistic or error-based pruning (Quinlan, 1993).
 #include <algorithm>
 #include <cmath>
 
@@ -12,7 +11,7 @@ namespace {
 class TreePruner {
  public:
   TreePruner(const TreeDesign& itsDesign, const TreeRules& itsRules, GrownTree& itsTree)
-      : design(itsDesign), rules(itsRules), nodes(itsTree.nodes), isGone(nodes.size()) {}
+      : design(itsDesign), rules(itsRules), nodes(itsTree.nodes), isRemoved(nodes.size()) {}
 
   void Prune() {
     if (rules.pruning != Pruning::None) design.isRegression ? PruneMeans() : PruneClasses();
@@ -23,8 +22,8 @@ class TreePruner {
  private:
   GrownNode& At(std::int32_t node) { return nodes[static_cast<std::size_t>(node)]; }
 
-  // Calls isUseless(node) for those whose children are leaves, from the last one on, and makes leaves of
-  // them. Children come behind their parents.
+  // Turns nodes into leaves for which isUseless(node) is true, if their children are leaves. Begins with the
+  // last one, because children follow their parents.
   template <typename IsUseless>
   void DropSplits(std::size_t first, IsUseless isUseless) {
     for (std::size_t i = nodes.size(); i-- > first;) {
@@ -39,11 +38,11 @@ class TreePruner {
     node.children.clear();
   }
   void Drop(std::int32_t node) {
-    isGone[static_cast<std::size_t>(node)] = true;
+    isRemoved[static_cast<std::size_t>(node)] = true;
     MakeLeaf(At(node));
   }
 
-  // By the errors that the nodes are going to make. The root stays as it is.
+  // Compares the predicted errors of a node and its children. Never prunes the root.
   void PruneClasses() {
     if (!(rules.confidence > 0 && rules.confidence < 1)) return;
     DropSplits(1, [&](const GrownNode& node) {
@@ -59,7 +58,7 @@ class TreePruner {
 
   static double SquaresOf(const GrownNode& node) { return IsMissing(node.squares) ? 0 : node.squares; }
 
-  // What is left of a subtree: its leaves, and what they leave unexplained.
+  // Number of leaves of a subtree and their sum of squares.
   struct Subtree {
     double leaves = 0, squares = 0;
   };
@@ -70,20 +69,20 @@ class TreePruner {
       for (const std::int32_t child : node.children) ofChildren += SquaresOf(At(child));
       return node.rows == 0 || SquaresOf(node) - ofChildren <= RoundingOf(node.rows, SquaresOf(node));
     });
-    const double price = IsMissing(rules.pruneThreshold) ? 0 : rules.pruneThreshold;
-    while (price >= 0 && DropWeakest(price)) {
+    const double minReduction = IsMissing(rules.pruneThreshold) ? 0 : rules.pruneThreshold;
+    while (minReduction >= 0 && DropWeakest(minReduction)) {
     }
   }
 
-  // Makes leaves of the nodes whose subtrees take the least from the errors, for each of their leaves. False
-  // when that is worth the price.
-  bool DropWeakest(double price) {
+  // Turns the nodes into leaves whose subtrees reduce the error least, relative to the number of leaves.
+  // Returns false if even that reduction is at least the price.
+  bool DropWeakest(double minReduction) {
     std::vector<Subtree> subtrees(nodes.size());
     std::vector<double> strengths(nodes.size(), kLargest);
     double least = kLargest;
     for (std::size_t i = nodes.size(); i-- > 0;) {
       const GrownNode& node = nodes[i];
-      if (isGone[i]) continue;
+      if (isRemoved[i]) continue;
       Subtree& subtree = subtrees[i];
       if (node.children.empty()) subtree = {1, SquaresOf(node)};
       for (const std::int32_t child : node.children) {
@@ -94,16 +93,16 @@ class TreePruner {
       strengths[i] = (SquaresOf(node) - subtree.squares) / node.rows / (subtree.leaves - 1);
       least = std::min(least, strengths[i]);
     }
-    if (least == kLargest || least >= price - kRounding) return false;
+    if (least == kLargest || least >= minReduction - kRounding) return false;
     const auto isWeakest = [&](std::size_t i) { return std::abs(strengths[i] - least) <= kRounding; };
-    if (price == 0 && isWeakest(0)) return false;
+    if (minReduction == 0 && isWeakest(0)) return false;
     for (std::size_t i = 0; i < nodes.size(); ++i) {
-      if (!isGone[i] && !nodes[i].children.empty() && isWeakest(i)) MakeLeaf(nodes[i]);
+      if (!isRemoved[i] && !nodes[i].children.empty() && isWeakest(i)) MakeLeaf(nodes[i]);
     }
     return true;
   }
 
-  // A node that one branch is left of becomes a leaf.
+  // Nodes with only one remaining branch become leaves.
   void DropSmallBranches() {
     for (GrownNode& node : nodes) {
       std::vector<std::int32_t> kept;
@@ -142,7 +141,7 @@ class TreePruner {
   const TreeDesign& design;
   const TreeRules& rules;
   std::vector<GrownNode>& nodes;
-  std::vector<bool> isGone;
+  std::vector<bool> isRemoved;
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Numbers for coded rows that follow from what they have, so that whoever draws by them draws the same rows
-// wherever these are.
+// Numbers coded rows by their contents, so that random samples don't depend on how rows are distributed over
+// processes.
 #include <algorithm>
 #include <bit>
 #include <compare>
@@ -14,8 +14,8 @@
 namespace zolt {
 namespace {
 
-// Hashes of what a row has. Its place follows from the columns that tell about the target, so that trees for
-// another one are grown from the same rows. Rows with the same key can stand for each other.
+// Hashes of a row. The order of rows depends only on the inputs, so that trees for another target use the
+// same samples. Rows with equal keys are interchangeable.
 struct RowKey {
   std::uint64_t inputs, target;
   auto operator<=>(const RowKey&) const = default;
@@ -26,7 +26,7 @@ struct KeyedRow {
   std::uint32_t piece, row;
 };
 
-// How many rows of a process have a key.
+// Number of rows with a key in a process.
 struct KeyCount {
   RowKey key;
   std::uint64_t rows;
@@ -91,7 +91,7 @@ class RowNumberer {
     return counts;
   }
 
-  // One process finds out for each range where the rows of the others stand in it: those with the same key in
+  // For each range one process computes the positions of all processes' rows. Those with equal keys are in
   // the order of the processes.
   Status FindPlaces() {
     Communicator& grid = ccx.Grid();
@@ -136,7 +136,7 @@ class RowNumberer {
     std::vector<Asked> asked;
     for (std::size_t i = 0; i < questions.size(); ++i) {
       std::vector<KeyCount> counts;
-      (void)(TakeValue(questions[i], askers[i]) && TakeValue(questions[i], counts));  // as they were sent
+      (void)(TakeValue(questions[i], askers[i]) && TakeValue(questions[i], counts));  // always valid
       found[i].resize(counts.size());
       for (std::size_t k = 0; k < counts.size(); ++k) asked.push_back({counts[k], &found[i][k]});
     }
@@ -173,7 +173,7 @@ class RowNumberer {
   const std::size_t target;
   CodedRows& coded;
   Ranges ranges{kRanges};
-  std::vector<std::vector<std::uint64_t>> places;  // in their range, of the first row with each key
+  std::vector<std::vector<std::uint64_t>> places;  // position in the range, of the first row with each key
 };
 
 }  // namespace

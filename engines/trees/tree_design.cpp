@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// The numbers that have one text.
+// Count and sums of the numbers with the same text.
 struct LevelNumbers {
   double count = 0, sum = 0, squares = 0;
 
@@ -29,7 +29,7 @@ struct LevelNumbers {
   }
 };
 
-// One column after the other, as each is grouped like any other request.
+// Separately for each column, because each is grouped like any other request.
 Status FindTexts(RequestContext& ccx, const Work& rows, TreeColumn& column) {
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, rows, column.source); }));
@@ -68,7 +68,7 @@ std::size_t BinEdges::Find(double value) const {
   const double width = upper[0] - lower[0];
   const double guess = std::floor((value - lower[0]) / width);
   const auto last = static_cast<double>(lower.size() - 1);
-  auto bin = static_cast<std::size_t>(guess < last ? std::max(guess, 0.0) : last);  // edges may be a client's
+  auto bin = static_cast<std::size_t>(guess < last ? std::max(guess, 0.0) : last);  // clients can send edges
   while (bin + 1 < lower.size() && !IsBelowEdge(value, lower[bin + 1])) ++bin;
   while (bin > 0 && IsBelowEdge(value, lower[bin])) --bin;
   return bin;
@@ -79,7 +79,8 @@ BinEdges EvenBins(double minimum, double maximum, std::size_t count) {
   const double width = (maximum - minimum) / static_cast<double>(count);
   for (std::size_t i = 0; i < count; ++i) {
     bins.lower.push_back(minimum + static_cast<double>(i) * width);
-    bins.upper.push_back(minimum + static_cast<double>(i + 1) * width);  // and so the next one begins
+    bins.upper.push_back(minimum +
+                         static_cast<double>(i + 1) * width);  // the same expression as the next lower edge
   }
   return bins;
 }
@@ -113,7 +114,7 @@ Status FindLevels(RequestContext& ccx, TreeDesign& design) {
                                : design.hasNodeBins ? 100 * design.inputBins
                                                     : design.inputBins;
     const bool hasValues = range.n > 0;
-    // A single interval of the target would mean that its mean is predicted.
+    // A single interval of the target means that its mean is predicted.
     column.bins = std::make_shared<const BinEdges>(
         EvenBins(hasValues ? range.min : 0, hasValues ? range.max : 0,
                  hasValues || isTarget ? static_cast<std::size_t>(count) : 1));

@@ -1,4 +1,4 @@
-// The columns from which a tree grows, as it sees them: every value is one of few levels.
+// Columns for growing trees, with their levels or bins.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@
 
 namespace zolt {
 
-// Intervals [lower, upper), in ascending order. Values that differ from an edge by a few roundings lie on it.
+// Intervals [lower, upper), in ascending order. Values equal an edge if they differ only by rounding errors.
 struct BinEdges {
   std::vector<double> lower, upper;
 
@@ -22,15 +22,15 @@ struct BinEdges {
   std::size_t Find(double value) const;
 };
 BinEdges EvenBins(double minimum, double maximum, std::size_t count);
-// Bins with about as many rows each, for columns whose ranges these are. A value that many rows have gets a
-// bin of its own, so that neither equal nor far values hide differences between the others. Collective.
+// Finds bins with about the same number of rows, for columns with the given ranges. Frequent values get their
+// own bin, so that neither they nor outliers hide differences between the other values. Collective.
 Status FindFrequencyBins(RequestContext& ccx, const Work& rows, std::span<const qjVar* const> columns,
                          std::span<const SummaryStats> ranges, std::size_t count,
                          std::vector<BinEdges>& bins);
 
-// By more than a few roundings.
+// Returns whether the difference exceeds rounding errors.
 inline bool IsBelowEdge(double value, double edge) { return CompareDoubleFuzzy(value, edge) < 0; }
-// For those who compare exactly: the least value that isn't.
+// Lower bound for exact comparisons: the least value that isn't below the edge.
 inline double LeastAtEdge(double edge) { return edge - std::abs(edge) * kFuzziness; }
 inline bool IsInInterval(double value, double lower, double upper) {
   return !IsBelowEdge(value, lower) && IsBelowEdge(value, upper);
@@ -41,38 +41,39 @@ struct TreeColumn {
   KeyColumn key{};  // of a nominal column
   bool isNominal = false;
 
-  std::vector<std::string> texts{};        // of the levels of a nominal column, as wide as their format
+  std::vector<std::string> texts{};  // of the levels of a nominal column, padded to the width of their format
   std::vector<double> means{}, squares{};  // of the numbers that have each text
-  std::shared_ptr<const BinEdges> bins{};  // of the others
+  std::shared_ptr<const BinEdges> bins{};  // of other columns
 
   const qjVar& Column() const { return *source.column; }
   std::size_t Levels() const { return isNominal ? texts.size() : bins->lower.size(); }
 };
 
 struct TreeDesign {
-  Work rows;                        // from which trees grow
-  std::vector<TreeColumn> columns;  // with the target
-  std::size_t target = 0;           // behind them all where rows are scored that have none
-  bool isRegression = false;        // the target counts as a number
-  std::int32_t targetBins = 0;      // 0: it has classes, 1: its mean is predicted
+  Work rows;                        // training data
+  std::vector<TreeColumn> columns;  // including the target
+  std::size_t target = 0;           // equals the number of columns when rows without a target are scored
+  bool isRegression = false;        // the target is a number
+  std::int32_t targetBins = 0;      // 0: classes, 1: predict the mean
   std::int32_t inputBins = 2;
-  bool hasNodeBins = false;  // each node lays its own over a hundred times as many fine ones
+  bool hasNodeBins = false;  // each node merges its own bins from a hundred times as many fine ones
   bool hasFrequencyBins = false;
 
   const TreeColumn& Target() const { return columns[target]; }
-  // Whether branches of the column are ranges of neighbouring bins. Nodes then list only the first bin and
-  // the last one.
+  // Returns whether branches of the column are ranges of neighbouring bins. Nodes then list only the first
+  // and the last bin.
   bool HasRanges(std::size_t column) const { return hasFrequencyBins && !columns[column].isNominal; }
   bool HasNumbers() const { return !Target().isNominal; }
-  // Numbers of the target are added up without it, so that their squares keep their digits.
+  // Subtracted from numeric targets before summing, so that their squares stay precise.
   double Shift() const { return HasNumbers() ? Target().bins->lower.front() : 0; }
-  // What is counted for rows by the levels of a column.
+  // Number of counts for each level of a column.
   std::size_t CellWidth() const { return isRegression ? 3 : Target().Levels(); }
   std::size_t TargetLevels() const { return Target().Levels(); }
 };
 
 // Finds the levels and the bins of the columns in the rows of the design. Missing values are a level, too.
-// Fails with ZOLT_E_MODEL_RESPONSE_LEVELS, journaled, for a regression on more than two classes. Collective.
+// Returns ZOLT_E_MODEL_RESPONSE_LEVELS, with a message in the journal, for a regression with more than two
+// classes. Collective.
 Status FindLevels(RequestContext& ccx, TreeDesign& design);
 
 }  // namespace zolt

@@ -142,7 +142,7 @@ std::size_t TreeGrower::LayOut() {
   return next;
 }
 
-// Calls use(code, i) for each that is still in an open node, with its new place among the open rows.
+// Calls use(code, i) for each row that is still in an open node. `i` is its new index in the open rows.
 template <typename Use>
 void TreeGrower::MoveRows(std::size_t piece, Use use) {
   OpenRows& rows = pieces[piece];
@@ -212,9 +212,8 @@ void TreeGrower::AddRows(std::size_t piece, std::size_t begin, std::size_t end,
   std::visit(add, coded.pieces[piece].codes);
 }
 
-// Where there are more counts than a cache holds, each of them would be fetched for each row. Then all rows
-// of some nodes are added before those of the next ones; each sum gets its terms in the same order either
-// way.
+// If the counts exceed the cache, each row would cause cache misses. Then the rows are grouped by nodes. Each
+// sum still has its terms in the same order.
 void TreeGrower::Count(std::size_t begin, std::size_t end, std::span<double> counts) {
   constexpr std::size_t kInNearCache = std::size_t{1} << 16, kInFarCache = std::size_t{1} << 19;  // counts
   if (counts.size() <= kInFarCache) {
@@ -271,8 +270,8 @@ void TreeGrower::Describe(const OpenNode& place, std::span<const double> counts)
   node.spread = std::sqrt(node.squares / n);
 }
 
-// Divides the rows of a node evenly among the bins of a column. Says which bin each fine one belongs to, and
-// returns the cells of the bins.
+// Merges the fine bins of a column into bins with about the same number of the node's rows. Sets the bin of
+// each fine one, and returns the cells of the merged bins.
 std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const double> cells,
                                          std::shared_ptr<const BinEdges>& bins,
                                          std::vector<std::int32_t>& binOf) const {
@@ -293,7 +292,7 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
     if (rows >= wanted && found.lower.size() < most) {
       found.upper.push_back(fine.lower[i]);
       found.lower.push_back(fine.lower[i]);
-      rows = 0;  // the fine bin after an edge counts for none
+      rows = 0;  // the first fine bin after an edge doesn't count
     } else {
       rows += rowsOf(i);
     }
@@ -308,7 +307,7 @@ std::vector<double> TreeGrower::NodeBins(std::size_t column, std::span<const dou
   return merged;
 }
 
-// The bins of a column that have rows in a node, and their cells.
+// Returns the bins of a column that have rows in a node, with their cells.
 TreeGrower::SomeLevels TreeGrower::BinsWithRows(const Tried& tried, std::span<const double> cells,
                                                 std::vector<double>& ofThese) const {
   const std::size_t width = design.CellWidth();
@@ -381,7 +380,7 @@ TreeGrower::Judged TreeGrower::Judge(const OpenNode& place, Tried& tried,
     if (forest) split.random = [&] { return random.Next(); };
   }
   SplitRules how = rules.split;
-  how.triesAll &= !HasManyLevels(tried.column);  // however few are left here
+  how.triesAll &= !HasManyLevels(tried.column);  // even if few of them remain in this node
   Branching found = design.isRegression ? FindMeanSplit(split, how) : FindClassSplit(split, how);
   Judged judged{.merit = found.merit,
                 .branches = static_cast<std::uint32_t>(found.branches),
@@ -468,7 +467,7 @@ bool TreeGrower::Hear(Candidate candidate, std::span<const std::byte>& told) {
   return true;
 }
 
-// Whether there are enough rows for a split, and something that it could tell about them.
+// Returns whether a node has enough rows for a split, and different target values.
 bool TreeGrower::IsDivisible(const GrownNode& node) const {
   if (IsLastLevel() || node.rows < 2 * rules.split.leastRows) return false;
   return design.isRegression ? node.squares > 0 : node.ErrorRate() > 0;
@@ -478,7 +477,7 @@ bool TreeGrower::MaySplit(const GrownNode& node) const {
   return IsDivisible(node) && (design.isRegression ? node.column >= 0 : node.gain > kLeastClassGain);
 }
 
-// Whether the children of a node are going to make fewer errors than it does, or not many more.
+// Returns whether the children of a node have fewer predicted errors than the node itself, or not many more.
 bool TreeGrower::IsWorthIt(const GrownNode& parent) const {
   const double mine = PredictedErrors(parent, rules.confidence);
   double ofChildren = 0;
@@ -548,7 +547,7 @@ void TreeGrower::SplitNodes() {
     const auto first = static_cast<std::int32_t>(next.size());
     const GrownNode& node = tree.At(place.node);
     if ((checksParents && !IsWorthIt(tree.At(node.parent))) || !MaySplit(node)) {
-      // Other columns may be drawn for it the next time.
+      // Next time other columns may be drawn for it.
       const bool goesOn = forest && design.isRegression && node.column < 0 && IsDivisible(node);
       way.places = {goesOn ? first : -1};
       if (goesOn) {
@@ -559,7 +558,7 @@ void TreeGrower::SplitNodes() {
     }
     way.column = node.column;
     way.places = place.branchOf;
-    if (!place.binOf.empty()) {  // rows only know their fine bins
+    if (!place.binOf.empty()) {  // rows only contain the fine bins
       way.places = place.binOf;
       for (std::int32_t& bin : way.places) bin = place.branchOf[static_cast<std::size_t>(bin)];
     }

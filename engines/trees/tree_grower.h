@@ -1,4 +1,4 @@
-// One tree while it grows: its open nodes, the rows in them, and what is counted to split them.
+// A growing tree: its open nodes, their rows, and the counts that splits are based on.
 #pragma once
 
 #include <bit>
@@ -13,17 +13,17 @@
 
 namespace zolt {
 
-// The rows of one piece that are still in open nodes. Those of a node ascend.
+// The rows of a chunk that are in open nodes. Rows of the same node are in ascending order.
 struct OpenRows {
-  // Into groups of 2^shift nodes. Tells where each group begins, then the end.
+  // Sorts by groups of 2^shift nodes. Returns the beginning of each group, then the end.
   std::vector<std::uint32_t> Sort(int shift, std::size_t groups);
 
   std::vector<std::uint32_t> rows;
-  std::vector<std::int32_t> places;  // of their nodes among the open ones
-  std::vector<std::uint8_t> drawn;   // how often; 255 times doesn't happen
+  std::vector<std::int32_t> places;  // of their nodes in the list of open ones
+  std::vector<std::uint8_t> drawn;   // how often; 255 is never reached
 };
 
-// Some of the bins of a column.
+// Bitmap of bins of a column.
 struct MarkedBins {
   static constexpr std::size_t kBins = 64;
   std::uint64_t bits = 0;
@@ -48,20 +48,21 @@ class TreeGrower {
 
   // Chooses the columns that may split each open node, at the beginning of a level.
   void ChooseColumns();
-  // Most bins of small nodes are empty. Where there are many such nodes, their rows first mark the bins that
-  // they are in, and only these get cells. Says how many words the marks take; 0: none are needed.
+  // Small nodes have rows in few bins. If there are many such nodes, their rows first mark their bins, and
+  // only marked bins get cells. Returns the number of words for the marks, or 0 if none are needed.
   std::size_t LayOutMarks();
   void Mark(std::size_t piece, std::span<MarkedBins> marks);
   void TakeMarks(std::span<const MarkedBins> all);
 
-  // Gives each open node its cells and says how many there are. The nodes' own counts come first.
+  // Assigns cells to each open node and returns their number. The counts of the nodes themselves come first.
   std::size_t LayOut();
   std::size_t OwnCounts() const { return ownCounts; }
-  // Moves the rows of some pieces to the open nodes and adds them to the counts.
+  // Moves the rows of some chunks to the current open nodes and adds them to the counts.
   void Count(std::size_t begin, std::size_t end, std::span<double> counts);
   std::size_t OpenNodes() const { return open.size(); }
 
-  // Calls visit(candidate, cells) for each column that may split an open node, with the place of its cells.
+  // Calls visit(candidate, cells) for each column that may split an open node, with the index of its first
+  // cell.
   struct Candidate {
     std::uint32_t place, tried;
   };
@@ -72,16 +73,16 @@ class TreeGrower {
         visit({place, i}, open[place].tried[i].cells);
     }
   }
-  // How well a column could split a node.
+  // Quality of the best split of a node by a column.
   struct Judged {
     Merit merit{};
     std::uint32_t branches = 0, levels = 0;
     SplitStats statistics{};
   };
   Judged Judge(Candidate candidate, std::span<const double> counts);
-  // Takes the best column of each node. They are in the order of the candidates.
+  // Chooses the best column of each node. `judged` is in the order of the candidates.
   void Choose(std::span<const double> counts, std::span<const Judged> judged);
-  // What the others must know of a candidate that they haven't judged.
+  // Serializes the split by a candidate, if it is the best one, for the processes that haven't evaluated it.
   void Tell(Candidate candidate, std::span<const double> counts, std::vector<std::byte>& told) const;
   bool Hear(Candidate candidate, std::span<const std::byte>& told);
   void Split();
@@ -98,15 +99,15 @@ class TreeGrower {
 
   struct Tried {
     std::uint32_t column;
-    std::size_t cells = 0;                // where they begin
-    const SomeLevels* present = nullptr;  // that have cells; null: all, or those with marks
-    std::size_t marks = kUnmarked;        // where these begin
-    std::uint32_t marked = 0;             // bins; 0: there are no marks
-    // The best split, where it was judged.
+    std::size_t cells = 0;                // index of the first one
+    const SomeLevels* present = nullptr;  // levels with cells; null: all, or the marked ones
+    std::size_t marks = kUnmarked;        // index of the first one
+    std::uint32_t marked = 0;             // number of marked bins; 0: no marks
+    // The best split, in the process that has evaluated it.
     std::vector<std::int32_t> branchOf{}, binOf{};
     SomeLevels withRows{};  // the bins that have the branches, where these are ranges
     std::shared_ptr<const BinEdges> bins{};
-    std::shared_ptr<const SomeLevels> found{};  // that have rows, of many
+    std::shared_ptr<const SomeLevels> found{};  // levels with rows, for columns with many levels
   };
   struct OpenNode {
     std::int32_t node;
@@ -114,19 +115,19 @@ class TreeGrower {
     // Where its own counts begin: distinct rows, then the levels of the target, then its sums.
     std::size_t counts = 0;
     std::vector<Tried> tried{};
-    std::uint32_t best = kNone;  // of them
-    // By columns with many levels: those that rows here can have. Most are in other nodes.
+    std::uint32_t best = kNone;  // of `tried`
+    // By columns with many levels: the levels that rows of this node can have, usually few of them.
     std::map<std::uint32_t, std::shared_ptr<const SomeLevels>> present{};
     std::vector<std::int32_t> branchOf{};  // of each level of the best column
-    std::vector<std::int32_t> binOf{};     // of its fine bins, where the node has bins of its own
+    std::vector<std::int32_t> binOf{};     // of its fine bins, if the node has its own bins
   };
-  // Where the rows of a node go that was open on the last level.
+  // The open nodes to which the rows of a node on the previous level move.
   struct Way {
-    std::int32_t column = -1;  // -1: all go to the same place
+    std::int32_t column = -1;  // -1: all rows move to the same node
     std::vector<std::int32_t> places{};
   };
 
-  // Of numbers: how many, their sum and that of their squares.
+  // For numeric targets: count, sum and sum of squares.
   static constexpr std::size_t kSums = 3;
   static void AddNumber(double number, double weight, double* sums) {
     sums[0] += weight;
@@ -198,8 +199,8 @@ class TreeGrower {
   std::vector<OpenNode> open;
   std::size_t ownCounts = 0;
   std::vector<MarkedBins> marks;            // of the columns of open nodes
-  std::vector<std::uint32_t> markedBefore;  // bins of the same column, in the words before each one
-  std::vector<Way> ways;                    // none on the first level
+  std::vector<std::uint32_t> markedBefore;  // number of marked bins of the same column before each word
+  std::vector<Way> ways;                    // empty on the first level
   std::int32_t level = 1;
 };
 

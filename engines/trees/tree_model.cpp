@@ -62,7 +62,7 @@ void DescribeBranch(const TreeDesign& design, const GrownNode& parent, TreeNode&
   }
 }
 
-// Each node but the root is a child of its parent, once, on the next level.
+// Each node except the root must be the child of its parent, exactly once, on the next level.
 bool IsTree(const std::vector<TreeNode>& nodes) {
   if (nodes.empty() || nodes.front().parent != -1 || nodes.front().level != 0) return false;
   std::size_t children = 0;
@@ -79,13 +79,13 @@ bool IsTree(const std::vector<TreeNode>& nodes) {
   return children == nodes.size() - 1;
 }
 
-// Grown from no rows, it has seen nothing that it could predict.
+// Returns whether the tree was grown from no rows, so that it can't predict anything.
 bool KnowsNothing(const TreeModel& tree) {
   const TreeNode& root = tree.nodes.front();
   return tree.nodes.size() == 1 && root.rows == 0 && root.shares.empty();
 }
 
-// Either texts or intervals, as many as there are shares.
+// Checks that a node has either texts or intervals, one for each share.
 bool HasLevels(const TreeNode& node, const TargetLevels& levels) {
   const TargetLevels& mine = *node.target;
   const std::size_t size = levels.Size();

@@ -1,4 +1,4 @@
-// A finished tree, as clients get it, as tables keep it and as rows are scored with it.
+// Finished trees, as they are sent to clients, saved in tables and used for scoring.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// What a tree can predict, in the order of the shares that a node has of it: texts or intervals.
+// The levels of the target, in the order of the nodes' shares: texts or intervals.
 struct TargetLevels {
   std::size_t width = 0;  // of the texts
   std::vector<std::string> texts{};
@@ -26,8 +26,8 @@ struct TreeNode {
   std::int32_t parent = -1;
   std::vector<std::int32_t> children{};
 
-  // By which rows are told apart; a leaf has the target.
-  std::int32_t column = 0;  // among those of the request
+  // The column that splits the node; in a leaf, the target.
+  std::int32_t column = 0;  // index in the columns of the request
   Text name{};
   bool isNominal = false;
   bool isNumeric = false;
@@ -37,36 +37,36 @@ struct TreeNode {
   double missingRows = 0;
   double mean = 0;
   double deviation = 0;
-  double worth = 0;  // of the split
+  double worth = 0;  // logworth of the split
 
   std::shared_ptr<const TargetLevels> target{};
   std::vector<double> shares{};
-  std::int32_t predicted = 0;  // a level of the target, by its place among all
-  std::string text{};          // of that level; none where it is an interval or a mean
+  std::int32_t predicted = 0;  // a level of the target, by its index in all levels
+  std::string text{};          // of that level; empty for an interval or a mean
   double low = 0, high = 0;    // of the interval, or the mean and the deviation
 
-  // What leads here from the parent: levels with their texts, or with where they begin and end.
+  // The branch from the parent to this node: levels with their texts or intervals.
   std::vector<std::int32_t> levels{};
   std::vector<std::string> texts{};
   std::vector<double> lower{}, upper{};
 
   bool IsLeaf() const { return children.empty(); }
-  // As clients and tables have it.
+  // As in results and saved tables.
   std::string_view Type() const { return IsLeaf() ? "LEAF" : isNominal ? "CLASS" : "NUM"; }
 };
 
-// The intervals that lead to a node; those side by side are one.
+// Returns the intervals that lead to a node. Merges adjacent ones.
 BinEdges JoinedRanges(const TreeNode& node);
 
 struct TreeModel {
-  std::vector<TreeNode> nodes{};  // that know each other by their places
+  std::vector<TreeNode> nodes{};  // parents and children are indices in this list
   Text target{};
   std::size_t textWidth = 1;    // of any column
   std::int32_t targetBins = 0;  // 0: it predicts texts, 1: means, more: intervals
 
   const TreeNode& At(std::int32_t node) const { return nodes[static_cast<std::size_t>(node)]; }
   std::int32_t Levels() const;
-  // The nodes from the root to this one; none to -1.
+  // Returns the nodes from the root to this one; none for -1.
   std::vector<std::int32_t> PathTo(std::int32_t node) const;
 };
 
@@ -76,30 +76,30 @@ struct Forest {
   const TreeModel& First() const { return trees.front(); }
   bool HasClasses() const { return First().targetBins == 0; }
   bool HasMeans() const { return First().targetBins == 1; }
-  // The name of the column with what is predicted: behind the prefix as much of the target's name as leaves
-  // room for the longest ending.
+  // Returns the name of the column with the prediction: the prefix and the name of the target, truncated so
+  // that the longest suffix fits.
   Text NameOfAnswer(TextView prefix) const;
 };
 
-// Levels of the target stand in their own order where many trees share them, otherwise the most frequent one
-// comes first.
+// With `shared` levels, which forests have, these keep their order. Otherwise the most frequent level comes
+// first in each node.
 TreeModel FinishTree(const TreeDesign& design, const GrownTree& tree,
                      std::shared_ptr<const TargetLevels> shared);
 std::shared_ptr<const TargetLevels> LevelsOfTarget(const TreeDesign& design);
 
-// Fails with ZOLT_E_DTREE_DAMAGED for trees that no forest has: clients can send them, and tables that look
-// like theirs.
+// Returns ZOLT_E_DTREE_DAMAGED for invalid trees, which can come from clients and from tables that look like
+// saved trees.
 Status CheckTrees(std::span<const TreeModel> trees);
 
-// How much the columns tell about the target: what their splits take from the impurity of the nodes.
+// Variable importance: the reduction of impurity by the splits on each column.
 struct Importance {
   std::vector<double> means;       // over the trees
   std::vector<double> deviations;  // of single splits
 };
 Importance ComputeVarImp(const TreeDesign& design, std::span<const GrownTree> trees);
 
-// How wrong the first one, two, ... trees are about the rows from which they weren't grown: the share of the
-// errors, or the root of their mean square. Missing when there are no such rows. Collective.
+// Computes the out-of-bag errors of the first tree, the first two and so on: the misclassification rate, or
+// the root mean squared error. Missing if there are no out-of-bag rows. Collective.
 Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
                           std::span<const GrownTree> trees, std::span<const DrawnRows> drawn,
                           std::vector<double>& errors);

@@ -8,7 +8,7 @@ namespace zolt {
 namespace {
 
 constexpr std::int32_t kNotAsked = -2;
-// That a node remembers. A forest has many nodes and a table may have many levels, too many for all of them.
+// Cached levels of a node. Forests have many nodes and columns may have many levels, so not all are cached.
 constexpr std::uint32_t kMostRoutes = 4096;
 
 }  // namespace

@@ -1,5 +1,5 @@
-// How the rows of any table go down finished trees. A value that a tree has never seen goes with the nearest
-// numbers, or else where most rows went.
+// Scores rows of any table with finished trees. Values that are unknown in a node follow the nearest interval
+// of numbers, or otherwise the largest branch.
 #pragma once
 
 #include <cstdint>
@@ -16,11 +16,11 @@
 
 namespace zolt {
 
-// Gives the nodes the places that their columns have among those of a request. Fails with
-// ZOLT_E_VAR_NOT_FOUND or, for a column of another type, ZOLT_E_VAR_TYPE; both are journaled.
+// Sets the columns of the nodes to their indices in the request. Returns ZOLT_E_VAR_NOT_FOUND or, for a
+// column of another type, ZOLT_E_VAR_TYPE, with a message in the journal.
 Status CheckScoringTable(RequestContext& ccx, const TreeDesign& design, Forest& forest);
 
-// The trees in a form that is quickly read, for the columns of one request. All workers share it.
+// Forest in a form for fast scoring, for the columns of one request. Shared by all threads.
 class TreeWalks {
  public:
   TreeWalks(const Forest& itsForest, std::vector<KeyColumn> itsColumns, std::size_t itsTarget,
@@ -28,8 +28,8 @@ class TreeWalks {
 
   const Forest& forest;
   const std::vector<KeyColumn> columns;
-  const std::size_t target;  // behind the columns where rows have none
-  const bool skipsMissing;   // a row that misses a value isn't judged
+  const std::size_t target;  // equals the number of columns if rows have no target
+  const bool skipsMissing;   // rows with a missing value aren't scored
 
   bool HasTarget() const { return target < columns.size(); }
 
@@ -43,9 +43,9 @@ class TreeWalks {
   struct Step {
     std::int32_t column = -1;  // -1: a leaf
     bool isNominal = false;
-    std::int32_t largest = -1;    // child; -1: none has rows
+    std::int32_t largest = -1;    // child with most rows; -1: none has rows
     std::vector<Range> ranges{};  // ascending
-    // Where all of them begin and end, and the children there.
+    // Lower and upper end of all ranges, and the children there.
     double low = std::numeric_limits<double>::infinity(), high = -low;
     std::int32_t lowest = -1, highest = -1;
     ByLevel byLevel{};
@@ -54,12 +54,12 @@ class TreeWalks {
   std::int32_t ByNumber(const Step& step, double value) const;
 
   std::vector<std::vector<Step>> trees;
-  std::vector<bool> isNominal, isRead;  // columns: as levels, as numbers
+  std::vector<bool> isNominal, isRead;  // by column: read as levels, read as numbers
   BinEdges targetBins;
   ByLevel targetLevels;
 };
 
-// Serves one worker.
+// Finds the leaves of rows. Not thread-safe.
 class TreeWalker {
  public:
   explicit TreeWalker(const TreeWalks& shared);
@@ -67,16 +67,16 @@ class TreeWalker {
   struct End {
     std::int32_t node = 0;
     bool isLeaf = false;
-    bool isJudged = true;  // no value was missing that had to be there
+    bool isJudged = true;  // no required value was missing
   };
 
   void Read(const SelectedRows& rows);
   End Walk(std::size_t tree, std::size_t row);
 
-  // What the row itself has for the target.
+  // The value of the target in the row.
   bool HasTarget(std::size_t row) const { return !isMissing[row]; }
   double Target(std::size_t row) const { return walks.HasTarget() ? numbers[walks.target][row] : kMissing; }
-  // The level among those that the trees predict; kUnknown for another one.
+  // Index in the levels that the trees predict; kUnknown for any other value.
   static constexpr std::int32_t kUnknown = -4;
   std::int32_t TargetLevel(std::size_t row) const { return targetLevels[row]; }
   const BinEdges& TargetBins() const { return walks.targetBins; }
@@ -98,7 +98,7 @@ class TreeWalker {
   std::vector<std::optional<Levels>> levels;
   std::vector<Places> found;
   std::vector<Numbers> numbers;
-  std::vector<std::vector<std::vector<std::int32_t>>> routes;  // of each tree and node, by the first levels
+  std::vector<std::vector<std::vector<std::int32_t>>> routes;  // cached children by tree, node and level
   std::vector<std::int32_t> levelOfTarget;                     // by the level of the target's column
   std::array<bool, SelectedRows::kMost> isMissing{};
   std::array<std::int32_t, SelectedRows::kMost> targetLevels{};

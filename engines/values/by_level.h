@@ -10,13 +10,13 @@
 
 namespace zolt {
 
-// What belongs to the levels of a column, by their texts. Another format may have written the same number.
+// Maps the levels of a column to numbers, by text. Numeric levels also match if another format wrote them.
 class ByLevel {
  public:
-  // Blanks in front only align a number, but tell texts apart.
+  // Leading blanks only align numbers, but distinguish texts.
   explicit ByLevel(bool isOfTexts = false) : hasLeadingBlanks(isOfTexts) {}
 
-  // The first that is told about a level holds. The text must live on.
+  // The first number added for a level is kept. `text` must outlive this object.
   void Add(std::string_view text, std::int32_t what);
   std::int32_t Find(std::string_view text, std::optional<double> number, std::int32_t otherwise) const;
 

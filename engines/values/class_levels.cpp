@@ -25,7 +25,7 @@ Status CountLevels(RequestContext& ccx, const Work& work, const qjVar& column,
   });
 }
 
-// Null when other rows are asked about than those that were counted.
+// Returns null if the stored levels belong to other rows.
 std::shared_ptr<const CountedLevels> FindKept(const Work& work, const qjVar& column) {
   const KeptLevels* const kept = work.table->levels.get();
   if (!kept || work.clause || kept->file.lock() != work.file) return nullptr;
@@ -95,7 +95,7 @@ Status ChooseAllRows(RequestContext& ccx, const Work& work, Work& all) {
 
 namespace {
 
-// In which order clients number them: that of their texts, or of plain numbers that of their values.
+// The order in which clients number levels: by text, or by value for numbers without a format.
 std::vector<std::size_t> NumberLevels(const qjVar& column, const CountedLevels& levels) {
   constexpr std::int32_t kWithoutFormat = 0x80;
   std::vector<std::size_t> order(levels.rows.size());

@@ -1,4 +1,4 @@
-// The levels of a column: the texts that its values have, and how many rows have each.
+// The levels of a column, which are the distinct texts of its values, and the number of rows with each.
 #pragma once
 
 #include <memory>
@@ -12,10 +12,10 @@
 
 namespace zolt {
 
-// In their order.
+// Ordered by text.
 struct CountedLevels {
   std::vector<double> rows;
-  // As rows keep them and as the column shows them, one level after the other.
+  // Concatenated stored values and displayed texts. `texts` is empty if both are the same; use Texts().
   std::string values, texts;  // none when they are the same; see Texts
 
   const std::string& Texts() const { return texts.empty() ? values : texts; }
@@ -26,37 +26,37 @@ struct CountedLevels {
   }
 };
 
-// Of rows that are grouped by one column.
+// Sorts the levels of rows grouped by a single column.
 Status CollectLevels(const Groups<PartPerGroup<RowCount>>& found, const LevelOrder& order,
                      const MemoryLimit& limit, CountedLevels& levels);
 
-// What a table knows of its class columns since its rows came.
+// The levels of a table's class columns, computed when the table is created.
 struct KeptLevels {
-  std::weak_ptr<const TableFile> file;  // with these rows; after a change the table has another file
+  std::weak_ptr<const TableFile> file;                        // they are valid for this state of the table
   std::vector<std::shared_ptr<const CountedLevels>> columns;  // in the order of the table
 };
 
-// When all rows of a new table have come. Collective.
+// Computes the levels of a new table once all its rows are there. Collective.
 Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table);
 
-// Class columns in their own format have the levels that the table keeps.
+// Whether the column is a class column in its own format, whose levels the table stores.
 bool IsLevelled(const FormattedColumn& column);
 
-// The different values of a text column and how many rows have each, if the table knows them for the rows
-// of `work`; null otherwise. Only the process that talks to the client has some. Collective.
+// Returns the distinct values of a text column with their numbers of rows if the table stores them for the
+// rows of `work`, otherwise null. Only the coordinator has them. Collective.
 std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const Work& work,
                                                     const FormattedColumn& column);
 
-// The levels that a class column has in the rows of `work`, ordered by their texts; missing values have some,
-// too. Where the client is talked to, empty elsewhere. Collective.
+// Finds the levels of a class column in the rows of `work`, ordered by text and including missing values.
+// Empty except on the coordinator. Collective.
 Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
                   std::shared_ptr<const CountedLevels>& levels);
 
-// The whole table of `work`, or as much of it as the request may see, whatever rows `work` has.
+// Selects the whole table of `work`, as far as the request may see it.
 Status ChooseAllRows(RequestContext& ccx, const Work& work, Work& all);
 
-// Those of the whole table, or as much of it as the request may see, whatever rows it asks about: clients
-// know levels by their numbers. Rows without a value have theirs when `keepsMissing` is set. Collective.
+// Lists the levels in the whole table, as far as the request may see it, since clients refer to levels by
+// number whichever rows they query. Missing values have levels if `keepsMissing` is set. Collective.
 Status ListClassLevels(RequestContext& ccx, const Work& work, const FormattedColumn& column,
                        bool keepsMissing, LevelList& levels);
 

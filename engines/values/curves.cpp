@@ -18,7 +18,7 @@ void LeaveOut(const CurveRows::Range& range, std::span<double> values) {
 }
 
 struct PairPass {
-  std::span<const ValuePlace> columns;  // the caller's, like the next two
+  std::span<const ValuePlace> columns;  // owned by the caller, like the next two
   std::span<const ValueScale> scales;
   std::span<const ColumnPair> pairs;
   const CurveRows* wanted;

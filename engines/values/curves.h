@@ -1,4 +1,4 @@
-// Curves through pairs of columns, over the rows that have both.
+// Polynomial fits between pairs of columns, over the rows that have both values.
 #pragma once
 
 #include <utility>
@@ -11,23 +11,24 @@
 namespace zolt {
 
 struct ColumnPair {
-  std::size_t y, x;  // among the columns
+  std::size_t y, x;  // column indices
 };
 
-// Each two of some columns, or only the first one with each of the others. Later a pair takes so many bytes.
+// Lists all pairs of columns, or only those with the first column. `bytesOfPair` is the memory that will be
+// needed for each pair.
 Status PairsOfColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, double bytesOfPair,
                       std::vector<ColumnPair>& pairs);
 
-// Which rows count beside having both columns of a pair.
+// Further conditions for rows.
 struct CurveRows {
   struct Range {
     double lowest, highest;
   };
-  std::vector<Range> ranges{};    // of the columns; values beyond them count as missing
-  const qjVar* weight = nullptr;  // must have a value, if there is one
+  std::vector<Range> ranges{};    // by column; values outside count as missing
+  const qjVar* weight = nullptr;  // must have a value, if there is a weight
 };
 
-// One for each pair; all processes get them.
+// Returns a fit for each pair, in all processes.
 Status FitCurves(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                  const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
                  std::vector<PolynomialFit>& fits, const CurveRows& rows = {});

@@ -1,4 +1,4 @@
-// The ranges of columns, which actions need before they divide values into bins or scale them.
+// Ranges of columns, needed for bins and scaling.
 #pragma once
 
 #include <vector>
@@ -9,13 +9,13 @@
 
 namespace zolt {
 
-// The smallest and the largest value of each column, their number and sum, over the rows of `work` that a
-// request sees; all its processes get them. A column without values has no range. Texts are only counted.
+// Computes minimum, maximum, number and sum of each column over the visible rows of `work`, in all processes.
+// A column without values has no range. Texts are only counted.
 Status GetMinMax(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                  std::vector<SummaryStats>& ranges);
 
-// Fills in those ends of a range that are missing, with those of the column's values in all rows. They stay
-// missing where it has none. Collective.
+// Replaces missing ends of a range with the minimum or the maximum of the column over all rows. They stay
+// missing if the column has no values. Collective.
 Status FindEnds(RequestContext& ccx, const Work& work, const qjVar& column, double& lowest, double& highest);
 
 }  // namespace zolt

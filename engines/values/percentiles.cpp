@@ -19,11 +19,11 @@
 namespace zolt {
 namespace {
 
-// Tells at a glance of most words that they are in none of some intervals.
-class Sieve {
+// Bitmap that quickly excludes most values that are in none of some intervals.
+class IntervalFilter {
  public:
-  Sieve() = default;
-  Sieve(std::uint64_t low, std::uint64_t high)
+  IntervalFilter() = default;
+  IntervalFilter(std::uint64_t low, std::uint64_t high)
       : first(low),
         shift(std::max(static_cast<int>(std::bit_width(high - low)) - kBits, 0)),
         marks(1 << kBits) {}
@@ -45,13 +45,12 @@ class Sieve {
   std::vector<char> marks;
 };
 
-// Looks for values at known places among the sorted ones of many series. Intervals around them get narrower
-// from pass to pass, by what is counted in their cells; the values of those that have few are kept and
-// sorted.
-class PlaceSearch {
+// Selects the values at given ranks of many series. Values are counted in the cells of intervals, which
+// narrow from pass to pass around these ranks; once an interval has few values, they are buffered and sorted.
+class RankSelection {
  public:
-  PlaceSearch(RequestContext& request, const Work& work, std::span<const ValuePlace> columns,
-              const Cuts& wanted, Percentiles& percentiles, ChangeValues change = {})
+  RankSelection(RequestContext& request, const Work& work, std::span<const ValuePlace> columns,
+                const Cuts& wanted, Percentiles& percentiles, ChangeValues change = {})
       : ccx(request),
         places(wanted),
         found(percentiles),
@@ -80,7 +79,7 @@ class PlaceSearch {
       return Plan();
     };
     RETURN_IF_FAILED(Agreed(ccx, begin));
-    while (!open.empty()) RETURN_IF_FAILED(Narrow());
+    while (!open.empty()) RETURN_IF_FAILED(RunPass());
     Communicator& grid = ccx.Grid();
     if (grid.Size() > 1) grid.Broadcast(std::as_writable_bytes(std::span(ends)), grid.Size() - 1);
     for (std::size_t i = 0; i < ends.size(); i += 2) found.values.push_back(places.Between(&ends[i]));
@@ -88,21 +87,21 @@ class PlaceSearch {
   }
 
  private:
-  static constexpr std::int64_t kFew = 1 << 14;       // values of an interval that are kept
-  static constexpr std::size_t kMostKept = 1 << 24;   // of all intervals, in one pass
-  static constexpr std::size_t kMostCells = 1 << 19;  // in one pass
+  static constexpr std::int64_t kFew = 1 << 14;       // values of an interval that can be buffered
+  static constexpr std::size_t kMostKept = 1 << 24;   // in all intervals, per pass
+  static constexpr std::size_t kMostCells = 1 << 19;  // per pass
   static constexpr std::size_t kMostCellsOfOne = 1 << 16;
 
-  // The words from `low` to `high`, in which places are wanted.
+  // An interval of order words that contains requested ranks.
   struct Interval {
     std::size_t series;
     std::uint64_t low, high;
-    std::int64_t below;  // values of the series before it
+    std::int64_t below;  // values of the series before the interval
     std::int64_t count;
-    std::size_t cells = 0;  // in which they are counted; none: they are kept
-    int shift = 0;          // of 2^shift words each,
-    double perUnit = 0;     // or of the same width: so many where values differ by 1
-    std::size_t first = 0;  // cell, or place of the kept values
+    std::size_t cells = 0;  // counting cells; 0: values are buffered
+    int shift = 0;          // log2 of the words per cell, if perUnit is 0
+    double perUnit = 0;     // cells per unit, if cells have the same width on the number scale
+    std::size_t first = 0;  // index of the first cell or buffered value
 
     std::size_t CellOf(double value, std::uint64_t word) const {
       if (perUnit == 0) return (word - low) >> shift;
@@ -110,7 +109,7 @@ class PlaceSearch {
     }
   };
 
-  // It knows its ends, so that equal values need no further pass.
+  // Stores its smallest and largest value, so that equal values need no further pass.
   struct Cell {
     std::int64_t count = 0;
     double smallest = std::numeric_limits<double>::infinity(), largest = -smallest;
@@ -128,13 +127,13 @@ class PlaceSearch {
   };
 
   struct Counts {
-    PlaceSearch& search;
+    RankSelection& search;
     std::vector<Cell> cells;
 
     void Fetch(std::size_t series) const { __builtin_prefetch(&search.firstOf[series]); }
     void Add(std::size_t series, double value) {
       const std::uint64_t word = OrderWord(value);
-      if (!search.sieves.empty() && !search.sieves[series].MayHold(word)) return;
+      if (!search.filters.empty() && !search.filters[series].MayHold(word)) return;
       for (std::size_t i = search.firstOf[series]; i < search.firstOf[series + 1]; ++i) {
         const Interval& interval = search.open[i];
         if (word < interval.low) return;
@@ -152,19 +151,21 @@ class PlaceSearch {
     }
   };
 
-  // For the kept values of an interval.
-  struct Room {
+  // The buffer space of an interval.
+  struct BufferSpace {
     std::atomic<std::uint32_t> next = 0;
     std::uint32_t end = 0;
   };
-  std::span<double> KeptOf(std::size_t interval) {
+  std::span<double> BufferedOf(std::size_t interval) {
     const std::size_t first = open[interval].first,
-                      end = std::min(rooms[interval].next.load(), rooms[interval].end);
-    return std::span(kept).subspan(first, end - first);
+                      end = std::min(spaces[interval].next.load(), spaces[interval].end);
+    return std::span(buffered).subspan(first, end - first);
   }
   void Keep(std::size_t room, double value) {
-    const std::uint32_t place = rooms[room].next.fetch_add(1, std::memory_order_relaxed);
-    if (place < rooms[room].end) kept[place] = value;  // a clause may choose other rows each time
+    const std::uint32_t place = spaces[room].next.fetch_add(1, std::memory_order_relaxed);
+    if (place < spaces[room].end)
+      buffered[place] =
+          value;  // there may be more values than before if a clause selects other rows each time
   }
 
   double* EndsOf(std::size_t series) { return &ends[series * places.Slots()]; }
@@ -181,9 +182,10 @@ class PlaceSearch {
     if (isWanted && !isKnown) waiting.push_back(interval);
   }
 
-  // About as many as each then has values: both travel between processes. Cells of the same width suit values
-  // that fill their range. Words have most cells near 0, where few values lie as a rule: a process that keeps
-  // them to itself takes so many that each power of two has some.
+  // Chooses about as many cells as each then has values, since both are sent between processes. Cells of
+  // equal width suit evenly spread values. Otherwise cells are ranges of order words, most of which are near
+  // 0, where usually few values lie; a single process therefore takes enough cells to divide each power of
+  // two.
   void ChooseCells(std::size_t most, Interval& interval) const {
     constexpr double kMostDeviations = 32;
     constexpr int kWordsOfACell = 47;  // bits; a power of two has 52
@@ -202,7 +204,7 @@ class PlaceSearch {
     interval.shift = std::max(bits - static_cast<int>(std::bit_width(interval.cells)) + 1, 0);
   }
 
-  // Chooses intervals for the next pass, in the order of their series, and gives them room.
+  // Chooses intervals for the next pass, in the order of their series, and allocates their cells and buffers.
   Status Plan() {
     const auto isLarge = [](const Interval& interval) { return interval.count > kFew; };
     const auto large = static_cast<std::size_t>(std::ranges::count_if(waiting, isLarge));
@@ -228,43 +230,43 @@ class PlaceSearch {
     firstOf.assign(found.stats.size() + 1, 0);
     for (const Interval& interval : open) ++firstOf[interval.series + 1];
     std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
-    MakeSieves();
+    MakeFilters();
     RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(values * sizeof(double))));
-    kept.assign(values, kMissing);
-    rooms = std::vector<Room>(open.size());
+    buffered.assign(values, kMissing);
+    spaces = std::vector<BufferSpace>(open.size());
     for (std::size_t i = 0; i < open.size(); ++i) {
       if (open[i].cells > 0) continue;
-      rooms[i].next = static_cast<std::uint32_t>(open[i].first);
-      rooms[i].end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
+      spaces[i].next = static_cast<std::uint32_t>(open[i].first);
+      spaces[i].end = static_cast<std::uint32_t>(open[i].first + static_cast<std::size_t>(open[i].count));
     }
     return {};
   }
 
-  // Where there are few series most values are in no interval, but for the first pass.
-  void MakeSieves() {
+  // With few series, most values lie outside all intervals after the first pass.
+  void MakeFilters() {
     constexpr std::size_t kMostSeries = 64;
     const std::size_t series = found.stats.size();
-    sieves.clear();
+    filters.clear();
     const auto isWhole = [this](const Interval& each) { return each.count == CountOf(each.series); };
     if (series > kMostSeries || std::ranges::all_of(open, isWhole)) return;
     for (std::size_t i = 0; i < series; ++i) {
       const auto mine = std::span(open).subspan(firstOf[i], firstOf[i + 1] - firstOf[i]);
-      Sieve& sieve = sieves.emplace_back();
+      IntervalFilter& filter = filters.emplace_back();
       if (mine.empty()) continue;
-      sieve = Sieve(mine.front().low, mine.back().high);
-      for (const Interval& interval : mine) sieve.Mark(interval.low, interval.high);
+      filter = IntervalFilter(mine.front().low, mine.back().high);
+      for (const Interval& interval : mine) filter.Mark(interval.low, interval.high);
     }
   }
 
-  Status Narrow() {
+  Status RunPass() {
     Communicator& grid = ccx.Grid();
     Counts counts{*this, std::move(counted)};
     RETURN_IF_FAILED(scan.Run(counts));
     MergeOverGrid(grid, std::span(counts.cells));
-    const Status sent = grid.Size() > 1 && !kept.empty() ? SendKept() : Status();
+    const Status sent = grid.Size() > 1 && !buffered.empty() ? SendBuffered() : Status();
     return Agreed(ccx, [&] {
       RETURN_IF_FAILED(sent);
-      RETURN_IF_FAILED(SortKept());
+      RETURN_IF_FAILED(SortBuffered());
       for (const Interval& interval : open) {
         if (interval.cells > 0) Divide(interval, &counts.cells[interval.first]);
       }
@@ -285,37 +287,37 @@ class PlaceSearch {
     }
   }
 
-  // To the General, which looks at them. The status is this process's own.
-  Status SendKept() {
+  // Sends the buffered values to the coordinator, which evaluates them. Returns the status of this process.
+  Status SendBuffered() {
     constexpr int kTag = 0;
     Communicator& grid = ccx.Grid();
     const int general = grid.Size() - 1;
     std::vector<std::byte> bytes;
     Status status;
     if (grid.Rank() != general) {
-      status = Attempt([&] { return PackKept(bytes), Status(); });
+      status = Attempt([&] { return SaveBuffered(bytes), Status(); });
       if (status.Failed()) bytes.clear();
       SendWhole(grid, bytes, general, kTag);
       return status;
     }
     for (int from = 0; from < general; ++from) {
       KeepFirst(status, ReceiveWhole(grid, bytes, from, kTag));
-      if (status.Ok()) status = Attempt([&] { return KeepMore(bytes); });
+      if (status.Ok()) status = Attempt([&] { return BufferReceived(bytes); });
     }
     return status;
   }
 
-  void PackKept(std::vector<std::byte>& bytes) {
+  void SaveBuffered(std::vector<std::byte>& bytes) {
     for (std::size_t i = 0; i < open.size(); ++i) {
       if (open[i].cells > 0) continue;
-      const auto values = std::as_bytes(KeptOf(i));
+      const auto values = std::as_bytes(BufferedOf(i));
       Append(bytes, std::uint64_t{values.size() / sizeof(double)});
       bytes.insert(bytes.end(), values.begin(), values.end());
     }
   }
 
-  // Nothing comes from a process that has failed.
-  Status KeepMore(std::span<const std::byte> bytes) {
+  // A process that has failed sends nothing.
+  Status BufferReceived(std::span<const std::byte> bytes) {
     for (std::size_t i = 0; i < open.size() && !bytes.empty(); ++i) {
       if (open[i].cells > 0) continue;
       std::uint64_t count;
@@ -328,13 +330,13 @@ class PlaceSearch {
     return {};
   }
 
-  Status SortKept() {
-    constexpr std::size_t kWorthAWorker = 4096;  // values
-    if (kept.empty() || !ccx.instance.TalksToClients()) return {};
-    return RunJobs(ccx.Workers(), open.size(), kept.size() / kWorthAWorker, [&](std::size_t i) {
+  Status SortBuffered() {
+    constexpr std::size_t kWorthAThread = 4096;  // values
+    if (buffered.empty() || !ccx.instance.TalksToClients()) return {};
+    return RunJobs(ccx.Workers(), open.size(), buffered.size() / kWorthAThread, [&](std::size_t i) {
       const Interval& interval = open[i];
       if (interval.cells > 0) return Status();
-      places.Fill(CountOf(interval.series), interval.below, KeptOf(i), EndsOf(interval.series));
+      places.Fill(CountOf(interval.series), interval.below, BufferedOf(i), EndsOf(interval.series));
       return Status();
     });
   }
@@ -343,18 +345,18 @@ class PlaceSearch {
   const WantedPlaces places;
   Percentiles& found;
   SeriesScan scan;
-  std::vector<double> ends;  // the two values of each percentile, by series
+  std::vector<double> ends;  // the two adjacent values of each quantile, by series
 
   std::vector<Interval> waiting;
-  std::vector<Interval> open;        // those of a series in their order, like the next ones for one pass
-  std::vector<std::size_t> firstOf;  // open interval of each series
-  std::vector<Sieve> sieves;         // by series, or none
-  std::vector<Cell> counted;         // fresh ones for the next pass
-  std::vector<double> kept;
-  std::vector<Room> rooms;  // by open interval
+  std::vector<Interval> open;           // sorted by series and position, for the current pass
+  std::vector<std::size_t> firstOf;     // first open interval of each series
+  std::vector<IntervalFilter> filters;  // by series, or empty
+  std::vector<Cell> counted;            // empty cells for the next pass
+  std::vector<double> buffered;
+  std::vector<BufferSpace> spaces;  // by open interval
 };
 
-// The groups of the General, for all processes, with as many values as are known of each.
+// Sends the coordinator's groups to all processes, with the statistics and values that are known.
 struct KnownSeries {
   Percentiles& found;
   std::size_t columnCount, valueCount = 0;
@@ -377,7 +379,7 @@ struct KnownSeries {
   }
 };
 
-// Of those that all processes know.
+// Keeps only the groups that this process owns.
 Status KeepOwn(RequestContext& ccx, const GroupBy& groupBy, Percentiles& found) {
   OwnGroups mine(ccx, groupBy, found.groups);
   const auto keep = [&](auto& all) {
@@ -413,7 +415,7 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
     ColumnWise<SummaryStats> all{places, std::vector<SummaryStats>(places.size())};
     RETURN_IF_FAILED(RowScan(ccx, work).Run(all));
     found.stats.assign(all.results.begin(), all.results.end());
-    return PlaceSearch(ccx, work, places, cuts, found).Run();
+    return RankSelection(ccx, work, places, cuts, found).Run();
   }
   Groups<ColumnsPerGroup<SummaryStats>> groups;
   RETURN_IF_FAILED(
@@ -435,7 +437,7 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   groups = {};
   KnownSeries known{found, columns.size()};
   RETURN_IF_FAILED(ShareObject(ccx.Grid(), known));
-  RETURN_IF_FAILED(PlaceSearch(ccx, work, places, cuts, found).Run());
+  RETURN_IF_FAILED(RankSelection(ccx, work, places, cuts, found).Run());
   return whom == KnownTo::TheirOwner ? Agreed(ccx, [&] { return KeepOwn(ccx, groupBy, found); }) : Status();
 }
 
@@ -443,7 +445,7 @@ Status FindNeighbours(RequestContext& ccx, const Work& work, const MadeColumns& 
                       std::vector<double>& neighbours) {
   Percentiles found;
   found.stats.assign(columns.stats.begin(), columns.stats.end());
-  PlaceSearch search(ccx, work, columns.places, cuts, found, columns.change);
+  RankSelection search(ccx, work, columns.places, cuts, found, columns.change);
   RETURN_IF_FAILED(search.Run());
   neighbours = search.Neighbours();
   return {};

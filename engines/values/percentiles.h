@@ -1,6 +1,6 @@
-// Percentiles of numeric columns in all rows or in each group, exactly as if the values were sorted: the
-// value up to which so many percent of them lie, or the mean of two where these are just the ones below the
-// second.
+// Exact percentiles of numeric columns, overall or by group. The p-th percentile is the value up to which p
+// percent of the sorted values lie, or the mean of two adjacent values if exactly p percent lie up to the
+// first.
 #pragma once
 
 #include <span>
@@ -14,50 +14,50 @@
 
 namespace zolt {
 
-// Where values are wanted in a series.
+// The requested quantiles.
 struct Cuts {
   std::span<const double> percentages{};  // between 0 and 100, in any order
-  // Or the boundaries between so many parts, from the one with the largest values on. All have the same
-  // number of values, rounded up, but for the last ones.
+  // Alternatively the boundaries between so many parts of the sorted values, in descending order. All parts
+  // have the same number of values, rounded up, except for the last ones.
   std::int32_t parts = 0;
-  bool withStats = true;  // otherwise those of the series may be left out
+  bool withStats = true;  // otherwise statistics of the series may be omitted
 
   std::size_t Count() const { return parts > 0 ? static_cast<std::size_t>(parts) - 1 : percentages.size(); }
 };
 
 struct Percentiles {
-  GroupKeys groups{{}};            // in the order that the request asks for; one without keys for all rows
+  GroupKeys groups{{}};            // in the requested order; a single group without keys for all rows
   AreaVector<SummaryStats> stats;  // of each column in the first group, then in the second, ...
-  AreaVector<double> values;       // for each of these one a cut; missing where it has no values
+  AreaVector<double> values;       // for each of these one per quantile; missing without values
 };
 
-// Who needs what is found: the process that talks to the client, so that others may get nothing; all of them
-// the same; or each the groups that it owns, for a table.
+// Who gets the result: only the coordinator (others may get nothing), all processes, or each process the
+// groups that it owns.
 enum class KnownTo { General, All, TheirOwner };
 
-// Fails as ScanGroups does. Collective.
+// Fails like ScanGroups. Collective.
 Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                        const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found,
                        KnownTo whom = KnownTo::All);
 
-// Numbers that are made of columns, for all rows, with their statistics.
+// Columns whose values are transformed, for all rows, with their statistics.
 struct MadeColumns {
   std::span<const ValuePlace> places;
   std::span<const SummaryStats> stats;
   ChangeValues change{};
 };
-// The two neighbours between which each percentile lies, one column after the other. They are the same where
-// it is a value. Collective; all processes get the same.
+// Returns the two adjacent values between which each percentile lies, column by column. They are equal if the
+// percentile is one of the values. Collective; all processes get the same.
 Status FindNeighbours(RequestContext& ccx, const Work& work, const MadeColumns& columns, const Cuts& cuts,
                       std::vector<double>& neighbours);
 
-// Groups that all processes know, dealt among those that hold rows: what each of them is to write into a
+// Distributes groups that all processes know over the processes that have rows, for writing them into a
 // table.
 struct OwnGroups {
   OwnGroups(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& all);
 
   GroupKeys keys;
-  std::vector<std::uint32_t> numbers;  // among all groups
+  std::vector<std::uint32_t> numbers;  // group numbers in `all`
 };
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Passes over numeric columns in groups that all processes know from an earlier pass. What one column has in
-// one group is a series; they are numbered column by column, group by group.
+// Passes over numeric columns by group, for groups that all processes know from an earlier pass. The values
+// of a column in a group are a series; series are numbered by group, then by column.
 //
 //   struct Largest {
 //     std::vector<double> values;  // one a series
@@ -10,9 +10,8 @@
 //   SeriesScan scan(ccx, ccx.work, groups, columns);
 //   RETURN_IF_FAILED(scan.Run(largest));
 //
-// Where series are many, a Fetch(series) may bring what Add is going to need closer. Each worker has one
-// copy, as it was at first, whatever rows it gets: so this is for what doesn't depend on the order of the
-// values. Missing ones are left out.
+// An optional Fetch(series) may prefetch what Add will need. Each thread has a single copy of the accumulator
+// for all its rows, so results mustn't depend on the order of values. Missing values are skipped.
 #pragma once
 
 #include <functional>
@@ -25,10 +24,10 @@
 
 namespace zolt {
 
-// What becomes of the values of a column before anybody sees them. Called by many workers at once.
+// Transforms the values of a column before they are used. Must be thread-safe.
 using ChangeValues = std::function<void(std::size_t column, std::span<double> values)>;
 
-// Serves one worker.
+// Not thread-safe.
 class SeriesReader {
  public:
   SeriesReader(const GroupKeys& known, std::span<const ValuePlace> itsColumns, const ChangeValues& itsChange)
@@ -38,7 +37,7 @@ class SeriesReader {
   void Read(const SelectedRows& rows, Found& found) {
     std::uint32_t group[SelectedRows::kMost];
     double values[SelectedRows::kMost];
-    groups.Find(rows, group);  // those that aren't known come behind the others
+    groups.Find(rows, group);  // unknown groups have numbers from groupCount on
     for (std::size_t column = 0; column < columns.size(); ++column) {
       rows.Gather(columns[column], values);
       if (change) change(column, {values, rows.Size()});
@@ -63,12 +62,12 @@ class SeriesReader {
 
 class SeriesScan {
  public:
-  // The groups and the columns are the caller's.
+  // The groups and the columns must outlive this object.
   SeriesScan(RequestContext& request, const Work& work, const GroupKeys& known,
              std::span<const ValuePlace> itsColumns, ChangeValues itsChange = {})
       : ccx(request), groups(known), columns(itsColumns), change(std::move(itsChange)), rows(request, work) {}
 
-  // Each process gets what is in its own rows.
+  // Returns the result for the rows of this process.
   template <typename Found>
   Status Run(Found& found) {
     PerWorker<Found> parts(ccx.Workers());
@@ -81,13 +80,13 @@ class SeriesScan {
   struct Pass {
     SeriesScan& scan;
     PerWorker<Found>& parts;
-    Found& found;  // fresh until the end
+    Found& found;  // initial state until the end
     SeriesReader* reader = nullptr;
     Found* part = nullptr;
 
-    void Begin(Worker& worker) {
-      reader = &scan.readers.Of(worker, scan.groups, scan.columns, scan.change);
-      part = &parts.Of(worker, std::as_const(found));
+    void Begin(Worker& thread) {
+      reader = &scan.readers.Of(thread, scan.groups, scan.columns, scan.change);
+      part = &parts.Of(thread, std::as_const(found));
     }
     void Add(const SelectedRows& batch) { reader->Read(batch, *part); }
     void Merge(const Pass&) {}

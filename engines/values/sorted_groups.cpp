@@ -12,17 +12,17 @@
 namespace zolt {
 namespace {
 
-// All values that groups have in some columns.
+// All values of some columns by group, as aggregate states.
 class ValuesPerGroup : public RowsPerGroup {
  public:
-  explicit ValuesPerGroup(std::span<const ValuePlace> itsColumns)  // the caller's
+  explicit ValuesPerGroup(std::span<const ValuePlace> itsColumns)  // owned by the caller
       : RowsPerGroup(itsColumns.size()), columns(itsColumns) {}
 
   ValuesPerGroup Fresh() const { return ValuesPerGroup(columns); }
   void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
 
-  // Calls visit(group, values, missing) for so many groups, with the values that are there in the order of
-  // the rows and the number of those that miss.
+  // Calls visit(group, values, missing) for the first `groups` groups, with the present values in row order
+  // and the number of missing ones.
   template <typename Visit>
   void ForEach(std::size_t column, std::size_t groups, Visit visit) const {
     AreaVector<std::size_t> starts(groups + 1);
@@ -47,12 +47,12 @@ class ValuesPerGroup : public RowsPerGroup {
   std::span<const ValuePlace> columns;
 };
 
-// What is found in some columns of each group.
+// Percentiles and statistics of some columns by group.
 class SeriesPerGroup {
  public:
   static constexpr bool kTakesAnyOrder = true;
 
-  // The columns and what the cuts show are the caller's.
+  // The columns and the data of `itsCuts` must outlive this object.
   SeriesPerGroup(std::span<const ValuePlace> itsColumns, const Cuts& itsCuts, bool itsMayKeepAll)
       : columns(itsColumns), cuts(itsCuts), mayKeepAll(itsMayKeepAll) {}
 
@@ -69,7 +69,8 @@ class SeriesPerGroup {
   }
   SeriesPerGroup Fresh() const { return {columns, cuts, mayKeepAll}; }
 
-  // Takes the values that a group has in a column, whose order it changes, and the number of those that miss.
+  // Returns a function that evaluates a group's values of a column, whose order it changes, and the number of
+  // missing ones.
   auto Finder(std::size_t column) {
     return [this, column, places = WantedPlaces(cuts), slots = std::vector<double>(2 * cuts.Count())](
                std::size_t group, std::span<double> present, std::size_t missing) mutable {
@@ -90,7 +91,7 @@ class SeriesPerGroup {
       rows.ForEach(column, groups, Finder(column));
   }
 
-  // For a sorted pass only, which brings all rows of a group together.
+  // For sorted passes only, which pass all rows of a group together.
   bool KeepsValues() const { return mayKeepAll; }
   std::size_t KeptLength() const { return columns.size() * sizeof(double); }
   void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
@@ -131,14 +132,14 @@ class SeriesPerGroup {
  private:
   std::span<const ValuePlace> columns;
   Cuts cuts;
-  bool mayKeepAll;  // values, even of groups that have many
+  bool mayKeepAll;  // store values even of large groups
 };
 
-// Of a process that has them in memory.
+// For a process that keeps all values in memory.
 constexpr std::int64_t kMostSorted = 1 << 24;  // values
 
-// Brings all values to the owners of their groups. `areFew` is false where one of them would get too many.
-Status BringToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerGroup>& groups, bool& areFew) {
+// Sends all values to the owners of their groups. Sets `areFew` to false if one of them would get too many.
+Status SendToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerGroup>& groups, bool& areFew) {
   Communicator& grid = ccx.Grid();
   areFew = true;
   if (grid.Size() == 1) return {};
@@ -152,13 +153,13 @@ Status BringToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerG
   return areFew ? BringRowsToOwners(ccx, groups) : Status();
 }
 
-// Where rows look for their groups. Collective.
+// Groups rows by hashing. Collective.
 Status FindInLists(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                    std::span<const ValuePlace> columns, const SeriesPerGroup& fresh,
                    Groups<SeriesPerGroup>& series, bool& areFew) {
   Groups<ValuesPerGroup> groups;
   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::TheirOwner));
-  RETURN_IF_FAILED(BringToOwners(ccx, columns.size(), groups, areFew));
+  RETURN_IF_FAILED(SendToOwners(ccx, columns.size(), groups, areFew));
   if (!areFew) return {};
   return Agreed(ccx, [&] {
     series = Groups<SeriesPerGroup>(groupBy.keys, fresh, groups.partitions.size());
@@ -172,7 +173,7 @@ Status FindInLists(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   });
 }
 
-// Nobody looks for sorted groups, which saves the most where they are the levels of a single key.
+// Sorted groups are never searched, which allows a shortcut if they are the levels of a single key.
 GroupKeys KeysInOrder(const GroupBy& groupBy, const Groups<SeriesPerGroup>& groups,
                       std::span<const GroupPlace> order) {
   if (groupBy.sorted == Sorted::No || groupBy.keys.size() > 1) {
@@ -186,9 +187,9 @@ GroupKeys KeysInOrder(const GroupBy& groupBy, const Groups<SeriesPerGroup>& grou
   return GroupKeys(std::move(levels), none, groupBy.orders);
 }
 
-// In the order of their groups.
-Status PutInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerGroup& fresh,
-                  const Groups<SeriesPerGroup>& groups, Percentiles& found) {
+// Copies the results in the order of groups.
+Status CopyInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerGroup& fresh,
+                   const Groups<SeriesPerGroup>& groups, Percentiles& found) {
   RETURN_IF_FAILED(
       TablesOf(ccx).Limit().CheckForWork(static_cast<double>(groups.Size() * fresh.BytesPerGroup())));
   const std::vector<GroupPlace> order = OrderGroups(groups, groupBy.orders);
@@ -202,7 +203,8 @@ Status PutInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerGr
     copyOf(all.stats, found.stats, fresh.StatsOfGroup());
     copyOf(all.values, found.values, fresh.ValuesOfGroup());
   };
-  constexpr std::size_t kOfAJob = 4096;  // groups whose results are copied; their keys are numbered meanwhile
+  constexpr std::size_t kOfAJob =
+      4096;  // groups whose results one job copies; job 0 builds the keys meanwhile
   const std::size_t jobs = 1 + (order.size() + kOfAJob - 1) / kOfAJob;
   return RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
     if (job == 0) {
@@ -221,7 +223,8 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                   bool& areFound) {
   const std::int64_t rows = ccx.Grid().Maximum(work.file ? work.file->LocalRows() : 0);
   const bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(columns), 1);
-  // Groups of a few rows each are sorted however many they are: a search would need more than their values.
+  // Groups with few rows each are sorted however many there are: a search would need more memory than their
+  // values.
   const SeriesPerGroup fresh(columns, cuts, areFew);
   Groups<SeriesPerGroup> series;
   groupBy.sorted = Sorted::No;
@@ -234,7 +237,7 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
     RETURN_IF_FAILED(FindInLists(ccx, work, groupBy, columns, fresh, series, areFound));
   if (!areFound) return {};
 
-  const auto putInOrder = [&] { return PutInOrder(ccx, groupBy, fresh, series, found); };
+  const auto putInOrder = [&] { return CopyInOrder(ccx, groupBy, fresh, series, found); };
   if (whom == KnownTo::TheirOwner) return Agreed(ccx, putInOrder);
   if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, series, GroupsAt::General));
   return AtGeneral(ccx, putInOrder);

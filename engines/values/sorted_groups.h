@@ -1,4 +1,4 @@
-// Percentiles of many small groups, whose values are all sorted at once in a single pass over the rows.
+// Percentiles of many small groups: collects all values in a single pass and sorts them.
 #pragma once
 
 #include <span>
@@ -7,8 +7,8 @@
 
 namespace zolt {
 
-// Each process sorts the values of the groups that it owns. Nothing is found where one of them would get too
-// many values of large groups. Collective.
+// Each process sorts the values of the groups that it owns. Sets `areFound` to false if a process would get
+// too many values of large groups. Collective.
 Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
                   std::span<const ValuePlace> columns, const Cuts& cuts, KnownTo whom, Percentiles& found,
                   bool& areFound);

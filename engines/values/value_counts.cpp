@@ -19,13 +19,14 @@ namespace zolt {
 namespace {
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
-constexpr std::int64_t kFewRows = 1 << 16;     // whose values can all be kept
-constexpr std::size_t kMostCuts = 40;          // of more rows: too much lies close to one of many cuts
+constexpr std::int64_t kFewRows = 1 << 16;     // all values can be buffered
+constexpr std::size_t kMostCuts = 40;          // for more rows: with more cuts, too many values are near one
 constexpr std::size_t kMostKept = 1 << 24;     // values
 constexpr std::size_t kMostCounted = 1 << 18;  // ranges, of all columns and for all kinds
-constexpr std::size_t kFewRanges = 1000;       // too few to tell rows apart
+constexpr std::size_t kFewRanges = 1000;       // too few to distinguish rows
 
-// Short runs of rows from everywhere, without a rhythm that the table may have, too.
+// Samples short runs of consecutive rows at random positions of the whole table, so that periodic data isn't
+// misrepresented.
 struct Sample {
   std::int64_t mostRuns, runLength;
 
@@ -50,7 +51,7 @@ struct Sample {
 };
 constexpr Sample kCoarse{512, 2}, kFine{8192, 16}, kWide{1 << 15, 2};
 
-// Values for several purposes, which all processes get from each other.
+// Lists of values that all processes exchange.
 struct ValueLists {
   std::vector<std::vector<double>> lists;
 
@@ -81,8 +82,8 @@ struct ValueLists {
 struct CountedColumn {
   ValuePlace place;
   Dividers ranges;
-  std::vector<char> isKept;  // by range: whether a pass keeps its values
-  std::vector<double> rows;  // of the last pass, range by range, one number a kind
+  std::vector<char> isKept;  // by range: whether a pass buffers its values
+  std::vector<double> rows;  // of the last pass: range by range, with a number for each kind
 
   void Divide(std::vector<double> numbers) {
     ranges = Dividers(std::move(numbers));
@@ -91,7 +92,7 @@ struct CountedColumn {
   bool IsOneValue(std::size_t range) const { return ranges.First(range) == ranges.Last(range); }
 };
 
-// What one worker finds in one column.
+// The values of one column that a thread has found.
 struct FoundValues {
   struct Value {
     double value;
@@ -100,7 +101,7 @@ struct FoundValues {
   std::vector<std::uint64_t> rows;
   std::vector<Value> kept;
 
-  // Keeps as many values as there is `room` for.
+  // Buffers at most `room` values.
   void Add(const SelectedRows& batch, const std::uint32_t* kindOf, std::size_t kinds,
            const CountedColumn& column, std::size_t& room) {
     double values[SelectedRows::kMost];
@@ -158,7 +159,7 @@ class ValueCounter {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
     const std::int64_t rows = AllRows();
     const std::size_t most = kMostCounted / (2 * columns.size() * kinds.count);
-    // Samples are taken from all rows, so that they would tell how many are hidden from the client.
+    // Samples are taken from all rows, so their size would reveal how many are hidden from the client.
     if (!IsPlain() || rows <= kFewRows || most < kFewRanges || HidesRows(work)) return {};
     ValueLists sample;
     RETURN_IF_FAILED(TakeSample(kWide, rows, sample));
@@ -176,12 +177,12 @@ class ValueCounter {
  private:
   using FindKinds = std::function<void(const SelectedRows&, std::uint32_t*)>;
 
-  // What one worker finds.
+  // The results of one thread.
   struct Part {
     std::vector<FoundValues> columns;
     std::size_t room;
 
-    explicit Part(const ValueCounter& counter) : room(counter.roomOfWorker) {
+    explicit Part(const ValueCounter& counter) : room(counter.spaceOfThread) {
       for (const CountedColumn& column : counter.columns) {
         columns.emplace_back().rows.resize(column.ranges.Ranges() * counter.kinds.count);
       }
@@ -193,9 +194,9 @@ class ValueCounter {
     Part* part = nullptr;
     const FindKinds* findKinds = nullptr;
 
-    void Begin(Worker& worker) {
-      part = &counter.parts->Of(worker, counter);
-      findKinds = &counter.finders.Of(worker, counter.kinds.find);
+    void Begin(Worker& thread) {
+      part = &counter.parts->Of(thread, counter);
+      findKinds = &counter.finders.Of(thread, counter.kinds.find);
     }
     void Add(const SelectedRows& rows) {
       std::uint32_t kindOf[SelectedRows::kMost];
@@ -207,10 +208,10 @@ class ValueCounter {
     void Merge(const Pass&) {}
   };
 
-  // The values of a range that has the smallest one or some next to a cut.
+  // A range with the smallest value of the column, or with values next to a cut.
   struct Neighbours {
     std::size_t column, range;
-    std::int64_t begin, end;  // their places among the values of the column
+    std::int64_t begin, end;  // ranks among the values of the column
   };
 
   Status Count(std::vector<Share> pieces) {
@@ -247,7 +248,7 @@ class ValueCounter {
     return sample.Exchange(ccx.Grid());
   }
 
-  // Chooses ranges, and those whose values are going to be needed.
+  // Chooses the ranges, and those whose values will be needed.
   Status Prepare(bool& isWorthIt) {
     const std::int64_t rows = AllRows();
     const auto most = limits.size() + static_cast<std::size_t>(2 * kCoarse.mostRuns * kCoarse.runLength);
@@ -271,7 +272,8 @@ class ValueCounter {
 
   std::vector<double> ChooseDividers(std::vector<double> sample) const {
     std::ranges::sort(sample);
-    // What comes twice may come often, and needn't be kept where it has a range of its own.
+    // A value that occurs twice in the sample may be frequent. It gets its own range, so it needn't be
+    // buffered.
     for (std::size_t i = 1, count = sample.size(); i < count; ++i) {
       if (sample[i] == sample[i - 1]) sample.push_back(std::nextafter(sample[i], kInfinity));
     }
@@ -290,9 +292,9 @@ class ValueCounter {
     return dividers;
   }
 
-  // By what a sample has in each range. Returns how many of its values are in those that will be kept.
+  // Selects ranges by their counts in a sample. Returns how many sampled values are in the selected ones.
   double KeepLikelyNeighbours(CountedColumn& column, std::int64_t rows) const {
-    constexpr double kSurely = 4.5;  // deviations
+    constexpr double kSurely = 4.5;  // standard deviations
     const double count = std::max(std::accumulate(column.rows.begin(), column.rows.end(), 0.0), 1.0);
     const auto placeOf = [&](double below, int direction) {
       const double share = below / count;
@@ -336,9 +338,10 @@ class ValueCounter {
     }
   }
 
-  // The neighbours' values that workers have kept.
+  // Collects the buffered values of the neighbouring ranges from all threads.
   Status CollectKept() {
-    std::vector<std::vector<std::uint32_t>> numbers;  // of the neighbours, from 1 on, by column and range
+    std::vector<std::vector<std::uint32_t>>
+        numbers;  // of the neighbouring ranges, from 1 on, by column and range
     for (const CountedColumn& column : columns) numbers.emplace_back(column.isKept.size());
     std::uint32_t number = 0;
     for (const Neighbours& each : neighbours) numbers[each.column][each.range] = ++number;
@@ -390,7 +393,7 @@ class ValueCounter {
     const auto [column, range, begin, end] = neighbours[neighbour];
     double* const slots = &ends[column * places.Slots()];
     if (columns[column].IsOneValue(range)) {
-      const double value = columns[column].ranges.First(range) + 0.0;  // never -0
+      const double value = columns[column].ranges.First(range) + 0.0;  // + 0.0 turns -0 into 0
       places.ForEach(counts[column], begin, end,
                      [&](std::size_t slot, std::int64_t) { slots[slot] = value; });
       if (begin == 0) mins[column] = value;
@@ -404,7 +407,8 @@ class ValueCounter {
     if (begin == 0) mins[column] = std::ranges::min(values);
   }
 
-  // Divides the ranges by the percentiles, too. The values of those that this changes have been kept.
+  // Divides the ranges at the percentiles, too. The values of the ranges that this changes have been
+  // buffered.
   void TakeCounts(const CountedColumn& column, ColumnCounts& counted) const {
     std::vector<double> numbers;
     for (const double percentile : counted.percentiles) {
@@ -437,8 +441,8 @@ class ValueCounter {
 
   template <typename Job>
   Status ForEach(std::size_t count, Job job) {
-    constexpr std::int64_t kWorthAWorker = 4096;  // rows
-    return RunJobs(ccx.Workers(), count, static_cast<std::size_t>(counts.front() / kWorthAWorker),
+    constexpr std::int64_t kWorthAThread = 4096;  // rows
+    return RunJobs(ccx.Workers(), count, static_cast<std::size_t>(counts.front() / kWorthAThread),
                    [&](std::size_t i) {
                      job(i);
                      return Status();
@@ -453,15 +457,15 @@ class ValueCounter {
   const WantedPlaces places{cuts};
   RowSource source;
   std::vector<CountedColumn> columns;
-  const std::size_t roomOfWorker = kMostKept / ccx.Workers().Size();
+  const std::size_t spaceOfThread = kMostKept / ccx.Workers().Size();
   PerWorker<FindKinds> finders{ccx.Workers()};
   std::optional<PerWorker<Part>> parts;  // of the last pass
 
   std::vector<std::int64_t> counts;  // of all values, by column
   std::vector<Neighbours> neighbours;
-  ValueLists collected;      // one list a kind, for each of them
+  ValueLists collected;      // for each neighbouring range a list per kind
   std::vector<double> mins;  // by column
-  std::vector<double> ends;  // the two values of each percentile, column by column
+  std::vector<double> ends;  // the two adjacent values of each percentile, column by column
 };
 
 }  // namespace

@@ -1,6 +1,6 @@
-// How many rows of each kind lie between percentiles of a column and between other numbers. That takes one
-// pass over the rows as a rule: samples tell beforehand where the percentiles may be, so that only the values
-// around them need be kept, and all others are counted.
+// Counts the rows of each kind between percentiles of a column and between given limits, usually in a single
+// pass: samples predict where the percentiles are, so that only values near them must be buffered, and all
+// others are counted.
 #pragma once
 
 #include <functional>
@@ -14,25 +14,25 @@ namespace zolt {
 
 struct RowKinds {
   std::size_t count;
-  std::function<void(const SelectedRows& rows, std::uint32_t* kinds)> find;  // each worker has a copy
+  std::function<void(const SelectedRows& rows, std::uint32_t* kinds)> find;  // each thread has a copy
 };
 
-// Of one column.
+// The result for one column.
 struct ColumnCounts {
   double min;
-  std::vector<double> percentiles;  // one a cut
-  Dividers ranges;                  // between the given limits, and with each percentile in one of its own
-  std::vector<double> rows;         // range by range, one number a kind
+  std::vector<double> percentiles;  // one per quantile
+  Dividers ranges;                  // between the given limits; each percentile has a range of its own
+  std::vector<double> rows;         // range by range, with a number for each kind
 };
 
-// All rows of `work` have values in the columns. Leaves `found` empty where other ways take less time or
-// memory. Collective; all processes get the same.
+// All rows of `work` must have values in the columns. Returns an empty `found` if other methods take less
+// time or memory. Collective; all processes get the same.
 Status CountValues(RequestContext& ccx, const Work& work, std::span<const ValuePlace> columns,
                    const Cuts& cuts, std::span<const double> limits, const RowKinds& kinds,
                    std::vector<ColumnCounts>& found);
 
-// The same in about so many ranges, none of which has much more than its share of the rows, unless that is
-// one value. A sample tells them, without percentiles. Leaves `found` empty, too, where there are few rows.
+// Counts rows in about `ranges` ranges with similar numbers of rows, unless a single value has more. A sample
+// determines the ranges, without percentiles. Also returns an empty `found` if there are few rows.
 Status CountEvenly(RequestContext& ccx, const Work& work, std::span<const ValuePlace> columns,
                    std::size_t ranges, const RowKinds& kinds, std::vector<ColumnCounts>& found);
 

@@ -1,4 +1,4 @@
-// The places that percentiles have among sorted values.
+// Ranks of percentiles among sorted values.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-// Where a percentile stands among sorted values: at one place, or between two neighbours.
+// The rank of a percentile: a single one, or two adjacent ones between which it lies.
 struct Ranks {
   std::int64_t lower, upper;
 };
@@ -25,7 +25,7 @@ inline Ranks RanksOf(const Cuts& cuts, std::size_t cut, std::int64_t count) {
     const std::int64_t ofPart = (count + cuts.parts - 1) / cuts.parts;
     below = std::max(count - static_cast<std::int64_t>(cut + 1) * ofPart, std::int64_t{0});
   } else {
-    constexpr double kTolerance = 1.110223024625157e-13;  // a share so close to a whole number is one
+    constexpr double kTolerance = 1.110223024625157e-13;  // tolerance for treating a share as a whole number
     const double share = cuts.percentages[cut] / 100 * static_cast<double>(count), whole = std::round(share);
     isWhole = std::abs(share - whole) <= share * kTolerance;
     below = static_cast<std::int64_t>(isWhole ? whole : std::floor(share));
@@ -34,7 +34,7 @@ inline Ranks RanksOf(const Cuts& cuts, std::size_t cut, std::int64_t count) {
   return {isWhole && below > 0 ? below - 1 : upper, upper};
 }
 
-// The places among sorted values that percentiles need: two slots for each of them.
+// The ranks that percentiles need among sorted values: two slots for each percentile.
 class WantedPlaces {
  public:
   explicit WantedPlaces(const Cuts& wanted) : cuts(wanted), byPlace(cuts.Count()) {
@@ -48,7 +48,8 @@ class WantedPlaces {
 
   std::size_t Slots() const { return 2 * cuts.Count(); }
 
-  // Calls visit(slot, place) for the places from `begin` to `end` among so many values, in ascending order.
+  // Calls visit(slot, place) for the requested ranks from `begin` to `end` among `count` values, in ascending
+  // order.
   template <typename Visit>
   void ForEach(std::int64_t count, std::int64_t begin, std::int64_t end, Visit visit) const {
     const auto isBefore = [&](std::size_t i) { return RanksOf(cuts, i, count).upper < begin; };
@@ -59,9 +60,10 @@ class WantedPlaces {
       if (upper < end) visit(2 * *i + 1, upper);
     }
   }
-  // Fills the slots from values that have the places from `begin` on among so many. Changes their order.
+  // Fills the slots from `values`, which have the ranks from `begin` on among `count` values. Changes their
+  // order.
   void Fill(std::int64_t count, std::int64_t begin, std::span<double> values, double* slots) const {
-    std::size_t next = 0;  // all before it are no larger than all behind it
+    std::size_t next = 0;  // values before it are no larger than those after it
     ForEach(count, begin, begin + static_cast<std::int64_t>(values.size()),
             [&](std::size_t slot, std::int64_t place) {
               const auto at = static_cast<std::size_t>(place - begin);
@@ -72,17 +74,17 @@ class WantedPlaces {
               slots[slot] = values[at];
             });
   }
-  // The value that two slots tell. Of 0 and -0 either may stand there: both are told as 0.
+  // Returns the percentile for two slots. -0 is returned as 0, since either may be stored.
   double Between(const double* slots) const {
     const double low = slots[0], high = slots[1];
     const double middle = low == high ? low + 0.0 : std::midpoint(low, high);
-    // Infinities of both signs have no middle, but parts still end somewhere between them.
+    // The mean of infinities with opposite signs is NaN, but the boundary of a part must be a number.
     return cuts.parts > 0 && low < high && std::isnan(middle) ? 0 : middle;
   }
 
  private:
   const Cuts cuts;
-  std::vector<std::size_t> byPlace;  // the cuts in ascending order
+  std::vector<std::size_t> byPlace;  // cuts in ascending order
 };
 
 }  // namespace zolt

@@ -1,6 +1,6 @@
-// The calendar of dates, which count days from Friday, 1 January 1960. The Gregorian rule holds for all
-// years, 1582 included, and years divisible by 4000 are common ones. All of it stands here because rows are
-// grouped and formatted by dates: a call costs as much as the arithmetic.
+// Calendar arithmetic. Dates are days since Friday, 1 January 1960. The Gregorian calendar applies to all
+// years, including 1582, and years divisible by 4000 are common years. All functions are inline because rows
+// are grouped and formatted by dates: a call would cost as much as the arithmetic.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ namespace zolt {
 
 inline constexpr std::int32_t kFirstDay = -138061;  // 1 January 1582
 inline constexpr std::int32_t kLastDay = 6589335;   // 31 December 20000
-inline constexpr double kDayLength = 86400;         // in datetimes, which count seconds
+inline constexpr double kDayLength = 86400;         // length of a day in datetimes, which count seconds
 
 struct CalendarDate {
   std::int32_t year;
@@ -19,7 +19,7 @@ struct CalendarDate {
   friend bool operator==(const CalendarDate&, const CalendarDate&) = default;
 };
 
-// ISO 8601: weeks begin on Monday, and week 1 holds the first Thursday of its year.
+// ISO 8601: weeks begin on Monday, and week 1 contains the first Thursday of the year.
 struct CalendarWeek {
   std::int32_t year;
   std::int32_t week;     // 1 to 53
@@ -37,13 +37,13 @@ constexpr bool IsLeapYear(std::int32_t year) {
   return year % 4 == 0 && (year % 100 != 0 || (year % 400 == 0 && year % 4000 != 0));
 }
 
-// The day before 1 January: a day less this one is its place in the year, from 1 on.
+// The day before 1 January. The difference to a day of the year is its ordinal number, starting with 1.
 constexpr std::int32_t DayBeforeYear(std::int32_t year) {
   const std::int32_t past = year - 1;
   return 365 * year + past / 4 - past / 100 + past / 400 - past / 4000 - 715875;
 }
 
-// All that follow take valid dates only: days from kFirstDay to kLastDay, months and days that exist.
+// The following functions require valid dates: days from kFirstDay to kLastDay, and existing months and days.
 
 constexpr std::int32_t DaysInMonth(std::int32_t year, std::int32_t month) {
   const auto& before = kDaysBeforeMonth[IsLeapYear(year)];
@@ -54,11 +54,11 @@ constexpr std::int32_t DayOf(const CalendarDate& date) {
   return DayBeforeYear(date.year) + kDaysBeforeMonth[IsLeapYear(date.year)][date.month - 1] + date.day;
 }
 
-// Years begin in March here, so that a leap day is the last of its year, and divisions by the mean lengths of
-// centuries, years and months give whole ones exactly. The constants are multiples of those lengths by powers
-// of 2 (Neri and Schneider, Euclidean affine functions and their application to calendar algorithms).
+// Years begin in March here, so that the leap day is the last of its year and divisions by the mean lengths
+// of centuries, years and months give exact integers. The constants are these lengths multiplied by powers of
+// 2 (Neri and Schneider, Euclidean affine functions and their application to calendar algorithms).
 constexpr CalendarDate CalendarDateOf(std::int32_t day) {
-  // The leap days that years divisible by 4000 don't have are put in first.
+  // First adds the leap days that years divisible by 4000 don't have.
   constexpr std::int32_t kSinceYear0 = 715815;
   constexpr std::uint32_t kFourThousandYears = 1460969;
   const auto sinceYear0 = static_cast<std::uint32_t>(day + kSinceYear0);

@@ -1,4 +1,4 @@
-// Sums that tell whether bytes are still as they were: CRC-32, as other programs know it from gzip.
+// CRC-32 checksums, as used by gzip.
 #pragma once
 
 #include <cstddef>
@@ -7,11 +7,11 @@
 
 namespace zolt {
 
-// Whatever changes up to four bytes side by side changes the sum, too. `before` is that of what stands in
-// front.
+// Detects all changes of up to four consecutive bytes. `before` is the checksum of the preceding data.
 std::uint32_t CheckSum(std::span<const std::byte> bytes, std::uint32_t before = 0);
 
-// The sum of a whole is that of its parts, each followed by so many bytes, joined by XOR in any order.
+// Checksum of a part within the whole data, where `following` bytes come after it. The XOR of all parts, in
+// any order, is the checksum of the whole.
 std::uint32_t SumInWhole(std::uint32_t ofPart, std::size_t following);
 
 }  // namespace zolt

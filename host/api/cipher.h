@@ -1,5 +1,6 @@
-// Encryption of blocks: AES-256 in CBC mode, without padding. The cipher's key and start vector are made from
-// a secret of any length and a salt, so that blocks with the same secret look nothing alike.
+// Encryption of data blocks with AES-256 in CBC mode, without padding. Key and initialisation vector are
+// derived from a secret of any length and a salt, so that equal data with the same secret gives different
+// results.
 #pragma once
 
 #include <array>
@@ -13,10 +14,10 @@ struct evp_pkey_st;
 
 namespace zolt {
 
-inline constexpr std::size_t kCipherUnit = 16;  // data come in multiples of so many bytes
+inline constexpr std::size_t kCipherUnit = 16;  // the data must be a multiple of this size in bytes
 using Salt = std::array<std::byte, 16>;
 
-// Bytes that are overwritten when nobody needs them any more.
+// A secret that is overwritten when it is destroyed.
 class Secret {
  public:
   Secret() = default;
@@ -35,36 +36,37 @@ class Secret {
   std::vector<std::byte> bytes;
 };
 
-// Overwrites what the compiler would leave.
+// Overwrites data in a way that the compiler can't optimise away.
 void Forget(std::span<std::byte> secret);
 
-// For passwords, which people choose: it takes a while, so that nobody tries many of them.
+// Derives a secret of 64 bytes from a password. Deliberately slow, so that passwords can't be guessed by
+// trying many.
 Secret DeriveSecret(const Secret& password, const Salt& salt);  // of 64 bytes
 
-// In place. Without a salt the same data always give the same bytes, which is for deriving secrets only.
+// Work in place. Without a salt equal data always gives equal results; use that only for deriving secrets.
 Status Encrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data);
 Status Decrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data);
 
-// Two processes that have told each other the open half of theirs share a secret that stays hidden from
-// whoever finds what they have said.
+// Key exchange: two processes that know each other's public keys share a secret, which an observer of their
+// communication can't compute.
 class KeyPair {
  public:
   using OpenHalf = std::array<std::byte, 32>;
 
-  KeyPair();  // at random
+  KeyPair();  // random
   ~KeyPair();
   KeyPair(const KeyPair&) = delete;
   KeyPair& operator=(const KeyPair&) = delete;
 
   OpenHalf Open() const;
-  Secret SharedWith(const OpenHalf& other) const;  // empty when that is no such half
+  Secret SharedWith(const OpenHalf& other) const;  // empty if `other` is no valid public key
 
  private:
   evp_pkey_st* const pair;
 };
 
-// A salt that tells whether a secret is the one it was made for: half of it is random, the other half a
-// digest of that with the secret.
+// Creates a salt that identifies the secret it belongs to: half of it is random, the other half is a digest
+// of the random half and the secret.
 Salt MakeSalt(const Secret& secret, const std::array<std::byte, 16>& random);
 bool IsSaltOf(const Secret& secret, const Salt& salt);
 

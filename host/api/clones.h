@@ -1,9 +1,9 @@
-// Hot loops are compiled once for every x86-64 processor and once more for those with AVX2; the loader picks.
-// Results are the same on both: nothing here allows fused operations.
+// Hot loops are compiled twice: for all x86-64 processors and for those with AVX2. The loader selects the
+// version. The results are identical, because fused operations aren't allowed.
 #pragma once
 
-// The loader picks before the thread sanitizer has started, which crashes there. Functions that Clang has
-// cloned can't be called from other files.
+// The loader makes its choice before the thread sanitizer is initialised, which crashes there. Functions
+// cloned by Clang can't be called from other files.
 #if defined(__SANITIZE_THREAD__) || defined(__clang__)
 #define ZOLT_CLONES
 #else

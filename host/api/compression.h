@@ -1,4 +1,4 @@
-// Blocks of rows and files in the zlib format.
+// Compression in the zlib format, for blocks of rows and for files.
 #pragma once
 
 #include <cstddef>
@@ -7,29 +7,30 @@
 
 namespace zolt {
 
-// The room that data of so many bytes may need, whatever they are.
+// Maximum compressed size of `bytes` bytes of data.
 std::size_t CompressBound(std::size_t bytes);
 
-// The bytes written, or 0 when the target was too small.
+// Returns the compressed size, or 0 if the target was too small.
 std::size_t Compress(std::span<const std::byte> source, std::span<std::byte> target);
 
-// Whether the source was whole and sound and gave exactly as many bytes as the target has.
+// Returns whether the source was complete and valid and had exactly the size of the target after
+// decompression.
 bool Uncompress(std::span<const std::byte> source, std::span<std::byte> target);
 
-// The same for one stream after the other, into memory that nobody else writes. Where one long text makes all
-// rows long, their blanks are still there from the stream before: that takes no more time than the rest.
+// Decompresses one stream after the other into the same memory. If a long text column makes the rows long,
+// the blanks from the previous stream are still there and needn't be written again.
 class Uncompressor {
  public:
-  struct Run {  // of one byte
+  struct Run {  // a run of equal bytes
     std::size_t begin, end;
     std::byte byte;
   };
 
   bool Uncompress(std::span<const std::byte> source, std::span<std::byte> target);
-  void Forget() { runs.clear(); }  // when it is other memory, or has been written
+  void Forget() { runs.clear(); }  // call this if the memory has been changed or replaced
 
  private:
-  std::vector<Run> runs;  // that it holds
+  std::vector<Run> runs;  // in the target
 };
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Intervals that users define by listing them in a table, a row for each, instead of by a rule of the
-// calendar. Values are dates, datetimes or plain numbers, whatever the table holds.
+// Intervals that users define by a table with a row for each interval, instead of a calendar rule. Values are
+// dates, datetimes or plain numbers, as in the table.
 #pragma once
 
 #include <bit>
@@ -14,7 +14,7 @@ namespace zolt {
 
 class QJCustomIntervalSet;
 
-// Missing values that stand for places in a table of intervals.
+// Special missing values that denote positions in a table of intervals.
 inline constexpr double kFirstInterval = MissingOfRank(7);     // ".F"
 inline constexpr double kAfterIntervals = MissingOfRank(10);   // ".I"
 inline constexpr double kLastInterval = MissingOfRank(13);     // ".L"
@@ -26,13 +26,13 @@ inline bool IsPlace(double value, double place) {
 
 struct CustomIntervalTable {
   std::vector<double> begin;
-  std::vector<double> end;     // empty when the table doesn't give it
-  std::vector<double> season;  // the row's place in a cycle; empty when the table doesn't give it
+  std::vector<double> end;     // empty if the table has no such column
+  std::vector<double> season;  // position in a cycle; empty if the table has no such column
   Text formatName;
   std::int32_t formatWidth = 0;
 };
 
-// The definitions of one custom interval. Rows have the numbers 1 to Count().
+// Definition of a custom interval. Rows are numbered from 1 to Count().
 class QJCustomIntervalDefs {
  public:
   QJCustomIntervalDefs(const QJCustomIntervalSet& owner, CustomIntervalTable rows);
@@ -41,12 +41,12 @@ class QJCustomIntervalDefs {
   std::int32_t Count() const { return static_cast<std::int32_t>(table.begin.size()); }
   bool HasEnds() const { return !table.end.empty(); }
   bool HasSeasons() const { return !table.season.empty(); }
-  // No beginning or end is missing, and every row ends before the next one begins.
+  // Whether no value is missing and each interval ends before the next one begins.
   bool Ascends() const { return ascends; }
 
   const std::vector<double>& Begins() const { return table.begin; }
   double Begin(std::int32_t row) const { return table.begin[static_cast<std::size_t>(row - 1)]; }
-  // Without a column of ends a row lasts until the next one begins, the last row for ever.
+  // Without a column of ends an interval lasts until the next one begins, and the last one forever.
   double End(std::int32_t row) const;
   double Season(std::int32_t row) const;
 
@@ -61,13 +61,13 @@ class QJCustomIntervalDefs {
   bool ascends;
 };
 
-// The custom intervals that the host's programs have defined. A pointer to the one that serves when a caller
-// names none is the named value "_QJECINTC_". Used by several threads at once.
+// The custom intervals that the host has defined. A pointer to the default set is the named value
+// "_QJECINTC_". Thread-safe.
 class QJCustomIntervalSet {
  public:
   virtual ~QJCustomIntervalSet() = default;
   virtual bool HasInterval(TextView name) const = 0;
-  // The definitions live as long as the set.
+  // The definitions exist as long as the set.
   virtual Status LoadDefinitions(TextView name, const QJCustomIntervalDefs*& definitions) const = 0;
 };
 

@@ -1,12 +1,12 @@
-// Open files on their way from one process of a machine to another, over a socket that has a path.
+// Passes open files between processes of a machine, over a local socket with a path.
 //
-// One side waits for the other and takes what that sends:
+// One side waits for the other and receives the files:
 //
-//   const Descriptor listener = fd_server_setup(path);  // the other side is told the path
+//   const Descriptor listener = fd_server_setup(path);  // the other side gets the path
 //   const Descriptor sender = fd_server_accept(listener);
 //   while (Descriptor file = recv_fd(sender)) ...
 //
-// All that fails gives an empty descriptor.
+// All functions return an empty descriptor after a failure.
 #pragma once
 
 #include <sys/types.h>
@@ -22,8 +22,8 @@
 
 namespace zolt {
 
-// Everybody may connect who knows the path. With `inMessages`, on both sides, words come together that were
-// written together; who waits for some isn't woken by those who read what he has written.
+// Every process that knows the path can connect. If both sides set `inMessages`, message boundaries are
+// preserved, and a thread that waits for data isn't woken when the peer reads.
 Descriptor fd_server_setup(const std::string& path, bool inMessages = false);
 Descriptor fd_server_accept(const Descriptor& listener);
 Descriptor recv_fd(const Descriptor& sender);  // empty after the last one
@@ -31,15 +31,15 @@ Descriptor recv_fd(const Descriptor& sender);  // empty after the last one
 Descriptor fd_client_connect(const std::string& path, bool inMessages = false);
 bool send_fd(const Descriptor& receiver, const Descriptor& file);
 
-// A connection together with words, up to kMostBeside bytes of them.
+// Send a connection together with up to kMostBeside bytes of data.
 inline constexpr std::size_t kMostBeside = 16 * 1024;
 bool SendBeside(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words);
 std::unique_ptr<QJSocket> ReceiveBeside(const QJSocket& sender, std::vector<std::byte>& words);
 
-// The same connection, for words.
+// The same connection as a socket for data.
 std::unique_ptr<QJSocket> SpeakOver(const Descriptor& connection);
 
-// The user for whom the other side runs; -1 when the system doesn't tell, as of processes on other machines.
+// User of the peer process; -1 if the system doesn't know it, for example for processes on other machines.
 uid_t UserBehind(const Descriptor& connection);
 uid_t UserBehind(const QJSocket& connection);
 

@@ -1,4 +1,4 @@
-// Bytes of a file as memory, where they lie.
+// Memory-mapped files.
 #pragma once
 
 #include <atomic>
@@ -12,25 +12,26 @@
 
 namespace zolt {
 
-// They stay as they are now, whatever becomes of the file: the system asks before it lets anybody write to it
-// or cut it, and then this process puts a copy into their place. Whoever deletes or replaces the file changes
-// nothing here.
+// A part of a file mapped into memory that doesn't change when the file does: the system notifies this
+// process before another one writes to the file or truncates it, and the process then replaces the mapping by
+// a copy. Deleting or replacing the file has no effect.
 class FileMemory {
  public:
-  using HasRoom = std::function<bool(std::size_t bytes)>;  // for the copy, when it is needed
+  // Whether there is memory for the copy, if it becomes necessary.
+  using HasRoom = std::function<bool(std::size_t bytes)>;
 
-  // Null where the system doesn't promise to ask. It does for files of this user on this machine that nobody
-  // is writing.
+  // Returns null if the system can't guarantee the notification. It can for local files of this user that no
+  // process is writing.
   static std::shared_ptr<const FileMemory> Hold(const Descriptor& file, std::int64_t begin, std::size_t bytes,
                                                 HasRoom hasRoom);
   virtual ~FileMemory() = default;
 
-  // Has some of them read from the disk, which takes no time when the system has them in memory. False when
-  // the disk fails: who read them then would end with a fault.
+  // Reads a part from the disk unless it is in memory already. Returns false after a disk error, which would
+  // otherwise crash the process on access.
   static bool Fetch(std::span<const std::byte> some);
 
-  std::span<std::byte> Bytes() const { return bytes; }  // for reading only
-  // When there was no room for the copy. Who reads has some seconds left before the bytes change.
+  std::span<std::byte> Bytes() const { return bytes; }  // read-only
+  // True if there was no memory for the copy. Readers then have a few seconds before the data changes.
   bool IsLost() const { return isLost; }
 
  protected:

@@ -1,7 +1,8 @@
-// Files and directories by their paths.
+// Files and directories by path.
 //
-// A missing file in a directory that exists is QJ_E_FILE_NOT_FOUND; a missing directory, with "/" at its end
-// or on the way to a file, is QJ_E_PATH_NOT_FOUND; all else that the system refuses is QJ_E_SERVICE_MISSING.
+// QJ_E_FILE_NOT_FOUND means that the file is missing in an existing directory, QJ_E_PATH_NOT_FOUND that a
+// directory is missing, either before the file name or with "/" at the end of the path. All other failures
+// are QJ_E_SERVICE_MISSING.
 #pragma once
 
 #include <sys/types.h>
@@ -18,15 +19,16 @@ namespace zolt {
 
 Status CheckPath(TextView path);
 Status RemovePath(TextView path);
-Status RenamePath(TextView from, TextView to);  // replaces what is there
+Status RenamePath(TextView from, TextView to);  // replaces an existing file
 Status GetFileSize(TextView path, std::int64_t& bytes);
 
-// A file that only grows. What is appended in one call stays together, whoever else appends to the file.
+// A file that data is appended to. The data of each call stays together, even if other processes append to
+// the file, too.
 class AppendedFile {
  public:
-  static Status Open(TextView path, std::unique_ptr<AppendedFile>& file);  // made when it is missing
-  // The same for what not everybody may read. It always has these permission bits and belongs to this user:
-  // what somebody else has put in its place, be it a link, is refused.
+  static Status Open(TextView path, std::unique_ptr<AppendedFile>& file);  // creates the file if necessary
+  // The same for files with restricted access, which always have these permission bits and this owner. Files
+  // of other users and links at this path are refused.
   static Status OpenGuarded(TextView path, mode_t rights, std::unique_ptr<AppendedFile>& file);
 
   explicit AppendedFile(int opened) : descriptor(opened) {}

@@ -1,4 +1,4 @@
-// Files below one folder, by paths that strangers give: neither ".." nor a link leads out of it.
+// Access to files below a folder by untrusted paths: neither ".." nor links can lead out of the folder.
 #pragma once
 
 #include <sys/types.h>
@@ -15,10 +15,11 @@
 
 namespace zolt {
 
-// Of a write that finds no more room. Callers say it in words of their own: nobody outside sees this status.
+// Status of a write when the disk is full. Callers replace it by a message of their own, so clients never see
+// it.
 inline constexpr Status kDiskFull(0x80BFE81C);
 
-// An open file or directory of the system.
+// Owns an open file descriptor.
 class Descriptor {
  public:
   explicit Descriptor(int opened = -1) : number(opened) {}
@@ -33,37 +34,38 @@ class Descriptor {
   explicit operator bool() const { return number >= 0; }
 
   std::int64_t Size() const;
-  // The same numbers for the same state of a file, on every machine that sees it.
+  // Identifies the state of a file; equal on all machines that can access it.
   std::array<std::int64_t, 3> Identity() const;
-  // A name that the system keeps with the file: empty where nobody has set one, or the system can't.
+  // A user name that is stored with the file. Empty if none has been set or the file system doesn't support
+  // it.
   std::string Owner() const;
   bool CanHaveOwner() const;
   void SetOwner(const std::string& name) const;
-  // All of the bytes, or QJ_E_SERVICE_MISSING. Writing and flushing may also fail with kDiskFull. Any
-  // number of threads at once.
+  // Transfer all bytes or fail with QJ_E_SERVICE_MISSING. Writing and flushing can also fail with kDiskFull.
+  // Thread-safe.
   Status ReadAt(std::int64_t offset, std::span<std::byte> target) const;
   Status WriteAt(std::int64_t offset, std::span<const std::byte> data) const;
-  // Returns when what was written would outlast a loss of power. Who has said before what he has written has
-  // less to wait for.
+  // Returns when all written data is on the disk. BeginFlush starts writing a part early, which shortens the
+  // wait.
   Status Flush() const;
   void BeginFlush(std::int64_t offset, std::size_t bytes) const;
-  // Whoever wants to write this file, which is open for reading, has to wait until it is closed, if the
-  // system has the patience. False when somebody writes it already or has it in his memory, even in another
-  // container.
+  // Takes a lease on this file, which is open for reading: other processes that want to write must wait until
+  // it is closed, within the limits of the system. Returns false if a process is writing the file or has
+  // mapped it, even in another container.
   bool HoldBackWriters() const;
 
  private:
   int number;
 };
 
-// For reading. Empty when the system refuses.
+// Opens a file for reading. Returns an empty descriptor if the system refuses.
 Descriptor OpenFile(const std::string& path);
 
 enum class Existing { Replace, Refuse };
 
-// Several processes may write one file together: one of them creates it aside, the others join it, and the
-// first one puts it in its place when all are done. Until then, and whatever happens meanwhile, everybody
-// sees the file that was there before.
+// Atomically creates or replaces a file. Several processes can write it together: the first one creates a
+// temporary file, the others join it, and the first one renames it when all have finished. Until then readers
+// see the old file, even if a process fails.
 class NewFile {
  public:
   NewFile() = default;
@@ -71,9 +73,9 @@ class NewFile {
   ~NewFile();
 
   const Descriptor& File() const { return file; }
-  bool IsReplacing() const { return isReplacing; }  // a file that was there when this one was begun
-  // Returns when the file would outlast a loss of power. ZOLT_E_FILE_EXISTS when it mustn't replace one that
-  // has come meanwhile.
+  bool IsReplacing() const { return isReplacing; }  // whether the file existed when this one was created
+  // Puts the file in place and returns when it is on the disk. Fails with ZOLT_E_FILE_EXISTS if it must not
+  // replace a file that has been created in the meantime.
   Status Keep();
 
  private:
@@ -91,17 +93,17 @@ class Folder {
  public:
   explicit Folder(std::string itsPath) : path(std::move(itsPath)) {}
 
-  // Links are no files here, wherever they lead.
+  // Opens a file for reading; links aren't followed.
   Descriptor Open(std::string_view file) const;
 
   using Existing = zolt::Existing;
-  // Makes the directories on the way, too. `rights` are those of the file, 0 the usual ones.
-  // ZOLT_E_FILE_EXISTS when it can't be made or somebody else is making it.
+  // Creates a file and missing directories. `rights` are the permission bits; 0: default. Fails with
+  // ZOLT_E_FILE_EXISTS if the file can't be created or another process is creating it.
   Status Create(std::string_view file, Existing existing, mode_t rights, NewFile& made) const;
   Status Join(std::string_view file, NewFile& joined) const;
 
  private:
-  // The directory that holds the file, and the name that it has there.
+  // Returns the directory that contains the file, and the name of the file there.
   Descriptor OpenDirectory(std::string_view file, bool make, std::string& name) const;
 
   const std::string path;

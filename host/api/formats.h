@@ -1,7 +1,7 @@
-// Numbers, dates and texts as people read them, and back.
+// Conversions between values and texts: numbers, dates and display formats.
 //
-// The texts of numbers are keys of groups, partitions and items: a value has the same text in every process,
-// thread and locale. Fields and texts of type `char` are in the table's encoding; numbers are ASCII.
+// Texts of numbers are used as keys of groups, partitions and items, so a value has the same text in every
+// process, thread and locale. Fields and texts of type `char` are in the table's encoding; numbers are ASCII.
 #pragma once
 
 #include <memory>
@@ -16,63 +16,64 @@
 
 namespace zolt {
 
-// The number as exactly as `width` characters allow, without blanks: at least 6 characters show any number,
-// 24 read back as the same one. Missing values are ".", "._" and ".A" to ".Z". Asterisks when nothing fits.
+// Writes a number as precisely as `width` characters permit, without blanks. 6 characters are enough for any
+// number, 24 for restoring it exactly. Missing values are ".", "._" and ".A" to ".Z". If the number doesn't
+// fit the result consists of asterisks.
 std::string NumberToText(double value, int width);
 
-// How many digits a field shows of a number.
+// Number of digits in a field.
 enum class Digits {
-  AsFit,    // as many as there is room for
-  Decimal,  // all of a whole number and 15 of others, which hides rounding errors: 0.1 + 0.2 is 0.3
+  AsFit,    // as many as fit
+  Decimal,  // all digits of integers, and 15 of other numbers, which hides rounding errors: 0.1 + 0.2 is 0.3
 };
-// In the display format BEST, which takes Digits::Decimal with so many decimals and ignores others.
+// Used by the display format BEST with this number of decimals; others are ignored.
 inline constexpr int kDecimalDigits = 15;
-inline constexpr int kDecimalWidth = 22;  // has room for any Digits::Decimal; in less they are AsFit
+inline constexpr int kDecimalWidth = 22;  // enough for all Digits::Decimal texts; narrower fields use AsFit
 
-// The same at the right end of a field, after blanks.
+// The same, right-aligned in a field.
 void NumberToText(double value, std::span<char> field, Digits digits = Digits::AsFit);
-// The number that such a text says. Infinity stands for asterisks, and for what is rounded up to it.
+// The number that such a text represents. Infinity if the text consists of asterisks or represents infinity
+// after rounding.
 double NumberInText(double value, int width, Digits digits = Digits::AsFit);
-// For program text, which knows neither infinity nor kinds of missing values: both are ".".
+// For the source code of programs, where infinity and all missing values are ".".
 std::string FormatNumber(double value, int width);
 
-// Reads decimal numbers and the texts of missing values, in blanks or not. Nothing for all else: "1,234",
-// "12 kg", "nan" and blanks are no numbers.
+// Parses decimal numbers and the texts of missing values, with or without blanks around them. Returns nothing
+// for all other texts, such as "1,234", "12 kg", "nan" and blanks.
 std::optional<double> TextToNumber(std::string_view text);
 std::optional<double> TextToNumber(TextView text);
 
-// A date-time in the form 1960-01-01 00:00:00, or the date alone where only that fits. Nothing when it
-// doesn't either, or for a missing value.
+// Writes a datetime as 1960-01-01 00:00:00, or only the date if the whole doesn't fit. Returns nothing if
+// neither fits, or for a missing value.
 std::optional<std::string> FormatDateTime(double dateTime, int width);
 
-// A display format. It may be used by several threads at once and outlives its formatter.
+// A display format. Thread-safe, and independent of the Formatter that created it.
 class Format {
  public:
   virtual ~Format() = default;
   virtual bool IsNumeric() const = 0;
-  // Of a field, where nobody gives one: all that the format says of a usual value has room. 0 for texts that
-  // stay as they are.
+  // Default width of a field, which is enough for usual values. 0 for texts that are unchanged.
   virtual int UsualWidth() const = 0;
 
-  // Fills the whole field, whose length is the width of the format: numbers stand at the right, texts and
-  // labels at the left. What doesn't fit loses decimals, then becomes the text of NumberToText, then
-  // asterisks. A value of the other type than the format's gives asterisks.
+  // Fills the whole field, whose length is the width of the format. Numbers are right-aligned, texts and
+  // labels left-aligned. If a value doesn't fit it loses decimals, then it is written by NumberToText, then
+  // as asterisks. Values of the wrong type are written as asterisks.
   virtual void Write(double value, std::span<char> field) const;
   virtual void Write(std::string_view value, std::span<char> field) const;
 };
 
-// Finds formats by name for values in one encoding: built-in ones first, then those of the catalogues in the
+// Finds formats by name for values in one encoding: first built-in formats, then those of the catalogs in the
 // order in which they were added.
 class Formatter {
  public:
   explicit Formatter(const Transcoder& tableEncoding) : encoding(tableEncoding) {}
 
-  // Formats that a user defines, as host/language/format_catalog.h describes. A damaged catalogue makes its
-  // names unknown.
+  // Adds user-defined formats as described in host/language/format_catalog.h. The names in a damaged catalog
+  // are unknown.
   void AddFormatCatalog(TextView catalog);
 
-  // A null pointer for an unknown name. Case and trailing blanks don't matter; an empty name means F. Texts
-  // are cut to so many characters, if any are given, and to the bytes of their field.
+  // Returns null for unknown names. Case and trailing blanks are ignored; an empty name means F. Texts are
+  // truncated to `characters`, if given, and to the size of their field.
   std::shared_ptr<const Format> GetFormat(TextView name, int decimals = 0, int characters = 0) const;
 
  private:
@@ -80,16 +81,16 @@ class Formatter {
   std::vector<std::shared_ptr<const class FormatCatalog>> catalogs;
 };
 
-// A format text such as COMMA10.2 in its parts.
+// The parts of a format text such as COMMA10.2.
 struct FormatText {
   static constexpr int kLargestWidth = 32767;
 
   Text name;
-  int width = 0;  // 0 when the text gives none
+  int width = 0;  // 0 if not given
   int decimals = 0;
 };
 
-// Nothing for an empty or malformed text. "8.2" means F for numbers and $ for texts.
+// Returns nothing for an empty or malformed text. "8.2" means F for numbers and $ for texts.
 std::optional<FormatText> StripFormat(TextView text, bool numeric);
 
 }  // namespace zolt

@@ -1,9 +1,9 @@
-// The processes of a grid and what they tell each other. One process is a grid of size 1: its calls copy or
-// do nothing, so that code above is written once.
+// Communication between the processes of a grid. A single process is a grid of size 1, whose calls copy data
+// or do nothing, so callers need no special case.
 //
-// A failed call ends the whole grid; callers get no status to forget. All members of a communicator make the
-// same calls in the same order. Several threads may use different communicators at once, and Send, Receive
-// and Probe of the same one with tags of their own.
+// A failed call aborts the whole grid, so there are no status codes. All members of a communicator must make
+// the same calls in the same order. Several threads can use different communicators concurrently, and also
+// Send, Receive and Probe of the same communicator with different tags.
 #pragma once
 
 #include <cstddef>
@@ -33,42 +33,44 @@ class Communicator {
   using Bytes = std::span<const std::byte>;
   using Room = std::span<std::byte>;
   static constexpr int kEverybody = -1;
-  // Combines `count` records `from` another member into those of this one.
+  // Merges `count` records `from` another member into the records of this one.
   using Merge = std::function<void(const std::byte* from, std::byte* into, std::size_t count)>;
 
   virtual ~Communicator() = default;
   virtual int Rank() const = 0;
   virtual int Size() const = 0;
   virtual std::unique_ptr<Communicator> Duplicate() = 0;
-  // Ends all processes of the grid at once. For a member that can't go on without leaving others waiting, or
-  // that was told to end: then the grid hasn't failed.
+  // Aborts all processes of the grid immediately. For a member that can't continue without leaving the others
+  // waiting, or that was told to end; in the latter case the grid reports success.
   enum class Outcome { Failure, Success };
   [[noreturn]] virtual void Abort(std::string_view reason, Outcome outcome = Outcome::Failure) = 0;
 
-  // Messages between two members on one tag arrive in order. The receiver's room is as large as the message.
+  // Messages between two members with the same tag arrive in order. The receiver's buffer must have the size
+  // of the message.
   virtual void Send(Bytes data, int to, int tag) = 0;
   virtual Envelope Receive(Room data, int from, int tag) = 0;
-  virtual Envelope Probe(int from, int tag) = 0;  // waits for a message and leaves it there
+  virtual Envelope Probe(int from, int tag) = 0;  // waits for a message without removing it
 
   virtual void Barrier() = 0;
   virtual void Broadcast(Room data, int root) = 0;
-  // Part i of `out` goes to member i, into part `Rank()` of its `in`; the same for any further Size() parts.
+  // Part i of `out` is sent to member i, which receives it in part `Rank()` of its `in`. The same applies to
+  // any further Size() parts.
   virtual void AllToAll(std::span<const Bytes> out, std::span<const Room> in) = 0;  // parts may be empty
   void AllGather(Bytes mine, Room all);
-  // Merges the records of all members in the order of the members, so that all get the same bits. With one
-  // receiver those of the others stay as they are.
+  // Merges the records of all members in the order of the members, so that the result is identical
+  // everywhere. With a `receiver` only its records change.
   void Reduce(Room records, std::size_t recordSize, const Merge& merge, int receiver = kEverybody);
 
   virtual std::int64_t Sum(std::int64_t mine) = 0;
   virtual std::int64_t Minimum(std::int64_t mine) = 0;
   virtual std::int64_t Maximum(std::int64_t mine) = 0;
 
-  // Called several times a second while a call of this member waits for others. It must not use the
+  // Called several times per second while a call of this member waits for others. It must not use the
   // communicator.
   std::function<void()> onLongWait;
-  // May turn the status that this member brings to an agreement into another one.
+  // Can replace the status that this member contributes to an agreement.
   std::function<Status(Status)> onAgreement;
-  std::uint64_t agreements = 0;  // that this member has taken part in
+  std::uint64_t agreements = 0;  // number of agreements that this member has taken part in
 
   template <typename Record>
   requires std::is_trivially_copyable_v<Record>
@@ -85,15 +87,16 @@ class QJGrid {
   virtual std::string ProcessorName() const = 0;
 };
 
-// The grid of one process.
+// A grid with this process only.
 std::unique_ptr<QJGrid> CreateLocalGrid();
 
-// The grid that mpiexec has started this process in, or one of its own. Made and destroyed by the main
-// thread, once a process. Null when MPI is missing here; the host's journal tells why.
+// The grid in which mpiexec has started this process, or a local grid. Must be created and destroyed by the
+// main thread, once per process. Returns null if MPI isn't available; the host's journal contains the reason.
 std::unique_ptr<QJGrid> JoinGrid(QJHandle& host);
 
-// Every process succeeds or all get the same failure: the smallest code, as signed numbers. Whoever has
-// failed still takes part, so no return stands between a step that can fail and its agreement.
+// Returns the same status in all processes: success if all have succeeded, otherwise the smallest code as a
+// signed number. Processes that have failed must also call it, so there must be no return between a step that
+// can fail and its agreement.
 inline Status ReconcileStatus(Communicator& grid, Status mine) {
   ++grid.agreements;
   if (grid.onAgreement) mine = grid.onAgreement(mine);

@@ -1,5 +1,5 @@
-// Long work asks now and then whether it should go on, and is thrown out of when it shouldn't: its client may
-// have gone, its time be over, or the memory be needed by others.
+// Cooperative interruption: long computations regularly check whether they should continue, and an exception
+// ends them if they shouldn't, because the client has gone, the time limit is over or memory is short.
 //
 //   const Interruption asked([&](std::size_t bytes) { return MayGoOn(bytes); });
 //   Compile(text);  // calls CheckInterruption
@@ -18,10 +18,11 @@ struct ZOLT_SHARED_TYPE Interrupted {
   Status reason;
 };
 
-// As long as it lives, work on this thread asks it.
+// Installs a check for this thread during its lifetime.
 class Interruption {
  public:
-  // Tells why the work should end, if it should. `bytes` is what it is about to take, 0 when that is little.
+  // Returns a failure if the computation should end. `bytes` is the memory that it is about to allocate, 0
+  // for small amounts.
   using Ask = std::function<Status(std::size_t bytes)>;
 
   explicit Interruption(Ask whom);
@@ -36,10 +37,11 @@ class Interruption {
   const Interruption* const outer;
 };
 
-// Throws Interrupted. Where nobody can be asked the work goes on. A few nanoseconds, as a rule.
+// Throws Interrupted if the computation should end. Does nothing without an Interruption. Usually takes a few
+// nanoseconds.
 void CheckInterruption(std::size_t bytes = 0);
 
-// To be called before a vector or text grows: if it moves into much more memory, there may be none for it.
+// Call this before a vector or text grows: if that means a large allocation, the memory limit is checked.
 template <typename Container>
 void AskForRoom(const Container& values, std::size_t count) {
   constexpr std::size_t kWorthAsking = std::size_t{1} << 20;
@@ -47,7 +49,8 @@ void AskForRoom(const Container& values, std::size_t count) {
   if (count > values.capacity() && bytes >= kWorthAsking) CheckInterruption(bytes);
 }
 
-// How much a loop has done since it last asked. What counts is time: a step of 1 takes some nanoseconds.
+// Calls CheckInterruption regularly from a loop, depending on the work done since the last check. An amount
+// of 1 corresponds to a few nanoseconds.
 class Effort {
  public:
   void Spend(std::size_t amount) {
@@ -62,7 +65,7 @@ class Effort {
     CheckInterruption();
   }
 
-  static constexpr std::int64_t kStretch = 50'000;  // a millisecond, as a rule
+  static constexpr std::int64_t kStretch = 50'000;  // usually a millisecond
   std::int64_t left = kStretch;
 };
 

@@ -1,8 +1,8 @@
-// Item stores: small files that tell other processes a server's port and keys. Who may read the file may use
-// what it says, so its rights are part of its meaning.
+// Item stores: small files through which a server publishes its port and keys. Everybody who can read the
+// file may use its content, so its permissions are part of its meaning.
 //
-// A store is a text with a line for each item: its name, a tab, and its bytes in hexadecimal as they lie in
-// memory.
+// A store is a text with a line for each item: its name, a tab, and its bytes in hexadecimal notation as they
+// are in memory.
 #pragma once
 
 #include <sys/types.h>
@@ -25,24 +25,24 @@ struct Item {
       : name(itemName), value(std::as_bytes(std::span(&itemValue, 1))) {}
 
   std::string_view name;
-  std::span<const std::byte> value;  // of the caller
+  std::span<const std::byte> value;  // owned by the caller
 };
 
-// An empty store that its owner alone can read. Fails when anything of that name exists.
+// Creates an empty store that only its owner can read. Fails if the path exists.
 Status CreateItemStore(TextView path);
 
-// Replaces the store as a whole: readers see all the old items or all the new ones, and nobody sees them whom
-// `rights`, the permission bits of the file, shut out.
+// Replaces the whole store atomically. Users without access by `rights`, the permission bits of the file,
+// can't read the items at any time.
 Status WriteItemStore(TextView path, unsigned rights, std::initializer_list<Item> items);
 
-// What a store says, and whose file that is. Both are read at once: whoever has named the path may put
-// another file there meanwhile.
+// The content and the owner of a store. Both are read from the same open file, since the file at the path may
+// be replaced in the meantime.
 class ItemStore {
  public:
   explicit ItemStore(TextView path);
 
-  uid_t Owner() const { return owner; }  // -1 when it can't be read
-  // Fails when the item is absent or of another size.
+  uid_t Owner() const { return owner; }  // -1 if the file can't be read
+  // Fails if the item is missing or has another size.
   Status Read(std::string_view name, std::span<std::byte> value) const;
   template <typename Value>
   requires std::is_trivially_copyable_v<Value> Status Read(std::string_view name, Value& value)

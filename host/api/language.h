@@ -1,5 +1,4 @@
-// Encodings, text order, case, character classes and locales. Nothing here keeps state between calls, so any
-// object may be used by any number of threads at once.
+// Encodings, collation, case, character classes and locales. All objects are stateless and thread-safe.
 #pragma once
 
 #include <algorithm>
@@ -16,32 +15,31 @@
 
 namespace zolt {
 
-// The number of an encoding in records, files and messages; opaque to all but this layer. All encodings hold
-// ASCII as it is.
+// Number of an encoding in records, files and messages. All encodings contain ASCII unchanged.
 using EncodingId = std::int32_t;
 inline constexpr EncodingId kUtf8 = 20;
 inline constexpr EncodingId kLatin1 = 29;
 inline constexpr EncodingId kWindows1252 = 62;
 
-// Stands for what can't be written. No text of a table has it.
+// Replaces texts that can't be represented. It doesn't occur in the texts of tables.
 inline constexpr char kSubstitute = '\x1A';
 
-// Between the bytes of an encoding and characters. Content never fails it: what is no character becomes
-// U+FFFD, a character that the encoding lacks becomes "?".
+// Converts between bytes of an encoding and characters. It never fails because of the content: invalid bytes
+// become U+FFFD, and characters that the encoding lacks become "?".
 class Transcoder {
  public:
   struct Result {
     std::size_t length;  // written
-    Status status;       // QJ_E_TEXT_CUT when the target was too small; then it holds whole characters
+    Status status;       // QJ_E_TEXT_CUT if the target was too small; it then contains complete characters
   };
 
-  // `upperHalf`: the characters of bytes 0x80 to 0xFF, or null for UTF-8.
+  // `upperHalf`: the characters of the bytes 0x80 to 0xFF, or null for UTF-8.
   constexpr Transcoder(EncodingId encodingId, std::string_view encodingName, const QJChar* upperHalf)
       : id(encodingId), name(encodingName), upper(upperHalf) {}
 
   EncodingId Id() const { return id; }
   std::string_view Name() const { return name; }
-  int MostBytes() const { return upper ? 1 : 4; }  // of a character
+  int MostBytes() const { return upper ? 1 : 4; }  // maximum per character
 
   Text Decode(std::string_view bytes) const;
   std::string Encode(TextView text) const;
@@ -49,60 +47,60 @@ class Transcoder {
   Result Encode(TextView text, std::span<char> target) const;
   std::size_t EncodedLength(TextView text) const;
 
-  // Whether the encoding has all characters of the text.
+  // Whether the encoding contains all characters of the text.
   bool Has(TextView text) const { return CountKnown(text) == text.size(); }
-  // To compare with the values of tables: a text with a character that the encoding lacks equals none of
-  // them, and stands behind those that begin like it.
+  // For comparisons with the values of tables: a text with a character that the encoding lacks differs from
+  // all of them, and comes after those with the same beginning.
   std::string EncodeToCompare(TextView text) const;
-  // Bytes that a text takes at most which has so many in another encoding.
+  // Maximum length of a text that has `bytes` bytes in another encoding.
   std::size_t RoomFor(std::size_t bytes, const Transcoder& other) const;
 
-  // Takes the first character off `bytes`, which must not be empty.
+  // Removes the first character from `bytes`, which must not be empty.
   QJChar Next(std::string_view& bytes) const;
-  // Takes up to `count` characters off the text and tells how many there were.
+  // Removes up to `count` characters from the text and returns their number.
   std::size_t Skip(std::string_view& text, std::size_t count) const;
-  // The beginning of `bytes` that has at most `limit` bytes and doesn't end inside a character.
+  // The longest prefix of at most `limit` bytes that ends with a complete character.
   std::string_view Cut(std::string_view bytes, std::size_t limit) const;
 
  private:
-  std::size_t CountKnown(TextView text) const;  // characters at the beginning that the encoding has
+  std::size_t CountKnown(TextView text) const;  // number of leading characters that the encoding contains
 
   EncodingId id;
   std::string_view name;
   const QJChar* upper;
 };
 
-// Null for an unknown encoding. There is one transcoder an encoding, which lives as long as the process.
+// Returns null for unknown encodings. There is one transcoder per encoding, which is never destroyed.
 const Transcoder* CreateTranscoder(EncodingId encoding);
 
-// UTF-8 is what people type and see, and what systems and programs know names and paths in.
+// UTF-8 is used for user input and output, and for names and paths of systems and programs.
 std::string ToUtf8(TextView text);
 Text FromUtf8(std::string_view text);
 
-// Change a text in place. It keeps its length in bytes: what would change that stays as it is. In encodings
-// other than UTF-8 only the letters of ASCII change.
+// Change the case in place. The length in bytes must not change, so characters for which it would aren't
+// converted. In encodings other than UTF-8 only ASCII letters are converted.
 void UpperCaseText(std::span<char> text, EncodingId encoding);
 void LowerCaseText(std::span<char> text, EncodingId encoding);
 QJChar UpperCase(QJChar character);
 QJChar LowerCase(QJChar character);
 
-// Names are the same when their characters are, folded: the one rule for columns, variables and labels.
-// Letters outside the first plane are told apart by their case.
+// Names of columns, variables and labels are equal if their characters are equal after case folding. The case
+// of letters outside the basic multilingual plane is significant.
 inline QJChar FoldCase(QJChar character) {
   constexpr QJChar kEndOfFirstPlane = 0x10000;
   if (character < 0x80) return character >= 'A' && character <= 'Z' ? character + ('a' - 'A') : character;
   return character < kEndOfFirstPlane ? LowerCase(character) : character;
 }
 
-// The first and the last of the characters below 0x10000 that differ from this one in case only.
+// The first and the last character below 0x10000 that differ from this one only in case.
 struct CaseClass {
   QJChar first;
   QJChar last;
 };
 CaseClass CaseClassOf(QJChar character);
 
-// A bit for each general category of Unicode: Lu Ll Lt Mn Mc Me Nd Nl No Zs Zl Zp Cc Cf Cs Co Cn Lm Lo Pc Pd
-// Ps Pe Pi Pf Po Sm Sc Sk So, from bit 0 on.
+// Sets of Unicode general categories. The bits, starting with bit 0, are: Lu Ll Lt Mn Mc Me Nd Nl No Zs Zl Zp
+// Cc Cf Cs Co Cn Lm Lo Pc Pd Ps Pe Pi Pf Po Sm Sc Sk So.
 namespace character {
 inline constexpr std::uint32_t upper = 0x1;
 inline constexpr std::uint32_t lower = 0x2;
@@ -117,8 +115,8 @@ inline constexpr std::uint32_t cntrl = 0x3C00;
 
 bool IsInClass(QJChar character, std::uint32_t classes);
 
-// What a client's locale decides is the order of texts under Collation::UCA. Number texts, names of months
-// and messages are the same in all: otherwise the keys of two processes would stop matching.
+// The client's locale determines only the order of texts for Collation::UCA. Texts of numbers, names of
+// months and messages are the same in all locales, so that the keys of all processes match.
 class Locale {
  public:
   const Text& Name() const { return name; }  // in the form en_US
@@ -130,10 +128,10 @@ class Locale {
   Text name;
 };
 
-// Nothing when the name doesn't have the shape of en_US, in any case.
+// Returns nothing unless the name has the form en_US, in any case.
 std::optional<Locale> CreateLocale(TextView name);
 
-// The order of texts by unsigned bytes, the shorter one padded with blanks: -1, 0 or 1.
+// Compares texts by unsigned bytes, padding the shorter one with blanks. Returns -1, 0 or 1.
 inline int CompareBytes(std::string_view a, std::string_view b) {
   const std::size_t common = std::min(a.size(), b.size());
   const int difference = a.substr(0, common).compare(b.substr(0, common));
@@ -145,25 +143,26 @@ inline int CompareBytes(std::string_view a, std::string_view b) {
   return (static_cast<unsigned char>(rest[other]) > ' ') == isLonger ? 1 : -1;
 }
 
-// Of what decides on the order of texts by the rules of locales: processes with different ones sort
+// Version of the data that determines the order of texts in a locale. Processes with different versions sort
 // differently.
 std::string OrderVersion();
 
 enum class Collation {
-  RUX,  // as CompareBytes
-  UCA,  // by the rules of the locale, then as RUX
+  RUX,  // like CompareBytes
+  UCA,  // by the rules of the locale; ties like RUX
 };
 
-// A total order of texts in one encoding. Only texts that are the same up to trailing blanks are equal.
+// A total order of texts in one encoding. Texts are equal only if they differ in nothing but trailing blanks.
 class Collator {
  public:
   virtual ~Collator() = default;
   virtual int Compare(std::string_view a, std::string_view b) const = 0;  // -1, 0 or 1
-  // Adds bytes that, with the text itself behind them, are in the order of texts of the same length.
+  // Appends a sort key. Followed by the text itself, the keys of texts with equal length compare like the
+  // texts.
   virtual void AppendKey(std::string_view text, std::string& key) const = 0;
 };
 
-// Null when the encoding is unknown or the rules of the locale can't be had.
+// Returns null if the encoding is unknown or the rules of the locale aren't available.
 std::unique_ptr<const Collator> CreateCollator(const Locale& locale, EncodingId encoding,
                                                Collation collation);
 

@@ -1,4 +1,4 @@
-// The catalogue of status texts, and messages made of a text and its arguments.
+// The catalog of status texts, and messages with arguments.
 #pragma once
 
 #include <cstddef>
@@ -12,20 +12,20 @@
 
 namespace zolt {
 
-// An argument of a message, with the type it had at the call, so that a text that asks for another one or for
-// one too many can't read what isn't there. 8-bit text is UTF-8.
+// An argument of a message with its type, so that a text which expects other or more arguments can't read
+// invalid memory. 8-bit texts are UTF-8.
 using MessageArgument = std::variant<TextView, std::string_view, std::int64_t, double>;
 using MessageArguments = std::initializer_list<MessageArgument>;
 
-inline constexpr std::size_t kLongestMessage = 512;  // characters, when rendered
+inline constexpr std::size_t kLongestMessage = 512;  // in characters, including the arguments
 
-// The text of the catalogue as statuses.def has it. Texts without arguments hold no "%".
+// The catalog text as written in statuses.def. Texts without arguments contain no "%".
 std::string_view GetMessageText(Status status);
 StatusLevel GetMessageLevel(Status status);
 bool NeedsArguments(Status status);
 
-// The text with its arguments. Missing ones are empty, surplus ones ignored, and long texts among them are
-// cut so that the sentence around them stays whole.
+// The text with its arguments. Missing arguments are empty, surplus ones are ignored, and long ones are
+// truncated, so that the sentence around them remains complete.
 Text RenderMessage(Status status, MessageArguments arguments = {});
 
 }  // namespace zolt

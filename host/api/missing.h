@@ -1,5 +1,6 @@
-// Missing values: NaNs whose second-highest byte tells the kind. Any NaN counts as missing. Copy the bytes,
-// test with IsMissing, and never let arithmetic produce the NaN that is kept: it has no kind.
+// Missing values are NaNs whose second-highest byte contains the kind; every NaN counts as missing. Copy them
+// bytewise and test with IsMissing. Never store a NaN that results from arithmetic, because it has no defined
+// kind.
 #pragma once
 
 #include <bit>
@@ -16,7 +17,7 @@ inline constexpr double kMissing = std::bit_cast<double>(kMissingBits);
 
 inline bool IsMissing(double value) { return std::isnan(value); }
 
-// The place of a missing value in the order ._ < . < .A < ... < .Z: 0 to 27. Any other NaN counts as ".".
+// Rank of a missing value in the order ._ < . < .A < ... < .Z: 0 to 27. Any other NaN counts as ".".
 constexpr int MissingRank(double missing) {
   const auto bits = std::bit_cast<std::uint64_t>(missing);
   const auto rank = 0xFF - static_cast<int>(bits >> 40 & 0xFF);
@@ -27,7 +28,7 @@ constexpr double MissingOfRank(int rank) {
   return std::bit_cast<double>(kMissingUnderscoreBits - (static_cast<std::uint64_t>(rank) << 40));
 }
 
-// By the character that stands for the kind: "_" or "-", a letter in either case, and "." for all others.
+// Missing value for a character: "_" or "-", a letter in either case, and "." for all others.
 constexpr double skMissVal(std::int32_t kind) {
   if (kind == '_' || kind == '-') return MissingOfRank(0);
   if (kind >= 'a' && kind <= 'z') kind += 'A' - 'a';
@@ -37,7 +38,7 @@ constexpr double skMissVal(std::int32_t kind) {
 // Whether any of the values is missing.
 bool skMissArray(std::span<const double> values);
 
-// The total order of numbers: missing values by kind, then -infinity to infinity.
+// Total order of numbers: missing values by kind, then -infinity to infinity.
 inline int CompareNumbers(double a, double b) {
   if (a < b) return -1;
   if (a > b) return 1;
@@ -48,14 +49,14 @@ inline int CompareNumbers(double a, double b) {
   return (difference > 0) - (difference < 0);
 }
 
-// The same order for the words of numbers. -0 is 0.
+// Maps numbers to unsigned integers with the same order. -0 equals 0.
 inline std::uint64_t OrderWord(double value) {
   constexpr std::uint64_t kSign = std::uint64_t{1} << 63;
   if (IsMissing(value)) return static_cast<std::uint64_t>(MissingRank(value));
   const auto bits = std::bit_cast<std::uint64_t>(value + 0.0);
   return bits & kSign ? ~bits : bits | kSign;
 }
-// Of a number that isn't missing.
+// The inverse function for numbers that aren't missing.
 constexpr double NumberOfWord(std::uint64_t word) {
   constexpr std::uint64_t kSign = std::uint64_t{1} << 63;
   return std::bit_cast<double>(word & kSign ? word & ~kSign : ~word);

@@ -1,4 +1,4 @@
-// What people write in the row language: which dates they mean, and what they can't have meant.
+// Finds likely mistakes in texts of the row language, and interprets dates in them.
 #pragma once
 
 #include <cstddef>
@@ -16,40 +16,42 @@ struct KnownColumn {
   Text name;
   bool isText;
   std::int32_t length;  // bytes
-  // Of numbers that are days or, else, seconds: whether a text is one of these dates.
+  // For columns with dates or times: whether a text is a valid value in the column's format.
   bool (*isDate)(TextView text) = nullptr;
   bool hasTimes = false;
 };
 
-// What the text is for. Programs have variables; what an update gives to a name that is no column is lost.
+// Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns
+// are lost.
 enum class Purpose { Clause, Program, Update };
 
-// A text about the rows of a table with these columns.
+// A text for the rows of a table with these columns.
 struct WrittenText {
   TextView text;
   Purpose purpose;
   std::span<const KnownColumn> columns;
   const Transcoder& encoding;
-  std::span<const LinkedTable> linked{};  // that a program looks up; their rows aren't needed
+  std::span<const LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
 };
 
-// A sentence for each: columns that there aren't, texts that stand beside numbers or are too long for their
-// columns, dates that are none, signs of other languages. None where the compiler tells more itself.
+// Returns a sentence for each mistake: unknown columns, texts that are compared with numbers or too long for
+// their columns, invalid dates, operators of other languages. Returns nothing if the compiler reports the
+// error more precisely.
 std::vector<Text> FindMistakes(const WrittenText& written);
 
-// Whether a program may leave a variable without a number in some rows, where a computed column would be 0.
+// Whether a program may leave a variable without a value in some rows, where a computed column would be 0.
 bool MaySkip(const WrittenText& program, TextView variable);
 
-// Where a date may stand, in quotes or without them: beside a column of dates. Or such a column itself, whose
-// times a function such as year() doesn't expect.
+// A position where a date can be written, with or without quotes, because it is compared with a date column.
+// Or such a column itself, if it contains times and a function such as year() expects dates.
 struct DatePlace {
-  std::size_t begin, end;  // without quotes it may go on
+  std::size_t begin, end;  // without quotes the date may be longer
   bool hasTimes;
   bool isColumn;
 };
-std::vector<DatePlace> FindDates(const WrittenText& written);  // in their order
+std::vector<DatePlace> FindDates(const WrittenText& written);  // in the order of the text
 
-// Columns of which a clause also chooses rows without a value, though it doesn't say so: `x < 5` does.
+// Columns for which a clause also selects rows with missing values without mentioning it, as `x < 5` does.
 std::vector<Text> FindOpenEnds(const WrittenText& clause);
 
 }  // namespace zolt

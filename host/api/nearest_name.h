@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-// The name that people most likely meant by a word that is none, whatever its case: with a letter or two
-// wrong, or cut short. Empty when none is near.
+// Returns the name that was most likely meant by an unknown word, ignoring case: with one or two wrong
+// letters, or abbreviated. Empty if no name is similar.
 Text NearestName(TextView word, std::span<const Text> names);
 
 }  // namespace zolt

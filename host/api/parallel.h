@@ -1,4 +1,4 @@
-// Loops that are shared among threads.
+// Parallel loops.
 #pragma once
 
 #include <functional>
@@ -6,18 +6,18 @@
 
 namespace zolt {
 
-// A small pool of threads that wait for the next loop. One thread at a time may run one.
+// A small pool of threads for parallel loops. Only one thread at a time may run a loop.
 class QJPuddle {
  public:
   virtual ~QJPuddle() = default;
 
   // Calls body(item) once for every item from 0 to items - 1 and returns when all calls have ended. The
-  // caller works too, so a loop ends even when the system gave no thread. What the caller wrote before is
-  // visible to every call, and what the calls wrote to the caller. The body must not throw.
+  // calling thread takes part, so the loop ends even if no other thread could be created. Memory is
+  // synchronised before and after the calls. The body must not throw.
   virtual void Run(int items, const std::function<void(int item)>& body) = 0;
 };
 
-// `threads` counts the caller.
+// `threads` includes the calling thread.
 std::unique_ptr<QJPuddle> CreatePuddle(int threads);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Programs that run beside this process and speak with it.
+// Child processes with which this process communicates.
 #pragma once
 
 #include <sys/types.h>
@@ -12,21 +12,21 @@
 
 namespace zolt {
 
-// It reads what is written to its stream, and what it prints is read there.
+// A child process. The stream is connected to its standard input and output.
 class QJProgram {
  public:
-  // The first word is the file of the program, which gets the others as they are: no shell looks at them.
-  // Null when the system can't start it. It has the environment of this process, with these variables, each
-  // as NAME=VALUE, in the place of others of their names.
+  // The first word is the path of the program, the others are its arguments, which no shell interprets.
+  // `variables` are NAME=VALUE pairs that are added to the environment of this process or replace variables
+  // in it. Returns null if the program can't be started.
   static std::unique_ptr<QJProgram> Start(const std::vector<std::string>& words,
                                           const std::vector<std::string>& variables = {});
 
-  // The file of a program that lies beside that of this process.
+  // Path of a program in the directory of this process's program.
   static std::string Beside(std::string_view name);
 
   QJProgram(pid_t started, int stream) : process(started), socket(stream) {}
-  // Lets it read the end and waits for it, if it hasn't been let go. One that doesn't end by itself within
-  // seconds is killed.
+  // Closes its input and waits for the program to end, unless it has been detached. Kills it if it doesn't
+  // end within seconds.
   ~QJProgram();
   QJProgram(const QJProgram&) = delete;
   QJProgram& operator=(const QJProgram&) = delete;

@@ -1,4 +1,4 @@
-// Items wait in line until somebody takes them. Used by several threads at once.
+// A thread-safe FIFO queue.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@ class QJQueue {
  public:
   virtual ~QJQueue() = default;
   virtual void Enqueue(void* item) = 0;
-  virtual void* Dequeue() = 0;  // the one that has waited longest; null when there is none
+  virtual void* Dequeue() = 0;  // the oldest item; null if the queue is empty
   virtual std::size_t QueueCount() const = 0;
 };
 

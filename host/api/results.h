@@ -1,5 +1,5 @@
-// Tables of results on their way to a client: named columns of numbers and texts, filled row by row or a
-// column at a time, and the form in which they travel, an Apache Arrow IPC stream that common tools read.
+// Result tables for clients: named columns of numbers and texts, filled by row or by column, and their
+// serialisation as an Apache Arrow IPC stream, which common tools can read.
 //
 //   QJTable table(U"Levels");
 //   table.AddColumns({{U"Level", CellType::Character, U"Level of the variable"}, {U"Count"}});
@@ -32,11 +32,11 @@ struct cDesc {
   TextView name;
   CellType type = CellType::Numeric;
   TextView label{};
-  std::size_t width = 0;  // bytes of the texts that may come later; those that are there count by themselves
-  bool isWanted = true;   // otherwise its cells are dropped, so that rows are filled the same way
+  std::size_t width = 0;  // minimum width of texts in bytes, for texts that are added later
+  bool isWanted = true;  // otherwise its cells are ignored, so that callers can fill all rows in the same way
 };
 
-// The cells of one column. Texts are in UTF-8 and without trailing blanks.
+// The cells of a column. Texts are in UTF-8 without trailing blanks.
 class QJTabColumn {
  public:
   explicit QJTabColumn(const cDesc& description);
@@ -44,7 +44,7 @@ class QJTabColumn {
   const Text& Name() const { return name; }
   const Text& Label() const { return label; }
   bool IsNumeric() const { return type == CellType::Numeric; }
-  std::size_t Width() const { return width; }  // bytes of a number or of the longest text
+  std::size_t Width() const { return width; }  // size of a number or of the longest text in bytes
 
   std::span<const double> Numbers() const { return numbers; }
   std::string_view TextAt(std::size_t row) const {
@@ -52,11 +52,11 @@ class QJTabColumn {
     return std::string_view(texts).substr(static_cast<std::size_t>(begin),
                                           static_cast<std::size_t>(ends[row + 1] - begin));
   }
-  // All texts, one after the other. The first ends at Ends()[1], where the second begins.
+  // All texts, concatenated. The first one ends at Ends()[1], where the second one begins.
   std::string_view Texts() const { return texts; }
   std::span<const std::int32_t> Ends() const { return ends; }
 
-  // Cells that follow this one are forgotten, and those before it that have no value are unset: missing
+  // Sets the value of a row. Later cells are removed, and earlier cells without a value are unset: missing
   // numbers and empty texts.
   void Set(std::size_t row, double value) {
     if (numbers.size() != row) numbers.resize(row, kMissing);
@@ -84,7 +84,7 @@ class QJTable {
  public:
   struct Unset {};
 
-  // Texts of type `char` that are put into cells are in the given encoding.
+  // `itsEncoding` applies to texts of type `char` in the cells.
   explicit QJTable(TextView tableName, const Transcoder& itsEncoding = *CreateTranscoder(kUtf8))
       : name(tableName), encoding(&itsEncoding) {}
 
@@ -92,15 +92,15 @@ class QJTable {
   std::span<const QJTabColumn> Columns() const { return columns; }
   std::size_t Rows() const { return rows; }
 
-  // What readers may want to know beside the rows.
+  // Additional information for readers.
   Text label;
   std::vector<Text> notes;
 
-  // All columns come before the first row.
+  // Must be called before the first row is added.
   void AddColumns(std::span<const cDesc> descriptions);
   void AddColumns(std::initializer_list<cDesc> list) { AddColumns(std::span(list.begin(), list.size())); }
 
-  // The first cells of all rows that follow, until they are changed.
+  // Sets the first cells of all following rows, until they are changed.
   void BeginRowsWith(const std::vector<Text>& cells);
 
   template <typename... Cells>
@@ -110,7 +110,7 @@ class QJTable {
     EndRow();
   }
 
-  // The next cell of the row that is being built.
+  // Adds the next cell of the current row.
   template <CellNumber Number>
   void Add(Number value) {
     if (QJTabColumn* column = Next()) column->Set(rows, static_cast<double>(value));
@@ -119,13 +119,13 @@ class QJTable {
   void Add(TextView text);
   void Add(Status catalogText);
   void Add(Unset) { Next(); }
-  // The next column of the rows that are being built.
+  // Adds the next column of the current rows.
   void Add(std::span<const double> numbers);
   void Add(std::span<const std::string_view> texts);
   void AddSame(TextView text, std::size_t count);
 
-  // Cells that got no value are unset. Rows count from here on: a failure before leaves the table without
-  // them.
+  // Cells without a value are unset. Only now do the rows become part of the table: after an earlier failure
+  // the table doesn't contain them.
   void EndRow() { EndRows(1); }
   void EndRows(std::size_t count);
 
@@ -141,16 +141,16 @@ class QJTable {
   Text name;
   const Transcoder* encoding;
   std::vector<QJTabColumn> columns;
-  std::vector<std::size_t> places;  // of the described columns among those that are wanted
+  std::vector<std::size_t> places;  // index of each described column among the wanted ones
   std::vector<std::string> firstCells;
   std::size_t next = 0;
   std::size_t rows = 0;
 };
 
-// A table as a self-contained Arrow stream: its schema, one batch of all rows, the end. The schema also tells
-// the name, the label and the notes of the table, the labels of its columns and the widths of texts. Missing
-// numbers are null to readers; beneath that their bytes are kept, which tell the kind. The table must stay as
-// it is meanwhile.
+// Serialises a table as a self-contained Arrow stream: the schema, one batch with all rows, and the end
+// marker. The schema also contains the name, label and notes of the table, the labels of its columns, and the
+// widths of texts. Missing numbers are null for readers, but their bytes are kept, since they contain the
+// kind. The table must not change during the lifetime of this object.
 class TableBlob {
  public:
   enum class Part { Everything, Columns };
@@ -159,11 +159,12 @@ class TableBlob {
   explicit TableBlob(const QJTable& table, Part part = Part::Everything);
 
   std::size_t Length() const;
-  // Hands out the bytes piece by piece. Nothing is allocated, so what has begun can be finished.
+  // Passes the data to `write` in pieces. Allocates no memory, so that a reply that has begun can be
+  // finished.
   void Write(const Writer& write) const;
 
  private:
-  // Bytes that lie somewhere, or a bitmap that tells which of some numbers aren't missing.
+  // Existing data, or a bitmap of the numbers that aren't missing.
   struct Buffer {
     std::span<const std::byte> bytes{};
     std::span<const double> numbers{};
@@ -175,7 +176,7 @@ class TableBlob {
   std::vector<Buffer> body;
 };
 
-// Nothing when the bytes, which begin at a multiple of 8, are no such stream.
+// Returns nothing unless the bytes are such a stream. They must begin at a multiple of 8.
 std::optional<QJTable> ReadTableBlob(std::span<const std::byte> stream);
 
 }  // namespace zolt

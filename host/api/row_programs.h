@@ -1,7 +1,7 @@
-// Row programs: texts in the row language that run once for every row and work out columns, rows of new
+// Row programs: programs in the row language that run once for each row and compute columns, rows of new
 // tables, scores or the terms of an objective function.
 //
-// The order of calls: bind the inputs, add the texts, parse, look at the symbols, differentiate if need be,
+// Order of calls: bind the inputs, add the texts, parse, inspect the symbols, differentiate if necessary,
 // bind the outputs, generate the code, create a program for each thread.
 #pragma once
 
@@ -21,8 +21,8 @@
 
 namespace zolt {
 
-// What the numbers of a column count, such as days, which sums with other numbers keep. Callers number the
-// kinds, and know the column.
+// Unit of the numbers in a column, such as days, which sums with other numbers preserve. Callers define the
+// kinds and the meaning of `column`.
 struct ProgramUnit {
   int kind = 0;  // 0: none
   const void* column = nullptr;
@@ -32,40 +32,41 @@ struct ProgramUnit {
 
 struct ProgramSymbol {
   enum Kind : char {
-    Declared = ' ',  // no statement uses it
+    Declared = ' ',  // not used by any statement
     Variable = 'v',
-    Derivative = 'd',          // worked out for each row
-    ConstantDerivative = 'l',  // `value`, the same for all rows
+    Derivative = 'd',          // computed for each row
+    ConstantDerivative = 'l',  // `value`, which is the same for all rows
   };
 
   Text name;
   Kind kind = Declared;
   bool isText = false;
-  std::int32_t length = 8;  // bytes of a text at most
+  std::int32_t length = 8;  // maximum length of a text in bytes
 
-  // What the program does with it. Final when the program has been parsed.
+  // How the program uses it; valid after parsing.
   bool isRead = false;
   bool isAssigned = false;
   bool isRetained = false;  // keeps its value from row to row
   bool isDropped = false;
-  bool isSpecial = false;  // an automatic variable such as __first_in_partition, never output or parameter
-  double value = 0;        // of a constant derivative
+  // An automatic variable such as __first_in_partition, which can't be an output or parameter.
+  bool isSpecial = false;
+  double value = 0;  // for constant derivatives
 
-  bool isInput = false;  // a mark for callers, which the compiler neither sets nor reads
-  ProgramUnit unit;      // callers give inputs theirs; that of a variable is known after parsing
+  bool isInput = false;  // for callers; the compiler doesn't use it
+  ProgramUnit unit;      // set by callers for inputs, and by the parser for variables
 
-  // A name that nobody gives a value.
+  // A name that has no value.
   bool IsUnknown() const { return isRead && !isAssigned && !isRetained && !isInput && !isSpecial; }
 };
 
 struct DerivativeEntry {
   ProgramSymbol* symbol;
-  std::size_t function;  // places in the lists that were given
+  std::size_t function;  // indexes in the lists passed to Differentiate
   std::size_t variable;
 };
 
-// A table whose rows programs look up. Its rows stay where they are while programs use them. Texts that the
-// encoding of the program lacks begin with kSubstitute.
+// A table in which programs look up rows. The rows must exist as long as programs use them. Texts that can't
+// be represented in the encoding of the program begin with kSubstitute.
 struct LinkedTable {
   struct Column {
     Text name;
@@ -87,55 +88,59 @@ struct LinkedTable {
 
 class ColumnsBeside;
 
-// Where the values of one area lie for the first row, and how far from row to row.
+// The values of an area: their address for the first row, and the distance between rows.
 struct ProgramArea {
   char* first;
   std::size_t step;
-  ColumnsBeside* beside = nullptr;  // of an area that is only read: its rows are those of a batch
+  // Dense copies of the columns, for read-only areas whose rows form a batch.
+  ColumnsBeside* beside = nullptr;
 };
 
-// The variables of one thread. Long runs call CheckInterruption, which may throw. Apart from `put` and
-// `output`, a run neither allocates nor locks, so a fault may leave it at any point.
+// A compiled program with the variables of one thread. Long runs call CheckInterruption, which may throw.
+// Except for `put` and `output`, a run neither allocates memory nor takes locks, so a fault can end it at any
+// point.
 class RowProgram {
  public:
   enum class Result { Normal, Error, Delete };
 
   virtual ~RowProgram() = default;
-  // Retained variables take their initial values again at the next run. To be called before each pass over
-  // the rows and at the beginning of a partition; a new program is at that point already.
+  // Resets retained variables to their initial values at the next run. Must be called before each scan and at
+  // the beginning of each partition; new programs are already in this state.
   virtual void StartPass() = 0;
-  // What variables keep from row to row, and how another program of the same compiler goes on from there.
+  // Saves the values that variables keep from row to row, and restores them in another program of the same
+  // compiler.
   virtual std::string SaveKept() const = 0;
   virtual void GoOn(std::string_view kept) = 0;
-  // `areas` holds an address for each declared area. Derivatives are worked out when asked for.
+  // `areas` contains an address for each declared area. Derivatives are computed only on request.
   virtual Result Run(std::span<char* const> areas, bool withDerivatives = false) = 0;
-  // The same as a run for each row, only faster. Stops at an error.
+  // Runs the program for several rows, with the same result as single runs but faster. Stops at an error.
   virtual Result RunRows(std::span<const ProgramArea> areas, std::size_t count,
                          bool withDerivatives = false) = 0;
-  // The rows that it has deleted, from 0 on and ascending.
+  // Indexes of the rows that the program has deleted, in ascending order.
   virtual std::span<const std::size_t> DeletedRows() const = 0;
 
-  // The value of a variable that isn't bound, before a run or after it. The address stays.
+  // The value of an unbound variable, before or after a run. The address doesn't change.
   virtual double& Number(const ProgramSymbol& symbol) = 0;
-  // The same for a text, without trailing blanks: bytes of this object, never of a row, until the next run.
+  // The same for a text, without trailing blanks. The text belongs to this object and is valid until the next
+  // run.
   virtual std::string_view GetString(const ProgramSymbol& symbol) = 0;
 };
 
-// What a program may use beside its rows.
+// Services that programs can use.
 struct ProgramServices {
-  QJJournal* journal = nullptr;  // lines of `put`, and warnings
-  std::function<bool()> output;  // for each `output` statement; false ends the run with an error
+  QJJournal* journal = nullptr;  // receives the lines of `put`, and warnings
+  std::function<bool()> output;  // called for each `output` statement; false ends the run with an error
 };
 
 struct CompilerOptions {
-  const Transcoder* encoding = nullptr;  // of all texts that the program sees
-  QJJournal* journal = nullptr;  // where and why a text doesn't compile; warnings have their own level
-  // Backwards in one run: more is taken for an endless loop. Work on long texts counts as so many jumps as it
-  // takes time.
+  const Transcoder* encoding = nullptr;  // of all texts that the program reads and writes
+  QJJournal* journal = nullptr;          // receives compiler errors and warnings with their positions
+  // Maximum number of backward jumps in a run, to stop endless loops. Operations on long texts count as
+  // several jumps, depending on their duration.
   std::int64_t mostJumps = 100'000'000;
-  bool writesRows = true;  // else there is none to delete, and `delete` ends its text as `return` does
-  // A text that is too long for its column or for an undeclared variable is cut. Otherwise it ends the run
-  // with an error, as a number that is too long for a text does in any case.
+  bool writesRows = true;  // otherwise there is no row to delete, and `delete` ends the program like `return`
+  // Whether texts that are too long for their column or for an undeclared variable are truncated. Otherwise
+  // the run ends with an error, as it always does for numbers that are too long for a text.
   bool cutsTexts = true;
 };
 
@@ -146,47 +151,47 @@ class ProgramCompiler {
   virtual void AddFormatCatalog(TextView catalog) = 0;
   virtual void AttachLinkedTable(LinkedTable table) = 0;
 
-  // Declares an area of memory whose address is given to each run, in this order.
+  // Declares an area of memory. Each run gets the addresses of all areas in the order of their declaration.
   virtual std::size_t DeclareArray() = 0;
-  // Bind a name to `offset` in an area: before parsing as an input, afterwards as an output. Null when the
-  // name has another type.
+  // Bind a name to `offset` in an area: before parsing as an input, afterwards as an output. Return null if
+  // the name has another type.
   virtual ProgramSymbol* BindNumeric(std::size_t area, TextView name, std::int64_t offset) = 0;
   virtual ProgramSymbol* BindString(std::size_t area, TextView name, std::int64_t offset,
                                     std::int32_t length) = 0;
 
   virtual void AddSource(TextView text) = 0;
-  // Several of these form one program. Each has variables of its own: the next ones see its results, and
-  // nobody sees more. Where one assigns an element that its array doesn't have, it ends without results: they
-  // are missing. `return` ends only the one that holds it.
+  // Adds a formula. Several formulas form one program. Each has its own variables, and later formulas can
+  // only use its results. If a formula assigns an array element that doesn't exist, it ends and its results
+  // are missing. `return` ends only its own formula.
   virtual void AddFormula(TextView text, std::span<const Text> results) = 0;
   virtual Status ParseProgram() = 0;
 
-  // Null when the name is neither bound nor in the program, or only a formula knows it.
+  // Null if the name is neither bound nor used in the program, or used only inside a formula.
   virtual ProgramSymbol* FindSymbol(TextView name) = 0;
-  // Bound names first, then the others in the order of their first mention.
+  // Bound names first, then the others in the order of their first occurrence.
   virtual std::vector<ProgramSymbol*> Symbols() = 0;
   virtual bool HasOutputStatement() const = 0;
 
-  // An entry for each pair, functions outermost. Functions are numeric variables or derivatives. Nothing when
-  // the program can't be differentiated.
+  // Returns an entry for each pair, ordered by function. Functions are numeric variables or derivatives.
+  // Returns nothing if the program can't be differentiated.
   virtual std::optional<std::vector<DerivativeEntry>> Differentiate(
       std::span<ProgramSymbol* const> functions, std::span<ProgramSymbol* const> variables) = 0;
   virtual void BindDerivative(std::size_t area, ProgramSymbol& derivative, std::int64_t offset) = 0;
 
   virtual Status GenerateCode() = 0;
-  // Whether the rows must be run in their order: a run depends on those before it, or on the caller.
+  // Whether rows must be processed in order, because a run depends on earlier ones or on the caller.
   virtual bool HasOrder() const = 0;
-  // Whether a run may read what an earlier one has left in its variables.
+  // Whether a run may use values that an earlier run has left in variables.
   virtual bool CarriesValues() const = 0;
-  // Whether a run does nothing but work out values of its row, and can't fail.
+  // Whether a run only computes values of its row and can't fail.
   virtual bool IsPlain() const = 0;
-  // One for each thread. Programs may outlive the compiler, but not the linked tables.
+  // Called once per thread. Programs may outlive the compiler, but not the linked tables.
   virtual std::unique_ptr<RowProgram> CreateProgram(ProgramServices services = {}) const = 0;
 };
 
 std::unique_ptr<ProgramCompiler> CreateCompiler(const CompilerOptions& options);
 
-// The value of an automatic variable. Null when the program doesn't mention it, or has a column of that name.
+// The value of an automatic variable. Null if the program doesn't use it, or has a column of that name.
 inline double* FindAutomatic(ProgramCompiler& compiler, RowProgram& program, TextView name) {
   const ProgramSymbol* const symbol = compiler.FindSymbol(name);
   return symbol && symbol->isSpecial && !symbol->isInput ? &program.Number(*symbol) : nullptr;

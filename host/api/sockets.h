@@ -1,8 +1,8 @@
-// TCP sockets and waits on several of them. A lost peer is a status, never a signal.
+// TCP sockets, and waiting for several of them. A lost connection is reported as a status, never as a signal.
 //
-// One thread reads and one writes a socket at a time; any thread may ask whether it is readable or shut it
-// down, which ends the reads and writes of the others. Time limits are those of the whole call, kNoLimit has
-// none; they end only waits, so that bytes which lie there are read however late the reader comes.
+// One thread can read and another one write a socket concurrently. Any thread may test whether it is
+// readable, or shut it down, which ends reads and writes of other threads. Time limits apply to the whole
+// call; kNoLimit waits forever. They limit only waiting: available data is always read.
 #pragma once
 
 #include <cstddef>
@@ -18,7 +18,7 @@
 
 namespace zolt {
 
-// How far a read or write came. Statuses: QJ_E_WAIT_TIMEOUT, or QJ_E_SERVICE_MISSING for a lost connection.
+// Result of a read or write. Failures: QJ_E_WAIT_TIMEOUT, or QJ_E_SERVICE_MISSING for a lost connection.
 struct Transfer {
   std::size_t moved = 0;  // bytes
   Status status;
@@ -26,41 +26,42 @@ struct Transfer {
 
 class QJSocket {
  public:
-  // Null when nobody listens there or the limit has passed. `host` is a name or an address.
+  // Returns null if the connection is refused or the time limit is reached. `host` is a name or an address.
   static std::unique_ptr<QJSocket> Connect(std::string_view host, std::uint16_t port,
                                            Milliseconds limit = kNoLimit);
 
-  // Takes over a connected stream socket. One that carries short messages must not hold them back: those that
-  // come from Connect or a listener don't.
+  // Takes ownership of a connected stream socket. If it is used for short messages, TCP_NODELAY must be set,
+  // as it is by Connect and QJListener.
   explicit QJSocket(int connected);
   ~QJSocket();
   QJSocket(const QJSocket&) = delete;
   QJSocket& operator=(const QJSocket&) = delete;
 
-  // What has come, at least a byte: 0 bytes with status 0 mean that the peer has closed its side.
+  // Reads available data, waiting for at least one byte. 0 bytes with status 0 mean that the peer has closed
+  // its side.
   Transfer Read(std::span<std::byte> target, Milliseconds limit = kNoLimit);
-  // What lies there, perhaps nothing, as after an end or a failure, of which Read tells. Never waits.
+  // Reads available data without waiting. 0 bytes may also mean the end or a failure, which Read reports.
   std::size_t ReadAtOnce(std::span<std::byte> target);
-  // What the system takes now, at least a byte.
+  // Writes as much as the system accepts, at least one byte.
   Transfer Write(std::span<const std::byte> data, Milliseconds limit = kNoLimit);
-  // All of it, else the status isn't 0; the peer's end in between is a lost connection.
+  // Transfer all bytes or fail. If the peer closes the connection before that, it counts as lost.
   Transfer ReadExactly(std::span<std::byte> target, Milliseconds limit = kNoLimit);
   Transfer WriteAll(std::span<const std::byte> data, Milliseconds limit = kNoLimit);
-  // The same before the end of what is written: the peer hears of both at once.
+  // The same, and closes the sending side. The peer receives the data and the end together.
   Transfer WriteLast(std::span<const std::byte> data, Milliseconds limit = kNoLimit);
 
-  // Whether a read would return at once, be it with bytes or because the peer is gone.
+  // Whether a read would return immediately, either with data or because the connection is closed.
   bool WaitReadable(Milliseconds limit = kNoLimit) const;
-  // Whether the peer has closed its side or is gone; bytes that it sent before may still be read.
+  // Whether the peer has closed its side or is gone. Data that it sent before can still be read.
   bool PeerHasClosed() const;
   std::size_t BytesAvailable() const;
 
-  Status ShutdownWrite();  // the peer reads what was written, then the end
-  void Shutdown();         // both ways
-  void KeepAlive();        // notice a peer whose machine has gone
+  Status ShutdownWrite();  // the peer receives all data, then the end
+  void Shutdown();         // in both directions
+  void KeepAlive();        // detects that the machine of the peer has gone
 
   std::string PeerAddress() const;  // numeric
-  bool IsOfThisMachine() const;     // the peer
+  bool IsOfThisMachine() const;     // whether the peer is on this machine
   int Descriptor() const { return descriptor; }
 
  private:
@@ -71,11 +72,11 @@ class QJListener {
  public:
   enum class Reach {
     ThisHost,    // the IPv4 loopback address
-    Everywhere,  // every address, of IPv6 too where there is one
+    Everywhere,  // all addresses, including IPv6 if available
   };
 
-  // Port 0 takes a free one. Fails with QJ_E_PORT_IN_USE when the port is in use, else with
-  // QJ_E_SERVICE_MISSING.
+  // Port 0 selects a free port. Fails with QJ_E_PORT_IN_USE if the port is used, and with
+  // QJ_E_SERVICE_MISSING otherwise.
   static Status Listen(std::uint16_t port, Reach reach, std::unique_ptr<QJListener>& listener);
 
   explicit QJListener(int listening) : descriptor(listening) {}
@@ -84,17 +85,17 @@ class QJListener {
   QJListener& operator=(const QJListener&) = delete;
 
   std::uint16_t Port() const;
-  // The next client; null when the limit passed first, the process has no descriptor left for him, he has
-  // gone again or the listener was shut down.
+  // Returns the next client. Null if the time limit is reached, the process has no file descriptor left, the
+  // client has gone already, or the listener is shut down.
   std::unique_ptr<QJSocket> Accept(Milliseconds limit = kNoLimit);
-  void Shutdown();  // from any thread: refuses further clients and ends a waiting Accept
+  void Shutdown();  // thread-safe: refuses further clients and ends a waiting Accept
   int Descriptor() const { return descriptor; }
 
  private:
   int descriptor;
 };
 
-// Waits for any of several sockets, listeners or other descriptors. Any thread may add, remove, wait or wake.
+// Waits for several sockets, listeners or other descriptors. Thread-safe.
 class QJSelector {
  public:
   QJSelector();
@@ -102,13 +103,13 @@ class QJSelector {
   QJSelector(const QJSelector&) = delete;
   QJSelector& operator=(const QJSelector&) = delete;
 
-  // The descriptor must be removed before it is closed.
+  // Descriptors must be removed before they are closed.
   Status Add(int descriptor);
   void Remove(int descriptor);
-  // Those that a read or accept on wouldn't wait for; empty after the limit or a wake. One stays ready until
-  // it has been read.
+  // Returns the descriptors that can be read or accepted from without waiting. Empty after the time limit or
+  // Wake. A descriptor is returned again until it has been read.
   std::vector<int> Wait(Milliseconds limit = kNoLimit);
-  void Wake();  // ends one wait, the running or else the next one
+  void Wake();  // ends the current or the next wait
 
  private:
   int epoll;

@@ -1,12 +1,13 @@
-// Every outcome that a client, a file or another process can see, as one type. 0 is success; every failure
-// has bit 31 set. The numbers are part of the wire format; names and texts stand in statuses.def.
+// Status codes for all results that clients, files and other processes can see. 0 is success; all failures
+// have bit 31 set. The numbers are part of the wire format; names and texts are in statuses.def.
 #pragma once
 
 #include <cstdint>
 
 namespace zolt {
 
-// How a status is journaled. Labels are texts of tables, Silent ones are tested by callers and never shown.
+// Level at which a status is journaled. Labels are texts in tables; Silent statuses are handled by callers
+// and never shown.
 enum class StatusLevel : std::uint8_t {
   Plain = 0,
   Trace = 1,
@@ -17,7 +18,7 @@ enum class StatusLevel : std::uint8_t {
   Silent
 };
 
-// Where dropping a status is right, write `(void)` and say why.
+// If a status may be ignored, cast it to `(void)` and explain why.
 class [[nodiscard]] Status {
  public:
   constexpr Status() = default;
@@ -33,7 +34,7 @@ class [[nodiscard]] Status {
   std::uint32_t value = 0;
 };
 
-// Keeps the first failure of several steps that must all be tried.
+// Keeps the first failure of several steps that must all be executed.
 constexpr void KeepFirst(Status& first, Status next) {
   if (first.Ok()) first = next;
 }
@@ -42,7 +43,7 @@ constexpr void KeepFirst(Status& first, Status next) {
 
 #include "host/api/status_names.h"  // made of statuses.def
 
-// Leaves the enclosing function with the status of a step that failed.
+// Returns from the enclosing function if a step fails.
 #define RETURN_IF_FAILED(step)                                                            \
   do {                                                                                    \
     if (const ::zolt::Status stepStatus = (step); stepStatus.Failed()) return stepStatus; \

@@ -1,4 +1,5 @@
-// Text inside the system: one 32-bit code point a character, passed as a view. Trailing blanks never matter.
+// Texts inside the system consist of 32-bit code points and are passed as views. Trailing blanks are never
+// significant.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +15,7 @@ using QJChar = char32_t;
 using Text = std::u32string;
 using TextView = std::u32string_view;
 
-// Literals and names of our own making; anything from outside goes through a transcoder.
+// For literals and internal names. Texts from outside must be converted by a transcoder.
 inline Text FromAscii(std::string_view ascii) { return Text(ascii.begin(), ascii.end()); }
 
 constexpr bool IsAsciiDigit(QJChar character) { return character >= '0' && character <= '9'; }
@@ -28,21 +29,21 @@ inline bool IsAscii(std::string_view text) {
 
 constexpr TextView TrimRight(TextView text) { return text.substr(0, text.find_last_not_of(U' ') + 1); }
 
-// Eight bytes at a time: values of rows are padded to the width of their column.
+// Compares eight bytes at a time, since values in rows are padded to the width of their column.
 inline std::string_view TrimRight(std::string_view text) {
   static_assert(std::endian::native == std::endian::little);
   std::size_t length = text.size();
   for (; length >= 8; length -= 8) {
     std::uint64_t last;
     std::memcpy(&last, text.data() + length - 8, sizeof last);
-    const std::uint64_t others = last ^ 0x2020202020202020;  // than blanks
+    const std::uint64_t others = last ^ 0x2020202020202020;  // bytes other than blanks
     if (others != 0) return text.substr(0, length - static_cast<std::size_t>(std::countl_zero(others)) / 8);
   }
   while (length > 0 && text[length - 1] == ' ') --length;
   return text.substr(0, length);
 }
 
-// Formatted values have blanks on either side.
+// For formatted values, which can have blanks on both sides.
 inline std::string_view TrimBlanks(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
   return TrimRight(text);

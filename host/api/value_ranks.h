@@ -1,4 +1,4 @@
-// What decides how values compare, without the values.
+// Approximate comparison keys of column values.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,8 @@
 
 namespace zolt {
 
-// Orders texts as CompareBytes does, by their first eight bytes: that decides most comparisons.
+// Maps the first eight bytes of a text to an integer with the order of CompareBytes. That decides most
+// comparisons.
 inline constexpr std::size_t kWordLength = 8;
 inline std::uint64_t OrderWord(std::string_view text) {
   char bytes[kWordLength + 1] = "        ";
@@ -22,7 +23,7 @@ inline std::uint64_t OrderWord(std::string_view text) {
   return __builtin_bswap64(word);
 }
 
-// Of a text, or else of a number, that stands in a row.
+// For a text or a number in a row.
 inline std::uint64_t OrderWordAt(const char* value, bool isText, std::size_t length) {
   if (isText) return OrderWord(std::string_view(value, length));
   double number;
@@ -30,16 +31,16 @@ inline std::uint64_t OrderWordAt(const char* value, bool isText, std::size_t len
   return OrderWord(number);
 }
 
-// Where values stand in the order of their column, in a byte each: all with one rank are less than those with
-// the next. Frequent values have a rank of their own.
+// Ranks of a column's values in one byte each: all values of a rank are less than those of the next one.
+// Frequent values have a rank of their own.
 struct ValueRanks {
-  // The least word of each rank, from 0 on. Where the next one has the same, no value has the rank.
+  // The smallest key of each rank. If the next rank has the same key, the rank is empty.
   using Begins = std::array<std::uint64_t, 256>;
 
-  const std::uint8_t* first = nullptr;  // null: they aren't known
+  const std::uint8_t* first = nullptr;  // null: ranks aren't available
   const Begins* begins = nullptr;
-  std::uint64_t number = 0;      // of the order: no other one has it
-  const char* values = nullptr;  // of the same rows, one right behind the other; null: they aren't at hand
+  std::uint64_t number = 0;      // unique for each assignment of ranks
+  const char* values = nullptr;  // the values of the same rows as a dense array; null if not available
 };
 
 }  // namespace zolt

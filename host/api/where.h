@@ -1,6 +1,6 @@
-// WHERE clauses: which rows does a text such as `age > 17 and sex = 'F'` select?
+// WHERE clauses, which select rows by texts such as `age > 17 and sex = 'F'`.
 //
-// A clause is compiled once for all threads; each thread evaluates it with a program of its own.
+// A clause is compiled once; each thread evaluates it with its own program.
 #pragma once
 
 #include <cstddef>
@@ -19,42 +19,42 @@
 
 namespace zolt {
 
-// Where a row keeps the value of a column: `offset` bytes from the beginning of the row, or of the row's
-// computed values. Numbers are doubles at any address, texts are padded with blanks to `length` bytes.
+// Position of a column's value: `offset` bytes from the beginning of the row, or of the computed values of
+// the row. Numbers are doubles and may be unaligned; texts are padded with blanks to `length` bytes.
 struct ValuePlace {
-  bool isText;  // always told: texts have copies of another form than numbers
+  bool isText;  // has no default, because copies of texts and numbers have different formats
   bool isComputed = false;
   std::int64_t offset = 0;
   std::int32_t length = 8;
 };
 
-// Knows where columns of a batch lie beside its rows, one value right behind the other.
+// Provides dense copies of columns for a batch of rows.
 class ColumnsBeside {
  public:
   virtual ~ColumnsBeside() = default;
-  // That of the first row; null for columns that are in the rows only.
+  // The value of the first row; null if there is no copy.
   virtual const char* Find(const ValuePlace& column) = 0;
-  // From that of the first row on.
+  // Ranks of the values, starting with the first row.
   virtual ValueRanks FindRanks(const ValuePlace& column) = 0;
 };
 
-// The values of a column in rows that lie one after another: `first`, first + step, ...
+// The values of a column in consecutive rows: `first`, first + step, ...
 struct ColumnValues {
   const char* first;
   std::size_t step;
   const char* Of(std::size_t row) const { return first + row * step; }
 };
 
-// Rows that lie one after another, and their computed values, which do the same elsewhere.
+// Consecutive rows and their computed values, which are stored separately.
 struct RowBatch {
   const char* first = nullptr;
   std::size_t rowLength = 0;
   std::size_t count = 0;
   const char* computed = nullptr;
-  std::size_t computedLength = 0;  // bytes of computed values a row
+  std::size_t computedLength = 0;  // bytes of computed values per row
   ColumnsBeside* beside = nullptr;
 
-  // From wherever they are read fastest.
+  // Returns the copy that is fastest to read.
   ColumnValues Values(const ValuePlace& column) const {
     if (column.isComputed) return {computed + column.offset, computedLength};
     const char* const dense = beside ? beside->Find(column) : nullptr;
@@ -63,16 +63,16 @@ struct RowBatch {
   }
 };
 
-// Serves one thread. Long work calls CheckInterruption, which may throw. Evaluation neither allocates nor
-// locks, so a fault may leave it at any point.
+// Evaluates a clause in one thread. Long evaluations call CheckInterruption, which may throw. They neither
+// allocate memory nor take locks, so a fault can end them at any point.
 class WhereProgram {
  public:
   static constexpr std::size_t kMaxRows = 1024;
 
   virtual ~WhereProgram() = default;
   virtual bool Evaluate(const char* row, const char* computed = nullptr) = 0;
-  // The places in the batch, from 0 on and ascending, of the rows that the clause selects. The batch has at
-  // most kMaxRows rows. The answer is good until the next call.
+  // Returns the indexes of the selected rows in ascending order, valid until the next call. The batch must
+  // not have more than kMaxRows rows.
   virtual std::span<const std::uint16_t> Select(const RowBatch& batch) = 0;
 };
 
@@ -83,23 +83,23 @@ class WhereClause {
   virtual std::unique_ptr<WhereProgram> CreateProgram() const = 0;
 };
 
-// Asked once for each name in the text, whatever its case. Nothing refuses the name.
+// Called once for each name in the text, ignoring case. Returns nothing for unknown names.
 using WhereResolver = std::function<std::optional<ValuePlace>(TextView name)>;
 
-// A condition for rows: one expression, with names and formats that mean nothing in another text.
+// An expression that selects rows, with its own names and formats.
 struct WhereText {
   TextView text;
   WhereResolver resolver;
-  std::span<const TextView> formatCatalogs{};  // what `put` knows beside the built-in formats
+  std::span<const TextView> formatCatalogs{};  // user-defined formats for `put`
 };
 
 struct WhereOptions {
-  const Transcoder* encoding = nullptr;  // of the rows' texts
-  QJJournal* journal = nullptr;          // is told where and why a text doesn't compile
+  const Transcoder* encoding = nullptr;  // of the texts in the rows
+  QJJournal* journal = nullptr;          // receives errors with their positions
 };
 
-// Selects the rows that all texts select.
-// Fails with ZOLT_E_WHERE_INVALID, or with QJ_E_WHERE_UNKNOWN_NAME for an unknown column or function.
+// Compiles a clause that selects the rows which satisfy all texts. Fails with ZOLT_E_WHERE_INVALID, or with
+// QJ_E_WHERE_UNKNOWN_NAME for unknown columns and functions.
 Status CompileWhere(const std::vector<WhereText>& texts, const WhereOptions& options,
                     std::shared_ptr<const WhereClause>& clause);
 

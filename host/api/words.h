@@ -1,4 +1,4 @@
-// Where words begin and end in any language, and which word a spelling dictionary has for one of its forms.
+// Word segmentation for all languages, and base forms of words from spelling dictionaries.
 #pragma once
 
 #include <cstddef>
@@ -10,27 +10,28 @@
 
 namespace zolt {
 
-// Serves one thread.
+// Not thread-safe.
 class WordBreaker {
  public:
   virtual ~WordBreaker() = default;
-  // Where the pieces of a text in UTF-8 end: words, numbers, signs, and blanks between them.
+  // Returns the end positions of all segments of a UTF-8 text: words, numbers, punctuation and the blanks
+  // between them.
   virtual void Break(std::string_view text, std::vector<std::uint32_t>& ends) = 0;
 };
 
-// By the rules of a language such as "en", and with a dictionary where words aren't apart. Null when these
-// can't be had.
+// Uses the rules of a language such as "en", and a dictionary for languages that don't separate words.
+// Returns null if these aren't available.
 std::unique_ptr<WordBreaker> CreateWordBreaker(const char* language);
 
-// Serves any thread, one after the other.
+// May be used by different threads, but not concurrently.
 class SpellingDictionary {
  public:
   virtual ~SpellingDictionary() = default;
-  // All that a word could come from; none for one that the dictionary lacks. All in UTF-8.
+  // All words that `word` may be derived from, in UTF-8; none if the dictionary doesn't contain it.
   virtual std::vector<std::string> BaseForms(const std::string& word) const = 0;
 };
 
-// From files such as `de_DE.aff` and `de_DE.dic`, whose path is given without the ending. Null without them.
+// Opens files such as `de_DE.aff` and `de_DE.dic`; `path` has no extension. Returns null if they don't exist.
 std::unique_ptr<const SpellingDictionary> OpenSpellingDictionary(const std::string& path);
 
 }  // namespace zolt

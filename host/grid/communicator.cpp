@@ -8,11 +8,11 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kPiece = std::size_t{32} << 20;  // bytes that are merged at a time
-constexpr std::size_t kLittle = 64 << 10;  // bytes of all members: merging takes less time than sending
+constexpr std::size_t kSmall = 64 << 10;  // total size up to which merging is faster than further messages
 
-// Whoever wants the result merges all of them: nothing travels twice.
-void ReduceFew(Communicator& grid, Communicator::Room records, std::size_t recordSize,
-               const Communicator::Merge& merge, int receiver) {
+// Every receiver merges the records of all members itself, so that each record is sent only once.
+void ReduceSmall(Communicator& grid, Communicator::Room records, std::size_t recordSize,
+                 const Communicator::Merge& merge, int receiver) {
   const auto size = static_cast<std::size_t>(grid.Size());
   const auto receives = [&](std::size_t member) {
     return receiver == Communicator::kEverybody || std::cmp_equal(receiver, member);
@@ -42,7 +42,7 @@ void Communicator::AllGather(Bytes mine, Room all) {
 void Communicator::Reduce(Room records, std::size_t recordSize, const Merge& merge, int receiver) {
   if (Size() == 1 || records.empty()) return;
   const std::size_t ofAll = records.size() * static_cast<std::size_t>(Size());
-  if (ofAll <= kLittle) return ReduceFew(*this, records, recordSize, merge, receiver);
+  if (ofAll <= kSmall) return ReduceSmall(*this, records, recordSize, merge, receiver);
   const std::size_t piece = std::max(kPiece / recordSize, std::size_t{1}) * recordSize;
   while (!records.empty()) {
     const std::size_t bytes = std::min(piece, records.size());
@@ -51,7 +51,7 @@ void Communicator::Reduce(Room records, std::size_t recordSize, const Merge& mer
   }
 }
 
-// Every member merges a share of the records for the others.
+// Each member merges a part of the records for all others.
 void Communicator::ReducePiece(Room records, std::size_t recordSize, const Merge& merge, int receiver) {
   const auto size = static_cast<std::size_t>(Size());
   const std::size_t count = records.size() / recordSize;

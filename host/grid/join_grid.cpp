@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// What the starters of the common MPIs tell their processes: how many they are. 0 without one.
+// Number of processes, from the environment variables of common MPI implementations. 0 without mpiexec.
 int CountProcesses() {
   constexpr std::array kNames = {"OMPI_COMM_WORLD_SIZE", "PMI_SIZE"};
   for (const char* name : kNames) {
@@ -21,7 +21,7 @@ int CountProcesses() {
   return 0;
 }
 
-// Stands beside the folder of the program, like the server's module.
+// The module is in a folder beside that of the program, like the server's module.
 Text ModulePath() {
   const auto program = std::filesystem::read_symlink("/proc/self/exe");
   return (program.parent_path().parent_path() / "lib" / "zolt" / "zolt_mpi.so").u32string();
@@ -31,10 +31,11 @@ Text ModulePath() {
 
 std::unique_ptr<QJGrid> JoinGrid(QJHandle& host) {
   const int processes = CountProcesses();
-  // A starter that is killed takes its processes along: MPI sees to that, but one alone needs none.
+  // Ends this process when mpiexec is killed. MPI takes care of that, but isn't used for a single process.
   if (processes == 1) (void)prctl(PR_SET_PDEATHSIG, SIGTERM);
   if (processes <= 1) return CreateLocalGrid();
-  // The module is linked so that closing it leaves its code in the process: the grid outlives this object.
+  // The module is linked so that its code stays loaded after it is closed, because the grid outlives this
+  // object.
   const auto module = host.LoadLibrary(ModulePath(), &host.Journal());
   if (!module) return nullptr;
   const auto join = reinterpret_cast<QJGrid* (*)()>(module->FindEntry("JoinMpi"));

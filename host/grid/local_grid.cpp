@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// A process may send to itself before it receives, so messages are kept.
+// Messages are buffered, since a process may send to itself before it receives.
 class LocalCommunicator final : public Communicator {
  public:
   int Rank() const override { return 0; }
@@ -62,7 +62,7 @@ class LocalCommunicator final : public Communicator {
 
   static Envelope Describe(const Message& message) { return {0, message.tag, message.data.size()}; }
 
-  // Another thread may send what is missing.
+  // Waits for the message, which another thread may send.
   std::deque<Message>::iterator Find(std::unique_lock<std::mutex>& guard, int tag) {
     const auto isIt = [tag](const Message& message) { return tag == kAnyTag || message.tag == tag; };
     auto found = messages.end();

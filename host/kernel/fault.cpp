@@ -1,4 +1,4 @@
-// Not in trap.cpp, which belongs to the host alone: modules need the status of a fault, too.
+// Separate from trap.cpp, which is only part of the host, because modules also need the status of a fault.
 #include "host/api/kernel.h"
 
 namespace zolt {

@@ -24,26 +24,27 @@ namespace zolt {
 namespace {
 
 struct Frames {
-  std::array<std::uintptr_t, 40> addresses;  // within the instruction that has failed, or that has called
+  // Addresses inside the failed instruction or the call instructions.
+  std::array<std::uintptr_t, 40> addresses;
   std::size_t count = 0;
 };
 
-// The handler's own frames come first. The first one whose instruction hasn't been left yet is the
-// interrupted one.
+// Skips the frames of the signal handler. The interrupted frame is the first one whose instruction hasn't
+// been completed.
 _Unwind_Reason_Code AddFrame(_Unwind_Context* context, void* to) {
   Frames& frames = *static_cast<Frames*>(to);
   int isInterrupted = 0;
   const std::uintptr_t address = _Unwind_GetIPInfo(context, &isInterrupted);
   if (address == 0 || (frames.count == 0 && isInterrupted == 0)) return _URC_NO_REASON;
   const std::uintptr_t within = isInterrupted != 0 ? address : address - 1;
-  // A function that calls itself without end is told once, and then who has called it.
+  // Reports infinite recursion as one frame, so that the caller is visible.
   if (frames.count > 0 && within == frames.addresses[frames.count - 1]) return _URC_NO_REASON;
   if (frames.count == frames.addresses.size()) return _URC_END_OF_STACK;
   frames.addresses[frames.count++] = within;
   return _URC_NO_REASON;
 }
 
-// The file of a module. Most functions are known by name only there: the loader has those that modules show.
+// An ELF file. It contains the names of all functions, while the loader knows only the exported ones.
 class ModuleFile {
  public:
   explicit ModuleFile(const char* path) {
@@ -62,7 +63,7 @@ class ModuleFile {
   ModuleFile(const ModuleFile&) = delete;
   ModuleFile& operator=(const ModuleFile&) = delete;
 
-  // Null where it isn't known, as in a stripped module.
+  // Returns null if the name is unknown, for example in a stripped module.
   const char* FunctionAt(std::uintptr_t offset) const {
     const auto header = At<ElfW(Ehdr)>(0, 1);
     if (header.empty()) return nullptr;
@@ -95,9 +96,9 @@ struct Free {
   void operator()(char* text) const { std::free(text); }
 };
 
-void TellFrame(std::uintptr_t address, bool mayAllocate) {
+void WriteFrame(std::uintptr_t address, bool mayAllocate) {
   std::array<char, 1024> line;
-  const auto tell = [&](int length) {
+  const auto writeLine = [&](int length) {
     const std::size_t all = std::min(static_cast<std::size_t>(length), line.size() - 1);
     line[all] = '\n';
     (void)!write(STDERR_FILENO, line.data(), all + 1);
@@ -106,7 +107,7 @@ void TellFrame(std::uintptr_t address, bool mayAllocate) {
   link_map* loaded = nullptr;
   void* const place = reinterpret_cast<void*>(address);
   if (dladdr1(place, &module, reinterpret_cast<void**>(&loaded), RTLD_DL_LINKMAP) == 0) {
-    return tell(std::snprintf(line.data(), line.size(), "  0x%zx in no module", std::size_t{address}));
+    return writeLine(std::snprintf(line.data(), line.size(), "  0x%zx in no module", std::size_t{address}));
   }
   const std::uintptr_t offset = address - loaded->l_addr;
   const bool isProgram = loaded->l_name[0] == '\0';
@@ -115,8 +116,8 @@ void TellFrame(std::uintptr_t address, bool mayAllocate) {
   if (name == nullptr) name = module.dli_sname != nullptr ? module.dli_sname : "";
   const std::unique_ptr<char, Free> readable(
       mayAllocate ? abi::__cxa_demangle(name, nullptr, nullptr, nullptr) : nullptr);
-  tell(std::snprintf(line.data(), line.size(), "  %s+0x%zx%s%s", module.dli_fname, std::size_t{offset},
-                     *name == '\0' ? "" : " ", readable ? readable.get() : name));
+  writeLine(std::snprintf(line.data(), line.size(), "  %s+0x%zx%s%s", module.dli_fname, std::size_t{offset},
+                          *name == '\0' ? "" : " ", readable ? readable.get() : name));
 }
 
 }  // namespace
@@ -128,7 +129,7 @@ void TellInterruptedPlace(bool mayAllocate) {
   if (frames.count == 0 || last.exchange(frames.addresses[0]) == frames.addresses[0]) return;
   constexpr char kHeading[] = "A fault of the processor at\n";
   (void)!write(STDERR_FILENO, kHeading, sizeof kHeading - 1);
-  for (std::size_t i = 0; i < frames.count; ++i) TellFrame(frames.addresses[i], mayAllocate);
+  for (std::size_t i = 0; i < frames.count; ++i) WriteFrame(frames.addresses[i], mayAllocate);
 }
 
 }  // namespace zolt

@@ -2,11 +2,11 @@
 
 namespace zolt {
 
-// Tells on stderr where a signal has interrupted this thread, to be called by its handler. Each frame is a
-// line
+// Writes the call stack of the interrupted thread to stderr; to be called by a signal handler. Each frame is
+// a line
 //   /usr/lib/zolt/zolt.so+0x2f31a8 zolt::Sums::Add(zolt::Rows const&)
-// of which `addr2line -e MODULE OFFSET` makes file and line. A place that was the last one told isn't told
-// again: clients may come there as often as they like. Names are as readable as `mayAllocate` lets them be.
+// which `addr2line -e MODULE OFFSET` converts to file and line. The same place isn't reported twice in a row,
+// because clients may reach it as often as they like. Names are demangled if `mayAllocate` is set.
 void TellInterruptedPlace(bool mayAllocate);
 
 }  // namespace zolt

@@ -62,7 +62,8 @@ class HostHandle final : public QJHandle {
 
   std::array<std::byte, 16> NewSalt() override {
     std::array<std::byte, 16> salt;
-    // So few bytes come whole or, early in the system's start or interrupted by a signal, not yet.
+    // A request of this size is never split, but it can fail early during system start or when a signal
+    // interrupts it.
     while (getrandom(salt.data(), salt.size(), 0) != static_cast<ssize_t>(salt.size())) {
       if (errno != EINTR) throw std::system_error(errno, std::generic_category(), "random source");
     }

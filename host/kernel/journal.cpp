@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// A plain line may name its level itself: it begins with %1z, %2z or %3z.
+// Plain lines can contain their level as a prefix: %1z, %2z or %3z.
 JournalLine MakeLine(StatusLevel level, TextView text) {
   const bool marked = level == StatusLevel::Plain && text.size() >= 3 && text[0] == '%' && text[1] >= '1' &&
                       text[1] <= '3' && text[2] == 'z';

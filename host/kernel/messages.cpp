@@ -23,7 +23,8 @@ constexpr CatalogEntry kCatalog[] = {
 #undef STATUS
 };
 static_assert(std::ranges::is_sorted(kCatalog, {}, &CatalogEntry::code));
-// Half of a message is left to its arguments, whose shares must have room for kCut.
+// Half of the maximum length is reserved for arguments, and the limit for each argument must be at least as
+// long as kCut.
 static_assert(std::ranges::all_of(kCatalog, [](const CatalogEntry& entry) {
   return entry.text.size() <= kLongestMessage / 2;
 }));
@@ -44,7 +45,7 @@ struct ToText {
   static constexpr int kExactWidth = 24;
 };
 
-// Arguments are cut to what is left of the longest message, each to its share.
+// Truncates arguments if the message is too long, each to the same length.
 std::vector<Text> ToTexts(std::string_view message, MessageArguments arguments) {
   std::vector<Text> texts;
   std::size_t length = message.size();
@@ -79,8 +80,8 @@ Text RenderMessage(Status status, MessageArguments arguments) {
   const std::vector<Text> texts = ToTexts(message, arguments);
 
   Text line;
-  std::size_t optional = 0;  // where the part in brackets begins
-  bool isComplete = true;    // with all its arguments
+  std::size_t optional = 0;  // position of the optional part in brackets
+  bool isComplete = true;    // whether the part has all its arguments
   for (std::size_t at = 0; at < message.size(); ++at) {
     switch (message[at]) {
       case '[':

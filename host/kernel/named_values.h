@@ -10,7 +10,7 @@ namespace zolt {
 
 class NamedValues {
  public:
-  NamedValues();  // with the process environment
+  NamedValues();  // initialised with the process environment
 
   void Remove(TextView name);
   bool Exists(TextView name) const;

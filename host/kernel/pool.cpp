@@ -15,10 +15,10 @@ constexpr std::size_t kLargestChunk = std::size_t{1} << 20;
 
 struct SizeClass {
   std::size_t index;
-  std::size_t bytes;  // of every block of the class
+  std::size_t bytes;  // size of all blocks in the class
 };
 
-// Up to 128 bytes the multiples of 16, then four sizes for every power of two.
+// Sizes are multiples of 16 up to 128 bytes, then four sizes for each power of two.
 SizeClass ClassOf(std::size_t bytes) {
   if (bytes <= 8 * kGrain) {
     const std::size_t grains = std::max<std::size_t>((bytes + kGrain - 1) / kGrain, 1);
@@ -97,7 +97,7 @@ void Pool::NextChunk(std::size_t needed) {
 }
 
 void Pool::Reset() {
-  // Nothing but for the address sanitizer, which then sees uses of blocks that are gone.
+  // Only affects the address sanitizer, which then detects the use of freed blocks.
   for ([[maybe_unused]] const Chunk& chunk : chunks)
     ASAN_POISON_MEMORY_REGION(chunk.memory.get(), chunk.size);
   freeBlocks.fill(nullptr);

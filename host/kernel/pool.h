@@ -1,5 +1,5 @@
-// Blocks are cut off large chunks one after another. A block that is given back waits in the list of its
-// size; a reset empties the lists and begins again at the first chunk.
+// Allocates blocks from large chunks. Deallocated blocks are kept in a free list for their size; Reset
+// empties the lists and starts again with the first chunk.
 #pragma once
 
 #include <array>
@@ -18,8 +18,7 @@ class Pool final : public QJPool {
   std::size_t BytesInUse() const override { return bytesInUse; }
 
  private:
-  static constexpr std::size_t kLargeBlock = std::size_t{1}
-                                             << 20;  // blocks from here on have their own memory
+  static constexpr std::size_t kLargeBlock = std::size_t{1} << 20;  // larger blocks are allocated separately
   static constexpr std::size_t kSizes = 60;
 
   using Memory = std::unique_ptr<std::byte[]>;
@@ -39,13 +38,13 @@ class Pool final : public QJPool {
   void* Cut(std::size_t size, std::size_t alignment);
   void NextChunk(std::size_t needed);
 
-  std::byte* begin = nullptr;  // what is left of the current chunk
+  std::byte* begin = nullptr;  // free part of the current chunk
   std::byte* end = nullptr;
   std::size_t bytesInUse = 0;
   std::array<FreeBlock*, kSizes> freeBlocks{};
 
   std::vector<Chunk> chunks;
-  std::size_t used = 0;  // chunks that hold blocks
+  std::size_t used = 0;  // number of chunks that contain blocks
   std::unordered_map<void*, Memory> largeBlocks;
 };
 

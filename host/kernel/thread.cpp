@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kLongestName = 15;  // that the system keeps
+constexpr std::size_t kLongestName = 15;  // limit of the system
 
 Status Run(const std::function<Status()>& body) {
   try {
@@ -23,7 +23,7 @@ Thread::Thread(std::string name, std::function<Status()> body)
     : thread([this, name = std::move(name), body = std::move(body)]() mutable {
         pthread_setname_np(pthread_self(), name.substr(0, kLongestName).c_str());
         const Status status = Run(body);
-        body = nullptr;  // destroys what it holds before anybody hears of the end
+        body = nullptr;  // destroys captured objects before the event is posted
         exited.Post(status);
       }) {}
 

@@ -10,7 +10,7 @@ namespace zolt {
 
 class Thread final : public QJThread {
  public:
-  // Throws std::system_error when the system refuses another thread.
+  // Throws std::system_error if the system can't create a thread.
   Thread(std::string name, std::function<Status()> body);
   ~Thread() override { thread.join(); }
   QJEvent& Exited() override { return exited; }

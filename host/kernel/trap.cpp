@@ -24,20 +24,20 @@ std::array<TrappedSignal, 4> trappedSignals{{{SIGSEGV, Fault::Kind::BadAddress},
                                              {SIGBUS, Fault::Kind::Bus}}};
 thread_local int depth = 0;
 
-// Sanitizers end a program by an illegal instruction where what it does is undefined, and want to say so.
+// Sanitizers report undefined behaviour by an illegal instruction, which must not be trapped.
 #ifdef __SANITIZE_ADDRESS__
 constexpr bool kIsSanitized = true;
 #else
 constexpr bool kIsSanitized = false;
 #endif
 
-// The exception leaves the handler through the frame of the signal, as code compiled with non-call exceptions
-// lets it. Outside a trap the handler that was there before comes back, and the instruction, tried again,
-// fails under that one.
+// The exception is thrown through the frame of the signal handler, which works for code that is compiled with
+// non-call exceptions. Outside of TrapFaults the previous handler is restored, and the repeated instruction
+// triggers it.
 void OnSignal(int number, siginfo_t* info, void*) {
   for (const TrappedSignal& trapped : trappedSignals) {
     if (trapped.number != number) continue;
-    const bool isFault = info->si_code > 0;  // and not sent by a process
+    const bool isFault = info->si_code > 0;  // otherwise sent by a process
     const bool isOfSanitizer = kIsSanitized && number == SIGILL;
     const bool isTrapped = depth > 0 && !isOfSanitizer;
     if (isFault) TellInterruptedPlace(isTrapped);
@@ -52,13 +52,13 @@ void InstallHandlers() {
   for (TrappedSignal& trapped : trappedSignals) {
     struct sigaction action {};
     action.sa_sigaction = OnSignal;
-    // The handler isn't left in the usual way, so the signal must not stay blocked while it runs.
+    // The handler is left by an exception, so the signal must not be blocked while it runs.
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
     sigaction(trapped.number, &action, &trapped.before);
   }
 }
 
-// A thread that has used up its own stack needs another one to say so.
+// A thread with a full stack needs another one for the signal handler.
 class SignalStack {
  public:
   SignalStack() {
@@ -68,7 +68,7 @@ class SignalStack {
   ~SignalStack() { sigaltstack(&before, nullptr); }
 
  private:
-  static constexpr std::size_t kSize = 256 * 1024;  // long names take much to be made readable
+  static constexpr std::size_t kSize = 256 * 1024;  // demangling long names needs much stack
   std::unique_ptr<std::byte[]> memory = std::make_unique_for_overwrite<std::byte[]>(kSize);
   stack_t before{};
 };

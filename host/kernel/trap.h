@@ -4,7 +4,8 @@
 
 namespace zolt {
 
-// Faults of the processor become exceptions inside TrapFaults from the first call on.
+// Runs `body` and converts processor faults inside it to exceptions. The first call installs the signal
+// handlers.
 void TrapFaults(const std::function<void()>& body);
 
 }  // namespace zolt

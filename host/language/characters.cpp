@@ -10,11 +10,11 @@ namespace {
 
 constexpr std::uint32_t Bit(int place) { return std::uint32_t{1} << place; }
 
-// From the library's numbering of general categories, which begins with Cn, to ours.
+// Maps ICU's general categories, which begin with Cn, to our bits.
 constexpr int kPlaces[] = {16, 0,  1,  2,  17, 18, 3,  5,  4,  6,  7,  8,  9,  10, 11,
                            12, 13, 15, 14, 20, 21, 22, 19, 25, 26, 27, 28, 29, 23, 24};
 
-// `first` is the first of the ASCII letters that change.
+// `first` is the first ASCII letter that changes.
 void ChangeCase(std::span<char> text, EncodingId encoding, char first, QJChar (*map)(QJChar)) {
   const Transcoder* const utf8 = encoding == kUtf8 ? CreateTranscoder(kUtf8) : nullptr;
   for (std::string_view rest(text.data(), text.size()); !rest.empty();) {
@@ -26,7 +26,7 @@ void ChangeCase(std::span<char> text, EncodingId encoding, char first, QJChar (*
     }
     const std::size_t before = rest.size();
     const QJChar character = utf8->Next(rest), changed = map(character);
-    if (changed == character) continue;  // also for what is no character
+    if (changed == character) continue;  // also for invalid characters
     const std::string mapped = utf8->Encode(TextView(&changed, 1));
     if (mapped.size() == before - rest.size()) std::copy(mapped.begin(), mapped.end(), place);
   }
@@ -39,7 +39,7 @@ QJChar UpperCase(QJChar character) { return static_cast<QJChar>(u_toupper(static
 QJChar LowerCase(QJChar character) { return static_cast<QJChar>(u_tolower(static_cast<UChar32>(character))); }
 
 CaseClass CaseClassOf(QJChar character) {
-  constexpr QJChar kDottedI = 0x130;  // and the dotless one, which only some languages take for an I
+  constexpr QJChar kDottedI = 0x130;  // only some languages treat these as forms of I
   constexpr QJChar kDotlessI = 0x131;
   if (character == 'I' || character == 'i' || character == kDottedI || character == kDotlessI) {
     return {'I', kDotlessI};

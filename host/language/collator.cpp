@@ -35,7 +35,7 @@ class LocaleCollator : public Collator {
         icu::UnicodeString::fromUTF32(reinterpret_cast<const UChar32*>(characters.data()), count);
     const std::size_t begin = key.size();
     std::size_t room = 4 * characters.size() + 16;
-    for (;;) {  // the rules tell how much it takes, and end it with a byte of 0 that no key has inside
+    for (;;) {  // ICU returns the required length and terminates the key with a 0 byte, which no key contains
       key.resize(begin + room);
       auto* const to = reinterpret_cast<std::uint8_t*>(key.data()) + begin;
       const auto taken = static_cast<std::size_t>(rules->getSortKey(utf16, to, static_cast<int32_t>(room)));

@@ -14,14 +14,14 @@ struct DateTime {
   std::int32_t second;  // of the day
 };
 
-// Letters of a pattern stand for parts of a date, all else for itself:
+// Letters in a pattern denote parts of a date, other characters are copied:
 //   a Fri   d 01   e 1   b Jan   B JAN   m 01   q 1 (quarter)   Y 1960   y 60   H M S
 //   G 1959, V 53: year and week of ISO 8601
 struct DateForm {
   std::string_view name;
-  std::int64_t unit;             // seconds in 1
-  int width;                     // that is usual
-  std::string_view patterns[5];  // the longest one that fits is used
+  std::int64_t unit;             // length of a value's unit in seconds
+  int width;                     // default
+  std::string_view patterns[5];  // the first one that fits is used
 };
 
 constexpr DateForm kDateForms[] = {
@@ -51,7 +51,7 @@ int WidestPart(char part, std::int32_t day) {
   constexpr std::int32_t kEndOf9999 = DayBeforeYear(10000);
   switch (part) {
     case 'Y': return day > kEndOf9999 ? 5 : 4;
-    case 'G': return day - WeekdayOf(day) + 4 > kEndOf9999 ? 5 : 4;  // the year of the week's Thursday
+    case 'G': return day - WeekdayOf(day) + 4 > kEndOf9999 ? 5 : 4;  // year of the Thursday in this week
     case 'a':
     case 'b':
     case 'B': return 3;
@@ -67,7 +67,7 @@ int WidestPart(char part, std::int32_t day) {
   }
 }
 
-// Forms are chosen by the most that they can take, so that a column shows all its dates in one form.
+// Uses the maximum length of each part, so that all dates of a column have the same pattern.
 bool Fits(std::string_view pattern, std::int32_t day, int width) {
   for (const char part : pattern) width -= WidestPart(part, day);
   return width >= 0;
@@ -105,14 +105,14 @@ void AddPattern(NumberText& text, std::string_view pattern, DateTime time) {
   for (const char part : pattern) AddDatePart(text, part, time, date);
 }
 
-// The first of the patterns that fits, or an empty one.
+// Returns the first pattern that fits, or an empty one.
 std::string_view ChoosePattern(std::span<const std::string_view> patterns, std::int32_t day, int width) {
   const auto found =
       std::ranges::find_if(patterns, [&](std::string_view pattern) { return Fits(pattern, day, width); });
   return found == patterns.end() ? std::string_view() : *found;
 }
 
-// Rounded down, also before 1960. Nothing outside the calendar.
+// Rounds down, also before 1960. Returns nothing for dates outside the calendar.
 std::optional<DateTime> ToDateTime(double value, std::int64_t unit) {
   if (!(value >= static_cast<double>(kFirstDay * kDay / unit) &&
         value < static_cast<double>((kLastDay + 1) * kDay / unit))) {
@@ -123,9 +123,9 @@ std::optional<DateTime> ToDateTime(double value, std::int64_t unit) {
                   static_cast<std::int32_t>(seconds % kDay)};
 }
 
-// Of seconds that show so many decimals: the whole ones, and digits for the rest.
+// Seconds rounded to some decimals: whole seconds, and the digits of the fraction.
 struct RoundedSeconds {
-  static constexpr int kMostDecimals = 6;  // that date-times have
+  static constexpr int kMostDecimals = 6;  // precision of datetimes
 
   RoundedSeconds(double value, int decimals) : whole(std::floor(value)) {
     constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6};
@@ -162,7 +162,7 @@ class DateFormat : public NumericFormat {
     }
   }
 
-  // Nothing where there are no seconds or no room for all of it.
+  // Writes nothing if the pattern has no seconds or doesn't fit as a whole.
   void AddWithDecimals(NumberText& text, double value, int width) const {
     const RoundedSeconds seconds(value, decimals);
     const auto time = ToDateTime(seconds.whole, form.unit);
@@ -174,14 +174,14 @@ class DateFormat : public NumericFormat {
   }
 
   const DateForm& form;
-  const int decimals;  // of seconds
+  const int decimals;  // of the seconds
 };
 
 struct TimeForm {
   std::string_view name;
-  std::int64_t unit;  // seconds of the first part, which grows without limit
+  std::int64_t unit;  // seconds in the first part, which has no upper limit
   int parts;
-  int width;  // that is usual
+  int width;  // default
   bool hasSeconds;
 };
 
@@ -198,7 +198,7 @@ class TimeFormat : public NumericFormat {
   int UsualWidth() const override { return form.width + (decimals > 0 ? 1 + decimals : 0); }
 
  private:
-  // The last parts go first when the width is too small, and decimals before them.
+  // If the width is too small decimals are omitted first, then the last parts.
   void Add(NumberText& text, double value, int width) const override {
     constexpr double kLimit = 1e15;
     if (!(std::abs(value) < kLimit)) return;
@@ -232,7 +232,7 @@ class TimeFormat : public NumericFormat {
   }
 
   const TimeForm& form;
-  const int decimals;  // of seconds
+  const int decimals;  // of the seconds
 };
 
 template <typename MadeFormat, typename Form, std::size_t count>

@@ -1,4 +1,4 @@
-// Decimal digits of numbers: how many are needed, how they are rounded and laid out.
+// Decimal representation of numbers: shortest digits, rounding and layout.
 #pragma once
 
 #include <algorithm>
@@ -8,10 +8,11 @@
 
 namespace zolt {
 
-// The fewest digits that tell a double from all others end before that many decimals.
+// Maximum number of decimals in the shortest representation of a double.
 inline constexpr int kMostDecimals = 400;
 
-// The text of one number. It holds the longest that any format writes, so no layout checks for room.
+// Buffer for the text of a number. It is large enough for the longest text of any format, so callers needn't
+// check the size.
 class NumberText {
  public:
   std::string_view View() const { return {text, size}; }
@@ -28,17 +29,17 @@ class NumberText {
     size += count;
   }
   void AddInteger(std::int64_t value);
-  void AddDigits(std::uint64_t value, int count);  // with zeros in front
+  void AddDigits(std::uint64_t value, int count);  // with leading zeros
 
  private:
   char text[1024];
   std::size_t size = 0;
 };
 
-// Digits and the power of ten of the first one. Zero has no digits.
+// Decimal digits and the power of ten of the first digit. Zero has no digits.
 class Decimal {
  public:
-  // The fewest digits that read back as the number, which is finite and not negative.
+  // Finds the shortest digits that identify the number, which must be finite and not negative.
   explicit Decimal(double magnitude);
 
   bool IsZero() const { return count == 0; }
@@ -46,8 +47,8 @@ class Decimal {
   int WholePlaces() const { return std::max(exponent + 1, 1); }
   void ShiftLeft(int places) { exponent += places; }
 
-  // Keeps the first `places` digits and rounds halves away from zero. Never rounds up past the largest
-  // double: the text must read back as a finite number.
+  // Rounds to the first `places` digits, with halves away from zero. Never rounds up beyond the largest
+  // double, since the text must represent a finite number.
   void Round(int places);
   void RoundToDecimals(int decimals) { Round(exponent + 1 + decimals); }
 
@@ -55,7 +56,7 @@ class Decimal {
   int ScientificLength() const;  // 1.23E-3
   void AddPlain(NumberText& text) const;
   void AddScientific(NumberText& text) const;
-  // With exactly that many decimals, to which the number was rounded before.
+  // Writes exactly `decimals` decimals. The number must have been rounded to them before.
   void AddFixed(NumberText& text, int decimals, bool commas) const;
 
  private:
@@ -68,7 +69,7 @@ class Decimal {
   int exponent = 0;
 };
 
-// Characters of the exponent in the form 1.5E-7.
+// Length of the exponent in a text such as 1.5E-7.
 constexpr int ExponentLength(int exponent) {
   const int magnitude = exponent < 0 ? -exponent : exponent;
   return (exponent < 0) + 1 + (magnitude > 9) + (magnitude > 99);

@@ -31,7 +31,7 @@ struct LabelSet {
   bool numeric = true;
   NumberRanges numbers;
   TextRanges texts;
-  std::vector<Text> labels;  // one a range
+  std::vector<Text> labels;  // one for each range
   std::optional<Text> missing;
   std::optional<Text> other;
 
@@ -82,7 +82,7 @@ class UserFormat : public Format {
   }
 
  private:
-  // Labels stand at the left, those of numbers too.
+  // Labels are always left-aligned, even those of numbers.
   void WriteLabel(const Text& label, std::span<char> field) const {
     const TextView shown = labels->numeric ? label : TextView(label).substr(0, form.characters);
     const std::size_t length = form.encoding.Encode(shown, field).length;
@@ -93,23 +93,24 @@ class UserFormat : public Format {
   const TextForm form;
 };
 
-// Names end in no digit, since those are read as the width, and only those of text formats begin with "$".
+// Names can't end with a digit, which would be read as the width, and only names of text formats begin with
+// "$".
 bool IsFormatName(const Text& name, bool numeric) {
   constexpr std::size_t kLongest = 32;
   return !name.empty() && name.size() <= kLongest && !IsAsciiDigit(name.back()) &&
          (name[0] != '$') == numeric && name.size() > (numeric ? 0u : 1u);
 }
 
-// A text that is read once: who brings it meanwhile waits for its lock, all others go on.
+// A catalog that is parsed only once: other threads that need it at the same time wait for its lock.
 struct CachedCatalog {
   explicit CachedCatalog(TextView text) : xml(text) {}
 
   const Text xml;
   std::mutex lock;
-  std::shared_ptr<const FormatCatalog> catalog;  // null until the text has been read
+  std::shared_ptr<const FormatCatalog> catalog;  // null until the text has been parsed
 };
 
-// Every thread of every request brings the same few texts.
+// All threads of all requests use the same few catalogs.
 std::shared_ptr<CachedCatalog> FindCached(TextView xml) {
   constexpr std::size_t kMostEntries = 64;
   constexpr std::size_t kMostCharacters = 16 << 20;
@@ -142,7 +143,7 @@ class CatalogReader {
           static_cast<CatalogReader*>(self)->Begin(name, attributes);
         },
         [](void* self, const XML_Char* name) { static_cast<CatalogReader*>(self)->End(name); });
-    // Entities could make a short text endless.
+    // Refuses document types, because entities can expand a short text without limit.
     XML_SetStartDoctypeDeclHandler(
         parser.get(), [](void* self, const XML_Char*, const XML_Char*, const XML_Char*, int) {
           XML_StopParser(static_cast<CatalogReader*>(self)->parser.get(), XML_FALSE);
@@ -192,7 +193,7 @@ class CatalogReader {
   void AddRange(std::optional<Text> from, std::optional<Text> to, const Text& label) {
     draft.labels.labels.push_back(label);
     if (!draft.labels.numeric) {
-      // A blank text is a missing value, and a range without a beginning holds none of those.
+      // Blank texts are missing values, which ranges without a lower bound don't contain.
       const Text afterBlanks(1, U'\0');
       const Text first(from ? TrimRight(*from) : afterBlanks);
       draft.texts.push_back({first, to ? Text(TrimRight(*to)) : first});
@@ -212,7 +213,7 @@ class CatalogReader {
     draft = {};
   }
 
-  // The format that is being read.
+  // The format that is being parsed.
   struct Draft {
     bool usable = false;
     Text name;

@@ -1,4 +1,4 @@
-// Formats that users define: labels for ranges of values.
+// User-defined formats, which map ranges of values to labels.
 //
 //   <formats>
 //    <format name="AGEGRP" type="number">
@@ -12,8 +12,9 @@
 //    </format>
 //   </formats>
 //
-// The first range that holds a value counts. "missing" labels the missing values that no range names, "other"
-// the rest; without them BEST and $ show the value.
+// If several ranges contain a value the first one counts. "missing" is the label of missing values that are
+// in no range, "other" that of all remaining values. Without these elements the value is shown in the format
+// BEST or $.
 #pragma once
 
 #include <map>
@@ -28,10 +29,11 @@ struct TextForm;
 
 class FormatCatalog {
  public:
-  // A text that isn't well-formed, or has a document type, gives an empty catalogue. Equal texts share one.
+  // Returns an empty catalog if the text isn't well-formed or has a document type. Equal texts share a
+  // catalog.
   static std::shared_ptr<const FormatCatalog> Load(TextView xml);
 
-  // Null when the catalogue doesn't hold the name, which is in upper case.
+  // Null if the catalog doesn't contain the format. `name` must be in upper case.
   std::shared_ptr<const Format> Find(const Text& name, const TextForm& form) const;
 
  private:

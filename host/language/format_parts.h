@@ -1,4 +1,4 @@
-// What the families of display formats share.
+// Common parts of the display formats.
 #pragma once
 
 #include <memory>
@@ -15,23 +15,23 @@ class NumericFormat : public Format {
   void Write(double value, std::span<char> field) const final;
 
  protected:
-  // Writes a finite number in at most `width` characters; the text stays empty when it has no such form.
+  // Writes a finite number with at most `width` characters. The text remains empty if that isn't possible.
   virtual void Add(NumberText& text, double value, int width) const = 0;
 };
 
-// Null when the family has no format of that name, which is in upper case.
+// Return null if there is no such format. `name` must be in upper case.
 std::shared_ptr<const Format> MakeNumberFormat(TextView name, int decimals);
 std::shared_ptr<const Format> MakeDateFormat(TextView name, int decimals);
 
-// How texts are written: at the left, cut at the end of a character.
+// Writes texts left-aligned and truncates them after a complete character.
 struct TextForm {
   const Transcoder& encoding;
-  std::size_t characters;  // at most
+  std::size_t characters;  // maximum number of characters
 
   void Write(std::string_view text, std::span<char> field) const;
 };
 
-// Names are compared without regard to case and trailing blanks.
+// Removes trailing blanks and converts the name to upper case, since case is ignored.
 Text NormalFormatName(TextView name);
 
 }  // namespace zolt

@@ -81,7 +81,8 @@ std::optional<FormatText> StripFormat(TextView text, bool numeric) {
   if (IsAsciiDigit(*next)) {
     format.name = numeric ? U"F" : U"$";
   } else {
-    // The name ends at the first point or before the last digits. Digits that a letter follows belong to it.
+    // The name ends at the first point or before the final digits. Digits that are followed by a letter
+    // belong to it.
     const auto afterLetters =
         text.begin() + (text.rend() - std::find_if(text.rbegin(), text.rend(), IsAsciiLetter));
     const auto point = std::find(text.begin(), text.end(), U'.');

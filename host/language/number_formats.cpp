@@ -21,7 +21,7 @@ bool AddFixed(NumberText& text, const Decimal& exact, bool negative, int width, 
   return true;
 }
 
-// With as many of the decimals as fit.
+// Reduces the decimals until the text fits.
 void AddRounded(NumberText& text, const Decimal& exact, bool negative, int width, int decimals) {
   const int room = std::max(width - exact.WholePlaces() - 1, 0);
   for (int kept = std::min(decimals, room); kept >= 0; --kept) {
@@ -60,7 +60,7 @@ constexpr NumberForm kForms[] = {
     {"COMMA", AddComma},
     {"PERCENT", AddPercent},
     {"E", AddE},
-    // These are the text that any number gets when its form doesn't fit.
+    // These formats use AddBest, like all numbers whose format doesn't fit.
     {"BEST", nullptr},
     {"D", nullptr},
     {"NLBEST", nullptr},

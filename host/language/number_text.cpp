@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Most numbers of tables are whole and short, and then their digits are all there is to show.
+// Fast case: most numbers in tables are short integers.
 bool AddWhole(NumberText& text, double value, int width) {
   constexpr double kLimit = 1e15;
   if (!(std::abs(value) < kLimit)) return false;
@@ -29,21 +29,21 @@ constexpr std::array<std::uint64_t, 18> kPowers = [] {
   for (std::size_t i = 1; i < powers.size(); ++i) powers[i] = 10 * powers[i - 1];
   return powers;
 }();
-// All of them are doubles, which take longer to make than to read.
+// The same as doubles, because conversions take longer than loading them.
 constexpr std::array<double, kPowers.size()> kScales = [] {
   std::array<double, kPowers.size()> scales{};
   for (std::size_t i = 0; i < scales.size(); ++i) scales[i] = static_cast<double>(kPowers[i]);
   return scales;
 }();
 
-// A number between 0.001 and 1e15 that is digits / 10^decimals. Both are exact as doubles, so their quotient
-// is the double nearest to it, which its text reads back as.
-struct Measure {
+// A number between 0.001 and 1e15 as digits / 10^decimals. Both parts are exact as doubles, so their quotient
+// is the double nearest to the decimal number.
+struct ScaledInteger {
   std::uint64_t digits;
   int decimals;
 
   double Value() const { return static_cast<double>(digits) / kScales[static_cast<std::size_t>(decimals)]; }
-  // Without zeros at the end.
+  // Omits trailing zeros.
   void AddTo(NumberText& text) const {
     std::uint64_t rest = digits;
     int left = decimals;
@@ -57,14 +57,15 @@ struct Measure {
   }
 };
 
-// Ordinary measures show their value rounded to some decimals. One multiplication finds it, unless the rest
-// is so close to a half that its error could decide, or the step from the value to its shortest decimals.
-std::optional<Measure> Round(double magnitude, int decimals, double doubt) {
+// Rounds ordinary numbers to some decimals with a single multiplication. Returns nothing if the remainder is
+// so close to a half that the error of the product, or the difference between the double and its shortest
+// decimal representation, could matter.
+std::optional<ScaledInteger> Round(double magnitude, int decimals, double doubt) {
   const double scaled = magnitude * kScales[static_cast<std::size_t>(decimals)];
   const auto cut = static_cast<std::uint64_t>(scaled);
   const double rest = scaled - static_cast<double>(cut);
   if (std::abs(rest - 0.5) < doubt) return {};
-  return Measure{cut + (rest > 0.5), decimals};
+  return ScaledInteger{cut + (rest > 0.5), decimals};
 }
 
 int WholePlaces(double magnitude) {
@@ -73,8 +74,8 @@ int WholePlaces(double magnitude) {
   return whole;
 }
 
-// With as many decimals as fit. Nothing for numbers that need more thought.
-std::optional<Measure> FitMeasure(double value, int width) {
+// Rounds to as many decimals as fit. Returns nothing for numbers that need the general algorithm.
+std::optional<ScaledInteger> FitDecimals(double value, int width) {
   constexpr int kMostDigits = 12;
   constexpr double kDoubt = 0.001;
 
@@ -83,16 +84,16 @@ std::optional<Measure> FitMeasure(double value, int width) {
   if (!(magnitude >= 0.001 && magnitude < 1e10) || room < 5 || room > kMostDigits + 1) return {};
   const int decimals = room - WholePlaces(magnitude) - 1;
   if (decimals < 1) return {};
-  const std::optional<Measure> measure = Round(magnitude, decimals, kDoubt);
-  return measure && measure->digits > 0 ? measure : std::nullopt;
+  const std::optional<ScaledInteger> scaled = Round(magnitude, decimals, kDoubt);
+  return scaled && scaled->digits > 0 ? scaled : std::nullopt;
 }
 
-std::optional<Measure> DecimalMeasure(double value) {
+std::optional<ScaledInteger> ToDecimals(double value) {
   constexpr double kDoubt = 0.2;  // the product has an error of 1/16
 
   const double magnitude = std::abs(value);
   if (!(magnitude >= 0.001 && magnitude < 1e15)) return {};
-  const int zeros = (magnitude < 0.1) + (magnitude < 0.01);  // behind the point
+  const int zeros = (magnitude < 0.1) + (magnitude < 0.01);  // after the decimal point
   return Round(magnitude, magnitude < 1 ? kDecimalDigits + zeros : kDecimalDigits - WholePlaces(magnitude),
                kDoubt);
 }
@@ -108,19 +109,19 @@ void AddRounded(NumberText& text, double value, Decimal& decimal, int room) {
   decimal.PlainLength() <= room ? decimal.AddPlain(text) : decimal.AddScientific(text);
 }
 
-// In a field that has room for it. Larger numbers than those of 64 bits are whole, and show what fits.
+// For fields of sufficient width. Numbers beyond 64 bits are integers and show as many digits as fit.
 bool AddDecimal(NumberText& text, double value) {
   if (IsWhole(value)) {
     text.AddInteger(static_cast<std::int64_t>(value));
     return true;
   }
   if (!(std::abs(value) < 0x1p63)) return false;
-  if (const auto measure = DecimalMeasure(value)) {
+  if (const auto scaled = ToDecimals(value)) {
     if (value < 0) text.Add('-');
-    measure->AddTo(text);
+    scaled->AddTo(text);
     return true;
   }
-  // The shortest digits of the number itself may be a half that has been rounded up.
+  // The shortest digits of the number itself could be a half that has been rounded up.
   char digits[32];
   const char* const end = std::to_chars(digits, std::end(digits), std::abs(value),
                                         std::chars_format::scientific, kDecimalDigits - 1)
@@ -151,13 +152,14 @@ void AddBest(NumberText& text, double value, int width, Digits digits) {
   if (IsMissing(value)) return AddMissing(text, value, width);
   if (digits == Digits::Decimal && width >= kDecimalWidth && AddDecimal(text, value)) return;
   if (AddWhole(text, value, width)) return;
-  if (const auto measure = FitMeasure(value, width)) {
+  if (const auto scaled = FitDecimals(value, width)) {
     if (value < 0) text.Add('-');
-    return measure->AddTo(text);
+    return scaled->AddTo(text);
   }
   if (std::isinf(value)) return AddInfinite(text, value, width);
 
-  // How many digits the number can show in plain and in exponent form; the form that shows more decides.
+  // Number of digits that the plain and the exponential notation can show. The notation that shows more is
+  // used.
   Decimal decimal(std::abs(value));
   const int room = width - (value < 0);
   const int whole = decimal.WholePlaces();
@@ -198,8 +200,8 @@ double NumberInText(double value, int width, Digits digits) {
   if (std::isinf(value)) return width > 3 ? value : kInfinity;
   const bool isDecimal = digits == Digits::Decimal && width >= kDecimalWidth;
   if (isDecimal && IsWhole(value)) return value + 0.0;
-  if (const auto measure = isDecimal ? DecimalMeasure(value) : FitMeasure(value, width)) {
-    return std::copysign(measure->Value(), value);
+  if (const auto scaled = isDecimal ? ToDecimals(value) : FitDecimals(value, width)) {
+    return std::copysign(scaled->Value(), value);
   }
   NumberText text;
   AddBest(text, value, width, digits);

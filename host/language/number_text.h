@@ -1,4 +1,4 @@
-// Texts of numbers, shared by the functions of host/api/formats.h and the display formats.
+// Texts of numbers, for the functions of host/api/formats.h and the display formats.
 #pragma once
 
 #include <span>
@@ -8,15 +8,16 @@
 
 namespace zolt {
 
-// The second character of a missing value's text, by its rank; "." has none.
+// Second character in the text of a missing value, by rank; "." has none.
 inline constexpr char kMissingKinds[] = "_.ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 
-// Both write at most `width` characters into an empty text. It stays empty when nothing fits.
+// Write at most `width` characters to an empty text, which remains empty if nothing fits.
 void AddBest(NumberText& text, double value, int width, Digits digits = Digits::AsFit);
 void AddMissing(NumberText& text, double missing, int width);
-void AddInfinite(NumberText& text, double value, int width);  // nothing without room
+void AddInfinite(NumberText& text, double value, int width);  // writes nothing if it doesn't fit
 
-// At the right of a field that has room for it; an empty text becomes asterisks.
+// Writes the text right-aligned to a field that is large enough for it. An empty text is written as
+// asterisks.
 void Place(const NumberText& text, std::span<char> field);
 
 }  // namespace zolt

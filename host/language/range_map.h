@@ -1,4 +1,4 @@
-// Which of many ranges a value falls in, when the first one that holds it counts.
+// Finds the first of many ranges that contains a value.
 #pragma once
 
 #include <algorithm>
@@ -9,8 +9,8 @@
 
 namespace zolt {
 
-// Ends belong to their range. Sorted bounds divide the values into places: the bounds themselves and the gaps
-// between them. Each place knows its range, so a search costs the logarithm of their number.
+// Both ends belong to a range. The sorted bounds divide the values into places: the bounds themselves and the
+// gaps between them. The range of each place is computed in advance, so a search needs only logarithmic time.
 template <typename Key, typename Less>
 class RangeMap {
  public:
@@ -28,7 +28,8 @@ class RangeMap {
     const auto same = [](const Key& a, const Key& b) { return !Less()(a, b) && !Less()(b, a); };
     bounds.erase(std::unique(bounds.begin(), bounds.end(), same), bounds.end());
 
-    // next[i] leads from a taken place to the free one behind it, so that each place is taken once.
+    // Disjoint sets: next[i] leads from an assigned place to the next free one, so each place is assigned
+    // only once.
     places.assign(2 * bounds.size() + 1, kNone);
     std::vector<std::size_t> next(places.size() + 1);
     std::iota(next.begin(), next.end(), std::size_t{0});
@@ -48,7 +49,7 @@ class RangeMap {
 
   static constexpr int kNone = -1;
 
-  // The number of the range, or kNone.
+  // Returns the index of the range, or kNone.
   template <typename Value>
   int Find(const Value& value) const {
     return places.empty() ? kNone : places[PlaceOf(value)];

@@ -25,7 +25,7 @@ std::optional<double> ReadMissing(std::string_view text) {
   return MissingOfRank(static_cast<int>(rank));
 }
 
-// Infinity or nearly 0: std::from_chars doesn't tell which.
+// Returns infinity or nearly 0, which std::from_chars doesn't distinguish.
 double ReadOutOfRange(std::string_view text) {
   static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
   return strtod_l(std::string(text).c_str(), nullptr, plain);
@@ -38,7 +38,8 @@ std::optional<double> TextToNumber(std::string_view text) {
   if (const auto missing = ReadMissing(text)) return missing;
   const bool negative = text.starts_with('-');
   if (negative || text.starts_with('+')) text.remove_prefix(1);
-  // A digit or a point first: the library would also take another sign, "inf" and "nan".
+  // The first character must be a digit or a point, since std::from_chars would also accept another sign,
+  // "inf" and "nan".
   if (text.empty() || !(text[0] == '.' || (text[0] >= '0' && text[0] <= '9'))) return {};
 
   double value = 0;

@@ -9,14 +9,14 @@ namespace {
 
 constexpr QJChar kReplacement = 0xFFFD;
 
-// Bytes 0x80 to 0xFF of ISO 8859-1 stand for the characters of the same number.
+// ISO 8859-1 maps the bytes 0x80 to 0xFF to the characters with the same number.
 constexpr auto kLatin1Upper = [] {
   std::array<QJChar, 128> upper{};
   for (std::size_t i = 0; i < upper.size(); ++i) upper[i] = static_cast<QJChar>(0x80 + i);
   return upper;
 }();
 
-// Windows-1252 puts other characters at 0x80 to 0x9F and leaves five of those bytes as they are.
+// Windows-1252 has other characters at 0x80 to 0x9F, except for five bytes that are unchanged.
 constexpr auto kWindows1252Upper = [] {
   constexpr QJChar kOther[] = {0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
                                0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D,   0x017D, 0x8F,
@@ -43,21 +43,21 @@ std::size_t AsciiLength(std::basic_string_view<Character> text) {
 
 constexpr bool IsContinuation(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; }
 
-// Bytes of the character that begins with this one; 1 for what can't begin one.
+// Length of the character that begins with this byte; 1 for invalid bytes.
 constexpr std::size_t Utf8Length(char first) {
   const auto byte = static_cast<unsigned char>(first);
   if (byte < 0xC2 || byte > 0xF4) return 1;
   return byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4;
 }
 
-// The smallest second byte rules out long forms, the largest one surrogates and numbers above U+10FFFF.
+// The lower bound excludes overlong forms, the upper bound surrogates and characters above U+10FFFF.
 constexpr bool IsSecondByte(unsigned char first, unsigned char second) {
   const unsigned char least = first == 0xE0 ? 0xA0 : first == 0xF0 ? 0x90 : 0x80;
   const unsigned char most = first == 0xED ? 0x9F : first == 0xF4 ? 0x8F : 0xBF;
   return second >= least && second <= most;
 }
 
-// An invalid sequence counts as one character up to the first byte that can't continue it.
+// An invalid sequence counts as one character and ends before the first byte that can't continue it.
 QJChar NextUtf8(std::string_view& bytes) {
   const auto first = static_cast<unsigned char>(bytes[0]);
   const std::size_t length = Utf8Length(bytes[0]);
@@ -133,7 +133,7 @@ std::size_t Transcoder::Skip(std::string_view& text, std::size_t count) const {
   for (std::uint64_t eight; count - skipped >= sizeof eight && text.size() >= sizeof eight;
        skipped += sizeof eight) {
     std::memcpy(&eight, text.data(), sizeof eight);
-    if (eight & 0x8080808080808080) break;  // some aren't ASCII
+    if (eight & 0x8080808080808080) break;  // not all are ASCII
     text.remove_prefix(sizeof eight);
   }
   for (; skipped < count && !text.empty(); ++skipped) Next(text);
@@ -143,7 +143,7 @@ std::size_t Transcoder::Skip(std::string_view& text, std::size_t count) const {
 std::string_view Transcoder::Cut(std::string_view bytes, std::size_t limit) const {
   std::size_t end = std::min(bytes.size(), limit);
   if (upper) return bytes.substr(0, end);
-  // Only the last character can be incomplete; it begins at most three bytes before the end.
+  // Only the last character can be incomplete. It begins at most three bytes before the end.
   for (std::size_t back = 1; back <= std::min<std::size_t>(end, 3); ++back) {
     const char byte = bytes[end - back];
     if (IsContinuation(byte)) continue;
@@ -153,7 +153,8 @@ std::string_view Transcoder::Cut(std::string_view bytes, std::size_t limit) cons
   return bytes.substr(0, end);
 }
 
-// Both ways copy the ASCII at the beginning in one loop: most texts have nothing else.
+// Both conversions first copy the leading ASCII characters in a fast loop, because most texts contain nothing
+// else.
 Transcoder::Result Transcoder::Decode(std::string_view bytes, std::span<QJChar> target) const {
   const std::size_t ascii = AsciiLength(bytes.substr(0, target.size()));
   std::copy_n(bytes.begin(), ascii, target.begin());
@@ -194,14 +195,15 @@ std::size_t Transcoder::CountKnown(TextView text) const {
 }
 
 std::string Transcoder::EncodeToCompare(TextView text) const {
-  constexpr char kBehindAll[] = {'\xFF', kSubstitute, '\0'};
+  constexpr char kAfterAll[] = {'\xFF', kSubstitute, '\0'};
   const std::size_t known = CountKnown(text);
   std::string bytes = Encode(text.substr(0, known));
-  return known == text.size() ? bytes : bytes.append(kBehindAll);
+  return known == text.size() ? bytes : bytes.append(kAfterAll);
 }
 
 std::size_t Transcoder::RoomFor(std::size_t bytes, const Transcoder& other) const {
-  constexpr std::size_t kLongest = 3;  // of the characters that are one byte elsewhere
+  // Maximum UTF-8 length of characters that are one byte in other encodings.
+  constexpr std::size_t kLongest = 3;
   return upper || !other.upper ? bytes : bytes * kLongest;
 }
 

@@ -1,4 +1,4 @@
-// What the servers of a family ask each other, and nobody else.
+// Actions by which a grid and its replicas communicate. Other clients can't use them.
 #include "request/children.h"
 #include "request/flags.h"
 #include "request/protection.h"
@@ -15,7 +15,7 @@ void WriteNames(ClientLink& client, const Text& names) {
   client.WriteText(names);
 }
 
-// Blocks are numbered, or those of a partition have its number.
+// Blocks are numbered consecutively, or by their partition.
 std::int64_t NumberOf(std::size_t block, const ServerTable& table) {
   if (!table.partitions) return static_cast<std::int64_t>(block);
   std::int64_t number = -1;
@@ -47,8 +47,9 @@ Status WriteBlocks(ClientLink& client, const ServerTable& table) {
 
 Status AskIfChild(RequestContext& ccx) { return Challenge(ccx, KeyOfChild(ccx), ZOLT_E_PERMISSION_VALUE); }
 
-// The rows stay in the child. The table takes the place of one here, so that clients find it. It is named
-// like any temporary one, and is like the table that its rows come from.
+// Registers a temporary table that a replica is creating. The rows stay in the replica. An entry in the
+// grid's list lets clients find the table; it has a temporary name and the settings of the table that it is
+// derived from.
 Status AddRankTempTable(RequestContext& ccx) {
   const std::int32_t rank = ccx.header.actionCount;
   if (rank < 0 || rank >= ccx.Grid().Size()) return ZOLT_E_INVALID_OPTION;
@@ -63,10 +64,11 @@ Status AddRankTempTable(RequestContext& ccx) {
   ShowTable(ccx, std::move(made.name), made.table);
   if (ccx.instance.TalksToClients()) {
     std::vector<Children::Keys> keys(static_cast<std::size_t>(ccx.Grid().Size()));
-    keys[static_cast<std::size_t>(rank)].fill(ProtectionEntry::kNoKey);  // who knows the name may use it
+    // Everybody who knows the name may use it.
+    keys[static_cast<std::size_t>(rank)].fill(ProtectionEntry::kNoKey);
     ccx.instance.Kept<Children>().Add(made.table, Children::kNotMeasured, std::move(keys));
   }
-  ccx.answered = true;  // the length of the name stands in the place of a status
+  ccx.answered = true;  // the reply begins with the length of the name instead of a status
   ccx.client.Write(static_cast<std::int32_t>(made.table->name.size()));
   ccx.client.WriteBytes(made.table->name);
   ccx.client.Write(made.table->created);
@@ -83,7 +85,8 @@ Status PullTable(RequestContext& ccx) {
   ccx.client.Write(compressed | (table.partitionBy.empty() ? 0 : upload::partitioned | ordered));
   if (!table.partitionBy.empty()) WriteNames(ccx.client, table.partitionBy);
   if (!table.partitionBy.empty() && ordered) WriteNames(ccx.client, table.orderBy);
-  RETURN_IF_FAILED(WriteBlocks(ccx.client, table));  // who doesn't see the end knows that it has failed
+  // Without the end marker the receiver detects the failure.
+  RETURN_IF_FAILED(WriteBlocks(ccx.client, table));
   ccx.client.Write(table.created);
   ccx.client.Write(table.modified);
   ccx.client.Write(table.file->liveRows);

@@ -17,21 +17,22 @@
 namespace zolt {
 namespace {
 
-bool IsForChild(const RequestContext& ccx) {
+bool IsForReplica(const RequestContext& ccx) {
   const Action& action = *ccx.action;
   const ServerTable* const table = ccx.work.table.get();
   if (!table || (action.use != TableUse::Read && action.use != TableUse::Look)) return false;
-  if (action.use == TableUse::Look) return table->isElsewhere;  // the grid knows its own tables best
+  // The grid itself describes its own tables best.
+  if (action.use == TableUse::Look) return table->isElsewhere;
   constexpr std::uint32_t kOthers = flag2::multiTable | flag2::groupBySpecification;
   if (ccx.header.flags2 & kOthers || action.needsGrid || !CopyAnswersAlike(ccx)) return false;
   const bool isFetch = action.code == action::fetchRows || action.code == action::fetchRowsOBY;
   if (!isFetch) return true;
-  // A client that pages through the rows must find them in one order, whoever answers: a child has partitions
-  // in another one, and no sort orders, which the client may ask for.
+  // Clients that read the rows in several requests must find them in the same order each time. A replica has
+  // partitions in another order, and no sort orders.
   return table->partitionBy.empty() && table->life->orders.All().empty();
 }
 
-// All that the client has said, with the grid's own proof in the place of the client's.
+// Everything that the client has sent, with the key of the copy in place of the client's key.
 class Message {
  public:
   Message(const RequestContext& ccx, const QJPLIM_ACTION& header, std::uint64_t key) {
@@ -60,13 +61,13 @@ class Message {
   std::vector<std::byte> bytes;
 };
 
-struct Verdict {
+struct Decision {
   std::int32_t status;
   std::int32_t length;  // characters of what follows
 };
 
-// Up to the child's word that the request may go on, or a refusal.
-class Conversation {
+// Connection to a replica, up to its decision whether the request may continue.
+class ReplicaConnection {
  public:
   bool Begin(const Children::Child& child) {
     constexpr Milliseconds kPatience{5000};
@@ -74,21 +75,22 @@ class Conversation {
     return socket != nullptr;
   }
 
-  // The child may have to finish other requests first. Nobody waits for it when the client has gone.
-  bool HearVerdict(const ClientLink& client, const Message& message, Verdict& verdict) {
+  // Returns the decision. The replica may have to finish other requests first; the wait ends when the client
+  // has gone.
+  bool ReadDecision(const ClientLink& client, const Message& message, Decision& decision) {
     struct {
       ServerHello hello;
-      Verdict question;
+      Decision question;
     } welcome;
     if (socket->WriteAll(message.Bytes()).status.Failed() || !Read(client, welcome)) return false;
-    verdict = welcome.question;
-    if (verdict.status != 0) return true;
-    constexpr std::int32_t kLongestName = 1023;  // of an item store
-    if (verdict.length < 0 || verdict.length > kLongestName) return false;
-    QJChar name[kLongestName];  // the answer has gone already
-    const std::span room = std::as_writable_bytes(std::span(name, static_cast<std::size_t>(verdict.length)));
-    if (socket->ReadExactly(room).status.Failed() || !Read(client, verdict.status)) return false;
-    return verdict.status == 0 || Read(client, verdict.length);
+    decision = welcome.question;
+    if (decision.status != 0) return true;
+    constexpr std::int32_t kLongestName = 1023;  // of a key file
+    if (decision.length < 0 || decision.length > kLongestName) return false;
+    QJChar name[kLongestName];  // ignored, as the key has been sent already
+    const std::span room = std::as_writable_bytes(std::span(name, static_cast<std::size_t>(decision.length)));
+    if (socket->ReadExactly(room).status.Failed() || !Read(client, decision.status)) return false;
+    return decision.status == 0 || Read(client, decision.length);
   }
 
   QJSocket& Socket() { return *socket; }
@@ -106,20 +108,20 @@ class Conversation {
   std::unique_ptr<QJSocket> socket;
 };
 
-// It greets whoever comes.
+// Each server greets new connections.
 bool IsAlive(const Children::Child& child) {
   return Attempt([&] { return Connection({.host = child.host, .port = child.port}), Status(); }).Ok();
 }
 
-// Nothing is returned when the child has ended before it could say anything.
+// Returns nothing if the replica has ended before it replied.
 std::optional<Status> Relay(RequestContext& ccx, const QJSocket& client, const Children::Child& child,
-                            QJSocket& socket, const Verdict& verdict, std::vector<std::byte>& readAhead) {
+                            QJSocket& socket, const Decision& decision, std::vector<std::byte>& readAhead) {
   ccx.answered = true;
-  ccx.client.Write(verdict.status);
-  if (verdict.status != 0) ccx.client.Write(verdict.length);
+  ccx.client.Write(decision.status);
+  if (decision.status != 0) ccx.client.Write(decision.length);
   ClientLink::Relayed relayed = ccx.client.Relay(socket);
-  if (verdict.status != 0 || ccx.client.HasGivenUp()) return Status();
-  if (relayed.told == 0) {
+  if (decision.status != 0 || ccx.client.HasGivenUp()) return Status();
+  if (relayed.sent == 0) {
     ccx.answered = false;
     if (!relayed.isWhole) return ReportLost(ccx);
     TermsOf(ccx).isWelcome = true;
@@ -127,11 +129,11 @@ std::optional<Status> Relay(RequestContext& ccx, const QJSocket& client, const C
     return {};
   }
   if (!IsGuest(client) || IsAlive(child)) return Status();
-  ccx.client.GiveUp();  // or he would take the status behind half an answer for its end
+  ccx.client.GiveUp();  // otherwise the client would take the status after an incomplete reply for its end
   return ReportLost(ccx);
 }
 
-// The client has its answer already.
+// The client has its reply already.
 void MeasureNewTables(const Children::Visit& visit) {
   const ServerAddress child{.host = visit.At().host, .port = visit.At().port};
   for (const std::string& table : visit.NotMeasured()) {
@@ -143,37 +145,37 @@ void MeasureNewTables(const Children::Visit& visit) {
 
 std::optional<Status> AnswerByChild(RequestContext& ccx, const QJPLIM_ACTION& header,
                                     OwnConnection& connection, std::vector<std::byte>& readAhead) {
-  if (ccx.instance.role != Role::General || !IsForChild(ccx)) return {};
+  if (ccx.instance.role != Role::General || !IsForReplica(ccx)) return {};
   const ServerTable& table = *ccx.work.table;
   while (const auto visit = ccx.instance.Kept<Children>().Find(table)) {
     const Message message(ccx, header, visit->keys[0]);
-    // About a table that only the child has, the client must hear why it refuses.
+    // If only the replica has the table, the client must get the reason for a refusal.
     const bool isNear = visit->At().host == ServerAddress().host && !table.isElsewhere;
     Status status;
-    Passed passed = Passed::Nowhere;
+    Passed result = Passed::Nowhere;
     if (isNear)
-      passed = PassToChild(ccx, visit->At().port, connection.socket, message.Bytes(), readAhead, status);
-    if (passed == Passed::Refused || passed == Passed::Lost) return {};
-    if (passed == Passed::Broken) return ReportLost(ccx);
-    connection.isOver = passed == Passed::Ended;
-    if (passed == Passed::Answered || passed == Passed::Ended) {
+      result = PassToChild(ccx, visit->At().port, connection.socket, message.Bytes(), readAhead, status);
+    if (result == Passed::Refused || result == Passed::Lost) return {};
+    if (result == Passed::Broken) return ReportLost(ccx);
+    connection.isOver = result == Passed::Ended;
+    if (result == Passed::Answered || result == Passed::Ended) {
       table.life->lastUsed = SteadyTime();
       ccx.answered = true;
       MeasureNewTables(*visit);
       return status;
     }
-    Conversation conversation;
-    Verdict verdict;
-    if (!conversation.Begin(visit->At())) {
+    ReplicaConnection replica;
+    Decision decision;
+    if (!replica.Begin(visit->At())) {
       visit->Lose();
       continue;
     }
-    if (!conversation.HearVerdict(ccx.client, message, verdict)) break;
-    // What it refuses the grid may still do: the copy may just have gone.
-    if (verdict.status != 0 && !table.isElsewhere) return {};
+    if (!replica.ReadDecision(ccx.client, message, decision)) break;
+    // The grid may be able to run what the replica refuses: the copy may have been dropped.
+    if (decision.status != 0 && !table.isElsewhere) return {};
     table.life->lastUsed = SteadyTime();
     const std::optional<Status> relayed =
-        Relay(ccx, connection.socket, visit->At(), conversation.Socket(), verdict, readAhead);
+        Relay(ccx, connection.socket, visit->At(), replica.Socket(), decision, readAhead);
     if (!relayed) break;
     MeasureNewTables(*visit);
     return relayed;

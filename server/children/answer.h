@@ -1,4 +1,4 @@
-// Questions that a child answers in the place of the grid.
+// Forwards queries to read replicas.
 #pragma once
 
 #include <cstddef>
@@ -9,15 +9,15 @@
 
 namespace zolt {
 
-// The one by which a client has come. A child may speak over it, too.
+// The connection of a client. A replica may use it, too.
 struct OwnConnection {
   const QJSocket& socket;
-  bool isOver = false;  // the child has ended it, and the client has nothing more to say
+  bool isOver = false;  // the replica has sent the whole reply, and the client sends nothing more
 };
 
-// The client has said what it wants, by this header, and proved its right to the table. Nothing is returned
-// when the grid has to answer: the question is none for a child, or no child that answers has the table. A
-// child that has ended may have read the question: `readAhead` is what the client said there.
+// Lets a replica answer the request, whose client has sent its parameters and proved its right to the table.
+// Returns nothing if the grid has to answer: the request isn't suitable for replicas, or no replica with the
+// table responds. If a replica has ended after reading parameters from the client, `readAhead` contains them.
 std::optional<Status> AnswerByChild(RequestContext& ccx, const QJPLIM_ACTION& header,
                                     OwnConnection& connection, std::vector<std::byte>& readAhead);
 

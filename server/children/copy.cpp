@@ -49,7 +49,7 @@ Copy::Copy(const ServerAddress& child, const ProtectionEntry& right, const Serve
     ProtectionEntry entry;
     entry.name = connection.Read<Text>(connection.Read<std::int32_t>());
     entry.key = keys[i] = connection.Read<std::uint64_t>();
-    (void)WriteKey(entry, static_cast<int>(i), kForOwner);  // the grid needs no file
+    (void)WriteKey(entry, static_cast<int>(i), kForOwner);  // the grid needs no key file
   }
   connection.Write(std::int32_t{0});
   DescribeTable(connection, StoredColumns(table), Describe(table));
@@ -58,25 +58,25 @@ Copy::Copy(const ServerAddress& child, const ProtectionEntry& right, const Serve
 
 void Copy::Write(std::span<const std::byte> rows) {
   constexpr std::size_t kBlock = std::size_t{1} << 20;
-  if (waiting.size() + rows.size() >= kBlock) {
-    Send(waiting);
-    waiting.clear();
+  if (buffered.size() + rows.size() >= kBlock) {
+    Send(buffered);
+    buffered.clear();
   }
   if (rows.size() >= kBlock) return Send(rows);
-  waiting.insert(waiting.end(), rows.begin(), rows.end());
+  buffered.insert(buffered.end(), rows.begin(), rows.end());
 }
 
 void Copy::Send(std::span<const std::byte> rows) {
-  if (rows.empty()) return;                         // which would end the table
-  if (connection.HasAnswer()) connection.Expect();  // the child wants no more of it
+  if (rows.empty()) return;                         // an empty block would end the table
+  if (connection.HasAnswer()) connection.Expect();  // the replica has failed and reads no more rows
   connection.Write(static_cast<std::int64_t>(rows.size()));
   connection.Write(rows);
 }
 
 Children::Keys Copy::Finish() {
-  Send(waiting);
+  Send(buffered);
   connection.Write(std::int64_t{0});
-  connection.Write(std::int32_t{0});  // all is well here too
+  connection.Write(std::int32_t{0});  // status of this side
   connection.Expect();
   if (table.computed) {
     for (const Formula& formula : table.computed->formulas) {
@@ -94,7 +94,7 @@ bool CopyAnswersAlike(const RequestContext& ccx) {
 bool CanBeCopied(const ServerTable& table) {
   const auto isOfOne = [](const Formula& formula) { return formula.names.size() == 1; };
   const bool isPlain = !table.isTemporary && !table.isView && !table.isElsewhere && !table.attachments;
-  // Only a grid shows all values of such a column.
+  // Only the grid can read all values of a column with several values per row.
   const auto hasMany = [&table](const qjVar& column) {
     return CountValues(*table.columns, column, table.file->RowLength()) > 1;
   };

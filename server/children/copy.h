@@ -1,4 +1,4 @@
-// A copy of a table on its way to the child beside this process. Failures are thrown, as by a connection.
+// Sends a copy of a table to the replica beside this process. Failures are thrown, as by Connection.
 #pragma once
 
 #include <cstddef>
@@ -13,14 +13,14 @@ namespace zolt {
 
 class Copy {
  public:
-  static constexpr int kTag = 1;  // of messages by which processes bring its rows together
+  static constexpr int kTag = 1;  // for messages by which the processes collect the rows
 
-  // The right is that to add tables there.
+  // `right` is the right to add tables in the replica.
   Copy(const ServerAddress& child, const ProtectionEntry& right, const ServerTable& original);
 
-  // Whole rows. Few of them wait for others, so that the child needn't work on many small blocks.
+  // Sends whole rows. Small pieces are combined, so that the replica gets fewer and larger blocks.
   void Write(std::span<const std::byte> rows);
-  Children::Keys Finish();  // by which others prove their rights to it
+  Children::Keys Finish();  // returns the keys of the copy
 
  private:
   void Send(std::span<const std::byte> rows);
@@ -29,14 +29,14 @@ class Copy {
   const ServerTable& table;
   Connection connection;
   Children::Keys keys{};
-  std::vector<std::byte> waiting;  // rows
+  std::vector<std::byte> buffered;  // rows that haven't been sent yet
 };
 
-// Whether a copy of the request's table gives the same answer. Fits choose the rows that they keep back by
-// their numbers, which count deleted ones, too: copies have none of these.
+// Whether a query gives the same result on a copy of the request's table. Model fits select validation rows
+// by row numbers, which count deleted rows, and copies have no deleted rows.
 bool CopyAnswersAlike(const RequestContext& ccx);
 
-// Whether all that a table is can be told to another server.
+// Whether a copy can have all properties of the table.
 bool CanBeCopied(const ServerTable& table);
 
 }  // namespace zolt

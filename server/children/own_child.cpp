@@ -16,12 +16,13 @@
 namespace zolt {
 namespace {
 
-// Where a child keeps its keys. On other machines than that of the General the folder may be missing.
+// Folder for the keys of a replica. On machines other than that of the General the configured one may not
+// exist.
 Text FolderOfKeys(const ServerOptions& options) {
   return CheckPath(options.directory + U"/").Ok() ? options.directory : U"/tmp";
 }
 
-// In the installation, or else beside this program.
+// The program in the installation if there is one, otherwise the one beside this program.
 std::string ProgramPath(const QJHandle& host) {
   const std::filesystem::path installed =
       std::filesystem::path(ToSystemPath(Option(host, U"OSENV.QJMPI_DIR"))) / "bin" / "smpzolt";
@@ -37,7 +38,7 @@ bool Write(QJSocket& stream, const Value& value) {
 
 template <typename Value>
 bool Read(QJSocket& stream, Value& value) {
-  constexpr Milliseconds kPatience{60'000};  // it may have to wait for memory and processors
+  constexpr Milliseconds kPatience{60'000};  // the replica may have to wait for memory and processors
   return stream.ReadExactly(std::as_writable_bytes(std::span(&value, 1)), kPatience).status.Ok();
 }
 
@@ -50,10 +51,10 @@ bool ReadRight(QJSocket& stream, ProtectionEntry& right) {
   return isRead && Read(stream, right.key);
 }
 
-// Returns when the child has ended, or false when it has fallen silent.
-bool GivesSigns(QJSocket& stream) {
+// Waits until the replica ends. Returns false if it has stopped sending signs of life.
+bool IsResponsive(QJSocket& stream) {
   constexpr Milliseconds kPatience{5000};
-  constexpr int kSilences = 2;  // in the first one this process may have been stopped, too
+  constexpr int kSilences = 2;  // during the first one this process may have been suspended, too
   std::array<std::byte, 64> signs;
   for (int silences = 0; silences < kSilences;) {
     const Transfer heard = stream.Read(signs, kPatience);
@@ -87,9 +88,9 @@ Status OwnChild::Start(const SetUpOfChild& setUp) {
   }
   program = QJProgram::Start(words, environment);
   if (!program) return ZOLT_E_CONNECT_FAILED;
-  const Status status = Greet(setUp);
+  const Status status = SendSetUp(setUp);
   if (status.Ok()) {
-    children.ownProcess = program->Process();
+    replicas.ownProcess = program->Process();
     watcher = server.host.CreateThread("childThread", [this] { return Watch(); });
   }
   if (watcher) return {};
@@ -97,12 +98,13 @@ Status OwnChild::Start(const SetUpOfChild& setUp) {
   return status.Failed() ? status : ZOLT_E_THREAD_START;
 }
 
-Status OwnChild::Greet(const SetUpOfChild& setUp) {
+Status OwnChild::SendSetUp(const SetUpOfChild& setUp) {
   QJSocket& stream = program->Stream();
   const Text locale(server.locale.Name());
   SetUpOfChild own = setUp;
   own.localeLength = static_cast<std::int32_t>(locale.size());
-  if (FieldText(own.host) == FromAscii(server.grid.ProcessorName())) {  // which may not know its own name
+  // A machine may be unable to resolve its own name.
+  if (FieldText(own.host) == FromAscii(server.grid.ProcessorName())) {
     std::ranges::fill(own.host, QJChar());
     FillField(own.host, U"127.0.0.1");
   }
@@ -114,16 +116,16 @@ Status OwnChild::Greet(const SetUpOfChild& setUp) {
   return {};
 }
 
-// A child that hangs would keep all waiting who ask it for something. When it is killed they hear of it at
-// once, and others answer. One that was killed has left its files.
+// Requests that wait for a replica which hangs would wait forever. When it is killed their connections are
+// closed at once, and the grid answers. A killed replica leaves files behind.
 Status OwnChild::Watch() {
-  if (!GivesSigns(program->Stream())) kill(program->Process(), SIGKILL);
+  if (!IsResponsive(program->Stream())) kill(program->Process(), SIGKILL);
   std::unique_ptr<QJProgram> ending;
   {
     const std::lock_guard guard(lock);
     ending = std::move(program);
   }
-  children.ownProcess = 0;
+  replicas.ownProcess = 0;
   ending.reset();
   return Attempt([this] { return ClearLeftovers(FolderOfKeys(server.options)), Status(); });
 }
@@ -141,7 +143,7 @@ void OwnChild::End() {
 
 namespace {
 
-struct Introduction {
+struct ReplicaAddress {
   char host[128];
   std::uint64_t key;
   std::uint16_t port;
@@ -161,9 +163,9 @@ SetUpOfChild DescribeGrid(const InstanceState& general) {
 Status StartChildren(RequestContext& ccx) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
-  Children& children = ccx.instance.Kept<Children>();
-  const GridLock lock(children.starting, grid);
-  bool areThere = children.AreThere();
+  Children& replicas = ccx.instance.Kept<Children>();
+  const GridLock lock(replicas.starting, grid);
+  bool areThere = replicas.AreThere();
   grid.Broadcast(areThere, general);
   if (areThere) return {};
 
@@ -176,19 +178,19 @@ Status StartChildren(RequestContext& ccx) {
     own.End();
     return status;
   }
-  Introduction mine{};
+  ReplicaAddress mine{};
   FillField(mine.host, ccx.instance.grid.ProcessorName());
   mine.key = own.Rights()[InstanceState::kAdministration].key;
   mine.port = own.Port();
   std::vector<Children::Child> all;
-  for (const Introduction& one : GatherOverGrid(grid, mine)) {
+  for (const ReplicaAddress& one : GatherOverGrid(grid, mine)) {
     const std::string_view host = FieldText(one.host);
-    const bool isHere = host == FieldText(mine.host);  // a machine may not know its own name
+    const bool isHere = host == FieldText(mine.host);  // a machine may be unable to resolve its own name
     all.push_back({.host = isHere ? "127.0.0.1" : std::string(host),
                    .port = one.port,
                    .right = {.name = {}, .key = one.key}});
   }
-  children.Meet(std::move(all));
+  replicas.Meet(std::move(all));
   return {};
 }
 

@@ -1,4 +1,4 @@
-// The child beside this process.
+// The read replica beside this process.
 #pragma once
 
 #include <memory>
@@ -12,10 +12,10 @@ namespace zolt {
 
 class OwnChild final : public KeptState {
  public:
-  explicit OwnChild(InstanceState& instance) : server(instance), children(instance.Kept<Children>()) {}
+  explicit OwnChild(InstanceState& instance) : server(instance), replicas(instance.Kept<Children>()) {}
   ~OwnChild() override { End(); }
 
-  // Returns when it serves.
+  // Starts the replica and returns when it is ready.
   Status Start(const SetUpOfChild& setUp);
   void End();
 
@@ -23,19 +23,19 @@ class OwnChild final : public KeptState {
   const std::array<ProtectionEntry, 3>& Rights() const { return rights; }
 
  private:
-  Status Greet(const SetUpOfChild& setUp);
+  Status SendSetUp(const SetUpOfChild& setUp);
   Status Watch();
 
   InstanceState& server;
-  Children& children;
+  Children& replicas;
   std::uint16_t port = 0;
   std::array<ProtectionEntry, 3> rights;
   std::mutex lock;
-  std::unique_ptr<QJProgram> program;  // null when it has ended
+  std::unique_ptr<QJProgram> program;  // null when the replica has ended
   std::unique_ptr<QJThread> watcher;
 };
 
-// Starts the children of all processes, if they haven't been before. Collective.
+// Starts the replicas of all processes unless they are running. Collective.
 Status StartChildren(RequestContext& ccx);
 
 }  // namespace zolt

@@ -7,8 +7,9 @@
 
 namespace zolt {
 
-// The child proves who it is by the right that only its grid knows beside it.
-Connection Parent::Ask(QJPLIM_ACTION header) {
+// Sends a request to the grid. The replica proves its identity with a key that only the grid and the replica
+// know.
+Connection GridOfReplica::Ask(QJPLIM_ACTION header) {
   const ServerOptions::Parent& parent = server.options.parent;
   header.actionCount = parent.rank;
   Connection connection({.host = parent.host, .port = parent.port});
@@ -17,10 +18,10 @@ Connection Parent::Ask(QJPLIM_ACTION header) {
   return connection;
 }
 
-Status Parent::NameTable(const RequestContext& ccx, std::string& name) {
+Status GridOfReplica::NameTable(const RequestContext& ccx, std::string& name) {
   return Attempt([&] {
     QJPLIM_ACTION header = MakeHeader(action::addRankTempTable, ccx.work.table ? ccx.work.table->name : "");
-    header.flags2 = ccx.header.flags2 & flag2::zoltClient;  // which decides how long the table stays
+    header.flags2 = ccx.header.flags2 & flag2::zoltClient;  // determines how long the table exists
     Connection connection = Ask(header);
     constexpr std::int32_t kLongest = 254;
     const auto length = connection.Read<std::int32_t>();
@@ -32,22 +33,22 @@ Status Parent::NameTable(const RequestContext& ccx, std::string& name) {
   });
 }
 
-void Parent::Housekeep() {
-  std::vector<std::string> gone;
+void GridOfReplica::Housekeep() {
+  std::vector<std::string> dropped;
   {
     const std::lock_guard guard(lock);
     std::erase_if(tables, [&](Named& table) {
       SharedTable found;
       const bool isThere = server.Kept<LoadedTables>().list.Find(table.name, found) != ZOLT_E_TABLE_NOT_FOUND;
       const bool wasMissed = std::exchange(table.isMissed, !isThere);
-      if (!isThere && wasMissed) gone.push_back(table.name);
+      if (!isThere && wasMissed) dropped.push_back(table.name);
       return !isThere && wasMissed;
     });
   }
-  for (const std::string& name : gone) TellGone(name);
+  for (const std::string& name : dropped) ReportDropped(name);
 }
 
-void Parent::TellGone(const std::string& name) {
+void GridOfReplica::ReportDropped(const std::string& name) {
   (void)Attempt([&] {
     QJPLIM_ACTION header = MakeHeader(action::dropTable, name);
     header.flags |= flag::fromChild;

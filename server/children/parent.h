@@ -1,4 +1,4 @@
-// The grid beside which this server stands, when it is a child of one.
+// In a replica: its connection to the grid.
 #pragma once
 
 #include <mutex>
@@ -10,27 +10,27 @@
 
 namespace zolt {
 
-class Parent final : public KeptState {
+class GridOfReplica final : public KeptState {
  public:
-  explicit Parent(InstanceState& instance) : server(instance) {}
+  explicit GridOfReplica(InstanceState& instance) : server(instance) {}
 
-  // The name of a new temporary table, under which clients of the grid find it here. It is made of the rows
-  // of the request's table.
+  // Returns the name of a new temporary table, by which clients of the grid find the table in this replica.
+  // The table is derived from the request's table.
   Status NameTable(const RequestContext& ccx, std::string& name);
-  // Tells the grid which of these tables have gone.
+  // Reports to the grid which of these tables have been dropped.
   void Housekeep() override;
 
  private:
   Connection Ask(QJPLIM_ACTION header);
-  void TellGone(const std::string& name);
+  void ReportDropped(const std::string& name);
 
   struct Named {
     std::string name;
-    bool isMissed = false;  // at the last look; one that has just got its name isn't there yet
+    bool isMissed = false;  // at the last check; a table that has just got its name isn't in the list yet
   };
 
   InstanceState& server;
-  std::mutex lock;  // never held while the grid is asked
+  std::mutex lock;  // not held during requests to the grid
   std::vector<Named> tables;
 };
 

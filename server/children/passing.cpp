@@ -21,17 +21,17 @@
 namespace zolt {
 namespace {
 
-// No file: nobody has to remove it when the child was killed.
+// An abstract socket name: there is no file that would remain if the replica is killed.
 std::string NameOfChild(std::uint16_t port) { return '\0' + ("zolt child " + std::to_string(port)); }
 
-// What the log of the grid tells of a request that a child has answered.
+// Fields of the log record for a request that a replica has answered.
 constexpr Text ZoltLogRecord::*kNotes[] = {&ZoltLogRecord::varNames, &ZoltLogRecord::formatNames,
                                            &ZoltLogRecord::received, &ZoltLogRecord::executed,
                                            &ZoltLogRecord::event};
-constexpr std::size_t kMessage = std::size(kNotes);  // behind them, why it has failed
+constexpr std::size_t kMessage = std::size(kNotes);  // last element: the error message
 using Notes = std::array<Text, kMessage + 1>;
 
-thread_local Notes noted;  // in a child, of the request that the thread has served
+thread_local Notes noted;  // in a replica: of the last request of this thread
 
 void Note(const RequestContext& ccx, Status status) {
   for (std::size_t i = 0; i < kMessage; ++i) noted[i] = ccx.logRecord.*kNotes[i];
@@ -44,16 +44,16 @@ void Take(RequestContext& ccx, const Notes& notes) {
   if (!notes[kMessage].empty()) ccx.journal->Message(StatusLevel::Error, notes[kMessage]);
 }
 
-// The child's last words about a client.
+// Result that the replica sends when it has finished with a client.
 struct Report {
   Passed outcome;
   std::uint32_t status;                               // of the request
-  std::uint32_t lengths[std::tuple_size_v<Notes>]{};  // characters of the notes, which follow
+  std::uint32_t lengths[std::tuple_size_v<Notes>]{};  // characters of the log notes, which follow
 };
 
-// The notes go in one message, as the way keeps messages apart. The log does without those that don't fit
-// there, and what the grid is to do itself it notes itself.
-void Tell(QJSocket& grid, Report report) {
+// Sends the report and the log notes. The notes must fit into one message of the channel; those that don't
+// fit are omitted. If the replica refuses the request, the grid writes its own log.
+void SendReport(QJSocket& grid, Report report) {
   const Notes notes = std::exchange(noted, {});
   Text texts;
   for (std::size_t i = 0; i < notes.size() && report.outcome != Passed::Refused; ++i) {
@@ -65,24 +65,24 @@ void Tell(QJSocket& grid, Report report) {
   if (!texts.empty()) (void)grid.WriteAll(std::as_bytes(std::span(texts)));
 }
 
-// A single message, as the grid waits for it.
-void TellQuestion(QJSocket& grid, std::span<const std::byte> question) {
-  if (question.size() > kMostBeside) return;
+// A single message, as the grid expects.
+void SendRequest(QJSocket& grid, std::span<const std::byte> request) {
+  if (request.size() > kMostBeside) return;
   const Report report{Passed::Asked, 0};
-  std::vector<std::byte> message(sizeof report + question.size());
+  std::vector<std::byte> message(sizeof report + request.size());
   std::memcpy(message.data(), &report, sizeof report);
-  std::ranges::copy(question, message.begin() + sizeof report);
+  std::ranges::copy(request, message.begin() + sizeof report);
   (void)grid.WriteAll(message);
 }
 
-std::optional<Report> Hear(QJSocket& child, RequestContext& ccx, std::vector<std::byte>& question) {
+std::optional<Report> ReceiveReport(QJSocket& child, RequestContext& ccx, std::vector<std::byte>& request) {
   Report report;
   std::byte room[sizeof report + kMostBeside];
   do {
     const std::size_t length = child.Read(room).moved;
     if (length < sizeof report) return {};
     std::memcpy(&report, room, sizeof report);
-    if (report.outcome == Passed::Asked) question.assign(room + sizeof report, room + length);
+    if (report.outcome == Passed::Asked) request.assign(room + sizeof report, room + length);
   } while (report.outcome == Passed::Asked);
   std::size_t length = 0;
   for (const std::uint32_t each : report.lengths) length += each;
@@ -100,25 +100,25 @@ std::optional<Report> Hear(QJSocket& child, RequestContext& ccx, std::vector<std
   return report;
 }
 
-// Bytes that all who share a client's connection have told him and got of him.
-struct Words {
-  std::uint64_t told, got;
+// Number of bytes that were sent and received over a connection by all processes that share it.
+struct TrafficCount {
+  std::uint64_t sent, received;
 };
 
-// Nothing where the system doesn't tell.
-std::optional<Words> WordsOver(const QJSocket& connection) {
+// Returns nothing if the system doesn't support it.
+std::optional<TrafficCount> CountTraffic(const QJSocket& connection) {
   tcp_info info{};
   socklen_t length = sizeof info;
   if (getsockopt(connection.Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &length) != 0) return {};
-  return Words{info.tcpi_bytes_sent + info.tcpi_notsent_bytes, info.tcpi_bytes_received};
+  return TrafficCount{info.tcpi_bytes_sent + info.tcpi_notsent_bytes, info.tcpi_bytes_received};
 }
 
 }  // namespace
 
 Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
-                   std::span<const std::byte> said, std::vector<std::byte>& question, Status& status) {
+                   std::span<const std::byte> said, std::vector<std::byte>& request, Status& status) {
   if (said.size() > kMostBeside || ccx.client.Flush().Failed()) return Passed::Nowhere;
-  const std::optional<Words> before = WordsOver(client);
+  const std::optional<TrafficCount> before = CountTraffic(client);
   if (!before) return Passed::Nowhere;
   WaysToChildren& ways = ccx.instance.Kept<WaysToChildren>();
   std::unique_ptr<QJSocket> way = ways.Take(port);
@@ -126,22 +126,22 @@ Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& clie
   std::optional<Report> report;
   {
     const std::stop_callback hangUp(ccx.client.Over(), [&way] { way->Shutdown(); });
-    if (SendBeside(*way, client, said)) report = Hear(*way, ccx, question);
+    if (SendBeside(*way, client, said)) report = ReceiveReport(*way, ccx, request);
   }
   if (report) {
-    question.clear();
+    request.clear();
     ways.Keep(port, std::move(way));
     status = Status(report->status);
     return report->outcome;
   }
   const std::size_t unheard = client.BytesAvailable();
-  const Words after = WordsOver(client).value_or(*before);
-  constexpr std::size_t kHisEnd = 1;  // counts as a byte
-  constexpr std::size_t kWelcome = sizeof(std::int32_t);
-  const std::uint64_t told = after.told - before->told;
-  if (told > kWelcome) return Passed::Answered;
-  if (after.got > said.size() + question.size() + unheard + kHisEnd) return Passed::Broken;
-  TermsOf(ccx).isWelcome = told > 0;
+  const TrafficCount after = CountTraffic(client).value_or(*before);
+  constexpr std::size_t kEndOfData = 1;  // the end of the client's data counts as a byte
+  constexpr std::size_t kContinue = sizeof(std::int32_t);
+  const std::uint64_t sent = after.sent - before->sent;
+  if (sent > kContinue) return Passed::Answered;
+  if (after.received > said.size() + request.size() + unheard + kEndOfData) return Passed::Broken;
+  TermsOf(ccx).isWelcome = sent > 0;
   return Passed::Lost;
 }
 
@@ -171,7 +171,8 @@ std::unique_ptr<QJSocket> WaysToChildren::Take(std::uint16_t port) {
     }
   }
   const Descriptor way = fd_client_connect(NameOfChild(port), true);
-  return way && UserBehind(way) == geteuid() ? SpeakOver(way) : nullptr;  // anybody may take a name
+  // Other users may have taken the name.
+  return way && UserBehind(way) == geteuid() ? SpeakOver(way) : nullptr;
 }
 
 void WaysToChildren::Keep(std::uint16_t port, std::unique_ptr<QJSocket> way) {
@@ -202,12 +203,12 @@ void VisitorsOfGrid::ServeAll(QJSocket& way, const Serve& serve) const {
     Passed outcome = Passed::Refused;
     const Status status = serve(std::move(said), [&](ClientLink& client) {
       client.Connect(visitor);
-      client.TellQuestion([&way](std::span<const std::byte> question) { TellQuestion(way, question); });
+      client.TellQuestion([&way](std::span<const std::byte> request) { SendRequest(way, request); });
       outcome = Passed::Answered;
     });
-    // Who is refused may still be speaking.
+    // A client whose request was refused may still be sending.
     if (outcome == Passed::Answered && status.Ok()) outcome = Passed::Ended;
-    Tell(way, {outcome, status.Code()});
+    SendReport(way, {outcome, status.Code()});
   }
 }
 

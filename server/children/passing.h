@@ -1,8 +1,9 @@
-// Clients on their way from a grid to a child on the machine of its General. The child answers over the
-// client's own connection, so that no word of the answer passes through the grid.
+// Forwards clients from a grid to a replica on the machine of its General. The replica replies over the
+// client's own connection, so the reply doesn't pass through the grid.
 //
-// A way to a child is a local socket, which is kept for the next client. Over it the grid sends the client's
-// connection with all that he has said so far, and hears when the child has answered him, or that it won't.
+// Grid and replica communicate over local sockets, which are reused. The grid sends the file descriptor of
+// the client's connection with all data that the client has sent so far, and the replica reports when it has
+// replied, or that it refuses the request.
 #pragma once
 
 #include <cstddef>
@@ -23,35 +24,36 @@
 namespace zolt {
 
 enum class Passed : std::uint32_t {
-  Nowhere,  // there is no such way, or what he says is too long for it
-  Lost,     // the child has ended before it could answer
-  Broken,   // the same, and nobody knows what he has asked
-  // What the child tells:
-  Asked,     // he has heard only that he may go on, and this is his question
-  Refused,   // he has heard nothing from it
-  Answered,  // he may still be speaking
-  Ended,     // he has nothing more to say
+  Nowhere,  // there is no connection to the replica, or the client's data is too long
+  Lost,     // the replica has ended before it could reply
+  Broken,   // the same, and the client's parameters are lost
+  // Reported by the replica:
+  Asked,     // the client has only been told to continue, and these are its parameters
+  Refused,   // the client has received nothing
+  Answered,  // the client may still be sending
+  Ended,     // the client has sent everything
 };
 
-// Returns when the child needs neither this process nor the client any more. `status` tells how the request
-// has ended there, if it has. `question` is what a child that is lost has read of the client.
+// Forwards a client to a replica. Returns when the replica has finished with the client. `status` is that of
+// the request, if there is one. `question` contains the parameters that a lost replica has read from the
+// client.
 Passed PassToChild(RequestContext& ccx, std::uint16_t port, const QJSocket& client,
                    std::span<const std::byte> said, std::vector<std::byte>& question, Status& status);
 
-// Whether a client comes over a local socket, as guests of the server do: they hear its status last.
+// Whether a client is connected by a local socket. Such guests of the server get the status after the reply.
 bool IsGuest(const QJSocket& client);
 
 class WaysToChildren final : public KeptState {
  public:
   explicit WaysToChildren(InstanceState& /*instance*/) {}
-  void Housekeep() override;  // ends those that haven't been used since the last time
+  void Housekeep() override;  // closes connections that haven't been used since the last call
 
-  std::unique_ptr<QJSocket> Take(std::uint16_t port);  // null when nobody of ours listens there
+  std::unique_ptr<QJSocket> Take(std::uint16_t port);  // null if no replica of this user listens there
   void Keep(std::uint16_t port, std::unique_ptr<QJSocket> way);
 
  private:
   struct Idle {
-    std::vector<std::unique_ptr<QJSocket>> ways;  // the last one is taken first
+    std::vector<std::unique_ptr<QJSocket>> ways;  // the last one is used first
     std::size_t unused = 0;
   };
 
@@ -59,18 +61,18 @@ class WaysToChildren final : public KeptState {
   std::map<std::uint16_t, Idle> all;
 };
 
-// The child's side.
+// In a replica: receives the clients that the grid forwards.
 class VisitorsOfGrid {
  public:
-  // Begins to say what is for the client, as he says what is for this server.
+  // Called when the client may receive data: connects it to the request.
   using Welcome = std::function<void(ClientLink& client)>;
-  // Serves a request up to its end, of which this has been said already.
+  // Runs a request, of which `said` has been read already, to its end.
   using Serve = std::function<Status(std::vector<std::byte> said, const Welcome& welcome)>;
 
   explicit VisitorsOfGrid(InstanceState& instance);
   explicit operator bool() const { return static_cast<bool>(listener); }
 
-  std::shared_ptr<QJSocket> NextWay() const;  // null when none has come for long
+  std::shared_ptr<QJSocket> NextWay() const;  // null if there was none for some time
   void ServeAll(QJSocket& way, const Serve& serve) const;
 
  private:

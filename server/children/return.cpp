@@ -20,9 +20,9 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kSmall = std::size_t{1} << 20;  // bytes of rows that may stay together
+constexpr std::size_t kSmall = std::size_t{1} << 20;  // tables up to this size are stored in a single process
 
-// What the others have to know before the rows come.
+// Properties of the table that all processes need before the rows are distributed.
 struct Description {
   std::vector<std::byte> columns;
   std::int64_t bytes = 0;
@@ -48,11 +48,11 @@ qjVar ColumnOf(Connection& connection) {
   return column;
 }
 
-// The conversation of the General with the child that has the table. Failures are thrown.
+// Reads the table from its replica, in the General. Failures are thrown.
 class Source {
  public:
   Source(const Children::Visit& itsVisit, std::string_view itsName)
-      : visit(itsVisit), name(itsName), rows(Address()) {}
+      : replica(itsVisit), name(itsName), rows(Address()) {}
 
   Description Describe() {
     Description description;
@@ -61,7 +61,7 @@ class Source {
     description.rowLength = extent.rows > 0 ? extent.bytes / extent.rows : 0;
     description.columns = zqjvCreateBlobFromVarList(Columns(description.rowLength));
     rows.Write(MakeHeader(action::pullTable, name));
-    rows.AnswerChallenge(visit.At().right.key);
+    rows.AnswerChallenge(replica.At().right.key);
     rows.Expect();
     const auto flags = rows.Read<std::uint32_t>();
     description.isCompressed = (flags & upload::compress) != 0;
@@ -72,47 +72,47 @@ class Source {
 
   Status PassRows(RowDealer& dealer, std::size_t rowLength) {
     for (;;) {
-      (void)rows.Read<std::int64_t>();  // the number of the block
+      (void)rows.Read<std::int64_t>();  // number of the block
       const auto bytes = rows.Read<std::int64_t>();
       if (bytes == 0) return {};
       auto block = rows.Read<std::vector<std::byte>>(bytes);
-      const auto marks = rows.Read<std::string>(rows.Read<std::int64_t>());
-      std::size_t kept = 0;
-      for (std::size_t row = 0; row < marks.size(); ++row) {
-        if (marks[row] != static_cast<char>(RowMark::Live)) continue;
+      const auto rowMarks = rows.Read<std::string>(rows.Read<std::int64_t>());
+      std::size_t live = 0;
+      for (std::size_t row = 0; row < rowMarks.size(); ++row) {
+        if (rowMarks[row] != static_cast<char>(RowMark::Live)) continue;
         std::copy_n(block.begin() + static_cast<std::ptrdiff_t>(row * rowLength), rowLength,
-                    block.begin() + static_cast<std::ptrdiff_t>(kept++ * rowLength));
+                    block.begin() + static_cast<std::ptrdiff_t>(live++ * rowLength));
       }
-      if (!marks.empty()) block.resize(kept * rowLength);
+      if (!rowMarks.empty()) block.resize(live * rowLength);
       RETURN_IF_FAILED(dealer.Add(block));
     }
   }
 
  private:
-  ServerAddress Address() const { return {.host = visit.At().host, .port = visit.At().port}; }
+  ServerAddress Address() const { return {.host = replica.At().host, .port = replica.At().port}; }
 
   qjVarList Columns(std::int64_t& rowLength) {
     Connection connection(Address());
     connection.Write(MakeHeader(action::columnInfo, name));
-    connection.AnswerChallenge(visit.keys[0]);
+    connection.AnswerChallenge(replica.keys[0]);
     connection.Expect();
     connection.Expect();
     qjVarList columns(qjVarList::Namesakes::Keep);
     for (auto count = connection.Read<std::int32_t>(); count > 0; --count) {
       qjVar column = ColumnOf(connection);
-      if (column.offset < 0) continue;  // worked out there
+      if (column.offset < 0) continue;  // computed column
       rowLength = std::max(rowLength, column.offset + column.length);
       columns.AddVar(std::move(column));
     }
     return columns;
   }
 
-  const Children::Visit& visit;
+  const Children::Visit& replica;
   const std::string name;
   Connection rows;
 };
 
-void Tell(Communicator& grid, Description& description) {
+void Broadcast(Communicator& grid, Description& description) {
   const int general = grid.Size() - 1;
   BroadcastWhole(grid, general, description.columns);
   BroadcastWhole(grid, general, description.partitionBy);
@@ -127,7 +127,8 @@ Status Define(RequestContext& ccx, const Description& description, ServerTable& 
   if (!columns || !FitInto(*columns, description.rowLength)) return ZOLT_E_INVALID_OPTION;
   const auto rowLength = static_cast<std::int32_t>(description.rowLength);
   table.columns = std::make_shared<const qjVarList>(SettleColumns(*columns, rowLength, true));
-  const bool compress = description.isCompressed && description.partitionBy.empty();  // or else afterwards
+  // Partitioned rows are compressed afterwards.
+  const bool compress = description.isCompressed && description.partitionBy.empty();
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(description.rowLength),
                                            TablesOf(ccx).Limit(), compress);
   table.partitionBy = description.partitionBy;
@@ -161,23 +162,23 @@ Status BringBack(RequestContext& ccx, std::string_view name) {
   RETURN_IF_FAILED(FindTable(ccx, name, old));
   const HeldTable held(old->life, ccx.Grid());
   RETURN_IF_FAILED(FindTable(ccx, name, old));
-  if (!old->isElsewhere) return {};  // another request has been here
+  if (!old->isElsewhere) return {};  // another request has fetched the rows
 
-  Children& children = ccx.instance.Kept<Children>();
-  std::unique_ptr<Children::Visit> visit;
+  Children& replicas = ccx.instance.Kept<Children>();
+  std::unique_ptr<Children::Visit> replica;
   std::optional<Source> source;
   Description description;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
-    visit = children.Find(*old);
+    replica = replicas.Find(*old);
     const Status status = Attempt([&] {
-      if (!visit) return ZOLT_E_CONNECT_FAILED;
-      description = source.emplace(*visit, name).Describe();
+      if (!replica) return ZOLT_E_CONNECT_FAILED;
+      description = source.emplace(*replica, name).Describe();
       return Status();
     });
     return status.Ok() ? Status() : ReportLost(ccx);
   }));
-  Tell(ccx.Grid(), description);
+  Broadcast(ccx.Grid(), description);
   const auto next = std::make_shared<ServerTable>(*old);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, description, *next); }));
   RETURN_IF_FAILED(
@@ -186,7 +187,7 @@ Status BringBack(RequestContext& ccx, std::string_view name) {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, *next, description.isCompressed); }));
   FinishTable(ccx, *next);
   RETURN_IF_FAILED(Replace(ccx, old, next));
-  children.Move(*old, next);
+  replicas.Move(*old, next);
   return {};
 }
 

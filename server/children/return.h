@@ -1,4 +1,4 @@
-// Brings the rows of a table back that a child has made for a client, when the grid needs them itself.
+// Fetches the rows of a table that a replica has created for a client, when the grid itself needs them.
 #pragma once
 
 #include <string_view>
@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// The child goes on answering for the table. Collective.
+// The replica continues to answer queries on the table. Collective.
 Status BringBack(RequestContext& ccx, std::string_view name);
 
 }  // namespace zolt

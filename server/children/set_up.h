@@ -1,8 +1,8 @@
-// What a child hears from the process that has started it, on its standard input, and answers on its standard
-// output when it serves. The name of a locale follows the record, and in the answer a key the port for each
-// right to the server: the length and text of the store's name, and the key. After that it writes a byte each
-// second, as a sign that it lives. Another byte on the input is a farewell; an end without one means that the
-// process has died. The environment holds what only some grids want.
+// Protocol between a process and its replica. The replica reads this record and the name of the locale from
+// its standard input, and replies on its standard output when it is ready: with its port and, for each right
+// to the server, the length and text of the key file's name and the key. After that it writes a byte each
+// second as a sign of life. A further byte on the input tells it to end; the end of the input without it
+// means that the process has died. Optional settings are passed in the environment.
 #pragma once
 
 #include <array>
@@ -26,7 +26,7 @@ struct SetUpOfChild {
 static_assert(sizeof(SetUpOfChild) == 536);
 static_assert(offsetof(SetUpOfChild, port) == 16);
 
-// A variable that is there when the log of the grid shows what clients have asked a child for.
+// Set if the grid's log shows the parameters of requests that a replica has answered.
 inline constexpr const char* kTellsLog = "ZOLT_TELLS_LOG";
 
 }  // namespace zolt

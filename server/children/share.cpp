@@ -19,8 +19,9 @@
 namespace zolt {
 namespace {
 
-constexpr double kSmallTable = 64e6;  // bytes; such a one is copied again at once when it has changed
-constexpr double kQuiet = 5;          // seconds without a change after which a larger one is
+// In bytes; tables up to this size are copied again immediately after a change.
+constexpr double kSmallTable = 64e6;
+constexpr double kQuiet = 5;  // in seconds; larger tables are copied when they haven't changed for this time
 
 double BytesOf(const ServerTable& table) {
   return static_cast<double>(table.file->liveRows) * static_cast<double>(table.file->RowLength());
@@ -31,7 +32,7 @@ std::int32_t CopiesWanted(const InstanceState& instance, const ServerTable& tabl
   return own != 0 ? own : instance.options.children;
 }
 
-bool IsDue(InstanceState& instance, const ServerTable& table) {
+bool NeedsCopy(InstanceState& instance, const ServerTable& table) {
   const bool isWanted = CopiesWanted(instance, table) > 0 && table.file->liveRows > 0 && CanBeCopied(table);
   if (!isWanted) return false;
   switch (instance.Kept<Children>().Knows(table)) {
@@ -43,11 +44,11 @@ bool IsDue(InstanceState& instance, const ServerTable& table) {
   return false;
 }
 
-// Returns when the child has answered, or takes too long.
-void Drop(const Children::OldCopy& copy) {
+// Returns when the replica has replied or the time limit is over.
+void DropCopy(const Children::OldCopy& copy) {
   constexpr Milliseconds kPatience{5000};
   const auto child = ConnectToFamily(copy.host, copy.port, kPatience);
-  if (!child) return;  // nobody will ask for the copy there
+  if (!child) return;  // then no client can reach the copy
   const QJPLIM_ACTION header = MakeHeader(action::dropTable, copy.table);
   (void)child->WriteAll(std::as_bytes(std::span(&header, 1)));
   (void)child->WriteAll(std::as_bytes(std::span(&copy.key, 1)));
@@ -56,23 +57,24 @@ void Drop(const Children::OldCopy& copy) {
   }
 }
 
-void DropOldCopies(Children& children) {
-  for (const Children::OldCopy& copy : children.TakeOld()) Drop(copy);
+void DropOldCopies(Children& replicas) {
+  for (const Children::OldCopy& copy : replicas.TakeOld()) DropCopy(copy);
 }
 
-// The names of those to be copied, each ended by a NUL. No other request takes them while the maker lives.
-std::string TakeDue(InstanceState& instance, const std::shared_ptr<const void>& maker) {
+// Returns the names of the tables that need copies, each terminated by NUL. No other request takes them while
+// `maker` exists.
+std::string TakeOutdated(InstanceState& instance, const std::shared_ptr<const void>& maker) {
   std::string names;
   for (const SharedTable& table : instance.Kept<LoadedTables>().list.All()) {
-    if (!IsDue(instance, *table)) continue;
-    instance.Kept<Children>().Add(table, 0, {}, maker);  // nobody has one yet
+    if (!NeedsCopy(instance, *table)) continue;
+    instance.Kept<Children>().Add(table, 0, {}, maker);  // without copies yet
     (names += table->name) += '\0';
   }
   return names;
 }
 
-// What the process passes on to its own child, if that gets a copy at all. When the child has failed the
-// others go on.
+// Sends the rows to the replica of this process, if it gets a copy. If the replica fails the other processes
+// continue.
 class OwnCopy {
  public:
   OwnCopy(RequestContext& ccx, const ServerTable& table) {
@@ -101,7 +103,7 @@ class OwnCopy {
   std::optional<Copy> copy;
 };
 
-// The next blocks, which have so many rows. `blocks` has the others then.
+// Removes the blocks with the next `rows` rows from `blocks` and returns them.
 std::unique_ptr<TableFile> TakeRows(const TableFile& file, std::span<const TableFile::Place>& blocks,
                                     std::int64_t rows) {
   auto taken = std::make_unique<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
@@ -111,9 +113,9 @@ std::unique_ptr<TableFile> TakeRows(const TableFile& file, std::span<const Table
   return taken;
 }
 
-// Brings the rows of all processes, in their order, to those whose children get a copy.
-Status PassToHolders(Communicator& grid, const TableFile& file, std::span<const char> holders,
-                     std::optional<OwnCopy>& copy) {
+// Sends the rows of all processes, in their order, to the processes whose replicas get a copy.
+Status SendToReplicas(Communicator& grid, const TableFile& file, std::span<const char> holders,
+                      std::optional<OwnCopy>& copy) {
   Status status;
   std::span<const TableFile::Place> left = file.Blocks();
   for (const PlacedStretch& stretch : PutInOrder(grid, StretchesOf(file, CountedRows::All))) {
@@ -139,7 +141,7 @@ Status PassToHolders(Communicator& grid, const TableFile& file, std::span<const 
       do {
         if (ReceiveWhole(grid, rows, origin, Copy::kTag).Failed()) {
           copy->Abandon();
-          rows.resize(1);  // others may follow
+          rows.resize(1);  // more data may follow
         } else if (!rows.empty()) {
           copy->Write(rows);
         }
@@ -149,45 +151,45 @@ Status PassToHolders(Communicator& grid, const TableFile& file, std::span<const 
   return status;
 }
 
-// Those that have ended get no copies, even if nobody has asked them for anything since.
-void LoseEnded(RequestContext& ccx) {
-  Children& children = ccx.instance.Kept<Children>();
-  const std::vector<char> areThere = GatherOverGrid(ccx.Grid(), char(children.ownProcess != 0));
+// Marks replicas that have ended, even if no request has used them since, so that they get no copies.
+void MarkEnded(RequestContext& ccx) {
+  Children& replicas = ccx.instance.Kept<Children>();
+  const std::vector<char> areThere = GatherOverGrid(ccx.Grid(), char(replicas.ownProcess != 0));
   if (!ccx.instance.TalksToClients()) return;
   for (std::size_t rank = 0; rank < areThere.size(); ++rank) {
-    if (!areThere[rank]) children.Lose(rank);
+    if (!areThere[rank]) replicas.Lose(rank);
   }
 }
 
-void HandOver(RequestContext& ccx, std::string_view name) {
+void CopyToReplicas(RequestContext& ccx, std::string_view name) {
   SharedTable table;
   if (FindTable(ccx, name, table).Failed()) return;
   Communicator& grid = ccx.Grid();
-  Children& children = ccx.instance.Kept<Children>();
+  Children& replicas = ccx.instance.Kept<Children>();
   std::vector<char> holders(static_cast<std::size_t>(grid.Size()));
-  if (ccx.instance.TalksToClients()) holders = children.Choose(CopiesWanted(ccx.instance, *table));
+  if (ccx.instance.TalksToClients()) holders = replicas.Choose(CopiesWanted(ccx.instance, *table));
   grid.Broadcast(std::as_writable_bytes(std::span(holders)), grid.Size() - 1);
 
   std::optional<OwnCopy> copy;
   if (holders[static_cast<std::size_t>(grid.Rank())]) copy.emplace(ccx, *table);
-  const Status status = ReconcileStatus(grid, PassToHolders(grid, *table->file, holders, copy));
+  const Status status = ReconcileStatus(grid, SendToReplicas(grid, *table->file, holders, copy));
   const Children::Keys mine = copy && status.Ok() ? copy->Finish() : Children::Keys{};
   std::vector<Children::Keys> keys = GatherOverGrid(grid, mine);
   if (!ccx.instance.TalksToClients()) return;
-  children.Add(table, static_cast<std::int64_t>(BytesOf(*table)), std::move(keys));
+  replicas.Add(table, static_cast<std::int64_t>(BytesOf(*table)), std::move(keys));
 }
 
-// Of the server itself, by KeepChildrenInStep.
+// An internal request that KeepChildrenInStep sends.
 bool IsReminder(const QJPLIM_ACTION& header) {
   return header.action == action::setTableLifetime && header.subAction == LoadedTables::kDropExpired;
 }
 
-// The same in all processes.
-bool MayShare(const RequestContext& ccx) {
+// Gives the same result in all processes.
+bool MayUpdateReplicas(const RequestContext& ccx) {
   const Action& action = *ccx.action;
   const QJPLIM_ACTION& header = ccx.header;
   if (ccx.instance.role == Role::Soloist || header.flags & flag::fromChild) return false;
-  if (ccx.instance.options.children == 0) {  // few tables have copies, if any
+  if (ccx.instance.options.children == 0) {  // only single tables have copies, if any
     return (header.action == action::addTable && header.importFlags > 0) || IsReminder(header);
   }
   const bool onlyReads =
@@ -195,7 +197,7 @@ bool MayShare(const RequestContext& ccx) {
   return !onlyReads && action.admission == Action::Admission::Counted;
 }
 
-void NoteWish(RequestContext& ccx) {
+void SetCopyCount(RequestContext& ccx) {
   SharedTable table;
   const QJPLIM_ACTION& header = ccx.header;
   if (header.action != action::addTable || header.importFlags == 0) return;
@@ -205,35 +207,37 @@ void NoteWish(RequestContext& ccx) {
 }  // namespace
 
 void ShareTables(RequestContext& ccx) {
-  if (!MayShare(ccx)) return;
-  ccx.changing.reset();  // others may go on changing the table
+  if (!MayUpdateReplicas(ccx)) return;
+  ccx.changing.reset();  // so that other requests can change the table
   std::string names;
   const auto maker = std::make_shared<int>();
   if (ccx.instance.TalksToClients()) {
-    NoteWish(ccx);
-    Children& children = ccx.instance.Kept<Children>();
-    const std::lock_guard turn(children.renewing);
-    names = TakeDue(ccx.instance, maker);
-    DropOldCopies(children);  // those of what is due, too, or children would refuse the new ones
+    SetCopyCount(ccx);
+    Children& replicas = ccx.instance.Kept<Children>();
+    const std::lock_guard turn(replicas.renewing);
+    names = TakeOutdated(ccx.instance, maker);
+    // Including copies of tables that are copied again, because a replica can't have two tables of the same
+    // name.
+    DropOldCopies(replicas);
   }
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, names);
   if (names.empty() || StartChildren(ccx).Failed()) return;
-  LoseEnded(ccx);
+  MarkEnded(ccx);
   for (std::string_view rest = names; !rest.empty(); rest.remove_prefix(rest.find('\0') + 1)) {
-    HandOver(ccx, rest.substr(0, rest.find('\0')));
+    CopyToReplicas(ccx, rest.substr(0, rest.find('\0')));
   }
 }
 
 void KeepChildrenInStep(InstanceState& instance) {
   if (instance.role != Role::General) return;
   {
-    Children& children = instance.Kept<Children>();
-    const std::lock_guard turn(children.renewing);
-    DropOldCopies(children);
+    Children& replicas = instance.Kept<Children>();
+    const std::lock_guard turn(replicas.renewing);
+    DropOldCopies(replicas);
   }
   const std::vector<SharedTable> tables = instance.Kept<LoadedTables>().list.All();
   const bool isWaiting =
-      std::ranges::any_of(tables, [&](const SharedTable& table) { return IsDue(instance, *table); });
+      std::ranges::any_of(tables, [&](const SharedTable& table) { return NeedsCopy(instance, *table); });
   if (!isWaiting) return;
   QJPLIM_ACTION header{};
   header.action = action::setTableLifetime;

@@ -1,16 +1,16 @@
-// Brings tables to the children of a grid, and keeps these in step with it.
+// Copies tables of a grid to its replicas and keeps the copies up to date.
 #pragma once
 
 #include "request/request.h"
 
 namespace zolt {
 
-// After an action that may have changed tables: their new states are copied, their old copies go. Large
-// tables that have changed have to wait until nobody has changed them for some seconds. Collective.
+// Called after actions that may have changed tables: copies new states and drops outdated copies. Large
+// tables are copied when they haven't changed for some seconds. Collective.
 void ShareTables(RequestContext& ccx);
 
-// Lets the copies go that the server doesn't need any more, and has those tables shared that have waited.
-// Beside the requests, where clients are talked to.
+// Drops copies that aren't needed any more, and starts copying the tables that had to wait. Called in the
+// General, concurrently with requests.
 void KeepChildrenInStep(InstanceState& instance);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// How much a child has of a table.
+// Asks a replica for the size of a table.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@ struct TableExtent {
   std::int64_t bytes;
 };
 
-// Thrown, when it fails, as by a connection.
+// Throws if it fails, like Connection.
 TableExtent AskTableSize(const ServerAddress& child, std::string_view name);
 
 }  // namespace zolt

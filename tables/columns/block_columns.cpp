@@ -11,25 +11,27 @@
 namespace zolt {
 namespace {
 
-// Where a block has more values than one for so many rows, codes would gain little.
+// Dictionary codes are useless if a block has more than one distinct value per so many rows.
 constexpr std::size_t kRowsPerCode = 16;
 constexpr std::size_t kMostCodes = std::numeric_limits<BlockColumn::Code>::max();
 constexpr std::size_t kFewNumbers = 256;
 
-// Blocks that have columns, for those who need their memory.
-struct Listed {
+// All blocks with cached columns, so that their memory can be reclaimed.
+struct BlockRegistry {
   std::mutex lock;
   std::unordered_set<const BlockColumns*> blocks;
 };
-Listed& AllListed() {
-  static Listed* const all = new Listed;  // blocks may go after everything else
+BlockRegistry& Registry() {
+  // Never destroyed, because blocks may be freed after static objects.
+  static BlockRegistry* const all = new BlockRegistry;
   return *all;
 }
 std::atomic<std::size_t> allBytes = 0;
 
-// No question waits long for what only others gain from: columns come a part at a time. That much takes all
-// threads about as long as a question, and the third one about ten million rows finds its columns.
-class Pace {
+// Limits the copying in each moment, so that no query waits long for the benefit of later ones. This amount
+// takes all threads about as long as a query: the third query on a table of ten million rows finds its
+// columns cached.
+class CopyingLimit {
  public:
   bool Admit(std::size_t bytes) {
     using Clock = std::chrono::steady_clock;
@@ -51,20 +53,20 @@ class Pace {
   std::size_t taken = 0;
 };
 
-// The blocks of a grid are small, and so are their columns. To get each in small pages takes longer than to
-// fill it: those that come one after the other share a large page, which goes with the last of them.
-RowMemory RoomForColumn(std::size_t bytes) {
+// The blocks of a grid are small, and so are their columns. Allocating small pages for each takes longer than
+// filling it, so consecutive columns share a large page, which is freed with the last of them.
+RowMemory AllocateColumn(std::size_t bytes) {
   constexpr std::size_t kPage = std::size_t{2} << 20, kLine = 64;
   if (bytes < kPage / 128 || bytes > kPage / 8) return RowMemory(bytes, RowMemory::Pages::Lasting);
   static BriefMutex lock;
   static RowMemory page;
-  static std::size_t end = 0;  // of what is taken of it
+  static std::size_t end = 0;  // end of the used part
   const std::lock_guard guard(lock);
   if (end + bytes > page.size()) page = RowMemory(kPage, RowMemory::Pages::Lasting), end = 0;
   return page.Part(std::exchange(end, end + (bytes + kLine - 1) / kLine * kLine), bytes);
 }
 
-// The length is known when this is compiled, so that a value takes one step.
+// The length is a template parameter so that each value is copied by one instruction.
 template <std::size_t kLength>
 void CopyValues(const char* from, std::size_t step, std::size_t count, char* to) {
   for (std::size_t i = 0; i < count; ++i) std::memcpy(to + i * kLength, from + i * step, kLength);
@@ -92,27 +94,27 @@ bool BlockColumn::Read(std::size_t piece, const PlainRows& rows, const MemoryLim
     state.compare_exchange_strong(now, State::Read);
     return false;
   }
-  if (now != State::Read || !state.compare_exchange_strong(now, State::Coming)) return now == State::Here;
+  if (now != State::Read || !state.compare_exchange_strong(now, State::Filling)) return now == State::Cached;
   const std::size_t begin = piece * kPieceRows;
   now = Fill(begin, std::min(begin + kPieceRows, rowCount), rows, limit);
   state.store(now, std::memory_order_release);
-  return now == State::Here;
+  return now == State::Cached;
 }
 
 BlockColumn::State BlockColumn::Fill(std::size_t begin, std::size_t end, const PlainRows& rows,
                                      const MemoryLimit& limit) {
-  static Pace pace;
-  constexpr std::size_t kLeastWork = sizeof(double);  // a row, in bytes copied
+  static CopyingLimit copyingLimit;
+  constexpr std::size_t kLeastWork = sizeof(double);  // per row, in copied bytes
   if (place.form == Form::FewNumbers) {
     if (!MayTakeMemory()) return State::Read;
     if (!MayBeFew(begin, end, rows)) return State::Refused;
   }
-  if (!pace.Admit((end - begin) * std::max(Width(), kLeastWork)) || !TakeMemory(rows, limit)) {
+  if (!copyingLimit.Admit((end - begin) * std::max(Width(), kLeastWork)) || !TakeMemory(rows, limit)) {
     return State::Read;
   }
   if (place.form == Form::Codes) return Encode<Code>(begin, end, rows);
   if (place.form == Form::FewNumbers) return Encode<std::uint8_t>(begin, end, rows);
-  if (IsRanked()) return Rank(begin, end, rows), State::Here;
+  if (IsRanked()) return Rank(begin, end, rows), State::Cached;
   const char* const from = rows.first + begin * rows.length + place.offset;
   char* const to = reinterpret_cast<char*>(memory.data()) + begin * place.length;
   if (place.length == sizeof(double)) {
@@ -122,17 +124,17 @@ BlockColumn::State BlockColumn::Fill(std::size_t begin, std::size_t end, const P
       std::memcpy(to + i * place.length, from + i * rows.length, place.length);
     }
   }
-  return State::Here;
+  return State::Cached;
 }
 
-// Whether there is any, or it's time to look for some again.
+// Whether there is memory, or it is time to try again.
 bool BlockColumn::MayTakeMemory() {
   const std::lock_guard guard(lock);
   return memory || std::chrono::steady_clock::now() >= nextTry;
 }
 
 bool BlockColumn::TakeMemory(const PlainRows& rows, const MemoryLimit& limit) {
-  constexpr std::chrono::seconds kPatience{10};  // a question costs more than a column saves
+  constexpr std::chrono::seconds kPatience{10};  // checking the limit costs more than a column saves
   const std::lock_guard guard(lock);
   if (memory) return true;
   const auto now = std::chrono::steady_clock::now();
@@ -141,7 +143,7 @@ bool BlockColumn::TakeMemory(const PlainRows& rows, const MemoryLimit& limit) {
   nextTry = now + kPatience;
   if (!limit.HasSpare(static_cast<double>(bytes))) return false;
   try {
-    memory = RoomForColumn(bytes);
+    memory = AllocateColumn(bytes);
   } catch (const std::bad_alloc&) {
     return false;
   }
@@ -151,7 +153,7 @@ bool BlockColumn::TakeMemory(const PlainRows& rows, const MemoryLimit& limit) {
   return true;
 }
 
-// Most columns of many numbers show soon that they are, and need no memory for codes.
+// Detects most columns with many distinct numbers by a sample, without allocating memory.
 bool BlockColumn::MayBeFew(std::size_t begin, std::size_t end, const PlainRows& rows) const {
   Numbering some(place.length);
   some.Reserve(kFewNumbers + 1);
@@ -161,7 +163,7 @@ bool BlockColumn::MayBeFew(std::size_t begin, std::size_t end, const PlainRows& 
   return some.Size() <= kFewNumbers;
 }
 
-// Refused where there are too many values.
+// Fails if there are too many distinct values.
 template <typename CodeOfForm>
 BlockColumn::State BlockColumn::Encode(std::size_t begin, std::size_t end, const PlainRows& rows) {
   const std::lock_guard guard(lock);
@@ -177,7 +179,7 @@ BlockColumn::State BlockColumn::Encode(std::size_t begin, std::size_t end, const
     }
     to[i] = static_cast<CodeOfForm>(code);
   }
-  return State::Here;
+  return State::Cached;
 }
 
 void BlockColumn::AddNumber(std::size_t code, const char* value) {
@@ -187,13 +189,13 @@ void BlockColumn::AddNumber(std::size_t code, const char* value) {
   if (!(std::abs(added) < kLarge) || added != std::trunc(added)) areSmall = false;
 }
 
-// By some of the values, so that each rank is that of as many. A value that fills a rank begins the next one
-// behind itself, too, and then is alone.
+// Chooses the limits of the ranks from a sample, so that all ranks have about the same frequency. A value
+// that fills a whole rank gets a rank of its own.
 void BlockColumn::ChooseRanks(const PlainRows& rows) {
   constexpr std::size_t kEach = 8, kMost = 255;
   std::array<std::uint64_t, kEach * kMost> some;
   for (std::uint32_t i = 0; i < some.size(); ++i) {
-    const std::uint32_t part = i * 0x9E3779B9;  // no pattern in the rows keeps step with these
+    const std::uint32_t part = i * 0x9E3779B9;  // pseudo-random, to avoid any regularity of the rows
     some[i] = WordOf(rows, part * rowCount >> 32);
   }
   std::ranges::sort(some);
@@ -226,21 +228,21 @@ MadeColumn::MadeColumn(std::size_t itsBytes) : bytes(itsBytes) { allBytes += byt
 MadeColumn::~MadeColumn() { allBytes -= bytes; }
 
 BlockColumns::~BlockColumns() {
-  if (!isListed) return;
-  Listed& all = AllListed();
+  if (!isRegistered) return;
+  BlockRegistry& all = Registry();
   const std::lock_guard guard(all.lock);
   all.blocks.erase(this);
 }
 
-void BlockColumns::List() const {
-  if (isListed || isListed.exchange(true)) return;
-  Listed& all = AllListed();
+void BlockColumns::Register() const {
+  if (isRegistered || isRegistered.exchange(true)) return;
+  BlockRegistry& all = Registry();
   const std::lock_guard guard(all.lock);
   all.blocks.insert(this);
 }
 
 std::shared_ptr<BlockColumn> BlockColumns::Find(const BlockColumn::Place& place, std::size_t rows) const {
-  List();
+  Register();
   const std::lock_guard guard(lock);
   std::shared_ptr<BlockColumn>& column = columns[place];
   if (!column) column = std::make_shared<BlockColumn>(place, rows);
@@ -249,7 +251,7 @@ std::shared_ptr<BlockColumn> BlockColumns::Find(const BlockColumn::Place& place,
 
 std::shared_ptr<const MadeColumn> BlockColumns::FindMade(const std::string& name, bool& wasAsked) const {
   constexpr std::size_t kMost = 8;
-  List();
+  Register();
   const std::lock_guard guard(lock);
   const auto found = std::ranges::find(made, name, &Named::first);
   wasAsked = found != made.end();
@@ -286,7 +288,7 @@ void BlockColumns::Clear() const {
 
 bool BlockColumns::GiveBack() {
   if (AllBytes() == 0) return false;
-  Listed& all = AllListed();
+  BlockRegistry& all = Registry();
   const std::lock_guard guard(all.lock);
   for (const BlockColumns* const block : all.blocks) block->Clear();
   return true;

@@ -1,8 +1,8 @@
-// Columns of a block beside its rows, as dense arrays.
+// Cached columns of a block: dense arrays with copies of single columns.
 //
-// Rows lie whole in memory, so a question about one number of each reads all the others, too. What is read
-// again is therefore copied, and from then on found here. Nobody needs these copies: they go with their
-// block, or sooner when memory is short. As blocks never change, they are always right.
+// Rows are stored contiguously, so a scan of one column reads all others, too. Columns that are read
+// repeatedly are therefore copied. The copies are optional: they are freed with their block, or earlier when
+// memory is short. As blocks never change, the copies are always valid.
 #pragma once
 
 #include <atomic>
@@ -23,36 +23,35 @@
 
 namespace zolt {
 
-// The rows of a block, where they lie plain.
+// Uncompressed rows of a block.
 struct PlainRows {
   const char* first = nullptr;
   std::size_t count = 0;
-  std::size_t length = 0;  // bytes of each
+  std::size_t length = 0;  // of each row, in bytes
 };
 
 class BlockColumn {
  public:
   enum class Form : std::uint8_t {
     Values,
-    // Where a column has few different values, there is a code for each: rows have the same value when they
-    // have the same code.
+    // Dictionary encoding for columns with few distinct values: rows with equal values have equal codes.
     Codes,
-    // The same in a byte each, for at most 256 different numbers.
+    // Dictionary encoding in one byte for at most 256 distinct numbers.
     FewNumbers,
-    // See ValueRanks.
+    // Approximate ranks in one byte; see ValueRanks.
     NumberRanks,
     TextRanks,
   };
   static constexpr std::size_t kForms = 5;
   struct Place {
-    std::size_t offset;  // in a row
+    std::size_t offset;  // in the row
     std::size_t length;
     Form form;
     auto operator<=>(const Place&) const = default;
   };
   using Code = std::uint16_t;
 
-  // Rows come here in pieces of so many.
+  // Rows are copied in chunks of this size.
   static constexpr std::size_t kPieceRows = 4096;
 
   BlockColumn(const Place& itsPlace, std::size_t rows);
@@ -60,39 +59,40 @@ class BlockColumn {
   BlockColumn(const BlockColumn&) = delete;
   BlockColumn& operator=(const BlockColumn&) = delete;
 
-  // To be asked once whenever a piece is read, by whoever reads its first row: whether it is here. It comes
-  // when it is read again, if `limit` leaves room.
+  // Called once whenever a chunk is read, by the thread that reads its first row. Returns whether the chunk
+  // is cached. It is copied when it is read for the second time, if `limit` permits.
   bool Read(std::size_t piece, const PlainRows& rows, const MemoryLimit& limit);
-  // The same for those who begin behind that row.
-  bool Has(std::size_t piece) const { return pieces[piece].load(std::memory_order_acquire) == State::Here; }
-  // That of the first row; for pieces that are here.
+  // The same for threads that start after the first row of the chunk.
+  bool Has(std::size_t piece) const { return pieces[piece].load(std::memory_order_acquire) == State::Cached; }
+  // Values of the block, starting with its first row; valid for cached chunks.
   const char* Values() const {
     return reinterpret_cast<const char*>(memory.data()) + (HasBytes() ? kTable : 0);
   }
   const ValueRanks::Begins& RankBegins() const {
     return *reinterpret_cast<const ValueRanks::Begins*>(memory.data());
   }
-  // Of few numbers, by their codes.
+  // For FewNumbers: the values by their codes.
   const double* Numbers() const { return reinterpret_cast<const double*>(memory.data()); }
-  // Whether those of the pieces that are here are all whole, and of seven digits at most.
+  // Whether all cached values are integers with at most seven digits.
   bool AreSmall() const { return areSmall.load(std::memory_order_relaxed); }
 
   std::size_t Width() const {
     return HasBytes() ? 1 : place.form == Form::Codes ? sizeof(Code) : place.length;
   }
-  std::size_t CodeCount() const { return mostCodes; }  // all codes are less
+  std::size_t CodeCount() const { return mostCodes; }  // upper bound of the codes
   std::size_t Bytes() const { return taken.load(std::memory_order_relaxed); }
-  std::uint64_t Number() const { return number; }  // which no other column has
+  std::uint64_t Number() const { return number; }  // unique among all columns
 
  private:
-  static constexpr std::size_t kTable = sizeof(ValueRanks::Begins);  // as large for 256 numbers
+  // The same size as a table of 256 numbers.
+  static constexpr std::size_t kTable = sizeof(ValueRanks::Begins);
 
-  enum class State : char { New, Read, Coming, Here, Refused };
+  enum class State : char { New, Read, Filling, Cached, Refused };
 
   State Fill(std::size_t begin, std::size_t end, const PlainRows& rows, const MemoryLimit& limit);
   bool HasCodes() const { return place.form == Form::Codes || place.form == Form::FewNumbers; }
   bool IsRanked() const { return place.form >= Form::NumberRanks; }
-  bool HasBytes() const { return IsRanked() || place.form == Form::FewNumbers; }  // behind a table
+  bool HasBytes() const { return IsRanked() || place.form == Form::FewNumbers; }  // after a table
   std::uint64_t WordOf(const PlainRows& rows, std::size_t row) const {
     return OrderWordAt(rows.first + row * rows.length + place.offset, place.form == Form::TextRanks,
                        place.length);
@@ -112,15 +112,15 @@ class BlockColumn {
   const std::uint64_t number;
   std::vector<std::atomic<State>> pieces;
 
-  std::mutex lock;  // of what follows; memory stays as it is once a piece is here
+  std::mutex lock;  // guards the following members; `memory` doesn't change after the first chunk is cached
   RowMemory memory;
   std::atomic<std::size_t> taken = 0;
   std::atomic<bool> areSmall = true;
-  std::chrono::steady_clock::time_point nextTry{};  // to get memory
+  std::chrono::steady_clock::time_point nextTry{};  // next attempt to allocate memory
   Numbering codes;
 };
 
-// A column that others have worked out from rows, and that nobody needs either.
+// Further cached data that is derived from rows and can be recomputed.
 class MadeColumn {
  public:
   explicit MadeColumn(std::size_t itsBytes);
@@ -131,8 +131,8 @@ class MadeColumn {
   const std::size_t bytes;
 };
 
-// Those of one block, or of all blocks of a file. A copy begins without any, since it stands for another
-// block.
+// The cached columns of a block, or of all blocks of a file. Copies of this object start empty, since they
+// belong to another block.
 class BlockColumns {
  public:
   BlockColumns() = default;
@@ -141,26 +141,29 @@ class BlockColumns {
   ~BlockColumns();
 
   std::shared_ptr<BlockColumn> Find(const BlockColumn::Place& place, std::size_t rows) const;
-  // Null where there is none of this name. It is worth keeping when somebody has asked for it before.
+  // Returns null if nothing is cached under this name. `wasAsked` tells whether it was requested before, and
+  // is therefore worth caching.
   std::shared_ptr<const MadeColumn> FindMade(const std::string& name, bool& wasAsked) const;
-  std::shared_ptr<const MadeColumn> Made(const std::string& name) const;  // the same without asking
+  // The same without recording the request.
+  std::shared_ptr<const MadeColumn> Made(const std::string& name) const;
   void Keep(const std::string& name, std::shared_ptr<const MadeColumn> column) const;
   std::size_t Bytes() const;
 
-  // All that the process has, if any. Who reads some of them goes on until the end of a block.
+  // Drops all cached columns of the process; returns whether there were any. Threads that are using a column
+  // can continue until the end of a block.
   static bool GiveBack();
   static std::size_t AllBytes();
 
  private:
   using Named = std::pair<std::string, std::shared_ptr<const MadeColumn>>;
 
-  void List() const;
+  void Register() const;
   void Clear() const;
 
-  mutable std::atomic<bool> isListed = false;
+  mutable std::atomic<bool> isRegistered = false;
   mutable BriefMutex lock;
   mutable std::map<BlockColumn::Place, std::shared_ptr<BlockColumn>> columns;
-  mutable std::vector<Named> made;  // a few; the last one was asked for last
+  mutable std::vector<Named> made;  // a few; the last one was used last
 };
 
 }  // namespace zolt

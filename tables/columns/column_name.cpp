@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-// Cuts the middle, and the rest only where even that is too long.
+// Truncates the middle, and the other parts only if that isn't enough.
 Text MakeName(const ColumnName& name, const Text& number) {
   const std::size_t others = std::min(name.begin.size() + number.size() + name.end.size(), name.longest);
   Text made = name.begin + name.middle.substr(0, name.longest - others) + number + name.end;
@@ -24,14 +24,14 @@ ColumnName WithEnding(TextView name, Text ending) {
 }
 
 Text FreeName(const ColumnName& name, const std::function<bool(TextView)>& isTaken) {
-  const bool isOfSystem = name.end.empty() && name.middle.size() > 1 && name.middle.ends_with(U'_');
+  const bool isSystemName = name.end.empty() && name.middle.size() > 1 && name.middle.ends_with(U'_');
   const auto with = [&](std::size_t number) {
-    if (!isOfSystem) return MakeName(name, FromAscii("_" + std::to_string(number + 1)));
+    if (!isSystemName) return MakeName(name, FromAscii("_" + std::to_string(number + 1)));
     const TextView middle = TextView(name.middle).substr(0, name.middle.size() - 1);
     return MakeName({name.begin, middle, U"_", name.longest}, FromAscii(std::to_string(number)));
   };
   if (Text plain = MakeName(name, {}); !isTaken(plain)) return plain;
-  // Numbers are taken without gaps, as a rule: thousands of columns don't ask for each.
+  // Numbers are usually used without gaps, so a binary search avoids thousands of checks.
   std::size_t taken = 0, free = 1;
   while (isTaken(with(free))) taken = std::exchange(free, 2 * free);
   while (free - taken > 1) {

@@ -1,4 +1,4 @@
-// The names of new columns: each has one of its own, no longer than all parts of the system can take.
+// Unique names for new columns, limited to the length that all parts of the system support.
 #pragma once
 
 #include <concepts>
@@ -11,8 +11,8 @@
 
 namespace zolt {
 
-// What a column is to be called. The middle gives way where there is no room for the whole name, and where
-// another column has it: `_sales_2_Mean_`.
+// Requested name of a column. If it is too long or already used, the middle is shortened or gets a number:
+// `_sales_2_Mean_`.
 struct ColumnName {
   static constexpr std::size_t kLongest = 32;
 
@@ -27,17 +27,18 @@ struct ColumnName {
   std::size_t longest = kLongest;
 };
 
-// `year_f`. The ending takes the place of the last characters where there is no room for both of its own.
+// `year_f`. If the name is too long the ending replaces its last characters.
 ColumnName WithEnding(TextView name, Text ending);
 
-// The name itself, or with a number: `price_2`. Those of the system have it as clients know it: `_PRED1_`.
+// Returns the name itself, or with a number if it is used: `price_2`. System names keep their usual form:
+// `_PRED1_`.
 Text FreeName(const ColumnName& name, const std::function<bool(TextView)>& isTaken);
 
-// Gives a new column a free name beside others. One that can't have the name that is wanted tells it in its
-// label.
+// Gives a new column a name that no other column has. If that differs from the requested name, the label
+// shows the requested one.
 void GiveName(const ColumnName& name, const qjVarList& others, qjVar& column);
 
-// Whether a column has its name because it couldn't have this one.
+// Whether `name` was created for a column that was to be called `whole`.
 bool StandsFor(TextView name, TextView whole);
 
 }  // namespace zolt

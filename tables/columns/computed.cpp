@@ -22,21 +22,21 @@ std::int64_t ComputedValues::Add(const std::shared_ptr<const FileBlock>& block, 
     const auto& [memory, rowsThere] = known->second;
     const bool hasAll = rowsThere >= block->rows;
     if (hasAll || memory.Take(static_cast<std::size_t>(rowsThere) * rowLength, bytes)) {
-      Keep(*block, {memory, std::max(rowsThere, block->rows)});
+      Store(*block, {memory, std::max(rowsThere, block->rows)});
       return std::min(rowsThere, block->rows);
     }
   }
-  // Where the block can grow, its values can too.
+  // Reserves memory for rows that may be appended to the block.
   constexpr std::size_t kMostRoom = std::size_t{64} << 20;
   const std::size_t bytesPerRow = block->bytes / static_cast<std::size_t>(block->rows);
   const std::size_t room = block->compressed ? 0 : block->stored.size() / bytesPerRow * rowLength;
   RowMemory memory(room <= kMostRoom ? std::max(room, bytes) : bytes);
-  (void)memory.Take(0, bytes);  // nobody else knows of it
-  Keep(*block, {std::move(memory), block->rows});
+  (void)memory.Take(0, bytes);  // no other thread uses it yet
+  Store(*block, {std::move(memory), block->rows});
   return 0;
 }
 
-void ComputedValues::Keep(const FileBlock& block, Values values) {
+void ComputedValues::Store(const FileBlock& block, Values values) {
   blocks.insert_or_assign(block.stored.Identity(), std::move(values));
   storedBytes += static_cast<std::size_t>(block.rows) * rowLength;
 }
@@ -56,7 +56,7 @@ std::shared_ptr<const ComputedValues> ComputedColumns::Latest() const {
   return latest;
 }
 
-void ComputedColumns::Keep(std::shared_ptr<const ComputedValues> values) const {
+void ComputedColumns::Store(std::shared_ptr<const ComputedValues> values) const {
   const std::lock_guard guard(lock);
   latest.swap(values);
 }

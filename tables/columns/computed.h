@@ -1,8 +1,7 @@
-// Columns that programs work out from the other columns of each row, and what they have worked out.
+// Computed columns: programs that compute columns from the other columns of a row, and their cached values.
 //
-// Values stand beside the blocks of rows that they belong to, so a table that grows or loses blocks keeps
-// those of the others. In each row they lie in slots of 8 bytes; the offset of a column that begins in slot s
-// is -(s + 1).
+// Values are stored for each block of rows, so a table that gains or loses blocks keeps the values of the
+// others. Each row has slots of 8 bytes; a column that begins in slot s has the offset -(s + 1).
 #pragma once
 
 #include <cstddef>
@@ -20,7 +19,7 @@
 namespace zolt {
 
 struct Formula {
-  std::vector<Text> names;  // of the columns that the program works out
+  std::vector<Text> names;  // of the columns that the program computes
   Text program;
 };
 
@@ -33,49 +32,50 @@ class ComputedValues {
   std::size_t RowLength() const { return rowLength; }
   std::size_t StoredBytes() const { return storedBytes; }
 
-  // Those of the first row of a block; null when it has none.
+  // Values of the block, starting with the first row; null if there are none.
   char* Of(const std::shared_ptr<const FileBlock>& block) const;
-  // How many rows of a block have values, from the first on.
+  // Number of rows in the block that have values, from the first row on.
   std::int64_t RowsOf(const FileBlock& block) const;
-  // Takes the values of a block from another object, as far as it has them, and makes room for the rest.
-  // Tells how many rows have theirs.
+  // Copies existing values of a block from another object and allocates memory for the rest. Returns the
+  // number of rows that have values.
   std::int64_t Add(const std::shared_ptr<const FileBlock>& block, const ComputedValues* other = nullptr);
 
  private:
   struct Values {
     RowMemory memory;
-    std::int64_t rows;  // that have theirs
+    std::int64_t rows;  // number of rows with values
   };
-  void Keep(const FileBlock& block, Values values);
+  void Store(const FileBlock& block, Values values);
 
   const std::weak_ptr<const TableFile> rows;
   const std::size_t rowLength;
   std::size_t storedBytes = 0;
-  // By the memory of the rows, which a block shares with the longer one that takes its place. No other block
-  // of the same file has it.
+  // The key is the memory of the rows. If rows are appended to a block, the new block shares this memory.
+  // Within a file no two blocks do.
   std::map<std::weak_ptr<const void>, Values, std::owner_less<>> blocks;
 };
 
-// All that has been compiled into one program. Never changes, like the table that has it.
+// Columns that are compiled to a single program. Immutable, like the table that owns it.
 struct ComputedColumns {
   std::vector<Formula> formulas;
-  // What clauses and actions may name: the columns of the table, then those that only the request has.
+  // Columns that clauses and actions can use: those of the table, then those of the request.
   std::shared_ptr<const qjVarList> columns;
-  std::unique_ptr<ProgramCompiler> program;  // has done its work
-  std::string start;                         // the values of a row before the program runs
+  std::unique_ptr<ProgramCompiler> program;  // already compiled
+  std::string start;                         // initial values of a row, before the program runs
 
-  // For columns of a request: those of its table, whose values come first in each row, and the rows that it
-  // may see; null for all.
+  // For columns of a request: those of its table, whose values come first in each row, and the filter for
+  // visible rows; null: all.
   std::shared_ptr<const ComputedColumns> kept;
   std::shared_ptr<const WhereClause> visible;
 
   std::size_t RowLength() const { return start.size(); }
-  // Fills `values` for the rows with what the table keeps and what the program begins with.
+  // Initialises `values` for the rows: with the values of the table's computed columns and the initial values
+  // of the program.
   void StartRows(const RowBatch& rows, char* values) const;
 
-  // The values that were worked out last, for whoever needs them next. Null at first.
+  // The cached values of the last computation, or null.
   std::shared_ptr<const ComputedValues> Latest() const;
-  void Keep(std::shared_ptr<const ComputedValues> values) const;
+  void Store(std::shared_ptr<const ComputedValues> values) const;
 
  private:
   mutable std::mutex lock;

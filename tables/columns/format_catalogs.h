@@ -6,7 +6,7 @@
 
 namespace zolt {
 
-// One catalogue for several: of formats with one name the first one counts.
+// Merges several catalogs. If several of them define a format the first definition counts.
 Text JoinCatalogs(std::span<const Text> catalogs);
 
 }  // namespace zolt

@@ -7,8 +7,8 @@ namespace {
 
 constexpr std::int32_t kBestWidth = 12;
 
-// BEST12. is how numbers are told apart anyway.
-bool TellsNoMoreThanTheValue(const FormatText& format, bool numeric) {
+// BEST12. is the default for numbers.
+bool IsRaw(const FormatText& format, bool numeric) {
   return numeric && format.name == U"BEST" && (format.width == 0 || format.width == kBestWidth);
 }
 
@@ -21,8 +21,12 @@ FormatRecord OwnFormat(const ColumnFormat& column) {
 FormatRecord RequestedFormat(TextView text, const ColumnFormat& column) {
   const auto format = StripFormat(text, column.numeric);
   if (!format) return OwnFormat(column);
-  return {format->name,     format->width > 0 ? format->width : column.width, format->width,
-          format->decimals, TellsNoMoreThanTheValue(*format, column.numeric), column.isClass};
+  return {format->name,
+          format->width > 0 ? format->width : column.width,
+          format->width,
+          format->decimals,
+          IsRaw(*format, column.numeric),
+          column.isClass};
 }
 
 std::vector<FormatRecord> BuildFormatList(TextView texts, std::span<const ColumnFormat> columns, bool force) {

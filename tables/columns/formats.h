@@ -1,4 +1,4 @@
-// In which display format a request sees a column.
+// Display formats of the columns in a request.
 #pragma once
 
 #include <span>
@@ -9,39 +9,39 @@
 
 namespace zolt {
 
-// What a column says about itself.
+// The column's own format.
 struct ColumnFormat {
   bool numeric = true;
-  Text name;               // without width: BEST, $, DATE
+  Text name;               // without width, such as BEST, $ or DATE
   std::int32_t width = 0;  // of a formatted value
-  std::int32_t w = 0;      // as the format was written, 0 when it had none
+  std::int32_t w = 0;      // width in the format's text; 0 if it had none
   std::int32_t d = 0;
-  bool formatted = false;  // values are grouped by their text, not as they are
+  bool formatted = false;  // values are grouped by their formatted texts
   bool isClass = false;
 };
 
 struct FormatRecord {
-  Text name;  // empty: the request asks for no format
+  Text name;  // empty: no format was requested
   std::int32_t width = 0;
   std::int32_t w = 0;
   std::int32_t d = 0;
-  bool raw = false;  // the text tells no more than the value, which needs no formatting
+  bool raw = false;  // formatting isn't needed, because different values have different texts
   bool isClass = false;
-  bool isOwn = false;  // that of the column, for which the request hasn't asked
+  bool isOwn = false;  // the column's own format, not one from the request
 };
 
 FormatRecord OwnFormat(const ColumnFormat& column);
 
-// The format that a request gives as text, such as COMMA10.2; the column's own one where the text is
+// Parses the format text of a request, such as COMMA10.2. Returns the column's own format if the text is
 // malformed.
 FormatRecord RequestedFormat(TextView text, const ColumnFormat& column);
 
-// From a list of format texts, each ended by a NUL, in the order of the columns. A column with an empty entry
-// or none gets no format, or its own one when `force` is set.
+// Parses a list of format texts, each terminated by NUL, in the order of the columns. Columns without an
+// entry get no format, or their own if `force` is set.
 std::vector<FormatRecord> BuildFormatList(TextView texts, std::span<const ColumnFormat> columns, bool force);
 
-// Whether a format was found and suits its column. Failures are journaled, or without a journal have codes of
-// their own.
+// Checks that a format was found and suits its column. Failures are journaled; without a journal other status
+// codes are returned.
 Status CheckFormatCompat(QJJournal* journal, const Format* format, TextView formatName, bool numericColumn,
                          TextView columnName);
 

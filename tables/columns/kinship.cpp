@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-// The mean of whole numbers needn't be one.
+// With such a format the mean of integers would be rounded.
 bool ShowsWholeNumbers(const qjVar& column) {
   constexpr TextView kNumbers[] = {U"F", U"COMMA", U"PERCENT"};
   return column.formatD == 0 && std::ranges::count(kNumbers, column.format) > 0;

@@ -1,4 +1,4 @@
-// Numbers that are found from the values of a column: the largest of its dates is a date, their number isn't.
+// Formats of numbers that are derived from a column: the maximum of dates is a date, their count isn't.
 #pragma once
 
 #include <cstdint>
@@ -9,15 +9,15 @@
 namespace zolt {
 
 enum class Kinship : std::uint8_t {
-  None,     // counts, sums, distances
-  Between,  // means, percentiles, predictions: they may lie between two values
-  Value,    // one of them, or what stands in for a missing one
+  None,     // counts, sums, distances: not comparable with the values
+  Between,  // means, percentiles, predictions: between two values
+  Value,    // a value of the column, or a substitute for a missing one
 };
 
-// A new column for such numbers, still without a name. It has the format of its source, if there is one,
-// where that tells as much of them as of the values.
+// Creates an unnamed column for derived numbers. It has the format of its source, if there is one and it
+// suits the derived numbers.
 qjVar NumberFrom(const qjVar* source, Kinship kinship);
-// The same for those of several columns one below the other, which must all have that format.
+// The same for numbers from several columns, which must all have the same format.
 qjVar NumberFrom(std::span<const qjVar* const> sources, Kinship kinship);
 
 }  // namespace zolt

@@ -13,8 +13,8 @@ std::int64_t UsualWidth(const qjVar& column) {
   return column.type == qjVar::kNumeric ? kNumberWidth : column.length;
 }
 
-// A numeric column holds as many values as there is room before the next one, when that follows it in the
-// list too. The last one needs room for more than two, since rows may end with padding.
+// A numeric column has as many values as fit before the next column, if that is also the next one in the
+// list. The last column needs space for more than two values, since rows may end with padding.
 std::int32_t CountValues(const std::vector<std::int64_t>& offsets, std::int64_t from, std::int64_t to,
                          bool isLast) {
   const auto next = std::ranges::upper_bound(offsets, from);
@@ -64,7 +64,7 @@ qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bo
     const bool isLast = i + 1 == received.size();
     qjVar column = received[i];
     column.tag = static_cast<std::int32_t>(i) + 1;
-    if (columns.FindName(column.name)) {  // it would answer for both
+    if (columns.FindName(column.name)) {  // otherwise only the first one could be found by its name
       if (column.label.empty()) column.label = column.name;
       column.name = FreeName(column.name, [&](TextView name) { return columns.FindName(name) != nullptr; });
     }
@@ -103,7 +103,7 @@ const qjVar& RowLayout::AddVar(qjVar var, const ColumnName& name, std::int64_t v
 
 const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& format, std::int64_t values) {
   qjVar var = source;
-  var.measure = var.role = 0;  // levels are those of another table, roles those of a model
+  var.measure = var.role = 0;  // class levels belong to the source table, roles to a model
   if (!format.name.empty()) {
     var.format = format.name;
     var.formatWidth = format.width;

@@ -1,4 +1,4 @@
-// The columns of a table that the server makes itself, and rows for it.
+// Layouts of tables that the server creates, and a writer for their rows.
 #pragma once
 
 #include <cstddef>
@@ -16,36 +16,36 @@
 namespace zolt {
 
 qjVar NumericColumn(TextView name);
-qjVar CharacterColumn(TextView name, std::int64_t width);  // bytes, at least one
+qjVar CharacterColumn(TextView name, std::int64_t width);  // `width` in bytes, at least 1
 
-// Whether columns that a client describes can lie in rows of this length, and their formatted values in
-// memory.
+// Whether the columns that a client has described fit into rows of this length, and their formatted values
+// have reasonable widths.
 bool FitInto(const qjVarList& columns, std::int64_t rowLength);
 
-// The same columns with what follows from their order and their places in the row: numbers of columns,
-// widths, how many values a column has. Texts are class columns unless they are plain. A column gets a name
-// of its own where another one has the same.
+// Completes columns with properties that follow from their order and offsets: numbers, widths, and the number
+// of values per row. Text columns become class columns unless `plainTexts` is set. Columns with duplicate
+// names are renamed.
 qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts);
 
-// How many values a column has in each stored row: more than one only where there is room for them.
+// Number of values that the column has in each row; more than one only if the row has space for them.
 std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::size_t rowLength);
 
-// Lays columns into a row, one after the other, each at a multiple of 8 bytes. Each gets a name of its own.
+// Arranges columns in a row, each at a multiple of 8 bytes, and makes their names unique.
 class RowLayout {
  public:
-  static constexpr std::size_t kLongestRow = std::size_t{1} << 30;  // places in rows have 32 bits
+  static constexpr std::size_t kLongestRow = std::size_t{1} << 30;  // offsets have 32 bits
 
   const qjVar& AddVar(qjVar var) { return AddVar(var, var.name); }
-  // One that may have several values in a row; see CopyColumn.
+  // A column that may have several values per row; see CopyColumn.
   const qjVar& AddVar(qjVar var, const ColumnName& name, std::int64_t values = 1);
   const qjVar& AddNumVar(const ColumnName& name) { return AddVar(NumericColumn({}), name); }
   const qjVar& AddChrVar(const ColumnName& name, std::int64_t width) {
     return AddVar(CharacterColumn({}, width), name);
   }
 
-  // A copy of a column of another table, with the format that a request asks for, if it asks for one.
+  // Copies a column of another table, with the format that a request has set, if any.
   const qjVar& AddRawVar(const qjVar& source, const FormatRecord& format = {}, std::int64_t values = 1);
-  // A column for the formatted values of another one, named after it: `sales_f`.
+  // Adds a text column for the formatted values of another column, with a derived name: `sales_f`.
   const qjVar& AddFormattedVar(const qjVar& source, const FormatRecord& format = {});
 
   std::size_t RowLength() const { return length; }
@@ -56,8 +56,7 @@ class RowLayout {
   std::size_t length = 0;
 };
 
-// Takes the values of rows, one after the other, each in the order of its columns. Texts are cut or padded
-// with blanks.
+// Writes values row by row, in the order of the columns. Texts are truncated or padded with blanks.
 class RowWriter {
  public:
   explicit RowWriter(const RowLayout& layout);
@@ -67,15 +66,15 @@ class RowWriter {
     return *this;
   }
   RowWriter& Add(std::string_view text);
-  // Leaves the next columns to the caller, who fills them once he has the rows.
+  // Skips columns that the caller fills in later.
   RowWriter& Skip(std::size_t count) {
     if (count > 0) NextField(), next += count - 1;
     return *this;
   }
   void Reserve(std::size_t count) { rows.reserve(count * rowLength); }
   std::vector<std::byte> Take();
-  // The same for a moment: the next rows take their room.
-  std::span<std::byte> Lend() { return {rows.data(), std::exchange(size, 0)}; }
+  // Returns the rows without copying. They are valid until the next row is added, which reuses the memory.
+  std::span<std::byte> View() { return {rows.data(), std::exchange(size, 0)}; }
 
  private:
   struct Field {
@@ -94,8 +93,8 @@ class RowWriter {
   std::vector<Field> fields;
   std::size_t next;
   std::size_t rowLength;
-  std::vector<std::byte> rows;  // whose bytes between the columns stay 0
-  std::size_t size = 0;         // bytes of those that have come
+  std::vector<std::byte> rows;  // bytes between the columns remain 0
+  std::size_t size = 0;         // size of the rows that have been added
 };
 
 }  // namespace zolt

@@ -12,7 +12,7 @@ namespace {
 
 using Moves = std::vector<RowMap::Move>;
 
-// What lies side by side in both rows goes over at once.
+// Combines moves of adjacent values.
 Moves Join(const Moves& moves) {
   Moves joined;
   for (const RowMap::Move& move : moves) {
@@ -55,17 +55,17 @@ RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move
   }
   for (const Move& move : itsMoves) std::fill_n(isMoved.begin() + move.to, move.length, true);
   const auto moved = std::ranges::count(isMoved, true);
-  isFilled = std::cmp_equal(moved, rowLength);
-  isWhole = std::cmp_equal(moved, bytes) && std::ranges::all_of(itsMoves, [](const Move& move) {
-              return move.from == move.to && !move.isComputed && !move.isTurned && !move.recoding.from;
-            });
+  coversRow = std::cmp_equal(moved, rowLength);
+  isIdentity = std::cmp_equal(moved, bytes) && std::ranges::all_of(itsMoves, [](const Move& move) {
+                 return move.from == move.to && !move.isComputed && !move.isTurned && !move.recoding.from;
+               });
 }
 
 void RowMap::SetValues(const char* row, const char* computed, char* target) const {
   for (const auto& [isComputed, from, to, length, isTurned, recoding] : moves) {
     const char* const value = (isComputed ? computed : row) + from;
     if (length == sizeof(double)) {
-      std::memcpy(target + to, value, sizeof(double));  // no call
+      std::memcpy(target + to, value, sizeof(double));  // avoids a function call
     } else {
       std::memcpy(target + to, value, length);
     }
@@ -80,15 +80,15 @@ void RowMap::SetValues(const char* row, const char* computed, char* target) cons
 void RowMap::Recode(const Move& move, std::string_view text, char* target) const {
   const Recoding& recoding = move.recoding;
   std::string bytes;
-  bool isHeld = true;
+  bool isRepresentable = true;
   if (!IsAscii(text)) {
     const Text characters = recoding.from->Decode(text);
-    isHeld = recoding.to->Has(characters);
+    isRepresentable = recoding.to->Has(characters);
     bytes = recoding.to->Encode(characters);
   }
-  const std::string_view held = bytes.empty() ? text : bytes;
-  if (isHeld && held.size() <= move.length) {
-    std::fill(std::ranges::copy(held, target).out, target + move.length, ' ');
+  const std::string_view converted = bytes.empty() ? text : bytes;
+  if (isRepresentable && converted.size() <= move.length) {
+    std::fill(std::ranges::copy(converted, target).out, target + move.length, ' ');
     return;
   }
   std::fill_n(target, move.length, kSubstitute);

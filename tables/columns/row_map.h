@@ -1,4 +1,4 @@
-// Takes the values of rows to the places where rows of another layout have them.
+// Copies values from rows of one layout to rows of another.
 #pragma once
 
 #include <cstddef>
@@ -15,39 +15,39 @@ namespace zolt {
 
 class RowMap {
  public:
-  // What becomes of texts that the other encoding can't hold.
+  // Handling of texts that the target encoding can't represent.
   enum class Unheld { Fail, EqualNone };
-  // Where texts come from another encoding. None for numbers and where it is the same.
+  // For texts that must be converted to another encoding. Default for numbers and equal encodings.
   struct Recoding {
     const Transcoder* from = nullptr;
     const Transcoder* to = nullptr;
-    std::size_t length = 0;  // of the texts as they come
+    std::size_t length = 0;  // of the source column
     Unheld unheld = Unheld::Fail;
   };
   struct Move {
-    bool isComputed;    // the value lies among the computed ones of its row
-    std::int64_t from;  // bytes from their beginning, or from that of the row
+    bool isComputed;    // the source is a computed value
+    std::int64_t from;  // offset in bytes in the computed values or in the row
     std::int64_t to;
     std::size_t length;
-    bool isTurned = false;  // a number of a machine with the other byte order
+    bool isTurned = false;  // the number comes from a machine with the opposite byte order
     Recoding recoding{};
   };
 
-  // Into rows with these columns. Numbers that nobody brings are missing, texts blank.
+  // For target rows with these columns. Columns without a move are set to missing or blank.
   RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move> itsMoves);
 
   std::size_t RowLength() const { return blankRow.size(); }
-  // Whether rows of this length go over as they are.
-  bool KeepsRows(std::size_t sourceLength) const { return isWhole && sourceLength == RowLength(); }
+  // Whether rows of this length can be copied as a whole.
+  bool KeepsRows(std::size_t sourceLength) const { return isIdentity && sourceLength == RowLength(); }
 
   void MakeRow(const char* row, const char* computed, char* target) const {
-    if (!isFilled) blankRow.copy(target, blankRow.size());
+    if (!coversRow) blankRow.copy(target, blankRow.size());
     SetValues(row, computed, target);
   }
-  // Leaves the other values of the target as they are.
+  // Doesn't change the other values of the target.
   void SetValues(const char* row, const char* computed, char* target) const;
 
-  // A text that had to fit and didn't, and the encoding that was to have it. Nothing where all did.
+  // A text that couldn't be converted although it had to, and the target encoding. Empty if there was none.
   struct Unfit {
     Text text;
     std::string_view encoding;
@@ -61,14 +61,14 @@ class RowMap {
 
   std::string blankRow;
   std::vector<Move> moves;
-  std::vector<Move> recoded;          // texts from another encoding
-  std::shared_ptr<FirstUnfit> unfit;  // where there are such
-  bool isFilled;                      // by the moves alone
-  bool isWhole;                       // all columns come from where they go
+  std::vector<Move> recoded;          // texts that are converted
+  std::shared_ptr<FirstUnfit> unfit;  // null if no texts are converted
+  bool coversRow;                     // the moves set all bytes of a row
+  bool isIdentity;                    // all columns have the same offsets in both rows
 };
 
 RowMap::Recoding RecodingOf(const qjVar& column, const Transcoder& from, const Transcoder& to);
-// The column in a table with the other encoding, with room for all of its texts.
+// The same column in a table with another encoding, wide enough for all converted texts.
 qjVar RecodedColumn(qjVar column, const Transcoder& from, const Transcoder& to);
 
 }  // namespace zolt

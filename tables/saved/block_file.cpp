@@ -8,8 +8,8 @@
 
 namespace zolt {
 
-// Where the magic is damaged the number of columns tells. In a row these bytes would be a number that is next
-// to nothing.
+// If the magic number is damaged the number of columns identifies the header. In a row these bytes would be
+// part of an extremely small number.
 bool HasHeader(const Descriptor& file, std::size_t columnCount) {
   BlockHead head{};
   const std::int64_t size = std::clamp<std::int64_t>(file.Size(), 0, offsetof(BlockHead, rows));
@@ -31,7 +31,7 @@ Status BlockFile::Open(Descriptor opened) {
   std::array<std::byte, kFixedPart> fixed;
   BlockHead block{};
   if (file->ReadAt(0, fixed).Failed()) return ZOLT_E_FILE_DAMAGED;
-  std::memcpy(&block, fixed.data(), offsetof(BlockHead, blockSize));  // the same in both
+  std::memcpy(&block, fixed.data(), offsetof(BlockHead, blockSize));  // this part is the same in both formats
   const std::int64_t size = file->Size();
   const bool isEncrypted = block.flags & BlockHead::kEncrypted;
   const std::size_t shortest = kFixedPart + (isEncrypted ? sizeof head.encryption : 0);

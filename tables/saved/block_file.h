@@ -1,7 +1,7 @@
-// A block of a table in Hadoop, which keeps each of them as a file by itself. It begins like one of a table
-// file; only its fixed part is shorter. What follows the rows has no meaning.
+// Blocks of tables in Hadoop, which are separate files. Their format is that of blocks in a table file with a
+// shorter fixed part of the header. Data after the rows is ignored.
 //
-// Other programs write tables without headers, whose blocks have nothing but rows.
+// Other programs write tables without headers, whose blocks contain only rows.
 #pragma once
 
 #include <cstdint>
@@ -13,25 +13,25 @@
 
 namespace zolt {
 
-// Whether a block of a table with so many columns has a header, be it damaged.
+// Whether a block has a header, even if it is damaged. `columnCount` is that of the table.
 bool HasHeader(const Descriptor& file, std::size_t columnCount);
 
 class BlockFile {
  public:
   BlockFile() = default;
-  // Rows without a header, and where they stand in the table.
+  // For rows without a header, with their positions in the table.
   BlockFile(AreaBytes rows, std::vector<StoredRun> runs, std::size_t itsRecordLength);
 
-  // ZOLT_E_FILE_DAMAGED when it is damaged or no such block.
+  // Fails with ZOLT_E_FILE_DAMAGED if the block is damaged or has no header.
   Status Open(Descriptor opened);
 
   std::size_t RecordLength() const { return recordLength; }
   std::int64_t RowCount() const { return head.rows; }
-  // They have the numbers from there on in the table.
+  // Sets the row numbers of the block, which are consecutive in the table.
   void NumberRows(std::int64_t first) { head.runs.assign(head.rows > 0, {first, head.rows}); }
   bool Has(std::uint32_t flag) const { return head.flags & flag; }
 
-  // Fails when the secret of encrypted rows is another one.
+  // Fails if the rows are encrypted with another key.
   Status CheckSecret(const Secret& secret) const;
   Status FindPieces(const Secret& secret, Sums sums, const MemoryLimit& limit,
                     std::vector<RowPiece>& pieces) const;
@@ -40,7 +40,7 @@ class BlockFile {
   AreaBytes area;
   std::size_t recordLength = 0;
   AreaHead head{};
-  std::int64_t length = 0;  // of the area
+  std::int64_t length = 0;  // size of the rows in bytes
 };
 
 }  // namespace zolt

@@ -23,13 +23,13 @@ void AddRun(std::vector<StoredRun>& runs, std::int64_t number, std::int64_t rows
 
 }  // namespace
 
-BlockWriter::BlockWriter(const StoredTable& itsTable, Surroundings itsSurroundings)
+BlockWriter::BlockWriter(const StoredTable& itsTable, Callbacks itsCallbacks)
     : table(itsTable),
-      surroundings(std::move(itsSurroundings)),
-      capacity(table.blockSize - surroundings.headerLength -
+      callbacks(std::move(itsCallbacks)),
+      capacity(table.blockSize - callbacks.headerLength -
                (table.Has(BlockHead::kCompressed) ? kPieceEnd : 0)),
       mostWaiting(MostWaiting(table)),
-      isInMemory(!surroundings.write || table.Has(BlockHead::kEncrypted)),
+      isInMemory(!callbacks.write || table.Has(BlockHead::kEncrypted)),
       turns([this](Rows& rows) { return Arrange(rows); }, static_cast<std::int64_t>(mostWaiting)) {}
 
 BlockWriter::SharedBlock BlockWriter::NewBlock() {
@@ -42,13 +42,13 @@ BlockWriter::SharedBlock BlockWriter::NewBlock() {
     }
   }
   if (isInMemory && !block->bytes) block->bytes = RowMemory(table.blockSize);
-  block->place = surroundings.nextPlace();
-  if (table.Has(BlockHead::kEncrypted)) block->salt = surroundings.newSalt();
+  block->place = callbacks.nextPlace();
+  if (table.Has(BlockHead::kEncrypted)) block->salt = callbacks.newSalt();
   return block;
 }
 
-// Finds room for the pieces: what doesn't fit into the current block begins the next one. Rows that aren't
-// compressed may be taken apart.
+// Determines the positions of the rows. Rows that don't fit into the current block begin the next one.
+// Uncompressed rows can be split between blocks.
 Status BlockWriter::Arrange(Rows& rows) {
   std::vector<Copy> copies;
   const auto needRoom = [&](std::size_t bytes) {
@@ -92,8 +92,8 @@ std::optional<BlockWriter::Arranged> BlockWriter::TakeArranged() {
   return first;
 }
 
-// Those who are waited for have others' rows to place, too. The system lets one thread write a file at a
-// time: the others leave it their rows and go on, unless much waits for it already.
+// Writes the rows that are ready, including those of other threads. The system lets only one thread at a time
+// write to a file, so the other threads leave their rows to it and continue, unless too many are waiting.
 Status BlockWriter::PlaceArranged() {
   std::unique_lock turn(writing, std::defer_lock);
   if (!isInMemory && !turn.try_lock()) {
@@ -110,15 +110,15 @@ Status BlockWriter::PlaceArranged() {
 Status BlockWriter::Place(const Arranged& rows) {
   for (const auto& [block, offset, bytes] : rows.copies) {
     if (isInMemory && !bytes.empty()) std::memcpy(block->bytes.data() + offset, bytes.data(), bytes.size());
-    if (!isInMemory && !bytes.empty()) RETURN_IF_FAILED(PassOn(*block, offset, bytes));
-    RETURN_IF_FAILED(LetGo(block));
+    if (!isInMemory && !bytes.empty()) RETURN_IF_FAILED(WriteThrough(*block, offset, bytes));
+    RETURN_IF_FAILED(Release(block));
   }
   return {};
 }
 
-Status BlockWriter::PassOn(Block& block, std::size_t offset, std::span<const std::byte> bytes) const {
+Status BlockWriter::WriteThrough(Block& block, std::size_t offset, std::span<const std::byte> bytes) const {
   block.sum = CheckSum(bytes, block.sum);
-  return surroundings.write(block.place, offset, bytes);
+  return callbacks.write(block.place, offset, bytes);
 }
 
 Status BlockWriter::Add(std::size_t turn, Rows rows) {
@@ -128,12 +128,12 @@ Status BlockWriter::Add(std::size_t turn, Rows rows) {
 
 Status BlockWriter::Finish() {
   RETURN_IF_FAILED(PlaceArranged());
-  return current ? LetGo(std::exchange(current, nullptr)) : Status();
+  return current ? Release(std::exchange(current, nullptr)) : Status();
 }
 
-Status BlockWriter::AddEmptyBlock() { return LetGo(NewBlock()); }
+Status BlockWriter::AddEmptyBlock() { return Release(NewBlock()); }
 
-Status BlockWriter::LetGo(const SharedBlock& block) {
+Status BlockWriter::Release(const SharedBlock& block) {
   if (--block->users > 0) return {};
   RETURN_IF_FAILED(Write(*block));
   const std::lock_guard guard(lock);
@@ -147,7 +147,7 @@ Status BlockWriter::Write(Block& block) {
     if (isInMemory) {
       std::ranges::copy(kEnd, block.bytes.data() + block.used);
     } else {
-      RETURN_IF_FAILED(PassOn(block, block.used, kEnd));
+      RETURN_IF_FAILED(WriteThrough(block, block.used, kEnd));
     }
     block.used += kPieceEnd;
   }
@@ -158,9 +158,9 @@ Status BlockWriter::Write(Block& block) {
     const std::span rows(block.bytes.data(), padded);
     finished.encryption = {1, checkSumV1(rows, block.salt), static_cast<std::int64_t>(padded), block.salt};
     finished.used = padded;
-    RETURN_IF_FAILED(Encrypt(surroundings.secret, block.salt, rows));
+    RETURN_IF_FAILED(Encrypt(callbacks.secret, block.salt, rows));
   }
-  return surroundings.put(finished);
+  return callbacks.put(finished);
 }
 
 Status FileOfBlocks::Write(std::int64_t place, std::size_t offset, std::span<const std::byte> rows) const {
@@ -192,7 +192,7 @@ Status FileOfBlocks::Put(const BlockWriter::Finished& block) {
   } else {
     RETURN_IF_FAILED(WriteHeader(block.place, bytes));
   }
-  // Plain blocks have their full size: what nobody has written the system reads as zeros.
+  // Uncompressed blocks have their full size. The system reads the unwritten part as zeros.
   const bool isPlain = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
   if (!isPlain || header.size() + block.used == table.blockSize) return {};
   constexpr std::byte kLast{};

@@ -1,4 +1,5 @@
-// Puts rows into the blocks of a table file. Any number of threads bring them, and the rows keep their order.
+// Distributes rows over the blocks of a table file. Several threads can add rows concurrently; the order of
+// the rows is kept.
 #pragma once
 
 #include <atomic>
@@ -22,49 +23,51 @@ namespace zolt {
 
 class BlockWriter {
  public:
-  // A block as it leaves the writer.
+  // A complete block.
   struct Finished {
-    RowMemory& bytes;   // the rows; may be taken away. None when `write` has got them
-    std::size_t used;   // bytes of them
+    RowMemory& bytes;   // the rows, which the receiver may take over; null if `write` has received them
+    std::size_t used;   // size of the rows in bytes
     std::int64_t rows;  // how many
     std::int64_t place;
-    std::uint32_t sum;  // of what `write` has got
+    std::uint32_t sum;  // checksum of the data that `write` has received
     EncryptionRecord encryption;
     std::span<const StoredRun> runs;
   };
-  struct Surroundings {
+  struct Callbacks {
     std::size_t headerLength;
-    const Secret& secret;                     // when rows are to be encrypted
-    std::function<std::int64_t()> nextPlace;  // in the file, for a block; one thread at a time asks
-    std::function<Salt()> newSalt;            // the same
-    std::function<Status(Finished&)> put;     // any number of threads at once
-    // Gets rows as soon as it is known where in which block they lie, those of encrypted blocks aside. One
-    // thread at a time calls it. Without it blocks are put together in memory.
+    const Secret& secret;  // for encrypted rows
+    // Returns the offset of the next block in the file; not called concurrently.
+    std::function<std::int64_t()> nextPlace;
+    std::function<Salt()> newSalt;         // not called concurrently
+    std::function<Status(Finished&)> put;  // receives complete blocks; must be thread-safe
+    // Receives rows as soon as their position in the file is known, unless the file is encrypted. Not called
+    // concurrently. If empty, blocks are assembled in memory.
     std::function<Status(std::int64_t place, std::size_t offset, std::span<const std::byte> rows)> write{};
   };
-  // Bytes that lie in one block, and the rows in them.
-  struct Stretch {
+  // Bytes that must be stored in the same block.
+  struct Chunk {
     std::span<const std::byte> bytes;
     std::int64_t rows;
   };
   struct Rows {
-    std::vector<Stretch> pieces{};
-    std::size_t together = 0;               // so many bytes should lie in one block, if they fit into one
-    std::unique_ptr<std::byte[]> memory{};  // that has the pieces, unless they last longer than the writer
-    std::int64_t number = -1;               // of the first row in the table, if the file is to tell it
+    std::vector<Chunk> pieces{};
+    std::size_t together = 0;               // number of bytes that should be in the same block, if they fit
+    std::unique_ptr<std::byte[]> memory{};  // owns the rows, unless they outlive the writer
+    std::int64_t number = -1;  // number of the first row in the table, if it is stored in the file
   };
 
-  BlockWriter(const StoredTable& table, Surroundings itsSurroundings);
+  BlockWriter(const StoredTable& table, Callbacks itsCallbacks);
 
-  // Room for rows in a block.
+  // Space for rows in each block.
   std::size_t Capacity() const { return capacity; }
 
-  // Every turn from 0 on must come once, in any order, unless somebody gives up.
+  // Adds the rows of a turn. All turns from 0 on must be added exactly once, in any order, unless GiveUp is
+  // called.
   Status Add(std::size_t turn, Rows rows);
   void GiveUp() { turns.GiveUp(); }
-  // After the last turn.
+  // Called after the last turn.
   Status Finish();
-  // For a file without rows: there is at least one block.
+  // For a table without rows: a file has at least one block.
   Status AddEmptyBlock();
 
  private:
@@ -76,7 +79,7 @@ class BlockWriter {
     std::int64_t place = 0;
     std::uint32_t sum = 0;
     Salt salt{};
-    std::atomic<int> users = 1;  // who lets go of it last writes it
+    std::atomic<int> users = 1;  // the last user writes the block
   };
   using SharedBlock = std::shared_ptr<Block>;
   struct Copy {
@@ -94,37 +97,38 @@ class BlockWriter {
   std::optional<Arranged> TakeArranged();
   Status PlaceArranged();
   Status Place(const Arranged& rows);
-  Status PassOn(Block& block, std::size_t offset, std::span<const std::byte> bytes) const;
-  Status LetGo(const SharedBlock& block);
+  Status WriteThrough(Block& block, std::size_t offset, std::span<const std::byte> bytes) const;
+  Status Release(const SharedBlock& block);
   Status Write(Block& block);
 
   const StoredTable& table;
-  const Surroundings surroundings;
+  const Callbacks callbacks;
   const std::size_t capacity;
-  const std::size_t mostWaiting;  // turns, for a late thread or for their place: little memory
-  const bool isInMemory;          // each block, until it is full
+  // Limit for turns that wait for earlier ones or for being written; bounds the memory.
+  const std::size_t mostWaiting;
+  const bool isInMemory;  // whether blocks are assembled in memory
 
   InOrder<Rows> turns;
   SharedBlock current;
   std::mutex lock;
   std::deque<Arranged> arranged;
   std::vector<RowMemory> spare;
-  std::mutex writing;  // outside of `lock`
+  std::mutex writing;  // locked before `lock`
 };
 
-// Writes blocks into a file, each behind its own header. Several processes may write one together.
+// Writes blocks to a file, each after a header. Several processes can write the same file together.
 class FileOfBlocks {
  public:
   FileOfBlocks(const StoredTable& itsTable, const Descriptor& itsFile)
       : table(itsTable), file(itsFile), header(WriteFileHeader(table)) {}
 
   std::size_t HeaderLength() const { return header.size(); }
-  // Rows of a block. Its header follows when all of them are there.
+  // Writes rows of a block, before Put writes its header.
   Status Write(std::int64_t place, std::size_t offset, std::span<const std::byte> rows) const;
   Status Put(const BlockWriter::Finished& block);
 
-  std::int64_t Count() const { return count; }  // of the blocks that were put here
-  // After the last one, with what all processes have written. Before that nobody takes it for a table file.
+  std::int64_t Count() const { return count; }  // blocks written by this object
+  // Called after the last block with the totals of all processes. Only then is the file a valid table file.
   Status Finish(std::int64_t allRows, std::int64_t allBlocks);
 
  private:
@@ -134,7 +138,7 @@ class FileOfBlocks {
   const Descriptor& file;
   const std::vector<std::byte> header;
   std::atomic<std::int64_t> count = 0;
-  std::vector<std::byte> first;  // the header of the first block, where it was put here
+  std::vector<std::byte> first;  // header of the first block, if this object has received it
 };
 
 }  // namespace zolt

@@ -7,13 +7,13 @@
 namespace zolt {
 namespace {
 
-// In quotes where that is needed.
+// Adds quotes if needed.
 void AddField(std::string_view field, bool isSpecial, std::string& text) {
   isSpecial ? AddQuoted(field, text) : static_cast<void>(text += field);
   text += ',';
 }
 
-// Every field has left a comma behind it. An empty line would be no row for its readers.
+// Each field is followed by a comma. Empty lines would be ignored by readers.
 void EndLine(std::size_t begin, std::string& text) {
   if (text.size() > begin) text.pop_back();
   if (text.size() == begin) text += "\"\"";
@@ -39,7 +39,7 @@ bool IsSpecialText(std::string_view text, bool isOnly) {
   return areNumbers || text == "NA" || text.find_first_of(",\"\r\n") != text.npos;
 }
 
-// The form that "%.15g" chooses.
+// Uses the same notation as "%.15g".
 void AddNumber(double value, std::string& text) {
   const double magnitude = std::abs(value);
   const bool isPlain = magnitude == 0 || (magnitude >= 1e-4 && magnitude < 1e15);

@@ -1,5 +1,5 @@
-// Rows as lines of a CSV file, for any program that reads such files: a text stands in quotes where it holds
-// commas, quotes or line ends, and a number has as many digits as restore it.
+// Writes rows as lines of a CSV file that common programs can read. Texts are quoted if they contain commas,
+// quotes or line ends; numbers have enough digits to be restored exactly.
 #pragma once
 
 #include <string>
@@ -12,20 +12,20 @@
 
 namespace zolt {
 
-// As few digits as tell it from all others.
+// Writes the shortest text that identifies the number.
 void AddNumber(double value, std::string& text);
 
 void AddQuoted(std::string_view field, std::string& text);
-// Whether a name needs quotes: readers look for separators among the names, and take lines that begin with #
-// for comments.
+// Whether a name needs quotes. Some programs look for other separators in the names, and treat lines that
+// begin with # as comments.
 bool IsSpecialName(std::string_view name);
-// The same for a value. NA without quotes is a missing one, and several numbers in an only column are taken
-// for several columns.
+// The same for a value. Unquoted NA is a missing value, and several numbers in the only column would be read
+// as several columns.
 bool IsSpecialText(std::string_view text, bool isOnly);
 
 class CsvLines {
  public:
-  // Writes the columns that rows hold. Dates are numbers with a format that says so.
+  // Writes the stored columns. With AsDates, numbers with a date format are written as dates.
   enum class Dates { AsNumbers, AsDates };
   explicit CsvLines(const qjVarList& all, Dates dates = Dates::AsNumbers);
 

@@ -21,7 +21,7 @@ constexpr std::int32_t kNumberWidth = 12;
 
 TextView UsualFormat(bool isNumeric) { return isNumeric ? U"BEST" : U"$"; }
 
-// What the runs of a block begin with.
+// Precedes the runs of a block.
 struct RunsHead {
   static constexpr char kMagic[] = {'R', 'O', 'W', ' ', 'R', 'U', 'N', 'S'};
 
@@ -40,7 +40,7 @@ class HeaderWriter {
   template <typename Value>
   requires std::is_trivially_copyable_v<Value>
   void Add(const Value& value) { Add(std::as_bytes(std::span(&value, 1))); }
-  // With its length in bytes.
+  // Preceded by the length in bytes.
   void AddText(TextView text) {
     Add(static_cast<std::uint32_t>(text.size() * sizeof(QJChar)));
     Add(std::as_bytes(std::span(text)));
@@ -79,7 +79,7 @@ void AddNames(HeaderWriter& header, TextView names, bool areDirected) {
   }
 }
 
-// Takes pieces off the front of a header. Once one is missing, all that follow are.
+// Reads a header field by field. After a failure all further reads return zeros.
 class HeaderReader {
  public:
   explicit HeaderReader(const HeaderSource& itsSource) : source(itsSource) {}

@@ -1,16 +1,16 @@
-// What a table file says about its table.
+// Format of table files.
 //
-// A file consists of blocks of one size, each with whole rows. All of them begin with the same header, so
-// that every process can read its blocks without the others:
+// A file consists of blocks of equal size, each with whole rows. All blocks begin with the same header, so
+// that each process can read its blocks independently:
 //
 //   96 bytes | label | columns | partition-by and order-by lists | runs | encryption record | rows
 //
-// Numbers are little-endian, texts have 32-bit characters. What lies between the rows of a block and the next
-// one is zeros.
+// Numbers are little-endian, texts have 32-bit characters. The space between the rows and the next block is
+// filled with zeros.
 //
-// The workers of a grid write blocks of their own. Where the rows of one belong between those of others, each
-// block has runs that tell their order: 16 bytes with their number, then the runs. Readers that don't know
-// them pass over them, and have the rows in the order of the blocks.
+// The processes of a grid write separate blocks. If their rows are interleaved, each block stores runs that
+// define the order of the rows: 16 bytes with their number, then the runs. Readers that don't know runs skip
+// them and read the rows in the order of the blocks.
 #pragma once
 
 #include <cstddef>
@@ -29,7 +29,7 @@ namespace zolt {
 #pragma GCC diagnostic error "-Wpadded"
 struct BlockHead {
   static constexpr char kMagic[] = {'U', 'L', 'B', 'H', 'D', 'A', 'T', ' '};
-  static constexpr std::uint32_t kReplaced = 0x1;  // a file that was there
+  static constexpr std::uint32_t kReplaced = 0x1;  // the file has replaced another one
   static constexpr std::uint32_t kPartitioned = 0x4;
   static constexpr std::uint32_t kCompressed = 0x8;
   static constexpr std::uint32_t kEncrypted = 0x200;
@@ -43,14 +43,15 @@ struct BlockHead {
   std::uint32_t flags;
   std::int32_t encoding;
   std::int64_t blockSize;
-  std::int64_t usedBytes;  // with the header, except that of encrypted rows their bytes alone count
+  std::int64_t usedBytes;  // including the header, but only the rows if they are encrypted
 
-  // Other writers leave zeros up to the length of the label, and other readers pass over it.
-  std::int64_t allRows;  // of the file, as its first block alone knows, like the next number
+  // Older versions of the format have zeros up to the length of the label, and their readers ignore these
+  // fields.
+  std::int64_t allRows;  // in the whole file; like the next field, only set in the first block
   std::uint32_t allBlocks;
-  std::uint32_t sumOfRows;    // of the used bytes behind the header
+  std::uint32_t sumOfRows;    // checksum of the used bytes after the header
   std::uint32_t sumOfHeader;  // see SumOfHeader
-  Salt ofPassword;            // with which the key was made from one; zeros: see passwords.h
+  Salt ofPassword;            // salt for deriving the key from a password; zeros: see passwords.h
 
   std::uint32_t labelLength;  // characters
 
@@ -61,18 +62,18 @@ static_assert(offsetof(BlockHead, blockSize) == 0x28);
 static_assert(offsetof(BlockHead, allRows) == 0x38);
 static_assert(offsetof(BlockHead, labelLength) == 0x5C);
 
-// Ends the header of a block with encrypted rows.
+// At the end of the header if the rows are encrypted.
 struct EncryptionRecord {
   std::uint32_t version;
-  std::uint32_t checkValue;  // checkSumV1 of the rows before they were encrypted
+  std::uint32_t checkValue;  // checkSumV1 of the rows before encryption
   std::int64_t length;
   Salt salt;
 };
 static_assert(sizeof(EncryptionRecord) == 32);
 
-// Rows of a block that follow each other in the table, too.
+// Rows of a block that are consecutive in the table.
 struct StoredRun {
-  std::int64_t number;  // of the first one, in the table
+  std::int64_t number;  // number of the first row in the table
   std::int64_t rows;
 };
 static_assert(sizeof(StoredRun) == 16);
@@ -86,37 +87,40 @@ struct StoredTable {
   Salt ofPassword{};
   Text label{};
   qjVarList columns{qjVarList::Namesakes::Keep};
-  Text partitionBy{};        // names, each ended by a NUL
-  Text orderBy{};            // with "+" or "-" in front of each
-  std::size_t mostRuns = 0;  // for which there is room in each block
+  Text partitionBy{};        // names, each terminated by NUL
+  Text orderBy{};            // the same, preceded by "+" or "-"
+  std::size_t mostRuns = 0;  // capacity of each block's header
 
   bool Has(std::uint32_t flag) const { return flags & flag; }
 };
 
-// As all blocks begin, but for what is their own: rows, used bytes, sums, encryption record.
+// Creates the header of a block without the fields that differ between blocks: rows, used bytes, checksums,
+// encryption record.
 std::vector<std::byte> WriteFileHeader(const StoredTable& table);
 
-// Puts the runs of a block into its header.
+// Writes the runs of a block to its header.
 void WriteRuns(const StoredTable& table, std::span<const StoredRun> runs, std::span<std::byte> header);
-// `described` is what ReadFileHeader returns. None where others have written the file.
+// `described` is the result of ReadFileHeader. Returns nothing if the file has no runs.
 std::vector<StoredRun> ReadRuns(std::span<const std::byte> header, std::size_t described);
 
-// Of a whole header, whose own field counts as 0. It says at which place the block belongs, too.
+// Checksum of a whole header, in which the checksum itself counts as 0. It depends on the position of the
+// block in the file.
 std::uint32_t SumOfHeader(std::span<const std::byte> header, std::size_t block);
 
-// `header` is what the first 96 bytes say is its length. How many of its bytes describe the table; 0 when it
-// is damaged.
+// Reads a header, whose length is stored in its first 96 bytes. Returns the number of bytes that describe the
+// table; 0 if the header is damaged.
 std::size_t ReadFileHeader(std::span<const std::byte> header, StoredTable& table);
 
-// Files in Hadoop are written by a helper program, which gets the columns and lists as they stand in a
+// Tables in Hadoop are written by a helper program, which expects columns and lists in the format of this
 // header.
 std::vector<std::byte> WriteColumns(const StoredTable& table);
 
-// Gives the next so many bytes, or none when there are fewer.
+// Returns the next `count` bytes, or nothing if there are fewer.
 using HeaderSource = std::function<std::span<const std::byte>(std::size_t count)>;
 HeaderSource SourceOf(std::span<const std::byte> bytes);
 
-// What the helper tells of a table: encoding, label, columns and both lists. False when something is missing.
+// Reads the description that the helper program sends: encoding, label, columns and both lists. Returns false
+// if it is incomplete.
 bool ReadDescription(const HeaderSource& source, StoredTable& table);
 
 }  // namespace zolt

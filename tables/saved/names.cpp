@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::string_view kExtension = ".ulbhdat";
 
-std::string WithPoints(std::string name, EncodingId encoding) {
+std::string WithDots(std::string name, EncodingId encoding) {
   std::ranges::replace(name, '/', '.');
   SettleTableName(name, encoding);
   return name;
@@ -33,14 +33,14 @@ std::string TableFileName(std::string_view path) {
 
 std::string TableNameOf(std::string_view path, EncodingId encoding) {
   const std::string_view rest = path.substr(path.find('/') + 1);
-  return WithPoints(rest.find('/') == rest.npos ? "HADOOP." + std::string(rest) : std::string(rest),
-                    encoding);
+  return WithDots(rest.find('/') == rest.npos ? "HADOOP." + std::string(rest) : std::string(rest), encoding);
 }
 
 std::string TableNameOfCsv(std::string_view path, EncodingId encoding) {
   constexpr std::string_view kCsv = ".CSV";
-  const std::string plain = std::filesystem::path(path).lexically_normal();  // "./sales.csv" is sales.csv
-  std::string name = WithPoints(plain.substr(plain.starts_with('/')), encoding);
+  // "./sales.csv" becomes "sales.csv".
+  const std::string plain = std::filesystem::path(path).lexically_normal();
+  std::string name = WithDots(plain.substr(plain.starts_with('/')), encoding);
   if (name.size() > kCsv.size() && name.ends_with(kCsv)) name.resize(name.size() - kCsv.size());
   return name;
 }

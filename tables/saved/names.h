@@ -1,4 +1,4 @@
-// How table files and their tables are named after each other.
+// Conversions between the names of tables and of their files.
 #pragma once
 
 #include <string>
@@ -8,15 +8,15 @@
 
 namespace zolt {
 
-// A path up to the extension of table files, in any case.
+// Removes the extension of table files, regardless of its case.
 std::string_view WithoutExtension(std::string_view path);
 bool IsTableFile(std::string_view path);
 std::string TableFileName(std::string_view path);
 
-// The table of "/data/sales" is DATA.SALES, that of "sales" HADOOP.SALES.
+// "/data/sales" contains the table DATA.SALES, "sales" the table HADOOP.SALES.
 std::string TableNameOf(std::string_view path, EncodingId encoding);
 
-// That of "/data/sales.csv" is DATA.SALES, too.
+// "/data/sales.csv" also contains DATA.SALES.
 std::string TableNameOfCsv(std::string_view path, EncodingId encoding);
 
 }  // namespace zolt

@@ -1,6 +1,6 @@
-// Passwords of table files. What encrypts a file is made from one and from a salt that the file holds, so
-// that the two of them are enough to read it. Where the installation has a key of its own, that is needed,
-// too, and the file has no salt.
+// Passwords of encrypted table files. The encryption key is derived from the password and a salt that is
+// stored in the file, so the password is enough to read the file. If the installation has a derivation key,
+// that is used instead of the salt and is needed, too.
 #pragma once
 
 #include <string>
@@ -9,11 +9,11 @@
 
 namespace zolt {
 
-// Of at most 64 bytes in UTF-8, and not blank.
+// Derive the encryption key. Passwords have at most 64 bytes in UTF-8 and must not be blank.
 Status convertPwdToBinary(const Secret& password, const Secret& derivationKey, Secret& key);
 Status convertPwdToBinary(const Secret& password, const Salt& salt, Secret& key);
 
-// The first line of a file that has no other. No password when the file can't be opened.
+// Reads the password from a file with a single line. Returns no password if the file can't be opened.
 Status getCryptPwdFromServerConfig(const std::string& file, Secret& password);
 
 }  // namespace zolt

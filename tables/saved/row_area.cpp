@@ -12,13 +12,13 @@
 namespace zolt {
 namespace {
 
-// Tells the numbers of rows that come one after the other, as the runs of their block have them.
+// Assigns numbers to consecutive rows by the runs of their block.
 class RowNumbers {
  public:
   explicit RowNumbers(std::span<const StoredRun> itsRuns) : runs(itsRuns) {}
 
   bool BeginsRun() const { return !runs.empty() && taken == 0; }
-  // How many may be taken together.
+  // How many of the next rows have consecutive numbers.
   std::int64_t Left(std::int64_t wanted) const {
     return runs.empty() ? wanted : std::min(wanted, runs.front().rows - taken);
   }
@@ -35,9 +35,9 @@ class RowNumbers {
 };
 
 Status FindStreams(const AreaBytes& area, const SharedSum& sum, std::size_t length, std::size_t rowLength,
-                   RowNumbers numbers, std::int64_t& rows, std::vector<RowPiece>& pieces) {
-  constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than its data
-  const std::size_t before = pieces.size();
+                   RowNumbers numbers, std::int64_t& rows, std::vector<RowPiece>& chunks) {
+  constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than rowCount data
+  const std::size_t before = chunks.size();
   for (std::size_t begin = 0;;) {
     const std::size_t rest = length - begin;
     if (rest < kPieceEnd) return ZOLT_E_FILE_DAMAGED;
@@ -54,19 +54,19 @@ Status FindStreams(const AreaBytes& area, const SharedSum& sum, std::size_t leng
                          head.plainBytes % rowLength == 0;
     if (!isSound) return ZOLT_E_FILE_DAMAGED;
     const std::size_t whole = sizeof head + head.bytes;
-    const auto its = static_cast<std::int64_t>(head.plainBytes / rowLength);
-    if (numbers.Left(its) != its) return ZOLT_E_FILE_DAMAGED;
+    const auto rowCount = static_cast<std::int64_t>(head.plainBytes / rowLength);
+    if (numbers.Left(rowCount) != rowCount) return ZOLT_E_FILE_DAMAGED;
     const bool isNewRun = numbers.BeginsRun();
-    const std::int64_t number = numbers.Take(its);
-    if (pieces.size() == before || isNewRun || !pieces.back().Join(begin, whole, head.plainBytes)) {
-      pieces.emplace_back(area, sum, begin, whole, head.plainBytes).number = number;
+    const std::int64_t number = numbers.Take(rowCount);
+    if (chunks.size() == before || isNewRun || !chunks.back().Join(begin, whole, head.plainBytes)) {
+      chunks.emplace_back(area, sum, begin, whole, head.plainBytes).number = number;
     }
     begin += whole;
-    rows += its;
+    rows += rowCount;
   }
 }
 
-// Checks again what it has been told before: somebody may have changed the file meanwhile.
+// Repeats the checks of FindStreams, since the file may have been changed in the meantime.
 Status ReadStreams(const RowMemory& area, std::size_t plainBytes, TableFile& target) {
   RowMemory rows;
   if (!target.IsCompressed()) RETURN_IF_FAILED(target.Limit().Take(plainBytes, rows));
@@ -150,7 +150,7 @@ Status RowPiece::Read(TableFile& target) const {
 }
 
 Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std::size_t rowLength,
-                  const Secret& secret, Sums sums, const MemoryLimit& limit, std::vector<RowPiece>& pieces) {
+                  const Secret& secret, Sums sums, const MemoryLimit& limit, std::vector<RowPiece>& chunks) {
   const bool isEncrypted = head.flags & BlockHead::kEncrypted;
   SharedSum sum = head.sum ? std::make_shared<SumOfArea>(*head.sum, length) : nullptr;
   if (isEncrypted) {
@@ -174,23 +174,23 @@ Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std:
   if (!head.runs.empty() && inRuns != head.rows) return ZOLT_E_FILE_DAMAGED;
   RowNumbers numbers(head.runs);
   if (head.flags & BlockHead::kCompressed) {
-    RETURN_IF_FAILED(FindStreams(area, sum, length, rowLength, numbers, rows, pieces));
+    RETURN_IF_FAILED(FindStreams(area, sum, length, rowLength, numbers, rows, chunks));
   } else if (head.rows > 0 && std::cmp_less_equal(head.rows, length / rowLength)) {
     if (!isEncrypted && static_cast<std::size_t>(head.rows) * rowLength != length) return ZOLT_E_FILE_DAMAGED;
     while (rows < head.rows) {
-      const std::int64_t its = numbers.Left(head.rows - rows);
-      pieces
+      const std::int64_t rowCount = numbers.Left(head.rows - rows);
+      chunks
           .emplace_back(area, sum, static_cast<std::size_t>(rows) * rowLength,
-                        static_cast<std::size_t>(its) * rowLength, 0)
-          .number = numbers.Take(its);
-      rows += its;
+                        static_cast<std::size_t>(rowCount) * rowLength, 0)
+          .number = numbers.Take(rowCount);
+      rows += rowCount;
     }
   }
   return rows == head.rows ? Status() : ZOLT_E_FILE_DAMAGED;
 }
 
-Status ReadPieces(const std::vector<RowPiece>& pieces, TableFile& target) {
-  for (const RowPiece& piece : pieces) RETURN_IF_FAILED(piece.Read(target));
+Status ReadPieces(const std::vector<RowPiece>& chunks, TableFile& target) {
+  for (const RowPiece& chunk : chunks) RETURN_IF_FAILED(chunk.Read(target));
   return {};
 }
 

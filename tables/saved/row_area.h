@@ -1,8 +1,8 @@
-// The rows of a block of a table file: as they are, or as pieces that are compressed each by itself, and all
-// that encrypted as a whole.
+// Rows of a block in a table file: plain, or as separately compressed chunks. Either form can be encrypted as
+// a whole.
 //
-// A piece is the length of its zlib stream, the length of its rows and the stream. Eight zero bytes follow
-// the last one.
+// A chunk consists of the length of its zlib stream, the length of its rows, and the stream. Eight zero bytes
+// follow the last chunk.
 #pragma once
 
 #include <atomic>
@@ -28,43 +28,44 @@ struct PieceHead {
 };
 inline constexpr std::size_t kPieceEnd = sizeof(std::uint64_t);
 
-// The sum of all bytes.
+// Sum of all bytes.
 std::uint32_t checkSumV1(std::span<const std::byte> rows, const Salt& salt);
 
-// The room that rows of so many bytes may need as a piece.
+// Maximum size of a chunk for rows of this size.
 std::size_t PieceBound(std::size_t bytes);
-// Compresses rows. Returns what `target` holds of them.
+// Writes a chunk with compressed rows and returns the part of `target` that it uses.
 std::span<const std::byte> WritePiece(std::span<const std::byte> rows, std::span<std::byte> target);
 
-// What the header of a block says about its rows.
+// Properties of the rows from the header of their block.
 struct AreaHead {
   std::uint32_t flags = 0;  // of BlockHead
   std::int64_t rows = 0;
   EncryptionRecord encryption{};       // of encrypted rows
-  std::optional<std::uint32_t> sum{};  // of all bytes, where the file has sums
-  std::vector<StoredRun> runs{};       // if it tells them
+  std::optional<std::uint32_t> sum{};  // checksum of all bytes, if the file has checksums
+  std::vector<StoredRun> runs{};       // if the file stores them
 };
 enum class Sums { Check, Ignore };
 
-// Gives bytes of a block, counted from where its rows begin. ZOLT_E_FILE_DAMAGED when it doesn't have them.
+// Returns a part of the rows; `begin` is relative to their beginning. Fails with ZOLT_E_FILE_DAMAGED if the
+// block is shorter.
 using AreaBytes =
     std::function<Status(std::size_t begin, std::size_t length, const MemoryLimit& limit, RowMemory& bytes)>;
 
-// Bytes of a file.
+// Reads a part of a file.
 Status ReadBytes(const Descriptor& file, std::int64_t begin, std::size_t length, const MemoryLimit& limit,
                  RowMemory& bytes);
-// Rows that begin there, and rows that have been read.
+// For rows at an offset of a file, and for rows in memory.
 AreaBytes AreaOf(std::shared_ptr<const Descriptor> file, std::int64_t begin);
 AreaBytes AreaOf(RowMemory rows);
 
-// Compares the bytes of a block with their sum while they are read: each of them once, in any order, by any
+// Verifies the checksum of a block while its parts are read, each of them once, in any order and by any
 // number of threads.
 class SumOfArea {
  public:
   SumOfArea(std::uint32_t expected, std::size_t bytes)
       : length(bytes), difference(expected), missing(bytes) {}
 
-  // False when these were the last ones and the sum is another one.
+  // Returns false if this was the last part and the checksum is wrong.
   bool Add(std::size_t begin, std::span<const std::byte> bytes);
 
  private:
@@ -72,9 +73,9 @@ class SumOfArea {
   std::atomic<std::uint32_t> difference;
   std::atomic<std::size_t> missing;
 };
-using SharedSum = std::shared_ptr<SumOfArea>;  // null in a file without sums
+using SharedSum = std::shared_ptr<SumOfArea>;  // null if the file has no checksums
 
-// Some rows of a block, which can be read without the others.
+// A part of a block's rows that can be read separately.
 class RowPiece {
  public:
   RowPiece(AreaBytes itsArea, SharedSum itsSum, std::size_t itsBegin, std::size_t itsLength,
@@ -85,24 +86,24 @@ class RowPiece {
         length(itsLength),
         plainBytes(itsPlainBytes) {}
 
-  // Takes the stream that begins there as well, if it lies behind this piece and both are short.
+  // Extends this part by the following stream, if it directly follows and both are short.
   bool Join(std::size_t next, std::size_t bytes, std::size_t plain);
 
-  // Adds them to a file of the table. ZOLT_E_FILE_DAMAGED when they are damaged; which rows of a block are,
-  // the last one that is read tells for all.
+  // Appends the rows to `target`. Fails with ZOLT_E_FILE_DAMAGED if they are damaged. A wrong checksum is
+  // reported only by the last part of a block that is read.
   Status Read(TableFile& target) const;
 
-  std::int64_t number = -1;  // of the first row in the table, if the file tells it
+  std::int64_t number = -1;  // number of the first row in the table, if the file stores it
 
  private:
   AreaBytes area;
   SharedSum sum;
   std::size_t begin, length;
-  std::size_t plainBytes;  // of zlib streams; 0: the rows are as they are
+  std::size_t plainBytes;  // size after decompression; 0: the rows aren't compressed
 };
 
-// Finds the rows of a block, in their order, in an area of so many bytes. Only encrypted ones are read now.
-// ZOLT_E_FILE_DAMAGED when the block is damaged.
+// Finds the rows of a block, which occupy `length` bytes, in their order. Only encrypted rows are read
+// immediately. Fails with ZOLT_E_FILE_DAMAGED if the block is damaged.
 Status FindPieces(const AreaHead& head, AreaBytes area, std::size_t length, std::size_t rowLength,
                   const Secret& secret, Sums sums, const MemoryLimit& limit, std::vector<RowPiece>& pieces);
 Status ReadPieces(const std::vector<RowPiece>& pieces, TableFile& target);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr Status kDamaged = ZOLT_E_FILE_DAMAGED;
 
-// A description without what differs from block to block.
+// The description of the table without the fields that differ between blocks.
 std::vector<std::byte> CommonPart(std::span<const std::byte> description) {
   std::vector<std::byte> common(description.begin(), description.end());
   BlockHead head;
@@ -42,8 +42,8 @@ Status SavedFile::Open(Descriptor opened) {
   hasSums = head.HasSums();
   if (hasSums && (head.sumOfHeader != SumOfHeader(header, 0) || head.allBlocks != blockCount))
     return kDamaged;
-  described = ReadFileHeader(header, table);
-  return described > 0 ? Status() : kDamaged;
+  sharedBytes = ReadFileHeader(header, table);
+  return sharedBytes > 0 ? Status() : kDamaged;
 }
 
 std::int64_t SavedFile::PlaceOf(std::size_t block) const {
@@ -53,8 +53,8 @@ std::int64_t SavedFile::PlaceOf(std::size_t block) const {
 Status SavedFile::Find(std::int64_t begin, std::size_t length, const MemoryLimit& limit,
                        RowMemory& bytes) const {
   if (std::cmp_greater(length, size - begin)) return kDamaged;
-  if (!held) return ReadBytes(file, begin, length, limit, bytes);
-  bytes = held.Part(static_cast<std::size_t>(begin - heldFrom), length);
+  if (!mapped) return ReadBytes(file, begin, length, limit, bytes);
+  bytes = mapped.Part(static_cast<std::size_t>(begin - mappedFrom), length);
   return FileMemory::Fetch({bytes.data(), length}) ? Status() : kDamaged;
 }
 
@@ -63,14 +63,14 @@ Status SavedFile::ReadHead(std::size_t block, BlockHead& head, AreaHead& rows) c
   RowMemory bytes;
   RETURN_IF_FAILED(Find(begin, header.size(), {.percent = 0}, bytes));
   const std::span own(bytes.data(), bytes.size());
-  // What fills the rest of a header up means nothing: other writers leave there what their memory held.
-  if (CommonPart(own.first(described)) != CommonPart(std::span(header).first(described))) return kDamaged;
+  // Ignores the padding of the header, in which other writers leave arbitrary data.
+  if (CommonPart(own.first(sharedBytes)) != CommonPart(std::span(header).first(sharedBytes))) return kDamaged;
   std::memcpy(&head, own.data(), sizeof head);
   rows = {table.flags, head.rows, {}};
   if (hasSums) {
     if (head.sumOfHeader != SumOfHeader(own, block)) return kDamaged;
     rows.sum = head.sumOfRows;
-    rows.runs = ReadRuns(own, described);
+    rows.runs = ReadRuns(own, sharedBytes);
   }
   if (head.usedBytes < 0 || head.usedBytes > size) return kDamaged;
   const auto fixed = static_cast<std::int64_t>(header.size());
@@ -82,7 +82,8 @@ Status SavedFile::ReadHead(std::size_t block, BlockHead& head, AreaHead& rows) c
     if (encryption.length != head.usedBytes) return kDamaged;
     length = head.usedBytes;
   }
-  // Blocks have one size, except that the last one ends with its rows where these aren't plain.
+  // All blocks have the same size, except that the last one ends with its rows if these are compressed or
+  // encrypted.
   const std::int64_t end = begin + fixed + length;
   const bool isLast = block + 1 == blockCount;
   const bool isPlain = !(table.flags & (BlockHead::kCompressed | BlockHead::kEncrypted));
@@ -102,8 +103,8 @@ Status SavedFile::CheckSecret(const Secret& secret) const {
 
 void SavedFile::Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryLimit& limit) {
   if (table.Has(BlockHead::kEncrypted) || firstBlock == endBlock) return;
-  heldFrom = PlaceOf(firstBlock);
-  held = limit.Map(file, heldFrom, static_cast<std::size_t>(PlaceOf(endBlock) - heldFrom));
+  mappedFrom = PlaceOf(firstBlock);
+  mapped = limit.Map(file, mappedFrom, static_cast<std::size_t>(PlaceOf(endBlock) - mappedFrom));
 }
 
 Status SavedFile::CheckGap(std::int64_t begin, std::int64_t end, const MemoryLimit& limit) const {
@@ -125,8 +126,8 @@ Status SavedFile::FindPieces(std::size_t block, const Secret& secret, Sums sums,
                         std::size_t place, std::size_t length, const MemoryLimit& ofRows, RowMemory& bytes) {
     return Find(begin + static_cast<std::int64_t>(place), length, ofRows, bytes);
   };
-  const std::size_t ofHeader = table.Has(BlockHead::kEncrypted) ? 0 : header.size();
-  const std::size_t length = static_cast<std::size_t>(head.usedBytes) - ofHeader;
+  const std::size_t headerBytes = table.Has(BlockHead::kEncrypted) ? 0 : header.size();
+  const std::size_t length = static_cast<std::size_t>(head.usedBytes) - headerBytes;
   if (hasSums) {
     const std::int64_t end = PlaceOf(block) + static_cast<std::int64_t>(header.size() + length);
     RETURN_IF_FAILED(CheckGap(end, PlaceOf(block + 1), limit));

@@ -1,4 +1,4 @@
-// A table file as its readers see it. What it says is believed only as far as its bytes are really there.
+// Reads table files. Their content is untrusted: all sizes are checked against the actual length of the file.
 #pragma once
 
 #include <atomic>
@@ -15,25 +15,25 @@ namespace zolt {
 
 class SavedFile {
  public:
-  // ZOLT_E_FILE_DAMAGED when it is damaged or no table file.
+  // Fails with ZOLT_E_FILE_DAMAGED if the file is damaged or no table file.
   Status Open(Descriptor opened);
 
   const StoredTable& Table() const { return table; }
   std::size_t BlockCount() const { return blockCount; }
   const Descriptor& File() const { return file; }
 
-  // Fails when the secret of an encrypted file is another one.
+  // Fails if the file is encrypted with another key.
   Status CheckSecret(const Secret& secret) const;
 
-  // From now on the rows of these blocks stay in the file, if the system keeps them from changing there: they
-  // are neither read nor copied. Encrypted ones are.
+  // Maps the rows of these blocks into memory, if the system can prevent changes to the file. They are then
+  // neither read nor copied. Encrypted rows can't be mapped.
   void Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryLimit& limit);
 
-  // The rows of a block, for as long as this file is there. Any number of threads at once.
+  // Finds the rows of a block, which are valid as long as this object. Thread-safe.
   Status FindPieces(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
                     std::vector<RowPiece>& pieces);
 
-  // How many have been found, and whether that is right for all blocks together.
+  // Number of rows that have been found, and whether the total of all processes is correct.
   std::int64_t FoundRows() const { return foundRows; }
   bool HasRows(std::int64_t ofAllBlocks) const { return !hasSums || ofAllBlocks == first.allRows; }
 
@@ -46,14 +46,14 @@ class SavedFile {
   Descriptor file;
   std::int64_t size = 0;
   std::vector<std::byte> header;  // of the first block
-  BlockHead first{};              // which it begins with
+  BlockHead first{};              // the beginning of `header`
   bool hasSums = false;
-  std::size_t described = 0;  // its bytes that are the same in all blocks, but for the numbers of rows
+  std::size_t sharedBytes = 0;  // length of the part that is the same in all blocks, except for a few fields
   StoredTable table;
   std::size_t blockCount = 0;
   std::atomic<std::int64_t> foundRows = 0;
-  RowMemory held;  // from this place on
-  std::int64_t heldFrom = 0;
+  RowMemory mapped;  // mapped part of the file, starting at mappedFrom
+  std::int64_t mappedFrom = 0;
 };
 
 }  // namespace zolt

@@ -16,8 +16,8 @@
 namespace zolt {
 namespace {
 
-// The library is loaded when it is first needed. Hardly any command does, and to load it takes a third of
-// the time that most of them take.
+// OpenSSL is loaded when it is first needed. Few commands use it, and loading it takes a third of the time
+// that most commands need.
 void* FindInLibrary(const char* name) {
   static void* const library = dlopen("libcrypto.so." OPENSSL_MSTR(OPENSSL_SHLIB_VERSION), RTLD_NOW);
   void* const function = library ? dlsym(library, name) : nullptr;
@@ -61,7 +61,7 @@ bool Derive(const Secret& secret, std::span<const std::byte> salt, KeyAndVector&
 }
 
 Status Run(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data, bool encrypt) {
-  constexpr std::size_t kMost = std::size_t{1} << 30;  // the library counts with int
+  constexpr std::size_t kMost = std::size_t{1} << 30;  // OpenSSL uses int for lengths
   if (data.size() % kCipherUnit != 0) return ZOLT_E_CRYPT_BLOCK_LENGTH;
   const bool isKey = std::ranges::any_of(secret.View(), [](std::byte byte) { return byte != std::byte{}; });
   KeyAndVector made;

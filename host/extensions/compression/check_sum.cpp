@@ -5,8 +5,7 @@
 namespace zolt {
 namespace {
 
-// Sums are polynomials over the numbers 0 and 1, with the highest power in the lowest bit, and what is left
-// of them after a division by this one.
+// CRCs are polynomials over GF(2), with the highest power in the lowest bit, modulo this polynomial.
 constexpr std::uint32_t kDivisor = 0xEDB88320;
 constexpr std::uint32_t kOne = 0x80000000, kByte = kOne >> 8;
 

@@ -14,9 +14,10 @@
 namespace zolt {
 namespace {
 
-// On rows a few per cent larger than the usual level 6, and four times as fast.
+// Compressed rows are a few per cent larger than with the default level 6, but compression is four times as
+// fast.
 constexpr int kLevel = 1;
-// Looks at each byte of long runs only once: they take half the time.
+// This level reads each byte of long runs only once, which halves the time.
 constexpr int kLevelOfRuns = 2;
 
 template <auto destroy>
@@ -24,7 +25,7 @@ struct Destroy {
   void operator()(auto* object) const { destroy(object); }
 };
 
-// Large objects that serve one thread at a time.
+// Large objects that can't be shared between threads.
 template <int level>
 libdeflate_compressor* Compressor() {
   thread_local const std::unique_ptr<libdeflate_compressor, Destroy<libdeflate_free_compressor>> own(
@@ -40,7 +41,8 @@ libdeflate_decompressor* Decompressor() {
   return own.get();
 }
 
-// Whether most of it is long runs of one byte, as where one long text makes all rows long.
+// Whether the data consists mostly of long runs of one byte, as in tables where a few long texts make all
+// rows long.
 bool IsMostlyRuns(std::span<const std::byte> source) {
   constexpr std::size_t kSamples = 64, kLong = 64;
   if (source.size() < kSamples * kLong) return false;
@@ -52,12 +54,12 @@ bool IsMostlyRuns(std::span<const std::byte> source) {
   return runs > kSamples / 2;
 }
 
-// Writes the deflate format.
+// Writes bits in the order of the deflate format.
 class BitWriter {
  public:
   explicit BitWriter(std::byte* target) : begin(target), at(target) {}
 
-  void Put(std::uint64_t value, int count) {  // at most 32, the lowest first
+  void Put(std::uint64_t value, int count) {  // at most 32 bits, the lowest first
     bits |= value << held;
     for (held += count; held >= 8; held -= 8, bits >>= 8) *at++ = static_cast<std::byte>(bits);
   }
@@ -65,7 +67,7 @@ class BitWriter {
     for (; count > 32; count -= 32) Put(0, 32);
     Put(0, static_cast<int>(count));
   }
-  // Behind a block header, whose byte they leave.
+  // Aligns to the next byte first.
   void PutBytes(std::span<const std::byte> bytes) {
     Put(0, (8 - held) % 8);
     at = std::ranges::copy(bytes, at).out;
@@ -79,19 +81,19 @@ class BitWriter {
   int held = 0;
 };
 
-// Streams of long runs have plain blocks, and for each run one with a code of its own: 0 is a match of the
-// greatest length, 10 the byte and 11 the end. The only distance is 1, and its code 0, so that all matches
-// together are zeros. All is told here with the first bit as the lowest.
+// Streams with long runs consist of stored blocks and, for each run, a block with its own Huffman code: 0 is
+// a match of the maximum length, 10 the byte and 11 the end. The only distance is 1 with the code 0, so all
+// matches together are zero bits. The following constants have the first bit as the lowest.
 constexpr std::uint64_t kRunsHeader = 0x0178, kRunBlock = 0b100;
-constexpr std::uint64_t kCounts = 29 | 0 << 5 | 14 << 10;  // of the codes whose lengths follow
-// Lengths have codes of two bits: 0, 1, 2, and 18 for many zeros.
+constexpr std::uint64_t kCounts = 29 | 0 << 5 | 14 << 10;  // numbers of codes whose lengths follow
+// Code lengths are encoded in two bits: 0, 1, 2, and 18 for repeated zeros.
 constexpr std::uint64_t kLengthsOfLengths[] = {0, 0, 2, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 2};
 constexpr std::uint64_t kOfLength1 = 0b10, kOfLength2 = 0b01, kOfManyZeros = 0b11;
 constexpr std::size_t kFewestZeros = 11, kOtherMatches = 28;
 constexpr std::uint64_t kOfByte = 0b01, kOfEnd = 0b11;
 constexpr std::size_t kMatch = 258, kMostPlain = 0xFFFF;
 
-// Packs what is hardly more than long runs at the speed of memory.
+// Compresses data that consists almost only of long runs, at the speed of memory.
 class RunPacker {
  public:
   explicit RunPacker(std::span<const std::byte> itsSource) : source(itsSource) {
@@ -111,7 +113,7 @@ class RunPacker {
     }
   }
 
-  // Bytes that the stream takes at most, since others than runs stay as they are.
+  // Maximum size of the stream. Bytes outside of runs aren't compressed.
   std::size_t Bound() const {
     std::size_t bound = 64 + others + others / kMostPlain * 8;
     for (const Run& run : runs) bound += 128 + (run.end - run.begin) / kMatch / 4;
@@ -188,10 +190,10 @@ class RunPacker {
 
   const std::span<const std::byte> source;
   std::vector<Run> runs;
-  std::size_t others = source.size();  // bytes in no run
+  std::size_t others = source.size();  // bytes outside of runs
 };
 
-// Behind its end there are ones.
+// Reads bits of a deflate stream. After the end it returns ones.
 class BitReader {
  public:
   explicit BitReader(std::span<const std::byte> itsSource) : source(itsSource) {}
@@ -210,7 +212,7 @@ class BitReader {
     return at += count, bits;
   }
   bool TakeIf(std::uint64_t bits, std::size_t count) { return Peek(count) == bits && (at += count, true); }
-  // From the next whole byte on; fewer where it ends.
+  // Starts at the next whole byte; returns fewer bytes at the end of the source.
   std::span<const std::byte> TakeBytes(std::size_t count) {
     const std::span<const std::byte> rest = source.subspan(std::min((at + 7) / 8, source.size()));
     at = ((at + 7) / 8 + count) * 8;
@@ -224,12 +226,12 @@ class BitReader {
   std::size_t at = 0;
 };
 
-// Reads what a RunPacker has written, and gives up on anything else.
+// Decompresses streams of RunPacker and fails for all others.
 class RunUnpacker {
  public:
   using Run = Uncompressor::Run;
 
-  // The target is known to hold some runs.
+  // `itsKnown` are runs that the target contains already.
   RunUnpacker(std::span<const std::byte> source, std::span<std::byte> itsTarget,
               std::span<const Run> itsKnown)
       : reader(source), target(itsTarget), known(itsKnown) {}
@@ -294,7 +296,7 @@ class RunUnpacker {
     }
     fillUpTo(run.end);
   }
-  // Adler's: that of all bytes, and above it the sum of those sums.
+  // Adler-32 checksum: the lower half is the sum of all bytes, the upper half the sum of these sums.
   void AddToSum(std::uint64_t byte, std::uint64_t length) {
     constexpr std::uint64_t kPrime = 65521;
     const std::uint64_t count = length % kPrime, low = sum & 0xFFFF;
@@ -304,8 +306,8 @@ class RunUnpacker {
 
   BitReader reader;
   const std::span<std::byte> target;
-  std::span<const Run> known;  // as far as they aren't behind
-  std::size_t done = 0;        // bytes
+  std::span<const Run> known;  // those that haven't been passed yet
+  std::size_t done = 0;        // in bytes
   std::uint32_t sum = 1;
 };
 

@@ -24,25 +24,25 @@ namespace {
 
 constexpr std::size_t kPage = 4096;
 
-class HeldFile;
+class MappedFile;
 
-// One thread that sees for all of them whether somebody waits to change a file.
+// A thread that checks all mapped files for processes that wait to change them.
 class FileWatch {
  public:
-  void Add(std::weak_ptr<HeldFile> file);
+  void Add(std::weak_ptr<MappedFile> file);
 
  private:
-  void Look(const std::stop_token& end);
+  void CheckFiles(const std::stop_token& end);
 
   std::mutex lock;
   std::condition_variable_any changed;
-  std::vector<std::weak_ptr<HeldFile>> files;
-  std::jthread thread{[this](const std::stop_token& end) { Look(end); }};
+  std::vector<std::weak_ptr<MappedFile>> files;
+  std::jthread thread{[this](const std::stop_token& end) { CheckFiles(end); }};
 };
 
-class HeldFile final : public FileMemory {
+class MappedFile final : public FileMemory {
  public:
-  HeldFile(Descriptor opened, std::int64_t begin, std::size_t length, HasRoom itsHasRoom)
+  MappedFile(Descriptor opened, std::int64_t begin, std::size_t length, HasRoom itsHasRoom)
       : file(std::move(opened)),
         offset(begin - begin % std::int64_t{kPage}),
         size(length + static_cast<std::size_t>(begin - offset)),
@@ -51,22 +51,22 @@ class HeldFile final : public FileMemory {
     if (pages == MAP_FAILED) return;
     bytes = {static_cast<std::byte*>(pages) + (begin - offset), length};
   }
-  ~HeldFile() override {
+  ~MappedFile() override {
     if (pages != MAP_FAILED) munmap(pages, size);
   }
-  HeldFile(const HeldFile&) = delete;
-  HeldFile& operator=(const HeldFile&) = delete;
+  MappedFile(const MappedFile&) = delete;
+  MappedFile& operator=(const MappedFile&) = delete;
 
-  // Whether the file is no longer needed. Without a copy whoever wants to change it has to wait until the
-  // system loses patience.
-  bool MakeWay() {
+  // Releases the file if another process wants to change it, and returns whether it isn't needed any more. If
+  // no copy can be made, the other process has to wait until the system breaks the lease.
+  bool ReleaseIfRequested() {
     if (fcntl(file.Number(), F_GETLEASE) == F_RDLCK) return false;
     isLost = !Copy() || fcntl(file.Number(), F_SETLEASE, F_UNLCK) != 0;
     return true;
   }
 
  private:
-  // Readers don't notice: the new pages come at once to where the old ones were.
+  // The new pages replace the old ones atomically, so readers don't notice.
   bool Copy() const {
     if (!hasRoom(size)) return false;
     void* const copy = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
@@ -78,39 +78,39 @@ class HeldFile final : public FileMemory {
   }
 
   const Descriptor file;
-  const std::int64_t offset;  // of the pages in the file
+  const std::int64_t offset;  // offset of the first page in the file
   const std::size_t size;
   const HasRoom hasRoom;
   void* const pages;
 };
 
-void FileWatch::Add(std::weak_ptr<HeldFile> file) {
+void FileWatch::Add(std::weak_ptr<MappedFile> file) {
   const std::lock_guard guard(lock);
   files.push_back(std::move(file));
   changed.notify_all();
 }
 
-// Room for a copy may come from whatever else is held, files included. So nobody may have to wait for this
-// thread to let go of one.
-void FileWatch::Look(const std::stop_token& end) {
+// Memory for a copy may come from releasing other data, including mapped files. Therefore this thread must
+// not hold the lock while it copies.
+void FileWatch::CheckFiles(const std::stop_token& end) {
   constexpr Milliseconds kEvery{100};
-  pthread_setname_np(pthread_self(), "fileWatch");  // else it has the name of whoever came first
-  const auto isOver = [](const std::weak_ptr<HeldFile>& file) {
-    const std::shared_ptr<HeldFile> held = file.lock();
-    return !held || held->MakeWay();
+  pthread_setname_np(pthread_self(), "fileWatch");  // otherwise it has the name of the thread that created it
+  const auto isReleased = [](const std::weak_ptr<MappedFile>& file) {
+    const std::shared_ptr<MappedFile> held = file.lock();
+    return !held || held->ReleaseIfRequested();
   };
   std::unique_lock guard(lock);
   while (changed.wait(guard, end, [this] { return !files.empty(); })) {
-    std::vector<std::weak_ptr<HeldFile>> known = std::exchange(files, {});
+    std::vector<std::weak_ptr<MappedFile>> checked = std::exchange(files, {});
     guard.unlock();
-    std::erase_if(known, isOver);
+    std::erase_if(checked, isReleased);
     guard.lock();
-    std::ranges::move(known, std::back_inserter(files));
+    std::ranges::move(checked, std::back_inserter(files));
     changed.wait_for(guard, end, kEvery, [] { return false; });
   }
 }
 
-// Elsewhere other machines may change a file, and this one doesn't hear of it.
+// On network file systems other machines can change a file without notifying this one.
 bool IsOnThisMachine(const Descriptor& file) {
   constexpr unsigned kLocal[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
                                  F2FS_SUPER_MAGIC, TMPFS_MAGIC,     OVERLAYFS_SUPER_MAGIC};
@@ -129,11 +129,11 @@ bool FileMemory::Fetch(std::span<const std::byte> some) {
 
 std::shared_ptr<const FileMemory> FileMemory::Hold(const Descriptor& file, std::int64_t begin,
                                                    std::size_t bytes, HasRoom hasRoom) {
-  // Opened once more, as what the system promises is for one open file and ends with it.
+  // Opened again, because a lease belongs to one open file and ends with it.
   Descriptor own = OpenFile("/proc/self/fd/" + std::to_string(file.Number()));
   const auto end = begin + static_cast<std::int64_t>(bytes);
   if (!own || !IsOnThisMachine(own) || !own.HoldBackWriters() || own.Size() < end) return nullptr;
-  const auto memory = std::make_shared<HeldFile>(std::move(own), begin, bytes, std::move(hasRoom));
+  const auto memory = std::make_shared<MappedFile>(std::move(own), begin, bytes, std::move(hasRoom));
   if (memory->Bytes().empty()) return nullptr;
   static FileWatch watch;
   watch.Add(memory);

@@ -12,9 +12,9 @@
 namespace zolt {
 namespace {
 
-constexpr mode_t kRights = 0666;  // less what the process's mask takes
+constexpr mode_t kRights = 0666;  // reduced by the umask
 
-// What the failed call on `path` says about it.
+// Status for the error of a failed call on `path`.
 Status StatusOf(const std::string& path, int error) {
   if (error != ENOENT && error != ENOTDIR) return QJ_E_SERVICE_MISSING;
   const std::size_t slash = path.find_last_of('/');
@@ -64,7 +64,7 @@ Status AppendedFile::Open(TextView path, std::unique_ptr<AppendedFile>& file) {
 }
 
 Status AppendedFile::OpenGuarded(TextView path, mode_t rights, std::unique_ptr<AppendedFile>& file) {
-  constexpr int kNoTraps = O_NOFOLLOW | O_NONBLOCK;  // a pipe would wait for its reader
+  constexpr int kNoTraps = O_NOFOLLOW | O_NONBLOCK;  // opening a pipe would wait for its reader
   const std::string name = ToSystemPath(path);
   const int opened = open(name.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | kNoTraps, 0600);
   if (opened < 0) return StatusOf(name, errno);

@@ -26,13 +26,14 @@ std::string PartName(const std::string& name) { return "." + name + ".part"; }
 
 Status Outcome(bool isDone) { return isDone ? Status() : QJ_E_SERVICE_MISSING; }
 
-// Of a write that has just been tried.
+// Status of a write that has just been attempted.
 Status Written(bool isDone) {
   const bool isFull = !isDone && (errno == ENOSPC || errno == EDQUOT);
   return isFull ? kDiskFull : Outcome(isDone);
 }
 
-// Whether the directory still has the file under this name: who waited for its lock may find it gone.
+// Whether the directory still contains the file under this name. After waiting for its lock it may have been
+// deleted.
 bool IsThere(const Descriptor& directory, const std::string& name, const Descriptor& file) {
   struct stat named {
   }, opened{};
@@ -40,10 +41,10 @@ bool IsThere(const Descriptor& directory, const std::string& name, const Descrip
          fstat(file.Number(), &opened) == 0 && named.st_ino == opened.st_ino && named.st_dev == opened.st_dev;
 }
 
-// None when another process is at work. What one has left that was killed goes: others of its grid may still
-// write to it.
+// Creates the temporary file. Returns nothing if another process is writing it. The file of a killed process
+// is deleted instead of reused, because other processes of its grid may still write to it.
 Descriptor CreatePart(const Descriptor& directory, const std::string& name) {
-  constexpr mode_t kUsual = 0666;  // less what the process's mask takes
+  constexpr mode_t kUsual = 0666;  // reduced by the umask
   for (;;) {
     Descriptor file(openat(directory.Number(), name.c_str(), O_RDWR | O_CREAT | O_EXCL | kNoLink, kUsual));
     const bool isLeft = !file && errno == EEXIST;
@@ -56,15 +57,15 @@ Descriptor CreatePart(const Descriptor& directory, const std::string& name) {
   }
 }
 
-// The system frees a deleted file when the last one closes it, which takes it long for a large one. Nobody
-// waits for that before the next file is made, which may need the room.
+// Closes replaced files in a separate thread: the system frees a deleted file when it is closed, which takes
+// long for large files. The next file is created only after that, since it may need the space.
 class ClosingAside {
  public:
   void Close(Descriptor file) {
     const std::lock_guard guard(lock);
     try {
       closing = std::jthread([file = std::move(file)]() mutable { file = Descriptor(); });
-    } catch (const std::exception&) {  // without a thread it is closed by now
+    } catch (const std::exception&) {  // without a thread the file is closed already
     }
   }
   void Await() {
@@ -126,7 +127,8 @@ Status Descriptor::ReadAt(std::int64_t offset, std::span<std::byte> target) cons
 }
 
 Status Descriptor::WriteAt(std::int64_t offset, std::span<const std::byte> data) const {
-  constexpr std::size_t kPiece = std::size_t{1} << 20;  // the system lets one write a file at a time
+  // The system allows only one thread at a time to write to a file.
+  constexpr std::size_t kPiece = std::size_t{1} << 20;
   while (!data.empty()) {
     const ssize_t put = pwrite(number, data.data(), std::min(data.size(), kPiece), offset);
     if (put == 0 || (put < 0 && errno != EINTR)) return Written(false);
@@ -143,8 +145,7 @@ void Descriptor::BeginFlush(std::int64_t offset, std::size_t bytes) const {
   (void)sync_file_range(number, offset, static_cast<off_t>(bytes), SYNC_FILE_RANGE_WRITE);
 }
 
-// The system says with a signal that somebody waits. The usual one would end the process, this one nobody
-// minds.
+// The system announces waiting writers by a signal. The default one would end the process; SIGURG is ignored.
 bool Descriptor::HoldBackWriters() const {
   return fcntl(number, F_SETSIG, SIGURG) == 0 && fcntl(number, F_SETLEASE, F_RDLCK) == 0;
 }
@@ -159,7 +160,7 @@ Descriptor Folder::OpenDirectory(std::string_view file, bool make, std::string& 
     if (part.empty() || part == ".") continue;
     if (part == "..") return Descriptor();
     if (!name.empty()) {
-      if (make) (void)mkdirat(directory.Number(), name.c_str(), 0777);  // or it is there already
+      if (make) (void)mkdirat(directory.Number(), name.c_str(), 0777);  // it may exist already
       directory = Descriptor(openat(directory.Number(), name.c_str(), kDirectory | kNoLink));
     }
     name = part;
@@ -208,7 +209,7 @@ Status NewFile::Keep() {
   RETURN_IF_FAILED(file.Flush());
   const int place = directory.Number();
   if (!IsThere(directory, PartName(name), file))
-    return QJ_E_SERVICE_MISSING;  // another machine knows no lock
+    return QJ_E_SERVICE_MISSING;  // file locks don't work between machines
   Descriptor replaced(openat(place, name.c_str(), O_PATH | kNoLink));
   const auto move = [&](unsigned how) {
     return renameat2(place, PartName(name).c_str(), place, name.c_str(), how) == 0;
@@ -217,7 +218,7 @@ Status NewFile::Keep() {
   bool isKept = move(mayReplace ? 0 : RENAME_NOREPLACE);
   if (!isKept && errno == EEXIST) return ZOLT_E_FILE_EXISTS;
   if (!isKept && errno == EINVAL)
-    isKept = (mayReplace || !replaced) && move(0);  // not every system can refuse
+    isKept = (mayReplace || !replaced) && move(0);  // not all file systems support RENAME_NOREPLACE
   if (isKept) isCreator = false;
   const bool isSafe = isKept && fsync(place) == 0;
   if (replaced) replacedFiles.Close(std::move(replaced));

@@ -68,7 +68,7 @@ Status WriteItemStore(TextView path, unsigned rights, std::initializer_list<Item
 }
 
 ItemStore::ItemStore(TextView path) {
-  constexpr std::int64_t kLongest = 4096;  // of a few items
+  constexpr std::int64_t kLongest = 4096;  // enough for a few items
   const Descriptor file = OpenFile(ToSystemPath(path));
   struct stat found {};
   if (!file || fstat(file.Number(), &found) != 0 || !S_ISREG(found.st_mode)) return;

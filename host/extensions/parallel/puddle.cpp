@@ -8,23 +8,23 @@
 namespace zolt {
 namespace {
 
-// Items are handed out by counting `unclaimed` down to 0. A thread that wakes late finds none, or takes part
-// in the loop that runs by then: nothing else tells loops apart.
+// Threads take items by decrementing `unclaimed` to 0. A thread that wakes up late finds no items, or takes
+// part in the next loop; loops aren't distinguished otherwise.
 class Puddle : public QJPuddle {
  public:
   explicit Puddle(int threads) {
-    workers.reserve(threads);
+    pool.reserve(threads);
     try {
-      while (static_cast<int>(workers.size()) + 1 < threads) workers.emplace_back([this] { Serve(); });
+      while (static_cast<int>(pool.size()) + 1 < threads) pool.emplace_back([this] { Serve(); });
     } catch (const std::system_error&) {
-      // Those that did start, and the caller, do the work.
+      // The existing threads and the calling thread do the work.
     }
   }
 
   ~Puddle() override {
     stopping = true;
     Wake();
-    for (std::thread& worker : workers) worker.join();
+    for (std::thread& thread : pool) thread.join();
   }
 
   void Run(int items, const std::function<void(int)>& loopBody) override {
@@ -64,7 +64,7 @@ class Puddle : public QJPuddle {
   std::atomic<int> unfinished = 0;
   std::atomic<unsigned> loops = 0;
   std::atomic<bool> stopping = false;
-  std::vector<std::thread> workers;
+  std::vector<std::thread> pool;
 };
 
 }  // namespace

@@ -18,10 +18,11 @@
 namespace zolt {
 namespace {
 
-// What the threads of a server do with signals is no business of other programs.
-class FreshSignals {
+// Resets the signal mask and signal handlers, so that the program doesn't inherit the settings of a server
+// thread.
+class DefaultSignals {
  public:
-  FreshSignals() {
+  DefaultSignals() {
     sigset_t none, usual;
     sigemptyset(&none);
     sigfillset(&usual);
@@ -30,9 +31,9 @@ class FreshSignals {
     posix_spawnattr_setsigdefault(&attributes, &usual);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
   }
-  ~FreshSignals() { posix_spawnattr_destroy(&attributes); }
-  FreshSignals(const FreshSignals&) = delete;
-  FreshSignals& operator=(const FreshSignals&) = delete;
+  ~DefaultSignals() { posix_spawnattr_destroy(&attributes); }
+  DefaultSignals(const DefaultSignals&) = delete;
+  DefaultSignals& operator=(const DefaultSignals&) = delete;
 
   posix_spawnattr_t attributes;
 };
@@ -77,7 +78,7 @@ std::unique_ptr<QJProgram> QJProgram::Start(const std::vector<std::string>& word
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return nullptr;
   const Streams streams(ends[1]);
-  const FreshSignals signals;
+  const DefaultSignals signals;
   pid_t process;
   const bool isStarted = posix_spawn(&process, arguments[0], &streams.actions, &signals.attributes,
                                      arguments.data(), environment.data()) == 0;

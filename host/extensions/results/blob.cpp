@@ -1,4 +1,4 @@
-// Writes tables as Arrow streams.
+// Serialises tables as Arrow streams.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -17,7 +17,7 @@ using flatbuffers::FlatBufferBuilder;
 using flatbuffers::Offset;
 using Metadata = Offset<flatbuffers::Vector<Offset<arrow::KeyValue>>>;
 
-// Leaves out what is empty.
+// Omits empty values.
 Metadata Describe(FlatBufferBuilder& builder,
                   std::initializer_list<std::pair<const char*, std::string>> facts) {
   std::vector<Offset<arrow::KeyValue>> entries;
@@ -40,10 +40,10 @@ Offset<arrow::Field> DescribeColumn(FlatBufferBuilder& builder, const QJTabColum
   return arrow::CreateField(builder, name, true, arrow::Type::Utf8, type, children, metadata);
 }
 
-// A message behind its length. The next one begins at a multiple of 8 again.
+// Precedes a message by its length and pads it to a multiple of 8.
 std::string Frame(FlatBufferBuilder& builder, arrow::Header type, Offset<void> header,
                   std::int64_t bodyLength) {
-  constexpr std::int16_t kVersion = 4;  // the fifth
+  constexpr std::int16_t kVersion = 4;  // version 5 of the format
   builder.Finish(arrow::CreateMessage(builder, kVersion, type, header, bodyLength));
   const MessagePrefix prefix{.length = static_cast<std::int32_t>(Padded(builder.GetSize()))};
   std::string message(reinterpret_cast<const char*>(&prefix), sizeof prefix);
@@ -69,7 +69,7 @@ void WriteZeros(std::size_t count, const TableBlob::Writer& write) {
   if (count > 0) write(std::span(kZeros).first(count));
 }
 
-// A bit for every number, the first one the lowest of its byte.
+// One bit for each number; the first one is the lowest bit of its byte.
 void WriteBitmap(std::span<const double> numbers, const TableBlob::Writer& write) {
   std::array<std::byte, 1024> bits;
   while (!numbers.empty()) {

@@ -1,4 +1,4 @@
-// What stands between the messages of an Arrow stream.
+// Framing of messages in an Arrow stream.
 #pragma once
 
 #include <cstddef>
@@ -6,15 +6,15 @@
 
 namespace zolt {
 
-// In front of every message; a length of 0 ends the stream.
+// Precedes every message; a length of 0 ends the stream.
 struct MessagePrefix {
   static constexpr std::uint32_t kMark = 0xFFFFFFFF;
 
   std::uint32_t mark = kMark;
-  std::int32_t length;  // of the message without its body, a multiple of 8
+  std::int32_t length;  // length of the message without its body, a multiple of 8
 };
 
-// Everything in a stream begins at a multiple of 8.
+// All parts of a stream begin at a multiple of 8.
 constexpr std::size_t Padded(std::size_t bytes) { return (bytes + 7) / 8 * 8; }
 
 }  // namespace zolt

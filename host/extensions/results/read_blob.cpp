@@ -1,4 +1,4 @@
-// Reads the Arrow streams of tables, and nothing that others may put into one.
+// Reads the Arrow streams that TableBlob writes. Other Arrow features aren't supported.
 #include <algorithm>
 #include <cstring>
 #include <limits>
@@ -25,7 +25,7 @@ Text FindFact(const Facts* metadata, std::string_view key) {
   return {};
 }
 
-// Takes the next message off the stream. Null when it is damaged or the stream ends.
+// Removes the next message from the stream. Returns null at the end of the stream or if it is damaged.
 const arrow::Message* TakeMessage(std::span<const std::byte>& stream) {
   MessagePrefix prefix;
   if (stream.size() < sizeof prefix) return nullptr;
@@ -57,14 +57,14 @@ bool AddColumns(const arrow::Schema& schema, QJTable& table) {
   return true;
 }
 
-// The buffers of a batch, one after the other.
+// The buffers of a record batch in their order.
 class Buffers {
  public:
   Buffers(const arrow::RecordBatch& itsBatch, std::span<const std::byte> itsBody)
       : batch(itsBatch), body(itsBody) {}
 
   void Skip() { ++next; }
-  // Nothing when the next buffer isn't there or doesn't hold so many values.
+  // Returns nothing if the next buffer is missing or contains fewer values.
   template <typename Value>
   std::optional<std::span<const Value>> Take(std::size_t count) {
     const auto bytes = Take();
@@ -73,7 +73,7 @@ class Buffers {
   }
   std::optional<std::span<const std::byte>> Take() {
     if (!batch.buffers() || next >= batch.buffers()->size()) return {};
-    arrow::Buffer buffer;  // a damaged one may lie anywhere
+    arrow::Buffer buffer;  // copied, as damaged data may be unaligned
     std::memcpy(&buffer, batch.buffers()->Data() + next++ * sizeof buffer, sizeof buffer);
     const auto offset = static_cast<std::uint64_t>(buffer.offset());
     const auto length = static_cast<std::uint64_t>(buffer.length());
@@ -87,7 +87,7 @@ class Buffers {
   flatbuffers::uoffset_t next = 0;
 };
 
-// The cells of a column, where they lie in a message.
+// The cells of a column inside a message.
 struct BlobColumn {
   std::span<const double> numbers{};
   std::span<const std::int32_t> ends{};
@@ -117,7 +117,7 @@ struct BlobColumn {
   }
 };
 
-// Missing numbers are what they are, whether or not the bitmap says so too.
+// The bitmap is ignored, because missing numbers can be recognised by their values.
 bool AddRows(const arrow::RecordBatch& batch, std::span<const std::byte> body, QJTable& table) {
   constexpr std::size_t kAtOnce = 4096;
   const auto rows = static_cast<std::uint64_t>(batch.length());

@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-// Long columns move into huge pages: small ones take longer to come from the system than to be filled.
+// Long columns are stored in huge pages, because allocating small pages takes longer than filling them.
 template <typename Cells>
 void MakeRoomForCells(Cells& cells, std::size_t count) {
   constexpr std::size_t kLong = std::size_t{512} << 10, kHugePage = std::size_t{2} << 20;
@@ -35,7 +35,7 @@ __attribute__((always_inline)) inline std::string_view Unpadded(std::string_view
   return text.ends_with(' ') ? TrimRight(text) : text;
 }
 
-// Most are too short for a call to be worth it: their beginning and their end overlap.
+// Most texts are too short for a function call, so they are copied by two overlapping moves.
 void CopyCell(std::string_view text, char* to) {
   const std::size_t length = text.size();
   if (length > 16) {
@@ -108,14 +108,14 @@ void QJTabColumn::Set(std::size_t row, std::span<const std::string_view> values)
 
 void QJTabColumn::Resize(std::size_t rows) {
   if (IsNumeric()) {
-    MakeRoomForCells(numbers, rows + 1);  // the next one may come alone, and takes what there is
+    MakeRoomForCells(numbers, rows + 1);  // reserves memory for the next row, which may be added separately
     return numbers.resize(rows, kMissing);
   }
   ends.resize(rows + 1, ends.back());
 }
 
 void QJTable::AddColumns(std::span<const cDesc> descriptions) {
-  if (descriptions.size() > 1) {  // or they may come one by one
+  if (descriptions.size() > 1) {  // columns may also be added one by one
     places.reserve(places.size() + descriptions.size());
     columns.reserve(columns.size() + descriptions.size());
   }
@@ -138,7 +138,7 @@ void QJTable::Add(std::string_view text) {
 void QJTable::Add(TextView text) {
   QJTabColumn* const column = Next();
   if (!column) return;
-  char ascii[64];  // most are short names
+  char ascii[64];  // most texts are short names
   const bool isPlain = text.size() <= std::size(ascii) &&
                        std::ranges::all_of(text, [](QJChar character) { return character < 0x80; });
   if (!isPlain) return column->Set(rows, ToUtf8(text));
@@ -163,7 +163,7 @@ void QJTable::AddSame(TextView text, std::size_t count) {
   if (QJTabColumn* column = Next()) Repeat(ToUtf8(text), rows, count, *column);
 }
 
-// UTF-8 is read like any other encoding: it may come from outside and be none.
+// UTF-8 is decoded like any other encoding, because texts from outside may be invalid.
 void QJTable::Set(QJTabColumn& column, std::size_t row, std::string_view text) {
   if (IsAscii(text)) return column.Set(row, text);
   column.Set(row, ToUtf8(encoding->Decode(text)));

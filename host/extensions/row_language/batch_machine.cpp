@@ -11,13 +11,13 @@ namespace {
 
 constexpr std::size_t kFewestLanes = 16;
 constexpr std::size_t kMostBytes = 4 << 20;
-constexpr std::int64_t kMostRounds = 1 << 16;  // of loops in a run
-// Code that sends rows this way and that, as large trees do, is slower here: where fewer than one lane in
-// four is live in a step.
+constexpr std::int64_t kMostRounds = 1 << 16;  // of loops, in one run
+// Code with many divergent branches, such as large decision trees, runs faster row by row. That is assumed if
+// on average fewer than one lane in four is active.
 constexpr std::size_t kFewestLive = 4;
-constexpr std::size_t kEnoughSteps = 128;  // to say so
+constexpr std::size_t kEnoughSteps = 128;  // before that average is used
 constexpr std::size_t kOperands = std::tuple_size_v<Operands>;
-constexpr std::size_t kMostConstants = 32;  // that stay in a near cache, in every lane
+constexpr std::size_t kMostConstants = 32;  // so many fit into the L1 cache with a copy for every lane
 constexpr std::int32_t kNowhere = std::numeric_limits<std::int32_t>::max();
 
 std::size_t BytesOfLane(const Code& code) {
@@ -26,7 +26,7 @@ std::size_t BytesOfLane(const Code& code) {
                              static_cast<std::size_t>(code.textRegisters) * sizeof(Slice) + 1);
 }
 
-// The comparison of numbers that does the same as one of cells.
+// The comparison of numbers that corresponds to one of cells.
 Opcode OfNumbers(Opcode ofCells) {
   constexpr auto kFirst = static_cast<int>(Opcode::IsCellEqual), kSame = static_cast<int>(Opcode::IsEqual);
   static_assert(static_cast<int>(Opcode::IsCellGreaterOrEqual) - kFirst ==
@@ -34,7 +34,7 @@ Opcode OfNumbers(Opcode ofCells) {
   return static_cast<Opcode>(static_cast<int>(ofCells) - kFirst + kSame);
 }
 
-// Operations that the values of numbers alone decide.
+// Operations whose result depends only on numbers.
 template <auto Operation>
 constexpr bool kIsOfNumbers = [] {
   const Signature signature = SignatureOf(Operation);
@@ -52,21 +52,21 @@ constexpr bool kAreSame = std::is_same_v<Is<One>, Is<Other>>;
 
 }  // namespace
 
-// The operands of an operation that gives the same for all lanes.
-struct BatchMachine::SharedFrame {
+// Operands of an operation whose result is the same for all lanes.
+struct BatchMachine::UniformFrame {
   const BatchMachine& machine;
 
   template <typename T>
   decltype(auto) Operand(std::int32_t operand) const {
     if constexpr (KindOf<T>() == OperandKind::Number) {
-      return machine.SharedNumber(operand);
+      return machine.UniformNumber(operand);
     } else {
       return machine.code->Shared<T>(static_cast<std::size_t>(operand));
     }
   }
 };
 
-// What an operand is in each lane.
+// These types access the value of an operand in each lane.
 struct BufferLanes {
   char* first;
   std::size_t size;
@@ -78,19 +78,19 @@ struct CellLanes {
   std::size_t step;
   std::size_t length;
   Cell operator[](std::size_t lane) const { return {first + lane * step, length}; }
-  // Whether they can be read as an array of numbers.
+  // Whether the cells are contiguous, aligned numbers.
   bool AreDense() const {
     return step == sizeof(double) && reinterpret_cast<std::uintptr_t>(first) % alignof(double) == 0;
   }
 };
 
 template <typename T>
-struct SharedLanes {
+struct UniformLanes {
   const T& value;
   const T& operator[](std::size_t) const { return value; }
 };
 
-// Calls an operation in each live lane and hands `body` the lane and the result.
+// Calls an operation in each live lane and passes lane and result to `body`.
 template <auto Operation>
 struct InvokeLanes;
 
@@ -98,7 +98,7 @@ template <typename Result, typename... Parameters, Result (*Operation)(Parameter
 struct InvokeLanes<Operation> {
   template <typename Body>
   static void On(BatchMachine& machine, const Instruction& instruction, Body body) {
-    machine.effort.Spend(machine.liveCount * (kTakesText<Operation> ? kTextEffort : 1));
+    machine.effort.Spend(machine.liveCount * (kTakesText<Operation> ? kTextCost : 1));
     Call(machine, instruction, body);
   }
 
@@ -145,15 +145,15 @@ bool BatchMachine::CanRun(const Code& code) {
 BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mostJumpsBack)
     : code(std::move(compiled)),
       mostLanes(std::min(kMostLanes, kMostBytes / BytesOfLane(*code) / kLaneGroup * kLaneGroup)),
-      spreadConstants(code->numbers.size() > kMostConstants ? 0 : code->numbers.size()),
-      numberFile((spreadConstants + static_cast<std::size_t>(code->numberRegisters) + kOperands) * mostLanes /
-                 kLaneGroup),
-      numbers(numberFile[spreadConstants * mostLanes / kLaneGroup].numbers),
+      broadcastConstants(code->numbers.size() > kMostConstants ? 0 : code->numbers.size()),
+      numberFile((broadcastConstants + static_cast<std::size_t>(code->numberRegisters) + kOperands) *
+                 mostLanes / kLaneGroup),
+      numbers(numberFile[broadcastConstants * mostLanes / kLaneGroup].numbers),
       contents(static_cast<std::size_t>(code->numberRegisters)),
       texts(static_cast<std::size_t>(code->textRegisters) * mostLanes),
-      spreadTexts(kOperands * mostLanes),
+      broadcastTexts(kOperands * mostLanes),
       live(mostLanes + kFilterGroup),
-      places(mostLanes),
+      resumeAt(mostLanes),
       jumps(HasLoops(*code) ? mostLanes : 0),
       mostJumps(mostJumpsBack) {
   std::size_t total = 0;
@@ -162,13 +162,13 @@ BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mo
     total += size * mostLanes;
   }
   bytes.resize(total);
-  for (std::size_t i = 0; i < spreadConstants; ++i) {
+  for (std::size_t i = 0; i < broadcastConstants; ++i) {
     std::fill_n(NumbersOf(-1 - static_cast<std::int64_t>(i)), mostLanes, code->numbers[i]);
   }
-  // What keeps its value from row to row here is never assigned, or always before it is read.
-  for (std::int32_t i = code->clearedNumbers; i < code->keptNumbers; ++i) SetShared(i, kMissing);
+  // In code without order, retained variables are never assigned, or always before they are read.
+  for (std::int32_t i = code->clearedNumbers; i < code->retainedNumbers; ++i) SetUniform(i, kMissing);
   for (const auto& [index, value, count] : code->initialNumbers) {
-    for (std::int32_t i = 0; i < count; ++i) SetShared(index + i, value);
+    for (std::int32_t i = 0; i < count; ++i) SetUniform(index + i, value);
   }
   for (const InitialText& initial : code->initialTexts) {
     for (std::size_t lane = 0; lane < mostLanes; ++lane) SetElement(initial.index, lane, initial.value);
@@ -176,64 +176,65 @@ BatchMachine::BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mo
 }
 
 double BatchMachine::Number(std::size_t lane, std::int32_t index) const {
-  if (IsShared(index)) return SharedNumber(index);
+  if (IsUniform(index)) return UniformNumber(index);
   const double number = NumbersOf(index)[lane];
-  return contents[static_cast<std::size_t>(index)] == Content::Rough ? operations::Finite(number) : number;
+  return contents[static_cast<std::size_t>(index)] == Content::Unchecked ? operations::Finite(number)
+                                                                         : number;
 }
 
-inline void BatchMachine::SetShared(std::int32_t index, double value) {
+inline void BatchMachine::SetUniform(std::int32_t index, double value) {
   *NumbersOf(index) = value;
-  contents[static_cast<std::size_t>(index)] = Content::Shared;
+  contents[static_cast<std::size_t>(index)] = Content::Uniform;
 }
 
 template <auto Operation>
-inline bool BatchMachine::AreShared(const Operands& operands) const {
+inline bool BatchMachine::AreUniform(const Operands& operands) const {
   constexpr Signature kSignature = SignatureOf(Operation);
   for (std::size_t i = 0; i < operands.size(); ++i) {
-    if (kSignature.operands[i] == OperandKind::Number && !IsShared(operands[i])) return false;
+    if (kSignature.operands[i] == OperandKind::Number && !IsUniform(operands[i])) return false;
   }
   return true;
 }
 
-// Gives every lane of a register its value.
+// Copies a uniform value to all lanes and makes results of vector arithmetic finite.
 inline void BatchMachine::FillLanes(std::int32_t index) {
   double* const lanes = NumbersOf(index);
-  const Content before = std::exchange(contents[static_cast<std::size_t>(index)], Content::Each);
-  if (before == Content::Shared) std::fill_n(lanes, laneCount, *lanes);
-  if (before == Content::Rough) MakeFinite(lanes, laneCount);
+  const Content before = std::exchange(contents[static_cast<std::size_t>(index)], Content::PerLane);
+  if (before == Content::Uniform) std::fill_n(lanes, laneCount, *lanes);
+  if (before == Content::Unchecked) MakeFinite(lanes, laneCount);
 }
 
 template <typename T>
-inline auto BatchMachine::Lanes(std::int32_t operand, std::size_t position, bool mayBeRough) {
+inline auto BatchMachine::Lanes(std::int32_t operand, std::size_t position, bool mayBeUnchecked) {
   constexpr OperandKind kKind = KindOf<T>();
   const auto index = static_cast<std::size_t>(operand);
-  const auto spread = [&](const auto value, auto* lanes) {
+  const auto broadcast = [&](const auto value, auto* lanes) {
     std::fill_n(lanes, laneCount, value);
     return lanes;
   };
   if constexpr (kKind == OperandKind::Number) {
-    const bool isSpread = operand < 0 && spreadConstants > 0;
-    if (!isSpread && IsShared(operand)) {
-      return spread(SharedNumber(operand),
-                    NumbersOf(code->numberRegisters + static_cast<std::int64_t>(position)));
+    const bool isBroadcast = operand < 0 && broadcastConstants > 0;
+    if (!isBroadcast && IsUniform(operand)) {
+      return broadcast(UniformNumber(operand),
+                       NumbersOf(code->numberRegisters + static_cast<std::int64_t>(position)));
     }
-    if (!isSpread && !mayBeRough) FillLanes(operand);
+    if (!isBroadcast && !mayBeUnchecked) FillLanes(operand);
     return NumbersOf(operand);
   } else if constexpr (kKind == OperandKind::Text) {
-    return operand < 0 ? spread(code->texts[~index], &spreadTexts[position * mostLanes])
+    return operand < 0 ? broadcast(code->texts[~index], &broadcastTexts[position * mostLanes])
                        : &texts[index * mostLanes];
   } else if constexpr (kKind == OperandKind::Buffer) {
     return BufferLanes{bytes.data() + bufferOffsets[index], code->buffers[index]};
   } else if constexpr (kKind == OperandKind::Cell) {
-    const auto& [place, value] = code->places[index];
-    const Area& area = areas[place];
+    const auto& [areaIndex, value] = code->locations[index];
+    const Area& area = areas[areaIndex];
     const auto length = static_cast<std::size_t>(value.length);
     if (const char* const dense = area.beside ? area.beside->Find(value) : nullptr) {
       return CellLanes{const_cast<char*>(dense) + firstRow * length, length, length};
     }
     return CellLanes{area.Of(firstRow) + value.offset, area.step, length};
   } else {
-    return SharedLanes<std::remove_cvref_t<T>>{code->Shared<T>(index)};
+    return UniformLanes<std::remove_cvref_t<T>>{code->Shared<T>(index)};
   }
 }
 
@@ -248,26 +249,26 @@ inline void BatchMachine::ForEachLive(Body body) {
 }
 
 inline void BatchMachine::CountBytes(std::size_t lane, std::size_t count) {
-  const std::size_t amount = count / kBytesAJump;
+  const std::size_t amount = count / kBytesPerJump;
   effort.Spend(amount);
   jumps[lane] += static_cast<std::int64_t>(amount);
 }
 
-// Notes that the live lanes go on at `target`. For those that a conditional jump leaves here that is wrong
-// until Join notes their place.
-inline void BatchMachine::SendLive(std::int32_t target) {
+// Sets the position at which the live lanes continue. Lanes that stay after a conditional jump are included,
+// but Join sets their position before it is used.
+inline void BatchMachine::RedirectLive(std::int32_t target) {
   const bool isEnd = target + 1 == static_cast<std::int32_t>(code->instructions.size());
   if (!isAnyWaiting) {
     if (isEnd) return;
     isAnyWaiting = true;
-    std::fill_n(places.begin(), laneCount, kNowhere);
+    std::fill_n(resumeAt.begin(), laneCount, kNowhere);
   }
-  ForEachLive([this, place = isEnd ? kNowhere : target](std::size_t lane) { places[lane] = place; });
+  ForEachLive([this, address = isEnd ? kNowhere : target](std::size_t lane) { resumeAt[lane] = address; });
 }
 
-// Of all lanes.
+// For all lanes.
 void BatchMachine::CopyNumbers(std::int32_t from, std::int32_t to) {
-  if (IsShared(from)) return SetShared(to, SharedNumber(from));
+  if (IsUniform(from)) return SetUniform(to, UniformNumber(from));
   if (from == to) return;
   std::memcpy(NumbersOf(to), NumbersOf(from), laneCount * sizeof(double));
   contents[static_cast<std::size_t>(to)] = contents[static_cast<std::size_t>(from)];
@@ -275,33 +276,33 @@ void BatchMachine::CopyNumbers(std::int32_t from, std::int32_t to) {
 
 template <auto Operation>
 void BatchMachine::ReadElements(const Instruction& instruction) {
-  const ElementPlaces& elements = code->arrays[static_cast<std::size_t>(instruction.operands[0])];
+  const ElementRegisters& elements = code->arrays[static_cast<std::size_t>(instruction.operands[0])];
   const auto read = [&](auto* results, auto missing, auto valueOf) {
     const double* const indices = Lanes<double>(instruction.operands[1], 1);
     ForEachLive([&](std::size_t lane) {
       const std::int32_t element = elements.Find(indices[lane]);
-      const bool isOutside = element == ElementPlaces::kOutside;
+      const bool isOutside = element == ElementRegisters::kOutside;
       wasOutside |= isOutside;
       results[lane] = isOutside ? missing : valueOf(lane, element);
     });
   };
-  effort.Spend(liveCount * (kTakesText<Operation> ? kTextEffort : 1));
+  effort.Spend(liveCount * (kTakesText<Operation> ? kTextCost : 1));
   if constexpr (kAreSame<Operation, &operations::TextElement>) {
     read(TextsOf(instruction.result), Slice(),
          [this](std::size_t lane, std::int32_t element) { return Text(lane, element); });
   } else if constexpr (kAreSame<Operation, &operations::Element>) {
-    if (liveCount == laneCount && IsShared(instruction.operands[1])) {
-      const std::int32_t element = elements.Find(SharedNumber(instruction.operands[1]));
-      if (element != ElementPlaces::kOutside) return CopyNumbers(element, instruction.result);
+    if (liveCount == laneCount && IsUniform(instruction.operands[1])) {
+      const std::int32_t element = elements.Find(UniformNumber(instruction.operands[1]));
+      if (element != ElementRegisters::kOutside) return CopyNumbers(element, instruction.result);
     }
-    FillLanes(instruction.result);  // which may be an element, too
+    FillLanes(instruction.result);  // as `result` may be an element itself
     read(NumbersOf(instruction.result), kMissing,
          [this](std::size_t lane, std::int32_t element) { return Number(lane, element); });
   }
 }
 
 inline void BatchMachine::SetElement(std::int32_t index, std::size_t lane, double value) {
-  if (contents[static_cast<std::size_t>(index)] != Content::Each) FillLanes(index);
+  if (contents[static_cast<std::size_t>(index)] != Content::PerLane) FillLanes(index);
   NumbersOf(index)[lane] = value;
 }
 
@@ -317,7 +318,7 @@ inline void BatchMachine::Calculate(const Instruction& instruction) {
   if (liveCount == laneCount) {
     contents[static_cast<std::size_t>(instruction.result)] = CalculateAll<Operation>(instruction, results);
   } else {
-    FillLanes(instruction.result);  // for the lanes that keep what they have
+    FillLanes(instruction.result);  // lanes that aren't live keep their values
     InvokeLanes<Operation>::On(*this, instruction,
                                [results](std::size_t lane, double value) { results[lane] = value; });
   }
@@ -326,70 +327,70 @@ inline void BatchMachine::Calculate(const Instruction& instruction) {
 template <auto Operation>
 inline BatchMachine::Content BatchMachine::CalculateAll(const Instruction& instruction, double* results) {
   if constexpr (kIsOfNumbers<Operation>) {
-    if (AreShared<Operation>(instruction.operands)) {
+    if (AreUniform<Operation>(instruction.operands)) {
       effort.Spend(1);
-      *results = Invoke<Operation>::On(SharedFrame{*this}, instruction);
-      return Content::Shared;
+      *results = Invoke<Operation>::On(UniformFrame{*this}, instruction);
+      return Content::Uniform;
     }
   }
-  if constexpr (std::is_pointer_v<decltype(kOfAllLanes<Operation>)>) {
+  if constexpr (std::is_pointer_v<decltype(kVectorized<Operation>)>) {
     effort.Spend(liveCount);
-    kOfAllLanes<Operation>(
+    kVectorized<Operation>(
         Lanes<double>(instruction.operands[0], 0, true),
         Lanes<double>(instruction.operands[1], 1, !kAreSame<Operation, &operations::Divide>), laneCount,
         results);
-    return Content::Rough;
+    return Content::Unchecked;
   }
   if constexpr (kAreSame<Operation, &operations::Load>) {
     const CellLanes cells = Lanes<Cell>(instruction.operands[0], 0);
     if (cells.step == sizeof(double)) {
       effort.Spend(liveCount);
       std::memcpy(results, cells.first, laneCount * sizeof(double));
-      return Content::Each;
+      return Content::PerLane;
     }
   }
   InvokeLanes<Operation>::On(*this, instruction,
                              [results](std::size_t lane, double value) { results[lane] = value; });
-  return Content::Each;
+  return Content::PerLane;
 }
 
-// Gives the place where the live lanes go on. Where all are live, most tests of a loop send none away, or
-// all, and there is nothing to note.
+// Conditional jump: returns the position at which the live lanes continue. If all lanes are live and go the
+// same way, as in most tests of a loop, no positions are set.
 template <auto Test>
 inline std::int32_t BatchMachine::Split(const Instruction& instruction, Opcode test, std::int32_t next) {
   if (liveCount < laneCount) {
-    SendLive(instruction.result);
-    KeepStaying<Test>(instruction, test);
+    RedirectLive(instruction.result);
+    KeepRemaining<Test>(instruction, test);
     return next;
   }
   if constexpr (kAreSame<Test, &operations::SetElement>) {
-    if (IsShared(instruction.operands[1])) {
-      const ElementPlaces& elements = code->arrays[static_cast<std::size_t>(instruction.operands[0])];
-      const std::int32_t element = elements.Find(SharedNumber(instruction.operands[1]));
-      if (element == ElementPlaces::kOutside) return instruction.result;
+    if (IsUniform(instruction.operands[1])) {
+      const ElementRegisters& elements = code->arrays[static_cast<std::size_t>(instruction.operands[0])];
+      const std::int32_t element = elements.Find(UniformNumber(instruction.operands[1]));
+      if (element == ElementRegisters::kOutside) return instruction.result;
       effort.Spend(liveCount);
       CopyNumbers(instruction.operands[2], element);
       return next;
     }
   }
   if constexpr (kIsOfNumbers<Test>) {
-    if (AreShared<Test>(instruction.operands)) {
+    if (AreUniform<Test>(instruction.operands)) {
       effort.Spend(1);
-      const bool holds = Invoke<Test>::On(SharedFrame{*this}, instruction);
+      const bool holds = Invoke<Test>::On(UniformFrame{*this}, instruction);
       return holds == instruction.sense ? instruction.result : next;
     }
   }
-  KeepStaying<Test>(instruction, test);
+  KeepRemaining<Test>(instruction, test);
   if (liveCount == laneCount) return next;
-  const std::size_t staying = std::exchange(liveCount, laneCount);
-  if (staying == 0) return instruction.result;
-  SendLive(instruction.result);
-  liveCount = staying;
+  const std::size_t remaining = std::exchange(liveCount, laneCount);
+  if (remaining == 0) return instruction.result;
+  RedirectLive(instruction.result);
+  liveCount = remaining;
   return next;
 }
 
-// Those for which the comparison gives `sense`.
-void BatchMachine::KeepLive(Opcode comparison, bool sense, const double* values, double limit) {
+// Keeps the lanes live for which the comparison gives `sense`.
+void BatchMachine::FilterLive(Opcode comparison, bool sense, const double* values, double limit) {
   const bool areListed = liveCount < laneCount && !areMarked;
   if (!areMarked || liveCount == laneCount) {
     std::fill_n(marks.begin(), laneCount, 1);
@@ -407,13 +408,13 @@ void BatchMachine::KeepLive(Opcode comparison, bool sense, const double* values,
 }
 
 template <auto Test>
-inline void BatchMachine::KeepStaying(const Instruction& instruction, Opcode test) {
-  std::size_t staying = 0;
+inline void BatchMachine::KeepRemaining(const Instruction& instruction, Opcode test) {
+  std::size_t remaining = 0;
   const auto sort = [&, lanes = live.data(), sense = instruction.sense](std::size_t lane, bool holds) {
-    lanes[staying] = static_cast<std::uint16_t>(lane);
-    staying += holds != sense;
+    lanes[remaining] = static_cast<std::uint16_t>(lane);
+    remaining += holds != sense;
   };
-  if constexpr (std::is_same_v<decltype(Test), bool (*)(double, double, double)>) {  // the end of a loop
+  if constexpr (std::is_same_v<decltype(Test), bool (*)(double, double, double)>) {  // loop condition
     static_assert(Test == &operations::IsPast);
     if (liveCount == laneCount && instruction.sense &&
         !IsAnyPast(Lanes<double>(instruction.operands[0], 0), Lanes<double>(instruction.operands[1], 1),
@@ -423,9 +424,9 @@ inline void BatchMachine::KeepStaying(const Instruction& instruction, Opcode tes
   }
   constexpr bool isOfNumbers = std::is_same_v<decltype(Test), bool (*)(double, double)>;
   if constexpr (isOfNumbers || std::is_same_v<decltype(Test), bool (*)(Cell, double)>) {
-    if (IsShared(instruction.operands[1])) {
+    if (IsUniform(instruction.operands[1])) {
       const auto values = Lanes<std::conditional_t<isOfNumbers, double, Cell>>(instruction.operands[0], 0);
-      const double limit = SharedNumber(instruction.operands[1]);
+      const double limit = UniformNumber(instruction.operands[1]);
       const double* dense;
       if constexpr (isOfNumbers) {
         dense = values;
@@ -433,83 +434,83 @@ inline void BatchMachine::KeepStaying(const Instruction& instruction, Opcode tes
         dense = values.AreDense() ? reinterpret_cast<const double*>(values.first) : nullptr;
       }
       if (dense && !IsMissing(limit)) {
-        return KeepLive(isOfNumbers ? test : OfNumbers(test), !instruction.sense, dense, limit);
+        return FilterLive(isOfNumbers ? test : OfNumbers(test), !instruction.sense, dense, limit);
       }
       ForEachLive([&](std::size_t lane) { sort(lane, Test(values[lane], limit)); });
-      liveCount = staying;
+      liveCount = remaining;
       areMarked = false;
       return;
     }
   }
   if constexpr (kTakesArray<Test>) {
     constexpr bool isOfTexts = kAreSame<Test, &operations::SetTextElement>;
-    const ElementPlaces& elements = code->arrays[static_cast<std::size_t>(instruction.operands[0])];
+    const ElementRegisters& elements = code->arrays[static_cast<std::size_t>(instruction.operands[0])];
     const double* const indices = Lanes<double>(instruction.operands[1], 1);
     const auto* const values =
         Lanes<std::conditional_t<isOfTexts, Slice, double>>(instruction.operands[2], 2);
-    effort.Spend(liveCount * (isOfTexts ? kTextEffort : 1));
+    effort.Spend(liveCount * (isOfTexts ? kTextCost : 1));
     ForEachLive([&](std::size_t lane) {
       const std::int32_t element = elements.Find(indices[lane]);
       if constexpr (isOfTexts) {
         if (!jumps.empty()) CountBytes(lane, values[lane].size());
       }
-      if (element != ElementPlaces::kOutside) SetElement(element, lane, values[lane]);
-      sort(lane, element != ElementPlaces::kOutside);
+      if (element != ElementRegisters::kOutside) SetElement(element, lane, values[lane]);
+      sort(lane, element != ElementRegisters::kOutside);
     });
   } else {
     InvokeLanes<Test>::On(*this, instruction, sort);
   }
-  liveCount = staying;
+  liveCount = remaining;
   areMarked = false;
 }
 
-// Each live lane goes on at the jump behind the Switch that the table has for its value.
+// Jump table: each live lane continues at the jump that the table has for its value.
 template <typename Value, typename Table>
-void BatchMachine::Spread(const Instruction& instruction, std::int32_t place) {
+void BatchMachine::JumpByTable(const Instruction& instruction, std::int32_t address) {
   const auto values = Lanes<Value>(instruction.operands[0], 0);
   const Table& table = code->Shared<Table>(static_cast<std::size_t>(instruction.operands[1]));
-  SendLive(place + 1);
-  ForEachLive([&](std::size_t lane) { places[lane] = place + 2 + table.Find(values[lane]); });
+  RedirectLive(address + 1);
+  ForEachLive([&](std::size_t lane) { resumeAt[lane] = address + 2 + table.Find(values[lane]); });
   liveCount = 0;
 }
 
-inline void BatchMachine::Join(std::int32_t place) {
+inline void BatchMachine::Join(std::int32_t address) {
   if (!isAnyWaiting || liveCount == laneCount) return;
-  ForEachLive([&](std::size_t lane) { places[lane] = place; });
-  liveCount = FilterLanes(places.data(), place, laneCount, live.data());
+  ForEachLive([&](std::size_t lane) { resumeAt[lane] = address; });
+  liveCount = FilterLanes(resumeAt.data(), address, laneCount, live.data());
   areMarked = false;
   isAnyWaiting = liveCount < laneCount;
 }
 
-// False when the live lanes had better go on one by one.
+// False if the live lanes should be finished one by one.
 bool BatchMachine::MayJumpBack() {
-  constexpr std::size_t kFew = 16;  // that cost as much as all would
+  constexpr std::size_t kFew = 16;  // as expensive as all lanes
   constexpr std::int64_t kRoundsOfFew = 64;
-  effort.Spend(liveCount);  // which tests of numbers don't
+  effort.Spend(liveCount);  // not included in tests of numbers
   roundsLeft -= liveCount < kFew ? kMostRounds / kRoundsOfFew : 1;
   bool may = roundsLeft >= 0;
-  if (code->textRegisters > 0) {  // else no lane has made more jumps than there were rounds
-    ForEachLive([&](std::size_t lane) { may &= jumpsOfAll + jumps[lane] < mostJumps; });
+  if (code->textRegisters > 0) {  // without texts, no lane has made more jumps than there were rounds
+    ForEachLive([&](std::size_t lane) { may &= commonJumps + jumps[lane] < mostJumps; });
   }
   return may;
 }
 
-void BatchMachine::LeaveRest() {
+void BatchMachine::SaveUnfinishedLanes() {
   for (std::size_t lane = 0; lane < laneCount; ++lane) {
-    if (places[lane] == kNowhere) continue;
-    const std::int64_t before = jumps.empty() ? 0 : jumpsOfAll + jumps[lane];
-    rests.push_back({lane, static_cast<std::size_t>(places[lane]), before});
+    if (resumeAt[lane] == kNowhere) continue;
+    const std::int64_t before = jumps.empty() ? 0 : commonJumps + jumps[lane];
+    unfinishedLanes.push_back({lane, static_cast<std::size_t>(resumeAt[lane]), before});
   }
 }
 
-bool BatchMachine::JumpBack(std::int32_t place) {
+bool BatchMachine::JumpBack(std::int32_t address) {
   if (!MayJumpBack()) {
-    SendLive(place);
-    LeaveRest();
+    RedirectLive(address);
+    SaveUnfinishedLanes();
     return false;
   }
   if (liveCount == laneCount) {
-    ++jumpsOfAll;
+    ++commonJumps;
   } else {
     ForEachLive([this](std::size_t lane) { ++jumps[lane]; });
   }
@@ -524,19 +525,19 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
   isAnyWaiting = false;
   failure = 0;
   roundsLeft = std::min(kMostRounds, mostJumps);
-  rests.clear();
+  unfinishedLanes.clear();
   std::ranges::fill(jumps, 0);
-  jumpsOfAll = 0;
-  for (std::int32_t i = 0; i < code->clearedNumbers; ++i) SetShared(i, kMissing);
+  commonJumps = 0;
+  for (std::int32_t i = 0; i < code->clearedNumbers; ++i) SetUniform(i, kMissing);
   std::fill_n(texts.begin(), static_cast<std::size_t>(code->clearedTexts) * mostLanes, Slice());
 
   std::size_t steps = 0, stepsOfLanes = 0;
-  for (auto place = static_cast<std::int32_t>(start);;) {
-    const Instruction& instruction = code->instructions[static_cast<std::size_t>(place)];
-    if (instruction.isJoin) Join(place);
+  for (auto address = static_cast<std::int32_t>(start);;) {
+    const Instruction& instruction = code->instructions[static_cast<std::size_t>(address)];
+    if (instruction.isJoin) Join(address);
     ++steps;
     stepsOfLanes += liveCount;
-    std::int32_t next = place + 1;
+    std::int32_t next = address + 1;
     const auto keepText = [&](std::size_t lane, Slice value) {
       texts[static_cast<std::size_t>(instruction.result) * mostLanes + lane] = value;
     };
@@ -565,43 +566,43 @@ std::uint16_t* BatchMachine::Run(const Area* areaAddresses, std::size_t first, s
 #undef EFFECT
 #undef TEST
       case Opcode::Return:
-        if (instruction.result != 0 && instruction.result != kChosen) {
+        if (instruction.result != 0 && instruction.result != kRowSelected) {
           failure = instruction.result;
           return selected;
         }
-        if (instruction.result == kChosen && liveCount < laneCount && areMarked) {
+        if (instruction.result == kRowSelected && liveCount < laneCount && areMarked) {
           selected += ListMarked(marks, laneCount, first, selected);
-        } else if (instruction.result == kChosen) {
+        } else if (instruction.result == kRowSelected) {
           ForEachLive([&](std::size_t lane) { *selected++ = static_cast<std::uint16_t>(first + lane); });
         }
-        SendLive(static_cast<std::int32_t>(code->instructions.size()) - 1);
+        RedirectLive(static_cast<std::int32_t>(code->instructions.size()) - 1);
         liveCount = 0;
         break;
       case Opcode::Jump:
         if (liveCount == laneCount) {
           next = instruction.result;
         } else {
-          SendLive(instruction.result);
+          RedirectLive(instruction.result);
           liveCount = 0;
         }
         break;
-      case Opcode::Switch: Spread<double, NumberTable>(instruction, place); break;
-      case Opcode::SwitchText: Spread<Slice, TextTable>(instruction, place); break;
+      case Opcode::Switch: JumpByTable<double, NumberTable>(instruction, address); break;
+      case Opcode::SwitchText: JumpByTable<Slice, TextTable>(instruction, address); break;
       case Opcode::JumpBack:
-        if (!JumpBack(place)) return selected;
+        if (!JumpBack(address)) return selected;
         next = instruction.result;
         break;
       case Opcode::Output:
-      case Opcode::Put: break;  // refused by CanRun
+      case Opcode::Put: break;  // excluded by CanRun
     }
-    place = next;
+    address = next;
     if (liveCount == 0) {
       if (!isAnyWaiting) return selected;
-      place = LowestOf(places.data(), laneCount);
-      if (place == kNowhere) return selected;
+      address = LowestOf(resumeAt.data(), laneCount);
+      if (address == kNowhere) return selected;
       if (mostJumps > 0 && steps >= kEnoughSteps && stepsOfLanes * kFewestLive < steps * laneCount) {
-        LeaveRest();
-        isThin |= laneCount == mostLanes && rests.size() > laneCount / 2;
+        SaveUnfinishedLanes();
+        hasDiverged |= laneCount == mostLanes && unfinishedLanes.size() > laneCount / 2;
         return selected;
       }
     }

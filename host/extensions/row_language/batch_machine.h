@@ -1,9 +1,9 @@
-// Runs compiled code over many rows at once, an instruction at a time. A register then holds a value for
-// every lane, which is a row of the run. A conditional jump splits the lanes: those that jump wait at the
-// place where they go on, and the others run until they come there too. Behind a loop lanes wait for those
-// that are still in it. What is the same for all rows, such as the counters of most loops, is worked out
-// once. This is a vectorized interpreter, whose lanes diverge and meet again as the threads of a graphics
-// processor do.
+// Vectorized bytecode interpreter, which runs each instruction for many rows at once. A register has a value
+// for every lane, that is, for every row of the batch.
+//
+// A conditional jump can make lanes diverge. Those that jump wait at the target until the others arrive
+// there, as threads of a GPU reconverge; behind a loop, lanes wait for those that are still in it. Values
+// that are the same for all rows, such as most loop counters, are computed once.
 #pragma once
 
 #include <cstdint>
@@ -18,60 +18,61 @@
 
 namespace zolt::programs {
 
-// An address for each row: `first`, first + step, ...
+// Strided array with an element for each row: `first`, first + step, ...
 struct Area {
   char* first;
   std::size_t step;
-  ColumnsBeside* beside = nullptr;  // may have values of these rows, too
+  ColumnsBeside* beside = nullptr;  // may have columns of these rows in contiguous form
 
   char* Of(std::size_t row) const { return first + row * step; }
 };
 
 class BatchMachine {
  public:
+  // False for code that needs the rows in order, has output, or needs too much memory per row.
   static bool CanRun(const Code& code);
 
-  // No row makes more than `mostJumps` jumps backwards here. Where it may make none, as in clauses, all rows
-  // come to their end.
+  // `mostJumps` limits the backward jumps of a row. If it is 0, as for clauses, all rows are run to their
+  // end.
   explicit BatchMachine(std::shared_ptr<const Code> compiled, std::int64_t mostJumps = 0);
 
   std::size_t MostLanes() const { return mostLanes; }
-  // Runs rows `firstRow` to firstRow + count - 1, at most MostLanes(). Appends those for which the code
-  // returns kChosen to `selected` and returns its new end; kFilterGroup more elements may be overwritten. The
-  // code begins at instruction `start`.
+  // Runs rows `firstRow` to firstRow + count - 1, at most MostLanes(), from instruction `start` on. Appends
+  // the rows for which the code returns kRowSelected to `selected` and returns its new end; kFilterGroup
+  // further elements may be overwritten.
   std::uint16_t* Run(const Area* areaAddresses, std::size_t firstRow, std::size_t count,
                      std::uint16_t* selected, std::size_t start = 0);
 
-  // Where a row of the last run must go on alone, as its loop takes many rounds or few others go the same
-  // way.
-  struct Rest {
+  // A row of the last run that a Machine must finish, as its loop has many iterations or few other rows take
+  // the same path.
+  struct UnfinishedLane {
     std::size_t lane;
-    std::size_t place;
-    std::int64_t jumps;  // backwards, so far
+    std::size_t instruction;
+    std::int64_t jumps;  // backward jumps so far
   };
-  const std::vector<Rest>& Rests() const { return rests; }
+  const std::vector<UnfinishedLane>& UnfinishedLanes() const { return unfinishedLanes; }
   double Number(std::size_t lane, std::int32_t index) const;
   Slice Text(std::size_t lane, std::int32_t index) const { return TextsOf(index)[lane]; }
-  // Whether rows had better be run one by one from now on, as most go ways of their own.
-  bool IsThin() const { return isThin; }
-  // What the code has returned for the row at which the last run has failed; else 0.
+  // Whether later rows should be run one by one, as most took different paths.
+  bool HasDiverged() const { return hasDiverged; }
+  // The failure that the code returned for some row of the last run, or 0.
   std::int32_t Failure() const { return failure; }
-  // Whether some run has read an element that its array doesn't have.
+  // Whether any run has read an array element outside the bounds.
   bool WasOutside() const { return wasOutside; }
 
  private:
-  // What a register of numbers holds.
+  // State of a number register.
   enum class Content : std::uint8_t {
-    Each,    // a value for every lane
-    Shared,  // in the first lane the value of all
-    Rough,   // a value for every lane; infinite ones and all NaNs stand for a missing one
+    PerLane,    // a value for every lane
+    Uniform,    // the first lane has the value of all
+    Unchecked,  // a value for every lane, where infinity and any NaN stand for a missing value
   };
-  struct SharedFrame;
+  struct UniformFrame;
 
-  bool IsShared(std::int32_t operand) const {
-    return operand < 0 || contents[static_cast<std::size_t>(operand)] == Content::Shared;
+  bool IsUniform(std::int32_t operand) const {
+    return operand < 0 || contents[static_cast<std::size_t>(operand)] == Content::Uniform;
   }
-  double SharedNumber(std::int32_t operand) const {
+  double UniformNumber(std::int32_t operand) const {
     return operand < 0 ? code->NumberConstant(operand) : *NumbersOf(operand);
   }
   double* NumbersOf(std::int64_t index) const {
@@ -82,18 +83,18 @@ class BatchMachine {
   }
   Slice* TextsOf(std::int32_t index) { return &texts[static_cast<std::size_t>(index) * mostLanes]; }
   template <auto Operation>
-  bool AreShared(const Operands& operands) const;
-  void SetShared(std::int32_t index, double value);
+  bool AreUniform(const Operands& operands) const;
+  void SetUniform(std::int32_t index, double value);
   void FillLanes(std::int32_t index);
 
   template <typename T>
-  auto Lanes(std::int32_t operand, std::size_t position, bool mayBeRough = false);
+  auto Lanes(std::int32_t operand, std::size_t position, bool mayBeUnchecked = false);
   template <auto Operation>
   friend struct InvokeLanes;
 
   template <typename Body>
   void ForEachLive(Body body);
-  void KeepLive(Opcode comparison, bool sense, const double* values, double limit);
+  void FilterLive(Opcode comparison, bool sense, const double* values, double limit);
   template <auto Operation>
   void Calculate(const Instruction& instruction);
   template <auto Operation>
@@ -106,43 +107,44 @@ class BatchMachine {
   template <auto Test>
   std::int32_t Split(const Instruction& instruction, Opcode test, std::int32_t next);
   template <auto Test>
-  void KeepStaying(const Instruction& instruction, Opcode test);
+  void KeepRemaining(const Instruction& instruction, Opcode test);
   template <typename Value, typename Table>
-  void Spread(const Instruction& instruction, std::int32_t place);
-  void SendLive(std::int32_t target);
-  void Join(std::int32_t place);
+  void JumpByTable(const Instruction& instruction, std::int32_t address);
+  void RedirectLive(std::int32_t target);
+  void Join(std::int32_t address);
   void CountBytes(std::size_t lane, std::size_t count);
   bool MayJumpBack();
-  bool JumpBack(std::int32_t place);
-  void LeaveRest();
+  bool JumpBack(std::int32_t address);
+  void SaveUnfinishedLanes();
 
   std::shared_ptr<const Code> code;
   std::size_t mostLanes;
-  std::size_t spreadConstants;        // that every lane has: all, if there aren't many
-  std::vector<LaneGroup> numberFile;  // mostLanes values of each: constants, registers, the operands in work
-  double* numbers;                    // register 0
+  std::size_t broadcastConstants;  // constants with a copy for every lane: all of them unless there are many
+  // mostLanes values for each constant, register and operand of the current instruction.
+  std::vector<LaneGroup> numberFile;
+  double* numbers;  // points to register 0
   std::vector<Content> contents;
   std::vector<Slice> texts;
-  std::vector<Slice> spreadTexts;  // operands of the instruction in work
+  std::vector<Slice> broadcastTexts;  // constant operands of the current instruction
   std::vector<char> bytes;
   std::vector<std::size_t> bufferOffsets;
   const Area* areas = nullptr;
   std::size_t firstRow = 0;
 
   std::size_t laneCount = 0;
-  std::size_t liveCount = 0;  // all lanes are live when it is laneCount
+  std::size_t liveCount = 0;  // all lanes are live if it equals laneCount
   std::vector<std::uint16_t> live;
-  LaneMarks marks;         // of live lanes, where these aren't in the list
-  bool areMarked = false;  // which conditions leave so, as the next one may follow
+  LaneMarks marks;         // marks live lanes if these aren't listed in `live`
+  bool areMarked = false;  // true after comparisons, as another one may follow
   bool isAnyWaiting = false;
-  std::vector<std::int32_t> places;  // where each lane goes on
-  // Backwards, of each lane, and what work on texts adds to them; none in code without loops.
+  std::vector<std::int32_t> resumeAt;  // next instruction of each lane
+  // Backward jumps of each lane, including the equivalent for work on texts; empty in code without loops.
   std::vector<std::int64_t> jumps;
-  std::int64_t jumpsOfAll = 0;  // beside these
+  std::int64_t commonJumps = 0;  // made by all lanes, not included in `jumps`
   const std::int64_t mostJumps;
   std::int64_t roundsLeft = 0;
-  std::vector<Rest> rests;
-  bool isThin = false;
+  std::vector<UnfinishedLane> unfinishedLanes;
+  bool hasDiverged = false;
   std::int32_t failure = 0;
   bool wasOutside = false;
   Effort effort;

@@ -1,4 +1,5 @@
-// What a compiler may take for one text. A few characters can ask for much, and many texts come at once.
+// Memory limit for the compilation of one text: a few characters can need a lot of memory, and many texts may
+// be compiled at the same time.
 #pragma once
 
 #include <cstddef>
@@ -12,7 +13,7 @@ class Budget {
  public:
   explicit Budget(std::size_t mostBytes) : most(mostBytes) {}
 
-  // For whatever the text makes grow. Asks now and then whether the compiler should go on.
+  // To be called for all memory whose amount depends on the text. Occasionally checks for an interruption.
   void Spend(std::size_t bytes) {
     spent += bytes;
     if (spent >= next) [[unlikely]]

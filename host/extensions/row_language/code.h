@@ -1,8 +1,8 @@
-// Compiled code, or bytecode: three-address instructions over registers, which a Machine runs row by row and,
-// when no row depends on another, a BatchMachine over many rows at once.
+// Bytecode of compiled clauses and programs: three-address instructions over registers. A Machine runs it row
+// by row, a BatchMachine over many rows at once if no row depends on another.
 //
-// There are two sets of registers, one for numbers and one for texts. Registers from 0 on belong to variables
-// and intermediate results, negative ones are constants: register -1 is the first constant.
+// Numbers and texts have separate registers. Registers from 0 on hold variables and intermediate results,
+// negative ones constants: register -1 is the first constant.
 #pragma once
 
 #include <algorithm>
@@ -26,27 +26,28 @@ enum class Opcode : std::uint16_t {
 #undef VALUE
 #undef EFFECT
 #undef TEST
-  Jump,      // to `result`
-  JumpBack,  // the same towards the beginning; a run makes a limited number of them
-  Return,    // `result` to the caller: 0, kFailed, kChosen or a failure with a reason
-  // Follows a number or a text in a table to one of the jumps behind this instruction; the first of them is
-  // for values that the table lacks.
+  Jump,      // to instruction `result`
+  JumpBack,  // the same for loops, whose iterations are limited
+  Return,    // `result` to the caller: 0, kFailed, kRowSelected or the index of a failure message
+  // Jump table: looks up a number or text and continues at one of the jumps that follow this instruction. The
+  // first of them is the default.
   Switch,
   SwitchText,
-  Output,  // the row, through the caller
-  Put,     // a line into the journal
+  Output,  // writes the row, through the caller
+  Put,     // writes a line to the journal
 };
 
 inline constexpr std::int32_t kFailed = 1;
-inline constexpr std::int32_t kChosen = 2;       // the row, by a clause, or to be deleted by a program
-inline constexpr std::int32_t kFirstReason = 3;  // from here on: failures that Code::reasons explains
+inline constexpr std::int32_t kRowSelected = 2;  // the row is selected by a clause, or deleted by a program
+// Results from here on are failures with a message in Code::failureMessages.
+inline constexpr std::int32_t kFirstMessage = 3;
 
 using Operands = std::array<std::int32_t, 4>;
 
 struct Instruction {
   Opcode opcode;
-  bool sense = true;    // a conditional jump is taken when its test gives this
-  bool isJoin = false;  // some jump leads here
+  bool sense = true;    // the condition's value for which a conditional jump is taken
+  bool isJoin = false;  // target of some jump
   std::int32_t result;
   Operands operands;
 
@@ -54,61 +55,61 @@ struct Instruction {
       : opcode(operation), result(target), operands(given) {}
 };
 
-// Where a bound variable's value lies: from an address on that the caller gives for every row.
-struct Place {
+// Location of a bound variable's value, relative to an address that the caller passes for every row.
+struct BoundLocation {
   std::int32_t area;
   ValuePlace value;
 };
 
-// What a variable holds at the beginning of a pass over the rows.
+// Initial value of a variable for a pass over the rows.
 struct InitialNumber {
   std::int32_t index;
   double value;
-  std::int32_t count = 1;  // of registers
+  std::int32_t count = 1;  // number of registers
 };
 struct InitialText {
   std::int32_t index;
   std::string value;
 };
 
-// What all threads share.
+// Compiled code with its constants, which all threads share.
 //
-// The registers of variables come first: those that begin every run missing or blank, then those that keep
-// their values. Each text variable owns the buffer with the number of its register.
+// The registers of variables come first: those that are cleared before every run, then the retained ones.
+// Each text variable owns the buffer with its register's number.
 struct Code {
   std::vector<Instruction> instructions;
-  bool carriesValues = false;  // a run may read what an earlier one has left
-  bool hasOrder = false;       // rows must be run one by one: they depend on those before, or on the caller
-  std::size_t derivativesStart = 0;  // of the version that works out derivatives too
+  bool carriesValues = false;  // a run may read values that an earlier one has left
+  bool hasOrder = false;  // rows must be run one by one, since they depend on earlier ones or on the caller
+  std::size_t derivativesStart = 0;  // first instruction of the version that also computes derivatives
   std::vector<double> numbers;       // constant -1 - i is numbers[i]
-  std::deque<std::string> strings;   // what `texts` points to
+  std::deque<std::string> strings;   // storage of `texts`
   std::vector<Slice> texts;
-  std::vector<Place> places;
-  std::vector<std::size_t> buffers;  // their sizes
+  std::vector<BoundLocation> locations;
+  std::vector<std::size_t> buffers;  // sizes in bytes
   std::vector<Field> fields;
   std::vector<LinkedValue> linkedValues;
   std::deque<NumberTable> numberTables;
   std::deque<TextTable> textTables;
-  std::vector<ElementPlaces> arrays;
-  std::vector<Text> reasons;  // of failures
+  std::vector<ElementRegisters> arrays;
+  std::vector<Text> failureMessages;
   std::vector<InitialNumber> initialNumbers;
   std::vector<InitialText> initialTexts;
   std::int32_t clearedNumbers = 0;
   std::int32_t clearedTexts = 0;
-  std::int32_t keptNumbers = 0;  // where those end that keep their values
-  std::int32_t keptTexts = 0;
+  std::int32_t retainedNumbers = 0;  // end of the retained registers
+  std::int32_t retainedTexts = 0;
   std::int32_t numberRegisters = 0;
   std::int32_t textRegisters = 0;
   const Transcoder* encoding = nullptr;
 
   double NumberConstant(std::int32_t operand) const { return numbers[static_cast<std::size_t>(~operand)]; }
 
-  // The operand of a type that is the same for all rows and threads.
+  // An operand that is the same for all rows and threads, selected by its type.
   template <typename T>
   const std::remove_cvref_t<T>& Shared(std::size_t index) const;
 };
 
-// How an operand is written in an instruction, by the type of the function's parameter.
+// How an instruction encodes an operand, depending on the type of the function's parameter.
 enum class OperandKind : std::uint8_t {
   None,
   Number,
@@ -166,11 +167,11 @@ constexpr Signature SignatureOf(Result (*)(Parameters...)) {
   return {KindOf<Result>(), {KindOf<Parameters>()...}};
 }
 
-// Those need the registers of a single row.
+// Array operations need the registers of a single row.
 template <auto Operation>
 constexpr bool kTakesArray = SignatureOf(Operation).operands[0] == OperandKind::Array;
 
-// Those may work on thousands of bytes.
+// Text operations may process thousands of bytes.
 template <auto Operation>
 constexpr bool kTakesText = [] {
   const auto isText = [](OperandKind kind) {
@@ -181,10 +182,10 @@ constexpr bool kTakesText = [] {
          std::any_of(signature.operands.begin(), signature.operands.end(), isText);
 }();
 
-// Of an operation from operations.def; a test and its jump have the same.
+// Signature of an operation from operations.def; a test and its conditional jump share it.
 const Signature& SignatureOf(Opcode opcode);
 
-// Calls an operation with the operands of an instruction, which the frame finds by their types.
+// Calls an operation with the operands of an instruction, which the frame decodes by their types.
 template <auto Operation>
 struct Invoke;
 
@@ -199,14 +200,14 @@ struct Invoke<Operation> {
   }
 };
 
-// Fails when a thread would need too much memory for the registers and buffers.
+// Throws a CompileError if the registers and buffers of a thread would need too much memory.
 void CheckSize(const Code& code);
 
-bool IsJump(Opcode opcode);  // forwards
+bool IsJump(Opcode opcode);  // forwards only
 bool HasLoops(const Code& code);
 bool HasTexts(const Code& code);
 
-// The jump whose condition is this test.
+// The conditional jump for a test.
 constexpr Opcode JumpOf(Opcode test) { return static_cast<Opcode>(static_cast<int>(test) + 1); }
 
 }  // namespace zolt::programs

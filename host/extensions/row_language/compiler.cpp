@@ -49,9 +49,9 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     });
     deleted.clear();
     if (isStopped) return Result::Error;
-    constexpr std::size_t kFew = 4;  // that are done sooner one by one
+    constexpr std::size_t kFew = 4;  // rows that are run faster one by one
     std::size_t row = 0;
-    while (count - row >= kFew && batchMachine != nullptr && !batchMachine->IsThin()) {
+    while (count - row >= kFew && batchMachine != nullptr && !batchMachine->HasDiverged()) {
       const std::size_t some = std::min(batchMachine->MostLanes(), count - row);
       if (RunBatch(rows, row, some, withDerivatives) == Result::Error) return Result::Error;
       row += some;
@@ -82,14 +82,14 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   }
 
   Result Explain(std::int32_t result) const {
-    if (result < kFirstReason) return static_cast<Result>(result);
-    Tell(StatusLevel::Error, code->reasons[static_cast<std::size_t>(result - kFirstReason)]);
+    if (result < kFirstMessage) return static_cast<Result>(result);
+    Tell(StatusLevel::Error, code->failureMessages[static_cast<std::size_t>(result - kFirstMessage)]);
     return Result::Error;
   }
 
   Result Finish(std::int32_t result) {
     static_assert(kFailed == static_cast<std::int32_t>(Result::Error) &&
-                  kChosen == static_cast<std::int32_t>(Result::Delete));
+                  kRowSelected == static_cast<std::int32_t>(Result::Delete));
     WarnIf(machine.WasOutside());
     if (result != Machine::kEndless) return Explain(result);
     isStopped = true;
@@ -109,25 +109,27 @@ class CompiledProgram : public RowProgram, private Machine::Host {
     WarnIf(batchMachine->WasOutside());
     if (const std::int32_t failure = batchMachine->Failure(); failure != 0) return Explain(failure);
     for (const std::uint16_t* row = returned.data(); row != end; ++row) {
-      deleted.push_back(first + static_cast<std::uint16_t>(*row - first));  // they count no further
+      // `returned` has only the lower 16 bits of row numbers.
+      deleted.push_back(first + static_cast<std::uint16_t>(*row - first));
     }
-    for (const BatchMachine::Rest& rest : batchMachine->Rests()) {
-      if (!Note(first + rest.lane, RunRest(rows, first, rest))) return Result::Error;
+    for (const BatchMachine::UnfinishedLane& unfinished : batchMachine->UnfinishedLanes()) {
+      if (!Note(first + unfinished.lane, FinishLane(rows, first, unfinished))) return Result::Error;
     }
     std::sort(deleted.begin() + static_cast<std::ptrdiff_t>(before), deleted.end());
     return Result::Normal;
   }
 
-  Result RunRest(const std::vector<Area>& rows, std::size_t firstRow, const BatchMachine::Rest& rest) {
+  Result FinishLane(const std::vector<Area>& rows, std::size_t firstRow,
+                    const BatchMachine::UnfinishedLane& unfinished) {
     std::vector<char*> addresses;
-    for (const Area& area : rows) addresses.push_back(area.Of(firstRow + rest.lane));
+    for (const Area& area : rows) addresses.push_back(area.Of(firstRow + unfinished.lane));
     for (std::int32_t i = 0; i < code->numberRegisters; ++i) {
-      machine.Number(i) = batchMachine->Number(rest.lane, i);
+      machine.Number(i) = batchMachine->Number(unfinished.lane, i);
     }
     for (std::int32_t i = 0; i < code->textRegisters; ++i) {
-      machine.Text(i) = batchMachine->Text(rest.lane, i);
+      machine.Text(i) = batchMachine->Text(unfinished.lane, i);
     }
-    return Finish(machine.Continue(addresses.data(), rest.place, rest.jumps));
+    return Finish(machine.Continue(addresses.data(), unfinished.instruction, unfinished.jumps));
   }
 
   bool Output() override { return services.output && services.output(); }
@@ -140,22 +142,22 @@ class CompiledProgram : public RowProgram, private Machine::Host {
   ProgramServices services;
   Machine machine;
   std::unique_ptr<BatchMachine> batchMachine;
-  std::vector<std::uint16_t> returned;  // lanes that are deleted
-  std::vector<std::size_t> deleted;     // rows
+  std::vector<std::uint16_t> returned;  // lower 16 bits of the numbers of deleted rows
+  std::vector<std::size_t> deleted;     // row numbers
   bool isFirstRow = true;
-  bool isStopped = false;  // by an endless loop: later runs would only waste the same time again
+  bool isStopped = false;  // after an endless loop, as later runs would probably not end either
   bool hasWarned = false;
 };
 
 class Compiler : public ProgramCompiler {
  public:
-  explicit Compiler(const CompilerOptions& given) : options(given), surroundings(*given.encoding) {
+  explicit Compiler(const CompilerOptions& given) : options(given), context(*given.encoding) {
     program.writesRows = given.writesRows;
     program.cutsTexts = given.cutsTexts;
   }
 
-  void AddFormatCatalog(TextView catalog) override { surroundings.formatter.AddFormatCatalog(catalog); }
-  void AttachLinkedTable(LinkedTable table) override { surroundings.linkedTables.Attach(std::move(table)); }
+  void AddFormatCatalog(TextView catalog) override { context.formatter.AddFormatCatalog(catalog); }
+  void AttachLinkedTable(LinkedTable table) override { context.linkedTables.Attach(std::move(table)); }
   std::size_t DeclareArray() override { return areaCount++; }
 
   ProgramSymbol* BindNumeric(std::size_t area, TextView name, std::int64_t offset) override {
@@ -183,7 +185,7 @@ class Compiler : public ProgramCompiler {
   std::optional<std::vector<DerivativeEntry>> Differentiate(
       std::span<ProgramSymbol* const> functions, std::span<ProgramSymbol* const> variables) override;
   void BindDerivative(std::size_t area, ProgramSymbol& derivative, std::int64_t offset) override {
-    SetPlace(static_cast<Symbol&>(derivative), area, {.isText = false, .offset = offset});
+    SetLocation(static_cast<Symbol&>(derivative), area, {.isText = false, .offset = offset});
   }
 
   Status GenerateCode() override;
@@ -207,15 +209,15 @@ class Compiler : public ProgramCompiler {
   };
 
   ProgramSymbol* Bind(TextView name, std::size_t area, const ValuePlace& place);
-  void SetPlace(Symbol& symbol, std::size_t area, const ValuePlace& place);
+  void SetLocation(Symbol& symbol, std::size_t area, const ValuePlace& place);
 
   CompilerOptions options;
-  Surroundings surroundings;
+  CompilationContext context;
   std::size_t areaCount = 0;
   std::vector<Source> sources;
   Program program;
   Differentiator differentiator{program};
-  std::vector<Place> places;
+  std::vector<BoundLocation> locations;
   std::shared_ptr<const Code> code;
 };
 
@@ -225,13 +227,13 @@ ProgramSymbol* Compiler::Bind(TextView name, std::size_t area, const ValuePlace&
   if (place.isText) symbol.length = place.length;
   symbol.isText = place.isText;
   symbol.isTyped = symbol.hasLength = true;
-  SetPlace(symbol, area, place);
+  SetLocation(symbol, area, place);
   return &symbol;
 }
 
-void Compiler::SetPlace(Symbol& symbol, std::size_t area, const ValuePlace& place) {
-  symbol.place = static_cast<std::int32_t>(places.size());
-  places.push_back({static_cast<std::int32_t>(area), place});
+void Compiler::SetLocation(Symbol& symbol, std::size_t area, const ValuePlace& place) {
+  symbol.location = static_cast<std::int32_t>(locations.size());
+  locations.push_back({static_cast<std::int32_t>(area), place});
 }
 
 std::optional<std::vector<DerivativeEntry>> Compiler::Differentiate(
@@ -250,7 +252,7 @@ Status Compiler::ParseProgram() {
     for (; source < sources.size(); ++source) {
       program.symbols.StartSource(source);
       const auto& [text, results, isFormula] = sources[source];
-      StatementParser parser(program, text, surroundings);
+      StatementParser parser(program, text, context);
       isFormula ? parser.ParseFormula(results) : parser.Parse();
     }
     FindTypes(program);
@@ -259,14 +261,15 @@ Status Compiler::ParseProgram() {
     Report(options.journal, sources[error.source.value_or(source)].text, error);
     return ZOLT_E_PROGRAM_INVALID;
   }
-  // Columns and texts keep what they have, whatever they are called.
+  // `start` doesn't apply to texts and bound variables that have a special name.
   for (Symbol& symbol : program.symbols.InOrder()) {
-    if (symbol.isText || symbol.place != kNone) symbol.start.reset();
+    if (symbol.isText || symbol.location != kNone) symbol.start.reset();
   }
-  std::vector<PlaceFinder> finders;
+  std::vector<PositionFormatter> finders;
   for (const Source& each : sources) finders.emplace_back(each.text);
   for (const Symbol& symbol : program.symbols.InOrder()) {
-    if (!symbol.isRead || symbol.isAssigned || symbol.isRetained || symbol.place != kNone || symbol.isSpecial)
+    if (!symbol.isRead || symbol.isAssigned || symbol.isRetained || symbol.location != kNone ||
+        symbol.isSpecial)
       continue;
     Report(options.journal, StatusLevel::Warning, finders[symbol.source], symbol.position,
            U"\"" + symbol.name + U"\" never gets a value");
@@ -277,7 +280,7 @@ Status Compiler::ParseProgram() {
 Status Compiler::GenerateCode() {
   auto made = std::make_shared<Code>();
   made->encoding = options.encoding;
-  made->places = places;
+  made->locations = locations;
   try {
     EmitProgram(program, *made);
   } catch (const CompileError& error) {

@@ -19,7 +19,8 @@ int NumberTable::FindOther(double number) const {
   return found == others.end() ? kAbsent : found->second;
 }
 
-// Integers that lie close together, as numbers of nodes and levels do, need no hashing.
+// Integers that are close together, such as numbers of nodes and levels, are found by index instead of
+// hashing.
 void NumberTable::Finish() {
   constexpr double kLargest = 1e9;
   double least = kLargest, most = -kLargest;

@@ -1,5 +1,5 @@
-// Finds a value among constants in constant time: what `in`, `select` and long chains of `else if` compile
-// to.
+// Lookup tables for constants with constant access time, to which `in`, `select` and long chains of `else if`
+// are compiled.
 #pragma once
 
 #include <deque>
@@ -12,21 +12,21 @@
 
 namespace zolt::programs {
 
-// One key for all numbers that compare equal.
+// Hash key that is the same for all numbers that compare equal.
 std::uint64_t KeyOf(double number);
 
 class NumberTable {
  public:
-  static constexpr int kAbsent = -1;  // values are other than that
+  static constexpr int kAbsent = -1;  // no value is negative
 
-  // The first entry for a constant holds.
+  // The first value added for a constant applies.
   void Add(double constant, int value);
-  // To be called after the last Add.
+  // Must be called after the last Add.
   void Finish();
 
   int Find(double number) const {
     const double place = number - first;  // rounded
-    // Without branches, as nobody can foresee which numbers are among them.
+    // Branchless, as it is unpredictable which numbers are in the table.
     const bool isNear = (place >= 0) & (place < directCount);
     const auto index = static_cast<std::int32_t>(isNear ? place : 0);
     const bool isDirect = isNear & (first + index == number);
@@ -41,7 +41,7 @@ class NumberTable {
 
   double first = 0;
   double directCount = 0;
-  std::vector<int> direct{kAbsent};  // of the numbers first, first + 1, ...; never empty
+  std::vector<int> direct{kAbsent};  // values of first, first + 1, ...; never empty
   std::unordered_map<std::uint64_t, int> others;
 };
 

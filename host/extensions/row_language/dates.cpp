@@ -1,4 +1,4 @@
-// Where people write dates, and where they forget the rows that have none.
+// Finds date literals, and conditions that include rows without a date unintentionally.
 #include <algorithm>
 #include <map>
 #include <set>
@@ -17,13 +17,13 @@ bool IsOfDates(Opcode function) {
          function == Opcode::Weekday;
 }
 
-// Whose result is a date again.
+// Operations whose result is a date, too.
 bool KeepsDates(Opcode operation) {
   return operation == Opcode::Add || operation == Opcode::Subtract || operation == Opcode::Minimum ||
          operation == Opcode::Maximum;
 }
 
-// Whose result is missing, and so less than all numbers, when an operand is.
+// Operations whose result is missing, and thus less than all numbers, if an operand is.
 bool KeepsMissing(Opcode operation) {
   constexpr Opcode kOthers[] = {Opcode::AddSkipping, Opcode::OrZero,  Opcode::IfPresent,
                                 Opcode::Choose,      Opcode::Minimum, Opcode::Maximum};
@@ -33,13 +33,13 @@ bool KeepsMissing(Opcode operation) {
 
 using Columns = std::set<const KnownColumn*>;
 
-// Columns without which a value is missing.
-void AddNeeded(const UnderstoodText& meant, const Node* value, Columns& needed) {
+// Adds the columns whose missing values make `value` missing.
+void AddNeeded(const AnalyzedText& analysis, const Node* value, Columns& needed) {
   for (std::vector<const Node*> left{value}; !left.empty();) {
     const Node* const each = left.back();
     left.pop_back();
     if (!each) continue;
-    if (const KnownColumn* const column = meant.ColumnOf(*each)) needed.insert(column);
+    if (const KnownColumn* const column = analysis.ColumnOf(*each)) needed.insert(column);
     if (each->kind != Node::Operation || !KeepsMissing(each->opcode)) continue;
     left.insert(left.end(), each->arguments.begin(), each->arguments.end());
   }
@@ -47,33 +47,33 @@ void AddNeeded(const UnderstoodText& meant, const Node* value, Columns& needed) 
 
 class DateFinder {
  public:
-  explicit DateFinder(const WrittenText& itsText) : written(itsText), meant(written) {}
+  explicit DateFinder(const WrittenText& itsText) : written(itsText), analysis(written) {}
 
   std::vector<DatePlace> Find() {
-    if (!meant.Compiles()) return {};
-    for (const Node& node : meant.Parts().tree.nodes) Look(node);
-    for (const Statement& statement : meant.Parts().statements) {
+    if (!analysis.Compiles()) return {};
+    for (const Node& node : analysis.Parsed().tree.nodes) Look(node);
+    for (const Statement& statement : analysis.Parsed().statements) {
       if (statement.kind != Statement::Assign) continue;
-      const KnownColumn* const column = meant.ColumnOf(*statement.target);
+      const KnownColumn* const column = analysis.ColumnOf(*statement.target);
       if (column && column->isDate) AddConstant(*statement.value, *column);
     }
     std::ranges::sort(places, {}, &DatePlace::begin);
     const auto isSame = [](const DatePlace& a, const DatePlace& b) { return a.begin == b.begin; };
-    const auto twice = std::unique(places.begin(), places.end(), isSame);  // of lists with texts and numbers
+    const auto twice = std::unique(places.begin(), places.end(), isSame);  // of lists with numbers and texts
     places.erase(twice, places.end());
     return std::move(places);
   }
 
  private:
   void Look(const Node& node) {
-    const KnownColumn* column = meant.ColumnOf(node);
+    const KnownColumn* column = analysis.ColumnOf(node);
     if (column && column->isDate) dated.emplace(&node, column);
     if (node.kind != Node::Operation) return;
     for (const Node* const each : node.arguments) {
       const auto known = dated.find(each);
       if (known != dated.end()) column = known->second;
     }
-    if (!column || node.isText) return;  // what is shown as a text is compared with texts
+    if (!column || node.isText) return;  // a date that is formatted as a text is compared with texts
     if (IsOfDates(node.opcode)) {
       if (column->hasTimes && node.arguments[0]->kind == Node::Variable)
         Add(*node.arguments[0], *column, true);
@@ -86,15 +86,16 @@ class DateFinder {
     if (KeepsDates(node.opcode)) dated.emplace(&node, column);
   }
 
-  // 2015-01-31 without quotes is a difference that begins with a number.
+  // 2015-01-31 without quotes is parsed as a difference whose first operand is a literal.
   void AddConstant(const Node& value, const KnownColumn& column) {
     const Node* first = &value;
     while (first->kind == Node::Operation && first->opcode == Opcode::Subtract) first = first->arguments[0];
     if (IsLiteral(*first)) Add(*first, column, false);
   }
   void Add(const Node& leaf, const KnownColumn& column, bool isColumn) {
-    if (leaf.position >= written.text.size()) return;  // a value that nobody has written
-    places.push_back({leaf.position, leaf.position + meant.Spelling(leaf).size(), column.hasTimes, isColumn});
+    if (leaf.position >= written.text.size()) return;  // a value that isn't in the source
+    places.push_back(
+        {leaf.position, leaf.position + analysis.Spelling(leaf).size(), column.hasTimes, isColumn});
   }
   void AddList(const Node& list, const KnownColumn& column) {
     for (Lexer lexer(written.text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
@@ -105,8 +106,9 @@ class DateFinder {
   }
 
   const WrittenText& written;
-  const UnderstoodText meant;
-  std::map<const Node*, const KnownColumn*> dated;  // values that are dates as those of a column
+  const AnalyzedText analysis;
+  // Values that are dates, with the column that makes them so.
+  std::map<const Node*, const KnownColumn*> dated;
   std::vector<DatePlace> places;
 };
 
@@ -115,10 +117,10 @@ class DateFinder {
 std::vector<DatePlace> FindDates(const WrittenText& written) { return DateFinder(written).Find(); }
 
 std::vector<Text> FindOpenEnds(const WrittenText& clause) {
-  const UnderstoodText meant(clause);
+  const AnalyzedText analysis(clause);
   Columns open, told;
-  if (!meant.Compiles()) return {};
-  const auto& nodes = meant.Parts().tree.nodes;
+  if (!analysis.Compiles()) return {};
+  const auto& nodes = analysis.Parsed().tree.nodes;
   const bool hasNot = std::ranges::find(nodes, Node::Not, &Node::kind) != nodes.end();
   for (const Node& node : nodes) {
     if (node.kind != Node::Operation) continue;
@@ -128,10 +130,10 @@ std::vector<Text> FindOpenEnds(const WrittenText& clause) {
                isOther = node.opcode == Opcode::IsUnequal, isAmong = node.opcode == Opcode::IsAmongNumbers;
     const bool isMissing = second && second->kind == Node::Number && IsMissing(second->number);
     if (isLess || isOther || (hasNot && (IsComparison(node) || isAmong))) {
-      AddNeeded(meant, node.arguments[0], open);
+      AddNeeded(analysis, node.arguments[0], open);
     }
-    if (isGreater || isOther || (hasNot && IsComparison(node))) AddNeeded(meant, second, open);
-    if (node.opcode == Opcode::IsMissingNumber || isMissing) AddNeeded(meant, node.arguments[0], told);
+    if (isGreater || isOther || (hasNot && IsComparison(node))) AddNeeded(analysis, second, open);
+    if (node.opcode == Opcode::IsMissingNumber || isMissing) AddNeeded(analysis, node.arguments[0], told);
   }
   std::vector<Text> names;
   for (const KnownColumn& column : clause.columns) {

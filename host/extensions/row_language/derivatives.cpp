@@ -9,7 +9,7 @@
 namespace zolt::programs {
 namespace {
 
-// Through which of its arguments an operation changes smoothly: a bit for each.
+// Bit mask of the arguments for which an operation is differentiable.
 int SmoothArguments(Opcode opcode) {
   switch (opcode) {
     case Opcode::Add:
@@ -44,8 +44,8 @@ int SmoothArguments(Opcode opcode) {
   }
 }
 
-// Steps have the derivative 0 almost everywhere. Texts have none, nor does what would need a third
-// derivative.
+// Step functions have the derivative 0 almost everywhere. Operations on texts aren't differentiable, and
+// Trigamma isn't supported, since only a third derivative would need its own.
 bool IsStep(Opcode opcode) {
   const Signature& signature = SignatureOf(opcode);
   const bool takesText = std::find(signature.operands.begin(), signature.operands.end(), OperandKind::Text) !=
@@ -54,7 +54,7 @@ bool IsStep(Opcode opcode) {
          opcode != Opcode::Trigamma;
 }
 
-// The nodes of an expression, arguments first. Expressions may be too deep for recursion.
+// The nodes of an expression in post-order. Iterative, as expressions may be nested deeply.
 std::vector<Node*> NodesOf(Node& root) {
   CheckInterruption();
   std::vector<Node*> found;
@@ -82,13 +82,13 @@ constexpr std::size_t kMostNodes = 5'000'000;
 
 [[noreturn]] void Fail() { throw CompileError{U"the objective depends on a parameter through a text", 0}; }
 
-// Expressions in which zero is a null pointer and constants are worked out.
-class Terms {
+// Builds simplified expressions: zero is a null pointer, and operations on constants are evaluated.
+class ExpressionBuilder {
  public:
-  explicit Terms(Tree& target) : tree(target) {}
+  explicit ExpressionBuilder(Tree& target) : tree(target) {}
 
-  // A part of the original expression, whose value serves again.
-  Node* Old(Node* node) const {
+  // A part of the original expression, whose value is reused.
+  Node* Reuse(Node* node) const {
     if (node->kind == Node::Operation) node->isShared = true;
     return node;
   }
@@ -110,7 +110,7 @@ class Terms {
   Node* Of(Opcode function, Node* x, Node* y = nullptr, Node* z = nullptr) const {
     return tree.Add(function, x, y, z);
   }
-  // The derivative where the condition holds, and the other one elsewhere.
+  // Derivative `x` where the condition holds, otherwise `y`.
   Node* Choose(Node* condition, Node* x, Node* y) const {
     if (x == nullptr && y == nullptr) return nullptr;
     const auto orZero = [this](Node* term) { return term == nullptr ? tree.AddNumber(0) : term; };
@@ -142,7 +142,7 @@ Differentiator::Origin Differentiator::OriginOf(Variable variable) const {
   return known == origins.end() ? Origin{variable, {}} : known->second;
 }
 
-// The order of the parameters makes no difference, so mixed derivatives are worked out once.
+// Mixed derivatives don't depend on the order of the parameters, so each is computed once.
 Differentiator::Origin Differentiator::Derived(Variable variable, std::size_t parameter) const {
   Origin origin = OriginOf(variable);
   auto& list = origin.parameters;
@@ -200,13 +200,14 @@ bool Differentiator::HasLevel(const Statement& statement, std::size_t level) con
   return statement.kind == Statement::Assign && OriginOf(TargetOf(statement)).parameters.size() == level;
 }
 
-// The derivative of a companion for an earlier parameter is that of another companion for a later one.
+// The derivative of a companion with respect to an earlier parameter is that of another companion with
+// respect to a later one.
 std::size_t Differentiator::FirstParameter(const Statement& assignment) const {
   const std::vector<std::size_t> before = OriginOf(TargetOf(assignment)).parameters;
   return before.empty() ? 0 : before.back();
 }
 
-// Variables of loops depend on each other in circles, so this goes on until nothing is new.
+// Iterates until nothing changes, since variables of loops may depend on each other.
 void Differentiator::FindDependent(std::size_t level) {
   for (bool isNew = true; isNew;) {
     isNew = false;
@@ -263,9 +264,9 @@ Node* Differentiator::DerivativeOf(Node& value, std::size_t parameter) {
 
 Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*>& known,
                                    std::size_t parameter) {
-  const Terms terms(program.tree);
+  const ExpressionBuilder builder(program.tree);
   if (node.kind == Node::Variable) {
-    if (node.symbol == parameters[parameter]) return terms.Number(1);
+    if (node.symbol == parameters[parameter]) return builder.Number(1);
     if (!Depends(node.symbol, parameter)) return nullptr;
     return program.tree.AddVariable(CompanionOf(*node.symbol, parameter));
   }
@@ -285,70 +286,74 @@ Node* Differentiator::DerivativeOf(Node& node, const std::map<const Node*, Node*
   Node* const dv = derivativeAt(1);
   Node* const dw = derivativeAt(2);
   if (du == nullptr && dv == nullptr && dw == nullptr) return nullptr;
-  const auto u = [&] { return terms.Old(node.arguments[0]); };
-  const auto v = [&] { return terms.Old(node.arguments[1]); };
-  const auto self = [&] { return terms.Old(&node); };
+  const auto u = [&] { return builder.Reuse(node.arguments[0]); };
+  const auto v = [&] { return builder.Reuse(node.arguments[1]); };
+  const auto self = [&] { return builder.Reuse(&node); };
   const auto number = [&](double value) { return program.tree.AddNumber(value); };
-  // Where x is 0, a*x is 0 for every a, and so are its powers and roots, steep as these are there.
+  // If x is 0, a*x is 0 for every a, and so are its powers and roots, although their derivatives are infinite
+  // there.
   const auto unlessZero = [&](Node* derivative) {
     if (du == nullptr || du->kind == Node::Number) return derivative;
-    Node* size = terms.Plus(terms.Of(Opcode::Absolute, u()), terms.Of(Opcode::Absolute, du));
-    return terms.Choose(terms.Of(Opcode::IsEqual, size, number(0)), nullptr, derivative);
+    Node* size = builder.Plus(builder.Of(Opcode::Absolute, u()), builder.Of(Opcode::Absolute, du));
+    return builder.Choose(builder.Of(Opcode::IsEqual, size, number(0)), nullptr, derivative);
   };
 
   switch (node.opcode) {
     case Opcode::Copy: return du;
-    case Opcode::Add: return terms.Plus(du, dv);
-    case Opcode::Subtract: return terms.Minus(du, dv);
-    case Opcode::Negate: return terms.Negative(du);
-    case Opcode::Multiply: return terms.Plus(terms.Times(du, v()), terms.Times(u(), dv));
-    case Opcode::Divide: return terms.Over(terms.Minus(du, terms.Times(self(), dv)), v());
+    case Opcode::Add: return builder.Plus(du, dv);
+    case Opcode::Subtract: return builder.Minus(du, dv);
+    case Opcode::Negate: return builder.Negative(du);
+    case Opcode::Multiply: return builder.Plus(builder.Times(du, v()), builder.Times(u(), dv));
+    case Opcode::Divide: return builder.Over(builder.Minus(du, builder.Times(self(), dv)), v());
     case Opcode::Power: {
-      // The logarithm must not appear where the exponent is fixed: bases may be negative.
-      Node* less = terms.Minus(v(), number(1));
+      // Without a logarithm if the exponent is constant, since the base may be negative.
+      Node* less = builder.Minus(v(), number(1));
       Node* power = less == nullptr                                   ? number(1)
                     : less->kind == Node::Number && less->number == 1 ? u()
-                                                                      : terms.Of(Opcode::Power, u(), less);
-      Node* byBase = terms.Times(terms.Times(v(), power), du);
+                                                                      : builder.Of(Opcode::Power, u(), less);
+      Node* byBase = builder.Times(builder.Times(v(), power), du);
       const bool isSmooth = v()->kind == Node::Number && v()->number >= 2;
       if (!isSmooth) byBase = unlessZero(byBase);
       if (dv == nullptr) return byBase;
-      // A power of 0 stays 0, though it has no logarithm.
-      Node* byExponent = terms.Choose(terms.Of(Opcode::IsEqual, self(), number(0)), nullptr,
-                                      terms.Times(self(), terms.Of(Opcode::Logarithm, u())));
-      return terms.Plus(byBase, terms.Times(byExponent, dv));
+      // 0 to any power remains 0, though its logarithm doesn't exist.
+      Node* byExponent = builder.Choose(builder.Of(Opcode::IsEqual, self(), number(0)), nullptr,
+                                        builder.Times(self(), builder.Of(Opcode::Logarithm, u())));
+      return builder.Plus(byBase, builder.Times(byExponent, dv));
     }
     case Opcode::Modulo:
-      return terms.Minus(du, terms.Times(terms.Of(Opcode::Truncate, terms.Of(Opcode::Divide, u(), v())), dv));
-    case Opcode::OrZero: return terms.Of(Opcode::IfPresent, u(), du);
+      return builder.Minus(
+          du, builder.Times(builder.Of(Opcode::Truncate, builder.Of(Opcode::Divide, u(), v())), dv));
+    case Opcode::OrZero: return builder.Of(Opcode::IfPresent, u(), du);
     case Opcode::AddSkipping:
-      return terms.Plus(du == nullptr ? du : terms.Of(Opcode::IfPresent, u(), du),
-                        dv == nullptr ? dv : terms.Of(Opcode::IfPresent, v(), dv));
-    case Opcode::IfPresent: return dv == nullptr ? dv : terms.Of(Opcode::IfPresent, u(), dv);
-    case Opcode::Choose: return terms.Choose(u(), dv, dw);
+      return builder.Plus(du == nullptr ? du : builder.Of(Opcode::IfPresent, u(), du),
+                          dv == nullptr ? dv : builder.Of(Opcode::IfPresent, v(), dv));
+    case Opcode::IfPresent: return dv == nullptr ? dv : builder.Of(Opcode::IfPresent, u(), dv);
+    case Opcode::Choose: return builder.Choose(u(), dv, dw);
     case Opcode::Minimum:
-    case Opcode::Maximum: return terms.Choose(terms.Of(Opcode::IsEqual, self(), u()), du, dv);
+    case Opcode::Maximum: return builder.Choose(builder.Of(Opcode::IsEqual, self(), u()), du, dv);
     case Opcode::Absolute:
-      return terms.Choose(terms.Of(Opcode::IsLess, u(), number(0)), terms.Negative(du), du);
-    case Opcode::Exponential: return terms.Times(self(), du);
-    case Opcode::Logarithm: return terms.Over(du, u());
-    case Opcode::Logarithm10: return terms.Over(du, terms.Times(u(), number(std::log(10.0))));
-    case Opcode::SquareRoot: return unlessZero(terms.Over(du, terms.Times(number(2), self())));
-    case Opcode::Sine: return terms.Times(terms.Of(Opcode::Cosine, u()), du);
-    case Opcode::Cosine: return terms.Negative(terms.Times(terms.Of(Opcode::Sine, u()), du));
-    case Opcode::HyperbolicSine: return terms.Times(terms.Of(Opcode::HyperbolicCosine, u()), du);
-    case Opcode::HyperbolicCosine: return terms.Times(terms.Of(Opcode::HyperbolicSine, u()), du);
+      return builder.Choose(builder.Of(Opcode::IsLess, u(), number(0)), builder.Negative(du), du);
+    case Opcode::Exponential: return builder.Times(self(), du);
+    case Opcode::Logarithm: return builder.Over(du, u());
+    case Opcode::Logarithm10: return builder.Over(du, builder.Times(u(), number(std::log(10.0))));
+    case Opcode::SquareRoot: return unlessZero(builder.Over(du, builder.Times(number(2), self())));
+    case Opcode::Sine: return builder.Times(builder.Of(Opcode::Cosine, u()), du);
+    case Opcode::Cosine: return builder.Negative(builder.Times(builder.Of(Opcode::Sine, u()), du));
+    case Opcode::HyperbolicSine: return builder.Times(builder.Of(Opcode::HyperbolicCosine, u()), du);
+    case Opcode::HyperbolicCosine: return builder.Times(builder.Of(Opcode::HyperbolicSine, u()), du);
     case Opcode::HyperbolicTangent:
-      return terms.Times(terms.Minus(number(1), terms.Times(self(), self())), du);
+      return builder.Times(builder.Minus(number(1), builder.Times(self(), self())), du);
     case Opcode::ArcSine:
-      return terms.Over(du, terms.Of(Opcode::SquareRoot, terms.Minus(number(1), terms.Times(u(), u()))));
+      return builder.Over(du,
+                          builder.Of(Opcode::SquareRoot, builder.Minus(number(1), builder.Times(u(), u()))));
     case Opcode::NormalProbability: {
       constexpr double kDensityAtZero = 0.3989422804014327;
-      Node* exponent = terms.Times(number(-0.5), terms.Times(u(), u()));
-      return terms.Times(terms.Times(number(kDensityAtZero), terms.Of(Opcode::Exponential, exponent)), du);
+      Node* exponent = builder.Times(number(-0.5), builder.Times(u(), u()));
+      return builder.Times(builder.Times(number(kDensityAtZero), builder.Of(Opcode::Exponential, exponent)),
+                           du);
     }
-    case Opcode::LogGamma: return terms.Times(terms.Of(Opcode::Digamma, u()), du);
-    case Opcode::Digamma: return terms.Times(terms.Of(Opcode::Trigamma, u()), du);
+    case Opcode::LogGamma: return builder.Times(builder.Of(Opcode::Digamma, u()), du);
+    case Opcode::Digamma: return builder.Times(builder.Of(Opcode::Trigamma, u()), du);
     default: return nullptr;
   }
 }
@@ -392,7 +397,7 @@ Statement Differentiator::DerivativeOf(const Statement& assignment, std::size_t 
   return result;
 }
 
-// A derivative that its only assignment makes the same on all rows.
+// Recognizes a derivative that is the same for all rows, as its only assignment is a constant.
 void Differentiator::SetConstant(Symbol& derivative) const {
   const Node* value = nullptr;
   for (const Statement& statement : program.statements) {

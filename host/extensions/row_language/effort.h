@@ -1,4 +1,4 @@
-// What the operations of a program count as effort. A jump takes a nanosecond, an operation on long texts
+// Costs of operations, in units of about a nanosecond, the time of a jump. An operation on long texts takes
 // some microseconds.
 #pragma once
 
@@ -8,7 +8,7 @@
 
 namespace zolt::programs {
 
-inline constexpr std::size_t kTextEffort = 32;  // of an operation on texts; others have 1
-inline constexpr std::size_t kBytesAJump = 8;   // of texts that take the time of a jump
+inline constexpr std::size_t kTextCost = 32;     // of an operation on texts; others cost 1
+inline constexpr std::size_t kBytesPerJump = 8;  // bytes of text that are processed in the time of a jump
 
 }  // namespace zolt::programs

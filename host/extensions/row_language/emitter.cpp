@@ -7,7 +7,7 @@
 namespace zolt::programs {
 namespace {
 
-// A few characters of a source, such as a format, can make a constant of thousands of bytes.
+// A few characters of a source, such as a format, can create a constant of thousands of bytes.
 constexpr std::size_t kMostFoldedBytes = 64 << 20;
 
 Opcode CellVariant(Opcode comparison) {
@@ -22,7 +22,7 @@ Opcode CellVariant(Opcode comparison) {
   }
 }
 
-// What `a and b and c` joins. Such chains are as deep as they are long, on their left side.
+// The operands of a chain such as `a and b and c`, which nests on its left side.
 std::vector<const Node*> PartsOf(const Node& chain) {
   std::vector<const Node*> parts;
   const Node* node = &chain;
@@ -32,7 +32,7 @@ std::vector<const Node*> PartsOf(const Node& chain) {
   return parts;
 }
 
-// The operands of an operation that is run while the code is made.
+// Operands of an operation that is evaluated at compile time.
 struct ConstantFrame {
   const Code& code;
   std::vector<char>& room;
@@ -49,14 +49,14 @@ struct ConstantFrame {
       room.resize(code.buffers[index]);
       return Buffer{room.data(), room.size()};
     } else if constexpr (kKind == OperandKind::Cell) {
-      return Cell{};  // rows hold no constants
+      return Cell{};  // cells are never constant
     } else {
       return code.Shared<T>(index);
     }
   }
 };
 
-// The list after `in` holds constants of one type.
+// All constants of a list have the same type.
 bool HoldsText(const std::vector<Constant>& list) { return std::holds_alternative<std::string>(list[0]); }
 
 double NumberOf(const Constant& constant) {
@@ -69,7 +69,7 @@ void AddTo(TextTable& table, const Constant& constant, int value) {
   table.Add(std::get<std::string>(constant), value);
 }
 
-// A table that gives for each constant the number of its list.
+// Adds a table that maps each constant to the index of its list.
 template <typename Table>
 std::int32_t AddTable(std::span<const std::vector<Constant>> lists, std::deque<Table>& tables) {
   Table& table = tables.emplace_back();
@@ -87,14 +87,14 @@ Emitter::Emitter(Code& target, const Tree& source) : code(target), tree(source) 
 }
 
 void Emitter::Bind(Label& label) {
-  label.place = static_cast<std::int32_t>(code.instructions.size());
+  label.address = static_cast<std::int32_t>(code.instructions.size());
   lastBound = code.instructions.size();
-  for (const std::size_t jump : label.jumps) code.instructions[jump].result = label.place;
+  for (const std::size_t jump : label.jumps) code.instructions[jump].result = label.address;
 }
 
 void Emitter::Append(Instruction jump, Label& target) {
-  jump.result = target.place;
-  if (target.place < 0) target.jumps.push_back(code.instructions.size());
+  jump.result = target.address;
+  if (target.address < 0) target.jumps.push_back(code.instructions.size());
   Add(jump);
 }
 
@@ -105,7 +105,7 @@ void Emitter::Finish() {
   const auto at = [&](std::int32_t place) -> Instruction& {
     return instructions[static_cast<std::size_t>(place)];
   };
-  // A jump to a jump goes where that one leads, which is always forwards.
+  // Jump threading: a jump to a jump leads to the latter's target, which is always further on.
   for (auto it = instructions.rbegin(); it != instructions.rend(); ++it) {
     if (IsJump(it->opcode) && at(it->result).opcode == Opcode::Jump) it->result = at(it->result).result;
   }
@@ -125,7 +125,7 @@ void Emitter::JumpIf(const Node& condition, bool sense, Label& target) {
   for (; node->kind == Node::Not; node = node->arguments[0]) sense = !sense;
 
   if (node->kind == Node::And || node->kind == Node::Or) {
-    // One true part decides `or`, one false part `and`.
+    // One true operand decides `or`, one false operand `and`.
     const bool deciding = node->kind == Node::Or;
     std::vector<const Node*> parts = PartsOf(*node);
     const Node* last = parts.back();
@@ -137,15 +137,15 @@ void Emitter::JumpIf(const Node& condition, bool sense, Label& target) {
     return;
   }
 
-  Prepared test = PrepareTest(*node);
-  TestCell(test);
+  PendingInstruction test = PrepareTest(*node);
+  FuseLoad(test);
   test.instruction.opcode = JumpOf(test.instruction.opcode);
   test.instruction.sense = sense;
   Release(test.values);
   Append(test.instruction, target);
 }
 
-Emitter::Prepared Emitter::PrepareTest(const Node& node) {
+Emitter::PendingInstruction Emitter::PrepareTest(const Node& node) {
   const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
   if (isTest) return Prepare(node, Emit(*node.arguments[0]));
   const Value value = Emit(node);
@@ -153,9 +153,9 @@ Emitter::Prepared Emitter::PrepareTest(const Node& node) {
   return {Instruction(test, 0, {value.index}), {value}};
 }
 
-// A column that has just been read to be compared with a constant, and for nothing else, is compared where it
-// is.
-void Emitter::TestCell(Prepared& test) {
+// Peephole optimization: a column that has just been loaded only to be compared with a constant is compared
+// in place.
+void Emitter::FuseLoad(PendingInstruction& test) {
   Instruction& comparison = test.instruction;
   const Opcode variant = CellVariant(comparison.opcode);
   if (variant == comparison.opcode || comparison.operands[1] >= 0 || !test.values[0].isTemporary) return;
@@ -166,7 +166,7 @@ void Emitter::TestCell(Prepared& test) {
   code.instructions.pop_back();
 }
 
-// Sums and joined texts may have thousands of parts, each the left side of the next operation.
+// Iterates over left operands, since sums and concatenations may have thousands of them.
 Emitter::Value Emitter::Emit(const Node& node) {
   std::vector<const Node*> operations;
   const Node* next = &node;
@@ -201,7 +201,7 @@ Emitter::Value Emitter::EmitLeaf(const Node& node) {
 Emitter::Value Emitter::EmitVariable(const Symbol& symbol) {
   if (symbol.index != kNone) return {symbol.index, symbol.isText, false};
   const Value value = NewRegister(symbol.isText);
-  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, value.index, {symbol.place});
+  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, value.index, {symbol.location});
   return value;
 }
 
@@ -220,7 +220,7 @@ void Emitter::Set(std::int32_t variable, bool isText, Value value) {
   if (isText) {
     Add(Opcode::KeepText, variable, {value.index, variable});
   } else if (value.isTemporary && lastBound != code.instructions.size()) {
-    code.instructions.back().result = variable;  // which has just worked out the value
+    code.instructions.back().result = variable;  // the last instruction has computed the value
   } else {
     Add(Opcode::Copy, variable, {value.index});
   }
@@ -230,7 +230,7 @@ void Emitter::Set(std::int32_t variable, bool isText, Value value) {
 void Emitter::Set(const Symbol& variable, Value value) {
   if (variable.index != kNone) return Set(variable.index, variable.isText, value);
   const Value stored = Convert(value, variable.isText);
-  Add(variable.isText ? Opcode::StoreText : Opcode::Store, 0, {variable.place, stored.index});
+  Add(variable.isText ? Opcode::StoreText : Opcode::Store, 0, {variable.location, stored.index});
   Release({stored});
 }
 
@@ -240,9 +240,9 @@ void Emitter::Clear(const Node& variable) {
 
 void Emitter::Assign(const Node& target, const Node& value, Label& outside, Label* tooLong) {
   Value given = Emit(value);
-  const std::int32_t rooms =
-      tooLong && target.kind == Node::Element ? target.array->rooms[value.isText] : kNone;
-  if (tooLong && rooms == kNone) {
+  const std::int32_t capacities =
+      tooLong && target.kind == Node::Element ? target.array->capacities[value.isText] : kNone;
+  if (tooLong && capacities == kNone) {
     given = Convert(given, true);
     const Value room = ConstantOf(static_cast<double>(target.length));
     Append(Instruction(JumpOf(Opcode::IsLonger), 0, {given.index, room.index}), *tooLong);
@@ -256,9 +256,9 @@ void Emitter::Assign(const Node& target, const Node& value, Label& outside, Labe
   Instruction jump(JumpOf(test), 0, {array.index, index.index, stored.index});
   jump.sense = false;
   Append(jump, outside);
-  if (rooms != kNone) {  // of an element that is known to exist by now
+  if (capacities != kNone) {  // the element exists, or the jump above would have been taken
     const Value room = NewRegister(false);
-    Add(Opcode::Element, room.index, {rooms, index.index});
+    Add(Opcode::Element, room.index, {capacities, index.index});
     Append(Instruction(JumpOf(Opcode::IsLonger), 0, {stored.index, room.index}), *tooLong);
     Release({room});
   }
@@ -276,22 +276,22 @@ void Emitter::Start(const Symbol& symbol) {
   if (symbol.index != kNone) {
     Add(Opcode::Copy, symbol.index, {value});
   } else {
-    Add(Opcode::Store, 0, {symbol.place, value});
+    Add(Opcode::Store, 0, {symbol.location, value});
   }
 }
 
 void Emitter::StartStatement() {
   for (const auto& [node, value] : sharedValues) Release({value});
   sharedValues.clear();
-  nextBuffer = static_cast<std::size_t>(code.keptTexts);
+  nextBuffer = static_cast<std::size_t>(code.retainedTexts);
 }
 
 void Emitter::Load(const Symbol& symbol) {
-  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, symbol.index, {symbol.place});
+  Add(symbol.isText ? Opcode::LoadText : Opcode::Load, symbol.index, {symbol.location});
 }
 
 void Emitter::Store(const Symbol& symbol) {
-  Add(symbol.isText ? Opcode::StoreText : Opcode::Store, 0, {symbol.place, symbol.index});
+  Add(symbol.isText ? Opcode::StoreText : Opcode::Store, 0, {symbol.location, symbol.index});
 }
 
 void Emitter::Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
@@ -319,8 +319,8 @@ Emitter::Value Emitter::EmitTruth(const Node& node) {
   return result;
 }
 
-Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
-  Prepared result{Instruction(node.opcode), {first}};
+Emitter::PendingInstruction Emitter::Prepare(const Node& node, Value first) {
+  PendingInstruction result{Instruction(node.opcode), {first}};
   for (std::size_t i = 1; i < node.arguments.size() && node.arguments[i] != nullptr; ++i) {
     result.values.push_back(Emit(*node.arguments[i]));
   }
@@ -358,7 +358,7 @@ Emitter::Prepared Emitter::Prepare(const Node& node, Value first) {
   return result;
 }
 
-Emitter::Value Emitter::Finish(const Prepared& prepared) {
+Emitter::Value Emitter::Finish(const PendingInstruction& prepared) {
   const bool isConstant =
       std::all_of(prepared.values.begin(), prepared.values.end(), [](Value v) { return v.index < 0; });
   if (isConstant) {
@@ -381,7 +381,7 @@ Emitter::Value Emitter::Finish(const Prepared& prepared) {
 
 Emitter::Value Emitter::Convert(Value value, bool toText) {
   if (value.isText == toText) return value;
-  Prepared conversion{Instruction(toText ? Opcode::TextOfNumber : Opcode::NumberOfText), {value}};
+  PendingInstruction conversion{Instruction(toText ? Opcode::TextOfNumber : Opcode::NumberOfText), {value}};
   conversion.instruction.operands[0] = value.index;
   if (toText) conversion.instruction.operands[1] = NewBuffer(kNumberWidth);
   return Finish(conversion);
@@ -392,7 +392,7 @@ Emitter::Value Emitter::Fold(const Instruction& instruction) {
   const ConstantFrame frame{code, room};
   const auto run = [&]<auto Operation>() {
     if constexpr (kTakesArray<Operation>) {
-      return Value{};  // arrays hold no constants
+      return Value{};  // array operations are never constant
     } else {
       return ConstantOf(Invoke<Operation>::On(frame, instruction));
     }
@@ -448,7 +448,7 @@ std::int32_t Emitter::NewBuffer(std::int32_t size) {
   return static_cast<std::int32_t>(nextBuffer++);
 }
 
-// A text that nothing else needs grows where it is, so that a chain of thousands takes one buffer.
+// A chain of concatenations appends to one buffer if nothing else uses the intermediate results.
 std::int32_t Emitter::BufferFor(const Node& operation, const Value& first) {
   if (operation.opcode != Opcode::Join || !first.isTemporary || first.buffer == kNone) {
     return NewBuffer(operation.length);

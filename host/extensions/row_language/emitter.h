@@ -1,4 +1,4 @@
-// Turns expressions into code. An operation on constants is run at once and leaves a constant.
+// Generates bytecode for expressions, with constant folding.
 #pragma once
 
 #include <map>
@@ -10,50 +10,50 @@
 
 namespace zolt::programs {
 
-// A place in the code that jumps lead to, known before or after them.
+// A jump target, which may be bound before or after the jumps to it.
 struct Label {
-  std::int32_t place = -1;
-  std::vector<std::size_t> jumps;  // that wait for the place
+  std::int32_t address = -1;
+  std::vector<std::size_t> jumps;  // to be patched when the label is bound
 };
 
 class Emitter {
  public:
   Emitter(Code& target, const Tree& source);
 
-  // Jumps when the truth of the condition is `sense`, else goes on with the next instruction.
+  // Jumps if the truth of the condition is `sense`, otherwise continues with the next instruction.
   void JumpIf(const Node& condition, bool sense, Label& target);
   void Jump(Label& target) {
-    Append(Instruction(target.place < 0 ? Opcode::Jump : Opcode::JumpBack), target);
+    Append(Instruction(target.address < 0 ? Opcode::Jump : Opcode::JumpBack), target);
   }
-  // Jumps to one of `targets` by the value of the variable, or to the last of them when none of the constants
-  // equals it. A constant belongs to the first target that has it.
+  // Jumps to the first of `targets` whose constants include the variable's value, or to the last target if
+  // none do.
   void Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
               const std::vector<Label*>& targets);
-  // `outside` is where the program goes when there is no such element, and `tooLong`, unless it is null,
-  // where the target has no room for the value.
+  // Jumps to `outside` if the array has no such element and, unless it is null, to `tooLong` if the value
+  // doesn't fit into the target.
   void Assign(const Node& target, const Node& value, Label& outside, Label* tooLong);
-  void Clear(const Node& variable);  // it is missing then
+  void Clear(const Node& variable);  // sets it to missing
   void Put(const Node& line);
   void Output() { Add(Opcode::Output); }
-  void Start(const Symbol& symbol);  // gives it the value that runs begin with
-  void Load(const Symbol& symbol);   // from its place to its register
-  void Store(const Symbol& symbol);  // and back
+  void Start(const Symbol& symbol);  // sets the value with which runs begin
+  void Load(const Symbol& symbol);   // copies the bound value to its register
+  void Store(const Symbol& symbol);  // copies the register to the bound value
   void Return(std::int32_t result) { Add(Opcode::Return, result); }
   void Bind(Label& label);
-  // Nothing that was worked out before is used from here on, apart from the variables.
+  // Discards the values of shared nodes; only variables keep theirs.
   void StartStatement();
-  // To be called once, at the end: code ends with Return(0).
+  // Must be called once, at the end. It appends Return(0).
   void Finish();
 
  private:
-  // A register with a value. Temporary ones serve again when the value has been used.
+  // A register that has a value. Temporary ones are reused after the value has been consumed.
   struct Value {
     std::int32_t index = 0;
     bool isText = false;
     bool isTemporary = false;
-    std::int32_t buffer = kNone;  // that holds the text
+    std::int32_t buffer = kNone;  // contains the text
   };
-  struct Prepared {
+  struct PendingInstruction {
     Instruction instruction;
     std::vector<Value> values;
   };
@@ -65,10 +65,10 @@ class Emitter {
   Value EmitTruth(const Node& node);
   void Set(std::int32_t variable, bool isText, Value value);
   void Set(const Symbol& variable, Value value);
-  Prepared Prepare(const Node& node, Value first);
-  Prepared PrepareTest(const Node& node);
-  void TestCell(Prepared& test);
-  Value Finish(const Prepared& prepared);
+  PendingInstruction Prepare(const Node& node, Value first);
+  PendingInstruction PrepareTest(const Node& node);
+  void FuseLoad(PendingInstruction& test);
+  Value Finish(const PendingInstruction& prepared);
   Value Convert(Value value, bool toText);
   Value Fold(const Instruction& instruction);
 
@@ -93,9 +93,9 @@ class Emitter {
   Code& code;
   const Tree& tree;
   Budget budget{std::size_t{256} << 20};
-  std::size_t lastBound = 0;  // where the last label was bound
+  std::size_t lastBound = 0;  // instruction at which the last label was bound
   std::size_t nextBuffer = 0;
-  std::size_t foldedBytes = 0;  // of texts that constant operations gave
+  std::size_t foldedBytes = 0;  // of texts from constant folding
   std::vector<std::int32_t> freeNumbers;
   std::vector<std::int32_t> freeTexts;
   std::map<std::uint64_t, std::int32_t> numberConstants;

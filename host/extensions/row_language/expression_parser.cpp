@@ -8,8 +8,7 @@
 namespace zolt::programs {
 namespace {
 
-// Parentheses within parentheses and the like. Callers have small stacks; other chains of operators need none
-// of them.
+// Maximum nesting depth, since callers have small stacks. Chains of operators don't nest.
 constexpr int kDeepest = 700;
 
 enum Level { kOr = 1, kAnd, kNot, kComparison, kJoin, kSum, kProduct, kSign, kPower };
@@ -59,8 +58,8 @@ bool BeginsOperand(const Token& token) {
   return token.kind != Token::End;
 }
 
-// The operator that goes on with an operand that has just been read, among them `not in`. On a new line a
-// word that has nothing to work on is a name, with which the next statement begins.
+// The operator, including `not in`, that continues the expression after an operand. A word at the beginning
+// of a line that no operand follows is a name and starts the next statement.
 const Operator* FindOperator(const Lexer& lexer) {
   const Token& word = lexer.Current();
   const bool isNegated = word.Is("not") && lexer.Peek().Is("in");
@@ -73,7 +72,7 @@ void Use(Symbol& symbol, bool isTarget) {
   (isTarget ? symbol.isAssigned : symbol.isRead) = true;
 }
 
-// Missing when the index is worked out for each row.
+// The value of a constant index, or missing if the index must be computed for each row.
 double ConstantOf(const Node& index) {
   if (index.kind == Node::Number) return index.number;
   const bool isNegative = index.kind == Node::Operation && index.opcode == Opcode::Negate;
@@ -83,12 +82,13 @@ double ConstantOf(const Node& index) {
 constexpr double kToTheEnd = 1e9;
 constexpr int kAnyNumber = 1'000'000;
 
+// A function that maps to one opcode.
 struct Function {
   std::string_view name;
   Opcode opcode;
   int fewest = 1;
   int most = 1;
-  double missingArgument = 0;  // stands for the last one when it isn't given
+  double missingArgument = 0;  // default for the last argument
 };
 
 constexpr Function kFunctions[] = {
@@ -149,7 +149,7 @@ void ExpressionParser::Fail(std::string_view message, Status status) const {
 
 void ExpressionParser::FailForeign(const ForeignText& foreign) const {
   throw CompileError{U'"' + foreign.text + U"\" has characters that the table lacks: its encoding is " +
-                         FromAscii(surroundings.encoding.Name()),
+                         FromAscii(context.encoding.Name()),
                      foreign.position};
 }
 
@@ -166,11 +166,11 @@ Node* ExpressionParser::ParseBinary(int least) {
   const int outerDepth = depth;
   Deepen();
   Node* left = ParseOperand();
-  Node* compared = nullptr;  // b in a < b < c, which means both comparisons
+  Node* compared = nullptr;  // b in a < b < c, which means a < b and b < c
   const Operator* next = nullptr;
   while ((next = FindOperator(lexer)) != nullptr && next->level >= least) {
     if (next->opcode == Opcode::IsAmongNumbers) {
-      Deepen();  // it may hold conditions, in which the value stands
+      Deepen();  // the list may contain conditions on the value
       left = ParseMembership(left);
       compared = nullptr;
       continue;
@@ -191,7 +191,7 @@ Node* ExpressionParser::ParseBinary(int least) {
   return left;
 }
 
-// `not` is an operator when an operand follows. `not or x` has none: there it is a name.
+// `not` is an operator if an operand follows, otherwise a name, as in `not or x`.
 bool ExpressionParser::IsNegation() const {
   if (lexer.Current().Is("~")) return true;
   if (!lexer.Current().Is("not")) return false;
@@ -229,8 +229,8 @@ Node* ExpressionParser::ParseOperand() {
   if (token.kind == Token::Number) {
     literal = tree.AddNumber(token.number);
   } else if (token.kind == Token::TextLiteral) {
-    literal = tree.AddText(surroundings.encoding.EncodeToCompare(token.text));
-    if (!surroundings.encoding.Has(token.text)) {
+    literal = tree.AddText(context.encoding.EncodeToCompare(token.text));
+    if (!context.encoding.Has(token.text)) {
       literal->foreign = static_cast<std::int32_t>(tree.foreignTexts.size());
       tree.foreignTexts.push_back({token.text, token.position});
     }
@@ -259,7 +259,7 @@ Node* ExpressionParser::ParseVariable(bool isTarget) {
   return variable;
 }
 
-// An element that constants name is reached without its array, so that only this variable counts as used.
+// An element with a constant index is replaced by its variable, so that only this one counts as used.
 Node* ExpressionParser::ParseElement(Array& array, bool isTarget) {
   const std::string_view closing = lexer.Current().Is("{") ? "}" : lexer.Current().Is("[") ? "]" : ")";
   Node* index = nullptr;
@@ -346,21 +346,20 @@ Node* ExpressionParser::ParseMean(const std::vector<Node*>& values) {
   return tree.Add(Opcode::Divide, sum, count);
 }
 
-// The second argument is a format, not an expression.
+// Parses the arguments of put(value, format).
 Node* ExpressionParser::ParsePut() {
   Node* value = ParseBinary(kOr);
   if (!lexer.Current().Is(",")) Fail("expected \",\" and a format");
   const TextView text = lexer.NextFormat();
   const bool isNumeric = !text.starts_with(U'$');
   const auto parts = StripFormat(text, isNumeric);
-  auto format =
-      parts ? surroundings.formatter.GetFormat(parts->name, parts->decimals, parts->width) : nullptr;
+  auto format = parts ? context.formatter.GetFormat(parts->name, parts->decimals, parts->width) : nullptr;
   if (format == nullptr) Fail("unknown format");
   Expect(")");
 
   Node* result = tree.Add(isNumeric ? Opcode::PutNumber : Opcode::PutText, value);
   result->constant = static_cast<std::int32_t>(tree.formats.size());
-  const int mostBytes = isNumeric ? 1 : surroundings.encoding.MostBytes();
+  const int mostBytes = isNumeric ? 1 : context.encoding.MostBytes();
   result->width = parts->width != 0 ? parts->width * mostBytes : format->UsualWidth();
   if (!isNumeric) result->number = parts->width;
   tree.formats.push_back(std::move(format));
@@ -374,9 +373,10 @@ Text ExpressionParser::ParseQuoted() {
   return name;
 }
 
-// lookup('table', 'column', 'key column', value, ...): the names are literals, so that the type is known.
+// Parses lookup('table', 'column', 'key column', value, ...). The names must be literals, so that the type of
+// the result is known.
 Node* ExpressionParser::ParseLookup() {
-  const LinkedTable* table = surroundings.linkedTables.Find(ParseQuoted());
+  const LinkedTable* table = context.linkedTables.Find(ParseQuoted());
   if (table == nullptr) Fail("unknown linked table before");
   const auto parseColumn = [&] {
     Expect(",");
@@ -385,7 +385,7 @@ Node* ExpressionParser::ParseLookup() {
     return column;
   };
   const LinkedTable::Column* wanted = parseColumn();
-  if (!LinkedTables::IsHeld(*table, *wanted))
+  if (!LinkedTables::IsRepresentable(*table, *wanted))
     Fail("texts that the program's table can't hold are looked up before");
   std::vector<const LinkedTable::Column*> keys;
   Node* key = tree.AddText("");
@@ -401,7 +401,7 @@ Node* ExpressionParser::ParseLookup() {
   result->constant = static_cast<std::int32_t>(tree.linkedValues.size());
   result->width = wanted->length;
   tree.linkedValues.push_back(
-      {surroundings.linkedTables.IndexOf(*table, keys), wanted->offset, wanted->length, wanted->unit});
+      {context.linkedTables.IndexOf(*table, keys), wanted->offset, wanted->length, wanted->unit});
   return result;
 }
 
@@ -413,7 +413,7 @@ Node* ExpressionParser::ParseMembership(Node* value) {
   return isNegated ? tree.Add(Node::Not, result) : result;
 }
 
-// A list of numbers and texts is two lists.
+// A list of both numbers and texts is split into two lists.
 Node* ExpressionParser::ParseAmong(Node* value) {
   const std::size_t position = lexer.Current().position;
   std::vector<Constant> list = ParseList(Purpose::Compare);
@@ -449,9 +449,9 @@ Constant ExpressionParser::ParseConstant(Purpose purpose) {
   tree.budget.Spend(sizeof(Constant) + token.text.size());
   lexer.Next();
   if (token.kind == Token::TextLiteral) {
-    const bool isForeign = purpose == Purpose::Assign && !surroundings.encoding.Has(token.text);
+    const bool isForeign = purpose == Purpose::Assign && !context.encoding.Has(token.text);
     if (isForeign) FailForeign({token.text, token.position});
-    return surroundings.encoding.EncodeToCompare(token.text);
+    return context.encoding.EncodeToCompare(token.text);
   }
   return isNegative ? operations::Negate(token.number) : token.number;
 }

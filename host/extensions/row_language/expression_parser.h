@@ -1,4 +1,4 @@
-// Reads expressions into a tree.
+// Precedence-climbing parser for expressions.
 #pragma once
 
 #include "host/api/formats.h"
@@ -7,9 +7,9 @@
 
 namespace zolt::programs {
 
-// What expressions may refer to beside variables.
-struct Surroundings {
-  explicit Surroundings(const Transcoder& tableEncoding)
+// What expressions may refer to besides variables.
+struct CompilationContext {
+  explicit CompilationContext(const Transcoder& tableEncoding)
       : encoding(tableEncoding), formatter(tableEncoding) {}
 
   const Transcoder& encoding;
@@ -21,22 +21,22 @@ std::vector<Text> FunctionNames();
 
 class ExpressionParser {
  public:
-  ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, Surroundings& outside)
-      : lexer(words), tree(target), symbols(names), surroundings(outside) {}
+  ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, CompilationContext& outside)
+      : lexer(words), tree(target), symbols(names), context(outside) {}
 
-  // Stops at the first word that can't continue the expression.
+  // Stops at the first token that can't continue the expression.
   Node* Parse() { return ParseBinary(1); }
 
-  // A variable or an element of an array, to be read or assigned.
+  // Parses a variable or array element that is read or assigned.
   Node* ParseVariable(bool isTarget);
 
-  // What becomes of literals: values are compared with them, or get them.
+  // Literals that are assigned must be representable in the table's encoding.
   enum class Purpose { Compare, Assign };
-  // A literal, signed or not.
+  // Parses a literal with an optional sign.
   Constant ParseConstant(Purpose purpose);
-  // Several in parentheses, separated by blanks, commas or both.
+  // Parses literals in parentheses, separated by blanks or commas.
   std::vector<Constant> ParseList(Purpose purpose);
-  // An expression whose value a variable gets.
+  // Parses the right side of an assignment.
   Node* ParseAssigned();
 
   void Expect(std::string_view symbol);
@@ -60,7 +60,7 @@ class ExpressionParser {
   Lexer& lexer;
   Tree& tree;
   SymbolTable& symbols;
-  Surroundings& surroundings;
+  CompilationContext& context;
   int depth = 0;
 };
 

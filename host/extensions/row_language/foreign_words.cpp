@@ -8,7 +8,7 @@
 namespace zolt::programs {
 namespace {
 
-// Signs that stand right behind each other and mean something in other languages.
+// An operator of other languages that consists of two adjacent tokens.
 struct ForeignSign {
   std::string_view first, second;
   TextView instead, explanation;
@@ -21,8 +21,8 @@ constexpr ForeignSign kSigns[] = {
     {"=", "<", U"<=", U"At most is written \"<=\": "},
 };
 
-// What stands behind a name. A question mark is a value, three points are the rest of the statement; #0 is
-// the name, #1 and #2 are the values.
+// A phrase of other languages that follows a name. In `words`, a question mark stands for a value and three
+// dots for the rest of the statement. In `instead`, #0 is the name, and #1 and #2 are the values.
 struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
@@ -97,7 +97,7 @@ constexpr std::pair<std::string_view, TextView> kWords[] = {
 
 class PhraseMatch {
  public:
-  // Behind the name that is the current word.
+  // `at` must be at the name.
   PhraseMatch(TextView itsText, const Lexer& at, const ForeignPhrase& phrase)
       : text(itsText), lexer(at), values{Spelling(at.Current())} {
     begin = end = at.Current().position;
@@ -141,7 +141,7 @@ class PhraseMatch {
     fits = token.kind != Token::End && token.kind != Token::Symbol;
     if (!fits) return;
     value += Spelling(token);
-    // 'E%' is how a text begins, '%st%' stands anywhere in it.
+    // The pattern 'E%' matches the beginning of a text, '%st%' any part of it.
     isBeginning = value.size() > 2 && value[1] != U'%' && value[value.size() - 2] == U'%';
     std::erase(value, U'%');
     values.push_back(value);
@@ -165,7 +165,8 @@ std::optional<Text> ExplainPhrase(TextView text, const Lexer& name) {
   for (const ForeignPhrase& phrase : kPhrases) {
     const PhraseMatch match(text, name, phrase);
     if (!match) continue;
-    return Text(phrase.explanation) + Correct(text, name.Current().position, {match.Written(phrase)});
+    return Text(phrase.explanation) +
+           ApplyCorrections(text, name.Current().position, {match.Written(phrase)});
   }
   return {};
 }
@@ -173,7 +174,7 @@ std::optional<Text> ExplainPhrase(TextView text, const Lexer& name) {
 std::optional<Text> ExplainSign(TextView text, const Token& before, const Token& sign) {
   const auto with = [&](TextView explanation, TextView instead) {
     return Text(explanation) +
-           Correct(text, sign.position, {Replace(text, sign.position, sign.end, instead)});
+           ApplyCorrections(text, sign.position, {Replace(text, sign.position, sign.end, instead)});
   };
   if (sign.Is("!")) return with(U"Not is written \"not\": ", U"not ");
   if (sign.Is("^")) return with(U"Powers are written \"**\": ", U"**");
@@ -182,7 +183,7 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
   if (before.Is("in")) {
     const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);
     return U"Lists stand in parentheses: " +
-           Correct(text, sign.position, {{sign.position, sign.end, U"("}, {end, end + 1, U")"}});
+           ApplyCorrections(text, sign.position, {{sign.position, sign.end, U"("}, {end, end + 1, U")"}});
   }
   const bool isElement = before.kind == Token::Name && !before.Is("then") && !before.Is("else");
   if (isElement) return {};  // of an array
@@ -191,7 +192,7 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
 
 }  // namespace
 
-Text Correct(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
+Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
   constexpr TextView kEnds = U";\n";
   const std::size_t before = text.substr(0, place).find_last_of(kEnds);
   std::size_t at = before == text.npos ? 0 : before + 1;
@@ -213,8 +214,8 @@ Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView w
   return {begin, end, (touches ? U" " : U"") + Text(word) + (isTouched ? U" " : U"")};
 }
 
-// Whoever writes && will write || for `or`.
-std::optional<Text> ExplainForeignSigns(TextView text) {
+// Texts with && probably use || for `or`, which is corrected, too.
+std::optional<Text> ExplainForeignOperators(TextView text) {
   const ForeignSign* found = nullptr;
   std::size_t place = 0;
   std::vector<Correction> corrections;
@@ -230,10 +231,10 @@ std::optional<Text> ExplainForeignSigns(TextView text) {
     lexer.Next();
   }
   if (!found) return {};
-  return Text(found->explanation) + Correct(text, place, corrections);
+  return Text(found->explanation) + ApplyCorrections(text, place, corrections);
 }
 
-std::optional<Text> ExplainForeignWords(TextView text) {
+std::optional<Text> ExplainForeignSyntax(TextView text) {
   Token before;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
     const Token& token = lexer.Current();
@@ -246,7 +247,7 @@ std::optional<Text> ExplainForeignWords(TextView text) {
   return {};
 }
 
-TextView OwnWord(TextView foreign) {
+TextView EquivalentName(TextView foreign) {
   const Text folded = FoldCase(foreign);
   const auto isIt = [&](const auto& word) { return FromAscii(word.first) == folded; };
   const auto* const found = std::ranges::find_if(kWords, isIt);

@@ -1,4 +1,4 @@
-// What people write who know other languages, with the line that says the same here.
+// Recognizes syntax of other languages and suggests the equivalent in the row language.
 #pragma once
 
 #include <optional>
@@ -9,23 +9,23 @@
 
 namespace zolt::programs {
 
-// What should stand in the place of some characters.
+// Replacement for a range of characters.
 struct Correction {
   std::size_t begin, end;
   Text text;
 };
 
-// The line or the statement that has this place, as it should be written. People can copy it.
-Text Correct(TextView text, std::size_t place, const std::vector<Correction>& corrections);
-// Words need blanks around them, which signs don't.
+// Returns the line or statement at `place` with the corrections applied, ready to be copied.
+Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections);
+// Replaces a token, with blanks around it where a word needs them.
 Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word);
 
-// A sentence about the first sign or word that isn't known here, if there is one.
-std::optional<Text> ExplainForeignSigns(TextView text);
-std::optional<Text> ExplainForeignWords(TextView text);  // of a text that doesn't compile
+// These explain the first unknown operator or phrase, if there is one.
+std::optional<Text> ExplainForeignOperators(TextView text);
+std::optional<Text> ExplainForeignSyntax(TextView text);  // for texts that don't compile
 
-// What a function, or a value without quotes, is called here: length for len, a point for null. Empty for
-// others.
-TextView OwnWord(TextView foreign);
+// The equivalent of another language's function or unquoted value: `length` for `len`, a dot for `null`.
+// Empty if unknown.
+TextView EquivalentName(TextView foreign);
 
 }  // namespace zolt::programs

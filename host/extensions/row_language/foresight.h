@@ -1,16 +1,15 @@
-// What compiled code shows of its runs before they begin.
+// Static analysis of compiled code.
 #pragma once
 
 #include "host/extensions/row_language/code.h"
 
 namespace zolt::programs {
 
-// Whether no run makes more than `most` jumps backwards, for certain: all loops count from one constant to
-// another.
+// Whether no run can make more than `most` backward jumps, as all loops have constant bounds.
 bool HasFewRounds(const Code& code, std::int64_t most);
 
-// Whether a run may read what an earlier one has left in a register. Fitted models write all that they keep
-// before they read it.
+// Whether a run may read a value that an earlier one has left in a register. Score code of fitted models
+// usually assigns its retained variables before it reads them.
 bool MayReadEarlierValues(const Code& code);
 
 }  // namespace zolt::programs

@@ -1,7 +1,8 @@
-// Which label does a `goto` mean? One in its own block or in a block around it, forwards or backwards.
+// Resolves the labels of `goto` statements. A label must be in the same block or an enclosing one, before or
+// after the `goto`.
 //
-// A block may define a name more than once, since generated code repeats itself. If the name's first mention
-// there is a definition, a `goto` means the last one before it, otherwise the next one after it.
+// A block may define a label more than once, since generated code repeats itself. If its first mention in the
+// block is a definition, `goto` means the last definition before it, otherwise the next one after it.
 #pragma once
 
 #include <map>
@@ -16,10 +17,10 @@ class LabelScopes {
   explicit LabelScopes(std::vector<Statement>& list) : statements(list) {}
 
   void Open() { scopes.emplace_back(); }
-  // These speak of the statement that comes next.
+  // These refer to the next statement.
   void Define(const Text& name, std::int32_t label);
   void Mention(const Text& name, std::size_t position);
-  // Leaves jumps that mean no label of this block to the one around it, and fails when there is none.
+  // Passes jumps without a label in this block to the enclosing one. Throws a CompileError if there is none.
   void Close();
 
  private:

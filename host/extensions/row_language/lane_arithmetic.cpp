@@ -8,7 +8,7 @@
 namespace zolt::programs {
 namespace {
 
-// What fits into the widest registers.
+// Fits into the widest vector registers.
 using Numbers [[gnu::vector_size(4 * sizeof(double))]] = double;
 static_assert(kLaneGroup % 4 == 0);
 

@@ -1,4 +1,4 @@
-// Arithmetic with the numbers of all lanes, several at a time. Loops spend their time here.
+// SIMD arithmetic over all lanes, where loops spend most of their time.
 #pragma once
 
 #include <cstddef>
@@ -7,15 +7,15 @@
 
 namespace zolt::programs {
 
-// Registers have room for whole groups of so many lanes, and all of a group are worked out.
+// Registers have space for whole groups of lanes, which are always computed completely.
 inline constexpr std::size_t kLaneGroup = 8;
 struct alignas(kLaneGroup * sizeof(double)) LaneGroup {
   double numbers[kLaneGroup];
 };
 
-// `result` may be one of the operands. They leave it to MakeFinite to do as operations::Finite: sums,
-// differences and products with numbers that aren't finite are no finite numbers either, so that a chain of
-// them needs it once, at its end. Only what DivideLanes divides by must have it behind it.
+// `result` may be one of the operands. These functions don't replace infinity and NaNs by missing values as
+// operations::Finite does. Sums, differences and products of such numbers aren't finite either, so one call
+// of MakeFinite at the end of a chain suffices. Only the divisor of DivideLanes must be finite or missing.
 using LaneOperation = void (*)(const double* x, const double* y, std::size_t count, double* result);
 void AddLanes(const double* x, const double* y, std::size_t count, double* result);
 void SubtractLanes(const double* x, const double* y, std::size_t count, double* result);
@@ -24,17 +24,17 @@ void DivideLanes(const double* x, const double* y, std::size_t count, double* re
 
 void MakeFinite(double* numbers, std::size_t count);
 
-// Does the same in each lane; null for most operations.
+// The vectorized form of an operation; null for most of them.
 template <auto Operation>
-inline constexpr std::nullptr_t kOfAllLanes = nullptr;
+inline constexpr std::nullptr_t kVectorized = nullptr;
 template <>
-inline constexpr LaneOperation kOfAllLanes<&operations::Add> = AddLanes;
+inline constexpr LaneOperation kVectorized<&operations::Add> = AddLanes;
 template <>
-inline constexpr LaneOperation kOfAllLanes<&operations::Subtract> = SubtractLanes;
+inline constexpr LaneOperation kVectorized<&operations::Subtract> = SubtractLanes;
 template <>
-inline constexpr LaneOperation kOfAllLanes<&operations::Multiply> = MultiplyLanes;
+inline constexpr LaneOperation kVectorized<&operations::Multiply> = MultiplyLanes;
 template <>
-inline constexpr LaneOperation kOfAllLanes<&operations::Divide> = DivideLanes;
+inline constexpr LaneOperation kVectorized<&operations::Divide> = DivideLanes;
 
 // Whether operations::IsPast is true in any lane.
 bool IsAnyPast(const double* counters, const double* last, const double* steps, std::size_t count);

@@ -9,7 +9,7 @@
 namespace zolt::programs {
 namespace {
 
-// For each set of 8 bits the places of those that are 1.
+// For each value of a byte, the positions of its 1 bits.
 struct alignas(32) Places {
   std::array<std::uint16_t, kFilterGroup> places;
   std::uint16_t count;
@@ -29,7 +29,8 @@ inline void Mark(const Value* values, std::size_t count, std::uint8_t* marks, Te
   for (std::size_t i = 0; i < count; ++i) marks[i] = test(values[i]);
 }
 
-// Missing values fail these as NaNs do, and rightly: they are less than any number.
+// NaNs, and thus missing values, fail these comparisons, which is correct as missing values are less than any
+// number.
 ZOLT_CLONES
 void MarkValues(Opcode comparison, const double* values, double limit, std::size_t count,
                 std::uint8_t* marks) {
@@ -47,7 +48,7 @@ void MarkValues(const std::int32_t* values, std::int32_t wanted, std::size_t cou
   Mark(values, count, marks, [wanted](std::int32_t value) { return value == wanted; });
 }
 
-// Eight marks at once, and their sums: a byte has room for those of all groups.
+// Combines eight marks at a time. A byte of the sums can't overflow, as there are fewer than 256 groups.
 static_assert(kMostLanes / kFilterGroup < 256);
 ZOLT_CLONES
 std::uint64_t Join(const std::uint8_t* others, bool areOpposite, std::size_t count, std::uint8_t* marks) {
@@ -102,7 +103,8 @@ std::size_t ListMarked(const LaneMarks& marks, std::size_t count, std::size_t fi
 
 ZOLT_CLONES std::int32_t LowestOf(const std::int32_t* values, std::size_t count) {
   std::int32_t lowest = std::numeric_limits<std::int32_t>::max();
-  for (std::size_t i = 0; i < count; ++i) lowest = values[i] < lowest ? values[i] : lowest;  // on vectors
+  // In a form that is vectorized.
+  for (std::size_t i = 0; i < count; ++i) lowest = values[i] < lowest ? values[i] : lowest;
   return lowest;
 }
 

@@ -1,4 +1,4 @@
-// Which lanes hold a value? Most clauses spend their time here.
+// SIMD filters that select the lanes for which a comparison holds, where most clauses spend their time.
 #pragma once
 
 #include <array>
@@ -9,22 +9,22 @@
 
 namespace zolt::programs {
 
-// Few enough for the rows and registers of a run to stay in the nearest cache.
+// Chosen so that the rows and registers of a batch fit into the L1 cache.
 inline constexpr std::size_t kMostLanes = 256;
 inline constexpr std::size_t kFilterGroup = 8;
 
-// A mark a lane, 0 or 1. Those of the last group that belong to no lane must be 0.
+// One mark per lane, 0 or 1. Marks behind the last lane must be 0.
 using LaneMarks = std::array<std::uint8_t, kMostLanes + kFilterGroup>;
 
-// Takes their marks from the lanes for which the comparison with `limit`, which is not missing, doesn't give
-// `sense`. Returns how many keep theirs.
+// Clears the marks of lanes for which the comparison with `limit` doesn't give `sense`, and returns the
+// number of marks left. `limit` must not be missing.
 std::size_t KeepMarks(Opcode comparison, bool sense, const double* values, double limit, std::size_t count,
                       LaneMarks& marks);
 
-// These write lanes, counted from `first` or 0 on, and return their count. Up to kFilterGroup more elements
-// of `lanes` are overwritten.
+// These write lane numbers, starting from `first` or 0, and return how many. Up to kFilterGroup further
+// elements of `lanes` are overwritten.
 std::size_t ListMarked(const LaneMarks& marks, std::size_t count, std::size_t first, std::uint16_t* lanes);
-// Those whose values are equal to `wanted`.
+// Lanes whose values equal `wanted`.
 std::size_t FilterLanes(const std::int32_t* values, std::int32_t wanted, std::size_t count,
                         std::uint16_t* lanes);
 

@@ -16,12 +16,12 @@ bool ContinuesName(QJChar c) { return StartsName(c) || IsAsciiDigit(c); }
 
 constexpr std::string_view kSymbols[] = {"**", "||", "~=", "^=", "<>", "<=", ">="};
 
-// A literal beyond the range of doubles reads as the nearest one.
+// Converts a numeric literal; one outside the range of doubles gives the nearest double.
 double ToDouble(const std::string& digits) {
   double value = 0;
   const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), value);
   if (result.ec != std::errc::result_out_of_range) return value;
-  // Whether it is too large or too small shows where its first digit other than 0 stands.
+  // The position of the first nonzero digit tells an overflow from an underflow.
   const std::size_t exponentMark = std::min(digits.find('E'), digits.size());
   const std::size_t point = std::min(digits.find('.'), exponentMark);
   const std::size_t first = digits.find_first_of("123456789");
@@ -91,8 +91,8 @@ Token Lexer::Read(std::size_t position) const {
   return result;
 }
 
-// A name literal ends in n. Only n_ continues it, since generated code adds suffixes to names that are quoted
-// already; 'a'ne is a text and an operator.
+// A name literal such as 'unit price'n ends in n. Only n_ continues it, since generated code appends suffixes
+// to quoted names; 'a'ne is a text followed by the operator `ne`.
 void Lexer::ReadQuoted(Token& result) const {
   const QJChar quote = source[result.position];
   std::size_t next = result.position + 1;
@@ -102,7 +102,7 @@ void Lexer::ReadQuoted(Token& result) const {
       if (At(next + 1) != quote) break;
       ++next;
     }
-    // Long lines are broken at blanks, inside quotes too.
+    // Callers may break long lines at blanks, also inside quotes.
     if (source[next] == '\r' && At(next + 1) == '\n') continue;
     result.text += source[next] == '\n' ? U' ' : source[next];
   }

@@ -1,5 +1,5 @@
-// Words of the row language. No word is reserved: whether `or` is a name or an operator depends on where it
-// stands, so that decision is the parsers'.
+// Lexer of the row language. No word is reserved: whether `or` is a name or an operator depends on the
+// context, so the parsers decide that.
 #pragma once
 
 #include <optional>
@@ -9,8 +9,8 @@
 
 namespace zolt::programs {
 
-// Ends a compilation. `position` counts characters from the beginning of the source, which is the one being
-// read unless `source` names another.
+// Thrown to end a compilation. `position` counts characters from the beginning of the source, which is the
+// current one unless `source` names another.
 struct CompileError {
   Text message;
   std::size_t position = 0;
@@ -21,25 +21,25 @@ struct CompileError {
 struct Token {
   enum Kind : std::uint8_t {
     End,
-    Name,         // `text` holds it as written
-    QuotedName,   // the same, from a name literal; never an operator or a keyword
-    TextLiteral,  // `text` holds its characters
-    Number,       // `number`, which may be a missing value
-    Symbol,       // `text` holds an operator or a mark
+    Name,         // `text` has it as written
+    QuotedName,   // from a name literal: `text` has the name, which is never an operator or keyword
+    TextLiteral,  // `text` has its characters
+    Number,       // `number` has its value, possibly a missing one
+    Symbol,       // `text` has the operator or punctuation mark
   };
 
   Kind kind = End;
-  bool afterBreak = false;  // a line break stands before it
+  bool afterBreak = false;  // a line break precedes it
   std::size_t position = 0;
-  std::size_t end = 0;  // of its characters in the source
+  std::size_t end = 0;  // end offset in the source
   Text text;
   double number = 0;
 
-  // For words in lower case and symbols.
+  // Compares without regard to case. `word` must be in lower case.
   bool Is(std::string_view word) const;
 };
 
-// The form in which names are compared.
+// The form in which names are compared: without regard to case and trailing blanks.
 Text FoldCase(TextView name);
 
 class Lexer {
@@ -49,12 +49,12 @@ class Lexer {
   const Token& Current() const { return token; }
   TextView Spelling() const { return source.substr(token.position, token.end - token.position); }
   void Next() { token = Read(token.end); }
-  // The token after the current one, or after `previous`.
+  // The token after the current one, or after `previous`, without advancing.
   Token Peek() const { return Read(token.end); }
   Token Peek(const Token& previous) const { return Read(previous.end); }
 
-  // The characters of a format such as $8. or NLBEST12.2, which must stand after the current token. The token
-  // behind it becomes the current one.
+  // Reads the format that must follow the current token, such as $8. or NLBEST12.2, and advances to the token
+  // behind it.
   TextView NextFormat();
 
  private:

@@ -45,7 +45,7 @@ const LinkedTable::Column* LinkedTables::Find(const LinkedTable& table, TextView
   return found == table.columns.end() ? nullptr : &*found;
 }
 
-bool LinkedTables::IsHeld(const LinkedTable& table, const LinkedTable::Column& column) {
+bool LinkedTables::IsRepresentable(const LinkedTable& table, const LinkedTable::Column& column) {
   return !column.isText || std::ranges::all_of(table.chunks, [&](const LinkedTable::Chunk& chunk) {
     const char* const end = chunk.rows + chunk.count * table.rowLength;
     for (const char* row = chunk.rows; row < end; row += table.rowLength) {

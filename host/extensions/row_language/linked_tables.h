@@ -1,4 +1,4 @@
-// Rows of other tables, found by the values of their columns.
+// Hash indexes for lookups in other tables.
 #pragma once
 
 #include <deque>
@@ -13,8 +13,8 @@
 
 namespace zolt::programs {
 
-// The first row for each combination of values in some columns. A key is made by operations::AddNumberToKey
-// and AddTextToKey, column after column.
+// Hash index with the first row for each combination of values in the key columns. Keys are built with
+// operations::AddNumberToKey and AddTextToKey, column by column.
 class LinkedIndex {
  public:
   LinkedIndex(const LinkedTable& table, const std::vector<const LinkedTable::Column*>& keyColumns);
@@ -33,7 +33,7 @@ class LinkedIndex {
   std::unordered_map<std::string, const char*, Hash, std::equal_to<>> rows;
 };
 
-// A column that programs read through an index.
+// A column that programs look up through an index.
 struct LinkedValue {
   std::shared_ptr<const LinkedIndex> index;
   std::int64_t offset;
@@ -45,12 +45,12 @@ class LinkedTables {
  public:
   void Attach(LinkedTable table) { tables.push_back(std::move(table)); }
 
-  // Null for unknown names, which are compared without regard to case.
+  // Null for unknown names. Names are compared without regard to case.
   const LinkedTable* Find(TextView name) const;
   static const LinkedTable::Column* Find(const LinkedTable& table, TextView name);
-  // Whether all texts of the column can be found values.
-  static bool IsHeld(const LinkedTable& table, const LinkedTable::Column& column);
-  // Lookups with the same keys share one index.
+  // Whether the program's table can represent all texts of the column.
+  static bool IsRepresentable(const LinkedTable& table, const LinkedTable::Column& column);
+  // Indexes are shared by lookups with the same key columns.
   std::shared_ptr<const LinkedIndex> IndexOf(const LinkedTable& table,
                                              const std::vector<const LinkedTable::Column*>& keyColumns);
 

@@ -7,7 +7,7 @@
 namespace zolt::programs {
 namespace {
 
-// Register -1 is the first constant, so they stand in reverse before register 0.
+// Constants precede register 0 in reverse order, as register -1 is the first constant.
 template <typename T>
 std::vector<T> MakeRegisters(const std::vector<T>& constants, std::int32_t count) {
   std::vector<T> file(constants.rbegin(), constants.rend());
@@ -15,7 +15,7 @@ std::vector<T> MakeRegisters(const std::vector<T>& constants, std::int32_t count
   return file;
 }
 
-// A copy of the machine's addresses that the compiler can keep in registers of the processor.
+// A copy of the machine's pointers that the compiler can keep in processor registers.
 struct Frame {
   const Code& code;
   double* numbers;
@@ -38,7 +38,7 @@ struct Frame {
     } else if constexpr (std::is_same_v<Bare, Buffer>) {
       return buffers[index];
     } else if constexpr (std::is_same_v<Bare, Cell>) {
-      const auto& [area, value] = code.places[index];
+      const auto& [area, value] = code.locations[index];
       return Cell{areas[area] + value.offset, static_cast<std::size_t>(value.length)};
     } else if constexpr (std::is_same_v<Bare, NumberArray>) {
       return NumberArray{code.arrays[index], numbers, wasOutside};
@@ -50,7 +50,7 @@ struct Frame {
   }
 };
 
-// Bytes that an operation reads of texts.
+// Total length of the texts that an operation reads.
 template <auto Operation>
 struct TextBytes;
 
@@ -88,8 +88,8 @@ Machine::Machine(std::shared_ptr<const Code> compiled, Host* outside, std::int64
 }
 
 void Machine::StartPass() {
-  std::fill(numbers + code->clearedNumbers, numbers + code->keptNumbers, kMissing);
-  std::fill(texts + code->clearedTexts, texts + code->keptTexts, Slice());
+  std::fill(numbers + code->clearedNumbers, numbers + code->retainedNumbers, kMissing);
+  std::fill(texts + code->clearedTexts, texts + code->retainedTexts, Slice());
   for (const auto& [index, value, count] : code->initialNumbers) std::fill_n(numbers + index, count, value);
   for (const InitialText& initial : code->initialTexts) {
     texts[initial.index] = operations::KeepText(
@@ -98,9 +98,9 @@ void Machine::StartPass() {
 }
 
 std::string Machine::SaveKept() const {
-  const auto count = static_cast<std::size_t>(code->keptNumbers - code->clearedNumbers);
+  const auto count = static_cast<std::size_t>(code->retainedNumbers - code->clearedNumbers);
   std::string kept(reinterpret_cast<const char*>(numbers + code->clearedNumbers), count * sizeof(double));
-  for (std::int32_t i = code->clearedTexts; i < code->keptTexts; ++i) {
+  for (std::int32_t i = code->clearedTexts; i < code->retainedTexts; ++i) {
     const auto length = static_cast<std::uint32_t>(texts[i].size());
     kept.append(reinterpret_cast<const char*>(&length), sizeof length);
     kept.append(texts[i].data(), length);
@@ -109,14 +109,14 @@ std::string Machine::SaveKept() const {
 }
 
 void Machine::RestoreKept(std::string_view kept) {
-  const auto count = static_cast<std::size_t>(code->keptNumbers - code->clearedNumbers);
+  const auto count = static_cast<std::size_t>(code->retainedNumbers - code->clearedNumbers);
   const auto take = [&](void* target, std::size_t length) {
     length = std::min(length, kept.size());
     if (length > 0) std::memcpy(target, kept.data(), length);
     kept.remove_prefix(length);
   };
   take(numbers + code->clearedNumbers, count * sizeof(double));
-  for (std::int32_t i = code->clearedTexts; i < code->keptTexts; ++i) {
+  for (std::int32_t i = code->clearedTexts; i < code->retainedTexts; ++i) {
     std::uint32_t length = 0;
     take(&length, sizeof length);
     const std::string_view text = kept.substr(0, length);
@@ -150,11 +150,11 @@ std::int32_t Machine::Continue(char* const* areas, std::size_t instruction, std:
 #define CONTINUE goto* kLabels[static_cast<std::size_t>(next->opcode)]
   CONTINUE;
 
-#define SPEND(name)                                                                         \
-  if constexpr (kTakesText<&operations::name>) {                                            \
-    const std::size_t jumps = TextBytes<&operations::name>::Of(frame, *next) / kBytesAJump; \
-    effort.Spend(kTextEffort + jumps);                                                      \
-    jumpsLeft -= static_cast<std::int64_t>(jumps);                                          \
+#define SPEND(name)                                                                           \
+  if constexpr (kTakesText<&operations::name>) {                                              \
+    const std::size_t jumps = TextBytes<&operations::name>::Of(frame, *next) / kBytesPerJump; \
+    effort.Spend(kTextCost + jumps);                                                          \
+    jumpsLeft -= static_cast<std::int64_t>(jumps);                                            \
   }
 #define VALUE(name)                                                     \
   name:                                                                 \
@@ -181,7 +181,7 @@ std::int32_t Machine::Continue(char* const* areas, std::size_t instruction, std:
 
 JumpBack:
   if (--jumpsLeft < 0) return kEndless;
-  effort.Spend(static_cast<std::size_t>(next - start - next->result));  // for what the loop holds
+  effort.Spend(static_cast<std::size_t>(next - start - next->result));  // for the body of the loop
 Jump:
   next = start + next->result;
   CONTINUE;

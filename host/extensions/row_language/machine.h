@@ -1,4 +1,4 @@
-// Runs compiled code for one row at a time. Everything that a run needs is made beforehand.
+// Bytecode interpreter for one row at a time. All memory is allocated in the constructor.
 #pragma once
 
 #include <memory>
@@ -12,10 +12,10 @@ namespace zolt::programs {
 
 class Machine {
  public:
-  // What a run gives that has made too many jumps backwards.
+  // Result of a run that exceeded the limit of backward jumps.
   static constexpr std::int32_t kEndless = -1;
 
-  // What statements reach beyond the machine.
+  // Side effects that statements have outside the machine.
   class Host {
    public:
     virtual ~Host() = default;
@@ -23,24 +23,26 @@ class Machine {
     virtual void Put(Slice line) = 0;
   };
 
-  // Stops a run at that many jumps backwards.
+  // `mostJumpsBack` limits the backward jumps of a run.
   explicit Machine(std::shared_ptr<const Code> compiled, Host* outside = nullptr,
                    std::int64_t mostJumpsBack = 0);
 
-  // Gives the variables that keep their values the initial ones.
+  // Sets the retained variables to their initial values.
   void StartPass();
-  // The values that they have, and back.
+  // Save and restore the values of the retained variables.
   std::string SaveKept() const;
   void RestoreKept(std::string_view kept);
-  // Gives what the Return gives at which the code ends. `areas` holds the address of each area for this row.
+  // Returns the result of the Return instruction that ends the run. `areas` has the address of each area for
+  // this row.
   std::int32_t Run(char* const* areas, std::size_t firstInstruction = 0);
 
-  // Goes on from an instruction with the numbers that are in the registers, after so many jumps backwards.
+  // Continues a run at an instruction with the values that are in the registers. `jumpsBefore` backward jumps
+  // have been made.
   std::int32_t Continue(char* const* areas, std::size_t instruction, std::int64_t jumpsBefore);
 
   double& Number(std::int32_t index) { return numbers[index]; }
   Slice& Text(std::int32_t index) { return texts[index]; }
-  // Whether some run has read an element that its array doesn't have.
+  // Whether any run has read an array element outside the bounds.
   bool WasOutside() const { return wasOutside; }
 
  private:
@@ -51,7 +53,7 @@ class Machine {
   std::vector<Slice> textFile;
   std::vector<char> bytes;
   std::vector<Buffer> buffers;
-  double* numbers;  // register 0
+  double* numbers;  // points to register 0
   Slice* texts;
   bool wasOutside = false;
   Effort effort;

@@ -5,8 +5,8 @@
 
 namespace zolt::programs {
 
-std::string PlaceFinder::Describe(std::size_t position) {
-  if (position < at) *this = PlaceFinder(text);
+std::string PositionFormatter::Describe(std::size_t position) {
+  if (position < at) *this = PositionFormatter(text);
   for (; at < position && at < text.size(); ++at) {
     if (text[at] != '\n') continue;
     ++line;
@@ -15,7 +15,7 @@ std::string PlaceFinder::Describe(std::size_t position) {
   return "Line " + std::to_string(line) + ", column " + std::to_string(position - lineStart + 1) + ": ";
 }
 
-void Report(QJJournal* journal, StatusLevel level, PlaceFinder& places, std::size_t position,
+void Report(QJJournal* journal, StatusLevel level, PositionFormatter& places, std::size_t position,
             TextView message) {
   if (journal == nullptr) return;
   journal->Message(level, FromAscii(places.Describe(position)) + Text(message) + U'.');

@@ -1,4 +1,4 @@
-// What a compiler tells about a text, with line and column.
+// Compiler messages with line and column.
 #pragma once
 
 #include "host/api/kernel.h"
@@ -6,11 +6,11 @@
 
 namespace zolt::programs {
 
-// Lines and columns of a text. A text may get as many messages as it has words, so each search goes on from
-// the place before; only one that lies further back begins anew.
-class PlaceFinder {
+// Converts offsets in a text to lines and columns. As a text may get as many messages as it has words, it
+// continues from the previous offset and starts again only for a smaller one.
+class PositionFormatter {
  public:
-  explicit PlaceFinder(TextView searched) : text(searched) {}
+  explicit PositionFormatter(TextView searched) : text(searched) {}
 
   std::string Describe(std::size_t position);
 
@@ -21,11 +21,11 @@ class PlaceFinder {
   std::size_t line = 1;
 };
 
-void Report(QJJournal* journal, StatusLevel level, PlaceFinder& places, std::size_t position,
+void Report(QJJournal* journal, StatusLevel level, PositionFormatter& places, std::size_t position,
             TextView message);
 
 inline void Report(QJJournal* journal, TextView source, const CompileError& error) {
-  PlaceFinder places(source);
+  PositionFormatter places(source);
   Report(journal, StatusLevel::Error, places, error.position, error.message);
 }
 

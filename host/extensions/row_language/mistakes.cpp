@@ -22,7 +22,7 @@ bool IsPlainName(TextView name) {
   return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
 }
 
-// An empty one, or a point, is a missing number.
+// Whether a text stands for a missing number: empty or a dot.
 bool IsMissingText(const std::string& text) { return text.find_first_not_of(" .") == text.npos; }
 
 bool IsTruth(const Node& node) {
@@ -34,7 +34,7 @@ bool IsList(const Node& node) {
   return node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers;
 }
 
-// 'East' || 'West', which nobody writes for 'EastWest'.
+// 'East' || 'West', which is unlikely to mean 'EastWest'.
 bool JoinsLiterals(const Node& node) {
   const Node* first = &node;
   while (IsJoin(*first) && IsLiteral(*first->arguments[1])) first = first->arguments[0];
@@ -47,7 +47,7 @@ const Node& FirstLeaf(const Node& node) {
   return *leaf;
 }
 
-// The one that stands next to the other side of `and` or `or`.
+// The comparison next to the other operand of `and` or `or`.
 const Node* FindComparison(const Node& condition) {
   const Node* node = &condition;
   while (node->kind == Node::And || node->kind == Node::Or) {
@@ -58,30 +58,32 @@ const Node* FindComparison(const Node& condition) {
 
 class MistakeFinder {
  public:
-  explicit MistakeFinder(const WrittenText& itsText) : written(itsText), text(itsText.text), meant(written) {}
+  explicit MistakeFinder(const WrittenText& itsText)
+      : written(itsText), text(itsText.text), analysis(written) {}
 
   std::vector<Text> Find() {
-    if (!meant.Compiles()) return ExplainFailure(), std::move(mistakes);
-    if (meant.Clause() && meant.Clause()->kind == Node::Text) AddLoneLiteral(*meant.Clause(), nullptr);
-    for (const Symbol& symbol : meant.Parts().symbols.InOrder()) AddUnknown(symbol);
-    for (const Node& node : meant.Parts().tree.nodes) {
+    if (!analysis.Compiles()) return ExplainFailure(), std::move(mistakes);
+    if (analysis.Clause() && analysis.Clause()->kind == Node::Text)
+      AddLoneLiteral(*analysis.Clause(), nullptr);
+    for (const Symbol& symbol : analysis.Parsed().symbols.InOrder()) AddUnknown(symbol);
+    for (const Node& node : analysis.Parsed().tree.nodes) {
       AddJoinForOr(node);
       AddLoneLiterals(node);
       AddNamesInFunctions(node);
       AddComparison(node);
       AddMembership(node);
     }
-    for (const Statement& statement : meant.Parts().statements) AddAssignment(statement);
+    for (const Statement& statement : analysis.Parsed().statements) AddAssignment(statement);
     return std::move(mistakes);
   }
 
  private:
   void Add(Text sentence) { mistakes.push_back(std::move(sentence)); }
   Correction ReplaceLeaf(const Node& leaf, const Text& instead) const {
-    return {leaf.position, leaf.position + meant.Spelling(leaf).size(), instead};
+    return {leaf.position, leaf.position + analysis.Spelling(leaf).size(), instead};
   }
 
-  // A column whose name stands there without the quotes that it needs.
+  // A column whose name appears at `place` without the quotes that it needs.
   const KnownColumn* FindBareName(std::size_t place) const {
     const auto isIt = [&](const KnownColumn& column) {
       return !IsPlainName(column.name) &&
@@ -96,12 +98,12 @@ class MistakeFinder {
   void ExplainFailure() {
     AddNames();
     if (!mistakes.empty()) return;
-    if (std::optional<Text> foreign = ExplainForeignWords(text)) return Add(std::move(*foreign));
-    const std::optional<CompileError>& failure = meant.Failure();
+    if (std::optional<Text> foreign = ExplainForeignSyntax(text)) return Add(std::move(*foreign));
+    const std::optional<CompileError>& failure = analysis.Failure();
     if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME) AddUnknownFunction(failure->position);
   }
   void AddUnknownFunction(std::size_t place) {
-    const Text name(Lexer(text.substr(place)).Spelling()), own(OwnWord(name));
+    const Text name(Lexer(text.substr(place)).Spelling()), own(EquivalentName(name));
     Add(U"There is no function " + name + U"." +
         Suggest(own.empty() ? NearestName(name, FunctionNames()) : own));
   }
@@ -116,7 +118,7 @@ class MistakeFinder {
   }
 
   bool IsComparedWithTexts(const Symbol& symbol) const {
-    return std::ranges::any_of(meant.Parts().tree.nodes, [&](const Node& node) {
+    return std::ranges::any_of(analysis.Parsed().tree.nodes, [&](const Node& node) {
       return IsComparison(node) && node.arguments[0]->isText && node.arguments[1]->symbol == &symbol;
     });
   }
@@ -128,7 +130,7 @@ class MistakeFinder {
     if (AddForeignValue(symbol)) return;
     Text sentence = U"There is no column " + symbol.name + U".";
     std::vector<Text> names;
-    for (const Symbol& each : meant.Parts().symbols.InOrder()) {
+    for (const Symbol& each : analysis.Parsed().symbols.InOrder()) {
       if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
     }
     const Text near = NearestName(symbol.name, names);
@@ -137,37 +139,37 @@ class MistakeFinder {
     } else if (IsComparedWithTexts(symbol)) {
       const Correction inQuotes{symbol.position, symbol.position + symbol.name.size(),
                                 U'"' + symbol.name + U'"'};
-      sentence += U" Texts stand in quotes: " + Correct(text, symbol.position, {inQuotes});
+      sentence += U" Texts stand in quotes: " + ApplyCorrections(text, symbol.position, {inQuotes});
     }
     Add(std::move(sentence));
   }
 
   // price = null, active = true
   bool AddForeignValue(const Symbol& symbol) {
-    const Text own(OwnWord(symbol.name));
+    const Text own(EquivalentName(symbol.name));
     if (own.empty() || IsAsciiLetter(own.front())) return false;
     const std::size_t end = symbol.position + symbol.name.size();
-    for (const Node& node : meant.Parts().tree.nodes) {
+    for (const Node& node : analysis.Parsed().tree.nodes) {
       const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
-      if (!isGap || !meant.ColumnOf(*node.arguments[0])) continue;
+      if (!isGap || !analysis.ColumnOf(*node.arguments[0])) continue;
       const Correction question{node.arguments[0]->position, end,
                                 (node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(") +
-                                    Text(meant.Spelling(*node.arguments[0])) + U")"};
-      Add(U"Whether a value is missing is asked by: " + Correct(text, symbol.position, {question}));
+                                    Text(analysis.Spelling(*node.arguments[0])) + U")"};
+      Add(U"Whether a value is missing is asked by: " + ApplyCorrections(text, symbol.position, {question}));
       return true;
     }
     Add(symbol.name + U" is written \"" + own + U"\": " +
-        Correct(text, symbol.position, {{symbol.position, end, own}}));
+        ApplyCorrections(text, symbol.position, {{symbol.position, end, own}}));
     return true;
   }
 
   // region = 'East' || 'West'
   bool ComparesWithJoin(const Node& node) const {
-    return IsComparison(node) && meant.ColumnOf(*node.arguments[0]) && JoinsLiterals(*node.arguments[1]);
+    return IsComparison(node) && analysis.ColumnOf(*node.arguments[0]) && JoinsLiterals(*node.arguments[1]);
   }
-  // What the literal behind a join needs in front of it to be compared by itself.
+  // The text to insert before the literal behind a `||`, so that it is compared by itself.
   Text MissingAfter(std::size_t join) const {
-    for (const Node& node : meant.Parts().tree.nodes) {
+    for (const Node& node : analysis.Parsed().tree.nodes) {
       if (!ComparesWithJoin(node)) continue;
       const Node& joined = *node.arguments[1];
       const std::size_t begin = node.arguments[0]->position, first = FirstLeaf(joined).position;
@@ -176,7 +178,8 @@ class MistakeFinder {
     }
     return {};
   }
-  // `a || b` stands between comparisons, for it binds tighter than they do, or is one's own side.
+  // In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than
+  // comparisons.
   void AddJoinForOr(const Node& node) {
     bool isForOr = ComparesWithJoin(node);
     if (IsJoin(node)) {
@@ -199,13 +202,14 @@ class MistakeFinder {
       }
     }
     Add(U"\"||\" joins texts. One of both is written \"or\": " +
-        Correct(text, FirstLeaf(node).position, corrections));
+        ApplyCorrections(text, FirstLeaf(node).position, corrections));
   }
 
-  // What `other` compares its column with, to be written before the literal, too.
+  // Inserts the column and operator of the comparison `other` before a literal.
   std::optional<Correction> Complete(const Node& literal, const Node* other) const {
     const Node* const comparison = other ? FindComparison(*other) : nullptr;
-    if (!comparison || !meant.ColumnOf(*comparison->arguments[0]) || !IsLiteral(*comparison->arguments[1])) {
+    if (!comparison || !analysis.ColumnOf(*comparison->arguments[0]) ||
+        !IsLiteral(*comparison->arguments[1])) {
       return {};
     }
     const std::size_t begin = comparison->arguments[0]->position, end = comparison->arguments[1]->position;
@@ -213,7 +217,7 @@ class MistakeFinder {
   }
   std::vector<Correction> CompleteAll() const {
     std::vector<Correction> corrections;
-    for (const Node& node : meant.Parts().tree.nodes) {
+    for (const Node& node : analysis.Parsed().tree.nodes) {
       if (node.kind != Node::And && node.kind != Node::Or) continue;
       const Node *const first = node.arguments[0], *const second = node.arguments[1];
       for (const auto& [literal, other] : {std::pair(first, second), std::pair(second, first)}) {
@@ -230,7 +234,7 @@ class MistakeFinder {
   void AddLoneLiterals(const Node& node) {
     if (node.kind != Node::And && node.kind != Node::Or && node.kind != Node::Not) return;
     const Node *const first = node.arguments[0], *const second = node.arguments[1];
-    // Programs begin or end with one that changes nothing when they make clauses: 1 and region = 'East'.
+    // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
     const auto isNeutral = [&](const Node& each) {
       return each.kind == Node::Number && each.number == (node.kind == Node::And ? 1 : 0);
     };
@@ -239,21 +243,23 @@ class MistakeFinder {
     if (second && IsLiteral(*second) && !isEnd) AddLoneLiteral(*second, first);
   }
   void AddLoneLiteral(const Node& literal, const Node* other) {
-    // 1 is a way to write that all rows are meant.
+    // The clause 1 selects all rows.
     if (literal.kind == Node::Number && !(other && FindComparison(*other))) return;
-    Text sentence = Text(meant.Spelling(literal)) + U" stands alone.";
-    if (Complete(literal, other)) sentence += U" Write: " + Correct(text, literal.position, CompleteAll());
+    Text sentence = Text(analysis.Spelling(literal)) + U" stands alone.";
+    if (Complete(literal, other))
+      sentence += U" Write: " + ApplyCorrections(text, literal.position, CompleteAll());
     Add(std::move(sentence));
   }
 
-  // 'unit price' > 3, where quotes make a text of a name.
+  // 'unit price' > 3, where a text literal is analysis as a name.
   bool AddNameInQuotes(const Node& literal) {
     const Text name = written.encoding.Decode(literal.text);
     const auto isIt = [&](const KnownColumn& column) { return FoldCase(column.name) == FoldCase(name); };
     const auto column = std::ranges::find_if(written.columns, isIt);
     if (column == written.columns.end()) return false;
     if (!IsPlainName(name)) return AddNameWithBlanks(*column), true;
-    Add(U"Names stand without quotes: " + Correct(text, literal.position, {ReplaceLeaf(literal, name)}));
+    Add(U"Names stand without quotes: " +
+        ApplyCorrections(text, literal.position, {ReplaceLeaf(literal, name)}));
     return true;
   }
 
@@ -271,7 +277,7 @@ class MistakeFinder {
   void AddTextsWithNumber(const KnownColumn& column) {
     Add(U"\"" + column.name + U"\" has texts, but is compared with a number. Texts stand in quotes.");
   }
-  // Whether the numbers of a column may be written so.
+  // Whether `value` can be converted to a number of the column.
   bool IsValueOf(const KnownColumn& column, const std::string& value) const {
     if (IsMissingText(value)) return true;
     return column.isDate ? column.isDate(written.encoding.Decode(value)) : TextToNumber(value).has_value();
@@ -286,16 +292,16 @@ class MistakeFinder {
         U"\".");
   }
 
-  // when > 2005, which is a day in 1965
+  // when > 2005, which means a day in 1965
   template <typename Word>
   static bool IsYear(const Word& word) {
     constexpr double kFirst = 1900, kLast = 2100;
     return word.kind == Word::Number && word.number >= kFirst && word.number <= kLast;
   }
   bool AddYear(const Node& dates, const Node& number) {
-    const KnownColumn* const column = meant.ColumnOf(dates);
+    const KnownColumn* const column = analysis.ColumnOf(dates);
     if (!column || !column->isDate || !IsYear(number)) return false;
-    AddNoDate(ToUtf8(meant.Spelling(number)));
+    AddNoDate(ToUtf8(analysis.Spelling(number)));
     return true;
   }
   // year(when) > '2005-01-31'
@@ -318,7 +324,7 @@ class MistakeFinder {
     if (first.isText == second.isText) return;
     const Node &ofText = first.isText ? first : second, &ofNumber = first.isText ? second : first;
     if (areLiterals) return Add(U"There is no column " + written.encoding.Decode(ofText.text) + U".");
-    const KnownColumn *const texts = meant.ColumnOf(ofText), *const numbers = meant.ColumnOf(ofNumber);
+    const KnownColumn *const texts = analysis.ColumnOf(ofText), *const numbers = analysis.ColumnOf(ofNumber);
     if (texts) return AddTextsWithNumber(*texts);
     if (ofText.kind != Node::Text) return;
     if (numbers) return AddNumbersWithText(*numbers, ofText.text);
@@ -329,10 +335,10 @@ class MistakeFinder {
     if (!IsList(node)) return;
     const Node& value = *node.arguments[0];
     if (value.kind == Node::Text) return (void)AddNameInQuotes(value);
-    const KnownColumn* const column = meant.ColumnOf(value);
+    const KnownColumn* const column = analysis.ColumnOf(value);
     if (!column) return;
     column->isDate ? AddYears(node) : AddRange(node);
-    for (const Constant& constant : meant.Parts().tree.lists[static_cast<std::size_t>(node.constant)]) {
+    for (const Constant& constant : analysis.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
       const auto* const each = std::get_if<std::string>(&constant);
       if (column->isText && !each) return AddTextsWithNumber(*column);
       if (!column->isText && each) AddNumbersWithText(*column, *each);
@@ -346,7 +352,7 @@ class MistakeFinder {
     }
   }
 
-  // In (1-5) and in (1 - 5) there are 1 and -5, in (1..5) 1 and 0.5.
+  // (1-5) and (1 - 5) are lists of 1 and -5, and (1..5) is one of 1 and 0.5.
   void AddRange(const Node& list) {
     Lexer lexer(text.substr(list.position));
     for (Token before; !lexer.Current().Is(")"); before = lexer.Current(), lexer.Next()) {
@@ -368,12 +374,12 @@ class MistakeFinder {
   }
   void AddRange(const Node& list, const Text& from, const Text& to) {
     Add(U"A list has single values. From " + from + U" to " + to + U" is written: " + from + U" <= " +
-        Text(meant.Spelling(*list.arguments[0])) + U" <= " + to);
+        Text(analysis.Spelling(*list.arguments[0])) + U" <= " + to);
   }
 
   void AddAssignment(const Statement& statement) {
     if (statement.kind != Statement::Assign || AddYear(*statement.target, *statement.value)) return;
-    const KnownColumn* const column = meant.ColumnOf(*statement.target);
+    const KnownColumn* const column = analysis.ColumnOf(*statement.target);
     const std::string& value = statement.value->text;
     if (!column) return AddTextsForNumbers(*statement.target, *statement.value);
     if (statement.value->kind != Node::Text) return;
@@ -384,12 +390,12 @@ class MistakeFinder {
   }
   // if units > 2 then size = 1; else size = region
   void AddTextsForNumbers(const Node& target, const Node& value) {
-    const KnownColumn* const column = meant.ColumnOf(value);
+    const KnownColumn* const column = analysis.ColumnOf(value);
     if (!column || !column->isText || target.kind != Node::Variable) return;
     const Symbol& variable = *target.symbol;
     const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
     if (variable.isText || variable.isDeclared || isOfServer) return;
-    const Text spelled(meant.Spelling(value));
+    const Text spelled(analysis.Spelling(value));
     Add(U"\"" + variable.name + U"\" gets a number elsewhere, but \"" + column->name +
         U"\" has texts. Numbers are made of these by: " + spelled + U" + 0");
   }
@@ -402,17 +408,17 @@ class MistakeFinder {
 
   const WrittenText& written;
   const TextView text;
-  const UnderstoodText meant;
+  const AnalyzedText analysis;
   std::vector<Text> mistakes;
 };
 
 }  // namespace
 
 bool MaySkip(const WrittenText& program, TextView variable) {
-  const UnderstoodText meant(program);
-  const Symbol* const symbol = meant.Compiles() ? meant.Parts().symbols.Find(variable) : nullptr;
+  const AnalyzedText analysis(program);
+  const Symbol* const symbol = analysis.Compiles() ? analysis.Parsed().symbols.Find(variable) : nullptr;
   if (!symbol || symbol->isText || symbol->isRetained) return false;
-  for (const Statement& statement : meant.Parts().statements) {
+  for (const Statement& statement : analysis.Parsed().statements) {
     if (statement.kind == Statement::Assign && statement.target->symbol == symbol) return false;
     if (statement.kind != Statement::Assign && statement.kind != Statement::Bind) return true;
   }
@@ -421,9 +427,9 @@ bool MaySkip(const WrittenText& program, TextView variable) {
 
 std::vector<Text> FindMistakes(const WrittenText& written) {
   try {
-    if (std::optional<Text> foreign = ExplainForeignSigns(written.text)) return {std::move(*foreign)};
+    if (std::optional<Text> foreign = ExplainForeignOperators(written.text)) return {std::move(*foreign)};
     return MistakeFinder(written).Find();
-  } catch (const CompileError&) {  // of quotes or comments without an end
+  } catch (const CompileError&) {  // unterminated quotes or comments
     return {};
   }
 }

@@ -16,7 +16,7 @@ Text Folded(TextView name) {
   return folded;
 }
 
-// Letters to change, add, leave out or exchange with the next one.
+// Damerau-Levenshtein distance: letters to replace, insert, delete or transpose.
 std::size_t Distance(const Text& a, const Text& b) {
   std::vector<std::size_t> beforeLast, last(b.size() + 1), row(b.size() + 1);
   std::iota(last.begin(), last.end(), std::size_t{0});

@@ -5,7 +5,7 @@
 namespace zolt::programs::operations {
 namespace {
 
-// Letters that other encodings than UTF-8 have beside those of ASCII.
+// Changes the case of non-ASCII letters in single-byte encodings.
 void ChangeOthers(std::span<char> text, const Transcoder& encoding, QJChar (*change)(QJChar)) {
   if (encoding.Id() == kUtf8 || IsAscii({text.data(), text.size()})) return;
   for (char& letter : text) {
@@ -16,7 +16,7 @@ void ChangeOthers(std::span<char> text, const Transcoder& encoding, QJChar (*cha
   }
 }
 
-// A count from a program: what is missing or negative is none.
+// A count given by a program; missing and negative ones are 0.
 std::size_t CountOf(double number) {
   constexpr double kMost = 1e9;
   return number >= 1 ? static_cast<std::size_t>(std::min(number, kMost)) : 0;
@@ -88,7 +88,7 @@ double Length(Slice x, const Transcoder& encoding) {
 
 double Index(Slice x, Slice part, const Transcoder& encoding) {
   if (part.empty()) return 0;
-  // Its time grows with the length of the texts, not with their product.
+  // memmem takes linear time.
   const void* const found = memmem(x.data(), x.size(), part.data(), part.size());
   if (!found) return 0;
   Slice before(x.data(), static_cast<std::size_t>(static_cast<const char*>(found) - x.data()));

@@ -1,5 +1,5 @@
-// What the operations of compiled code compute. All of them are total: a result that isn't a finite number is
-// missing, whatever the operands.
+// The operations of the row language. They are total functions: any result that isn't a finite number is
+// missing.
 #pragma once
 
 #include <algorithm>
@@ -19,37 +19,37 @@
 
 namespace zolt::programs {
 
-// A text that compiled code handles: bytes of a row, of a constant, of a variable or of a buffer.
+// A view of a text in a row, constant, variable or buffer.
 using Slice = std::string_view;
 
-// Bytes of a number that is used as a text.
+// Length of a number that is converted to a text, in bytes.
 inline constexpr std::int32_t kNumberWidth = 12;
 
-// Room that belongs to one variable, or to instructions that may need less of it.
+// Memory for a text that belongs to one variable or is shared by several instructions.
 struct Buffer {
   char* data;
   std::size_t size;
 };
 
-// How `put` writes a value.
+// Output format of `put`.
 struct Field {
   std::shared_ptr<const Format> format;
-  std::size_t width;           // bytes
-  std::size_t characters = 0;  // that a text gets; 0: as many as the field has
+  std::size_t width;           // in bytes
+  std::size_t characters = 0;  // maximum length of the text in characters; 0: limited by the width only
 };
 
-// The value of a column or an output in one row.
+// The value of a column or output in one row.
 struct Cell {
   char* data;
   std::size_t length;
 };
 
-// Where the elements of an array are, by the numbers of their registers.
-struct ElementPlaces {
-  double lower = 1;  // the index of the first one
+// Registers of an array's elements.
+struct ElementRegisters {
+  double lower = 1;  // index of the first element
   std::int32_t count = 0;
   std::int32_t firstRegister = 0;
-  std::vector<std::int32_t> registers;  // empty when they follow each other
+  std::vector<std::int32_t> registers;  // empty if they are consecutive
 
   static constexpr std::int32_t kOutside = -1;
   std::int32_t Find(double index) const {
@@ -61,15 +61,15 @@ struct ElementPlaces {
 };
 
 struct NumberArray {
-  const ElementPlaces& places;
-  double* numbers;   // register 0
-  bool& wasOutside;  // set when an element is read that doesn't exist
+  const ElementRegisters& places;
+  double* numbers;   // points to register 0
+  bool& wasOutside;  // set when an element outside the bounds is read
 };
 
 struct TextArray {
-  const ElementPlaces& places;
+  const ElementRegisters& places;
   Slice* texts;
-  const Buffer* buffers;  // each variable has the one with the number of its register
+  const Buffer* buffers;  // a variable's buffer has the number of its register
   bool& wasOutside;
 };
 
@@ -84,11 +84,11 @@ inline double Multiply(double x, double y) { return Finite(x * y); }
 inline double Divide(double x, double y) { return Finite(x / y); }
 inline double Negate(double x) { return Finite(-x); }
 inline double Power(double x, double y) {
-  if (y == 2) return Multiply(x, x);  // the usual one, without a call
+  if (y == 2) return Multiply(x, x);  // the most frequent exponent, without a call
   return IsMissing(x) || IsMissing(y) ? kMissing : Finite(std::pow(x, y));
 }
 
-// These leave missing values out.
+// These ignore missing values.
 inline double AddSkipping(double x, double y) {
   return IsMissing(x) ? Finite(y) : IsMissing(y) ? x : Finite(x + y);
 }
@@ -104,7 +104,7 @@ inline double Absolute(double x) { return Finite(std::abs(x)); }
 inline double Truncate(double x) { return Finite(std::trunc(x)); }
 inline double Floor(double x) { return Finite(std::floor(x)); }
 inline double Ceiling(double x) { return Finite(std::ceil(x)); }
-// std::fmod is slow. Whole numbers have an exact rest without it.
+// Avoids std::fmod for integers, since it is slow.
 inline double Modulo(double x, double y) {
   const auto isWhole = [](double number) {
     return std::abs(number) < 0x1p52 && std::trunc(number) == number;
@@ -112,13 +112,13 @@ inline double Modulo(double x, double y) {
   return isWhole(x) && isWhole(y) && y != 0 ? x - std::trunc(x / y) * y : Finite(std::fmod(x, y));
 }
 
-// To the nearest multiple of the unit, halves away from zero. 0.1 has no exact double but 10 has one, and
-// 3 / 10 is the 0.3 that people write where 3 * 0.1 is not. From 2^53 units on every double is a multiple.
+// Rounds to the nearest multiple of the unit, halves away from zero. If 1 / unit is an integer the result is
+// divided by it: 3 / 10 is the double 0.3 but 3 * 0.1 isn't. From 2^53 units on every double is a multiple.
 inline double Round(double x, double unit) {
   if (unit != 0 && std::abs(x) >= 0x1p53 * std::abs(unit)) return Finite(x);
   const double parts = std::round(1 / unit);
   if (std::abs(unit) < 1 && std::abs(parts * unit - 1) < 1e-15) {
-    // The value is compared with the half as both are written: 1.005 times 100 is less than 100.5.
+    // Compares with the half in its decimal form: 1.005 * 100 is less than 100.5.
     const double scaled = x * parts, below = std::trunc(scaled);
     const double half = (below + std::copysign(0.5, scaled)) / parts;
     const bool isFurther = scaled != below && std::abs(x) >= std::abs(half);
@@ -127,7 +127,7 @@ inline double Round(double x, double unit) {
   return Finite(std::round(x / unit) * unit);
 }
 
-// The place of an index among `count` that begin with `lower`, from 0 on, or missing.
+// Converts an index that starts at `lower` to a zero-based one; missing if it is out of bounds.
 inline double Within(double index, double lower, double count) {
   const double place = std::trunc(index) - lower;
   return place >= 0 && place < count ? place : kMissing;
@@ -166,8 +166,8 @@ inline double Weekday(double date) {
   return OfDate(date, [](std::int32_t day) { return WeekdayOf(day) % 7 + 1; });
 }
 
-// Missing values stand below all numbers, in an order of their own. With a number on the right, which is the
-// common case, that takes one comparison: a missing x fails `x >= y` as it should.
+// Missing values sort before all numbers. If the right operand is a number, which is the usual case, one
+// comparison suffices, as a missing x fails `x >= y`.
 inline bool IsTrue(double x) { return x != 0 && !IsMissing(x); }
 inline bool IsLess(double x, double y) { return IsMissing(y) ? CompareNumbers(x, y) < 0 : !(x >= y); }
 inline bool IsLessOrEqual(double x, double y) { return IsMissing(y) ? CompareNumbers(x, y) <= 0 : !(x > y); }
@@ -177,7 +177,7 @@ inline bool IsEqual(double x, double y) { return IsMissing(y) ? CompareNumbers(x
 inline bool IsUnequal(double x, double y) { return !IsEqual(x, y); }
 inline bool IsMissingNumber(double x) { return IsMissing(x); }
 inline bool IsPresent(double x) { return !IsMissing(x); }
-// Whether a counted loop is over. It doesn't begin when one of its bounds is missing.
+// Whether a counted loop has ended. It has no iterations if one of its bounds is missing.
 inline bool IsPast(double counter, double last, double step) {
   return step < 0 ? !(counter >= last) : !(counter <= last) || IsMissing(step);
 }
@@ -202,22 +202,22 @@ inline bool IsAmongTexts(Slice x, const TextTable& texts) { return texts.Find(x)
 inline Slice CopyText(Slice x) { return x; }
 inline Slice Left(Slice x) { return x.substr(std::min(x.find_first_not_of(' '), x.size())); }
 inline Slice Trim(Slice x) { return TrimRight(x); }
-// What a variable holds after the assignment of x, which may be a part of its old value.
+// Stores x in a variable. x may be part of the variable's old value.
 Slice KeepText(Slice x, Buffer variable, const Transcoder& encoding);
-// The result may begin with x where it is.
+// x may already be at the beginning of `result`.
 Slice Join(Slice x, Slice y, Buffer result, const Transcoder& encoding);
 Slice Upper(Slice x, Buffer result, const Transcoder& encoding);
 Slice Lower(Slice x, Buffer result, const Transcoder& encoding);
-// Positions and lengths count characters, from 1 on.
+// Positions and lengths count characters; positions start at 1.
 Slice Substring(Slice x, double from, double count, const Transcoder& encoding);
 double Length(Slice x, const Transcoder& encoding);
 double Index(Slice x, Slice part, const Transcoder& encoding);
 
-// A key holds values one after another; those that compare equal have the same bytes in it.
-inline constexpr std::size_t kKeyHeader = 4;  // bytes before a text
+// Composite keys of linked tables. Values that compare equal have the same bytes.
+inline constexpr std::size_t kKeyHeader = 4;  // length prefix of a text
 Slice AddNumberToKey(Slice key, double value, Buffer result);
 Slice AddTextToKey(Slice key, Slice value, Buffer result);
-// Missing and blank when no row has the key.
+// These return missing or blank if no row has the key.
 double LookUp(Slice key, const LinkedValue& value);
 Slice LookUpText(Slice key, const LinkedValue& value);
 
@@ -228,26 +228,27 @@ Slice PutText(Slice x, const Field& field, Buffer result, const Transcoder& enco
 
 inline double Element(const NumberArray& array, double index) {
   const std::int32_t place = array.places.Find(index);
-  if (place != ElementPlaces::kOutside) return array.numbers[place];
+  if (place != ElementRegisters::kOutside) return array.numbers[place];
   array.wasOutside = true;
   return kMissing;
 }
 inline Slice TextElement(const TextArray& array, double index) {
   const std::int32_t place = array.places.Find(index);
-  if (place != ElementPlaces::kOutside) return array.texts[place];
+  if (place != ElementRegisters::kOutside) return array.texts[place];
   array.wasOutside = true;
   return {};
 }
-// False, and nothing done, when there is no such element.
+// Returns false without effect if the index is out of bounds.
 inline bool SetElement(const NumberArray& array, double index, double value) {
   const std::int32_t place = array.places.Find(index);
-  if (place != ElementPlaces::kOutside) array.numbers[place] = value;
-  return place != ElementPlaces::kOutside;
+  if (place != ElementRegisters::kOutside) array.numbers[place] = value;
+  return place != ElementRegisters::kOutside;
 }
 inline bool SetTextElement(const TextArray& array, double index, Slice value, const Transcoder& encoding) {
   const std::int32_t place = array.places.Find(index);
-  if (place != ElementPlaces::kOutside) array.texts[place] = KeepText(value, array.buffers[place], encoding);
-  return place != ElementPlaces::kOutside;
+  if (place != ElementRegisters::kOutside)
+    array.texts[place] = KeepText(value, array.buffers[place], encoding);
+  return place != ElementRegisters::kOutside;
 }
 
 inline double Load(Cell cell) {
@@ -256,7 +257,7 @@ inline double Load(Cell cell) {
   return value;
 }
 
-// What most clauses do, in one step.
+// Load and comparison in one instruction, as most clauses need.
 inline bool IsCellEqual(Cell x, double y) { return IsEqual(Load(x), y); }
 inline bool IsCellUnequal(Cell x, double y) { return IsUnequal(Load(x), y); }
 inline bool IsCellLess(Cell x, double y) { return IsLess(Load(x), y); }

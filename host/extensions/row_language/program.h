@@ -1,5 +1,5 @@
-// A row program between parser and code: a list of simple statements with jumps between them. Blocks and
-// loops are gone, so nothing here nests and no pass over it needs recursion.
+// Intermediate representation of a row program: a flat list of simple statements with jumps, without blocks
+// and loops, so that passes need no recursion.
 #pragma once
 
 #include "host/extensions/row_language/tree.h"
@@ -9,10 +9,10 @@ namespace zolt::programs {
 struct Statement {
   enum Kind : std::uint8_t {
     Assign,  // `value` to `target`
-    JumpIf,  // when the truth of `value` is `sense`
+    JumpIf,  // if the truth of `value` is `sense`
     Jump,
-    Bind,   // the label stands here
-    Clear,  // `target` is missing
+    Bind,   // defines the label
+    Clear,  // sets `target` to missing
     Output,
     Delete,
     Put,
@@ -20,11 +20,11 @@ struct Statement {
 
   Kind kind;
   bool sense = false;
-  bool isDerivative = false;   // only runs with derivatives need it
-  std::int32_t label = kNone;  // of an assignment: where it leads without such an element
+  bool isDerivative = false;   // only needed by runs with derivatives
+  std::int32_t label = kNone;  // of an assignment: the target if the element doesn't exist
   Node* target = nullptr;
   Node* value = nullptr;
-  std::size_t nodesEnd = 0;  // the tree's nodes up to here were read before the next statement
+  std::size_t nodesEnd = 0;  // number of the tree's nodes before the next statement
 };
 
 struct Program {
@@ -36,7 +36,7 @@ struct Program {
   std::int64_t rangedNames = 0;   // in all ranges such as x1-x20
   bool hasOutput = false;
   bool writesRows = true;
-  bool cutsTexts = true;  // to the room of columns and undeclared variables
+  bool cutsTexts = true;  // to the length of columns and undeclared variables, instead of failing
 };
 
 }  // namespace zolt::programs

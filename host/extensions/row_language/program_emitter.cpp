@@ -12,7 +12,7 @@
 namespace zolt::programs {
 namespace {
 
-// Fewer tests of one variable than this are as fast one after another.
+// With fewer tests of one variable a jump table isn't faster.
 constexpr std::size_t kFewestTests = 4;
 constexpr std::size_t kMostStores = 5'000'000;
 
@@ -35,18 +35,18 @@ class ProgramEmitter {
   void Run();
 
  private:
-  // Tests of one variable, each tried when the one before has failed.
+  // Successive tests of one variable, as in `if ... else if ...`.
   struct Chain {
     const Node* variable = nullptr;
     std::vector<std::vector<Constant>> constants;
-    std::vector<std::size_t> tests;  // their statements
+    std::vector<std::size_t> tests;  // indexes of their statements
   };
 
   void CacheColumnsOfLoops();
-  void GiveRegisters();
-  void GiveRegisters(Symbol& symbol, bool isCleared);
-  void GiveRegisters(Array& array);
-  void GiveRooms(const Statement& assignment);
+  void AllocateRegisters();
+  void AllocateRegisters(Symbol& symbol, bool isCleared);
+  void AllocateRegisters(Array& array);
+  void AddCapacities(const Statement& assignment);
   void SetInitial(std::int32_t index, bool isText, const Constant& value);
   void EmitVersion(bool withDerivatives);
   void Emit(const Statement& statement, std::vector<Label>& labels);
@@ -55,9 +55,9 @@ class ProgramEmitter {
   void Return(RowProgram::Result result) { emitter.Return(static_cast<std::int32_t>(result)); }
   Chain FindChain(std::size_t test) const;
   bool FindConstants(const Node& condition, const Node*& variable, std::vector<Constant>& constants) const;
-  double RoomOf(const Symbol& variable, bool forText) const;
-  Text FindTooShort(const Statement& assignment) const;
-  Label* FindTooLong(const Statement& assignment, std::vector<Label>& labels);
+  double CapacityOf(const Symbol& variable, bool forText) const;
+  Text ExplainOverflow(const Statement& assignment) const;
+  Label* OverflowTarget(const Statement& assignment, std::vector<Label>& labels);
   void EmitFailures();
 
   template <typename Body>
@@ -69,12 +69,13 @@ class ProgramEmitter {
   Program& program;
   Code& code;
   Emitter emitter;
-  std::vector<std::size_t> boundAt;       // by label: the statement behind its Bind
-  std::map<std::size_t, Label> switched;  // for each test that a Switch makes too: where the test leads
-  std::vector<const Symbol*> stored;      // those whose places get their values at the end of a run
+  std::vector<std::size_t> boundAt;  // by label: index of the statement behind its Bind
+  // By statement of a test that a Switch replaces: the label of its branch.
+  std::map<std::size_t, Label> switched;
+  std::vector<const Symbol*> stored;  // cached variables, which are written back at the end of a run
   std::size_t storeCount = 0;
   Label failed;
-  std::map<Text, Label> tooLong;  // by the reason of the failure
+  std::map<Text, Label> overflowLabels;  // by failure message
 };
 
 void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant& value) {
@@ -88,10 +89,10 @@ void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant&
   }
 }
 
-void ProgramEmitter::GiveRegisters(Symbol& symbol, bool isCleared) {
-  // A retained variable lives in a register because its place moves with the row.
-  symbol.isCached = symbol.place != kNone && (symbol.isCached || symbol.isRetained);
-  const bool needsRegister = symbol.place == kNone || symbol.isCached;
+void ProgramEmitter::AllocateRegisters(Symbol& symbol, bool isCleared) {
+  // A retained variable needs a register because its column's address changes with the row.
+  symbol.isCached = symbol.location != kNone && (symbol.isCached || symbol.isRetained);
+  const bool needsRegister = symbol.location == kNone || symbol.isCached;
   if (!needsRegister || isCleared == (symbol.isRetained || symbol.isAutomatic)) return;
   if (symbol.isText) {
     symbol.index = code.textRegisters++;
@@ -102,8 +103,8 @@ void ProgramEmitter::GiveRegisters(Symbol& symbol, bool isCleared) {
   if (symbol.isRetained && symbol.initial) SetInitial(symbol.index, symbol.isText, *symbol.initial);
 }
 
-void ProgramEmitter::GiveRegisters(Array& array) {
-  ElementPlaces places;
+void ProgramEmitter::AllocateRegisters(Array& array) {
+  ElementRegisters places;
   places.lower = array.dimensions.size() == 1 ? static_cast<double>(array.dimensions.front().lower) : 0;
   places.count = static_cast<std::int32_t>(array.size);
   array.index = static_cast<std::int32_t>(code.arrays.size());
@@ -121,25 +122,26 @@ void ProgramEmitter::GiveRegisters(Array& array) {
   code.arrays.push_back(std::move(places));
 }
 
-// For an element that is known only when the program runs.
-void ProgramEmitter::GiveRooms(const Statement& assignment) {
+// Adds a table of capacities for assignments to an element whose index is computed at run time.
+void ProgramEmitter::AddCapacities(const Statement& assignment) {
   if (assignment.kind != Statement::Assign || assignment.target->kind != Node::Element) return;
   Array& array = *assignment.target->array;
   const bool forText = assignment.value->isText;
-  const auto roomOf = [&](const Symbol* member) { return RoomOf(*member, forText); };
-  const bool isDone = array.rooms[forText] != kNone || FindTooShort(assignment).empty();
-  if (isDone || std::ranges::adjacent_find(array.members, std::not_equal_to(), roomOf) == array.members.end())
+  const auto capacityOf = [&](const Symbol* member) { return CapacityOf(*member, forText); };
+  const bool isDone = array.capacities[forText] != kNone || ExplainOverflow(assignment).empty();
+  if (isDone ||
+      std::ranges::adjacent_find(array.members, std::not_equal_to(), capacityOf) == array.members.end())
     return;
-  const ElementPlaces& members = code.arrays[static_cast<std::size_t>(array.index)];
-  ElementPlaces rooms{members.lower, members.count, code.numberRegisters, {}};
+  const ElementRegisters& members = code.arrays[static_cast<std::size_t>(array.index)];
+  ElementRegisters capacities{members.lower, members.count, code.numberRegisters, {}};
   for (const Symbol* const member : array.members)
-    code.initialNumbers.push_back({code.numberRegisters++, roomOf(member)});
-  array.rooms[forText] = static_cast<std::int32_t>(code.arrays.size());
-  code.arrays.push_back(std::move(rooms));
+    code.initialNumbers.push_back({code.numberRegisters++, capacityOf(member)});
+  array.capacities[forText] = static_cast<std::int32_t>(code.arrays.size());
+  code.arrays.push_back(std::move(capacities));
 }
 
-// What a loop works out goes to its place once, not in every step, and what each step reads comes from there
-// once. That ends where a step may go one way or another, apart from the head of the loop.
+// Keeps number columns of loops in registers: they are loaded before the loop and stored after it. Columns
+// that are only read are included up to the first branch in the body, as later ones may not be needed.
 void ProgramEmitter::CacheColumnsOfLoops() {
   std::vector<bool> isStart(program.statements.size());
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
@@ -153,34 +155,34 @@ void ProgramEmitter::CacheColumnsOfLoops() {
   for (Symbol& symbol : program.symbols.InOrder()) symbol.isCached |= symbol.isAssigned && !symbol.isText;
 
   std::size_t node = 0;
-  int tests = 0;  // that are left until the end of what each step does
+  int tests = 0;  // remaining before the first branch in the body
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
     if (isStart[i]) tests = 2;
     for (; node < statement.nodesEnd; ++node) {
       Symbol* const symbol = program.tree.nodes[node].symbol;
-      if (symbol && symbol->place != kNone && !symbol->isText && tests > 0) symbol->isCached = true;
+      if (symbol && symbol->location != kNone && !symbol->isText && tests > 0) symbol->isCached = true;
     }
     if (statement.kind == Statement::JumpIf && tests > 0) --tests;
     if (statement.kind == Statement::Jump) tests = 0;
   }
 }
 
-void ProgramEmitter::GiveRegisters() {
+void ProgramEmitter::AllocateRegisters() {
   CacheColumnsOfLoops();
-  ForEachSymbol([&](Symbol& symbol) { GiveRegisters(symbol, true); });
+  ForEachSymbol([&](Symbol& symbol) { AllocateRegisters(symbol, true); });
   code.clearedNumbers = code.numberRegisters;
   code.clearedTexts = code.textRegisters;
   ForEachSymbol([&](Symbol& symbol) {
-    if (!symbol.isAutomatic) GiveRegisters(symbol, false);
+    if (!symbol.isAutomatic) AllocateRegisters(symbol, false);
   });
-  for (Array& array : program.symbols.Arrays()) GiveRegisters(array);
-  for (const Statement& statement : program.statements) GiveRooms(statement);
-  code.keptNumbers = code.numberRegisters;
-  code.keptTexts = code.textRegisters;
-  // Automatic variables are the caller's to set.
+  for (Array& array : program.symbols.Arrays()) AllocateRegisters(array);
+  for (const Statement& statement : program.statements) AddCapacities(statement);
+  code.retainedNumbers = code.numberRegisters;
+  code.retainedTexts = code.textRegisters;
+  // Automatic variables are set by the caller.
   ForEachSymbol([&](Symbol& symbol) {
-    if (symbol.isAutomatic) GiveRegisters(symbol, false);
+    if (symbol.isAutomatic) AllocateRegisters(symbol, false);
     code.hasOrder |= symbol.isAutomatic;
   });
   ForEachSymbol([&](const Symbol& symbol) {
@@ -199,14 +201,15 @@ void ProgramEmitter::LoadCached() {
   });
 }
 
-// Each `output` and `delete` does so on its own.
+// Each `output` and `delete` statement repeats these stores.
 void ProgramEmitter::StoreCached() {
   storeCount += stored.size();
   if (storeCount > kMostStores) throw CompileError{U"too many statements write out too many variables"};
   for (const Symbol* symbol : stored) emitter.Store(*symbol);
 }
 
-// `v = 1`, `v in (1 2)` and such conditions joined by `or`, all of one variable.
+// Finds the constants of `v = 1`, `v in (1 2)` and of such conditions joined by `or`, if all are about one
+// variable.
 bool ProgramEmitter::FindConstants(const Node& condition, const Node*& variable,
                                    std::vector<Constant>& constants) const {
   const auto isVariable = [&](const Node* node) {
@@ -234,7 +237,7 @@ bool ProgramEmitter::FindConstants(const Node& condition, const Node*& variable,
   } else {
     return false;
   }
-  // A text is compared with a number as a number, which no table of texts does.
+  // A text is compared with a number numerically, which tables of texts don't support.
   return !variable->isText || std::all_of(constants.begin(), constants.end(), [](const Constant& constant) {
     return std::holds_alternative<std::string>(constant);
   });
@@ -257,14 +260,14 @@ ProgramEmitter::Chain ProgramEmitter::FindChain(std::size_t test) const {
   return chain;
 }
 
-// Bytes that a value may have. Where longer ones are cut, any number.
-double ProgramEmitter::RoomOf(const Symbol& variable, bool forText) const {
+// Longest value, in bytes, that a variable accepts: unlimited if longer ones are truncated.
+double ProgramEmitter::CapacityOf(const Symbol& variable, bool forText) const {
   const bool isCut = forText && (program.cutsTexts || variable.isDeclared);
   return isCut ? std::numeric_limits<double>::infinity() : variable.length;
 }
 
-// Tells why an assignment may fail: its value can be longer than a variable that it may reach. Else empty.
-Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
+// Returns the message for an assignment whose value may be too long for a variable, or an empty text.
+Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
   const Node &target = *assignment.target, &value = *assignment.value;
   if (!target.isText) return {};
   const std::vector<Symbol*> targets = target.symbol ? std::vector{target.symbol} : target.array->members;
@@ -272,8 +275,9 @@ Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
     const bool hasRoom = value.isText || TextLength(value) <= target.length;
     return hasRoom ? Text() : U"A number is too long for the texts of an array.";
   }
-  const auto tooShort = std::ranges::find_if(
-      targets, [&](const Symbol* variable) { return TextLength(value) > RoomOf(*variable, value.isText); });
+  const auto tooShort = std::ranges::find_if(targets, [&](const Symbol* variable) {
+    return TextLength(value) > CapacityOf(*variable, value.isText);
+  });
   if (tooShort == targets.end()) return {};
   const Symbol& variable = **tooShort;
   const TextView ofArray = target.symbol ? U"" : U"an element of an array, such as ";
@@ -285,20 +289,21 @@ Text ProgramEmitter::FindTooShort(const Statement& assignment) const {
   return reason;
 }
 
-// Where an assignment goes whose value is too long; null where it always has room, or is cut.
-Label* ProgramEmitter::FindTooLong(const Statement& assignment, std::vector<Label>& labels) {
-  const Text reason = FindTooShort(assignment);
+// The target of the jump for values that are too long, or null if all fit or are truncated.
+Label* ProgramEmitter::OverflowTarget(const Statement& assignment, std::vector<Label>& labels) {
+  const Text reason = ExplainOverflow(assignment);
   if (reason.empty()) return nullptr;
-  return assignment.label == kNone ? &tooLong[reason] : &labels[static_cast<std::size_t>(assignment.label)];
+  return assignment.label == kNone ? &overflowLabels[reason]
+                                   : &labels[static_cast<std::size_t>(assignment.label)];
 }
 
 void ProgramEmitter::EmitFailures() {
   emitter.Bind(failed);
   Return(RowProgram::Result::Error);
-  for (auto& [reason, label] : tooLong) {
+  for (auto& [reason, label] : overflowLabels) {
     emitter.Bind(label);
-    emitter.Return(kFirstReason + static_cast<std::int32_t>(code.reasons.size()));
-    code.reasons.push_back(reason);
+    emitter.Return(kFirstMessage + static_cast<std::int32_t>(code.failureMessages.size()));
+    code.failureMessages.push_back(reason);
   }
 }
 
@@ -307,7 +312,7 @@ void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels
   switch (statement.kind) {
     case Statement::Assign:
       return emitter.Assign(*statement.target, *statement.value, label ? *label : failed,
-                            FindTooLong(statement, labels));
+                            OverflowTarget(statement, labels));
     case Statement::Clear: return emitter.Clear(*statement.target);
     case Statement::JumpIf: return emitter.JumpIf(*statement.value, statement.sense, *label);
     case Statement::Jump: return emitter.Jump(*label);
@@ -329,7 +334,7 @@ void ProgramEmitter::EmitVersion(bool withDerivatives) {
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
     const Statement& statement = program.statements[i];
     if (statement.isDerivative && !withDerivatives) continue;
-    // An assignment uses what those of its derivatives have worked out.
+    // An assignment shares values with the statements for its derivatives.
     if (i == 0 || !program.statements[i - 1].isDerivative || !withDerivatives) emitter.StartStatement();
     if (const auto known = switched.find(i); known != switched.end()) {
       Emit(statement, labels);  // for jumps from elsewhere, where the variable may have another value
@@ -360,7 +365,7 @@ void ProgramEmitter::Run() {
       boundAt[static_cast<std::size_t>(program.statements[i].label)] = i + 1;
     }
   }
-  GiveRegisters();
+  AllocateRegisters();
   EmitVersion(false);
   const bool hasDerivatives = std::any_of(program.statements.begin(), program.statements.end(),
                                           [](const Statement& statement) { return statement.isDerivative; });

@@ -1,4 +1,4 @@
-// Turns the statements of a program into code.
+// Generates bytecode for a row program.
 #pragma once
 
 #include <memory>
@@ -8,8 +8,8 @@
 
 namespace zolt::programs {
 
-// `code` holds the places that names were bound to. Gives registers to the symbols that need one. Where the
-// program has derivatives, a second version with them follows the first at code.derivativesStart.
+// `code` must have the locations to which names are bound. Assigns registers to symbols. If the program has
+// derivatives, a second version that computes them follows at code.derivativesStart.
 void EmitProgram(Program& program, Code& code);
 
 }  // namespace zolt::programs

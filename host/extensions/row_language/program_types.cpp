@@ -12,9 +12,9 @@ class TypeFinder {
   explicit TypeFinder(Program& itsProgram) : program(itsProgram) {}
 
   void Find() {
-    // What still grows after a few passes grows from its own old value.
+    // A length that still grows after some passes depends on the variable's own old value.
     constexpr int kMostPasses = 8;
-    for (int pass = 0; pass < kMostPasses && HasNews(); ++pass) ReadOnce();
+    for (int pass = 0; pass < kMostPasses && HasChanged(); ++pass) RunPass();
     for (Symbol* const symbol : grown) symbol->length = std::max(symbol->length, kGrowingText);
     for (Array& array : program.symbols.Arrays()) FindType(array);
     for (Node& each : program.tree.nodes) programs::FindType(each);
@@ -22,26 +22,26 @@ class TypeFinder {
   }
 
  private:
-  bool HasNews() const { return !hasRead || hasNewType || !grown.empty(); }
+  bool HasChanged() const { return !hasRun || hasNewType || !grown.empty(); }
 
-  void ReadOnce() {
-    hasRead = true;
+  void RunPass() {
+    hasRun = true;
     hasNewType = false;
     grown.clear();
     std::size_t node = 0;
     for (const Statement& statement : program.statements) {
       for (; node < statement.nodesEnd; ++node) programs::FindType(program.tree.nodes[node]);
       if (statement.kind != Statement::Assign) continue;
-      if (statement.target->kind == Node::Variable) Take(*statement.target->symbol, *statement.value);
-      if (statement.target->kind == Node::Element) Take(*statement.target->array, *statement.value);
+      if (statement.target->kind == Node::Variable) Infer(*statement.target->symbol, *statement.value);
+      if (statement.target->kind == Node::Element) Infer(*statement.target->array, *statement.value);
     }
     for (Array& array : program.symbols.Arrays()) FindType(array);
   }
 
-  void Take(Symbol& symbol, const Node& value) {
+  void Infer(Symbol& symbol, const Node& value) {
     const Symbol* const source = value.kind == Node::Variable ? value.symbol : nullptr;
     if (source && source != &symbol && !source->isTyped && source->isAssigned) {
-      hasNewType = true;  // in the next pass, when a later statement has given the source its type
+      hasNewType = true;  // the next pass knows the type of the source, which a later statement sets
       return;
     }
     if (!symbol.isTyped) {
@@ -55,11 +55,11 @@ class TypeFinder {
     symbol.length = std::min(TextLength(value), kLongestText);
   }
 
-  // Members that have a type only change it for a longer value.
-  void Take(Array& array, const Node& value) {
+  // Members that already have a type only change for a longer value.
+  void Infer(Array& array, const Node& value) {
     if (TextLength(value) <= array.longest) return;
     array.longest = TextLength(value);
-    for (Symbol* const member : array.members) Take(*member, value);
+    for (Symbol* const member : array.members) Infer(*member, value);
   }
 
   static void FindType(Array& array) {
@@ -74,12 +74,13 @@ class TypeFinder {
     }
   }
 
-  // A variable that begins with a number would be missing wherever it gets a text that is none.
+  // Refuses a text that isn't a number for a variable whose type is numeric only because of its first
+  // assignment.
   static void Check(const Statement& statement) {
     if (statement.kind != Statement::Assign || statement.target->kind != Node::Variable) return;
     const Symbol& symbol = *statement.target->symbol;
     const Node& value = *statement.value;
-    const bool isOpen = !symbol.isText && !symbol.isDeclared && symbol.place == kNone && !symbol.isInput;
+    const bool isOpen = !symbol.isText && !symbol.isDeclared && symbol.location == kNone && !symbol.isInput;
     if (!isOpen || value.kind != Node::Text) return;
     if (operations::IsBlankText(value.text) || TextToNumber(value.text)) return;
     throw CompileError{U"\"" + symbol.name + U"\" gets a number elsewhere, and a text here", value.position,
@@ -87,8 +88,8 @@ class TypeFinder {
   }
 
   Program& program;
-  bool hasRead = false, hasNewType = false;
-  std::vector<Symbol*> grown;  // in the last pass
+  bool hasRun = false, hasNewType = false;
+  std::vector<Symbol*> grown;  // symbols whose length has grown in the last pass
 };
 
 }  // namespace

@@ -1,13 +1,13 @@
-// Gives every variable of a program its type and length.
+// Type inference for the variables of a row program.
 #pragma once
 
 #include "host/extensions/row_language/program.h"
 
 namespace zolt::programs {
 
-// A variable without declaration takes its type from its first assignment, in the order of the text, and its
-// length from the longest value that any assignment can give. One that grows from its own old value, in a
-// loop or from row to row, has room for kGrowingText bytes.
+// An undeclared variable gets the type of its first assignment in the source and the length of the longest
+// value that any assignment can give. A length that depends on the variable's own old value, in a loop or
+// from row to row, is kGrowingText.
 void FindTypes(Program& program);
 
 }  // namespace zolt::programs

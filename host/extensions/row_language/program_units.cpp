@@ -8,7 +8,7 @@
 namespace zolt::programs {
 namespace {
 
-// Which unit a value has. Missing values suit any.
+// Unit of a value. Missing values are compatible with any.
 struct Unit {
   enum Kind : std::uint8_t { Any, OfColumn, None } kind = Any;
   ProgramUnit unit{};
@@ -18,7 +18,7 @@ struct Unit {
 
 constexpr Unit kNoUnit{Unit::None};
 
-// Of values that are one or the other.
+// Unit of a value that is either of two.
 Unit Common(Unit a, Unit b) {
   if (a.kind == Unit::Any) return b;
   if (b.kind == Unit::Any) return a;
@@ -30,7 +30,7 @@ class UnitFinder {
  public:
   explicit UnitFinder(const Program& itsProgram) : program(itsProgram) {}
 
-  // Whether it has learnt something new about a variable.
+  // Makes one pass over the program. Returns whether any variable's unit has changed.
   bool Read() {
     hasChanged = false;
     auto node = program.tree.nodes.begin();
@@ -41,9 +41,9 @@ class UnitFinder {
       }
       if (statement.kind != Statement::Assign) continue;
       const Node& target = *statement.target;
-      if (target.kind == Node::Variable) Take(*target.symbol, Of(statement.value));
+      if (target.kind == Node::Variable) Merge(*target.symbol, Of(statement.value));
       if (target.kind != Node::Element) continue;
-      for (const Symbol* const member : target.array->members) Take(*member, kNoUnit);
+      for (const Symbol* const member : target.array->members) Merge(*member, kNoUnit);
     }
     return hasChanged;
   }
@@ -62,10 +62,10 @@ class UnitFinder {
     if (node.kind != Node::Operation) return kNoUnit;
     const Node *const first = node.arguments[0], *const second = node.arguments[1];
     switch (node.opcode) {
-      case Opcode::Add: return Moved(Of(first), Of(second));
+      case Opcode::Add: return UnitOfSum(Of(first), Of(second));
       case Opcode::Subtract: return Of(second).kind == Unit::OfColumn ? kNoUnit : Of(first);
       case Opcode::Minimum:
-      case Opcode::Maximum: return Common(Compared(*first), Compared(*second));
+      case Opcode::Maximum: return Common(UnitAsOperand(*first), UnitAsOperand(*second));
       case Opcode::Copy:
       case Opcode::Truncate:
       case Opcode::Floor:
@@ -78,21 +78,22 @@ class UnitFinder {
     }
   }
 
-  // A number beside days is one: max(day, '2015-01-31') has been read as such.
-  Unit Compared(const Node& node) const { return node.kind == Node::Number ? Unit() : Of(&node); }
+  // A number that is compared with days is a day: in max(day, '2015-01-31') the date has already been
+  // converted.
+  Unit UnitAsOperand(const Node& node) const { return node.kind == Node::Number ? Unit() : Of(&node); }
 
   Unit OfVariable(const Symbol& symbol) {
     if (symbol.unit.kind != 0) return {Unit::OfColumn, symbol.unit};
     return symbol.isAssigned ? variables[&symbol] : kNoUnit;
   }
 
-  // A day and a number of days are a day. Two days aren't.
-  static Unit Moved(Unit a, Unit b) {
+  // Unit of a sum: a day plus a number of days is a day, the sum of two days isn't.
+  static Unit UnitOfSum(Unit a, Unit b) {
     if (a.kind == Unit::OfColumn && b.kind == Unit::OfColumn) return kNoUnit;
     return a.kind == Unit::OfColumn || b.kind == Unit::Any ? a : b.kind == Unit::OfColumn ? b : a;
   }
 
-  void Take(const Symbol& variable, Unit value) {
+  void Merge(const Symbol& variable, Unit value) {
     Unit& its = variables[&variable];
     const bool startsAsNumber = variable.initial || variable.start;
     const Unit now = Common(its, startsAsNumber ? kNoUnit : value);
@@ -101,7 +102,7 @@ class UnitFinder {
   }
 
   const Program& program;
-  std::unordered_map<const Node*, Unit> units;  // without those that have none
+  std::unordered_map<const Node*, Unit> units;  // without those whose unit is None
   std::unordered_map<const Symbol*, Unit> variables;
   bool hasChanged = false;
 };
@@ -114,7 +115,7 @@ void FindUnits(Program& program) {
       std::ranges::none_of(program.tree.linkedValues, hasUnit)) {
     return;
   }
-  // Values may come back to the beginning of a loop. What takes more rounds isn't plain.
+  // Values may flow back to the beginning of a loop. If that needs more rounds, no variable gets a unit.
   constexpr int kMostRounds = 4;
   UnitFinder finder(program);
   for (int round = 0; finder.Read(); ++round) {

@@ -1,12 +1,12 @@
-// Finds variables whose numbers are days or the like because a column has such: next = day + 1.
+// Propagates units such as days from columns to variables: next = day + 1.
 #pragma once
 
 #include "host/extensions/row_language/program.h"
 
 namespace zolt::programs {
 
-// Sets `unit` of the variables whose values all keep that of a column, be it of an input or looked up. Where
-// that isn't plain they have none.
+// Sets `unit` of each variable whose values all have the unit of one column or looked-up column. Variables
+// for which that can't be determined get none.
 void FindUnits(Program& program);
 
 }  // namespace zolt::programs

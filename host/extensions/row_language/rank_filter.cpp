@@ -16,9 +16,9 @@ using Range = Condition::Range;
 using Ranges = std::vector<Range>;
 
 constexpr std::uint64_t kLastWord = std::numeric_limits<std::uint64_t>::max();
-constexpr std::uint8_t kPossible = 2, kSelected = 3;  // marks of rows and ranks; 0 is neither
+constexpr std::uint8_t kPossible = 2, kSelected = 3;  // marks of rows and ranks; 0: not selected
 
-Ranges OthersThan(const Ranges& ranges) {
+Ranges Complement(const Ranges& ranges) {
   Ranges others;
   std::uint64_t begin = 0;
   for (const Range& range : ranges) {
@@ -34,14 +34,14 @@ Ranges Below(std::uint64_t word) { return word > 0 ? Ranges{{0, word - 1}} : Ran
 Ranges MissingNumbers() { return Below(OrderWord(-std::numeric_limits<double>::infinity())); }
 
 template <typename Constants>
-Ranges Among(const Constants& constants) {
+Ranges PointRanges(const Constants& constants) {
   Ranges ranges;
   for (const auto& constant : constants) ranges.push_back({OrderWord(constant), OrderWord(constant)});
   std::ranges::sort(ranges, {}, &Range::first);
   return ranges;
 }
 
-// Reads code that rows leave at the first condition that they don't meet.
+// Extracts conditions from code that is a conjunction: a row leaves it at the first condition that isn't met.
 class ConditionFinder {
  public:
   ConditionFinder(const Code& itsCode, std::span<const ValuePlace> itsColumns)
@@ -74,11 +74,11 @@ class ConditionFinder {
     if (!ranges) return false;
     const ValuePlace& column = columns[static_cast<std::size_t>(place)];
     if (column.isComputed || static_cast<std::size_t>(column.length) > kWordLength) return false;
-    found.push_back({column, test.sense ? OthersThan(*ranges) : std::move(*ranges)});
+    found.push_back({column, test.sense ? Complement(*ranges) : std::move(*ranges)});
     return true;
   }
 
-  // The constant with which a column is compared.
+  // The order word of the constant with which a column is compared.
   std::optional<std::uint64_t> WordOf(const Instruction& comparison) const {
     const std::int32_t constant = comparison.operands[1];
     if (constant >= 0) return {};
@@ -89,16 +89,16 @@ class ConditionFinder {
     return text.size() > kWordLength ? std::nullopt : std::optional(OrderWord(text));
   }
 
-  // For which the test holds; nothing where words don't tell.
+  // The ranges of order words for which the test holds, or nothing if they don't determine the result.
   std::optional<Ranges> RangesOf(const Instruction& test) const {
     const auto table = static_cast<std::size_t>(test.operands[1]);
     switch (test.opcode) {
-      case Opcode::JumpIfIsAmongNumbers: return Among(code.numberTables[table].Constants());
-      case Opcode::JumpIfIsAmongTexts: return Among(code.textTables[table].ConstantsUpTo(kWordLength));
+      case Opcode::JumpIfIsAmongNumbers: return PointRanges(code.numberTables[table].Constants());
+      case Opcode::JumpIfIsAmongTexts: return PointRanges(code.textTables[table].ConstantsUpTo(kWordLength));
       case Opcode::JumpIfIsMissingNumber: return MissingNumbers();
-      case Opcode::JumpIfIsPresent: return OthersThan(MissingNumbers());
-      case Opcode::JumpIfIsBlankText: return Among(std::array{Slice()});
-      case Opcode::JumpIfIsTextTrue: return OthersThan(Among(std::array{Slice()}));
+      case Opcode::JumpIfIsPresent: return Complement(MissingNumbers());
+      case Opcode::JumpIfIsBlankText: return PointRanges(std::array{Slice()});
+      case Opcode::JumpIfIsTextTrue: return Complement(PointRanges(std::array{Slice()}));
       default: break;
     }
     const std::optional<std::uint64_t> word = WordOf(test);
@@ -107,15 +107,15 @@ class ConditionFinder {
       case Opcode::JumpIfIsCellEqual:
       case Opcode::JumpIfIsTextEqual: return Ranges{{*word, *word}};
       case Opcode::JumpIfIsCellUnequal:
-      case Opcode::JumpIfIsTextUnequal: return OthersThan({{*word, *word}});
+      case Opcode::JumpIfIsTextUnequal: return Complement({{*word, *word}});
       case Opcode::JumpIfIsCellLess:
       case Opcode::JumpIfIsTextLess: return Below(*word);
       case Opcode::JumpIfIsCellLessOrEqual:
       case Opcode::JumpIfIsTextLessOrEqual: return Ranges{{0, *word}};
       case Opcode::JumpIfIsCellGreater:
-      case Opcode::JumpIfIsTextGreater: return OthersThan({{0, *word}});
+      case Opcode::JumpIfIsTextGreater: return Complement({{0, *word}});
       case Opcode::JumpIfIsCellGreaterOrEqual:
-      case Opcode::JumpIfIsTextGreaterOrEqual: return OthersThan(Below(*word));
+      case Opcode::JumpIfIsTextGreaterOrEqual: return Complement(Below(*word));
       default: return {};
     }
   }
@@ -126,10 +126,10 @@ class ConditionFinder {
   std::vector<Condition> found;
 };
 
-// Takes from the marks what the ranks of rows don't have.
+// Clears marks according to the ranks of rows.
 ZOLT_CLONES
-void JoinRuns(RankRun selected, RankRun possible, const std::uint8_t* ranks, std::size_t count,
-              std::uint8_t* marks) {
+void FilterByRanges(RankRange selected, RankRange possible, const std::uint8_t* ranks, std::size_t count,
+                    std::uint8_t* marks) {
   for (std::size_t i = 0; i < count; ++i) {
     const std::uint8_t rank = ranks[i];
     const std::uint8_t isSelected = (rank >= selected.first) & (rank <= selected.last);
@@ -138,13 +138,13 @@ void JoinRuns(RankRun selected, RankRun possible, const std::uint8_t* ranks, std
   }
 }
 
-// From now on they are 0 or 1.
-ZOLT_CLONES void CloseMarks(std::size_t count, std::uint8_t* marks) {
+// Turns kSelected into 1 and the others into 0.
+ZOLT_CLONES void FinishMarks(std::size_t count, std::uint8_t* marks) {
   for (std::size_t i = 0; i < count; ++i) marks[i] &= 1;
 }
 
-void JoinMarks(const std::uint8_t* ofRanks, const std::uint8_t* ranks, std::size_t count,
-               std::uint8_t* marks) {
+void FilterByMarks(const std::uint8_t* ofRanks, const std::uint8_t* ranks, std::size_t count,
+                   std::uint8_t* marks) {
   for (std::size_t i = 0; i < count; ++i) marks[i] &= ofRanks[ranks[i]];
 }
 
@@ -168,17 +168,17 @@ std::vector<Condition> FindConditions(const Code& code, std::span<const ValuePla
 RankFilter::Decision::Decision(const Condition& condition, const ValueRanks& itsRanks) : ranks(itsRanks) {
   const ValueRanks::Begins& begins = *ranks.begins;
   auto range = condition.ranges.begin();
-  std::size_t before = 0;  // the last rank that values have
-  const auto add = [&](RankRun& run, std::size_t rank) {
+  std::size_t before = 0;  // last rank that any value has
+  const auto add = [&](RankRange& run, std::size_t rank) {
     if (run.last < run.first)
       run.first = static_cast<std::uint8_t>(rank);
     else
-      areRuns &= run.last == before;
+      areRanges &= run.last == before;
     run.last = static_cast<std::uint8_t>(rank);
   };
   for (std::size_t rank = 0, next = 0; rank < begins.size(); ++rank) {
     const bool isLast = rank + 1 == begins.size();
-    if (!isLast && begins[rank] == begins[rank + 1]) continue;  // no value has it
+    if (!isLast && begins[rank] == begins[rank + 1]) continue;  // no value has this rank
     before = std::exchange(next, rank);
     const std::uint64_t first = begins[rank], last = isLast ? kLastWord : begins[rank + 1] - 1;
     while (range != condition.ranges.end() && range->last < first) ++range;
@@ -197,7 +197,7 @@ std::uint16_t* RankFilter::Select(const RowBatch& batch, std::uint16_t* selected
   if (pause > 0) return --pause, nullptr;
   std::fill_n(marks.begin(), batch.count, kSelected);
   std::fill_n(&marks[batch.count], kFilterGroup, 0);
-  bool areKnown = true;  // all are asked for, so that they come
+  bool areKnown = true;  // requests the ranks of all columns, so that they are loaded
   for (std::size_t i = 0; i < conditions.size(); ++i) {
     const ValueRanks ranks = batch.beside->FindRanks(conditions[i].column);
     areKnown &= ranks.first != nullptr;
@@ -205,23 +205,24 @@ std::uint16_t* RankFilter::Select(const RowBatch& batch, std::uint16_t* selected
     Decision& decision = decisions[i];
     if (decision.ranks.number != ranks.number) decision = Decision(conditions[i], ranks);
     decision.ranks = ranks;
-    if (decision.areRuns) {
-      JoinRuns(decision.selected, decision.possible, ranks.first, batch.count, marks.data());
+    if (decision.areRanges) {
+      FilterByRanges(decision.selected, decision.possible, ranks.first, batch.count, marks.data());
     } else {
-      JoinMarks(decision.marks.data(), ranks.first, batch.count, marks.data());
+      FilterByMarks(decision.marks.data(), ranks.first, batch.count, marks.data());
     }
   }
   if (!areKnown) return nullptr;
   if (!DecidePossible(batch)) {
-    constexpr std::size_t kPause = 100;  // the next ones are hardly better
+    constexpr std::size_t kPause = 100;  // later batches are unlikely to be better
     pause = kPause;
     return nullptr;
   }
-  CloseMarks(batch.count, marks.data());
+  FinishMarks(batch.count, marks.data());
   return selected + ListMarked(marks, batch.count, 0, selected);
 }
 
-// By the values themselves. False where there are so many that they had better be read one after another.
+// Reads the values of rows that ranks don't decide. Returns false if there are so many that a normal scan is
+// faster.
 bool RankFilter::DecidePossible(const RowBatch& batch) {
   constexpr std::size_t kMost = 8;
   std::uint8_t* open[kMost];
@@ -234,10 +235,11 @@ bool RankFilter::DecidePossible(const RowBatch& batch) {
   }
   for (std::size_t i = 0; i < count; ++i) {
     const auto lane = static_cast<std::size_t>(open[i] - marks.data());
-    bool isSelected = true;  // without branches, as the values come late
+    bool isSelected = true;  // branchless, as loading the values takes long
     for (std::size_t j = 0; j < conditions.size(); ++j) {
       const Decision& decision = decisions[j];
-      if (decision.marks[decision.ranks.first[lane]] == kSelected) continue;  // its value needn't come
+      // The rank suffices, so its value isn't loaded.
+      if (decision.marks[decision.ranks.first[lane]] == kSelected) continue;
       const ValuePlace& column = conditions[j].column;
       const auto length = static_cast<std::size_t>(column.length);
       const char* const near = decision.ranks.values;

@@ -1,5 +1,5 @@
-// Rows of clauses that only compare columns with constants, as `age > 17 and region in (1, 5)` does. The
-// ranks of values decide nearly all of them, so a byte is read in place of a value.
+// Evaluates clauses that only compare columns with constants, such as `age > 17 and region in (1, 5)`, on the
+// columns' one-byte ranks. These decide nearly all rows, so most values needn't be read.
 #pragma once
 
 #include <array>
@@ -13,7 +13,7 @@
 
 namespace zolt::programs {
 
-// Holds for values whose OrderWord is in one of these ranges, which are in order.
+// A condition on one column, which holds if the value's OrderWord is in one of these sorted ranges.
 struct Condition {
   struct Range {
     std::uint64_t first, last;
@@ -25,34 +25,34 @@ struct Condition {
   bool HoldsFor(std::uint64_t word) const;
 };
 
-// Those that a row must meet for the clause to select it. None where code does anything else.
+// The conditions whose conjunction is the clause, or none if the code does anything else.
 std::vector<Condition> FindConditions(const Code& code, std::span<const ValuePlace> columns);
 
-// None at first.
-struct RankRun {
+// An interval of ranks, initially empty.
+struct RankRange {
   std::uint8_t first = 1, last = 0;
 };
 
-// Serves one thread.
+// Not thread-safe: each thread has its own.
 class RankFilter {
  public:
   explicit RankFilter(std::span<const Condition> all) : conditions(all), decisions(all.size()) {}
 
-  // Writes the places of selected rows and gives their end; up to kFilterGroup more elements may be
-  // overwritten. Null where values have no ranks.
+  // Writes the positions of the selected rows and returns their end. Up to kFilterGroup further elements may
+  // be overwritten. Returns null if the ranks of a column aren't available.
   std::uint16_t* Select(const RowBatch& batch, std::uint16_t* selected);
 
  private:
-  // What ranks say of a condition.
+  // Which ranks decide a condition.
   struct Decision {
     Decision() = default;
     Decision(const Condition& condition, const ValueRanks& itsRanks);
 
-    ValueRanks ranks;  // of the batch
+    ValueRanks ranks;  // of the current batch
     std::array<std::uint8_t, 256> marks{};
-    // The same without a table, as most conditions hold for ranks that follow each other.
-    RankRun selected, possible;
-    bool areRuns = true;
+    // The same as ranges, which suffice for most conditions as they hold for consecutive ranks.
+    RankRange selected, possible;
+    bool areRanges = true;
   };
 
   bool DecidePossible(const RowBatch& batch);
@@ -60,7 +60,7 @@ class RankFilter {
   const std::span<const Condition> conditions;
   std::vector<Decision> decisions;
   LaneMarks marks;
-  std::size_t pause = 0;  // batches for which ranks aren't asked
+  std::size_t pause = 0;  // number of batches that are skipped
 };
 
 }  // namespace zolt::programs

@@ -1,5 +1,5 @@
-// What programs use of the numeric library, which stands above this layer and exports these under their C
-// names. Generated code must agree with the server's own scoring.
+// Functions of the numeric library that programs use. That library is in a layer above this one and exports
+// them with C linkage. Generated code must give the same results as the server's own scoring.
 #pragma once
 
 #include <cstdint>

@@ -9,13 +9,14 @@
 namespace zolt::programs {
 namespace {
 
-constexpr std::int64_t kMostElements = 10'000'000;  // of all arrays
-constexpr std::int64_t kMostNames = 1'000'000;      // in all ranges: few characters name many
+constexpr std::int64_t kMostElements = 10'000'000;  // in all arrays
+// In all ranges such as x1-x20, as few characters name many variables.
+constexpr std::int64_t kMostNames = 1'000'000;
 constexpr std::int32_t kDefaultLength = 8;
 
-// A declaration. Of several lengths the largest holds; columns keep their own.
+// Declares a variable. The largest of several lengths applies; columns keep their own.
 void Declare(Symbol& symbol, bool isText, std::int32_t length) {
-  if (symbol.place != kNone) return;
+  if (symbol.location != kNone) return;
   symbol.isText = symbol.isTyped ? symbol.isText || isText : isText;
   symbol.isTyped = symbol.isDeclared = true;
   if (!isText) return;
@@ -23,21 +24,21 @@ void Declare(Symbol& symbol, bool isText, std::int32_t length) {
   symbol.hasLength = true;
 }
 
-// Columns have a value of their own in every row, and so has the objective.
+// Columns and the objective aren't retained: they have a value in every row.
 void Retain(Symbol& symbol, const std::optional<Constant>& initial = {}) {
-  if (symbol.place != kNone || symbol.start) return;
+  if (symbol.location != kNone || symbol.start) return;
   symbol.isRetained = true;
   if (!symbol.initial) symbol.initial = initial;
 }
 
-// Whether a number may be too long for a text.
-bool MayLackRoom(const Node& target) {
+// Whether a number may be too long for the text variable to which it is assigned.
+bool MayOverflow(const Node& target) {
   const bool isVariable = target.kind == Node::Variable;
   const bool isText = isVariable ? target.symbol->isText : target.array->isText;
   return isText && (isVariable ? target.symbol->length : target.array->length) < kNumberWidth;
 }
 
-// A name that ends in a number. x01 goes on with x02.
+// A name that ends in a number, for ranges. Leading zeros are kept: x02 follows x01.
 struct NumberedName {
   explicit NumberedName(const Text& name) {
     const auto start = std::find_if_not(name.rbegin(), name.rend(), IsAsciiDigit).base();
@@ -64,36 +65,36 @@ struct NumberedName {
 
 void StatementParser::Parse() {
   ParseStatements();
-  Add(Statement::Bind, textEnd);
+  Add(Statement::Bind, endLabel);
 }
 
 void StatementParser::ParseFormula(std::span<const Text> names) {
   std::vector<Symbol*> results;
   for (const Text& name : names) results.push_back(&program.symbols.Mention(name, 0));
   program.symbols.StartFormula();
-  textFails = NewLabel();
+  failureLabel = NewLabel();
   const std::size_t first = program.statements.size();
   ParseStatements();
   for (std::size_t i = first; i < program.statements.size(); ++i) {
     Statement& statement = program.statements[i];
-    if (statement.kind != Statement::Assign || !MayLackRoom(*statement.target)) continue;
-    statement.label = textFails;
+    if (statement.kind != Statement::Assign || !MayOverflow(*statement.target)) continue;
+    statement.label = failureLabel;
     mayFail = true;
   }
   program.symbols.EndFormula();
   if (mayFail) {
-    Add(Statement::Jump, textEnd);
-    Add(Statement::Bind, textFails);
+    Add(Statement::Jump, endLabel);
+    Add(Statement::Bind, failureLabel);
     for (Symbol* const result : results) {
       Node* const target = program.tree.AddVariable(*result);
       Add(Statement::Clear).target = target;
     }
   }
-  Add(Statement::Bind, textEnd);
+  Add(Statement::Bind, endLabel);
 }
 
 void StatementParser::ParseStatements() {
-  textEnd = NewLabel();
+  endLabel = NewLabel();
   labels.Open();
   while (lexer.Current().kind != Token::End) ParseStatement();
   if (!open.empty()) expressions.Fail("a block has no end");
@@ -131,8 +132,8 @@ Node* StatementParser::Keep(Node* value) {
   return program.tree.AddVariable(hidden);
 }
 
-// After an expression or `end`, a line break ends the statement when the next word can't continue it: texts
-// are copied into generated code without a semicolon behind them.
+// After an expression or `end`, a line break also ends the statement if the next token can't continue it,
+// since texts are copied into generated code without a semicolon.
 void StatementParser::EndStatement(bool mayEndWithLine) {
   const Token& token = lexer.Current();
   if (token.Is(";")) {
@@ -142,7 +143,7 @@ void StatementParser::EndStatement(bool mayEndWithLine) {
   }
 }
 
-// Columns may be named like statements.
+// Keywords aren't reserved: columns may have the same names.
 bool StatementParser::IsKeyword(std::string_view word) const {
   const Token& token = lexer.Current();
   if (token.kind != Token::Name || !token.Is(word)) return false;
@@ -196,7 +197,7 @@ void StatementParser::ParseStatement() {
   }
 }
 
-// A statement has ended, and with it every construct that consisted of one.
+// Ends a statement and all constructs whose last part it was, such as `if` without `else`.
 void StatementParser::Complete() {
   while (!open.empty()) {
     const Open block = open.back();
@@ -231,7 +232,7 @@ void StatementParser::ParseAssignment() {
   lexer.Next();
   Node* value = expressions.ParseAssigned();
   if (isSum) {
-    // Running totals begin with 0 and pass over missing values.
+    // A sum statement (total + x) starts at 0 and skips missing values.
     const auto sum = [](Symbol& symbol) {
       symbol.isRead = true;
       Retain(symbol, 0.0);
@@ -246,7 +247,7 @@ void StatementParser::ParseAssignment() {
   }
   const bool mayBeOutside = target->kind == Node::Element && target->arguments[0];
   mayFail |= mayBeOutside;
-  Statement& assignment = Add(Statement::Assign, mayBeOutside ? textFails : kNone);
+  Statement& assignment = Add(Statement::Assign, mayBeOutside ? failureLabel : kNone);
   assignment.target = target;
   assignment.value = value;
   EndStatement(true);
@@ -382,7 +383,7 @@ void StatementParser::ParseGoto() {
 }
 
 void StatementParser::ParseReturn() {
-  Add(Statement::Jump, textEnd);
+  Add(Statement::Jump, endLabel);
   EndStatement(false);
   Complete();
 }
@@ -401,7 +402,7 @@ void StatementParser::ParseDelete() {
   Complete();
 }
 
-// Texts as they stand, values without blanks around them, and a blank between two values.
+// Texts are written unchanged, values without surrounding blanks and with a blank between two of them.
 void StatementParser::ParsePut() {
   Tree& tree = program.tree;
   Node* line = tree.AddText("");
@@ -424,7 +425,7 @@ void StatementParser::ParsePut() {
   Complete();
 }
 
-// `$8`, or `$` alone. Generated code also writes `$0`, where a column is empty.
+// Parses `$8`, or `$` alone. Generated code also writes `$0` for empty columns.
 std::int32_t StatementParser::ParseTextLength() {
   lexer.Next();
   if (lexer.Current().kind != Token::Number) return kDefaultLength;
@@ -433,7 +434,7 @@ std::int32_t StatementParser::ParseTextLength() {
   return static_cast<std::int32_t>(std::clamp(length, 1.0, static_cast<double>(kLongestText)));
 }
 
-// Names, among them ranges such as x1-x20.
+// Parses a list of names and ranges such as x1-x20.
 std::vector<Symbol*> StatementParser::ParseNames() {
   std::vector<Symbol*> names;
   while (lexer.Current().kind == Token::Name || lexer.Current().kind == Token::QuotedName) {
@@ -522,7 +523,7 @@ void StatementParser::ParseArray() {
   Complete();
 }
 
-// {3}, {0:4} or {3,2}, in any brackets.
+// Parses {3}, {0:4} or {3,2} with any kind of brackets.
 void StatementParser::ParseDimensions(Array& array) {
   const Token& token = lexer.Current();
   const std::string_view closing = token.Is("{") ? "}" : token.Is("[") ? "]" : token.Is("(") ? ")" : "";

@@ -1,5 +1,5 @@
-// Reads a program text into simple statements with jumps. Blocks are kept on a stack of the parser's own, so
-// that chains of `else if` may be of any length.
+// Parser for row programs. It lowers blocks and loops to simple statements with jumps. Open blocks are on an
+// explicit stack, so chains of `else if` may have any length.
 #pragma once
 
 #include "host/extensions/row_language/expression_parser.h"
@@ -10,7 +10,7 @@ namespace zolt::programs {
 
 class StatementParser {
  public:
-  StatementParser(Program& target, TextView text, Surroundings& outside)
+  StatementParser(Program& target, TextView text, CompilationContext& outside)
       : program(target),
         encoding(outside.encoding),
         lexer(text),
@@ -18,19 +18,19 @@ class StatementParser {
         labels(target.statements) {}
 
   void Parse();
-  void ParseFormula(std::span<const Text> names);  // of its results
+  void ParseFormula(std::span<const Text> names);  // `names` are the variables that the formula computes
 
  private:
-  // A construct whose end is still to come.
+  // A construct that hasn't ended yet.
   struct Open {
     enum Kind : std::uint8_t { Then, Else, Group, Loop, Select, When } kind;
-    std::int32_t next = kNone;  // label of what follows the part that is being read
+    std::int32_t next = kNone;  // label behind the branch that is being parsed
     std::int32_t end = kNone;
     std::int32_t start = kNone;  // of a loop
     Node* condition = nullptr;   // of `do until`
     Symbol* counter = nullptr;
     Node* step = nullptr;
-    Node* subject = nullptr;  // of a select on a value
+    Node* subject = nullptr;  // of `select (value)`
     bool hasOtherwise = false;
   };
   using Method = void (StatementParser::*)();
@@ -69,7 +69,8 @@ class StatementParser {
   Statement& Add(Statement::Kind kind, std::int32_t label = kNone);
   void AddJumpIf(Node* condition, bool sense, std::int32_t label);
   void Assign(Symbol& variable, Node* value);
-  // The value of an expression that is used more than once, in a variable of its own unless it is constant.
+  // Stores the value of an expression that is used more than once in a hidden variable, unless it is
+  // constant.
   Node* Keep(Node* value);
 
   Program& program;
@@ -78,8 +79,8 @@ class StatementParser {
   ExpressionParser expressions;
   LabelScopes labels;
   std::vector<Open> open;
-  std::int32_t textEnd = kNone;
-  std::int32_t textFails = kNone;  // of a formula: it goes on there without results
+  std::int32_t endLabel = kNone;
+  std::int32_t failureLabel = kNone;  // of a formula, where it clears its results
   bool mayFail = false;
 };
 

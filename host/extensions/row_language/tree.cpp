@@ -12,7 +12,7 @@ constexpr TextView kAutomatic[] = {U"__first_in_partition", U"__last_in_partitio
                                    U"__rankid", U"__zolt_output"};
 constexpr TextView kObjective = U"_objfnc_";
 
-// What is too long for any memory is refused with its buffer.
+// A length beyond the range is clamped: allocating such a buffer is refused later.
 std::int32_t LengthOf(const Node& operation) {
   const auto add = [first = TextLength(*operation.arguments[0])](std::int64_t more) {
     return static_cast<std::int32_t>(
@@ -73,7 +73,8 @@ Node* Tree::Add(Opcode opcode, Node* first, Node* second, Node* third) {
   node.opcode = opcode;
   node.arguments = {first, second, third};
   const bool passesText =
-      SignatureOf(opcode).result == OperandKind::Text && opcode != Opcode::LookUpText;  // finds another one
+      // LookUpText returns another text than its argument.
+      SignatureOf(opcode).result == OperandKind::Text && opcode != Opcode::LookUpText;
   for (const Node* const argument : node.arguments) {
     if (passesText && argument) node.foreign = std::max(node.foreign, argument->foreign);
   }
@@ -139,7 +140,7 @@ Symbol& SymbolTable::Mention(TextView name, std::size_t position) {
     symbol->source = source;
     symbol->position = position;
     symbol->isAutomatic = isAutomatic;
-    // A row that skips its assignment must not count the objective of the row before.
+    // Otherwise a row that skips the assignment would count the objective of the previous row.
     if (key == kObjective) symbol->start = kMissing;
     symbol->isSpecial = symbol->isAutomatic || symbol->start;
   }

@@ -1,9 +1,10 @@
-// The row language, of which WHERE clauses are single expressions and row programs lists of statements.
+// Abstract syntax tree and symbol table of the row language, in which WHERE clauses are single expressions
+// and row programs are lists of statements.
 //
-// A text goes through the Lexer, the ExpressionParser and, for programs, the StatementParser, which leave the
-// abstract syntax tree that is described here. The Emitter turns it into Code, a bytecode, and a Machine runs
-// that for one row, a BatchMachine for many. Both call the functions of operations.h, so they can't disagree.
-// No pass recurses along chains of operators or statements, since callers have small stacks.
+// The Lexer, the ExpressionParser and, for programs, the StatementParser turn a text into the tree. The
+// Emitter compiles it to bytecode (Code), which a Machine runs row by row and a BatchMachine over many rows
+// at once. Both call the functions of operations.h, so their results agree. No pass recurses along chains of
+// operators or statements, since callers have small stacks.
 #pragma once
 
 #include <array>
@@ -22,31 +23,35 @@
 namespace zolt::programs {
 
 inline constexpr std::int32_t kLongestText = 16 << 20;
-// Room of an undeclared variable whose value grows from its own old one, in a loop or from row to row.
+// Length of an undeclared text variable whose value depends on its own previous one, in a loop or from row to
+// row.
 inline constexpr std::int32_t kGrowingText = 1024;
 inline constexpr std::int32_t kNone = -1;
 
 using Constant = std::variant<double, std::string>;
 
+// A variable or column that a program mentions.
 struct Symbol : ProgramSymbol {
-  std::size_t source = 0;           // the text of its first mention
-  std::size_t position = 0;         // and the place in it
-  bool isTyped = false;             // has a type that no assignment changes
-  bool hasLength = false;           // has a length that no assignment changes
-  bool isDeclared = false;          // by the program, with a type and a length
-  std::optional<Constant> initial;  // of a retained variable, else missing
+  std::size_t source = 0;           // index of the source that mentions it first
+  std::size_t position = 0;         // of that first mention
+  bool isTyped = false;             // has a type that assignments don't change
+  bool hasLength = false;           // has a length that assignments don't change
+  bool isDeclared = false;          // by a statement of the program, with type and length
+  std::optional<Constant> initial;  // of a retained variable; missing if not set
 
-  // One of these is known when code is generated. A place is where the caller bound the name.
-  std::int32_t place = kNone;
-  std::int32_t index = kNone;  // of its register
-  // A bound variable that lives in a register during the run: a retained one, whose place moves with the row,
-  // and one that an array reaches by a computed index.
+  // Code generation needs one of these two. `location` is the index of the column or output to which the
+  // caller bound the name.
+  std::int32_t location = kNone;
+  std::int32_t index = kNone;  // register
+  // A bound variable that is held in a register during a run: retained variables, since their column's
+  // address changes with the row, and members of arrays that are accessed with a computed index.
   bool isCached = false;
-  std::optional<double> start;  // what each run begins with, unless that is missing or the caller's
-  bool isAutomatic = false;     // the caller writes it before runs and reads it after them
+  // Value at the beginning of each run, unless that is missing or set by the caller.
+  std::optional<double> start;
+  bool isAutomatic = false;  // the caller sets it before runs and reads it after them
 };
 
-// Work storage of its own, or a second name for variables.
+// An array is either temporary storage or a list of variables.
 struct Array {
   struct Dimension {
     std::int64_t lower;
@@ -57,22 +62,23 @@ struct Array {
   std::int64_t size = 1;
   bool isText = false;
   std::int32_t length = 8;
-  std::vector<Symbol*> members;  // none for work storage
+  std::vector<Symbol*> members;  // empty for temporary storage
   std::vector<Constant> initial;
-  // What a computed index has done to all members.
+  // Which accesses with a computed index apply to all members.
   bool isRead = false;
   bool isAssigned = false;
   bool isSummed = false;
-  std::int32_t longest = 0;        // bytes of a value that was assigned
-  bool isCompanion = false;        // holds derivatives, which begin with 0
+  std::int32_t longest = 0;        // longest value assigned, in bytes
+  bool isCompanion = false;        // holds derivatives, which start at 0
   std::int32_t index = kNone;      // in Code::arrays
-  std::int32_t firstRegister = 0;  // of work storage
-  // In Code::arrays: the room of each member for a number and for a text, where members differ.
-  std::array<std::int32_t, 2> rooms = {kNone, kNone};
+  std::int32_t firstRegister = 0;  // of temporary storage
+  // Indexes in Code::arrays of the members' capacities for numbers and for texts, where these differ between
+  // members.
+  std::array<std::int32_t, 2> capacities = {kNone, kNone};
 };
 
-// A text of the source with characters that the encoding lacks. Values can be compared with it, but not be
-// it.
+// A text literal with characters that the table's encoding lacks. It can be compared with values but not
+// assigned.
 struct ForeignText {
   Text text;
   std::size_t position;
@@ -83,25 +89,25 @@ struct Node {
 
   Kind kind = Number;
   Opcode opcode = Opcode::Copy;  // for numbers; texts use its TextVariant
-  bool isShared = false;         // several nodes have it as argument: it is worked out once
+  bool isShared = false;         // an argument of several nodes, evaluated once
   bool isText = false;
-  std::int32_t length = 0;       // bytes of a text at most
-  std::int32_t width = 0;        // the length, where that doesn't follow from the arguments
-  std::int32_t constant = 0;     // the format, list or linked value that an operation takes
-  std::int32_t foreign = kNone;  // one that the text of this node has or may get
-  // Of an element the first one is its index, as the array counts or, with several dimensions, from 0 on. It
-  // is null when the text names a fixed element: that is number `constant`, from 0 on.
+  std::int32_t length = 0;       // maximum length of a text in bytes
+  std::int32_t width = 0;        // length where it doesn't follow from the arguments
+  std::int32_t constant = 0;     // index of the format, list or linked value that the operation uses
+  std::int32_t foreign = kNone;  // index of a ForeignText that this text contains or may return
+  // The first argument of an element is its index: as the array counts or, with several dimensions,
+  // zero-based. It is null for a constant index, which `constant` then has, zero-based.
   std::array<Node*, 3> arguments{};
-  std::size_t position = std::string::npos;  // in its source, of what people write: a value, a name or a list
-  double number = 0;                         // or the characters that a format gives a text
+  std::size_t position = std::string::npos;  // in the source, for literals, names and lists
+  double number = 0;                         // value, or the number of characters that a format gives a text
   std::string text;
   Symbol* symbol = nullptr;
   Array* array = nullptr;
 };
 
 struct Tree {
-  std::deque<Node> nodes;                    // arguments stand before their node
-  std::vector<std::vector<Constant>> lists;  // those after `in`
+  std::deque<Node> nodes;                    // arguments precede their node
+  std::vector<std::vector<Constant>> lists;  // operands of `in`
   std::vector<std::shared_ptr<const Format>> formats;
   std::vector<LinkedValue> linkedValues;
   std::vector<ForeignText> foreignTexts;
@@ -122,21 +128,21 @@ struct Tree {
   }
 };
 
-// What an operation becomes when all its arguments are texts: itself, unless it treats them as texts.
+// The opcode to use when all arguments are texts: the same one if it has no variant for texts.
 Opcode TextVariant(Opcode opcode);
 
-// Bytes of the value at most when it is used as a text.
+// Maximum length in bytes of the value when used as a text.
 std::int32_t TextLength(const Node& node);
 
-// Sets type and length, as far as those of arguments and variables are known.
+// Sets the type and length of a node from those of its arguments and variables, as far as they are known.
 void FindType(Node& node);
 
-// The names of a program, without regard to case.
+// Symbol table of a program. Names are compared without regard to case.
 class SymbolTable {
  public:
   Symbol* Find(TextView name) const;
   void StartSource(std::size_t number) { source = number; }
-  // Between these, new names are known to the formula alone.
+  // Names that first appear between these two calls are local to the formula.
   void StartFormula();
   void EndFormula() { isInFormula = false; }
   Symbol& Mention(TextView name, std::size_t position);
@@ -145,7 +151,7 @@ class SymbolTable {
   const std::deque<Symbol>& InOrder() const { return symbols; }
   std::deque<Symbol>& Hidden() { return hidden; }
 
-  // The newest array of that name.
+  // The latest array of that name.
   Array* FindArray(TextView name) const;
   Array& AddArray(TextView name);
   Array& AddHiddenArray() { return arrays.emplace_back(); }

@@ -6,7 +6,7 @@
 
 namespace zolt::programs {
 
-UnderstoodText::UnderstoodText(const WrittenText& itsText) : written(itsText) {
+AnalyzedText::AnalyzedText(const WrittenText& itsText) : written(itsText) {
   for (const KnownColumn& column : written.columns) {
     Symbol& symbol = program.symbols.Mention(column.name, 0);
     symbol.isText = column.isText;
@@ -14,15 +14,15 @@ UnderstoodText::UnderstoodText(const WrittenText& itsText) : written(itsText) {
     symbol.isTyped = symbol.hasLength = symbol.isInput = true;
     columns.emplace(&symbol, &column);
   }
-  Surroundings surroundings(written.encoding);
-  for (const LinkedTable& table : written.linked) surroundings.linkedTables.Attach(table);
+  CompilationContext context(written.encoding);
+  for (const LinkedTable& table : written.linked) context.linkedTables.Attach(table);
   try {
     if (written.purpose == Purpose::Clause) {
       Lexer lexer(written.text);
-      clause = ExpressionParser(lexer, program.tree, program.symbols, surroundings).Parse();
+      clause = ExpressionParser(lexer, program.tree, program.symbols, context).Parse();
       if (lexer.Current().kind != Token::End) return;
     } else {
-      StatementParser(program, written.text, surroundings).Parse();
+      StatementParser(program, written.text, context).Parse();
     }
     FindTypes(program);
     compiles = true;
@@ -31,12 +31,12 @@ UnderstoodText::UnderstoodText(const WrittenText& itsText) : written(itsText) {
   }
 }
 
-const KnownColumn* UnderstoodText::ColumnOf(const Node& node) const {
+const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
   const auto found = node.kind == Node::Variable ? columns.find(node.symbol) : columns.end();
   return found == columns.end() ? nullptr : found->second;
 }
 
-TextView UnderstoodText::Spelling(const Node& leaf) const {
+TextView AnalyzedText::Spelling(const Node& leaf) const {
   return Lexer(written.text.substr(leaf.position)).Spelling();
 }
 

@@ -1,4 +1,5 @@
-// A text as its author sees it: what its words mean for a table, and where they stand.
+// Result of parsing a text for diagnostics: its syntax tree, with references to the columns of a table and to
+// the source.
 #pragma once
 
 #include <map>
@@ -12,17 +13,17 @@
 
 namespace zolt::programs {
 
-class UnderstoodText {
+class AnalyzedText {
  public:
-  explicit UnderstoodText(const WrittenText& itsText);
+  explicit AnalyzedText(const WrittenText& itsText);
 
   bool Compiles() const { return compiles; }
   const std::optional<CompileError>& Failure() const { return failure; }
-  const Program& Parts() const { return program; }
+  const Program& Parsed() const { return program; }
   const Node* Clause() const { return clause; }         // null for programs
-  const KnownColumn* ColumnOf(const Node& node) const;  // null for all but columns
+  const KnownColumn* ColumnOf(const Node& node) const;  // null unless the node is a column
 
-  // As it is written.
+  // The node's characters in the source.
   TextView Spelling(const Node& leaf) const;
 
  private:

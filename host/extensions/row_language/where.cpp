@@ -14,7 +14,7 @@ namespace {
 
 using namespace programs;
 
-// Each column has an area of its own, as it may lie beside the rows.
+// A compiled clause. Each column is an area of its own, since its values may be stored apart from the rows.
 struct Clause {
   Code code;
   std::vector<ValuePlace> columns;
@@ -61,7 +61,7 @@ class ClauseProgram : public WhereProgram {
   void FindAreas(const RowBatch& batch) {
     for (std::size_t i = 0; i < areas.size(); ++i) {
       const ColumnValues column = batch.Values(clause->columns[i]);
-      areas[i] = {const_cast<char*>(column.first), column.step};  // code of a clause only reads
+      areas[i] = {const_cast<char*>(column.first), column.step};  // clauses only read
     }
   }
   bool Evaluate(std::size_t row) {
@@ -98,13 +98,13 @@ void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Clause& clause
     }
     symbol.isText = column->isText;
     symbol.length = column->length;
-    symbol.place = static_cast<std::int32_t>(clause.columns.size());
-    clause.code.places.push_back({symbol.place, {.isText = column->isText, .length = column->length}});
+    symbol.location = static_cast<std::int32_t>(clause.columns.size());
+    clause.code.locations.push_back({symbol.location, {.isText = column->isText, .length = column->length}});
     clause.columns.push_back(*column);
   }
 }
 
-// `current` is the text that is read.
+// `current` is set to the text that is being parsed.
 std::shared_ptr<const Clause> Compile(const std::vector<WhereText>& texts, const Transcoder& encoding,
                                       TextView& current) {
   auto clause = std::make_shared<Clause>();
@@ -115,10 +115,10 @@ std::shared_ptr<const Clause> Compile(const std::vector<WhereText>& texts, const
   std::vector<const Node*> conditions;
   for (const auto& [text, resolver, formatCatalogs] : texts) {
     current = text;
-    Surroundings surroundings(encoding);
-    for (const TextView catalog : formatCatalogs) surroundings.formatter.AddFormatCatalog(catalog);
+    CompilationContext context(encoding);
+    for (const TextView catalog : formatCatalogs) context.formatter.AddFormatCatalog(catalog);
     Lexer lexer(text);
-    ExpressionParser parser(lexer, tree, symbols.emplace_back(), surroundings);
+    ExpressionParser parser(lexer, tree, symbols.emplace_back(), context);
     conditions.push_back(parser.Parse());
     if (lexer.Current().kind != Token::End) parser.Fail("the expression should end");
     Resolve(symbols.back(), resolver, *clause);
@@ -127,7 +127,7 @@ std::shared_ptr<const Clause> Compile(const std::vector<WhereText>& texts, const
   Emitter emitter(code, tree);
   Label isFalse;
   for (const Node* const condition : conditions) emitter.JumpIf(*condition, false, isFalse);
-  emitter.Return(kChosen);
+  emitter.Return(kRowSelected);
   emitter.Bind(isFalse);
   emitter.Finish();
   clause->conditions = FindConditions(code, clause->columns);

@@ -1,4 +1,4 @@
-// Waits on one descriptor.
+// Waits for a single descriptor with a time limit.
 #pragma once
 
 #include <poll.h>
@@ -17,7 +17,7 @@ class Deadline {
   explicit Deadline(Milliseconds limit) : isLimited(limit != kNoLimit), end(Clock::now() + limit) {}
 
   bool IsLimited() const { return isLimited; }
-  // In the form that poll takes: rounded up, -1 for ever.
+  // Remaining time as the argument of poll: rounded up, -1 if there is no limit.
   int Left() const {
     if (!isLimited) return -1;
     const auto left = std::chrono::ceil<Milliseconds>(end - Clock::now()).count();
@@ -30,8 +30,8 @@ class Deadline {
   Clock::time_point end;
 };
 
-// False when the time has run out. An error or the peer's end counts as ready: the next call tells which it
-// is.
+// Returns false if the time limit is reached. Errors and the end of the connection count as ready; the next
+// call on the descriptor reports them.
 inline bool WaitFor(int descriptor, short events, const Deadline& deadline) {
   pollfd entry{descriptor, events, 0};
   int ready = 0;

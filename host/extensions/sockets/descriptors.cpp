@@ -38,16 +38,16 @@ int OpenLocal(bool inMessages) {
   return socket(AF_UNIX, (inMessages ? SOCK_SEQPACKET : SOCK_STREAM) | SOCK_CLOEXEC, 0);
 }
 
-// Repeats what a signal has interrupted.
+// Repeats calls that a signal has interrupted.
 template <typename Call>
-auto Insist(Call call) {
+auto RetryInterrupted(Call call) {
   for (;;) {
     const auto result = call();
     if (result >= 0 || errno != EINTR) return result;
   }
 }
 
-// Words and a descriptor beside them.
+// A message that contains data and a file descriptor.
 class DescriptorMessage {
  public:
   explicit DescriptorMessage(std::span<std::byte> words) : part{words.data(), words.size()} {
@@ -57,10 +57,10 @@ class DescriptorMessage {
     message.msg_controllen = CMSG_LEN(sizeof(int));
   }
 
-  // Returns how many bytes have come; the number is -1 when no descriptor has.
+  // Returns the number of bytes received; `number` is -1 if there was no descriptor.
   ssize_t Receive(int sender, int& number) {
     number = -1;
-    const ssize_t count = Insist([&] { return recvmsg(sender, &message, MSG_CMSG_CLOEXEC); });
+    const ssize_t count = RetryInterrupted([&] { return recvmsg(sender, &message, MSG_CMSG_CLOEXEC); });
     const cmsghdr* const head = count > 0 ? CMSG_FIRSTHDR(&message) : nullptr;
     if (head && head->cmsg_level == SOL_SOCKET && head->cmsg_type == SCM_RIGHTS)
       std::memcpy(&number, CMSG_DATA(head), sizeof number);
@@ -73,7 +73,7 @@ class DescriptorMessage {
     head->cmsg_type = SCM_RIGHTS;
     head->cmsg_len = CMSG_LEN(sizeof number);
     std::memcpy(CMSG_DATA(head), &number, sizeof number);
-    const ssize_t count = Insist([&] { return sendmsg(receiver, &message, MSG_NOSIGNAL); });
+    const ssize_t count = RetryInterrupted([&] { return sendmsg(receiver, &message, MSG_NOSIGNAL); });
     return std::cmp_equal(count, part.iov_len);
   }
 
@@ -83,7 +83,7 @@ class DescriptorMessage {
   msghdr message{};
 };
 
-// Of those who send only a descriptor: they have no meaning.
+// Dummy data for messages that only pass a descriptor.
 using TwoBytes = std::array<std::byte, 2>;
 
 }  // namespace
@@ -95,15 +95,17 @@ Descriptor fd_server_setup(const std::string& path, bool inMessages) {
   if (!listener) return listener;
   unlink(path.c_str());
   const int number = listener.Number();
-  if (Insist([&] { return bind(number, address->Get(), address->length); }) != 0) return Descriptor();
+  if (RetryInterrupted([&] { return bind(number, address->Get(), address->length); }) != 0)
+    return Descriptor();
   chmod(path.c_str(), 0777);
-  return Insist([&] { return listen(number, kBacklog); }) == 0 ? std::move(listener) : Descriptor();
+  return RetryInterrupted([&] { return listen(number, kBacklog); }) == 0 ? std::move(listener) : Descriptor();
 }
 
 Descriptor fd_server_accept(const Descriptor& listener) {
   constexpr Milliseconds kPatience{30'000};
   if (!WaitFor(listener.Number(), POLLIN, Deadline(kPatience))) return Descriptor();
-  return Descriptor(Insist([&] { return accept4(listener.Number(), nullptr, nullptr, SOCK_CLOEXEC); }));
+  return Descriptor(
+      RetryInterrupted([&] { return accept4(listener.Number(), nullptr, nullptr, SOCK_CLOEXEC); }));
 }
 
 Descriptor recv_fd(const Descriptor& sender) {
@@ -118,7 +120,7 @@ Descriptor fd_client_connect(const std::string& path, bool inMessages) {
   Descriptor connection(address ? OpenLocal(inMessages) : -1);
   if (!connection) return connection;
   const auto reach = [&] { return connect(connection.Number(), address->Get(), address->length); };
-  return Insist(reach) == 0 ? std::move(connection) : Descriptor();
+  return RetryInterrupted(reach) == 0 ? std::move(connection) : Descriptor();
 }
 
 bool send_fd(const Descriptor& receiver, const Descriptor& file) {
@@ -127,7 +129,7 @@ bool send_fd(const Descriptor& receiver, const Descriptor& file) {
 }
 
 bool SendBeside(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words) {
-  const std::span sent(const_cast<std::byte*>(words.data()), words.size());  // nobody writes there
+  const std::span sent(const_cast<std::byte*>(words.data()), words.size());  // isn't modified
   return words.size() <= kMostBeside &&
          DescriptorMessage(sent).Send(receiver.Descriptor(), connection.Descriptor());
 }

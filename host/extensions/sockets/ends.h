@@ -1,4 +1,4 @@
-// Both ends of a connection, as the system knows them.
+// Addresses of both ends of a connection.
 #pragma once
 
 #include <netinet/in.h>
@@ -10,10 +10,10 @@
 
 namespace zolt {
 
-// The address as IPv6 knows it, that of IPv4, too. All zeros for a local socket.
+// The IPv6 address; IPv4 addresses are mapped. All zeros for a local socket.
 struct End {
   std::array<std::uint8_t, 16> address{};
-  std::uint16_t port = 0;  // in the order of the network
+  std::uint16_t port = 0;  // in network byte order
 };
 
 // `find` is getsockname or getpeername.

@@ -12,7 +12,7 @@ namespace zolt {
 namespace {
 
 constexpr int kBacklog = 4096;
-constexpr Milliseconds kPause{20};  // when the process has no descriptor left for another client
+constexpr Milliseconds kPause{20};  // delay after running out of file descriptors
 
 union Address {
   sockaddr any;
@@ -59,7 +59,7 @@ Status ListenOn(int family, std::uint16_t port, QJListener::Reach reach,
 
 Status QJListener::Listen(std::uint16_t port, Reach reach, std::unique_ptr<QJListener>& listener) {
   if (reach == Reach::Everywhere) {
-    // One socket serves both families. A machine without IPv6 refuses it with another status than "in use".
+    // One socket serves IPv4 and IPv6. Machines without IPv6 refuse it with another status than "in use".
     const Status status = ListenOn(AF_INET6, port, reach, listener);
     if (status != QJ_E_SERVICE_MISSING) return status;
   }
@@ -90,7 +90,7 @@ std::unique_ptr<QJSocket> QJListener::Accept(Milliseconds limit) {
       case ENFILE:
       case ENOBUFS:
       case ENOMEM: std::this_thread::sleep_for(kPause); return nullptr;
-      default: break;  // the client that was next has gone again
+      default: break;  // the client has disconnected already
     }
   }
 }

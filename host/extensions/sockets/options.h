@@ -1,4 +1,4 @@
-// What is set on a socket for as long as it lives.
+// Socket options.
 #pragma once
 
 #include <netinet/in.h>
@@ -8,12 +8,12 @@
 namespace zolt {
 
 inline void SetOption(int descriptor, int level, int option, int value) {
-  // An option that this kind of socket lacks is none that it needs.
+  // Options that a type of socket doesn't support aren't needed there.
   (void)setsockopt(descriptor, level, option, &value, sizeof value);
 }
 
-// Requests and replies are written in whole messages: holding back a short one only delays it. Clients'
-// sockets inherit it from the one that listens.
+// Disables Nagle's algorithm, because requests and replies are written as whole messages. Accepted sockets
+// inherit the option from the listener.
 inline void SendAtOnce(int descriptor) { SetOption(descriptor, IPPROTO_TCP, TCP_NODELAY, 1); }
 
 }  // namespace zolt

@@ -17,8 +17,9 @@
 namespace zolt {
 namespace {
 
-// Repeats `step`, a recv or a send, until it has moved something. It gets the flags to call it with. What can
-// be moved at once is moved, however late it is: a busy machine isn't a silent peer.
+// Repeats `step`, a recv or send, until it has transferred something. `step` gets the flags for the call.
+// Data that can be transferred without waiting is transferred even after the deadline, because a busy machine
+// must not look like a silent peer.
 template <typename Step>
 Transfer MoveSome(int descriptor, short readiness, const Deadline& deadline, Step step) {
   const int flags = MSG_NOSIGNAL | (deadline.IsLimited() ? MSG_DONTWAIT : 0);
@@ -41,7 +42,7 @@ Transfer Send(int descriptor, std::span<const std::byte> data, const Deadline& d
                   [&](int flags) { return send(descriptor, data.data(), data.size(), flags | kFlags); });
 }
 
-// Repeats `step`, one of the above, until the whole span has been moved.
+// Repeats `step`, one of the above functions, until the whole span has been transferred.
 template <typename Bytes, typename Step>
 Transfer MoveAll(int descriptor, Bytes bytes, Milliseconds limit, Step step) {
   const Deadline deadline(limit);
@@ -73,7 +74,7 @@ int ConnectTo(const addrinfo& address, const Deadline& deadline) {
   return -1;
 }
 
-// Numeric. `find` gives the one of an end of a connection.
+// Numeric address of one end of a connection; `find` is getpeername or getsockname.
 template <typename Find>
 std::string AddressOf(Find find) {
   sockaddr_storage end{};
@@ -81,9 +82,9 @@ std::string AddressOf(Find find) {
   std::array<char, NI_MAXHOST> text{};
   auto* const address = reinterpret_cast<sockaddr*>(&end);
   if (!find(address, &length)) return "";
-  if (end.ss_family == AF_UNIX) return "127.0.0.1";  // a process of this machine
+  if (end.ss_family == AF_UNIX) return "127.0.0.1";  // a process on this machine
   if (getnameinfo(address, length, text.data(), text.size(), nullptr, 0, NI_NUMERICHOST) != 0) return "";
-  // An IPv4 peer of a listener for both families shows up as ::ffff:1.2.3.4.
+  // IPv4 clients of a dual-stack listener have addresses such as ::ffff:1.2.3.4.
   constexpr std::string_view kMapped = "::ffff:";
   const std::string_view found(text.data());
   return std::string(found.starts_with(kMapped) ? found.substr(kMapped.size()) : found);
@@ -134,7 +135,8 @@ Transfer QJSocket::WriteAll(std::span<const std::byte> data, Milliseconds limit)
 
 Transfer QJSocket::WriteLast(std::span<const std::byte> data, Milliseconds limit) {
   const Transfer transfer = MoveAll(descriptor, data, limit, Send<MSG_MORE>);
-  if (transfer.status.Ok()) (void)ShutdownWrite();  // fails when the peer has gone, who may have heard all
+  // Fails if the peer has gone, which may have received everything.
+  if (transfer.status.Ok()) (void)ShutdownWrite();
   return transfer;
 }
 
@@ -158,7 +160,7 @@ void QJSocket::Shutdown() { shutdown(descriptor, SHUT_RDWR); }
 
 void QJSocket::KeepAlive() {
   SetOption(descriptor, SOL_SOCKET, SO_KEEPALIVE, 1);
-  // A dead machine is noticed after a few minutes, not after the system's two hours.
+  // Detects a dead machine after a few minutes instead of the default of two hours.
   SetOption(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, 30);
   SetOption(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 30);
 }

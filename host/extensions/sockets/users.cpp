@@ -1,5 +1,6 @@
-// For whom the other side of a connection runs. Local sockets tell that themselves. Of others within this
-// machine both ends are in the system's list, and the one that is the other side's says it.
+// Finds the user of the peer process of a connection. For local sockets the system provides it directly. For
+// TCP connections within this machine, the system's socket list contains both ends, and the entry of the peer
+// has its user.
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
@@ -20,21 +21,21 @@ namespace {
 
 constexpr auto kNobody = static_cast<uid_t>(-1);
 
-// Nothing where the system can't be asked like this.
-std::optional<uid_t> AskForUser(const End& from, const End& to) {
+// Queries the system by netlink. Returns nothing if that isn't supported.
+std::optional<uid_t> QueryUser(const End& from, const End& to) {
   struct {
     nlmsghdr head;
     inet_diag_req_v2 wanted;
-  } question{};
-  question.head = {.nlmsg_len = sizeof question,
-                   .nlmsg_type = SOCK_DIAG_BY_FAMILY,
-                   .nlmsg_flags = NLM_F_REQUEST,
-                   .nlmsg_seq = 0,
-                   .nlmsg_pid = 0};
-  question.wanted.sdiag_family = AF_INET6;
-  question.wanted.sdiag_protocol = IPPROTO_TCP;
-  question.wanted.idiag_states = ~0U;
-  inet_diag_sockid& ends = question.wanted.id;
+  } request{};
+  request.head = {.nlmsg_len = sizeof request,
+                  .nlmsg_type = SOCK_DIAG_BY_FAMILY,
+                  .nlmsg_flags = NLM_F_REQUEST,
+                  .nlmsg_seq = 0,
+                  .nlmsg_pid = 0};
+  request.wanted.sdiag_family = AF_INET6;
+  request.wanted.sdiag_protocol = IPPROTO_TCP;
+  request.wanted.idiag_states = ~0U;
+  inet_diag_sockid& ends = request.wanted.id;
   std::memcpy(ends.idiag_src, &from.address, sizeof from.address);
   std::memcpy(ends.idiag_dst, &to.address, sizeof to.address);
   ends.idiag_sport = from.port;
@@ -45,14 +46,14 @@ std::optional<uid_t> AskForUser(const End& from, const End& to) {
     nlmsghdr head;
     inet_diag_msg found;
     std::array<std::byte, 4096> more;
-  } answer;
+  } reply;
   const Descriptor system(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
-  const bool isAsked = system && send(system.Number(), &question, sizeof question, 0) == sizeof question;
-  const ssize_t length = isAsked ? recv(system.Number(), &answer, sizeof answer, 0) : -1;
-  const bool isFound = length >= static_cast<ssize_t>(sizeof answer.head + sizeof answer.found) &&
-                       answer.head.nlmsg_type == SOCK_DIAG_BY_FAMILY;
+  const bool isSent = system && send(system.Number(), &request, sizeof request, 0) == sizeof request;
+  const ssize_t length = isSent ? recv(system.Number(), &reply, sizeof reply, 0) : -1;
+  const bool isFound = length >= static_cast<ssize_t>(sizeof reply.head + sizeof reply.found) &&
+                       reply.head.nlmsg_type == SOCK_DIAG_BY_FAMILY;
   if (!isFound) return {};
-  return answer.found.idiag_inode != 0 ? answer.found.idiag_uid : kNobody;  // else nobody holds it any more
+  return reply.found.idiag_inode != 0 ? reply.found.idiag_uid : kNobody;  // 0: the socket is closed already
 }
 
 std::string TextOf(const End& end) {
@@ -64,14 +65,14 @@ std::string TextOf(const End& end) {
   return text;
 }
 
-// Takes thousands of times as long.
+// Searches the list in /proc, which takes thousands of times longer.
 uid_t SearchForUser(const End& from, const End& to) {
   const std::string wantedFrom = TextOf(from), wantedTo = TextOf(to);
   for (const bool isOld : {true, false}) {
-    const std::string before = isOld ? "0000000000000000FFFF0000" : "";  // as IPv6 has them
+    const std::string before = isOld ? "0000000000000000FFFF0000" : "";  // IPv4 addresses in the form of IPv6
     std::ifstream lines(isOld ? "/proc/net/tcp" : "/proc/net/tcp6");
     std::string line;
-    std::getline(lines, line);  // the names of the columns
+    std::getline(lines, line);  // the header
     while (std::getline(lines, line)) {
       // number: address:port address:port state queues timer retries user timeout inode
       std::istringstream fields(line);
@@ -96,7 +97,7 @@ uid_t UserBehind(int connection) {
     return isKnown ? other.uid : kNobody;
   }
   const End own = EndOf(getsockname, connection), peer = EndOf(getpeername, connection);
-  const std::optional<uid_t> user = AskForUser(peer, own);
+  const std::optional<uid_t> user = QueryUser(peer, own);
   return user ? *user : SearchForUser(peer, own);
 }
 

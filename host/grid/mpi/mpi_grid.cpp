@@ -1,10 +1,10 @@
-// The grid over MPI: a module of its own, so that a server that runs alone needs no MPI on its machine.
+// The grid over MPI. It is a separate module, so that servers with a single process need no MPI.
 //
-// MPI waits by turning round and round, which takes the processor from those that it waits for. So no call
-// here blocks inside of it: it is posted, then tested, with pauses that grow while nothing comes.
+// MPI waits actively, which takes processor time from the processes that it waits for. Therefore no call here
+// blocks inside MPI: operations are started, then tested with increasing pauses.
 //
-// A call that fails ends all processes with a message; that is what MPI does unless it is told otherwise. Nor
-// does a call throw: the others have begun it too.
+// A failed call aborts all processes with a message, which is the default of MPI. No call throws, because the
+// other processes have already begun it.
 #include <mpi.h>
 #include <sched.h>
 #include <unistd.h>
@@ -29,12 +29,13 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kLargestLetter = 4000;          // bytes, which MPI sends in one step
-constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that travel together
-constexpr int kFew = 16;  // members: each tells all others, so that nothing travels further than once
+constexpr std::size_t kMaxBuffered = 4000;            // in bytes; MPI sends such messages in one step
+constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that are forwarded together
+// Up to this number of members each one sends directly to all others, which avoids forwarding.
+constexpr int kFewMembers = 16;
 constexpr unsigned kLastSeconds = 30;
 
-// MPI counts in int. What is longer is one element of a type of its own.
+// MPI counts elements in int. Longer data is sent as one element of a derived type.
 class Elements {
  public:
   explicit Elements(std::size_t bytes) {
@@ -55,7 +56,7 @@ class Elements {
     MPI_Type_free(&block);
   }
   ~Elements() {
-    if (type != MPI_BYTE) MPI_Type_free(&type);  // transfers under way keep it
+    if (type != MPI_BYTE) MPI_Type_free(&type);  // pending transfers keep it
   }
   Elements(const Elements&) = delete;
   Elements& operator=(const Elements&) = delete;
@@ -72,7 +73,7 @@ class MpiCommunicator final : public Communicator {
     MPI_Comm_size(messages, &size);
   }
   ~MpiCommunicator() override {
-    for (const Letter& letter : letters) (void)Finish(letter.request);
+    for (const BufferedMessage& message : buffered) (void)Finish(message.request);
     MPI_Comm_free(&messages);
     MPI_Comm_free(&exchanges);
   }
@@ -97,7 +98,7 @@ class MpiCommunicator final : public Communicator {
   }
   Envelope Probe(int from, int tag) noexcept override {
     MPI_Status status;
-    Await(topic, Arrival::Rings, onLongWait, [&] {
+    Await(topic, Arrival::WakesUp, onLongWait, [&] {
       int found;
       MPI_Iprobe(Source(from), Tag(tag), messages, &found, &status);
       return found;
@@ -106,15 +107,15 @@ class MpiCommunicator final : public Communicator {
   }
 
   void Barrier() noexcept override {
-    if (size <= kFew) return void(TellAll(0));
+    if (size <= kFewMembers) return void(ExchangeDirectly(0));
     MPI_Request request;
     MPI_Ibarrier(messages, &request);
     Finish(request);
   }
 
-  // Members pass a piece on while the next one comes.
+  // Members forward a part of the data while they receive the next one.
   void Broadcast(Room data, int root) noexcept override {
-    if (size <= kFew && data.size() <= kLargestLetter) return TellFrom(root, data);
+    if (size <= kFewMembers && data.size() <= kMaxBuffered) return BroadcastDirectly(root, data);
     while (!data.empty()) {
       const std::size_t bytes = std::min(data.size(), kPiece);
       MPI_Request request;
@@ -127,10 +128,10 @@ class MpiCommunicator final : public Communicator {
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) noexcept override {
     const auto own = static_cast<std::size_t>(rank), members = static_cast<std::size_t>(size);
     std::vector<MPI_Request> requests;
-    Arrival arrival = Arrival::Rings;
+    Arrival arrival = Arrival::WakesUp;
     const auto add = [&](MPI_Request request, Bytes data) {
       requests.push_back(request);
-      if (ArrivalOf(data) == Arrival::Silent) arrival = Arrival::Fetched;
+      if (ArrivalOf(data) == Arrival::Polled) arrival = Arrival::Fetched;
     };
     for (std::size_t i = 1; i < members; ++i) {
       const std::size_t from = (own + i) % members;
@@ -149,9 +150,9 @@ class MpiCommunicator final : public Communicator {
     for (std::size_t k = own; k < std::min(out.size(), in.size()); k += members) {
       std::ranges::copy(out[k], in[k].data());
     }
-    if (fetches && Bells::AreAllHere()) {  // senders wait until they hear that their parts have been taken
+    if (fetches && Wakeups::AreAllHere()) {  // senders wait for the message that their parts have been read
       FinishAll(requests.data(), receives, arrival);
-      for (int i = 1; i < size; ++i) Bells::Ring((rank + i) % size, topic);
+      for (int i = 1; i < size; ++i) Wakeups::WakeUp((rank + i) % size, topic);
     }
     FinishAll(requests.data(), static_cast<int>(requests.size()), arrival);
   }
@@ -165,7 +166,7 @@ class MpiCommunicator final : public Communicator {
   }
 
  private:
-  struct Letter {
+  struct BufferedMessage {
     std::vector<std::byte> data;
     MPI_Request request;
   };
@@ -173,12 +174,12 @@ class MpiCommunicator final : public Communicator {
   static int Source(int from) { return from == kAnySource ? MPI_ANY_SOURCE : from; }
   static int Tag(int tag) { return tag == kAnyTag ? MPI_ANY_TAG : tag; }
 
-  // Of a message between two members.
+  // For messages between two members.
   static Arrival ArrivalOf(Bytes data) {
-    return data.size() > kLargestLetter ? Arrival::Silent : Arrival::Rings;
+    return data.size() > kMaxBuffered ? Arrival::Polled : Arrival::WakesUp;
   }
 
-  MPI_Status Finish(MPI_Request request, Arrival arrival = Arrival::Silent) const {
+  MPI_Status Finish(MPI_Request request, Arrival arrival = Arrival::Polled) const {
     MPI_Status status;
     Await(topic, arrival, onLongWait, [&] {
       int done;
@@ -204,17 +205,18 @@ class MpiCommunicator final : public Communicator {
     return copy;
   }
 
-  // A copy of a small message travels while the sender goes on: its receiver may be busy or asleep.
+  // Small messages are copied, so that the sender can continue while the receiver is busy or asleep.
   MPI_Request BeginSend(MPI_Comm group, Bytes data, int to, int tag) {
-    if (data.size() > kLargestLetter) return PostSend(group, data, to, tag);
-    const std::lock_guard guard(letterLock);
-    letters.remove_if([](Letter& letter) {
+    if (data.size() > kMaxBuffered) return PostSend(group, data, to, tag);
+    const std::lock_guard guard(bufferLock);
+    buffered.remove_if([](BufferedMessage& message) {
       int done;
-      MPI_Test(&letter.request, &done, MPI_STATUS_IGNORE);
+      MPI_Test(&message.request, &done, MPI_STATUS_IGNORE);
       return done;
     });
-    Letter& letter = letters.emplace_back(Letter{{data.begin(), data.end()}, MPI_REQUEST_NULL});
-    letter.request = PostSend(group, letter.data, to, tag);
+    BufferedMessage& message =
+        buffered.emplace_back(BufferedMessage{{data.begin(), data.end()}, MPI_REQUEST_NULL});
+    message.request = PostSend(group, message.data, to, tag);
     return MPI_REQUEST_NULL;
   }
 
@@ -222,7 +224,7 @@ class MpiCommunicator final : public Communicator {
     const Elements elements(data.size());
     MPI_Request request;
     MPI_Isend(data.data(), elements.count, elements.type, to, tag, group, &request);
-    Bells::Ring(to, topic);
+    Wakeups::WakeUp(to, topic);
     return request;
   }
   static MPI_Request PostReceive(MPI_Comm group, Room data, int from, int tag) {
@@ -238,17 +240,17 @@ class MpiCommunicator final : public Communicator {
     return {status.MPI_SOURCE, status.MPI_TAG, static_cast<std::size_t>(bytes)};
   }
 
-  void TellFrom(int root, Room data) {
+  void BroadcastDirectly(int root, Room data) {
     if (data.empty()) return;
-    if (rank != root) return void(Finish(PostReceive(exchanges, data, root, 0), Arrival::Rings));
+    if (rank != root) return void(Finish(PostReceive(exchanges, data, root, 0), Arrival::WakesUp));
     for (int to = 0; to < size; ++to) {
       if (to != rank) (void)BeginSend(exchanges, data, to, 0);
     }
   }
 
-  std::array<std::int64_t, kFew> TellAll(std::int64_t mine) {
-    std::array<std::int64_t, kFew> all;
-    std::array<MPI_Request, kFew> requests;
+  std::array<std::int64_t, kFewMembers> ExchangeDirectly(std::int64_t mine) {
+    std::array<std::int64_t, kFewMembers> all;
+    std::array<MPI_Request, kFewMembers> requests;
     const Room room = std::as_writable_bytes(std::span(all));
     constexpr std::size_t kBytes = sizeof mine;
     for (int i = 0; i < size; ++i) {
@@ -256,18 +258,18 @@ class MpiCommunicator final : public Communicator {
       requests[from] =
           i == rank ? MPI_REQUEST_NULL : PostReceive(exchanges, room.subspan(from * kBytes, kBytes), i, 0);
     }
-    for (int step = 1; step < size; ++step) {  // not all to the same one at first
+    for (int step = 1; step < size; ++step) {  // avoids that all send to the same process first
       (void)BeginSend(exchanges, std::as_bytes(std::span(&mine, 1)), (rank + step) % size, 0);
     }
     all[static_cast<std::size_t>(rank)] = mine;
-    FinishAll(requests.data(), size, Arrival::Rings);
+    FinishAll(requests.data(), size, Arrival::WakesUp);
     return all;
   }
 
   template <typename Choose>
   std::int64_t Combine(std::int64_t mine, MPI_Op operation, Choose choose) {
-    if (size <= kFew) {
-      const auto all = TellAll(mine);
+    if (size <= kFewMembers) {
+      const auto all = ExchangeDirectly(mine);
       return std::accumulate(all.begin() + 1, all.begin() + size, all[0], choose);
     }
     MPI_Request request;
@@ -278,17 +280,17 @@ class MpiCommunicator final : public Communicator {
 
   const WaitTopic topic;
   MPI_Comm messages;
-  MPI_Comm exchanges;  // no caller's message gets between ours
+  MPI_Comm exchanges;  // separate, so that messages of callers can't interfere
   int rank, size;
-  std::mutex letterLock;
-  std::list<Letter> letters;
+  std::mutex bufferLock;
+  std::list<BufferedMessage> buffered;
 };
 
 class MpiGrid final : public QJGrid {
  public:
   MpiGrid() { start.reset(); }
-  // MPI ends when all processes do. One that hangs must not keep the others: the alarm ends this process, and
-  // mpiexec all of them.
+  // MPI ends when all processes do. If one hangs, the alarm ends this process, and mpiexec then ends the
+  // others.
   ~MpiGrid() override { alarm(kLastSeconds); }
 
   Communicator& World() override { return world; }
@@ -303,7 +305,7 @@ class MpiGrid final : public QJGrid {
  private:
   struct Session {
     Session() {
-      UndoBinding();
+      UseAllProcessors();
       int threads;
       MPI_Init_thread(nullptr, nullptr, MPI_THREAD_MULTIPLE, &threads);
       if (threads == MPI_THREAD_MULTIPLE) return;
@@ -316,27 +318,28 @@ class MpiGrid final : public QJGrid {
     }
   };
 
-  // The last process talks to people and clients. They look for it where they have called mpiexec, which
-  // starts its first one there.
-  struct Order {
-    Order() {
+  // The last process communicates with users and clients. Users expect it on the machine where they have
+  // called mpiexec, which starts its first process there. So the first process becomes the last.
+  struct RankOrder {
+    RankOrder() {
       int rank, size;
       MPI_Comm_rank(MPI_COMM_WORLD, &rank);
       MPI_Comm_size(MPI_COMM_WORLD, &size);
       MPI_Comm_split(MPI_COMM_WORLD, 0, rank == 0 ? size : rank, &members);
     }
-    ~Order() { MPI_Comm_free(&members); }
-    Order(const Order&) = delete;
-    Order& operator=(const Order&) = delete;
+    ~RankOrder() { MPI_Comm_free(&members); }
+    RankOrder(const RankOrder&) = delete;
+    RankOrder& operator=(const RankOrder&) = delete;
 
     MPI_Comm members;
   };
 
-  std::optional<StartWatch> start{std::in_place};
-  Signals signals{EndWithout};  // till the end: MPI would wait for a lost machine there, too
-  const Session session;        // outlives the communicators
-  const Order order;
-  const Bells bells{order.members, signals};
+  std::optional<SlowStartHint> start{std::in_place};
+  // Exists until the end, because MPI would wait for a lost machine there, too.
+  MachineDatagrams datagrams{EndGridWithout};
+  const Session session;  // must outlive the communicators
+  const RankOrder order;
+  const Wakeups wakeups{order.members, datagrams};
   MpiCommunicator world{order.members, kRequests};
 };
 

@@ -16,9 +16,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kBeatTime = 1s;
-constexpr int kMostSilence = 8;  // beats; a busy machine may miss some
-constexpr auto kAwake = 5ms;     // after it was rung a process looks often enough by itself
+constexpr auto kHeartbeatInterval = 1s;
+constexpr int kMostSilence = 8;    // missed heartbeats; a busy machine may miss some
+constexpr auto kStaysAwake = 5ms;  // after a wake-up a process polls often enough for this time
 
 sockaddr_in Address(in_addr address, std::uint16_t port) {
   sockaddr_in all{};
@@ -37,17 +37,17 @@ int Open() {
 
 }  // namespace
 
-Signals::Signals(std::function<void(const std::string&)> onLoss)
+MachineDatagrams::MachineDatagrams(std::function<void(const std::string&)> onLoss)
     : loss(std::move(onLoss)), socket(Open()), end(eventfd(0, EFD_CLOEXEC)) {}
 
-Signals::~Signals() {
+MachineDatagrams::~MachineDatagrams() {
   const std::uint64_t now = 1;
   if (listener.joinable() && write(end, &now, sizeof now) == sizeof now) listener.join();
   close(socket);
   close(end);
 }
 
-Signals::Member Signals::Describe(int machine) const {
+MachineDatagrams::Member MachineDatagrams::Describe(int machine) const {
   Member member{};
   member.machine = machine;
   (void)gethostname(member.name, sizeof member.name - 1);
@@ -68,77 +68,79 @@ Signals::Member Signals::Describe(int machine) const {
   return member;
 }
 
-void Signals::Begin(const std::vector<Member>& members, int itsRank, std::function<void()> onRing) {
+void MachineDatagrams::Begin(const std::vector<Member>& members, int itsRank,
+                             std::function<void()> onWakeup) {
   rank = itsRank;
-  ring = std::move(onRing);
+  wakeUp = std::move(onWakeup);
   peers = std::vector<Peer>(members.size());
   for (std::size_t i = 0; i < members.size(); ++i) peers[i].member = members[i];
   own = &peers[static_cast<std::size_t>(rank)];
-  const auto isElsewhere = [this](const Peer& peer) { return IsElsewhere(peer); };
-  if (std::ranges::any_of(peers, isElsewhere)) listener = std::thread([this] { Listen(); });
+  const auto isOnOtherMachine = [this](const Peer& peer) { return IsOnOtherMachine(peer); };
+  if (std::ranges::any_of(peers, isOnOtherMachine)) listener = std::thread([this] { Listen(); });
 }
 
-void Signals::StopRinging() {
-  const std::lock_guard guard(ringing);
-  ring = nullptr;
+void MachineDatagrams::StopWakeups() {
+  const std::lock_guard guard(wakeupLock);
+  wakeUp = nullptr;
 }
 
-void Signals::Ring(int to) {
+void MachineDatagrams::WakeUp(int to) {
   Peer& peer = peers[static_cast<std::size_t>(to)];
   const Clock::rep now = Clock::now().time_since_epoch().count();
-  if (now - peer.lastRing.exchange(now) > Clock::duration(kAwake).count()) Send(peer, kRing);
+  if (now - peer.lastWakeup.exchange(now) > Clock::duration(kStaysAwake).count()) Send(peer, kWakeup);
 }
 
-void Signals::Listen() {
+void MachineDatagrams::Listen() {
   auto nextBeat = Clock::now();
   for (;;) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(nextBeat - Clock::now());
     std::array<pollfd, 2> sources{{{socket, POLLIN, 0}, {end, POLLIN, 0}}};
     (void)poll(sources.data(), sources.size(), static_cast<int>(std::max(left, 0ms).count()));
     if (sources[1].revents != 0) return;
-    Take();
+    ReceiveAll();
     if (Clock::now() < nextBeat) continue;
-    nextBeat = Clock::now() + kBeatTime;
-    if (own->member.machine == rank) Beat();
+    nextBeat = Clock::now() + kHeartbeatInterval;
+    if (own->member.machine == rank) SendHeartbeats();
   }
 }
 
-void Signals::Take() {
+void MachineDatagrams::ReceiveAll() {
   for (;;) {
-    Datagram said;
+    Datagram datagram;
     sockaddr_in from{};
     socklen_t length = sizeof from;
     const ssize_t bytes =
-        recvfrom(socket, &said, sizeof said, 0, reinterpret_cast<sockaddr*>(&from), &length);
+        recvfrom(socket, &datagram, sizeof datagram, 0, reinterpret_cast<sockaddr*>(&from), &length);
     if (bytes < 0) return;
-    const bool isOurs = bytes == sizeof said && said.token == peers[0].member.token && said.from >= 0 &&
-                        static_cast<std::size_t>(said.from) < peers.size();
+    const bool isOurs = bytes == sizeof datagram && datagram.token == peers[0].member.token &&
+                        datagram.from >= 0 && static_cast<std::size_t>(datagram.from) < peers.size();
     if (!isOurs) continue;
-    Peer& peer = peers[static_cast<std::size_t>(said.from)];
-    // Machines may share addresses, such as those of containers: what is sent there doesn't leave its own.
-    if (!IsElsewhere(peer)) continue;
+    Peer& peer = peers[static_cast<std::size_t>(datagram.from)];
+    // Machines can have the same addresses, for example for containers. Datagrams to such an address stay on
+    // the sender's machine.
+    if (!IsOnOtherMachine(peer)) continue;
     peer.address = from.sin_addr.s_addr;
     peer.silence = 0;
-    const std::lock_guard guard(ringing);
-    if (said.kind == kRing && ring) ring();
+    const std::lock_guard guard(wakeupLock);
+    if (datagram.kind == kWakeup && wakeUp) wakeUp();
   }
 }
 
-// The first processes of all machines tell each other that they are there.
-void Signals::Beat() {
+// Heartbeats are exchanged between the first processes of all machines.
+void MachineDatagrams::SendHeartbeats() {
   for (std::size_t i = 0; i < peers.size(); ++i) {
     Peer& peer = peers[i];
-    if (!IsElsewhere(peer) || peer.member.machine != static_cast<int>(i)) continue;
+    if (!IsOnOtherMachine(peer) || peer.member.machine != static_cast<int>(i)) continue;
     if (peer.address != 0 && ++peer.silence == kMostSilence) loss(peer.member.name);
-    Send(peer, kBeat);
+    Send(peer, kHeartbeat);
   }
 }
 
-void Signals::Send(Peer& peer, Kind kind) {
-  const Datagram said{peers[0].member.token, rank, kind};
+void MachineDatagrams::Send(Peer& peer, Kind kind) {
+  const Datagram datagram{peers[0].member.token, rank, kind};
   const auto send = [&](in_addr address) {
     const sockaddr_in to = Address(address, peer.member.port);
-    (void)sendto(socket, &said, sizeof said, 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
+    (void)sendto(socket, &datagram, sizeof datagram, 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
   };
   if (const std::uint32_t known = peer.address) return send({known});
   for (const in_addr address : peer.member.addresses) {

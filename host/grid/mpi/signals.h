@@ -1,7 +1,8 @@
-// Datagrams between the machines of a grid. They wake processes that sleep while they wait for messages, and
-// when a machine sends none any more it has gone: MPI would take minutes to notice.
+// UDP datagrams between the machines of a grid. They wake processes that sleep while waiting for messages.
+// They also serve as heartbeats, which detect the loss of a machine much faster than MPI, which needs
+// minutes.
 //
-// Networks that let none through cost a grid nothing but that.
+// If the network blocks them, the grid still works, but without these functions.
 #pragma once
 
 #include <netinet/in.h>
@@ -18,33 +19,33 @@
 
 namespace zolt {
 
-class Signals {
+class MachineDatagrams {
  public:
-  // What the others have to know of a process.
+  // Contact data of a process.
   struct Member {
-    int machine;  // the first process there
+    int machine;  // rank of the first process on the machine
     char name[64];
-    std::uint64_t token;  // of the first process of all: others than those of the grid don't know it
+    std::uint64_t token;  // the token of the first process identifies datagrams of the grid
     std::uint16_t port;
-    std::array<in_addr, 8> addresses;  // the unused ones are 0
+    std::array<in_addr, 8> addresses;  // unused elements are 0
   };
 
-  // Told by a thread of this object which machine is lost.
-  explicit Signals(std::function<void(const std::string& machine)> onLoss);
-  ~Signals();
-  Signals(const Signals&) = delete;
-  Signals& operator=(const Signals&) = delete;
+  // `onLoss` is called by a thread of this object with the name of the lost machine.
+  explicit MachineDatagrams(std::function<void(const std::string& machine)> onLoss);
+  ~MachineDatagrams();
+  MachineDatagrams(const MachineDatagrams&) = delete;
+  MachineDatagrams& operator=(const MachineDatagrams&) = delete;
 
   Member Describe(int machine) const;
-  void Begin(const std::vector<Member>& members, int rank, std::function<void()> onRing);
-  void StopRinging();  // the machines are still watched
+  void Begin(const std::vector<Member>& members, int rank, std::function<void()> onWakeup);
+  void StopWakeups();  // machines are still monitored
 
-  // For a process of another machine. Who has just been rung is awake.
-  void Ring(int rank);
+  // Wakes a process on another machine, unless it has just been woken.
+  void WakeUp(int rank);
 
  private:
   using Clock = std::chrono::steady_clock;
-  enum Kind : std::int32_t { kRing, kBeat };
+  enum Kind : std::int32_t { kWakeup, kHeartbeat };
   struct Datagram {
     std::uint64_t token;
     std::int32_t from;
@@ -52,19 +53,19 @@ class Signals {
   };
   struct Peer {
     Member member{};
-    std::atomic<std::uint32_t> address = 0;  // from which it has been heard; 0: not yet
-    std::atomic<Clock::rep> lastRing = 0;
-    int silence = 0;  // beats of ours since then
+    std::atomic<std::uint32_t> address = 0;  // source address of its datagrams; 0: none received yet
+    std::atomic<Clock::rep> lastWakeup = 0;
+    int silence = 0;  // number of own heartbeats since the last datagram from it
   };
 
   void Listen();
-  void Take();
-  void Beat();
+  void ReceiveAll();
+  void SendHeartbeats();
   void Send(Peer& peer, Kind kind);
-  bool IsElsewhere(const Peer& peer) const { return peer.member.machine != own->member.machine; }
+  bool IsOnOtherMachine(const Peer& peer) const { return peer.member.machine != own->member.machine; }
 
-  std::mutex ringing;
-  std::function<void()> ring;
+  std::mutex wakeupLock;
+  std::function<void()> wakeUp;
   const std::function<void(const std::string&)> loss;
   const int socket, end;
   std::vector<Peer> peers;

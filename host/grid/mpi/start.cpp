@@ -20,16 +20,16 @@ std::string Setting(const char* name) {
   return value ? value : "";
 }
 
-// Whoever has started this process and will end it: mpiexec itself, or what it has started on this machine.
-bool IsStarter(pid_t process) {
+// Whether a process is mpiexec or the daemon that it has started on this machine.
+bool IsMpiLauncher(pid_t process) {
   std::string name;
   std::getline(std::ifstream("/proc/" + std::to_string(process) + "/comm"), name);
   return name == "mpiexec" || name == "mpirun" || name == "orterun" || name == "orted";
 }
 
-// The starter ends its processes at the first signal, then waits for the lost machine. What it and they would
-// have removed is removed here.
-constexpr const char* kEndStarter = R"(
+// mpiexec ends its processes at the first signal and then waits for the lost machine, so it must be killed.
+// Afterwards this removes the files that it and the processes would have removed.
+constexpr const char* kEndLauncher = R"(
 trap '' TERM HUP INT
 kill -TERM $1
 for i in 1 2 3 4 5 6 7 8 9 10 11 12; do
@@ -45,7 +45,7 @@ rm -f /dev/shm/zolt_promises_$(id -u)*
 
 }  // namespace
 
-void UndoBinding() {
+void UseAllProcessors() {
   const bool isBound = std::getenv("OMPI_MCA_orte_bound_at_launch") != nullptr;
   const bool isWanted = std::getenv("OMPI_MCA_hwloc_base_binding_policy") != nullptr;
   if (!isBound || isWanted) return;
@@ -54,7 +54,7 @@ void UndoBinding() {
   (void)sched_setaffinity(0, sizeof all, &all);
 }
 
-StartWatch::StartWatch() {
+SlowStartHint::SlowStartHint() {
   if (Setting("OMPI_COMM_WORLD_RANK") != "0") return;
   thread = std::thread([this] {
     std::unique_lock guard(lock);
@@ -68,7 +68,7 @@ StartWatch::StartWatch() {
   });
 }
 
-StartWatch::~StartWatch() {
+SlowStartHint::~SlowStartHint() {
   if (!thread.joinable()) return;
   {
     const std::lock_guard guard(lock);
@@ -78,14 +78,14 @@ StartWatch::~StartWatch() {
   thread.join();
 }
 
-void EndWithout(const std::string& machine) {
+void EndGridWithout(const std::string& machine) {
   std::fprintf(stderr, "%s doesn't answer any more. The grid ends.\n", machine.c_str());
-  const pid_t starter = getppid();
-  if (!IsStarter(starter)) return void(kill(getpid(), SIGTERM));
-  const std::string number = std::to_string(starter);
+  const pid_t launcher = getppid();
+  if (!IsMpiLauncher(launcher)) return void(kill(getpid(), SIGTERM));
+  const std::string number = std::to_string(launcher);
   if (fork() != 0) return;
   setsid();
-  execl("/bin/sh", "sh", "-c", kEndStarter, "sh", number.c_str(), nullptr);
+  execl("/bin/sh", "sh", "-c", kEndLauncher, "sh", number.c_str(), nullptr);
   _exit(1);
 }
 

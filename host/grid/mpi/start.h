@@ -1,4 +1,4 @@
-// What mpiexec leaves to its programs when a grid starts and when it loses a machine.
+// Tasks that mpiexec leaves to its programs when a grid starts and when it loses a machine.
 #pragma once
 
 #include <condition_variable>
@@ -8,17 +8,17 @@
 
 namespace zolt {
 
-// Lets this process use all processors, unless its user wants it otherwise: mpiexec gives each of two
-// processes a single one.
-void UndoBinding();
+// Allows this process to use all processors unless the user has chosen a binding: by default mpiexec binds
+// each of two processes to a single processor.
+void UseAllProcessors();
 
-// Tells people what may be wrong when a start takes long. It ends with this object.
-class StartWatch {
+// Prints advice if the start takes long. The destructor ends the wait.
+class SlowStartHint {
  public:
-  StartWatch();
-  ~StartWatch();
-  StartWatch(const StartWatch&) = delete;
-  StartWatch& operator=(const StartWatch&) = delete;
+  SlowStartHint();
+  ~SlowStartHint();
+  SlowStartHint(const SlowStartHint&) = delete;
+  SlowStartHint& operator=(const SlowStartHint&) = delete;
 
  private:
   std::mutex lock;
@@ -27,8 +27,8 @@ class StartWatch {
   std::thread thread;
 };
 
-// Ends what is left of a grid on this machine and, where it runs here, mpiexec, which would wait for the lost
-// one. Returns at once.
-void EndWithout(const std::string& machine);
+// Ends the rest of the grid on this machine and, if it runs here, mpiexec, which would wait for the lost
+// machine. Returns immediately.
+void EndGridWithout(const std::string& machine);
 
 }  // namespace zolt

@@ -21,17 +21,17 @@ namespace zolt {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// Wakes the threads of a process that sleep while they wait for messages.
-class Bell {
+// A futex-based counter that wakes threads of a process which sleep while waiting for messages.
+class WakeupCounter {
  public:
   std::uint32_t Count() const { return state & ~kAsleep; }
-  void Ring() {
+  void WakeUp() {
     std::uint32_t before = state;
     while (!state.compare_exchange_weak(before, (before | kAsleep) + 1)) {
     }
     if (before & kAsleep) syscall(SYS_futex, &state, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
   }
-  // Until it has been rung after it was counted, or for so long.
+  // Waits until the counter differs from `counted`, or for this time.
   void Await(std::uint32_t counted, Clock::duration longest) {
     std::uint32_t expected = counted;
     if (longest <= 0ns) return;
@@ -46,44 +46,46 @@ class Bell {
   std::atomic<std::uint32_t> state = 0;
 };
 
-struct BellsOfOne : std::array<Bell, kTopics> {};
+struct ProcessWakeups : std::array<WakeupCounter, kTopics> {};
 
 namespace {
 
-using Test = std::function<bool()>;  // whether what is waited for has come
+using Test = std::function<bool()>;  // whether the awaited data has arrived
 
-// Processes that have nothing else to do answer sooner. Many threads that wait at once need the turns: to
-// sleep and to wake up is dearer for them than to yield.
-constexpr auto kAwake = 150us;
+// Yielding gives faster replies if a process has nothing else to do. Many waiting threads need the number of
+// yields: for them sleeping and waking up is slower than yielding.
+constexpr auto kShortYields = 150us;
 constexpr int kYields = 50;
-constexpr auto kLongYields = 1ms;  // others need the processor, and would have it for as long as they like
+// Other threads need the processor and would keep it for as long as they can.
+constexpr auto kLongYields = 1ms;
 constexpr auto kShortWait = 8ms;
-constexpr auto kLongWait = 100ms;  // after which, and again and again, onLongWait is called
-constexpr std::size_t kLooks = 9;  // MPI looks for some of what has come at each eighth test only
+constexpr auto kLongWait = 100ms;         // interval for calling onLongWait
+constexpr std::size_t kTestsPerPoll = 9;  // MPI checks some transports only at every eighth test
 
-// In proportion to the wait so far, so that it takes little longer than it must. An idle grid looks less and
-// less often: to wake up is what it pays for. Others on this machine ring when they have sent something, so
-// that few looks are enough, for what another thread was just taking from MPI at the ring. But datagrams may
-// get lost, and nobody rings for the later steps of a large message.
+// The time until the next poll grows with the wait so far, so that the delay is small in proportion, and an
+// idle grid polls less and less often, because each wake-up costs time. Processes on this machine send a
+// wake-up with each message, so few polls are enough there; they are needed if another thread was just
+// calling MPI at the wake-up. But datagrams can get lost, and the later steps of large messages cause no
+// wake-up.
 Clock::duration NextSleep(Clock::duration waited, Arrival arrival) {
-  if (!Bells::AreAllHere()) {
+  if (!Wakeups::AreAllHere()) {
     return std::clamp<Clock::duration>(waited / 32, 10us,
                                        std::min<Clock::duration>(1ms + waited / 500, 20ms));
   }
   if (arrival == Arrival::Fetched) return std::clamp<Clock::duration>(waited, 100us, 1ms + waited / 500);
-  return std::clamp<Clock::duration>(arrival == Arrival::Rings ? 2 * waited : waited / 32, 10us, 200ms);
+  return std::clamp<Clock::duration>(arrival == Arrival::WakesUp ? 2 * waited : waited / 32, 10us, 200ms);
 }
 
-// Threads that have waited for a while sleep here, and one of them, the poller, tests for all. So a process
-// with hundreds of requests whose clients are silent wakes up as often as with one.
+// Threads that have waited for some time sleep here, and one of them, the poller, tests for all. So a process
+// with hundreds of requests from silent clients wakes up as rarely as with one.
 class SharedPoll {
  public:
-  void Await(Bell& bell, const std::function<void()>& onLongWait, Arrival arrival, const Test& test,
-             Clock::time_point start) {
+  void Await(WakeupCounter& counter, const std::function<void()>& onLongWait, Arrival arrival,
+             const Test& test, Clock::time_point start) {
     Waiter self{test, arrival, start, onLongWait ? start + kLongWait : Clock::time_point::max()};
     std::unique_lock guard(lock);
     waiters.push_back(&self);
-    if (const auto now = Clock::now(); now + NextSleep(now - start, arrival) < nextPoll) bell.Ring();
+    if (const auto now = Clock::now(); now + NextSleep(now - start, arrival) < nextPoll) counter.WakeUp();
     while (!self.isDone) {
       if (Clock::now() >= self.nextCall) {
         self.isCalling = true;
@@ -95,7 +97,7 @@ class SharedPoll {
         self.nextCall = Clock::now() + kLongWait;
       } else if (!hasPoller) {
         hasPoller = true;
-        PollForAll(bell, guard, self);
+        PollForAll(counter, guard, self);
         hasPoller = false;
         WakeNextPoller(self);
       } else if (onLongWait) {
@@ -113,41 +115,41 @@ class SharedPoll {
     const Test& test;
     const Arrival arrival;
     const Clock::time_point start;
-    Clock::time_point nextCall;  // of onLongWait
-    bool isCalling = false;      // it, without the lock
+    Clock::time_point nextCall;  // next call of onLongWait
+    bool isCalling = false;      // onLongWait, without the lock
     bool isDone = false;
     std::condition_variable wake{};
   };
 
-  // Until the poller has what it waits for itself, or has to call its onLongWait.
-  void PollForAll(Bell& bell, std::unique_lock<std::mutex>& guard, const Waiter& poller) {
-    Clock::time_point lastRung = poller.start;
-    for (std::uint32_t count = bell.Count();; count = bell.Count()) {
+  // Polls until the poller's own data has arrived, or it must call its onLongWait.
+  void PollForAll(WakeupCounter& counter, std::unique_lock<std::mutex>& guard, const Waiter& poller) {
+    Clock::time_point lastWakeup = poller.start;
+    for (std::uint32_t count = counter.Count();; count = counter.Count()) {
       const auto begin = Clock::now();
       Clock::duration sleep = Clock::duration::max();
-      for (std::size_t i = 0; i < std::max(waiters.size(), kLooks); ++i) {
+      for (std::size_t i = 0; i < std::max(waiters.size(), kTestsPerPoll); ++i) {
         Waiter* const waiter = waiters[i % waiters.size()];
         if (waiter->isDone) continue;
         if (waiter->test()) {
           waiter->isDone = true;
           waiter->wake.notify_one();
         } else {
-          sleep = std::min(sleep, NextSleep(begin - std::max(lastRung, waiter->start), waiter->arrival));
+          sleep = std::min(sleep, NextSleep(begin - std::max(lastWakeup, waiter->start), waiter->arrival));
         }
       }
       const auto now = Clock::now();
       if (poller.isDone || now >= poller.nextCall) return;
       nextPoll = std::min(now + sleep, poller.nextCall);
       guard.unlock();
-      bell.Await(count, nextPoll - now);
+      counter.Await(count, nextPoll - now);
       guard.lock();
-      if (bell.Count() != count) lastRung = Clock::now();
+      if (counter.Count() != count) lastWakeup = Clock::now();
     }
   }
 
-  // As long as somebody waits, somebody polls or has been woken to do so. A thread that finds no poller and
-  // can't become one, because it leaves or calls its onLongWait, must therefore pass the wake-up on: it may
-  // have been meant for this thread.
+  // While threads wait, one of them polls or has been woken to do so. A thread that finds no poller and can't
+  // become one, because it returns or calls its onLongWait, must pass the wake-up on, since it may have been
+  // the only one.
   void WakeNextPoller(const Waiter& self) {
     for (Waiter* const waiter : waiters) {
       if (waiter != &self && !waiter->isDone && !waiter->isCalling) return waiter->wake.notify_one();
@@ -164,78 +166,78 @@ std::array<SharedPoll, kTopics> sharedPolls;  // of this process
 
 }  // namespace
 
-Bells::Bells(MPI_Comm everybody, Signals& toOthers) {
+Wakeups::Wakeups(MPI_Comm allProcesses, MachineDatagrams& machineDatagrams) {
   MPI_Comm neighbours;
-  MPI_Comm_split_type(everybody, MPI_COMM_TYPE_SHARED, 0, MPI_INFO_NULL, &neighbours);
+  MPI_Comm_split_type(allProcesses, MPI_COMM_TYPE_SHARED, 0, MPI_INFO_NULL, &neighbours);
   void* place;
-  constexpr MPI_Aint kCacheLine = 64;  // none waits for what another one does
-  static_assert(sizeof(BellsOfOne) <= kCacheLine);
+  constexpr MPI_Aint kCacheLine = 64;  // avoids false sharing between processes
+  static_assert(sizeof(ProcessWakeups) <= kCacheLine);
   MPI_Win_allocate_shared(kCacheLine, 1, MPI_INFO_NULL, neighbours, &place, &window);
-  new (place) BellsOfOne;
+  new (place) ProcessWakeups;
   int rank, all, count;
-  MPI_Comm_rank(everybody, &rank);
-  MPI_Comm_size(everybody, &all);
+  MPI_Comm_rank(allProcesses, &rank);
+  MPI_Comm_size(allProcesses, &all);
   MPI_Comm_size(neighbours, &count);
   std::vector<int> ranks(static_cast<std::size_t>(count));
   MPI_Allgather(&rank, 1, MPI_INT, ranks.data(), 1, MPI_INT, neighbours);
-  bells.resize(static_cast<std::size_t>(all));
+  wakeups.resize(static_cast<std::size_t>(all));
   for (int i = 0; i < count; ++i) {
     MPI_Aint bytes;
     int unit;
     const auto of = static_cast<std::size_t>(ranks[static_cast<std::size_t>(i)]);
-    MPI_Win_shared_query(window, i, &bytes, &unit, &bells[of]);
+    MPI_Win_shared_query(window, i, &bytes, &unit, &wakeups[of]);
   }
-  own = bells[static_cast<std::size_t>(rank)];
+  own = wakeups[static_cast<std::size_t>(rank)];
   areAllHere = count == all;
   MPI_Comm_free(&neighbours);
 
-  signals = &toOthers;
-  const Signals::Member mine = signals->Describe(*std::ranges::min_element(ranks));
-  std::vector<Signals::Member> members(static_cast<std::size_t>(all));
+  datagrams = &machineDatagrams;
+  const MachineDatagrams::Member mine = datagrams->Describe(*std::ranges::min_element(ranks));
+  std::vector<MachineDatagrams::Member> members(static_cast<std::size_t>(all));
   constexpr int kBytes = sizeof mine;
-  MPI_Allgather(&mine, kBytes, MPI_BYTE, members.data(), kBytes, MPI_BYTE, everybody);
-  signals->Begin(members, rank, [] {
-    for (Bell& bell : *own) bell.Ring();
+  MPI_Allgather(&mine, kBytes, MPI_BYTE, members.data(), kBytes, MPI_BYTE, allProcesses);
+  datagrams->Begin(members, rank, [] {
+    for (WakeupCounter& counter : *own) counter.WakeUp();
   });
 }
 
-Bells::~Bells() {
-  signals->StopRinging();
+Wakeups::~Wakeups() {
+  datagrams->StopWakeups();
   own = nullptr;
-  bells.clear();
+  wakeups.clear();
   MPI_Win_free(&window);
 }
 
-void Bells::Ring(int rank, WaitTopic topic) {
-  if (BellsOfOne* const its = bells[static_cast<std::size_t>(rank)]) return (*its)[topic].Ring();
-  signals->Ring(rank);
+void Wakeups::WakeUp(int rank, WaitTopic topic) {
+  if (ProcessWakeups* const its = wakeups[static_cast<std::size_t>(rank)]) return (*its)[topic].WakeUp();
+  datagrams->WakeUp(rank);
 }
 
 void Await(WaitTopic topic, Arrival arrival, const std::function<void()>& onLongWait, const Test& test) {
-  thread_local bool hasWaitedLong = false;  // the last time: it is likely to be so again
-  const bool isPatient = !std::exchange(hasWaitedLong, false);
+  thread_local bool hasWaitedLong = false;  // in the last call; it is then likely to happen again
+  const bool yieldsLong = !std::exchange(hasWaitedLong, false);
   const auto start = Clock::now();
   for (int yields = 1;; ++yields) {
     if (test()) return;
     sched_yield();
     const auto waited = Clock::now() - start;
-    if (!isPatient || waited > kLongYields || (waited > kAwake && yields >= kYields)) break;
+    if (!yieldsLong || waited > kLongYields || (waited > kShortYields && yields >= kYields)) break;
   }
-  // Threads sleep 50 us longer than they want to unless they say that it matters.
+  // By default the system lets threads sleep up to 50 us longer than requested.
   thread_local const int punctual = prctl(PR_SET_TIMERSLACK, 1000);
   (void)punctual;
-  Bell& bell = Bells::Own()[topic];
-  Clock::time_point lastRung = start;
+  WakeupCounter& counter = Wakeups::Own()[topic];
+  Clock::time_point lastWakeup = start;
   for (auto now = Clock::now(); now - start < kShortWait; now = Clock::now()) {
-    const std::uint32_t count = bell.Count();
-    for (std::size_t i = 0; i < kLooks; ++i) {
+    const std::uint32_t count = counter.Count();
+    for (std::size_t i = 0; i < kTestsPerPoll; ++i) {
       if (test()) return void(hasWaitedLong = now - start > kLongYields);
     }
-    bell.Await(count, NextSleep(now - lastRung, arrival));
-    if (bell.Count() != count) lastRung = Clock::now();
+    counter.Await(count, NextSleep(now - lastWakeup, arrival));
+    if (counter.Count() != count) lastWakeup = Clock::now();
   }
   hasWaitedLong = true;
-  sharedPolls[topic].Await(bell, onLongWait, arrival, test, start);
+  sharedPolls[topic].Await(counter, onLongWait, arrival, test, start);
 }
 
 }  // namespace zolt

@@ -1,5 +1,4 @@
-// How threads wait for messages without taking the processor from those that they wait for, and how a process
-// that sleeps is woken.
+// Waiting for messages without occupying a processor, and waking processes that sleep.
 #pragma once
 
 #include <mpi.h>
@@ -12,38 +11,39 @@
 
 namespace zolt {
 
-// What messages are about. Who waits for the next request needn't wake up for those of one that is under way.
+// Topics of messages. Threads that wait for the next request needn't wake up for messages of running
+// requests.
 enum WaitTopic : std::size_t { kRequests, kWork, kTopics };
 
-struct BellsOfOne;  // a bell for each topic
+struct ProcessWakeups;  // one wake-up counter for each topic
 
-// Those of all processes. The ones on this machine lie in memory that they share, the others are rung by
-// datagrams.
-class Bells {
+// The wake-up counters of all processes. Those on this machine are in shared memory; other processes are
+// woken by datagrams.
+class Wakeups {
  public:
-  Bells(MPI_Comm everybody, Signals& toOthers);
-  ~Bells();
-  Bells(const Bells&) = delete;
-  Bells& operator=(const Bells&) = delete;
+  Wakeups(MPI_Comm allProcesses, MachineDatagrams& machineDatagrams);
+  ~Wakeups();
+  Wakeups(const Wakeups&) = delete;
+  Wakeups& operator=(const Wakeups&) = delete;
 
-  static void Ring(int rank, WaitTopic topic);
-  static BellsOfOne& Own() { return *own; }
-  static bool AreAllHere() { return areAllHere; }  // on this machine
+  static void WakeUp(int rank, WaitTopic topic);
+  static ProcessWakeups& Own() { return *own; }
+  static bool AreAllHere() { return areAllHere; }  // whether all processes are on this machine
 
  private:
   MPI_Win window;
-  static inline BellsOfOne* own = nullptr;
+  static inline ProcessWakeups* own = nullptr;
   static inline bool areAllHere = false;
-  static inline std::vector<BellsOfOne*> bells;  // null for processes elsewhere
-  static inline Signals* signals = nullptr;
+  static inline std::vector<ProcessWakeups*> wakeups;  // null for processes on other machines
+  static inline MachineDatagrams* datagrams = nullptr;
 };
 
-// Whether a bell rings when all has come that is waited for. Those who take part in sending it must look for
-// themselves. What is fetched needs no help of its sender where processes may read each other's memory, as on
-// one machine they usually may: then a bell rings, too.
-enum class Arrival { Rings, Fetched, Silent };
+// Whether the receiver is woken when the awaited data has arrived. Polled: threads that take part in the
+// transfer must poll. Fetched: the receiver reads the data directly from the sender's memory, which is
+// usually possible on one machine, so a wake-up follows.
+enum class Arrival { WakesUp, Fetched, Polled };
 
-// Tests until something has come, and leaves the processor to others in between. `onLongWait` may be empty.
+// Calls `test` until it succeeds, and yields the processor in between. `onLongWait` may be empty.
 void Await(WaitTopic topic, Arrival arrival, const std::function<void()>& onLongWait,
            const std::function<bool()>& test);
 
