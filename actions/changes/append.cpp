@@ -1,5 +1,5 @@
-// Rows that clients add to a table while others read and change it. They become part of it in commits: one at
-// the end, and more of them on the way if the client wants that.
+// Appends rows from a client while other requests read and change the table. They are committed at the end
+// or, if the client requests it, periodically.
 #include <chrono>
 #include <cstdlib>
 
@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-// When rows that wait go into the table although more will follow.
+// Decides when buffered rows are committed although more will follow.
 class CommitTimes {
  public:
   explicit CommitTimes(const QJPLIM_APPEND_PARMS& parameters) {
@@ -40,8 +40,7 @@ class CommitTimes {
   std::chrono::steady_clock::time_point last;
 };
 
-// The conversation with the client: it announces a number of rows, sends them and gets a 0 when they are
-// safe.
+// The dialogue with the client: it announces a number of rows, sends them, and gets a 0 when they are stored.
 class RowConversation {
  public:
   RowConversation(RequestContext& request, const ClientRows& rows, const ServerTable& layout, RowMap itsMap)
@@ -58,7 +57,7 @@ class RowConversation {
   RowConversation(const RowConversation&) = delete;
   RowConversation& operator=(const RowConversation&) = delete;
 
-  // Takes rows until the next commit.
+  // Receives rows until the next commit.
   Status Receive(const ServerTable& target) {
     const ClientLink::Alone alone(client);
     RowReceiver receiver(ccx.Grid(), target, strays);
@@ -110,7 +109,7 @@ class RowConversation {
   bool isOver = false;
 };
 
-// Rows that wait have a file of their own, dealt on from where those of the table end.
+// Returns an empty table for buffered rows. Its rows are distributed in continuation of those in the table.
 ServerTable Stage(const ServerTable& layout, const ServerTable& table) {
   ServerTable staged = layout;
   staged.file = std::make_shared<TableFile>(layout.file->RowLength(), table.file->Limit());
@@ -118,8 +117,8 @@ ServerTable Stage(const ServerTable& layout, const ServerTable& table) {
   return staged;
 }
 
-// The table is held for as long as this takes, so others can change it while the client sends rows. They may
-// have made room for longer texts, too.
+// Locks the table only for the duration of the commit, so that others can change it while the client sends
+// rows. They may also have widened its text columns.
 Status Commit(RequestContext& ccx, const ServerTable& staged, std::size_t blockBytes) {
   if (ccx.Grid().Sum(staged.file->LocalRows()) == 0) return {};
   Status status = HoldTable(ccx);
@@ -137,7 +136,7 @@ Status Commit(RequestContext& ccx, const ServerTable& staged, std::size_t blockB
   return status;
 }
 
-// `layout`: how the rows lie that wait.
+// `layout`: the table's columns, widened for the new rows.
 Status Prepare(RequestContext& ccx, ClientRows& rows, SharedTable& layout, std::vector<RowMap::Move>& moves) {
   const ServerTable& table = *ccx.work.table;
   if (table.partitions && rows.options & QJPLIM_APPEND_PARMS::kAsInTable) {

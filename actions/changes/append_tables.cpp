@@ -1,4 +1,4 @@
-// Rows that a table gets from others.
+// Appends the rows of other tables to a table.
 #include <algorithm>
 #include <set>
 
@@ -28,7 +28,7 @@ bool HasSamePartitions(const ServerTable& a, const ServerTable& b) {
   return std::ranges::equal(PartitionColumns(a), PartitionColumns(b), isSame);
 }
 
-// Collects rows in the layout of the table that they go to, as far as its clause selects them there.
+// Collects rows in the layout of the target table. Applies the request's clause to them there.
 class Collector {
  public:
   Collector(RequestContext& request, const ServerTable& itsTarget, TableFile& file)
@@ -60,7 +60,7 @@ class Collector {
     return Select(all, rows);
   }
 
-  // A file has no memory twice.
+  // A file must not contain the same memory twice.
   bool CanShare(const Work& source, const RowMap& map) const {
     const auto isPlain = [&](const TableFile::Place& place) {
       return !place.block->compressed && !place.marks && !known.contains(place.block->stored.data());
@@ -77,7 +77,7 @@ class Collector {
     return {};
   }
 
-  // They are a table for a moment, whose formulas may be part of the clause.
+  // Puts the rows into a temporary table first, because the clause can refer to formulas of the target.
   Status Select(const std::shared_ptr<TableFile>& all, TableFile& rows) {
     const auto table = std::make_shared<ServerTable>(target);
     table->file = all;
@@ -94,8 +94,8 @@ class Collector {
   RequestContext& ccx;
   const ServerTable& target;
   TableFile& added;
-  std::int64_t rowsBefore = 0;       // that other tables have brought, over all processes
-  std::set<const std::byte*> known;  // memory that the target or the new rows have already
+  std::int64_t rowsBefore = 0;       // rows of previous sources, over all processes
+  std::set<const std::byte*> known;  // memory that the target or the new rows contain already
 };
 
 Status CheckTables(RequestContext& ccx, bool keepsPartitions) {
@@ -111,8 +111,8 @@ Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile&
   Collector collector(ccx, *ccx.work.table, added);
   if (replaces) {
     Work own = ccx.work;
-    own.clause = nullptr;        // which comes later, as for the others
-    own.file = own.table->file;  // the other partitions, too, when the request names one
+    own.clause = nullptr;        // applied later, as for the other tables
+    own.file = own.table->file;  // including other partitions if the request names one
     RETURN_IF_FAILED(collector.Add(own));
     next.file = std::make_shared<TableFile>(added.RowLength(), added.Limit(), next.file->IsCompressed());
     if (next.partitions) {
@@ -125,8 +125,8 @@ Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile&
   return {};
 }
 
-// Sources that go when the table has their rows. Nobody finds them until then, since what came to them
-// meanwhile would go, too. When the request fails they have to come back.
+// Source tables that are dropped when the target has their rows. They are hidden meanwhile, because rows that
+// were added to them would be lost. If the request fails, they are published again.
 class LeavingSources {
  public:
   explicit LeavingSources(RequestContext& request) : ccx(request) {}
@@ -150,23 +150,23 @@ class LeavingSources {
           continue;
         }
         Source& source = sources.emplace_back(std::move(last));
-        (void)tables->Reserve(source.table->name, source.name);  // free: nobody else has the list
+        (void)tables->Reserve(source.table->name, source.name);  // always free, because the list is locked
       }
     }
     return Agreed(ccx, [&] {
       if (!missing) return ReadLastStates();
-      // Another request may have taken its rows to another table.
+      // Another request may have moved its rows to another table.
       return ccx.journal->Report(ZOLT_E_TABLE_NOT_FOUND, {TextView(missing->table->wideName)});
     });
   }
-  // In all processes at once, or others would find a table in some of them.
+  // Under the lock of all processes, so that others don't find a table in some of them only.
   void Restore() {
     const auto tables = LockTables(ccx);
     Publish();
   }
   void Drop() {
     const auto tables = LockTables(ccx);
-    for (Source& source : sources) source.name.reset();  // the rows go after the lock
+    for (Source& source : sources) source.name.reset();  // frees the rows after the lock
   }
 
  private:

@@ -1,4 +1,4 @@
-// The values of rows as a client sends them.
+// Values of rows as the client sends them.
 #pragma once
 
 #include <vector>
@@ -17,7 +17,7 @@ struct ClientRows : QJPLIM_APPEND_PARMS {
   RepresentationDescriptor representation{};
   std::vector<const qjVar*> columns;  // that the client names
   std::vector<std::int32_t> offsets;  // of their values in each row
-  std::vector<std::int32_t> lengths;  // none: they are those of the columns
+  std::vector<std::int32_t> lengths;  // empty: those of the columns
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_APPEND_PARMS>(*this);
@@ -27,12 +27,12 @@ struct ClientRows : QJPLIM_APPEND_PARMS {
     if (saysHowItWrites) list.Record(representation);
   }
 
-  // In rows of `table`, which has the columns of the request's one; without names the client's rows have all
-  // stored columns at the same places. Fails where a value lies outside the client's rows, or in a column
-  // that the request may not use.
+  // Maps the client's rows to rows of `table`, which has the columns of the request's table. If the client
+  // names no columns, its rows have the layout of the table. Returns an error if a value lies outside the
+  // client's rows, or in a column that the request may not use.
   Status Map(RequestContext& ccx, const ServerTable& table, std::vector<RowMap::Move>& moves) const;
 
-  // The columns that the client names, as long as their values are.
+  // Lists the named columns with the lengths of their values.
   Status FindLengths(qjVarList& texts) const;
 };
 

@@ -1,4 +1,4 @@
-// Rows that are deleted, brought back, or purged for good.
+// Deletes, restores and purges rows.
 #include <algorithm>
 #include <atomic>
 #include <vector>
@@ -27,7 +27,7 @@ struct Counts {
   }
 };
 
-// What a request turns the mark of a row into that it selects.
+// Computes the new mark of a selected row.
 class Marker {
  public:
   explicit Marker(const RequestContext& ccx)
@@ -36,7 +36,7 @@ class Marker {
   RowMark operator()(RowMark mark) const {
     switch (mode) {
       case DeleteMode::Restore: return mark == RowMark::Deleted ? RowMark::Live : mark;
-      // Without a clause only what has been deleted before, never the whole table.
+      // Without a clause, purges only rows that were deleted before, never the whole table.
       case DeleteMode::Purge: return hasClause || mark == RowMark::Deleted ? RowMark::Purged : mark;
       case DeleteMode::Delete: break;
     }
@@ -55,7 +55,7 @@ class BlockMarker final : public BlockChanger {
       : file(*ccx.work.table->file), marker(ccx), reader(source), counts(total) {}
 
   Status Change(TableFile::Place& place) override {
-    std::vector<RowMark> marks;  // none as long as all rows stay as they are, which those of most blocks do
+    std::vector<RowMark> marks;  // empty if no mark changes, as in most blocks
     if (place.marks || marker.ChangesLiveRows()) RETURN_IF_FAILED(Mark(place, marks));
     if (marks.empty()) {
       counts.Add(place);
@@ -69,7 +69,7 @@ class BlockMarker final : public BlockChanger {
 
  private:
   Status Mark(const TableFile::Place& place, std::vector<RowMark>& marks) {
-    TableFile::Place all = place;  // deleted rows too
+    TableFile::Place all = place;  // including deleted rows
     all.marks = nullptr;
     std::int64_t changed = 0;
     RETURN_IF_FAILED(reader.Open({&all, 0, all.block->rows}));
@@ -100,7 +100,7 @@ Status MarkRows(RequestContext& ccx, ServerTable& next, Counts& counts) {
   return ChangeBlocks(ccx.Workers(), ccx.work, begin, next);
 }
 
-// Who may not see all rows hears of those only that he has changed.
+// If row permissions hide rows, the client only gets the numbers of rows that it has changed.
 void TellOfChanged(DeleteMode mode, QJPLIM_DELETEROWS& result) {
   result.rows = result.changed + result.restored;
   result.live = mode == DeleteMode::Restore ? result.rows : 0;
@@ -126,7 +126,7 @@ Status DeleteTheRows(RequestContext& ccx) {
   next->purges += mode == DeleteMode::Purge;
   if (changed > 0) {
     RETURN_IF_FAILED(PublishRows(ccx, next));
-    if (mode == DeleteMode::Purge) next->life->orders.Clear();  // they hold the rows, too
+    if (mode == DeleteMode::Purge) next->life->orders.Clear();  // these refer to the rows, too
   }
 
   SendRCAndMessages(ccx, {});

@@ -1,4 +1,4 @@
-// New values for columns of rows that are there.
+// Updates columns of existing rows.
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -36,11 +36,11 @@ struct NewValues : ClientRows {
   }
 };
 
-// What happens to each row: it gets values that the client has sent, then a program runs.
+// Changes to each row: first the values from the client are set, then the program runs.
 struct Changes {
   const char* values;
   std::optional<RowMap> map;
-  std::unique_ptr<ProgramCompiler> program;  // none: the values are all
+  std::unique_ptr<ProgramCompiler> program;  // null: only the values
 };
 
 Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& columns) {
@@ -68,11 +68,11 @@ Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
   return given.program.empty() ? Status() : CompileUpdate(ccx, given.program, changes.program);
 }
 
-// What all workers share.
+// State that all threads share.
 struct Update {
   const Changes& changes;
   const RowSource& source;
-  const bool movesRows;  // to new places in the order of their table
+  const bool movesRows;  // to new positions in the order of the table
   std::atomic<std::int64_t> rows = 0;
   std::mutex lock{};
   std::map<std::int64_t, std::vector<std::byte>> moved{};  // by the first row of their block
@@ -143,7 +143,7 @@ class BlockUpdater final : public BlockChanger {
 
   char* NewRow(std::size_t i) { return reinterpret_cast<char*>(newRows.data()) + i * file.RowLength(); }
 
-  // Puts the rows into `newRows` as they are to be.
+  // Puts the updated rows into `newRows`.
   Status ChangeRows(const SelectedRows& rows) {
     newRows.resize(rows.Size() * file.RowLength());
     rows.Copy(newRows.data());
@@ -170,8 +170,8 @@ class BlockUpdater final : public BlockChanger {
   RowReader reader;
   const std::unique_ptr<QJJournal> journal;
   std::unique_ptr<RowProgram> program;
-  std::vector<std::byte> newRows;  // of a batch, one behind the other
-  std::vector<char> computed;      // their values
+  std::vector<std::byte> newRows;  // of a batch, one after the other
+  std::vector<char> computed;      // their computed values
 };
 
 // Collective.

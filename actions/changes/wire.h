@@ -1,4 +1,4 @@
-// Records of the actions that change rows, as they cross the wire.
+// Records of the actions that change rows, in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -13,16 +13,16 @@ namespace zolt {
 
 enum class DeleteMode : std::int32_t { Delete = 0, Purge = 1, Restore = 2 };  // in actionCount of the header
 
-// Of an append of tables, in subAction of the header.
+// Options for appending tables, in subAction of the header.
 namespace append {
 inline constexpr std::int32_t dropSources = kDropSources;
-inline constexpr std::int32_t replaceRows = 0x2;  // of the target, whose own ones are selected like others
+inline constexpr std::int32_t replaceRows = 0x2;  // of the target; the clause applies to its old rows, too
 inline constexpr std::int32_t dropPartitioning = 0x4;  // of the target
 }  // namespace append
 
-// What has become of the rows of a table.
+// Numbers of rows after deletion.
 struct QJPLIM_DELETEROWS {
-  std::int64_t rows;  // all of them
+  std::int64_t rows;  // total
   std::int64_t live;
   std::int64_t deleted;
   std::int64_t purged;
@@ -31,13 +31,13 @@ struct QJPLIM_DELETEROWS {
 };
 static_assert(sizeof(QJPLIM_DELETEROWS) == 48);
 
-// How the values of rows come from a client: of new rows, or those that an update gives to its columns.
+// Describes the layout of rows from the client, for appending and updating.
 struct QJPLIM_APPEND_PARMS {
   static constexpr std::uint32_t kCommitPeriodically = 0x2;
-  static constexpr std::uint32_t kAsInTable = 0x4;  // the rows of a partitioned table need no change
-  static constexpr std::uint32_t kProgram = 0x8;    // the text of an update's program follows
-  // From our own client: the lengths of all values follow their offsets. The table gets longer text columns
-  // where it needs them.
+  static constexpr std::uint32_t kAsInTable = 0x4;  // rows for a partitioned table have its layout
+  static constexpr std::uint32_t kProgram = 0x8;    // followed by the text of an update's program
+  // From our own client: followed by the lengths of all values after the offsets. Text columns of the table
+  // are widened if necessary.
   static constexpr std::uint32_t kLengths = 0x10;
 
   Slot reserved1;
@@ -46,7 +46,7 @@ struct QJPLIM_APPEND_PARMS {
   Slot offsets;
   std::int32_t offsetCount;
   std::int32_t rowLength;       // bytes
-  std::int32_t commitInterval;  // in rows, or negative in seconds
+  std::int32_t commitInterval;  // number of rows, or negative number of seconds
   std::uint32_t options;
   std::int64_t blockBytes;
 };

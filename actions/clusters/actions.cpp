@@ -1,4 +1,4 @@
-// Rows that belong together.
+// Action for clustering.
 #include "request/action.h"
 #include "request/action_codes.h"
 

@@ -1,4 +1,5 @@
-// Finds clusters of rows and tells of each what it is like. Which row belongs to which one is a table.
+// Clusters rows and reports statistics of the clusters. Optionally creates a table with the cluster of each
+// row.
 #include <array>
 
 #include "engines/clusters/find_clusters.h"
@@ -27,11 +28,11 @@ struct Question : ClusterQuestion {
 
 struct ClusterAnswer : ClusterResult {
   std::int64_t rows = 0;                // of the table
-  std::vector<std::int32_t> displayed;  // places of columns among the coordinates, or -1
+  std::vector<std::int32_t> displayed;  // indices of the columns in the coordinates, or -1
   std::vector<QJTable> tables;
 };
 
-// Of the further tables that the request names.
+// Assigns the further tables of the request.
 void ChooseTables(const std::vector<Work>& tables, Question& question) {
   if (tables.size() == 2) {
     question.termTable = &tables[0];
@@ -79,7 +80,7 @@ void SendSamples(ClientLink& client, const std::vector<Sample>& samples) {
   for (const Sample& sample : samples) Write(client, sample.point);
 }
 
-// Of the rows of a cluster. Texts and names have fields of a fixed size.
+// Sends the frequencies of levels in a cluster. Texts and names have fields of a fixed size.
 void SendLevels(ClientLink& client, const ClusterLevels& counted, std::size_t cluster) {
   constexpr std::size_t kWidth = 36;
   std::vector<std::int32_t> sizes, areNumeric, textLengths, nameLengths;
@@ -110,7 +111,7 @@ void SendLevels(ClientLink& client, const ClusterLevels& counted, std::size_t cl
   client.Write(std::as_bytes(std::span(names)));
 }
 
-// What all clusters have in common.
+// Fills in the fields that are the same for all clusters.
 ClusterSummary CommonSummary(const Question& question, const ClusterAnswer& answer) {
   ClusterSummary record{};
   record.clusterCount = static_cast<std::int32_t>(answer.clusters.size());

@@ -1,4 +1,4 @@
-// Actions that make tables from others.
+// Actions that create tables from others.
 #include "request/action.h"
 #include "request/action_codes.h"
 

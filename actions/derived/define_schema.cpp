@@ -1,4 +1,4 @@
-// Facts with what their dimensions know of them.
+// Joins a fact table with its dimensions (star schema).
 #include <algorithm>
 #include <string>
 
@@ -20,7 +20,7 @@ struct DimensionQuestion : QJPLIM_DIMENSION {
 };
 
 struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
-  std::size_t tables;          // that the request brings
+  std::size_t tables;          // tables in the request
   const Transcoder* encoding;  // of their names
   std::vector<DimensionQuestion> dimensions{};
 
@@ -35,7 +35,7 @@ struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
     }
   }
 
-  // What the client leaves out.
+  // Fills in defaults.
   void Complete() {
     for (std::size_t i = 0; i < dimensions.size(); ++i) {
       DimensionQuestion& dimension = dimensions[i];
@@ -84,7 +84,7 @@ class SchemaMaker {
   struct NewColumn {
     qjVar column;
     const ServerTable* source;
-    bool isRenamed;  // so that it may have the name of another one
+    bool isRenamed;  // so that its name may already exist
   };
 
   Status CheckTables() {
@@ -123,7 +123,7 @@ class SchemaMaker {
     Dimension dimension{&table, nullptr, nullptr, {}};
     RETURN_IF_FAILED(FindColumn(ccx, FieldText(wanted.factKey), dimension.factKey));
     RETURN_IF_FAILED(FindColumn(ccx, table, FieldText(wanted.key), dimension.key));
-    // Texts of another encoding have other lengths.
+    // Lengths of texts in different encodings aren't comparable.
     const Transcoder* const encoding = ccx.work.table->encoding;
     const bool hasLengths = dimension.key->type == qjVar::kNumeric || table.table->encoding == encoding;
     if (dimension.factKey->type != dimension.key->type ||
@@ -161,7 +161,7 @@ class SchemaMaker {
     added.push_back({std::move(column), &table, isRenamed});
   }
 
-  // A number takes the place of the last characters.
+  // Replaces the last characters by a number.
   static void MakeUnique(NameSet& taken, Text& name) {
     for (int i = 1; !taken.insert(name).second; ++i) {
       CheckInterruption();

@@ -1,4 +1,5 @@
-// Tables that are parts of another one, have the rows of a second one too, or those that a program writes.
+// Derives a table: a selection of rows and columns, the concatenation with a second table, or the output of a
+// program.
 #include "actions/derived/wire.h"
 #include "engines/new_tables/copy.h"
 #include "engines/new_tables/derive.h"
@@ -50,14 +51,14 @@ class Derivation {
   }
 
  private:
-  // The client hears that all is well before the rows are made.
+  // The client gets the status before rows are created.
   void Begin() { ccx.client.Write(std::int32_t{0}); }
   bool IsGrouped() const { return question.IsPartitioned() && !ccx.body.groupNames.empty(); }
   bool KeepsPartitions() const {
     return question.IsPartitioned() && !IsGrouped() && ccx.work.table->partitions;
   }
 
-  // Rows that find new partitions, or a new order there, bring what they need along.
+  // If rows are partitioned or ordered anew, this can need columns that the result doesn't have.
   Status CopySome() {
     const bool isReordered = KeepsPartitions() && !ccx.body.orderBy.names.empty();
     if (IsGrouped() || isReordered) {
@@ -79,7 +80,7 @@ class Derivation {
     return CopyRows(ccx, ccx.work, *made.table, copied.Map());
   }
 
-  // That of the rows in their partitions, unless the client wants another one.
+  // The order of the partitioned source table, unless the client specifies one.
   OrderBy OrderOfGroups() const {
     const ServerTable& table = *ccx.work.table;
     OrderBy order = ccx.body.orderBy;

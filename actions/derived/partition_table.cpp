@@ -1,4 +1,4 @@
-// A copy of a table whose rows are spread anew.
+// Creates a copy of a table with other partitions.
 #include "actions/derived/wire.h"
 #include "engines/new_tables/spread.h"
 #include "request/body.h"
@@ -23,7 +23,8 @@ Status RedistributeData(RequestContext& ccx) {
   Parameters<PartitionQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
   if (question.nameCount == 0) question.columns = TakeAllColumns(ccx);
-  // Where one text makes all rows long, a plain copy of compressed ones could take a thousand times as much.
+  // If a single long text makes all rows long, an uncompressed copy could take a thousand times as much
+  // memory.
   const bool staysCompressed = ccx.header.flags2 & flag2::zoltClient && ccx.work.table->file->IsCompressed();
   const Rows rows = question.options & question.kCompress || staysCompressed ? Rows::Compressed : Rows::Plain;
   TemporaryTable made;

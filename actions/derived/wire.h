@@ -1,4 +1,4 @@
-// Records of the actions that make tables from others, as they cross the wire.
+// Records of the actions that create tables from others, in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -19,7 +19,7 @@ struct QJPLIM_PARTITION_PARMS {
 };
 static_assert(sizeof(QJPLIM_PARTITION_PARMS) == 16);
 
-// The names, the columns of the table, the program and what nobody reads follow it in this order.
+// Followed by the names, the columns of the table, the program and unused data, in this order.
 struct QJPLIM_DERIVE_PARMS {
   static constexpr std::uint32_t kNotPartitioned = 0x1;
   enum Mode : std::int32_t { AddTable = 1, RunProgram = 5, RunProgramOnce = 6 };
@@ -27,12 +27,12 @@ struct QJPLIM_DERIVE_PARMS {
   Slot reserved1;
   std::int32_t nameCount;
   std::int32_t nameChars;  // 0: all columns
-  std::int32_t mode;       // when there is a second table
+  std::int32_t mode;       // if there is a second table
   std::uint32_t flags;
   char secondTable[128];
-  std::int32_t secondTableLength;  // bytes; 0: there is none
+  std::int32_t secondTableLength;  // bytes; 0: none
   std::int32_t reserved2;
-  Slot columnNames;  // of the second table, or those that a program's rows carry along
+  Slot columnNames;  // of the second table, or those that are copied into the program's rows
   std::int32_t reserved3;
   std::int32_t columnChars;
   std::int32_t programChars;
@@ -50,7 +50,7 @@ static_assert(offsetof(QJPLIM_DERIVE_PARMS, secondTableLength) == 152);
 static_assert(offsetof(QJPLIM_DERIVE_PARMS, programChars) == 176);
 static_assert(offsetof(QJPLIM_DERIVE_PARMS, extraBytes) == 208);
 
-// A star schema: a record for each dimension follows, and names of columns behind each of them.
+// A star schema. Followed by a record for each dimension, each with its column names.
 struct QJPLIM_SCHEMA_PARMS {
   static constexpr std::uint8_t kView = 0x2;
   static constexpr std::uint8_t kPrefixLabels = 0x4;
@@ -68,7 +68,7 @@ struct QJPLIM_DIMENSION {
   Slot names;
   std::int32_t nameCount;  // of columns; 0: all
   std::int32_t nameChars;
-  char prefix[16];  // of the names that they get
+  char prefix[16];  // for the names of the resulting columns
   char tableName[128];
   QJChar factKey[36];
   QJChar key[36];

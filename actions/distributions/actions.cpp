@@ -1,4 +1,4 @@
-// Actions that show how the values of columns are distributed.
+// Actions for distributions of columns.
 #include "request/action.h"
 #include "request/action_codes.h"
 

@@ -1,5 +1,5 @@
-// Boxes from the first to the third quartile, whiskers that reach as far as 1.5 times the height of the box,
-// and what lies beyond them.
+// Box plots: boxes from the first to the third quartile, whiskers up to 1.5 times the interquartile range,
+// and outliers.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -21,7 +21,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kMostOutliers = 1'000'000;  // of one side, or bins for them
+constexpr std::int32_t kMostOutliers = 1'000'000;  // on each side, and number of bins for them
 
 struct BoxPlotQuestion : QJPLIM_BOXPLOT_PARMS {
   std::vector<const qjVar*> columns;
@@ -35,7 +35,7 @@ struct BoxPlotQuestion : QJPLIM_BOXPLOT_PARMS {
   }
 };
 
-// Where the whiskers of a series end, and the outliers next to them.
+// Ends of a series' whiskers, and the nearest outliers.
 struct Whiskers {
   double lowFence, highFence;
   double low = std::numeric_limits<double>::max(), high = std::numeric_limits<double>::lowest();
@@ -55,7 +55,7 @@ struct Whiskers {
   }
 };
 struct AllWhiskers {
-  std::vector<Whiskers> of;  // each series
+  std::vector<Whiskers> of;  // by series
 
   void Add(std::size_t series, double value) { of[series].Add(value); }
   void Merge(const AllWhiskers& other) {
@@ -63,13 +63,13 @@ struct AllWhiskers {
   }
 };
 
-// The outliers on one side of a series: in bins, and one by one as long as they are few.
+// The outliers on one side of a series: counts in bins, and a list if there are few.
 struct Outliers {
-  Bins bins{.count = 0};   // none without outliers
-  double edge = kMissing;  // that of the box's side
+  Bins bins{.count = 0};   // 0 bins without outliers
+  double edge = kMissing;  // the nearest outlier to the box
   std::vector<double> counts{};
   std::vector<double> values{};
-  bool areMany = false;  // and no values any more
+  bool areMany = false;  // more than can be listed; `values` is empty
 
   void Add(double value, std::size_t most) {
     if (!counts.empty()) ++counts[static_cast<std::size_t>(bins.Find(value))];
@@ -87,8 +87,8 @@ struct Outliers {
   }
 };
 struct AllOutliers {
-  std::size_t most;                               // to be listed of one side
-  std::vector<std::pair<Outliers, Outliers>> of;  // each series, low and high ones
+  std::size_t most;                               // maximum length of the list on each side
+  std::vector<std::pair<Outliers, Outliers>> of;  // low and high outliers by series
 
   void Add(std::size_t series, double value) {
     auto& [low, high] = of[series];
@@ -138,7 +138,7 @@ Whiskers FencesOf(const double* quartiles) {
   return {quartiles[0] - reach, quartiles[2] + reach};
 }
 
-// So many bins from one end to the other, the first one beginning at the end.
+// Sets `count` bins. The first one begins exactly at `from`.
 Status SetOutlierBins(double from, double to, std::int32_t count, Outliers& side) {
   if (count == 0) return {};
   if (from == to) {
@@ -225,7 +225,7 @@ double StandardDeviation(const SummaryStats& stats) {
   return FinishSimpleStats(stats).std;
 }
 
-// The side's part of a record; returns what follows the record.
+// Fills in the fields for one side. Returns the data to send after the record.
 std::span<const double> DescribeOutliers(const Outliers& side, std::int32_t listed, double end, double& edge,
                                          double& width, std::int32_t& count) {
   const bool isListed = listed > 0 && !side.areMany;

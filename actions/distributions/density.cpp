@@ -1,4 +1,4 @@
-// The density of a column's values, as a smooth curve.
+// Kernel density estimation for a column.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -29,10 +29,10 @@ struct DensityQuestion : QJPLIM_KDE_PARMS {
 };
 
 struct Kernel {
-  std::int32_t code;  // of zkerfit
-  double bandWidth;   // the best one for normal data
-  double reach;       // in bandwidths, beyond which little is left
-  double width;       // as far as it must not come back from the other end of the grid
+  std::int32_t code;  // for zkerfit
+  double bandWidth;   // optimal for normal data
+  double reach;       // in bandwidths; the density beyond is negligible
+  double width;       // padding in bandwidths that prevents wrap-around in the periodic grid
   double variance, roughness;
 };
 constexpr Kernel kKernels[] = {
@@ -41,7 +41,7 @@ constexpr Kernel kKernels[] = {
     {3, 1.738287, 1, 1, 0.2, 0.6},
 };
 
-// On which the density is estimated. The last point is followed by the first one, a period later.
+// The grid for the estimate. It is periodic: the last point is followed by the first one.
 struct DensityGrid {
   double low, high;
   std::int64_t points;
@@ -57,7 +57,7 @@ struct Curve {
   std::vector<double> x, y;
 };
 
-// Shares each value between its two neighbours on the grid.
+// Linear binning: distributes each value over its two neighbours on the grid.
 struct GridMasses {
   ValuePlace column;
   DensityGrid grid;
@@ -132,10 +132,10 @@ Status EstimateDensity(RequestContext& ccx, const Kernel& kernel, const qjVar& c
   return isDone ? Status() : QJ_E_SERVICE_REFUSED;
 }
 
-// What lies between the ends that are wanted, with a point at each of them.
+// Restricts the curve to the requested range, and interpolates points at both ends.
 void CutCurve(const DensityGrid& grid, const std::vector<double>& density, Curve& curve) {
   const double low = std::max(grid.outputLow, grid.low), high = std::min(grid.outputHigh, grid.high);
-  const double slack = grid.Step() * kRootOfRounding;  // of ends that are points of the grid
+  const double slack = grid.Step() * kRootOfRounding;  // for ends that are grid points
   const auto addBetween = [&](double x, std::size_t right) {
     const double share = (x - grid.At(right - 1)) / grid.Step();
     curve.x.push_back(x);

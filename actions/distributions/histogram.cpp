@@ -1,4 +1,4 @@
-// How many rows have their value of a column in each of some intervals.
+// Histogram of a numeric column.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -26,7 +26,7 @@ namespace {
 constexpr std::int64_t kMostBars = 2'000'000;
 
 struct HistogramQuestion : QJPLIM_HISTOGRAM_PARMS {
-  std::vector<double> edges;  // the lower ones of the client's bins
+  std::vector<double> edges;  // lower edges of the client's bins
   HistogramOptions options{0, 0, kMissing};
   int clientLevel = 0;
 
@@ -46,7 +46,7 @@ struct HistogramQuestion : QJPLIM_HISTOGRAM_PARMS {
     if (varId > 0) list.Item("VarId=", varId);
     list.Item("Xmax=", xMax);
     list.Item("Xmin=", xMin);
-    if (binCount < 0) return;  // nothing more is read of what is refused
+    if (binCount < 0) return;  // it will be refused
     if (HasEdges()) list.Elements(edges, binCount);
     if (histogramFlags & kOptionsFollow && clientLevel > 1) list.Record(options);
   }
@@ -54,12 +54,13 @@ struct HistogramQuestion : QJPLIM_HISTOGRAM_PARMS {
 
 struct HistogramAnswer {
   Bins bins{.count = 0};
-  std::vector<double> edges;  // in the place of regular bins: one more than there are bins
+  std::vector<double> edges;  // of irregular bins; one more than there are bins
   bool hasLowOutliers = false, hasHighOutliers = false;
   std::vector<double> counts;
 };
 
-// Whether a column has a few whole numbers, more or less, each of which deserves a bin.
+// Determines whether a column has only a few values that are nearly integers, so that each can have its own
+// bin.
 struct UnitValues {
   static constexpr std::size_t kMost = 16;
 
@@ -78,7 +79,7 @@ struct UnitValues {
     }
   }
   void Take(double value) {
-    constexpr std::size_t kMostSeen = 64;  // that are written alike
+    constexpr std::size_t kMostSeen = 64;  // different values can have the same text
     areTooMany |= seen.size() >= kMostSeen;
     if (areTooMany) return;
     const double whole = std::floor(value + jitter(value));
@@ -121,7 +122,7 @@ struct BinCounts {
         ++counts[static_cast<std::size_t>(answer.bins.Find(values[i]))];
         continue;
       }
-      // No edge lies above infinity.
+      // No edge is above infinity.
       const double value = std::min(values[i], std::numeric_limits<double>::max());
       const auto above = std::ranges::upper_bound(answer.edges, value);
       if (above != answer.edges.begin() && above != answer.edges.end()) {
@@ -212,7 +213,7 @@ class HistogramMaker {
     return {};
   }
 
-  // Outliers lie as far from the quartiles as whiskers of a box plot never reach.
+  // Outliers are defined as for box plots.
   Status FindFences(double& low, double& high) {
     constexpr double kQuartiles[] = {25, 75};
     GroupBy all;
@@ -231,7 +232,7 @@ class HistogramMaker {
     return {};
   }
 
-  // Bins of one each, as far as there are no outliers.
+  // Uses bins of width 1 if there are few values apart from outliers.
   Status FindUnits(double lowFence, double highFence, bool& isExact) {
     UnitValues values{PlaceOf(*columns[0])};
     RETURN_IF_FAILED(ScanRows(ccx, values));
@@ -260,13 +261,13 @@ class HistogramMaker {
     for (std::int64_t i = 0; i < bins.count; ++i) answer.edges.push_back(bins.Edge(i));
     double end = bins.Edge(bins.count);
     if (answer.hasHighOutliers) {
-      end = std::min(end, question.xMax);  // bins of one each may reach beyond the outliers
+      end = std::min(end, question.xMax);  // bins of width 1 can extend beyond the outliers
       answer.edges.push_back(end);
     }
     answer.edges.push_back(JustAbove(answer.hasHighOutliers ? question.xMax : end));
   }
 
-  // All but the first and the last one. Those that meet become one.
+  // Rounds all edges except the first and the last one. Removes duplicates.
   void RoundEdges(double unit) {
     const auto round = [&](double edge) {
       if (question.histogramFlags & question.kRoundToNearest) return std::floor(edge / unit + 0.5) * unit;
@@ -285,7 +286,7 @@ class HistogramMaker {
 
   RequestContext& ccx;
   HistogramQuestion& question;
-  const std::vector<const qjVar*> columns;  // one
+  const std::vector<const qjVar*> columns;  // exactly one
   const std::int64_t tableRows;
   HistogramAnswer& answer;
 };

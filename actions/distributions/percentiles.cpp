@@ -1,4 +1,4 @@
-// Percentiles of numeric columns, in all rows or in each group of them.
+// Percentiles of numeric columns, by group.
 #include <algorithm>
 #include <limits>
 
@@ -70,7 +70,7 @@ Status Compute(RequestContext& ccx, Parameters<PercentilesQuestion>& question, P
                    [&] { return answer.found.values.size() > kMostRecords ? ZOLT_E_NO_MEMORY : Status(); });
 }
 
-// A record for each column and percentage, each followed by the key.
+// Creates a record for each column and percentage, each followed by the key.
 std::vector<std::byte> RecordsOf(const PercentilesQuestion& question, const Percentiles& found,
                                  std::size_t begin, std::size_t end) {
   std::vector<std::byte> bytes;

@@ -1,4 +1,4 @@
-// Records of the actions that show distributions, as they cross the wire.
+// Records of the actions for distributions, in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -14,7 +14,7 @@ struct QJPLIM_PERCENTILE_PARMS {
   Slot reserved;
   std::int32_t varNameCount;
   std::int32_t varNameChars;  // 0: all numeric columns
-  double tolerance;           // this and the next are for servers that only come near a percentile
+  double tolerance;           // this and maxIterations are for servers that approximate percentiles
   std::int32_t maxIterations;
   std::int32_t percentileCount;  // 0: the quartiles
   Slot percentiles;
@@ -29,7 +29,7 @@ struct QJPLIM_PERCENTILE {
   double percentage;
   double value;
   std::int32_t isSettled;
-  std::int32_t keyLength;  // bytes of the group's key, which follow the record
+  std::int32_t keyLength;  // in bytes; the group's key follows the record
   Slot key;
 };
 static_assert(sizeof(QJPLIM_PERCENTILE) == 184);
@@ -39,12 +39,12 @@ struct QJPLIM_BOXPLOT_PARMS {
   Slot reserved;
   std::int32_t varNameCount;
   std::int32_t varNameChars;  // 0: all numeric columns
-  std::int32_t outlierBins;   // on either side
-  std::int32_t outlierLimit;  // as many are listed; more are shown in bins
+  std::int32_t outlierBins;   // on each side
+  std::int32_t outlierLimit;  // maximum number that is listed; more are counted in bins
 };
 static_assert(sizeof(QJPLIM_BOXPLOT_PARMS) == 24);
 
-// Followed by the low and the high outliers, or their numbers in bins, and the group's key.
+// Followed by the low and the high outliers or their counts in bins, and the group's key.
 struct QJPLIM_BOXPLOT {
   QJChar name[36];
   std::int32_t nameLength;
@@ -53,8 +53,8 @@ struct QJPLIM_BOXPLOT {
   double quartiles[3];
   double mean;
   double lowWhisker, highWhisker;
-  double lowEdge, highEdge;    // the outliers next to the box, where they are in bins
-  double lowWidth, highWidth;  // of these
+  double lowEdge, highEdge;    // the nearest outliers to the box, if there are bins
+  double lowWidth, highWidth;  // of the bins
   double n, std, min, max;
   std::int32_t lowCount, highCount;
   Slot low, high;
@@ -72,13 +72,13 @@ struct QJPLIM_HISTOGRAM_PARMS {
   QJChar var[36];
   std::int32_t varId;
   std::int32_t reserved1;
-  double xMin, xMax;  // missing: of the values
+  double xMin, xMax;  // missing: range of the values
   double binWidth;
   std::int64_t rows;
   std::int32_t histogramFlags;
   std::int32_t binCount;
   std::int32_t scaleType;
-  std::int32_t boundType;  // other than 0: bins are closed on the right
+  std::int32_t boundType;  // not 0: bins include their upper edge
   std::int32_t midType;    // a BinAlignment
   std::int32_t reserved2;
   Slot edges;
@@ -87,7 +87,7 @@ static_assert(sizeof(QJPLIM_HISTOGRAM_PARMS) == 216);
 static_assert(offsetof(QJPLIM_HISTOGRAM_PARMS, histogramFlags) == 184);
 
 struct HistogramOptions {
-  std::int32_t outlierBins;  // whether outliers have bins of their own
+  std::int32_t outlierBins;  // not 0: outliers have separate bins
   std::int32_t dropEmptyBins;
   double roundingUnit;  // of edges
 };
@@ -104,7 +104,7 @@ struct QJPLIM_HISTOGRAM_DENSE {
 static_assert(sizeof(QJPLIM_HISTOGRAM_DENSE) == 192);
 
 struct QJPLIM_KDE_PARMS {
-  static constexpr std::int32_t kPercent = 0;  // in scale; others are shares of 1
+  static constexpr std::int32_t kPercent = 0;  // values of `scale`; any other: density
   static constexpr std::int32_t kCounts = 1;
 
   QJChar var[36];
@@ -112,17 +112,17 @@ struct QJPLIM_KDE_PARMS {
   std::int32_t kernelType;  // 0 normal, 1 triangular, 2 quadratic
   std::int32_t scale;
   std::int32_t reserved1;
-  double bandWidth;  // in terms of the range between the quartiles; 0: the best one for normal data
+  double bandWidth;  // relative to the interquartile range; 0: optimal for normal data
   double reserved2;
-  double lowerBound, upperBound;  // missing: of the values
-  double countWidth;              // to which counts and percentages refer
+  double lowerBound, upperBound;  // missing: range of the values
+  double countWidth;              // bin width to which counts and percentages refer
   std::int32_t points;
   std::int32_t reserved3;
 };
 static_assert(sizeof(QJPLIM_KDE_PARMS) == 208);
 static_assert(offsetof(QJPLIM_KDE_PARMS, points) == 200);
 
-// Followed by the places of the points and the densities there.
+// Followed by the coordinates of the points and the densities there.
 struct QJPLIM_KDE {
   QJChar name[36];
   std::int32_t columnId;
@@ -131,8 +131,8 @@ struct QJPLIM_KDE {
   std::int32_t points;
   std::int32_t reserved2;
   Slot x, y;
-  double error;  // the mean integrated squared one, for many values
-  double scale;  // the range between the quartiles
+  double error;  // mean integrated squared error, asymptotically
+  double scale;  // interquartile range
   std::int32_t minIndex, maxIndex;
 };
 static_assert(sizeof(QJPLIM_KDE) == 208);
