@@ -1,4 +1,4 @@
-// Actions whose code comes from outside.
+// Action that runs external modules.
 #include "request/action.h"
 #include "request/action_codes.h"
 

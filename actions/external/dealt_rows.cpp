@@ -28,7 +28,7 @@ Status DealtRows::Deal(RequestContext& ccx) {
     for (std::size_t worker = 0; worker < workers; ++worker) ofWorkers[worker] = {std::move(shares[worker])};
     return {};
   }
-  // Each to whoever has the fewest rows so far.
+  // Assigns each partition to the thread with the fewest rows so far.
   std::vector<std::int64_t> rows(workers);
   for (Share& partition : WholePartitions(*ccx.work.table, *source.file)) {
     const std::int64_t count = CountRows(partition);
@@ -40,7 +40,7 @@ Status DealtRows::Deal(RequestContext& ccx) {
   return {};
 }
 
-// Those of some blocks.
+// The rows of some blocks.
 class WorkerRows::Rows final : public RowSupply {
  public:
   Rows(WorkerRows& itsOwner, Share itsShare)
@@ -69,7 +69,7 @@ class WorkerRows::Rows final : public RowSupply {
   const Share share;
   RowReader reader;
   std::vector<char> room;
-  std::size_t next = 0;  // run of the share
+  std::size_t next = 0;  // index of the next row range
 };
 
 class WorkerRows::Group final : public PartitionRows {
@@ -102,10 +102,10 @@ WorkerRows::WorkerRows(RequestContext& request, const DealtRows& dealt, Worker& 
                        TableFile& itsTarget)
     : ccx(request), all(dealt), worker(itsWorker), target(itsTarget), mine(all.ofWorkers[worker.Index()]) {}
 
-// A module may keep what it reads, so rows come as long as there is memory.
+// A module may store what it reads, so memory is checked while it reads.
 Status WorkerRows::CheckGoingOn() {
   constexpr std::chrono::milliseconds kLookEvery{100};
-  if (worker.MustStop()) return ZOLT_E_CLIENT_IO;  // whoever stops the pass says why
+  if (worker.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
   if (const auto now = std::chrono::steady_clock::now(); now >= nextLook) {
     nextLook = now + kLookEvery;
     const MemoryLimit limit{ccx.instance.streamPercent};

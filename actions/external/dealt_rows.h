@@ -1,5 +1,5 @@
-// The rows that a request sees, dealt to the threads of a module: each gets whole partitions, or one run of
-// rows of a table without.
+// The visible rows, distributed over the threads of a module: each thread gets whole partitions, or a row
+// range if the table isn't partitioned.
 #pragma once
 
 #include <chrono>
@@ -48,7 +48,7 @@ class WorkerRows final : public ThreadRows {
   TableFile& target;
   const std::vector<Share>& mine;
   std::chrono::steady_clock::time_point nextLook{};
-  Status failure;  // then nothing more is read
+  Status failure;  // from then on nothing more is read
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Lets a module from outside work on the rows that a request sees. What it writes is a new table.
+// Runs an external module on the visible rows. Its output is a new table.
 #include <algorithm>
 
 #include "actions/external/module_code.h"
@@ -27,7 +27,7 @@ struct Described : ExternalQuestion {
   }
 };
 
-// Gives the new table its columns, which must be the same in all processes.
+// Sets the columns of the new table, which must be the same in all processes.
 Status Settle(RequestContext& ccx, DeclaredTable& declared, ServerTable& table) {
   std::vector<std::byte> mine = zqjvCreateBlobFromVarList(declared.columns);
   const auto length = std::as_bytes(std::span(&declared.recordLength, 1));
@@ -68,7 +68,8 @@ Status ExecuteAndEnd(RequestContext& ccx, const NarrowRows& form, ModuleCode& co
   return status.Failed() ? status : ended;
 }
 
-// The root reads the module for all processes: while its owner replaces it, they'd find different versions.
+// The coordinator reads the module for all processes, so that they don't load different versions if its owner
+// replaces it meanwhile.
 Status ReadForAll(RequestContext& ccx, ExternalQuestion& question) {
   const int root = ccx.Grid().Size() - 1;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -85,7 +86,7 @@ Status RunBeside(RequestContext& ccx, const ExternalQuestion& question, const Te
   std::shared_ptr<ModuleProcess> process;
   const bool isProgram = IsProgram(question.code);
   if (isProgram) {
-    number = 0;  // nobody else can use it
+    number = 0;  // the process can't be reused
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       process = ModuleProcess::StartProgram(ccx.instance.host, ModulePath(ccx, question));
       return process ? Status() : ZOLT_E_MODULE_NOT_LOADED;
@@ -135,7 +136,7 @@ Status Send(RequestContext& ccx, Status status, TemporaryTable& made, std::int32
 }  // namespace
 
 Status ExecuteExternal(RequestContext& ccx) {
-  if (!ccx.work.table) {  // as only such a request comes here
+  if (!ccx.work.table) {  // without a table, the request ends module processes
     ccx.instance.Kept<ModuleProcesses>().End(ccx, ccx.header.actionCount);
     ccx.answered = true;  // by the end of the connection
     return {};

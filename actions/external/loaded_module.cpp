@@ -1,5 +1,5 @@
-// A module that the server loads into its own process. It is trusted: whoever may put it into the folder
-// could replace the server.
+// A module that is loaded into the server process. It is trusted: users who may write into the module folder
+// could also replace the server.
 #include <functional>
 
 #include "actions/external/server_context.h"
@@ -8,10 +8,10 @@
 namespace zolt {
 namespace {
 
-// Runs a step on a thread that ends with it. With the thread goes what the module keeps for it, and until
-// then the module can't be unloaded.
+// Runs a step on a temporary thread. Thread-local data of the module is released when this thread ends;
+// otherwise the module couldn't be unloaded.
 Status RunOnOwnThread(QJHandle& host, const std::function<Status()>& step) {
-  Status status = ZOLT_E_NO_MEMORY;  // when the system refuses another thread
+  Status status = ZOLT_E_NO_MEMORY;  // if the system can't create a thread
   host.CreateThread("moduleThread", [&] {
     host.Trap([&] { status = Attempt(step); });
     return Status();
@@ -62,7 +62,7 @@ class LoadedModule final : public ModuleCode {
 
   RequestContext& ccx;
   const ExternalQuestion& question;
-  ModuleEntries entries;  // goes after the context
+  ModuleEntries entries;  // must be destroyed after the context
   ServerContext context;
 };
 

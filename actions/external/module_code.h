@@ -1,5 +1,5 @@
-// The code of a module, wherever it runs. Every process of a request has its own; what comes of the calls is
-// agreed by who makes them.
+// The code of a module, independent of where it runs. Each process of a request has an object of its own; the
+// callers synchronize the statuses of the calls.
 #pragma once
 
 #include <cstddef>
@@ -17,7 +17,7 @@ namespace zolt {
 struct ExternalQuestion : QJPLIM_EXTERNAL_PARMS {
   std::vector<const qjVar*> columns;
   Text module, options;
-  std::vector<std::byte> code;  // of the module, the same in all processes
+  std::vector<std::byte> code;  // of the module, identical in all processes
   NarrowRows form;
 };
 
@@ -31,24 +31,25 @@ class ModuleCode {
   virtual ~ModuleCode() = default;
   virtual Status Begin(DeclaredTable& declared) = 0;
   virtual Status Run(Worker& worker, WorkerRows& rows) = 0;
-  virtual Status End() = 0;  // after failures, too
+  virtual Status End() = 0;  // also called after failures
 };
 
 class ModuleProcess;
 
-// In the server itself. What it makes goes to `made`, which has its columns when Run is called.
+// Runs in the server process. Output rows are added to `made`, whose columns must be defined before Run is
+// called.
 std::unique_ptr<ModuleCode> MakeLoadedModule(RequestContext& ccx, const ExternalQuestion& question,
                                              const TemporaryTable& made);
 
-// In a process beside the server.
+// Runs in a separate process.
 class RemoteModule : public ModuleCode {
  public:
-  virtual bool IsSound() const = 0;  // the process, which may then work for others
+  virtual bool IsSound() const = 0;  // whether the process can be reused for other requests
 };
 std::unique_ptr<RemoteModule> MakeRemoteModule(RequestContext& ccx, const ExternalQuestion& question,
                                                const TemporaryTable& made, ModuleProcess& process);
 
-// The folder of the modules that this server runs; empty when there are none.
+// The folder with the modules that this server can run; empty if there is none.
 Text ModuleFolder(const RequestContext& ccx);
 std::filesystem::path ModulePath(const RequestContext& ccx, const ExternalQuestion& question);
 

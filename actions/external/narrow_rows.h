@@ -1,5 +1,5 @@
-// Rows with only the columns that a module has asked for, where these are a small part of them. They are read
-// from the columns that tables keep for themselves, so that memory gives little else.
+// Rows with only the columns that a module has requested, if these are a small part. They are read from the
+// table's column copies, which saves memory bandwidth.
 #pragma once
 
 #include <algorithm>
@@ -17,11 +17,11 @@ namespace zolt {
 
 class NarrowRows {
  public:
-  NarrowRows() = default;  // as wide as those of the table
+  NarrowRows() = default;  // full rows
   NarrowRows(std::span<const qjVar* const> asked, std::size_t rowLength) {
     constexpr std::size_t kGain = 2, kMost = 16;
     for (const qjVar* const column : asked) {
-      if (column->offset < 0) continue;  // computed values lie elsewhere
+      if (column->offset < 0) continue;  // computed values are stored separately
       columns.push_back(PlaceOf(*column));
     }
     const auto isNumber = [](const qjVar* column) { return column->type == qjVar::kNumeric; };
@@ -34,7 +34,7 @@ class NarrowRows {
     return columns.empty() ? rowLength : columns.size() * sizeof(double);
   }
 
-  // Gives the columns that were asked for their places in such a row.
+  // Sets the offsets of the requested columns in such rows.
   void Place(std::span<ExtColumn> asked) const {
     if (columns.empty()) return;
     std::int32_t next = 0;
@@ -43,7 +43,7 @@ class NarrowRows {
     }
   }
 
-  // `room` is used as long as the rows are.
+  // `room` is a buffer that must live as long as `narrow`.
   void Narrow(const SelectedRows& rows, std::vector<char>& room, RowsAtHand& narrow) const {
     if (columns.empty()) return;
     if (columns.size() == 1) {

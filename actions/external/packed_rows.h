@@ -1,5 +1,5 @@
-// Rows on their way to another process: only the columns that it has asked for, each value in whole words,
-// and behind them all computed values if it has asked for one.
+// Row format for module processes: only the requested columns, each value padded to whole words, followed by
+// all computed values if any is requested.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +14,7 @@ namespace zolt {
 
 class PackedRows {
  public:
-  // Moves the columns to their places in such a row.
+  // Sets the offsets of the columns in this format.
   PackedRows(std::span<ExtColumn> columns, std::size_t rowLength, std::size_t computedLength)
       : wholeLength(rowLength) {
     for (ExtColumn& column : columns) {
@@ -38,7 +38,7 @@ class PackedRows {
   std::size_t ComputedBytes() const { return computedBytes; }
   std::size_t Length() const { return storedBytes + computedBytes; }
 
-  // Whether rows go as they are.
+  // Returns whether rows can be copied unchanged.
   bool AreWhole() const {
     return computedBytes == 0 && pieces.size() == 1 && pieces[0].there == wholeLength &&
            pieces[0].length == wholeLength;
@@ -61,7 +61,7 @@ class PackedRows {
  private:
   static constexpr std::size_t kWord = 8;
 
-  // Most rows are short.
+  // Faster than memcpy for short rows, as most are.
   static void CopyWords(const char* from, std::size_t words, std::byte* to) {
     constexpr std::size_t kMany = 16;
     if (words > kMany) {

@@ -14,11 +14,11 @@
 namespace zolt {
 namespace {
 
-// That a process may take for a word. It does nothing else then, so this is long even on a busy machine.
+// Maximum time for a response. Responses need no computation, so this suffices even on a busy machine.
 constexpr Milliseconds kForAnswer{30'000};
 constexpr Milliseconds kLastWords{1'000};
 
-// Beside the program of the server, unless its owner has another one that starts it.
+// The program next to the server's executable, unless the settings name another one.
 std::string ProgramPath(const QJHandle& host) {
   const Text own = Option(host, U"OSENV.ZOLT_EXTERNAL");
   return own.empty() ? QJProgram::Beside("zoltexternal") : ToUtf8(own);
@@ -82,12 +82,12 @@ std::vector<ModuleProcesses::Group>::iterator ModuleProcesses::Find(std::int32_t
   return std::ranges::find(groups, number, &Group::number);
 }
 
-// The number of what the request may use again; 0 when it needs new ones.
+// Returns the number of the processes that the request can reuse, or 0.
 std::int32_t ModuleProcesses::Reuse(const RequestContext& ccx) {
   const std::lock_guard guard(lock);
   const auto found = Find(ccx.header.actionCount);
   if (found == groups.end() || found->owner != ccx.client.PeerAddress()) return 0;
-  if (found->IsOver(Clock::now())) return 0;  // which nobody may have noticed yet
+  if (found->IsOver(Clock::now())) return 0;  // though Housekeep may not have noticed it yet
   ++found->users;
   return found->number;
 }
@@ -99,7 +99,8 @@ std::shared_ptr<ModuleProcess> ModuleProcesses::Take(std::int32_t number) {
 }
 
 void ModuleProcesses::Forget(std::int32_t number) {
-  std::shared_ptr<ModuleProcess> ending;  // when nobody else has it
+  std::shared_ptr<ModuleProcess>
+      ending;  // outlives the lock; ends the process unless a request still uses it
   const std::lock_guard guard(lock);
   const auto found = Find(number);
   if (found == groups.end()) return;
@@ -118,7 +119,7 @@ Status ModuleProcesses::Join(RequestContext& ccx, std::int32_t& number,
     process = nullptr;
     Forget(number);
   }
-  // Nobody guesses it.
+  // Random, so that clients can't guess it.
   number = static_cast<std::int32_t>(NewKey(ccx.instance.host) >> 33 | 1);
   ccx.Grid().Broadcast(number, general);
   const Status status = Agreed(ccx, [&]() -> Status {
@@ -153,7 +154,7 @@ void ModuleProcesses::End(RequestContext& ccx, std::int32_t number) {
   if (ccx.instance.TalksToClients()) {
     const std::lock_guard guard(lock);
     const auto found = Find(number);
-    const std::string client = ccx.client.PeerAddress();  // none: the server itself
+    const std::string client = ccx.client.PeerAddress();  // empty: the server itself
     if (found != groups.end() && (client.empty() || found->owner == client)) {
       if (!client.empty()) found->patience = {};
       isOver = found->IsOver(Clock::now());

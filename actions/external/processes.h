@@ -1,6 +1,6 @@
-// Processes beside the server that run modules. Each process of a grid has its own, and those that have been
-// started for one request have a number together. They may wait for further requests of the same client,
-// which only the process that talks to clients keeps count of.
+// Processes that run modules outside the server. Each process of a grid has its own, and those of one request
+// share a number. They can be reused by further requests of the same client. Only the coordinator keeps track
+// of that.
 #pragma once
 
 #include <chrono>
@@ -16,23 +16,23 @@
 
 namespace zolt {
 
-// It ends with this object.
+// A process, which ends with this object.
 class ModuleProcess {
  public:
-  // Null when it can't be started or doesn't answer.
+  // Returns null if the process can't be started or doesn't respond.
   static std::unique_ptr<ModuleProcess> Start(QJHandle& host, const Text& moduleFolder);
-  // A module that is a program of its own. It serves one request.
+  // Starts a module that is an executable program. It serves one request.
   static std::unique_ptr<ModuleProcess> StartProgram(QJHandle& host, const std::string& path);
   ~ModuleProcess();
 
   bool IsAlive() { return Tell(ProcessOrder::TellAlive); }
-  // Null when it doesn't listen any more.
+  // Returns null if the process no longer listens.
   std::unique_ptr<QJSocket> Connect() const;
   const ProcessSecret& Secret() const { return secret; }
 
   bool IsProgram() const { return isProgram; }
-  bool Invite(std::uint16_t port);  // a program, which then comes there
-  void Kill();                      // or it would be waited for
+  bool Invite(std::uint16_t port);  // lets a program connect to this port
+  void Kill();                      // otherwise the destructor waits for it
 
  private:
   ModuleProcess(std::unique_ptr<QJProgram> started, const ProcessSecret& itsSecret)
@@ -43,21 +43,22 @@ class ModuleProcess {
   const ProcessSecret secret;
   std::int32_t port = 0;
   bool isProgram = false;
-  std::mutex talking;  // on its standard input
+  std::mutex talking;  // serializes access to its standard input
 };
 
 class ModuleProcesses final : public KeptState {
  public:
   explicit ModuleProcesses(InstanceState& instance) : server(instance) {}
 
-  // Ends those that have waited long enough, in all processes of the server.
+  // Ends processes that have been idle for too long, in all processes of the server.
   void Housekeep() override;
 
-  // For a request: those that it names, if they are its client's and still there, or new ones. Collective.
+  // Returns the processes that the request names, if they belong to its client and still run, or new ones.
+  // Collective.
   Status Join(RequestContext& ccx, std::int32_t& number, std::shared_ptr<ModuleProcess>& process);
-  // The request needs them no more. Who has seen one fail lets all go. Collective.
+  // Releases the processes after a request. They end if any of them isn't sound. Collective.
   void Leave(RequestContext& ccx, std::int32_t number, bool isSound);
-  // As soon as no request needs them. Collective.
+  // Ends the processes as soon as no request uses them. Collective.
   void End(RequestContext& ccx, std::int32_t number);
 
  private:
@@ -65,7 +66,7 @@ class ModuleProcesses final : public KeptState {
   struct Group {
     std::int32_t number;
     std::shared_ptr<ModuleProcess> process;
-    // Where clients are answered.
+    // Only in the coordinator.
     std::string owner;
     std::chrono::seconds patience;
     int users = 1;
@@ -80,7 +81,7 @@ class ModuleProcesses final : public KeptState {
   void Forget(std::int32_t number);
 
   InstanceState& server;
-  std::mutex lock;  // never held while a process is spoken to
+  std::mutex lock;  // never held while communicating with a process
   std::vector<Group> groups;
 };
 

@@ -1,4 +1,4 @@
-// A module in a process beside the server, which may crash, hang or lie.
+// A module in a separate process, which may crash, hang or send invalid data.
 #include <algorithm>
 #include <mutex>
 #include <optional>
@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-// Bytes of computed values that come with each row of the request.
+// Size of the computed values of each row.
 std::size_t ComputedLength(const Work& work) {
   const ComputedColumns* const computed = work.computed ? work.computed.get() : work.table->computed.get();
   return computed ? computed->RowLength() : 0;
@@ -82,7 +82,7 @@ class ModuleInProcess final : public RemoteModule {
   bool IsSound() const override { return isSound; }
 
  private:
-  // Nobody speaks again to a process that has failed so.
+  // Marks the process as unusable after such a failure.
   Status GiveUp(Status status) {
     isSound = false;
     if (status == ZOLT_E_CLIENT_IO) {
@@ -99,7 +99,7 @@ class ModuleInProcess final : public RemoteModule {
     return status.Ok() ? status : GiveUp(status);
   }
 
-  // On the connection of the request.
+  // Sends an order on the connection of the request and serves the process until it is done.
   template <typename Words>
   Status Order(const Words& words, Message& last) {
     return Converse([&]() -> Status {
@@ -108,7 +108,7 @@ class ModuleInProcess final : public RemoteModule {
     });
   }
 
-  // As much of an order as the process knows.
+  // Truncates a record to the part that the process supports.
   template <typename Record>
   std::span<const std::byte> AsKnown(Record& record, std::size_t byPrograms) const {
     if (process.IsProgram()) record.head.length = static_cast<std::int32_t>(byPrograms);
@@ -149,7 +149,7 @@ class ModuleInProcess final : public RemoteModule {
     AppendAll(order, columnTexts);
   }
 
-  // The new table, as the process declares it.
+  // Reads the columns of the new table from the reply.
   Status ReadTable(const Message& last, DeclaredTable& declared) {
     if (last.head.code == message::failure) return JudgeFailure(last);
     InitReply reply;
@@ -172,7 +172,7 @@ class ModuleInProcess final : public RemoteModule {
     return ReadColumns(heads, declared.recordLength, declared.columns);
   }
 
-  // Lets the process run a thread, which then has a connection of its own.
+  // Starts a thread in the process, with a connection of its own.
   Status Start(Worker& worker, Handle thread, std::optional<MessageLine>& own) {
     std::unique_lock guard(turn, std::defer_lock);
     while (!guard.try_lock_for(kLookEvery))
@@ -185,7 +185,7 @@ class ModuleInProcess final : public RemoteModule {
     Message last;
     RETURN_IF_FAILED(Order(AsKnown(order, kRunOfProgram), last));
     const Status judged = Judge<RunReply>(last);
-    // It has begun, though another one may have failed meanwhile.
+    // The thread has started, though another one may have failed meanwhile.
     RunReply reply;
     if (!ReadReply(last, reply) || reply.status != 0) return judged;
     return Converse([&] { return Accept(own); });
@@ -233,7 +233,7 @@ class ModuleInProcess final : public RemoteModule {
     return Settle(status, text.first(static_cast<std::size_t>(reply.textChars) * sizeof(QJChar)));
   }
 
-  // A text says what is wrong, even if the status doesn't.
+  // A text means an error even if the status is 0.
   Status Settle(std::uint32_t status, std::span<const std::byte> text) {
     const Status told = status != 0 ? Status(status) : ZOLT_E_EXTACTION_MESSAGE;
     if (!text.empty()) (void)served.context.Fail(told, TextOf(text));
@@ -247,11 +247,11 @@ class ModuleInProcess final : public RemoteModule {
   const std::vector<std::byte>& code;
   ModuleProcess& process;
   ServedRequest served;
-  std::vector<ExtColumn> columns;  // in the rows that the process gets
+  std::vector<ExtColumn> columns;  // in the rows that are sent to the process
   const PackedRows packing;
   std::unique_ptr<QJListener> listener;
   std::optional<Doorkeeper> door;
-  std::timed_mutex turn;  // of the threads that are started
+  std::timed_mutex turn;  // serializes the start of threads
   std::optional<MessageLine> line;
   std::size_t batchSize = 0;
   std::atomic<bool> isSound = true;

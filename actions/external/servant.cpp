@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-// By their codes, from logErrorMessage on.
+// By message code, from logErrorMessage on.
 const Servant::Answer Servant::kAnswers[] = {
     &Servant::LogErrorMessage,      &Servant::AddBufToFile,
     &Servant::GetPartitionIterator, &Servant::GetNextPartition,
@@ -42,7 +42,8 @@ Status Servant::Serve(Message& last) {
   }
 }
 
-// When the request should end, the module has a moment to notice: it is told so when it asks for more rows.
+// If the request is cancelled, the module has a moment to stop by itself: the next request for rows returns
+// an error.
 Status Servant::Await() {
   constexpr std::chrono::seconds kMoment{1};
   constexpr Milliseconds kLookEvery{100};
@@ -75,7 +76,7 @@ Status Servant::Say(const Question& question, Status status) {
   return line.Write(ShortAnswer{{sizeof(ShortAnswer), question.head.code + message::answer}, status.Code()});
 }
 
-// A record that a step makes, if there is something more to open.
+// Opens a record and replies with its handle, or without one at the end.
 template <typename Kind, typename Step>
 Status Servant::Open(const Question& question, bool isKnown, Step step) {
   LongAnswer answer{{sizeof(LongAnswer), question.head.code + message::answer}};
@@ -148,10 +149,10 @@ Status Servant::Seek(const Question& question, std::span<const std::byte>) {
   return Say(question, found && isStart ? (*found)->Restart() : QJ_E_SERVICE_REFUSED);
 }
 
-// Fills the batch behind the place of its head.
+// Prefetches rows into the batch, after the space for its header.
 void Servant::Prepare(Handle of, RowCursor& cursor) {
   ready = {of, 0, batch.get() + sizeof(RowsAnswer), false};
-  const std::byte* const last = batch.get() + batchSize - packing->Length();  // where a row may begin
+  const std::byte* const last = batch.get() + batchSize - packing->Length();  // last position for a row
   const std::size_t length = packing->Length();
   while (ready.end <= last && !(ready.isOver = !cursor.Next())) {
     const char* const row = cursor.Row();
@@ -184,7 +185,7 @@ Status Servant::GetNextRows(const Question& question, std::span<const std::byte>
   }
   std::memcpy(batch.get(), &answer, sizeof answer);
   RETURN_IF_FAILED(line.Write({batch.get(), ready.end}));
-  // While the module works on these, the next ones are got ready.
+  // Prefetches the next rows while the module processes these.
   const bool hasMore = !std::exchange(ready, {}).isOver;
   if (hasMore) Prepare(question.of, **found);
   return {};

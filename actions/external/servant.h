@@ -1,5 +1,5 @@
-// Answers what the process of a module asks on one of its connections: the same that a module in the server
-// gets by calls. Nothing that it says is believed.
+// Serves requests of a module process on one of its connections. They correspond to the functions that a
+// module in the server calls. All input is validated.
 #pragma once
 
 #include <atomic>
@@ -16,7 +16,7 @@
 
 namespace zolt {
 
-// What all connections of a request share.
+// State that all connections of a request share.
 struct ServedRequest {
   ServerContext context;
   std::atomic<Handle> lastHandle = 1;
@@ -25,13 +25,13 @@ struct ServedRequest {
 
 class Servant {
  public:
-  // For a request that begins or ends.
+  // For the start or end of a request.
   Servant(ServedRequest& itsRequest, MessageLine& itsLine) : request(itsRequest), line(itsLine) {}
-  // For one of its threads, which gets so many bytes of rows at a time.
+  // For a thread, which gets rows in batches of at most `itsBatchSize` bytes.
   Servant(ServedRequest& itsRequest, MessageLine& itsLine, Handle itsThread, WorkerRows& itsRows,
           const PackedRows& itsPacking, std::size_t itsBatchSize);
 
-  // Returns when the process has carried out its order, with what it says at last.
+  // Returns when the process has completed its order, with its final message.
   Status Serve(Message& last);
 
  private:
@@ -50,7 +50,7 @@ class Servant {
     return older == 0 || Find<Kind>(older);
   }
   Handle Keep(Handle older, Record made);
-  // Rows that have been got ready aren't those that come next.
+  // Discards prefetched rows that are no longer the next ones.
   void Forget(Handle of) {
     if (ready.of == of) ready = {};
   }
@@ -87,7 +87,7 @@ class Servant {
     std::int32_t count = 0;
     std::byte* end = nullptr;
     bool isOver = false;
-  } ready;  // in the batch
+  } ready;  // prefetched rows in `batch`
   std::unordered_map<Handle, Record> records;
   std::chrono::steady_clock::time_point end = std::chrono::steady_clock::time_point::max();
 };

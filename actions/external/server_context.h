@@ -1,4 +1,4 @@
-// What the modules of a request get from the server, or their processes through it.
+// The server's functions and data for modules, or for their processes.
 #pragma once
 
 #include "actions/external/module_code.h"
@@ -10,12 +10,12 @@ class ServerContext final : public ModuleContext {
  public:
   ServerContext(RequestContext& request, const ExternalQuestion& asked, const TemporaryTable& itsTable);
 
-  // ModuleThread::kPartitioned and kPinned.
+  // Returns ModuleThread::kPartitioned and kPinned.
   std::uint64_t ThreadFlags() const;
 
  private:
-  // The new table has no rows if the columns that the module has declared were refused. It may try to add
-  // some all the same when it ends.
+  // The new table has no rows if the declared columns were invalid, but the module may still try to add some
+  // when it ends.
   Status Add(std::span<const std::byte> some) override {
     TableFile& file = *made.table->file;
     return file.RowLength() > 0 ? file.AddBufToFile(some) : ZOLT_E_EXTACTION_OUTPUT;

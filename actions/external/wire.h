@@ -1,4 +1,4 @@
-// Records of the action that lets modules work on rows, as they cross the wire.
+// Records of the action that runs external modules, in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -10,9 +10,9 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
-// Names of columns follow, without any all are meant, then the file of the module and a text for it. The
-// answer ends with the number of the processes that have run the module beside the server, for a later
-// request to name them in actionCount; importFlags says how many seconds they wait for that.
+// Followed by the names of columns (none: all), the file name of the module and a text for it. The result
+// ends with the number of the module processes, which a later request can name in actionCount to reuse them.
+// importFlags contains the number of seconds for which they wait.
 struct QJPLIM_EXTERNAL_PARMS {
   Slot names;
   std::int32_t nameCount;

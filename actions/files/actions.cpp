@@ -1,4 +1,4 @@
-// Actions that keep tables in files and bring them back.
+// Actions that save tables in files and load them.
 #include "request/action.h"
 #include "request/action_codes.h"
 

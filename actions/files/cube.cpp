@@ -18,7 +18,7 @@ Status ReadArray(const Descriptor& file, std::int64_t place, std::int64_t count,
 
 Status ReadDimension(ClientLink& client, std::vector<CubeDimension>& dimensions) {
   CubeDimension dimension{};
-  std::vector<std::int32_t> otherPositions;  // which nobody needs, nor the other texts
+  std::vector<std::int32_t> otherPositions;  // unused, like `otherTexts`
   std::string otherTexts;
   RETURN_IF_FAILED(client.Read(static_cast<CubeDimensionRecord&>(dimension)));
   const std::int32_t count = dimension.memberCount;
@@ -33,7 +33,7 @@ Status ReadDimension(ClientLink& client, std::vector<CubeDimension>& dimensions)
   return {};
 }
 
-// Hidden files are the server's own, its key among them.
+// Hidden files belong to the server, such as its key.
 Descriptor OpenData(const Folder& folder, std::string_view path) {
   const bool isHidden = path.starts_with('.') || path.find("/.") != path.npos;
   return isHidden ? Descriptor() : folder.Open(path);
@@ -84,7 +84,7 @@ qjVarList Cube::Columns(const Transcoder& ofNames) const {
   return SettleColumns(columns, static_cast<std::int32_t>(offset), true);
 }
 
-// Values come in groups of periods, in these series by series, then period by period.
+// Values are ordered by group of periods, series and period.
 void Cube::PlaceValues(std::size_t file, const double* values, std::byte* row) const {
   const std::int64_t count = std::ssize(measures), all = std::int64_t{series} * periods;
   std::byte* const first = row + MeasureOffset();
@@ -140,7 +140,7 @@ Status CubeFile::Open(const Folder& folder, const Cube& itsCube, std::size_t num
     if (group + 1 == cube->groups && cube->HasBases(number)) values += std::ssize(cube->measures);
     groups.push_back({place, values, ofPeriod});
     place += cells * (values + ofPeriod) * kNumber;
-    if (place > size) return ZOLT_E_CUBE_FILES;  // before it is more than a number can hold
+    if (place > size) return ZOLT_E_CUBE_FILES;  // checked in each step to prevent an overflow
   }
   return cells * members <= memberFile.Size() ? Status() : ZOLT_E_CUBE_FILES;
 }

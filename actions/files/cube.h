@@ -1,6 +1,6 @@
-// A data cube as its client describes it. It has a cell for each combination of members of its dimensions,
-// and in a cell a value for each measure, series and period. They lie in files on the machines of a grid:
-// every file has all cells, but only some of the periods.
+// Data cubes, as clients describe them. A cube has a cell for each combination of members of its dimensions,
+// and in each cell a value for each measure, series and period. The cells are stored in files on the machines
+// of a grid: each file contains all cells, but only some of the periods.
 #pragma once
 
 #include <algorithm>
@@ -23,11 +23,11 @@ struct CubeRecord {
   std::int32_t dimensionCount;
   std::int32_t unused1;
   std::int32_t fileCount;
-  std::int32_t cellCount;  // in files with the values of one group of periods after the other
+  std::int32_t cellCount;  // in files whose values are ordered by group of periods
   std::int32_t measureCount;
   std::int32_t periods;
-  std::int32_t groups;    // into which the periods of each file are cut
-  std::int32_t isByCell;  // files have the values of one cell after the other
+  std::int32_t groups;    // number of groups of the periods in each file
+  std::int32_t isByCell;  // not 0: the values in files are ordered by cell
   std::int32_t series;
   std::int32_t unused2;
   Slot addresses[3];
@@ -38,7 +38,7 @@ static_assert(offsetof(CubeRecord, series) == 40);
 struct CubeFileRecord {
   std::int32_t unused;
   char host[512];
-  char memberPath[512];  // where files by group have the members of the cells
+  char memberPath[512];  // members of the cells, for files ordered by group
   char valuePath[2620];
 };
 static_assert(sizeof(CubeFileRecord) == 3648);
@@ -47,7 +47,7 @@ struct CubeDimensionRecord {
   QJChar name[37];
   std::int32_t memberCount;
   Slot addresses[2];
-  std::int32_t width;  // bytes of a member's text
+  std::int32_t width;  // width of a member's text in bytes
   std::int32_t unused;
   Slot moreAddresses[2];
 };
@@ -55,7 +55,7 @@ static_assert(sizeof(CubeDimensionRecord) == 192);
 static_assert(offsetof(CubeDimensionRecord, width) == 168);
 
 struct CubeMeasureRecord {
-  static constexpr std::int32_t kIsMissing = 0x10000000;  // it has no values
+  static constexpr std::int32_t kIsMissing = 0x10000000;  // the measure has no values
 
   char name[40];
   std::int32_t flags;
@@ -64,11 +64,11 @@ static_assert(sizeof(CubeMeasureRecord) == 44);
 #pragma GCC diagnostic pop
 
 struct CubeDimension : CubeDimensionRecord {
-  std::vector<std::int32_t> positions;  // of the texts, by the numbers that files have for the members
+  std::vector<std::int32_t> positions;  // index of the text of each member, by its number in files
   std::string texts;
 };
 
-// What one of several parts has when things are dealt out as evenly as can be, larger parts first.
+// One of several parts of nearly equal size, larger parts first.
 struct EvenPart {
   EvenPart(std::int64_t things, std::int64_t parts, std::int64_t part)
       : begin(things / parts * part + std::min(things % parts, part)),
@@ -85,8 +85,8 @@ struct Cube : CubeRecord {
 
   Status Read(ClientLink& client);
 
-  // The row of a cell has the texts of its members, then for each measure the values of one series after the
-  // other, then a base value for each measure.
+  // The row of a cell contains the texts of its members, then for each measure the values by series and
+  // period, then a base value for each measure.
   qjVarList Columns(const Transcoder& ofNames) const;
   std::int64_t RecordLength() const { return BaseOffset() + 8 * std::ssize(measures); }
 
@@ -94,13 +94,13 @@ struct Cube : CubeRecord {
     return {periods, std::ssize(files), static_cast<std::int64_t>(file)};
   }
   bool HasBases(std::size_t file) const { return file + 1 == files.size(); }
-  // In one cell of a file.
+  // Number of values in one cell of a file.
   std::int64_t ValuesOf(std::size_t file) const {
     return (PeriodsOf(file).size * series + (HasBases(file) ? 1 : 0)) * std::ssize(measures);
   }
 
   void PlaceValues(std::size_t file, const double* values, std::byte* row) const;
-  // False when a dimension has no such member.
+  // Returns false if a member number is invalid.
   bool PlaceMembers(const std::int32_t* members, std::byte* row) const;
 
  private:
@@ -108,23 +108,23 @@ struct Cube : CubeRecord {
   std::int64_t BaseOffset() const { return MeasureOffset() + 8 * std::ssize(measures) * series * periods; }
 };
 
-// One of the files. Fails with ZOLT_E_CUBE_FILES where it isn't as the cube says.
+// One of the files. Functions return ZOLT_E_CUBE_FILES if it doesn't match the description of the cube.
 class CubeFile {
  public:
   Status Open(const Folder& folder, const Cube& itsCube, std::size_t number);
 
   std::int64_t Cells() const { return cells; }
-  bool IsForAll() const;  // to read
-  // Of `count` cells from one of them on.
+  bool IsForAll() const;  // readable by all users
+  // The values of `count` cells from `first` on.
   Status ReadValues(std::int64_t first, std::int64_t count, double* target) const;
   Status ReadMembers(std::int64_t first, std::int64_t count, std::int32_t* target) const;
 
  private:
-  // Values that lie together: those of a group of periods for all cells.
+  // The values of a group of periods for all cells, which are contiguous.
   struct Group {
-    std::int64_t place;   // in the file
-    std::int64_t values;  // of a cell
-    std::int64_t unused;  // behind them
+    std::int64_t place;   // offset in the file
+    std::int64_t values;  // number of values in a cell
+    std::int64_t unused;  // number of unused values after them
   };
 
   const Cube* cube = nullptr;

@@ -70,7 +70,7 @@ Status DirectZolt(RequestContext& ccx) {
   RETURN_IF_FAILED(stored.Open(ccx, folder, ToUtf8(ccx.instance.transcoder.Decode(path))));
   const Status loadable =
       Agreed(ccx, [&] { return stored.File() ? CheckLoaded(ccx, *table, *stored.File()) : Status(); });
-  if (loadable.Failed()) {  // the client may ask again at once: then the name is free everywhere
+  if (loadable.Failed()) {  // so that the name is free everywhere if the client retries at once
     place.reset();
     return Agreed(ccx, [&] { return loadable; });
   }

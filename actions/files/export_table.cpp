@@ -1,5 +1,5 @@
-// Sends a table to its client as a stream that ImportTable reads again. A client of a grid is connected to
-// every process, and gets from each the rows that lie there.
+// Exports a table to its client as a stream that ImportTable can read. A client of a grid is connected to
+// each process, and gets from each its rows.
 #include <algorithm>
 #include <utility>
 
@@ -93,7 +93,7 @@ void Send(RequestContext& ccx, const SentTable& description) {
   }
 }
 
-// Rows that are deleted, but not for good, as if they weren't.
+// Returns the file with deleted rows restored, except purged ones.
 std::shared_ptr<TableFile> WithDeletedRows(const TableFile& file) {
   auto all = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
   for (const TableFile::Place& place : file.Blocks()) {
@@ -105,7 +105,7 @@ std::shared_ptr<TableFile> WithDeletedRows(const TableFile& file) {
   return all;
 }
 
-// How large a piece of them is at most. The blocks around them tell of others.
+// Determines the largest chunk that PassRows yields. The size of blocks would reveal hidden rows.
 Status MeasurePieces(const RowSource& source, std::int64_t& largest) {
   largest = 0;
   return PassRows(source, [&largest](std::span<const std::byte> rows) {
@@ -130,7 +130,7 @@ Status FindTurns(RequestContext& ccx, const Work& work, std::vector<ExportedTurn
   return {};
 }
 
-// A client that talks to the General alone would get a table without its rows.
+// A client that is only connected to the coordinator would get a table without rows.
 Status CheckClientOf(const RequestContext& ccx) {
   const bool isComplete = ccx.instance.role == Role::Soloist || ccx.client.IsReadByAll();
   return isComplete && ccx.header.subAction == transfer::known ? Status() : ZOLT_E_INVALID_OPTION;
@@ -178,7 +178,7 @@ Status ExportTable(RequestContext& ccx) {
   }
   Status status = Attempt([&] { return SendRows(ccx, rows); });
   ccx.client.Write(status.Ok() ? std::int64_t{0} : std::int64_t{-1});
-  KeepFirst(status, ccx.client.Flush());  // the client may hear out one process after the other
+  KeepFirst(status, ccx.client.Flush());  // the client may read the processes one after the other
   return Agreed(ccx, [&] { return status; });
 }
 

@@ -1,4 +1,4 @@
-// Makes a table of the stream that ExportTable sends. Every process reads the rows that it is to keep from
+// Creates a table from the stream that ExportTable sends. Each process reads the rows that it will store from
 // its own connection.
 #include <vector>
 
@@ -35,7 +35,7 @@ struct ReceivedTable {
 Status ReadDescription(ClientLink& client, ReceivedTable& table) {
   const ExportHeader& header = table.header;
   RETURN_IF_FAILED(client.Read(table.header));
-  if (header.columnsLength == 0) return {};  // and nothing is answered
+  if (header.columnsLength == 0) return {};  // without a reply
   client.Write(std::int32_t{0});
   RETURN_IF_FAILED(client.Read(table.columns, header.columnsLength));
   RETURN_IF_FAILED(client.Read(table.encoding));
@@ -56,15 +56,15 @@ Status ReadDescription(ClientLink& client, ReceivedTable& table) {
   return {};
 }
 
-// Splits the columns into stored ones and the names that formulas work out. A formula has the columns from
-// its own one up to that of the next.
+// Separates stored columns from those that formulas compute. Each formula computes the columns from its own
+// one up to that of the next formula.
 Status FindFormulas(const qjVarList& all, const std::vector<ReceivedFormula>& numbered, qjVarList& stored,
                     std::vector<Formula>& formulas) {
   auto next = numbered.begin();
   std::int32_t number = 0;
   for (qjVar column : all) {
     ++number;
-    column.measure = 0;  // levels stay with the table from which the columns have come
+    column.measure = 0;  // levels belong to the exported table
     if (column.offset >= 0) {
       stored.AddVar(std::move(column));
       continue;
@@ -98,7 +98,7 @@ Status Define(RequestContext& ccx, ReceivedTable& read, ServerTable& table, std:
   return PartitionKey(table).Check(ccx.journal.get());
 }
 
-// Each block is answered with how it went.
+// Replies to each block with its status.
 Status ReceiveRows(RequestContext& ccx, TableFile& file) {
   const ClientLink::Alone alone(ccx.client);
   for (;;) {

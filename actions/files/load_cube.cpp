@@ -1,4 +1,4 @@
-// Makes a table of a data cube, a row for each of its cells.
+// Creates a table from a data cube, with a row for each cell.
 #include <algorithm>
 #include <optional>
 #include <vector>
@@ -15,10 +15,11 @@
 namespace zolt {
 namespace {
 
-// Without the domain.
+// The host name without its domain.
 std::string_view ShortName(std::string_view host) { return host.substr(0, host.find('.')); }
 
-// A process reads the first file that is on its machine; of several there the last one does.
+// Each process reads the first file on its machine. If several processes run on a machine, the last one reads
+// it.
 std::optional<std::size_t> FileOf(const Cube& cube, std::string_view host) {
   for (std::size_t file = 0; file < cube.files.size(); ++file) {
     if (ShortName(FieldText(cube.files[file].host)) == ShortName(host)) return file;
@@ -35,7 +36,7 @@ Status FindReaders(const RequestContext& ccx, const Cube& cube, std::vector<int>
   return std::ranges::count(readers, -1) == 0 ? Status() : ZOLT_E_CUBE_FILES;
 }
 
-// Brings the cells from the processes that read files to those that keep rows.
+// Distributes cells from the processes that read files to those that store rows.
 class CubeLoader {
  public:
   CubeLoader(RequestContext& request, const Cube& itsCube, TableFile& target)
@@ -62,7 +63,7 @@ class CubeLoader {
 
   std::int64_t Workers() const { return std::max(grid.Size() - 1, 1); }
   EvenPart CellsOf(int rank) const { return {cells, Workers(), rank}; }
-  // Of the cells that a process keeps, how many are on their way now.
+  // Number of a process's cells that are transferred in the current step.
   std::int64_t CountOf(int rank, std::int64_t begin, std::int64_t step) const {
     return rank < Workers() ? std::clamp(CellsOf(rank).size - begin, std::int64_t{0}, step) : 0;
   }
@@ -77,7 +78,7 @@ class CubeLoader {
     return folder ? file.Open(*folder, cube, *own) : ZOLT_E_CUBE_FILES;
   }
 
-  // What one process gets from one file: the values of the cells, and their members from the last file.
+  // The data for one process from one file: the values of the cells and, from the last file, their members.
   struct Share {
     std::vector<double> values;
     std::vector<std::int32_t> members;
@@ -149,7 +150,7 @@ class CubeLoader {
   Communicator& grid;
   const Cube& cube;
   TableFile& table;
-  std::vector<int> readers;  // of the files
+  std::vector<int> readers;  // by file
   std::optional<std::size_t> own;
   CubeFile file;
   std::int64_t cells = 0;

@@ -24,7 +24,7 @@ Sums SumsToCheck(const RequestContext& ccx) {
   return qjnrstol(setting) == 0 ? Sums::Ignore : Sums::Check;
 }
 
-// The same file in all processes, though somebody may replace it meanwhile.
+// Opens the same file in all processes, and returns an error if it is replaced meanwhile.
 Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::string& name, SavedFile& file) {
   Descriptor opened;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return opened = folder.Open(name), Status(); }));
@@ -42,8 +42,8 @@ Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::strin
   return {};
 }
 
-// Rows in their order, or in that of their blocks where the file doesn't tell it. All processors have
-// something to do, however few blocks there are.
+// Reads rows in their original order, or in the order of blocks if the file doesn't contain their numbers.
+// Blocks are split, so that all processors are busy even if there are few.
 Status ReadBlocks(RequestContext& ccx, const WhereClause* where, std::size_t count, TableFile& target,
                   const std::function<Status(std::size_t block, std::vector<RowPiece>& pieces)>& find) {
   std::vector<std::vector<RowPiece>> ofBlocks(count);
@@ -53,7 +53,7 @@ Status ReadBlocks(RequestContext& ccx, const WhereClause* where, std::size_t cou
   for (auto& some : ofBlocks) std::ranges::move(some, std::back_inserter(pieces));
   std::ranges::stable_sort(pieces, {}, &RowPiece::number);
   return AddParts(ccx.Workers(), where, pieces.size(), target, [&](std::size_t i, TableFile& rows) {
-    const RowPiece piece = std::move(pieces[i]);  // whose memory may go with it
+    const RowPiece piece = std::move(pieces[i]);  // frees its memory at the end
     RETURN_IF_FAILED(piece.Read(rows));
     std::int64_t next = piece.number;
     for (std::size_t block = 0; next >= 0 && block < rows.Blocks().size(); ++block) {
@@ -81,7 +81,7 @@ Status StoredRows::CheckSecret(const Secret& key) const {
   return {};
 }
 
-// From a folder each worker reads a part of its own, one behind the other.
+// In a folder, each worker process reads a range of successive blocks.
 Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, const WhereClause* where,
                            TableFile& target) {
   const Sums sums = SumsToCheck(ccx);

@@ -1,4 +1,4 @@
-// Reads a table file into the processes of a grid.
+// Loads a table file into the processes of a grid.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@
 
 namespace zolt {
 
-// A table in a folder or, without one, in Hadoop. Each worker reads some of its blocks.
+// A saved table in a folder or, without one, in Hadoop. Each worker process reads some of its blocks.
 class StoredRows {
  public:
   // `path` has no extension. Collective.
@@ -24,8 +24,8 @@ class StoredRows {
   bool IsEncrypted() const;  // as far as this process knows
   const Descriptor* File() const { return folderFile ? &folderFile->File() : nullptr; }
 
-  // Fills in the rows of a table that has the columns of this one: those for which the clause holds, if there
-  // is one, each partition in one process. Collective.
+  // Loads the rows that match the clause, if there is one, into a table with the same columns. Each partition
+  // is stored in one process. Collective.
   Status FillFromHadoop(RequestContext& ccx, const Secret& key, const WhereClause* where, bool compress,
                         ServerTable& target);
 

@@ -1,5 +1,5 @@
-// A file that the workers of a grid write together. The General gives out the places of its blocks, in the
-// order in which they ask.
+// Allocation of blocks in a file that all worker processes write. The coordinator assigns offsets in the
+// order of requests.
 #pragma once
 
 #include <cstdint>
@@ -8,10 +8,11 @@
 
 namespace zolt {
 
-// On the General, until every worker's BlockPlaces has gone. Returns the number of blocks.
+// Runs in the coordinator until the BlockPlaces of all worker processes are destroyed. Returns the number of
+// blocks.
 std::int64_t DistributeOffsets(Communicator& grid, std::int64_t blockSize);
 
-// On a worker.
+// For worker processes.
 class BlockPlaces {
  public:
   explicit BlockPlaces(Communicator& members) : grid(members) {}
@@ -19,7 +20,7 @@ class BlockPlaces {
   BlockPlaces(const BlockPlaces&) = delete;
   BlockPlaces& operator=(const BlockPlaces&) = delete;
 
-  std::int64_t Next();  // one thread at a time
+  std::int64_t Next();  // not thread-safe
 
  private:
   Communicator& grid;

@@ -15,11 +15,11 @@
 namespace zolt {
 namespace {
 
-// The text of this process, piece by piece: the names of the columns, then rows. It is made anew whenever
-// somebody wants it, as all of it may take more memory than the table.
+// The CSV text of this process in chunks: the column names, then rows. It is generated anew for each pass,
+// because the whole text can take more memory than the table.
 class CsvText {
  public:
-  // Called by any number of threads at once.
+  // Called concurrently.
   using Take = std::function<Status(std::size_t piece, const std::string& text)>;
 
   CsvText(RequestContext& request, bool isLoadable)
@@ -27,7 +27,7 @@ class CsvText {
         written(isLoadable ? *CreateTranscoder(kUtf8) : *ccx.work.table->encoding),
         lines(*ccx.work.table->columns, isLoadable ? CsvLines::Dates::AsDates : CsvLines::Dates::AsNumbers) {}
 
-  // Where each piece begins and the last one ends.
+  // Computes the offset of each chunk, then the end.
   Status Measure(std::vector<std::int64_t>& places) {
     RETURN_IF_FAILED(FindRows(ccx, source));
     if (ccx.instance.role == Role::Captain) runs = CutBlocks(*source.file);
@@ -59,7 +59,7 @@ class CsvText {
     });
   }
 
-  std::int64_t Rows() const { return rows; }  // that were written last
+  std::int64_t Rows() const { return rows; }  // written in the last pass
 
  private:
   std::size_t Pieces() const { return runs.size() + 1; }
@@ -85,7 +85,7 @@ class CsvText {
   std::atomic<std::int64_t> rows = 0;
 };
 
-// Where the texts of the workers, one behind the other, begin and the last one ends.
+// Returns the offsets of the processes' texts, which follow each other.
 std::vector<std::int64_t> FindBegins(Communicator& grid, std::int64_t mine) {
   std::vector<std::int64_t> lengths = GatherOverGrid(grid, mine);
   std::exclusive_scan(lengths.begin(), lengths.end(), lengths.begin(), std::int64_t{0});
@@ -107,20 +107,21 @@ Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOpti
   return KeepTogether(ccx, file);
 }
 
-// Hadoop joins parts of whole blocks, the last one aside. So a worker whose text ends within a block gets the
-// rest of it from the next ones, which may have nothing left to write then.
+// Hadoop can only concatenate parts of whole blocks, except for the last one. So a process whose text ends
+// within a block gets the rest of the block from the following processes, which may have nothing left to
+// write then.
 class TextShares {
  public:
   TextShares(std::vector<std::int64_t> itsBegins, std::int64_t itsBlock)
       : begins(std::move(itsBegins)), block(itsBlock) {}
 
-  // Of the text that a worker has, and of what it writes.
+  // Beginning of the text that a process has, and of the text that it writes.
   std::int64_t TextBegin(std::size_t worker) const { return begins[worker]; }
   std::int64_t Begin(std::size_t worker) const {
     if (worker == 0) return 0;
     return std::min((begins[worker] / block + 1) * block, begins.back());
   }
-  // What a worker has, but an earlier one writes.
+  // Number of bytes that a process has, but an earlier one writes.
   std::size_t Given(std::size_t worker) const {
     return static_cast<std::size_t>(std::min(Begin(worker), begins[worker + 1]) - begins[worker]);
   }
@@ -135,7 +136,7 @@ class TextShares {
   const std::int64_t block;
 };
 
-// The text that one worker writes.
+// The text that one process writes.
 class TextPart {
  public:
   TextPart(RequestContext& request, const HadoopFile& itsFile) : ccx(request), file(itsFile) {}
@@ -161,7 +162,7 @@ class TextPart {
   InOrder<std::string> pieces{[this](std::string& text) { return Send(text); }};
 };
 
-// Hands over what others write.
+// Sends each process the texts of others that it writes.
 std::vector<std::string> ExchangeGiven(Communicator& grid, const TextShares& shares,
                                        const std::string& given) {
   const auto size = static_cast<std::size_t>(grid.Size()), own = static_cast<std::size_t>(grid.Rank());

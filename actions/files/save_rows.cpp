@@ -27,7 +27,7 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kMebibyte = std::size_t{1} << 20;
-constexpr std::int64_t kMostTogether = std::int64_t{64} << 20;  // a larger partition is cut
+constexpr std::int64_t kMostTogether = std::int64_t{64} << 20;  // larger partitions are split
 
 bool IsWholeTable(const RequestContext& ccx) { return ccx.work.file == ccx.work.table->file; }
 
@@ -52,14 +52,15 @@ StoredTable Describe(const RequestContext& ccx, const SaveOptions& options, cons
   return stored;
 }
 
-// Rows of one block of the table. From the first one of a partition on so many bytes belong together.
+// Rows from one block of the table. In the first chunk of a partition, `together` is the size of the rows
+// that must be stored together.
 struct Piece {
   RowRun rows;
   std::size_t together = 0;
-  std::int64_t number = -1;  // of the first row that is written, among all, if the file tells it
+  std::int64_t number = -1;  // number of the first written row, if the file contains row numbers
 };
 
-// The last pieces are smaller, so that all workers end together.
+// The last chunks are smaller, so that all threads finish at about the same time.
 std::vector<Piece> CutRows(const TableFile& file, std::size_t workers) {
   const auto least = static_cast<std::int64_t>(std::max(kMebibyte / 4 / file.RowLength(), std::size_t{1}));
   std::int64_t left = file.LocalRows();
@@ -75,7 +76,7 @@ std::vector<Piece> CutRows(const TableFile& file, std::size_t workers) {
   return pieces;
 }
 
-// Partitions with as many rows as the request may know of: all, unless its grant hides some.
+// Lists partitions with the number of their visible rows.
 Status SeenPartitions(RequestContext& ccx, std::vector<Partition>& partitions) {
   const ServerTable& table = *ccx.work.table;
   if (table.partitions) partitions = table.partitions->partitions;
@@ -102,17 +103,17 @@ std::vector<Piece> FindPieces(RequestContext& ccx, std::span<const Partition> pa
   return pieces;
 }
 
-// Where the rows of this process belong between those of others, the file tells which numbers its rows have:
-// those without a gap that they have once rows are left out that the request doesn't see. Collective.
+// Determines row numbers for the file if rows of different processes are interleaved. Hidden rows are
+// excluded and leave no gaps. Collective.
 Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, StoredTable& stored) {
-  constexpr int kSeveral = 3;  // processes: one has no rows
+  constexpr int kSeveral = 3;  // processes, one of which has no rows
   if (ccx.Grid().Size() < kSeveral || ccx.work.table->partitions) return {};
   std::vector<Stretch> stretches;
   struct Place {
     std::size_t stretch;
-    std::int64_t before;  // rows there
+    std::int64_t before;  // rows in the range before the chunk
   };
-  std::vector<Place> places;  // of the pieces
+  std::vector<Place> places;  // of the chunks
   const Status counted = Agreed(ccx, [&]() -> Status {
     RowSource source;
     RETURN_IF_FAILED(FindRows(ccx, source));
@@ -136,14 +137,14 @@ Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, Store
     if (stretch.owner == ccx.Grid().Rank()) firsts[stretch.index] = stretch.first;
   }
   for (const auto& [stretch, before] : places) numbers.push_back(firsts[stretch] + before);
-  // Those of hidden rows alone would tell how many these are.
+  // Ranges with hidden rows only don't count, because this would reveal how many there are.
   const std::int64_t runs =
       std::ranges::count_if(stretches, [](const Stretch& each) { return each.rows > 0; });
   stored.mostRuns = static_cast<std::size_t>(ccx.Grid().Maximum(runs));
   return {};
 }
 
-// Room that no row and no partition of usual size is too large for.
+// The smallest block size with space for any row and any partition of normal size.
 Status FindLeastBlock(RequestContext& ccx, bool compress, std::int64_t& least) {
   const auto rowLength = static_cast<std::int64_t>(ccx.work.file->RowLength());
   std::vector<Partition> partitions;
@@ -158,7 +159,7 @@ Status FindLeastBlock(RequestContext& ccx, bool compress, std::int64_t& least) {
   return {};
 }
 
-// Blocks in Hadoop get their headers there.
+// In Hadoop, blocks contain their headers.
 Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options, StoredTable& stored) {
   constexpr std::int64_t kLeast = 1024, kMost = 16 << 20, kLargest = std::int64_t{1} << 30;
   const std::int64_t unit = hasHeader ? 4096 : 512;
@@ -182,8 +183,8 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
 using Buffer = std::unique_ptr<std::byte[]>;
 Buffer NewBuffer(std::size_t bytes) { return std::make_unique_for_overwrite<std::byte[]>(bytes); }
 
-// How many bytes of rows to compress together. Where they hardly repeat, little is lost in short streams:
-// these take less time, and leave less room at the end of a block.
+// Chooses the number of bytes that are compressed together. If data hardly repeats, short streams lose
+// little: they take less time and leave less space unused at the end of blocks.
 std::size_t ChooseStream(const TableFile& file) {
   constexpr std::size_t kShort = std::size_t{64} << 10, kLong = std::size_t{1} << 20;
   if (file.Blocks().empty()) return kLong;
@@ -197,10 +198,10 @@ std::size_t ChooseStream(const TableFile& file) {
   return compressed > plain / 3 ? kShort : kLong;
 }
 
-// Serves one worker.
+// Packs rows for the block writer. Not thread-safe.
 class RowPacker {
  public:
-  // Compresses so many bytes of rows together, or none.
+  // `itsStream`: number of bytes that are compressed together; 0: no compression.
   RowPacker(const RowSource& rows, BlockWriter& target, std::size_t itsStream)
       : source(rows), reader(rows), writer(target), stream(itsStream), compress(stream > 0) {}
 
@@ -233,11 +234,11 @@ class RowPacker {
 
  private:
   bool AreAllWanted(const TableFile::Place& place) const { return !source.where && !place.marks; }
-  // They needn't be copied to be put together.
+  // Returns whether rows can be written without a copy.
   bool IsPlain(const TableFile::Place& place) const {
     return AreAllWanted(place) && !place.block->compressed;
   }
-  // Rows that are compressed already go as they are.
+  // Returns whether the block is compressed already and can be copied as it is.
   bool IsReady(const TableFile::Place& place) const {
     return compress && place.block->IsStream() && AreAllWanted(place) &&
            place.block->stored.size() + sizeof(PieceHead) <= writer.Capacity();
@@ -267,7 +268,7 @@ class RowPacker {
     }
     return packed;
   }
-  // As many as surely fit into an empty block.
+  // The largest number that is certain to fit into an empty block.
   std::size_t RowsPerStream() const {
     const std::size_t rowLength = source.file->RowLength();
     std::size_t rows = std::max(std::min(writer.Capacity(), stream) / rowLength, std::size_t{1});
@@ -284,7 +285,7 @@ class RowPacker {
   const bool compress;
 };
 
-// What a worker does.
+// Writes the rows of this process.
 Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress,
                  std::span<const std::int64_t> numbers, std::int64_t& rows) {
   RowSource source;
@@ -301,7 +302,7 @@ Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress,
     std::int64_t mine = 0;
     for (std::size_t turn; (turn = next++) < pieces.size();) {
       RETURN_IF_FAILED(packer.Pack(worker, turn, pieces[turn], mine));
-      if (worker.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows why
+      if (worker.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
     }
     written += mine;
     return {};
@@ -317,13 +318,13 @@ Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress,
   return writer.Finish();
 }
 
-// As those of many partitions.
+// Typical for tables with many partitions.
 bool AreInSmallBlocks(const TableFile& file) {
   constexpr std::size_t kSmall = std::size_t{64} << 10;
   return static_cast<std::size_t>(file.LocalRows()) * file.RowLength() / kSmall < file.Blocks().size();
 }
 
-// The part of this process.
+// Writes the part of this process.
 Status WriteFile(RequestContext& ccx, const StoredTable& stored, FileOfBlocks& blocks, const Secret& key,
                  std::span<const std::int64_t> numbers, std::int64_t& rows) {
   BlockWriter::Callbacks callbacks{
@@ -337,7 +338,7 @@ Status WriteFile(RequestContext& ccx, const StoredTable& stored, FileOfBlocks& b
   if (ccx.instance.role == Role::Captain) {
     BlockPlaces places(ccx.Grid());
     callbacks.nextPlace = [&] { return places.Next(); };
-    if (AreInSmallBlocks(*ccx.work.file)) callbacks.write = nullptr;  // the system is slow with few bytes
+    if (AreInSmallBlocks(*ccx.work.file)) callbacks.write = nullptr;  // the system is slow with short writes
     BlockWriter writer(stored, callbacks);
     return WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), numbers, rows);
   }

@@ -1,4 +1,4 @@
-// Writes the rows that a request sees into a table file, all processes at once.
+// Saves the visible rows in a table file, in parallel by all processes.
 #pragma once
 
 #include <optional>
@@ -12,22 +12,22 @@ namespace zolt {
 
 struct SaveOptions {
   std::string path;
-  std::int64_t blockSize = 0;  // bytes; 0: as suits the rows. Afterwards what was used
-  std::int32_t copies = 0;     // in Hadoop; 0: as usual there
-  unsigned access = 0;         // in Hadoop: permissions of the file, 0 for the usual ones
+  std::int64_t blockSize = 0;  // in bytes; 0: chosen by the server. Contains the actual size afterwards
+  std::int32_t copies = 0;     // in Hadoop; 0: default
+  unsigned access = 0;         // permissions of the file in Hadoop; 0: default
   bool compress = false;
-  bool isLoadable = false;  // a file of text, see save::loadableCsv
+  bool isLoadable = false;  // for CSV files, see save::loadableCsv
   Folder::Existing existing = Folder::Existing::Refuse;
 };
 
 struct HadoopFile;
 HadoopFile FileToMake(const SaveOptions& options);
 
-// Into a folder or, without one, into Hadoop. Collective.
+// Saves rows in a folder or, without one, in Hadoop. Collective.
 Status SaveRows(RequestContext& ccx, const std::optional<Folder>& folder, const FileKey& key,
                 SaveOptions& options, std::int64_t& rows);
 
-// The same as text that any program reads, without formats and labels. Collective.
+// Saves rows as CSV without formats and labels. Collective.
 Status SaveCsv(RequestContext& ccx, const std::optional<Folder>& folder, SaveOptions& options,
                std::int64_t& rows);
 

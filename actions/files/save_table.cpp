@@ -1,4 +1,4 @@
-// Writes a table into the folder that the processes of a grid share.
+// Saves a table in the folder that the processes of a grid share.
 #include <unistd.h>
 
 #include <algorithm>
@@ -35,7 +35,7 @@ Text InLowerCase(TextView text) {
   return lower;
 }
 
-// What follows the last "." of the table's name.
+// The part after the last "." of the table's name.
 Text FileNameOf(TextView table) { return InLowerCase(table.substr(table.rfind(U'.') + 1)); }
 
 Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, std::uint32_t asked,
@@ -57,7 +57,7 @@ Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, 
   return path.size() > kLongestSavePath ? QJ_E_PATH_TOO_LONG : Status();
 }
 
-// All that a row holds goes into the file.
+// All stored columns are written, so the client needs permission for each.
 Status CheckStoredColumns(RequestContext& ccx) {
   for (const qjVar& column : *ccx.work.table->columns) {
     if (column.offset >= 0) RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
@@ -65,7 +65,7 @@ Status CheckStoredColumns(RequestContext& ccx) {
   return {};
 }
 
-// There files have no owners that are known here, and other groups.
+// In Hadoop, owners and groups of files are unknown here.
 Status ProtectInHadoop(RequestContext& ccx, SaveOptions& options) {
   const auto protect = [&]() -> Status {
     const SharedRights& keys = KeysToRead(*ccx.work.table);

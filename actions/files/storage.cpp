@@ -23,11 +23,11 @@ constexpr int kFirstLevelWithKeys = 8;  // of clients
 constexpr TextView kInstallation = U"OSENV.QJMPI_DIR";
 constexpr TextView kDerivationKey = U"OSENV.QJMPI_ULBHDAT_DERIVATION_KEY_FILE";
 
-constexpr std::string_view kKeyFile = ".derivation.key";  // where the settings name none
+constexpr std::string_view kKeyFile = ".derivation.key";  // if the settings name none
 using DerivationKey = std::array<std::byte, 32>;
 
-// That of the server for all files. None where its settings name no file; one that can't be read leaves no
-// table unencrypted.
+// Reads the server's password for all files. Returns none if the settings name no password file. An
+// unreadable one is an error, so that no table stays unencrypted by mistake.
 Status FindOwnPassword(QJHandle& host, Secret& password) {
   const Text file = Option(host, U"OSENV.QJMPI_ULBHDAT_PASSWORD_FILE");
   if (file.empty()) return {};
@@ -35,7 +35,7 @@ Status FindOwnPassword(QJHandle& host, Secret& password) {
   return password.IsEmpty() ? ZOLT_E_PASSWORD_EMPTY : Status();
 }
 
-// By the process that talks to the client. The others neither need a password nor hear it.
+// Only the process that is connected to the client reads the key. The others don't need the password.
 Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& sent) {
   constexpr std::int32_t kLongestKey = 4096;
   const bool hasClient = ccx.instance.TalksToClients() || ccx.client.IsReadByAll();
@@ -52,8 +52,8 @@ Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& sent) {
   return status;
 }
 
-// Gives the General's key to all. What processes tell each other may stay behind in files when one is killed,
-// so that it must be of no use there.
+// Sends the coordinator's key to all processes, encrypted for each of them: messages between processes may
+// remain in files if a process is killed.
 Status ShareKey(RequestContext& ccx, Secret& key) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
@@ -64,7 +64,7 @@ Status ShareKey(RequestContext& ccx, Secret& key) {
   const KeyPair pair;
   const std::vector<KeyPair::OpenHalf> halves = GatherOverGrid(grid, pair.Open());
   const std::size_t room = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
-  std::vector<std::byte> locked(workers * room);  // for each worker
+  std::vector<std::byte> locked(workers * room);  // for each worker process
   const auto of = [&](std::size_t worker) { return std::span(locked).subspan(worker * room, room); };
   const auto lock = [&]() -> Status {
     for (std::size_t worker = 0; own == workers && worker < workers; ++worker) {
@@ -96,7 +96,8 @@ void MakeDerivationKey(QJHandle& host, const Folder& folder) {
   Forget(made);
 }
 
-// Empty when there is none and none can be made. Another server that makes one is waited for.
+// Returns an empty descriptor if there is no key and none can be created. If another server is creating one,
+// waits for it.
 Descriptor OpenOrMakeKey(QJHandle& host, const Folder& folder) {
   static std::mutex oneRequest;
   const std::lock_guard guard(oneRequest);
@@ -111,8 +112,9 @@ Descriptor OpenOrMakeKey(QJHandle& host, const Folder& folder) {
   return file;
 }
 
-// That of the installation. Blocks in Hadoop have no room for a salt: when nobody has set any key, one is
-// made for them and kept with the installation. Of two servers that do so at once the first one wins.
+// Returns the key of the installation. Blocks in Hadoop have no space for a salt, so if no key has been
+// configured, one is generated and stored with the installation. If two servers do so at once, the first one
+// wins.
 Status FindDerivationKey(QJHandle& host, KeyFor use, Secret& key) {
   const Text set = Option(host, kDerivationKey);
   const std::string shared = SharedFolder(host);
@@ -129,8 +131,8 @@ Status FindDerivationKey(QJHandle& host, KeyFor use, Secret& key) {
 
 constexpr mode_t kForOwner = 0600;
 
-// A file is for those who may read its table. Nobody else writes there, though he may add tables.
-Status LetIn(const RequestContext& ccx, const Descriptor& file) {
+// Users who can read the table can read the file. Other users can't write to it, even if they can add tables.
+Status RestrictAccess(const RequestContext& ccx, const Descriptor& file) {
   constexpr mode_t kOthersRead = 0044;
   const unsigned access = ccx.instance.options.access;
   mode_t rights = kForOwner | ((access ? access : UsualAccess()) & kOthersRead);
@@ -139,9 +141,10 @@ Status LetIn(const RequestContext& ccx, const Descriptor& file) {
   return fchmod(file.Number(), rights) == 0 ? Status() : ZOLT_E_FILE_NOT_CREATED;
 }
 
-// Who may read a table may save it. Only who may change it does so in the place of another file, which must
-// be of the same owner.
-Status TakeOver(RequestContext& ccx, const Folder& folder, const std::string& name, const NewFile& file) {
+// Users who can read a table can save it. Replacing a file requires permission to change tables, and the same
+// owner.
+Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::string& name,
+                        const NewFile& file) {
   const SharedRights& keys = KeysToFiles(*ccx.work.table);
   const std::string owner = keys ? HoldersOf(keys, 1).Owner() : std::string();
   if (file.IsReplacing()) {
@@ -152,7 +155,7 @@ Status TakeOver(RequestContext& ccx, const Folder& folder, const std::string& na
     }
   }
   if (!owner.empty()) file.File().SetOwner(owner);
-  return LetIn(ccx, file.File());
+  return RestrictAccess(ccx, file.File());
 }
 
 }  // namespace
@@ -228,7 +231,7 @@ Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::stri
   const auto create = [&]() -> Status {
     if (isWorker) return {};
     RETURN_IF_FAILED(folder.Create(name, existing, kForOwner, file));
-    return TakeOver(ccx, folder, name, file);
+    return CheckReplacement(ccx, folder, name, file);
   };
   RETURN_IF_FAILED(Agreed(ccx, create));
   return Agreed(ccx, [&]() -> Status {
@@ -237,7 +240,7 @@ Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::stri
   });
 }
 
-// Other statuses would speak of the client or of a service.
+// Maps statuses that would wrongly refer to the client or a service.
 Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write) {
   return Agreed(ccx, [&] {
     const Status status = write();
@@ -253,7 +256,8 @@ Status KeepTogether(RequestContext& ccx, NewFile& file) {
   RETURN_IF_FAILED(WriteTogether(ccx, [&] { return file.File().Flush(); }));
   return WriteTogether(ccx, [&] {
     if (ccx.instance.role != Role::Captain) return file.Keep();
-    file = {};  // who is told of the file may load it at once, and maps none that others could still write
+    file = {};  // closes the file before the client can load it, because files that may still be written
+                // aren't mapped
     return Status();
   });
 }

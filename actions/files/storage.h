@@ -1,4 +1,4 @@
-// Where the server keeps table files, and how it finds their keys.
+// Storage of table files, and their encryption keys.
 #pragma once
 
 #include <functional>
@@ -11,25 +11,26 @@
 
 namespace zolt {
 
-// The folder that all processes of the server share; none when it keeps its files in Hadoop.
+// Returns the folder that all processes of the server share; none if the server stores files in Hadoop.
 Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder);
 
-// For a process that lacks a file which another one has: journals why and returns the status.
+// For a process that can't find a file which another process has: writes the reason to the journal and
+// returns the status.
 Status TellOfOtherFolder(RequestContext& ccx, Status status);
 
-// What encrypts a file.
+// The encryption key of a file.
 struct FileKey {
-  Secret secret;  // none: nothing does
-  Salt salt{};    // of a password, for the file to hold; zeros: the key of the installation was used
+  Secret secret;  // empty: no encryption
+  Salt salt{};    // of a password, stored in the file; zeros: the installation's key was used
 };
 
-// That of a file with this salt. Without one it takes the key of the installation, too: the one that its
-// settings name, or that lies with older files.
+// Derives the key of a file with this salt. Without a salt, the derivation also uses the key of the
+// installation, from the file that the settings name or from the folder of older files.
 enum class KeyFor { Reading, Writing };
 Status FindFileKey(QJHandle& host, KeyFor use, const Secret& password, const Salt& salt, Secret& key);
 
-// What a client sends to encrypt a file, or to read one. Without it the server's own password counts, if
-// there is one. Collective.
+// The key that a client sends to encrypt or read a file. Without one, the server's own password is used, if
+// it has one. Collective.
 class SentKey {
  public:
   Status Receive(RequestContext& ccx);
@@ -37,7 +38,7 @@ class SentKey {
 
   // All processes get the key.
   Status ToWrite(RequestContext& ccx, bool mayHaveSalt, FileKey& key);
-  // For encrypted files. None when the client has sent nothing and the server's own is of no use.
+  // For encrypted files. Returns no key if the client has sent none and the server's password doesn't fit.
   Status ToRead(RequestContext& ccx, const Salt& salt, Secret& key);
 
  private:
@@ -47,11 +48,11 @@ class SentKey {
   Secret sent;
 };
 
-// A file that all processes write together. Nobody else sees it before KeepTogether has put it into its
-// place. Collective.
+// Creates a file that all processes write together. It stays invisible until KeepTogether moves it to its
+// final name. Collective.
 Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
                       Folder::Existing existing, NewFile& file);
-// What each process has of it. When the file can't be written the client is told why.
+// Lets each process write its part. On failure, the client gets the reason.
 Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write);
 Status KeepTogether(RequestContext& ccx, NewFile& file);
 

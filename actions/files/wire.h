@@ -1,4 +1,4 @@
-// Records of the actions that keep tables in files, as they cross the wire.
+// Records of the actions for saved tables, in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -15,17 +15,18 @@ inline constexpr std::size_t kLongestSavePath = 128;  // characters
 namespace save {  // QJPLIM_MULTITABLE::options
 inline constexpr std::uint32_t compress = 0x2;
 inline constexpr std::uint32_t csv = 0x4;
-// As our own clients load it again: with dates, and in UTF-8. Others get numbers and the bytes of the table.
+// For our own client: with formatted dates and in UTF-8, so that it can be loaded again. Other clients get
+// numbers and the encoding of the table.
 inline constexpr std::uint32_t loadableCsv = 0x40000000;
 }  // namespace save
 
 struct QJPLIM_SAVE_PARMS {
-  std::int64_t blockSize;  // bytes; 0: the server chooses
+  std::int64_t blockSize;  // in bytes; 0: chosen by the server
   QJChar path[kLongestSavePath];
-  std::int32_t pathLength;  // characters; 0: up to the first NUL
+  std::int32_t pathLength;  // in characters; 0: up to the first NUL
   std::int32_t copies;
   std::uint8_t replace;
-  std::uint8_t fullPath;  // else the name of the table is added
+  std::uint8_t fullPath;  // 0: append the name of the table
   std::uint8_t reserved[6];
 };
 static_assert(sizeof(QJPLIM_SAVE_PARMS) == 536);
@@ -40,48 +41,48 @@ struct QJPLIM_SAVE {
 };
 static_assert(sizeof(QJPLIM_SAVE) == 536);
 
-// In front of the key of a table file: a password, or the key itself.
+// Header of the key of a table file: a password, or the key itself.
 struct FileKeyHead {
   static constexpr std::int32_t kIsBinary = 1;
 
   std::int32_t kind;
-  std::int32_t length;  // bytes; 0: there is none
+  std::int32_t length;  // in bytes; 0: none
 };
 
 struct DirectZoltParameters {
   std::int32_t labelEncoding;  // 0: the server's
-  std::int32_t labelLength;    // bytes; they follow
+  std::int32_t labelLength;    // in bytes; the label follows
   Slot label;
 };
 static_assert(sizeof(DirectZoltParameters) == 16);
 
-namespace transfer {                                  // exports and imports
-inline constexpr std::int32_t known = 2;              // subAction of the header: others aren't served
-inline constexpr std::int32_t withDeletedRows = 0x1;  // importFlags of the header
+namespace transfer {                      // exports and imports
+inline constexpr std::int32_t known = 2;  // value of the header's subAction; others aren't supported
+inline constexpr std::int32_t withDeletedRows = 0x1;  // in importFlags of the header
 inline constexpr std::int32_t withoutPartitions = 0x2;
 inline constexpr std::int32_t withTurns =
-    0x4;  // the first process tells how the rows of all follow each other
+    0x4;  // the first process sends the order of the rows of all processes
 }  // namespace transfer
 
-// Begins the stream of an exported table. After the list of columns come the encoding, the flags, the texts,
+// Begins the stream of an exported table. It is followed by the columns, the encoding, the flags, the texts,
 // and the formulas of computed columns, each with the number of its column; then blocks of rows, each with
-// its length, and a 0. Lengths are characters where nothing else is said.
+// its length, and a 0. Lengths are in characters unless stated otherwise.
 struct ExportHeader {
-  std::int64_t columnsLength;  // bytes; 0: nothing follows
-  std::int64_t recordLength;   // bytes
+  std::int64_t columnsLength;  // in bytes; 0: nothing follows
+  std::int64_t recordLength;   // in bytes
   std::int64_t labelLength;
   std::int64_t formatCatalogLength;
   std::int64_t partitionByLength;
   std::int64_t orderByLength;
-  std::int64_t largestBlock;  // bytes
+  std::int64_t largestBlock;  // in bytes
   std::int64_t longestFormula;
 };
 static_assert(sizeof(ExportHeader) == 64);
 
-// Rows of one process that follow each other. Their number, and then they, come before the first block of
-// rows to clients that ask for them.
+// Successive rows from one process. If the client requests them, their number and these records are sent
+// before the first block of rows.
 struct ExportedTurn {
-  std::int64_t process;  // the first one for the client is the last one here
+  std::int64_t process;  // in the client's numbering, whose first process is the last one here
   std::int64_t rows;
 };
 static_assert(sizeof(ExportedTurn) == 16);
