@@ -1,4 +1,4 @@
-// Actions that see the rows of a table as a graph.
+// Actions that interpret the rows of a table as a graph.
 #include "request/action.h"
 #include "request/action_codes.h"
 

@@ -1,4 +1,4 @@
-// Rows that name both ends of an edge: which of them hang together, and what that tells of each vertex.
+// Connected components and measures of a graph whose rows each name both ends of an edge.
 #include <algorithm>
 
 #include "actions/graphs/graph_tables.h"
@@ -10,7 +10,7 @@ namespace zolt {
 namespace {
 
 struct GraphQuestion : QJPLIM_GRAPH_PARMS {
-  std::vector<const qjVar*> columns[kColumns];  // one each, or none
+  std::vector<const qjVar*> columns[kColumns];  // at most one each
   Text formats;
 
   void Describe(ParameterList& list) {
@@ -24,7 +24,7 @@ struct GraphQuestion : QJPLIM_GRAPH_PARMS {
   }
 };
 
-// The vertices, by the texts of their values.
+// Vertices are identified by the texts of their values.
 GraphColumns ColumnsOf(const std::vector<const qjVar*>& ends) {
   GraphColumns graph{.areEnds = true};
   for (const qjVar* const end : ends) {
@@ -78,7 +78,7 @@ Status Compute(RequestContext& ccx, Parameters<GraphQuestion>& question, GraphAn
 Status Graph(RequestContext& ccx) {
   Parameters<GraphQuestion> question(ccx);
   RETURN_IF_FAILED(question.Read());
-  if (ccx.header.subAction <= 0) return {};  // no group may have a vertex
+  if (ccx.header.subAction <= 0) return {};  // the limit excludes all vertices
   GraphAnswer answer;
   const Status status = Compute(ccx, question, answer);
   return SendGraph(ccx, status, answer, !(question.numbers.flags & GraphNumbers::kWide));

@@ -16,7 +16,7 @@
 namespace zolt {
 namespace {
 
-// What a measure is called in a table of vertices, and in one of pairs.
+// Names of a measure in a table of vertices, and in a table of pairs.
 struct MeasureNames {
   TextView vertex, source, target;
 };
@@ -51,7 +51,7 @@ static_assert(std::size(kNames) == static_cast<std::size_t>(Measure::Count));
 
 const MeasureNames& NamesOf(Measure measure) { return kNames[static_cast<std::size_t>(measure)]; }
 
-// Those that were found, in the order of a table of vertices.
+// Computed measures in the column order of the vertex table.
 std::vector<Measure> FoundMeasures(const FoundGraph& graph) {
   std::vector<Measure> measures;
   for (std::size_t i = 0; i < std::size(kNames); ++i) {
@@ -60,13 +60,13 @@ std::vector<Measure> FoundMeasures(const FoundGraph& graph) {
   return measures;
 }
 
-// A column of a table of pairs.
+// A column of the pair table.
 struct EndMeasure {
   Measure measure;
   bool isTarget;
 };
 
-// The places of one end stand together; of all others both ends stand side by side.
+// The coordinates of each end are adjacent; other measures alternate between both ends.
 std::vector<EndMeasure> EndMeasures(const FoundGraph& graph) {
   const auto isPlace = [](Measure measure) {
     return (measure >= Measure::X && measure <= Measure::Z) ||
@@ -84,7 +84,7 @@ std::vector<EndMeasure> EndMeasures(const FoundGraph& graph) {
   return ends;
 }
 
-// The values of each group in the columns that tables of rows begin with: `year_s` and `year_f`.
+// Values of the group columns, with which tables of rows begin: `year_s` and `year_f`.
 class GroupValues {
  public:
   GroupValues(const FoundGraph& graph, RowLayout& table) {
@@ -115,7 +115,7 @@ class GroupValues {
   std::vector<std::byte> values;
 };
 
-// What tables of rows begin with.
+// Adds the columns with which tables of rows begin.
 GroupValues BeginRows(const FoundGraph& graph, ScoredTable& table) {
   GroupValues groups(graph, table.layout);
   for (const FormattedColumn& column : graph.groupBy.columns) table.Carry(*column.column);
@@ -179,9 +179,10 @@ struct PairScorer {
   }
 };
 
-constexpr Status kBothWays = ZOLT_E_BAD_PARM_VALUE;  // which no table of edges fails with for another reason
+constexpr Status kBothWays =
+    ZOLT_E_BAD_PARM_VALUE;  // never returned for any other reason while an edge table is created
 
-// What a vertex gives, or takes when it is negative. Fails when it does both.
+// The supply of an edge; a demand is a negative supply. Fails if an edge has both.
 struct Supply {
   const qjVar *supply, *demand;
 
@@ -228,7 +229,7 @@ struct EdgeScorer {
 
 std::int64_t WidthOf(const FoundGraph& graph) { return static_cast<std::int64_t>(graph.valueWidth); }
 
-// The number in a name such as _HypGrp7_: -1 for the plain one, -2 for any other name.
+// The number in a name such as _HypGrp7_; -1 for the default name, -2 for any other name.
 std::int64_t NumberIn(TextView name) {
   constexpr TextView kBegin = U"_HypGrp";
   if (name == kHypergroups) return -1;
@@ -264,7 +265,7 @@ Status MakeEdgeTable(RequestContext& ccx, const FoundGraph& graph, const std::ve
         return EdgeScorer{graph, supply, graph.rows.Reader()};
       },
       made);
-  if (status == kBothWays) {  // clients know it by a status that says something else
+  if (status == kBothWays) {  // the protocol defines this status, although it means something else
     ccx.journal->Message(StatusLevel::Error, U"An edge has both a supply and a demand.");
     return ZOLT_E_NO_MEMORY;
   }
@@ -304,7 +305,7 @@ Status MakePairTable(RequestContext& ccx, const FoundGraph& graph, const std::ve
 
 namespace {
 
-// Writes the values of a group of rows into the columns that tables of vertices begin with.
+// Writes the group columns, with which tables of vertices begin.
 void AddKeys(const FoundGraph& graph, std::uint32_t group, RowWriter& row) {
   for (std::size_t i = 0; i < graph.groupBy.keys.size(); ++i) {
     AddKey(graph.groupBy, *graph.rows.columns.groups, group, i, row);
@@ -327,7 +328,7 @@ Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTa
     layout.AddNumVar(measure == Measure::Hypergroup ? TextView(graph.hypergroupColumn)
                                                     : NamesOf(measure).vertex);
   }
-  std::vector<std::uint32_t> vertices;  // of this process, without those of graphs without edges
+  std::vector<std::uint32_t> vertices;  // of this process, except those of graphs without edges
   for (std::uint32_t i = 0; i < graph.rows.Known(); ++i) {
     const std::uint32_t vertex = graph.rows.FirstKnown() + i;
     if (!IsMissing(HypergroupOf(graph, vertex))) vertices.push_back(vertex);

@@ -1,4 +1,4 @@
-// The tables that tell what was found in a graph.
+// Tables with the results of graph requests.
 #pragma once
 
 #include <array>
@@ -12,46 +12,46 @@
 
 namespace zolt {
 
-inline constexpr TextView kHypergroups = U"_HypGrp_";  // what their column is called, if no other is
+inline constexpr TextView kHypergroups = U"_HypGrp_";  // default name of the column with hypergroups
 
-// What tables are made of, the same in all processes.
+// Input of the tables, identical in all processes.
 struct FoundGraph {
   const GraphRows& rows;
   const GraphFindings& found;
-  const GroupBy& groupBy;  // without columns all rows are one graph
-  std::size_t valueWidth;  // of a vertex
+  const GroupBy& groupBy;  // without columns, all rows form one graph
+  std::size_t valueWidth;  // maximum width of a vertex's value
   bool hasSpaces = false;
   Text hypergroupColumn{kHypergroups};
 };
 
-// Or with a number where a column has that name.
+// Returns the default name, or one with a number if a column has that name already.
 Text NameHypergroups(const std::vector<const qjVar*>& others);
 
-// All of them are collective.
+// All functions below are collective.
 
-// The columns of an edge table, which has a row for each edge.
+// Options of an edge table, which has a row for each edge.
 struct EdgeTable {
   std::vector<const qjVar*> attributes{};
   const qjVar *supply = nullptr, *demand = nullptr;
-  bool isPartitioned = false;  // by hypergroups
+  bool isPartitioned = false;  // by hypergroup
 };
 Status MakeEdgeTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& ends,
                      const EdgeTable& wanted, TemporaryTable& made);
-// The rows themselves with their hypergroups.
+// The input rows with their hypergroups.
 Status MakeRowTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& vertices,
                     const std::vector<const qjVar*>& others, TemporaryTable& made);
-// Each edge of each row with what is known of both of its vertices.
+// A row for each edge of each input row, with the measures of both vertices.
 Status MakePairTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& others,
                      TemporaryTable& made);
 Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTable& made);
-// No table of edges where there are none.
+// Creates no edge table if there are no edges.
 Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const GraphStructure& structure,
                            bool isFlat, TemporaryTable& nodes, TemporaryTable& edges);
 
-// For requests about groups.
+// For requests with groups.
 Status MakeJournalTable(RequestContext& ccx, TemporaryTable& made);
 
-// The whole answer.
+// The complete result.
 struct GraphAnswer {
   std::array<TemporaryTable, static_cast<std::size_t>(GraphTable::Count)> tables{};
   std::int64_t hypergroups = 0;

@@ -1,4 +1,4 @@
-// The values of a column in the rows that a clause selects.
+// Returns the values of a column in the selected rows.
 #include <cstring>
 
 #include "actions/graphs/wire.h"
@@ -11,7 +11,7 @@ namespace zolt {
 namespace {
 
 struct ValuesQuestion : QJPLIM_HYPGRPWHERE_PARMS {
-  std::vector<const qjVar*> columns, second;  // the latter only has to be there
+  std::vector<const qjVar*> columns, second;  // `second` only has to exist
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_HYPGRPWHERE_PARMS>(*this);
@@ -20,10 +20,10 @@ struct ValuesQuestion : QJPLIM_HYPGRPWHERE_PARMS {
   }
 };
 
-// As rows have them. A text gives its first bytes.
+// The raw values. Of texts, only the first bytes.
 struct FoundValues {
   struct Found {
-    std::int64_t number;  // of the row, among all
+    std::int64_t number;  // of the row among the rows of all processes
     std::uint64_t value;
   };
   ValuePlace column;

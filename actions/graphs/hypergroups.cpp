@@ -1,5 +1,5 @@
-// Rows whose values hang together: each links those that it has in some columns. What is linked, whether by
-// one row or by many, is a hypergroup.
+// Hypergroups: each row links the values that it has in some columns; a hypergroup is a connected component
+// of the resulting graph.
 #include <algorithm>
 #include <numeric>
 
@@ -17,7 +17,7 @@
 namespace zolt {
 namespace {
 
-// How the log shows a choice: those that it leaves out are the usual ones.
+// Names of options in the log. Default values have no name.
 struct Word {
   std::int32_t value;
   TextView word;
@@ -39,10 +39,11 @@ constexpr Word kRowTables[] = {{1, U""}, {0, U"TEMP_LAST_NEVER"}, {2, U"TEMP_LAS
 
 struct HypGrpQuestion : QJPLIM_HYPGRP_PARMS {
   const Transcoder* encoding = nullptr;
-  std::string narrowNames;  // the names of vertex columns, ended by NULs, or by commas before a namespace
+  std::string
+      narrowNames;  // names of vertex columns, each terminated by a NUL, or by a comma before a namespace
   Text names, otherNames;
-  Text formats;                      // of the vertices, which stay as they are
-  std::vector<std::int32_t> spaces;  // the first column of each
+  Text formats;                      // of the vertices; ignored
+  std::vector<std::int32_t> spaces;  // first column of each namespace
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_HYPGRP_PARMS>(*this);
@@ -72,7 +73,7 @@ struct HypGrpQuestion : QJPLIM_HYPGRP_PARMS {
 
  private:
   void Widen() {
-    const std::size_t end = narrowNames.rfind('\0') + 1;  // what follows is no name
+    const std::size_t end = narrowNames.rfind('\0') + 1;  // what follows isn't a name
     names.clear();
     spaces.clear();
     std::int32_t count = 0;
@@ -91,7 +92,7 @@ struct HypGrpQuestion : QJPLIM_HYPGRP_PARMS {
     }
   }
 
-  // Some wishes bring others with them.
+  // Some options imply others.
   void Settle() {
     if (numbers.structural & numbers.kColors) options.noColor = 0;
     if (!options.noColor) options.graphPartition = 1;
@@ -162,13 +163,13 @@ struct HypGrpColumns {
   std::size_t valueWidth = 0;
 };
 
-// Whether the starts of the namespaces begin with the first column and rise.
+// Returns whether the first columns of namespaces begin with 0 and ascend.
 bool AreSpaces(const std::vector<std::int32_t>& spaces, std::size_t columns) {
   const bool areRising = std::ranges::adjacent_find(spaces, std::greater_equal()) == spaces.end();
   return spaces.empty() || (spaces.front() == 0 && areRising && std::cmp_less(spaces.back(), columns));
 }
 
-// Clients know every failure to find columns by the same status. The message says more.
+// The protocol has one status for all failures to find columns. The message contains the details.
 Status FindNamed(RequestContext& ccx, TextView names, std::int32_t count,
                  std::vector<const qjVar*>& columns) {
   const bool isEmpty = names.starts_with(U'\0') || names.find(TextView(U"\0\0", 2)) != names.npos;
@@ -214,7 +215,7 @@ Status ChooseColumns(RequestContext& ccx, const HypGrpQuestion& question, HypGrp
   return {};
 }
 
-// How rows are grouped, with the groups that all processes know. Collective.
+// Reads the group columns, and lists the groups for all processes. Collective.
 Status FindGroups(RequestContext& ccx, GroupBy& groupBy, GraphColumns& graph) {
   RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
   return groupBy.keys.empty() ? Status() : ListLevels(ccx, ccx.work, groupBy, graph.groups);
@@ -229,7 +230,8 @@ Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer&
     RETURN_IF_FAILED(ChooseColumns(ccx, question, columns));
     for (FormattedColumn& vertex : FormatColumns(columns.vertices, {}, true)) {
       KeyColumn key{.place = PlaceOf(*vertex.column), .width = columns.valueWidth};
-      if (DatesOfFormat(vertex.format.name) != DateKind::None) {  // other numbers are known without one
+      if (DatesOfFormat(vertex.format.name) !=
+          DateKind::None) {  // other numbers are identified without a format
         key.width = static_cast<std::size_t>(vertex.format.width);
         columns.valueWidth = std::max(columns.valueWidth, key.width);
         RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, vertex, key.format));
@@ -245,7 +247,7 @@ Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer&
   GraphFindings found;
   RETURN_IF_FAILED(MeasureRows(ccx, wishes, rows, found));
   for (const std::uint32_t count : found.hypergroups) {
-    if (count > 0) answer.hypergroups = count;  // of the last group that has some
+    if (count > 0) answer.hypergroups = count;  // of the last group with any hypergroup
   }
   if (graph.groups) RETURN_IF_FAILED(MakeJournalTable(ccx, answer[GraphTable::Journal]));
 

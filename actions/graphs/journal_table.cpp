@@ -1,4 +1,5 @@
-// What the journals of a request about groups can say: a message of each kind, from every thread.
+// Table with examples of the messages that the journals of a request with groups can contain, from each
+// thread.
 #include <algorithm>
 
 #include "actions/graphs/graph_tables.h"
@@ -9,7 +10,7 @@ namespace {
 
 constexpr std::int64_t kTextWidth = 1024;  // bytes
 
-// Those of one thread. The numbers tell which one it was.
+// The messages of one thread. Their numbers identify the thread.
 std::vector<JournalLine> MessagesOf(RequestContext& ccx, std::size_t thread, std::size_t threads) {
   constexpr std::size_t kLongestName = 63;  // bytes
   const ServerTable& table = *ccx.work.table;
@@ -38,7 +39,7 @@ Status WriteMessages(RequestContext& ccx, const RowLayout& layout, const ServerT
     rows.Add(static_cast<double>(process)).Add(static_cast<double>(thread));
     rows.Add(table.encoding->Cut(text, kTextWidth));
   };
-  if (others > 0) {  // the General has no rows of its own
+  if (others > 0) {  // the coordinator has no rows
     const std::vector<JournalLine> lines = MessagesOf(ccx, 0, 2);
     for (std::size_t i = rank; i < lines.size(); i += others) add(others, 0, lines[i]);
   }

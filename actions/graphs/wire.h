@@ -1,4 +1,4 @@
-// Records of the graph actions as they cross the wire.
+// Records of the graph actions in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
-// What clients can say of the measures, in parts as both records below have them.
+// Options for the measures. Both records below contain them.
 struct GraphFlags {
   char scaleCoords = 0, noPendants = 0, graphPartition = 0, noColor = 0, noCoord = 0, community = 0,
        commPrecedence = 0, commLayouts = 0, commCentrality = 0, centrality = 0, radians = 0, topLeft = 0,
@@ -21,14 +21,14 @@ static_assert(sizeof(GraphFlags) == 13);
 struct GraphNumbers {
   enum Layout : std::int32_t { kDistances = 0, kAllPairs = 2, kSprings = 4 };
   enum Separator : std::int32_t { kVertices = 1, kEdges = 2 };
-  enum Structural : std::int32_t { kColors = 1, kCommunities = 2 };  // or both
+  enum Structural : std::int32_t { kColors = 1, kCommunities = 2 };  // can be combined
   enum RowTable : std::int32_t { kNever = 0, kAlways = 1, kForSeveral = 2 };
   enum Flag : std::int32_t {
-    kWide = 0x1,  // names are UTF-32 texts, and the answer doesn't count its tables
+    kWide = 0x1,  // names are in UTF-32, and the result doesn't contain the number of tables
   };
 
   std::int32_t niters = 1000;
-  std::int32_t closeIters = 3;  // without a meaning, as noPendants and highDegree are
+  std::int32_t closeIters = 3;  // unused, like noPendants and highDegree
   std::int32_t layout = kSprings;
   std::int32_t separator = 0;
   std::int32_t structural = 0;
@@ -41,26 +41,26 @@ struct GraphNumbers {
 static_assert(sizeof(GraphNumbers) == 40);
 
 struct GraphSizes {
-  std::int64_t maxNodes = 4;  // colors
+  std::int64_t maxNodes = 4;  // number of colors
   double width = 100;
   double length = 100;
   double height = 100;
   double margin = 10;
   double highDegree = 0.75;
-  double c = 0.01;     // steps of a layout that are shorter end it
-  double faraway = 1;  // from when on vertices are taken together
+  double c = 0.01;     // a layout ends when its steps are shorter
+  double faraway = 1;  // distance from which vertices are approximated by groups
 };
 static_assert(sizeof(GraphSizes) == 64);
 
-// Followed by the names of the columns and by those of formats.
+// Followed by the names of the columns and of formats.
 struct QJPLIM_GRAPH_PARMS {
   enum Column { kSource, kTarget, kFirstAttribute, kSupply = 5, kDemand, kColumns };
 
-  std::int32_t counts[kColumns] = {};  // 0: there is no such column
+  std::int32_t counts[kColumns] = {};  // 0: no such column
   std::int32_t formatCount = 0;
   Slot names[kColumns];
   Slot formatNames;
-  std::int32_t nameLengths[kColumns] = {};  // characters, with the NUL
+  std::int32_t nameLengths[kColumns] = {};  // in characters, including the NUL
   std::int32_t formatNamesLength = 0;
   char reserved1[8] = {};
   double reserved2[6] = {};
@@ -80,7 +80,7 @@ static_assert(offsetof(QJPLIM_GRAPH_PARMS, options) == 602);
 static_assert(offsetof(QJPLIM_GRAPH_PARMS, numbers) == 616);
 static_assert(offsetof(QJPLIM_GRAPH_PARMS, sizes) == 656);
 
-// Followed by names, in an order that the flags tell.
+// Followed by names, whose order depends on the flags.
 struct QJPLIM_HYPGRP_PARMS {
   Slot varNames;
   std::int32_t varNameCount = 0;
@@ -118,7 +118,7 @@ struct QJPLIM_HYPGRPWHERE_PARMS {
 };
 static_assert(sizeof(QJPLIM_HYPGRPWHERE_PARMS) == 224);
 
-// The tables that an answer names, each at its place.
+// The tables of a result, by position.
 enum class GraphTable : std::uint8_t {
   Rows,
   Vertices,

@@ -15,7 +15,7 @@ LayoutOptions::Way WayOf(std::int32_t layout) {
 Status ReadLayout(RequestContext& ccx, const GraphFlags& flags, const GraphNumbers& numbers,
                   const GraphSizes& sizes, GraphWishes& wishes) {
   constexpr double kUsualRest = 0.01, kLeastFarAway = 0.5;
-  constexpr double kMostExtent = 1e290;  // so that the places of all vertices have a sum
+  constexpr double kMostExtent = 1e290;  // limits the sum of all coordinates
   const bool isFlat = !flags.threeD;
   LayoutOptions& layout = wishes.layout;
   layout.way = WayOf(numbers.layout);
@@ -38,7 +38,7 @@ Status ReadLayout(RequestContext& ccx, const GraphFlags& flags, const GraphNumbe
     }
   }
   if (layout.way != layout.Distances || !flags.scaleCoords) return {};
-  constexpr double kExtent = 100;  // whatever the others are
+  constexpr double kExtent = 100;  // independent of the requested extents
   wishes.fixedExtent = kExtent;
   const bool isThere = kExtent > 2 * sizes.margin;
   return isThere ? Status() : ccx.journal->Report(ZOLT_E_PARAMETER_VALUE, {sizes.margin, "margin"});

@@ -1,4 +1,4 @@
-// What clients want to know of a graph, as both records say it.
+// Conversion of the graph options in both records into a query.
 #pragma once
 
 #include "actions/graphs/wire.h"
@@ -6,10 +6,11 @@
 
 namespace zolt {
 
-// Some wishes for communities bring others with them, or keep them out.
+// Options for communities imply or exclude others.
 void SettleCommunities(const GraphNumbers& numbers, GraphFlags& flags);
 
-// Refuses what can't be, journaled. `community` and `noColor` hold as they are.
+// Converts options, and returns an error with a message in the journal if they are invalid. Call
+// SettleCommunities first.
 Status ReadGraphWishes(RequestContext& ccx, const GraphFlags& flags, const GraphNumbers& numbers,
                        const GraphSizes& sizes, GraphWishes& wishes);
 

@@ -1,4 +1,4 @@
-// Actions that answer for groups of rows and for different values.
+// Actions that aggregate by group or count distinct values.
 #include "request/action.h"
 #include "request/action_codes.h"
 

@@ -1,4 +1,4 @@
-// Statistics of columns for groups of rows, for steps of time and for windows of these.
+// Aggregates columns by group, by time step and over moving windows.
 #include <algorithm>
 
 #include "actions/groups/aggregate_tables.h"
@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// Works out what the client wants of the groups of a partition: a row for each, or for each of their rows.
+// Computes the results for the groups of a partition: a row for each group, or for each row in the groups.
 class Finisher {
  public:
   Finisher(const AggregateAnswer& answer, Cells& itsCells)
@@ -76,10 +76,11 @@ class Finisher {
   }
 
  private:
-  // While it moves on.
+  // Including the step that is added before the oldest one is dropped.
   std::size_t StepsOfWindow() const { return static_cast<std::size_t>(axis->WindowLength()) + 1; }
 
-  // Where gaps stay, steps without a complete window are such, too, unless no step has one.
+  // Without gap filling, steps with an incomplete window are excluded, too, unless all windows are
+  // incomplete.
   bool IsGap(double step) const {
     const WindowRule& rule = plan.window;
     const bool mayBe = plan.gaps == Gaps::Leave && rule.kind == WindowRule::Moving && !rule.beginsWithLine;
@@ -91,7 +92,8 @@ class Finisher {
     std::uint32_t group;
     RowAggregates::Row row;
   };
-  // Step after step; within one as the table has them, or by their own places where these order it.
+  // Orders rows by step. Within a step they have the order of the table, or that of their own times if
+  // windows are ordered by these.
   std::vector<RowInGroup> InOrder(const ByGroup<RowAggregates>& groups,
                                   std::span<const std::uint32_t> line) const {
     std::vector<RowInGroup> rows;
@@ -105,7 +107,7 @@ class Finisher {
     return rows;
   }
 
-  // Numbers are found for some groups at a time, whose parts stay in the nearest cache meanwhile.
+  // Computes numbers for a few groups at a time, so that their aggregate states stay in the cache.
   void WriteAll(Aggregates& parts, std::uint32_t count) {
     constexpr std::uint32_t kAtOnce = 128;
     cells.Reserve(count);
@@ -124,7 +126,7 @@ class Finisher {
       }
     }
   }
-  // Without a number there is no result.
+  // `number` is kNoGroup if there is no result.
   void Write(std::uint32_t group, Aggregates& parts, std::uint32_t number, double place = kMissing) {
     const bool isNone = number == kNoGroup;
     const std::uint32_t row = cells.AddRow(group);
@@ -161,7 +163,7 @@ Cells FreshCells(const AggregatePlan& plan) {
   return {1 + plan.results.size() - texts, texts};
 }
 
-// In the process that has the groups.
+// Runs in the process that has the groups.
 template <typename Parts>
 Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found) {
   const AggregatePlan& plan = answer.plan;
@@ -172,7 +174,7 @@ Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found
     return Status();
   };
   return Agreed(ccx, [&] {
-    constexpr std::size_t kWorthAWorker = 512;  // groups that have nothing but sums
+    constexpr std::size_t kWorthAWorker = 512;  // groups with sums only
     for (const auto& partition : found.partitions) {
       answer.groups.partitions.push_back({partition.keys.Fresh(), FreshCells(plan)});
     }
@@ -182,7 +184,7 @@ Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found
   });
 }
 
-// Where time is the only key: a row for each step, or for each row of the table.
+// For time as the only key: a row for each step, or for each row of the table.
 Status AggregateLine(RequestContext& ccx, const Aggregates& fresh, bool ofEachRow, AggregateAnswer& answer) {
   const AggregatePlan& plan = answer.plan;
   CutLine line(ccx, {answer.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
@@ -249,8 +251,8 @@ Status CountDistinct(RequestContext& ccx, AggregatePlan& plan) {
   return {};
 }
 
-// What needs all values of a column, when all rows are one group: there are ways to find that in which all
-// workers of all processes have a part.
+// Computes statistics that need all values of a column. If all rows form one group, there are algorithms for
+// that which use all threads of all processes.
 Status FindInAllRows(RequestContext& ccx, AggregatePlan& plan) {
   RETURN_IF_FAILED(FindPercentiles(ccx, plan));
   RETURN_IF_FAILED(CountDistinct(ccx, plan));
@@ -267,7 +269,7 @@ Status FindInAllRows(RequestContext& ccx, AggregatePlan& plan) {
   return {};
 }
 
-// All rows are a group, even if there are none.
+// Without keys there is one group, even without rows.
 void AddOnlyGroup(RequestContext& ccx, Groups<Aggregates>& found) {
   if (ccx.Grid().Sum(static_cast<std::int64_t>(found.Size())) > 0 || ccx.Grid().Rank() != 0) return;
   std::span<const std::byte> noKeys;
@@ -275,7 +277,7 @@ void AddOnlyGroup(RequestContext& ccx, Groups<Aggregates>& found) {
   found.partitions.front().parts.Grow(1);
 }
 
-// A row of the answer for each row of the table.
+// Creates a result row for each row of the table.
 Status AggregateEachRow(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& answer) {
   const RowAggregates ofRows(fresh.Fresh(), answer.groupBy.keys.back());
   Groups<RowAggregates> found;
@@ -296,7 +298,7 @@ Status FindParts(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& 
   return scan(ccx, answer.groupBy, fresh, GroupsAt::TheirOwner, found);
 }
 
-// A row for each group and each of its steps.
+// Creates a result row for each group and each of its steps.
 Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& answer) {
   const GroupBy& groupBy = answer.groupBy;
   const AggregatePlan& plan = answer.plan;

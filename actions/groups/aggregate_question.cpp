@@ -23,7 +23,7 @@ Text Letter(std::int32_t unit) { return unit == 0 ? Text() : Text(1, static_cast
 
 bool IsGiven(double value) { return !IsMissing(value); }
 
-// Puts the ends of a range into their order. One without length becomes as short as can be.
+// Orders the ends of a range. An empty range gets the smallest possible length.
 void PutInOrder(double& begin, double& end) {
   constexpr double kShortest = 1.110223024625157e-13;
   if (CompareDoubleFuzzy(end, begin) > 0) return;
@@ -33,7 +33,7 @@ void PutInOrder(double& begin, double& end) {
   if (isPoint) end = begin + length;
 }
 
-// A part of a bin stays only where it lies in there.
+// Resets the part of a bin if it isn't inside the bin.
 void CheckPart(double& offset, double& width, double bin) {
   if (IsGiven(offset) && (!(offset > 0) || CompareDoubleFuzzy(offset, bin) > 0)) offset = kMissing;
   const double begin = IsGiven(offset) ? offset : 0;
@@ -49,7 +49,7 @@ void CheckPercentiles(std::vector<double>& percentiles) {
   }
 }
 
-// Texts, or numbers as texts, which have no sum.
+// Texts and formatted numbers, which have no sum.
 bool IsTextLike(const FormattedColumn& column) {
   return column.column->type != qjVar::kNumeric || !column.format.name.empty();
 }
@@ -60,7 +60,7 @@ std::uint32_t UsualAggregator(std::uint32_t asked, bool isText) {
   return asked;
 }
 
-// What it says is shown and used by nobody yet.
+// These parameters are only logged.
 void CheckComparison(AggregateItem& item, bool isText) {
   const Aggregator* const own = FindAggregator(item.aggregator);
   const bool isOfText = isText && own->GivesValue() && item.aggregator != aggregator::mode;
@@ -198,7 +198,7 @@ Status LayAxis(const AggregateQuestion& question, double first, double last,
   return MakeTimeAxis(steps, axis);
 }
 
-// Whether the groups are the partitions of the table, whose rows are in the order of time.
+// Returns whether the groups are the partitions of the table, and their rows are ordered by time.
 bool IsInOrder(const ServerTable& table, const GroupBy& groupBy, const qjVar& time) {
   const std::vector<const qjVar*> keys = PartitionColumns(table);
   if (keys.empty() || keys.size() != groupBy.columns.size()) return false;
@@ -211,7 +211,8 @@ bool IsInOrder(const ServerTable& table, const GroupBy& groupBy, const qjVar& ti
   }
   TextView order = table.orderBy;
   const auto [name, isDescending] = TakeOrderedName(order);
-  const qjVar* const first = table.columns->FindName(name);  // a request may call a column of its own so
+  const qjVar* const first =
+      table.columns->FindName(name);  // the request can have a column of its own with this name
   return first && first->offset == time.offset && !isDescending && order.empty();
 }
 
@@ -231,7 +232,7 @@ void ChooseWindows(AggregateQuestion& question, bool isInOrder, bool isOwnClient
                  .withPartial = (flags & question.kPartWindows) != 0 || (ofRows && !isInOrder),
                  .withoutItself = (flags & question.kWithoutRow) != 0,
                  .leavesIncompleteOut = isOwnClient};
-  // Our own client asks for running totals of all steps, which are one window, without naming any.
+  // Our own client requests running totals of all steps without specifying a window.
   if (axis.WindowLength() == 0 && !(isOwnClient && flags & question.kWindowToDate)) return;
   plan.window.kind = flags & question.kWindowToDate ? WindowRule::ToDate : WindowRule::Moving;
 }
@@ -255,7 +256,7 @@ Status AddSteps(RequestContext& ccx, AggregateQuestion& question, GroupBy& group
                           std::move(axis));
 }
 
-// What items have in common is made once: columns as they are seen, and within which bounds.
+// Shares columns between items with the same format and bounds.
 class SharedColumns {
  public:
   explicit SharedColumns(RequestContext& request) : ccx(request) {}
@@ -277,7 +278,7 @@ class SharedColumns {
                             .highestText = Encode(item.texts[1]),
                             .keepsMissing = KeepsMissing(ccx),
                             .hasAnyMode = hasAnyMode};
-      made.column.keepsMissing = true;  // who counts wants to know
+      made.column.keepsMissing = true;  // needed for counting
       shared = std::make_shared<const AggregatedColumn>(std::move(made));
     }
     found = shared;
@@ -293,7 +294,7 @@ class SharedColumns {
   std::map<Key, std::shared_ptr<const AggregatedColumn>> known;
 };
 
-// Numbers of one column that need sums alone stand together, in an order of their own and before all others.
+// Orders the items: those that need only sums of the same numeric column come first and are adjacent.
 std::vector<std::size_t> OrderOfItems(const AggregateQuestion& question, const AggregatePlan& plan) {
   using Column = std::tuple<TextView, std::uint64_t, std::uint64_t>;
   std::map<Column, std::map<std::uint32_t, std::size_t>> sums;
@@ -340,7 +341,7 @@ Status ChooseResults(RequestContext& ccx, AggregateQuestion& question, bool isGr
   for (const std::size_t i : OrderOfItems(question, plan)) {
     AggregateItem& item = question.statistics[i];
     const Aggregator* const aggregator = FindAggregator(item.aggregator);
-    // All rows together have no bounds for the statistics of different values.
+    // Without groups, statistics of distinct values don't support bounds.
     if (!isGrouped && aggregator->needs == Aggregator::Values) {
       item.rangeLow = item.rangeHigh = kMissing;
       item.texts[0].clear();

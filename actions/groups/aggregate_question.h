@@ -1,4 +1,4 @@
-// What a client wants to know of the groups and steps of a table, from its parameters to what engines take.
+// Parameters of an aggregation, and the plan that is derived from them.
 #pragma once
 
 #include <optional>
@@ -14,16 +14,17 @@ namespace zolt {
 
 struct AggregateItem : AggItemParms {
   std::vector<double> percentiles;
-  std::vector<double> compPercentiles;  // only shown
+  std::vector<double> compPercentiles;  // only logged
   Text missingText;
-  Text texts[8];  // bounds and a threshold for texts, which stand in place of numbers
+  Text texts[8];  // bounds and a threshold for texts, used instead of numbers
 };
 
 struct AggregateQuestion : AggregateParms {
   std::vector<AggregateItem> statistics;
   Text edgeName;
-  // The first one names columns whose smallest values are wanted. Our own client may name in the second one
-  // the columns of the table that it wants, one for each result in the order of the statistics.
+  // The first text contains names of columns whose smallest values are requested. The second one, from our
+  // own client only, contains the column names for the resulting table, one for each result in the order of
+  // the statistics.
   Text generalTexts[8];
 
   void Describe(ParameterList& list);
@@ -36,21 +37,21 @@ struct KnownValue {
 
 // A column of the result.
 struct AggregateColumn {
-  std::size_t place;             // of what it shows, among what is wanted
-  std::size_t item;              // whose it is, or the column whose smallest value it shows
+  std::size_t place;             // index in `wanted`
+  std::size_t item;              // index of the item or, for a smallest value, of its column
   const Aggregator* aggregator;  // null for a smallest value
-  double percentage = kMissing;  // of quartiles, too
-  int use = 0;                   // how often the item's column has had the same aggregator before
-  int inList = -1;               // place of a percentile
+  double percentage = kMissing;  // also set for quartiles
+  int use = 0;                   // number of previous items with the same column and aggregator
+  int inList = -1;               // index of a percentile in its list
   bool isText = false;
-  Text name{};                        // in a table, where the client has chosen it
-  std::optional<KnownValue> known{};  // where it doesn't come from parts of groups
-  KnownValue ofNothing{};             // shown in the place of what has no value
+  Text name{};                        // in a table, if the client has chosen it
+  std::optional<KnownValue> known{};  // if it isn't computed from the aggregate states of groups
+  KnownValue ofNothing{};             // replaces missing results
 };
 
 struct AggregatePlan {
   std::vector<FormattedColumn> columns;  // of the items
-  std::vector<const qjVar*> smallest;    // whose smallest values are wanted, too
+  std::vector<const qjVar*> smallest;    // their smallest values are requested, too
   std::vector<Aggregate> wanted;
   std::vector<AggregateColumn> results;
 
@@ -59,7 +60,7 @@ struct AggregatePlan {
   Gaps gaps = Gaps::Fill;
 };
 
-// Checks the question, puts in what it leaves out, and adds its steps to the groups. Collective.
+// Validates the parameters, fills in defaults, and adds the time steps to the group keys. Collective.
 Status PlanAggregation(RequestContext& ccx, AggregateQuestion& question, GroupBy& groupBy,
                        AggregatePlan& plan);
 

@@ -16,12 +16,12 @@
 namespace zolt {
 namespace {
 
-// Bytes of the texts that a column of the result may have.
+// Maximum width of texts in a result column, in bytes.
 std::size_t WidthOf(const AggregatePlan& plan, const AggregateColumn& result) {
   return std::max<std::size_t>(plan.wanted[result.place].column->column.width, result.ofNothing.text.size());
 }
 
-// Nothing for the first one.
+// Returns nothing for the first use.
 Text NumberOfUse(const char* before, int use, const char* behind = "") {
   return use == 0 ? Text() : FromAscii(before + std::to_string(use) + behind);
 }
@@ -31,7 +31,7 @@ Text HeadingOf(const AggregateColumn& result) {
   return FromAscii("P_" + std::to_string(result.use) + "_" + std::to_string(result.inList));
 }
 
-// `_sales_Mean_`
+// such as `_sales_Mean_`
 ColumnName NameInTable(const AggregatePlan& plan, const AggregateColumn& result) {
   if (!result.name.empty()) return result.name;
   const Text ending = result.inList < 0 ? Text(result.aggregator->ending) + NumberOfUse("", result.use, "_")
@@ -58,7 +58,7 @@ Text LabelOf(const AggregateQuestion& question, const AggregatePlan& plan, const
   return result.inList >= 0 ? label : label + NumberOfUse("_", result.use);
 }
 
-// The texts of steps, which most lines have in common.
+// Cache for the texts of steps, which most series share.
 class StepTexts {
  public:
   StepTexts(const KeyColumn& itsKey, std::size_t rows) : key(itsKey), known(std::min(rows, kMost)) {}
@@ -83,14 +83,13 @@ class StepTexts {
   std::vector<Known> known;
 };
 
-// A result, and where a row has it among its numbers or among its texts.
+// A result with its index in the numbers or texts of a row.
 struct PlacedResult {
   const AggregateColumn* column;
   std::size_t place;
 };
 
-// The results of each analysed column, in the order in which these columns come first. All have the smallest
-// values as well.
+// The results of each analysed column, in the order of first use. All include the smallest values.
 struct ResultsOfColumn {
   TextView name;
   std::vector<PlacedResult> results;
@@ -98,7 +97,7 @@ struct ResultsOfColumn {
 std::vector<ResultsOfColumn> SortResults(const AggregatePlan& plan) {
   std::vector<ResultsOfColumn> columns;
   std::unordered_map<TextView, std::size_t> places;
-  std::size_t numbers = 1, texts = 0;  // the first number is the place in time
+  std::size_t numbers = 1, texts = 0;  // the first number is the time of the row
   for (const AggregateColumn& result : plan.results) {
     const PlacedResult placed{&result, result.isText ? texts++ : numbers++};
     if (!result.aggregator) {
@@ -138,14 +137,15 @@ void AddColumns(const AggregateQuestion& question, const AggregateAnswer& answer
   table.AddColumns(columns);
 }
 
-// Some rows that wait column by column: tables take many cells at once much faster than one after the other.
+// Column-wise buffer for rows, because tables add many cells of a column at once much faster than single
+// ones.
 class WaitingRows {
  public:
   explicit WaitingRows(std::size_t columns) : cells(columns) {}
 
   bool AreMany() const { return count >= kMany; }
   void Add(double number) { cells[next++].numbers.push_back(number); }
-  void Add(std::string_view text) { cells[next++].texts.push_back(text); }  // which stays where it is
+  void Add(std::string_view text) { cells[next++].texts.push_back(text); }  // must stay valid
   void Add(TextView text) { cells[next++].ofAll = text; }                   // the same in all rows
   void AddCopy(std::string_view text) { Add(copies.emplace_back(text)); }
   void EndRow() { next = 0, ++count; }
@@ -177,7 +177,7 @@ class WaitingRows {
   std::size_t next = 0, count = 0;
 };
 
-// What the client wants of one column, with a row for each group.
+// Creates the table for one column, with a row for each group.
 QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer,
                 const ResultsOfColumn& column, std::span<const GroupPlace> order) {
   constexpr std::size_t kAhead = 8;
@@ -189,7 +189,7 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, Aggregat
   WaitingRows rows(keys.size() + 1 + column.results.size());
   if (answer.plan.time) steps.emplace(keys.back(), order.size());
   for (std::size_t next = 0; next < order.size(); ++next) {
-    if (next + kAhead < order.size()) {  // they lie anywhere in memory
+    if (next + kAhead < order.size()) {  // prefetch, because groups are scattered in memory
       const GroupPlace soon = order[next + kAhead];
       answer.groups.Keys(soon).Fetch(soon.number);
       answer.groups[soon].Fetch(soon.number);
@@ -234,7 +234,7 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
     } else {
       const qjVar& source = *plan.columns[result.item].column;
       qjVar column = NumberFrom(&source, result.aggregator->kinship);
-      // Its name only counts the percentages.
+      // Its name only contains the index of the percentage.
       if (result.inList >= 0)
         column.label = U"Percentile " + Shown(result.percentage) + U" of " + source.name;
       layout.AddVar(std::move(column), NameInTable(plan, result));

@@ -1,4 +1,4 @@
-// What clients get of the statistics of groups: a table for each column, or one that stays here.
+// Results of an aggregation: a table for each column, or a temporary table on the server.
 #pragma once
 
 #include "actions/groups/aggregate_question.h"
@@ -14,7 +14,7 @@ struct AggregateAnswer {
   TableAnswer results;
 };
 
-// Both are collective.
+// Both functions are collective.
 Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer);
 Status MakeAggregateTables(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer);
 

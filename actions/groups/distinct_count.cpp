@@ -1,4 +1,4 @@
-// How many different values columns have, in all rows or in each group of them.
+// Counts the distinct values of columns, by group.
 #include <algorithm>
 
 #include "actions/groups/wire.h"
@@ -26,7 +26,7 @@ struct DistinctCountQuestion : QJPLIM_DISTINCT_COUNT_PARMS {
 
 struct DistinctAnswer {
   std::vector<const qjVar*> columns;
-  std::vector<QJPLIM_DISTINCT_COUNT> ofAll;  // rows together, when there are no groups
+  std::vector<QJPLIM_DISTINCT_COUNT> ofAll;  // totals if there are no groups
   std::vector<ValuePlace> places;
   GroupBy groupBy;
   DistinctGroups groups;
@@ -34,10 +34,10 @@ struct DistinctAnswer {
   TemporaryTable table;
 };
 
-// None without a limit.
+// 0: no limit
 std::int64_t LimitOf(const RequestContext& ccx) { return std::max(ccx.header.subAction, 0); }
 
-// As many as are counted.
+// Limited to the maximum count.
 double CountOf(const RequestContext& ccx, const ValueCounts& counts) {
   const auto limit = static_cast<double>(LimitOf(ccx));
   return limit > 0 ? std::min(counts.distinct, limit) : counts.distinct;
@@ -63,7 +63,7 @@ ValueCounts CountTexts(const CountedLevels& texts, bool withMissing) {
   return counts;
 }
 
-// In all rows together. What the table knows already is exact, whatever the limit.
+// Counts distinct values in all rows. Counts that the table has cached are exact, regardless of the limit.
 Status CountOfAll(RequestContext& ccx, const DistinctQuestion& question, DistinctAnswer& answer) {
   DistinctQuestion others;
   std::vector<QJPLIM_DISTINCT_COUNT*> records;
@@ -84,7 +84,8 @@ Status CountOfAll(RequestContext& ccx, const DistinctQuestion& question, Distinc
   RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, others, answer.places, answer.groupBy, answer.groups));
   for (std::size_t i = 0; i < records.size(); ++i) {
     ValueCounts counts;
-    for (const auto& [keys, found] : answer.groups.partitions) {  // one of them has the only group, if any
+    for (const auto& [keys, found] :
+         answer.groups.partitions) {  // at most one partition contains the only group
       if (keys.Size() > 0) counts = found[0][i];
     }
     *records[i] = MakeRecord(*others.columns[i].column, counts, LimitOf(ccx));
@@ -117,9 +118,9 @@ Status Compute(RequestContext& ccx, Parameters<DistinctCountQuestion>& question,
   const DistinctQuestion counted{question.columns};
   RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
   answer.groupBy.KeepLongTextsShort();
-  answer.groupBy.mergeLimit = 0;  // groups are no bins here
+  answer.groupBy.mergeLimit = 0;  // groups aren't merged into bins here
   if (answer.groupBy.limit < std::numeric_limits<std::int64_t>::max())
-    ++answer.groupBy.limit;  // and may reach it
+    ++answer.groupBy.limit;  // the limit itself is allowed
   RETURN_IF_FAILED(CheckOrderBySpec(ccx, answer.columns, answer.groupBy.columns));
   const bool isTable = WantsTable(ccx);
   if (answer.groupBy.columns.empty() && !isTable) return CountOfAll(ccx, counted, answer);

@@ -1,4 +1,5 @@
-// The groups of a table: all of them as a table that other requests can choose from, or a list of the best.
+// Lists the groups of a table: all of them as a table from which other requests can select groups, or the
+// best ones.
 #include <algorithm>
 #include <tuple>
 
@@ -39,18 +40,18 @@ struct GroupByQuestion : QJPLIM_GROUPBY_PARMS {
 };
 
 struct GroupByAnswer {
-  Text names;  // of the keys, as the client has listed them
+  Text names;  // of the keys, as listed by the client
   GroupBy groupBy;
   ScoreRule rule;
-  const qjVar* scored = nullptr;  // whose statistic is the score
+  const qjVar* scored = nullptr;  // column whose statistic is the score
   Groups<ScorePerGroup> groups;
   QJPLIM_GROUPBY record{};
-  std::vector<QJTable> best;  // one
-  TemporaryTable table;       // instead
+  std::vector<QJTable> best;  // at most one
+  TemporaryTable table;       // alternatively
 };
 
-// Those by which the table is partitioned come first when the request is about partitions. A column that is
-// named again, and shown alike, makes no other groups.
+// If the request is by partition, the partition columns come first. Repeated columns with the same format are
+// ignored.
 Status ReadKeys(RequestContext& ccx, const GroupByQuestion& question, GroupByAnswer& answer) {
   std::vector<const qjVar*> columns;
   if (IsByPartition(ccx)) {
@@ -112,7 +113,7 @@ Status Tabulate(RequestContext& ccx, GroupByAnswer& answer) {
   return {};
 }
 
-// The client reads them from the best on, or from the smallest score on; the highest of them has rank 1.
+// Ordered from the best score on, or from the smallest score on. The highest score has rank 1.
 QJTable ListBest(const RequestContext& ccx, const GroupByAnswer& answer, const BestGroups& best,
                  bool isLargest) {
   std::vector<std::uint32_t> groups = isLargest ? best.top : best.bottom;
@@ -154,7 +155,7 @@ Status Compute(RequestContext& ccx, Parameters<GroupByQuestion>& question, Group
   const auto read = [&]() -> Status {
     RETURN_IF_FAILED(ReadRule(ccx, question, answer));
     RETURN_IF_FAILED(ReadKeys(ccx, question, answer));
-    // Texts that are values as they are needn't be as wide as their column, unless rows are made of them.
+    // Unformatted texts needn't be padded to the width of their column, unless they are stored in a table.
     for (KeyColumn& key : answer.groupBy.keys) {
       if (!WantsTable(ccx) && key.place.isText) key.byValue = key.ShowsRaw();
     }
@@ -166,7 +167,7 @@ Status Compute(RequestContext& ccx, Parameters<GroupByQuestion>& question, Group
                       answer.groupBy, wanted);
   };
   RETURN_IF_FAILED(Agreed(ccx, read));
-  // A table shows the smallest values of each group. Sorted groups know only those of each text.
+  // Tables contain the smallest value of each group. Sorted groups only know that of each text.
   const std::vector<KeyColumn>& keys = answer.groupBy.keys;
   answer.groupBy.maySort =
       !WantsTable(ccx) || keys.size() == 1 || std::ranges::none_of(keys, &KeyColumn::HidesValue);

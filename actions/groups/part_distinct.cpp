@@ -1,5 +1,4 @@
-// How many partitions of a table have rows of each group, and how many different values columns have in each
-// of them, added up.
+// Counts the partitions that contain each group, and sums the numbers of distinct values over them.
 #include <algorithm>
 #include <array>
 #include <optional>
@@ -26,10 +25,10 @@ struct PartDistinctQuestion : QJPLIM_PART_DISTINCT_PARMS {
 };
 
 struct PartDistinctAnswer {
-  qjVar partition;  // stands for them where columns are named
+  qjVar partition;  // represents the partitions in the list of columns
   std::vector<const qjVar*> counted;
   std::vector<ValuePlace> places;
-  double limit = 0;  // of different values; 0: none
+  double limit = 0;  // for distinct values; 0: none
   bool tellsLimit = false;
   GroupBy groupBy;
   DistinctGroups groups;
@@ -41,7 +40,7 @@ struct PartDistinctAnswer {
   int IsCut(const ValueCounts& counts) const { return limit > 0 && counts.distinct >= limit; }
 };
 
-// Without columns that make groups there is one, whether it has rows or not.
+// Without keys there is one group, even without rows.
 void AddOnlyGroup(DistinctGroups& groups) {
   auto& [keys, parts] = groups.partitions.front();
   if (keys.Size() > 0) return;

@@ -1,4 +1,4 @@
-// What clients score groups by.
+// Scores of groups in client requests.
 #pragma once
 
 #include <initializer_list>
@@ -8,12 +8,12 @@
 
 namespace zolt {
 
-// Finds a numeric column by its name; an empty name stands for none. `notNumeric` is what a text fails with.
+// Finds a numeric column by its name; an empty name means none. `notNumeric` is the status for text columns.
 Status FindScoreColumn(RequestContext& ccx, TextView name, Status notNumeric,
                        std::optional<ValuePlace>& column);
 
-// The first of the statistics that the flags of a client name, the usual one for 0. Fails with
-// ZOLT_E_UNKNOWN_STATISTIC when there is none among them.
+// Selects the first of the `known` statistics that the client's flags contain, or the default for 0. Returns
+// ZOLT_E_UNKNOWN_STATISTIC if there is none.
 Status ChooseStatistic(std::initializer_list<ScoreRule::Statistic> known, std::int32_t flags,
                        std::int32_t& statistic);
 

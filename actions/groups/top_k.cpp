@@ -1,4 +1,4 @@
-// The largest and the smallest values of columns, or those that matter most.
+// Lists the largest and smallest values of columns, or those with the highest scores.
 #include <algorithm>
 
 #include "actions/groups/score_columns.h"
@@ -39,7 +39,7 @@ struct TopKQuestion : QJPLIM_TOPK_PARMS {
   }
 };
 
-// One of a column, or of several together.
+// The list for one column, or for several together.
 struct TopList {
   Text name;
   std::vector<QJTable> tables;
@@ -70,7 +70,7 @@ Status ReadRule(RequestContext& ccx, TopKQuestion& question, ScoreRule& rule) {
   return {};
 }
 
-// The score of all values that are in neither list.
+// The score of all values in neither list.
 double ScoreOfOthers(const ScoreRule& rule, const Score& others) {
   if (rule.kind == ScoreRule::None) return kMissing;
   return rule.Of({IsMissing(others.rows) ? 0 : std::trunc(others.rows), others.statistic});
@@ -85,7 +85,7 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
   }
 }
 
-// From the largest on; `firstRank` is its place among all values.
+// Begins with the largest value; `firstRank` is its rank among all values.
 QJTable MakeList(const RequestContext& ccx, const TopList& list, const char* which, const GroupBy& groupBy,
                  const ScoreRule& rule, const BestGroups& best, const std::vector<std::uint32_t>& groups,
                  double firstRank) {

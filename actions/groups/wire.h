@@ -1,4 +1,4 @@
-// Records of these actions as they cross the wire.
+// Records of these actions in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -24,7 +24,7 @@ struct QJPLIM_DISTINCT_COUNT {
   QJChar name[36];
   std::int32_t nameLength;
   std::int32_t reserved;
-  std::int64_t distinct;  // negative: counting ended there
+  std::int64_t distinct;  // negative: the limit was reached
   std::int64_t missing;
 };
 static_assert(sizeof(QJPLIM_DISTINCT_COUNT) == 168);
@@ -34,16 +34,16 @@ static_assert(offsetof(QJPLIM_DISTINCT_COUNT, distinct) == 152);
 struct QJPLIM_PART_DISTINCT_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
-  std::int32_t varNameChars;  // 0: only partitions are counted
+  std::int32_t varNameChars;  // 0: only count partitions
   Slot reserved;
-  std::int64_t maxGroups;    // 0 or less: what the header says
-  std::int64_t maxDistinct;  // the same
+  std::int64_t maxGroups;    // 0 or less: use the header
+  std::int64_t maxDistinct;  // 0 or less: use the header
 };
 static_assert(sizeof(QJPLIM_PART_DISTINCT_PARMS) == 40);
 
-// Followed by the names, the formats and a block for each column, which tells nothing that the lists need.
+// Followed by the names, the formats and a block for each column, which the lists don't need.
 struct QJPLIM_TOPK_PARMS {
-  static constexpr std::int32_t kAutomatic = 1000;  // in order: by the column that is named
+  static constexpr std::int32_t kAutomatic = 1000;  // value of `order`: depends on the specified columns
 
   Slot varNames;
   std::int32_t varNameCount;
@@ -55,12 +55,12 @@ struct QJPLIM_TOPK_PARMS {
   std::int32_t freqVarLength;
   std::int32_t weightVarLength;
   std::int32_t k1;  // length of the top list
-  std::int32_t k2;  // and of the bottom list
+  std::int32_t k2;  // length of the bottom list
   std::int32_t tieSlots;
   double tieTolerance;
   std::int32_t aggregatorFlags;
   std::int32_t order;
-  std::int32_t combined;  // the columns together have one list
+  std::int32_t combined;  // one list for all columns together
   std::int32_t reserved1;
   std::int32_t blockCount;
   std::int32_t reserved2;
@@ -72,7 +72,7 @@ static_assert(offsetof(QJPLIM_TOPK_PARMS, tieTolerance) == 336);
 
 struct TopKColumnBlock {
   std::byte reserved1[168];
-  std::int32_t firstLength;  // bytes that follow, like the second
+  std::int32_t firstLength;  // number of bytes that follow, like the second one
   std::byte reserved2[12];
   std::int32_t secondLength;
   std::int32_t reserved3;
@@ -80,7 +80,7 @@ struct TopKColumnBlock {
 static_assert(sizeof(TopKColumnBlock) == 192);
 static_assert(offsetof(TopKColumnBlock, secondLength) == 184);
 
-// Followed by the names of the keys and of the two columns and by the bounds of the keys.
+// Followed by the names of the keys and of both columns, and by the bounds of the keys.
 struct QJPLIM_GROUPBY_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
@@ -91,7 +91,7 @@ struct QJPLIM_GROUPBY_PARMS {
   Slot scoreVar;
   std::int32_t scoreVarChars;
   std::int32_t aggregator;
-  std::int32_t order;  // 0: groups have no scores, 1: their rows, 2: a statistic of the score column
+  std::int32_t order;  // 0: no scores, 1: number of rows, 2: statistic of the score column
   std::int32_t reserved2;
   double lowerScore;
   double upperScore;
@@ -113,7 +113,7 @@ struct QJPLIM_GROUPBY {
   std::int32_t varNameChars;
   std::int32_t hasScores;
   std::int32_t reserved1;
-  std::int64_t groups;  // found, before the best were chosen
+  std::int64_t groups;  // number before the best ones were selected
   std::int32_t listed;
   std::int32_t reserved2;
   Slot scores;
@@ -125,23 +125,23 @@ struct QJPLIM_GROUPBY {
 static_assert(sizeof(QJPLIM_GROUPBY) == 112);
 static_assert(offsetof(QJPLIM_GROUPBY, keyLength) == 56);
 
-// Followed by the items, each with its lists, and the texts whose lengths are told here.
+// Followed by the items, each with its lists, and by the texts whose lengths are given here.
 struct AggregateParms {
-  static constexpr std::uint32_t kNoFilling = 0x1;      // of steps without rows
-  static constexpr std::uint32_t kOfTime = 0x4;         // and not of numbers; the server sets it
-  static constexpr std::uint32_t kWindowToDate = 0x8;   // windows begin where those of the calendar do
-  static constexpr std::uint32_t kAnyMode = 0x10;       // also of values that all come once
-  static constexpr std::uint32_t kEachRow = 0x20;       // rows of a step have running totals
-  static constexpr std::uint32_t kOwnPlace = 0x40;      // of each row in its step
-  static constexpr std::uint32_t kWithoutRow = 0x80;    // its own window
-  static constexpr std::uint32_t kInOrder = 0x100;      // of the partitions of the table
-  static constexpr std::uint32_t kPartWindows = 0x200;  // at the beginning
+  static constexpr std::uint32_t kNoFilling = 0x1;      // don't fill gaps
+  static constexpr std::uint32_t kOfTime = 0x4;         // steps of time, not of numbers; set by the server
+  static constexpr std::uint32_t kWindowToDate = 0x8;   // windows begin with calendar periods
+  static constexpr std::uint32_t kAnyMode = 0x10;       // return a mode even if all values are different
+  static constexpr std::uint32_t kEachRow = 0x20;       // running totals for each row of a step
+  static constexpr std::uint32_t kOwnPlace = 0x40;      // use the time of each row in its step
+  static constexpr std::uint32_t kWithoutRow = 0x80;    // exclude the row itself from its window
+  static constexpr std::uint32_t kInOrder = 0x100;      // use the order of the table's partitions
+  static constexpr std::uint32_t kPartWindows = 0x200;  // include incomplete windows at the beginning
 
   Slot itemRecords;
   std::int32_t itemCount;  // 0 or less: all columns
   QJChar idVarName[36];
   QJChar idFormatName[36];
-  QJChar intervalName[36];  // empty: bins
+  QJChar intervalName[36];  // empty: numeric bins
   QJChar subIntervalName[36];
   std::int32_t reserved1;
   double binStart, binEnd;
@@ -184,7 +184,7 @@ static_assert(offsetof(AggregateParms, textLengths) == 1728);
 
 // Followed by its percentiles, the value for missing statistics and eight texts.
 struct AggItemParms {
-  static constexpr std::int32_t kGivenMissing = 9;  // a missingType: the values below stand for missing ones
+  static constexpr std::int32_t kGivenMissing = 9;  // a missingType: the values below replace missing results
 
   QJChar varName[36];
   QJChar formatName[36];
@@ -197,7 +197,7 @@ struct AggItemParms {
   std::int32_t missingType;
   std::int32_t reserved1;
   double doubleMissingValue;
-  std::int32_t stringMissingLength;  // characters, like those below
+  std::int32_t stringMissingLength;  // in characters, like those below
   std::int32_t reserved2;
   Slot stringMissingValue;
   std::int32_t aggregateFlags;
