@@ -1,4 +1,4 @@
-// Actions that explain a column of a table by others.
+// Actions that fit, apply and assess models.
 #include "request/action.h"
 #include "request/action_codes.h"
 

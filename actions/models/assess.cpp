@@ -1,4 +1,4 @@
-// How well columns of predictions explain a target.
+// Assesses predictions: lift, ROC and regression errors.
 #include "actions/models/assess_tables.h"
 #include "actions/models/wire.h"
 #include "groups/wanted_groups.h"
@@ -14,7 +14,7 @@ constexpr std::int32_t kMostBins = 100'000;
 struct AssessQuestion : QJPLIM_ASSESS_PARMS {
   std::vector<const qjVar*> predictions;
   std::vector<std::string> events;
-  std::string eventText;  // of all of them, as it came
+  std::string eventText;  // the events as sent by the client
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_ASSESS_PARMS>(*this);
@@ -61,7 +61,8 @@ Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assess
     assessment.target.keys.front().keepsMissing = true;
     assessment.cutOffs = CutOffs(question.cutStep);
   }
-  // The boundaries of bins and what is counted in them come from the same rows.
+  // Restricts the rows to those with a target and all predictions, so that bin boundaries and counts are
+  // based on the same rows.
   assessment.work = ccx.work;
   assessment.work.clause = WithValues(ccx.work.clause, PlacesOf(complete), ValuesIn::AllColumns);
   return {};

@@ -13,14 +13,14 @@
 namespace zolt {
 namespace {
 
-// The rows of tables, group by group.
+// Computes the rows of the tables, by group.
 class AssessTables {
  public:
   using Write = std::function<void(const qjVar& column, std::size_t event, std::span<const double> numbers)>;
 
   explicit AssessTables(const Assessment& itsAssessment) : of(itsAssessment) {}
 
-  // Of the first events.
+  // For the first `events` events.
   void ForEachLift(std::size_t group, std::size_t events, const Write& write) const {
     ForEachEvent(group, events, [&](std::size_t series, std::size_t event, std::span<const double> rows) {
       const std::size_t segments = of.Segments();
@@ -67,7 +67,7 @@ class AssessTables {
     const std::size_t columns = of.predictions.size();
     for (std::size_t i = 0; i < columns; ++i) visit(group * columns + i);
   }
-  // Shows the rows of all events, too.
+  // Calls `visit` with the counts of all rows, too.
   template <typename Visit>
   void ForEachEvent(std::size_t group, std::size_t events, Visit visit) const {
     ForEachSeries(group, [&](std::size_t series) {
@@ -76,7 +76,7 @@ class AssessTables {
     });
   }
   const qjVar& ColumnOf(std::size_t series) const { return *of.predictions[series % of.predictions.size()]; }
-  // Where a bin ends.
+  // The upper end of a bin, or the minimum for the last one.
   double ValueOf(std::size_t series, std::size_t bin, std::size_t bins) const {
     return bin + 1 < bins ? of.BoundariesOf(series)[bin] : of.found.stats[series].min;
   }
@@ -104,9 +104,9 @@ const std::vector<TableKind> kOfNumbers{
     {U"LIFTRegInfo",
      &AssessTables::ForEachLiftReg,
      {U"Depth", U"Value", U"NObs", U"meanP", U"minP", U"maxP", U"meanT", U"minT", U"maxT"}}};
-constexpr TextView kError = U"RMSE";  // in a last column, for our own client alone
+constexpr TextView kError = U"RMSE";  // an additional column for our own client only
 
-// In temporary tables.
+// The name of a column in temporary tables.
 Text NameInTable(TextView name) {
   constexpr std::pair<TextView, TextView> kOthers[] = {
       {U"CutOff", U"Cutoff"}, {U"Gini", U"GINI"}, {U"Gamma", U"GAMMA"}, {U"Tau", U"TAU"},
@@ -147,7 +147,7 @@ QJTable MakeTable(const RequestContext& ccx, const Assessment& of, const TableKi
   return table;
 }
 
-// Of the first event alone.
+// Only for the first event.
 Status KeepTable(RequestContext& ccx, const Assessment& of, const TableKind& kind, TemporaryTable& made) {
   const bool hasEvents = !of.events.empty();
   const OwnGroups mine(ccx, of.groupBy, of.found.groups);

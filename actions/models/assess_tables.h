@@ -1,4 +1,4 @@
-// What clients get of an assessment: tables of lifts, and of how well each cut-off divides the rows.
+// Result tables of an assessment: lift, and classification measures for each cutoff.
 #pragma once
 
 #include "engines/models/assessment.h"
@@ -6,7 +6,7 @@
 
 namespace zolt {
 
-// Those that stay here tell of the first event alone. Collective.
+// Temporary tables on the server only contain the first event. Collective.
 Status MakeAssessTables(RequestContext& ccx, const Assessment& of, TableAnswer& answer);
 
 }  // namespace zolt

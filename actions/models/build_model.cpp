@@ -78,7 +78,7 @@ class ModelBuilder {
     if (isResponse) design.response = &added;
   }
 
-  // Those that the client names, and all texts in the effects.
+  // Adds the class variables that the client names, and all text columns in effects.
   Status AddClasses() {
     for (std::size_t i = 0; i < question.classVariables.size(); ++i) {
       const qjVar* column;
@@ -118,8 +118,8 @@ class ModelBuilder {
     RETURN_IF_FAILED(AddRole(FieldText(question.offsetVar), kOffset, design.offset));
     if (question.distribution == Family::kBinomial && !design.trials) return ZOLT_E_MODEL_TRIALS_MISSING;
     design.validation.fraction = question.validationFraction;
-    // Rows are chosen by their numbers, which count hidden ones, too: the choice of a seed would tell of
-    // these.
+    // Rows are selected by their numbers, which include hidden rows. With a known seed, the selection would
+    // reveal these.
     design.validation.seed = HidesRows(ccx.work) ? 0 : static_cast<std::uint64_t>(question.validationSeed);
     design.validation.key =
         design.validation.seed != 0 ? fmix64(design.validation.seed) : NewKey(ccx.instance.host);
@@ -198,7 +198,7 @@ class ModelBuilder {
   const qjVarList& columns;
   const qjVar* response = nullptr;
   bool hasResponseLevels = false;
-  std::vector<std::pair<std::int32_t, TextView>> formats;  // of class variables, by their numbers
+  std::vector<std::pair<std::int32_t, TextView>> formats;  // of class variables, by column number
 };
 
 ModelKind KindOf(const FitQuestion& question, const ModelDesign& design) {

@@ -5,8 +5,8 @@
 
 namespace zolt {
 
-// Finds the variables that a client names and makes a design of them. What follows from it for the question
-// is written there: distribution, link, tables and scores. Every column is one that the request may use.
+// Finds the variables that the client names, and builds the model design. Sets the parameters in `question`
+// that depend on it: distribution, link, tables and scores. Checks the permission for every column.
 Status BuildModel(RequestContext& ccx, FitQuestion& question, ModelDesign& design);
 
 }  // namespace zolt

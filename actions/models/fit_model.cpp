@@ -1,5 +1,4 @@
-// Fits a model to a column of a table, or one to each group of its rows, and tells what it has found in
-// tables.
+// Fits a model to a column of a table, or one for each group of rows, and returns the results as tables.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -71,7 +70,7 @@ Status Fit(RequestContext& ccx, const FitQuestion& question, ModelDesign& design
   return FitByLikelihood(ccx, design, options, LikelihoodOf(question), fitted);
 }
 
-// Whoever names the columns by which the table is partitioned asks for its partitions.
+// Grouping by the columns by which the table is partitioned is equivalent to a request by partition.
 bool AsksForPartitions(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
   if (IsByPartition(ccx)) return true;
   if (!ccx.work.table->partitions || question.Has(question.kGroupByGroup) ||
@@ -115,8 +114,9 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   LevelOptions levels = ReadLevelOptions(ccx.header);
   levels.keepsMissing |= question.Has(question.kUseMissing);
   RETURN_IF_FAILED(SetupGroupBy(ccx, levels, design.groups));
-  design.groups.mergeLimit = 0;                 // every group has its own model
-  design.groups.options.showsDecimals = false;  // programs tell the levels of classes apart by 12 characters
+  design.groups.mergeLimit = 0;  // each group has its own model
+  design.groups.options.showsDecimals =
+      false;  // generated programs compare the levels of classes by 12 characters
   if (design.groups.chosen && design.groups.chosen->IsEmpty())
     return ccx.journal->Report(ZOLT_E_MODEL_NO_GROUPS);
   design.rows = ccx.work;
@@ -145,7 +145,8 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   });
 }
 
-// Tables that can't be made leave an empty place, so that the client finds the others.
+// Returns no table if it can't be created. The client gets an empty one instead, so that it finds the others
+// by position.
 template <typename Make>
 std::optional<QJTable> MakeIfPossible(RequestContext& ccx, Make make) {
   std::optional<QJTable> table;
@@ -159,7 +160,7 @@ void SendTable(RequestContext& ccx, Make make) {
   SendQJTabTable(ccx, table ? &*table : nullptr);
 }
 
-// What the client gets of one model.
+// Serializes the result tables of one model.
 void AppendModel(RequestContext& ccx, const ModelTables& tables, std::uint32_t selected, std::size_t model,
                  std::vector<std::byte>& bytes) {
   const std::string key = tables.Key(model);
@@ -172,10 +173,10 @@ void AppendModel(RequestContext& ccx, const ModelTables& tables, std::uint32_t s
   }
 }
 
-// Collective where these stay with the owners of their groups.
+// Collective if the models are distributed over the owners of their groups.
 Status SendModels(RequestContext& ccx, const ModelTables& tables, std::uint32_t selected,
                   const FittedModels& fitted) {
-  constexpr std::size_t kRecords = 16;  // that a model is worth
+  constexpr std::size_t kRecords = 16;  // relative cost of a model
   const auto append = [&](std::size_t model, std::vector<std::byte>& bytes) {
     AppendModel(ccx, tables, selected, model, bytes);
   };
@@ -188,7 +189,7 @@ Status SendModels(RequestContext& ccx, const ModelTables& tables, std::uint32_t 
   return {};
 }
 
-// Collective where models stay with the owners of their groups.
+// Collective if the models are distributed over the owners of their groups.
 Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion& question,
                const ModelDesign& design, const FittedModels& fitted) {
   const std::uint32_t selected = question.selectTables;

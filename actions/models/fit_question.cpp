@@ -101,7 +101,7 @@ Status FitQuestion::Complete(RequestContext& ccx) {
   if (!(alpha > 0 && alpha < 1)) alpha = 0.05;
   if (classLevelTableLevels < 0) classLevelTableLevels = std::numeric_limits<std::int32_t>::max();
 
-  if (validationFraction == 0) validationSeed = 0;  // whatever the client has left there
+  if (validationFraction == 0) validationSeed = 0;  // ignore an unused seed
   if (validationSeed > kLargestSeed) {
     return ccx.journal->Report(ZOLT_E_SEED_TOO_LARGE, {kLargestSeed, validationSeed});
   }

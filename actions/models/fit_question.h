@@ -1,4 +1,4 @@
-// What a client wants to know of a model.
+// Parameters of a request for models.
 #pragma once
 
 #include <limits>
@@ -13,7 +13,7 @@
 namespace zolt {
 
 struct EffectQuestion : QJPLIM_EFFECT_PARMS {
-  std::vector<std::int32_t> variables;  // by the numbers of their columns
+  std::vector<std::int32_t> variables;  // column numbers
 
   std::string_view Name() const { return {effectName, static_cast<std::size_t>(effectNameLength)}; }
 };
@@ -30,12 +30,12 @@ struct FitQuestion : QJPLIM_FITMODEL_PARMS {
   double linkPower = 1;
   double tDegreesOfFreedom = 3;
   std::int32_t parameterLimit = std::numeric_limits<std::int32_t>::max();
-  std::optional<FormattedColumn> responseLevels;  // of a response that is one of two
+  std::optional<FormattedColumn> responseLevels;  // of a binary response
 
   bool Has(Flag flag) const { return fitModelFlags & flag; }
 
   void Describe(ParameterList& list);
-  // Gives what the client has left out its usual value. Fails for what can't be.
+  // Fills in defaults. Returns an error for invalid parameters.
   Status Complete(RequestContext& ccx);
 
  private:
@@ -43,7 +43,7 @@ struct FitQuestion : QJPLIM_FITMODEL_PARMS {
   void DescribeOptimization(ParameterList& list);
 };
 
-// Limits that the client leaves open stay as they are.
+// Returns `limits` with those replaced that the client has specified.
 NewtonSearch::Limits LimitsOf(const QJPLIM_OPTIMIZE_PARMS& wanted, NewtonSearch::Limits limits);
 
 }  // namespace zolt

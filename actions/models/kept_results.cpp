@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// Tables of the request come again for each group.
+// Repeats the tables of the request for each group.
 template <typename Visit>
 void ForEachTable(const ModelTables& tables, std::size_t models, std::uint32_t selected, Visit visit) {
   std::vector<QJTable> ofRequest;
@@ -30,7 +30,7 @@ void ForEachTable(const ModelTables& tables, std::size_t models, std::uint32_t s
   }
 }
 
-// What a stored model is known by in its table.
+// The identifier of a stored model in its table.
 std::string HandleOf(const std::vector<std::byte>& model) {
   std::vector<std::uint64_t> words(model.size() / sizeof(std::uint64_t) + 1);
   std::memcpy(words.data(), model.data(), model.size());

@@ -7,11 +7,11 @@
 
 namespace zolt {
 
-// Makes a temporary table of all result tables that the client would get otherwise. Collective.
+// Stores all result tables in one temporary table instead of sending them. Collective.
 Status KeepResults(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                    const FittedModels& fitted, const ModelReport& report, TemporaryTable& made);
 
-// Makes a temporary table with a row for each model, and keeps the models with it. Collective.
+// Creates a temporary table with a row for each model, and attaches the models to it. Collective.
 Status KeepModels(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                   const FittedModels& fitted, TemporaryTable& made);
 

@@ -1,4 +1,4 @@
-// Finds where a function of the rows, which a client has written as a program, is as large as it can be.
+// Maximizes a function of the rows that the client has written as a program.
 #include <algorithm>
 
 #include "actions/models/optimize_question.h"
@@ -16,7 +16,8 @@
 namespace zolt {
 namespace {
 
-// Of this process. Who may not see all rows knows no partition by its hidden ones alone.
+// Lists the keys of this process's partitions. If row permissions hide rows, partitions without visible rows
+// are excluded.
 Status OwnKeys(RequestContext& ccx, std::string& keys) {
   const ServerTable& table = *ccx.work.table;
   Work granted = ccx.work;
@@ -48,7 +49,8 @@ Status FindPartitions(RequestContext& ccx, std::vector<OwnedPartition>& partitio
   return {};
 }
 
-// A program that asks where partitions begin sees all of them, unless the client wants one after the other.
+// A program that detects partition boundaries reads all partitions at once, unless the client requests a
+// separate search for each.
 bool WorksByPartition(const RequestContext& ccx, const ObjectiveProgram& objective) {
   if (!IsByGroup(ccx) || ccx.header.flags2 & (flag2::partitionKey | flag2::wholePartitions)) return false;
   return ccx.header.flags & flag::byPartition || !objective.readsPartitions;
@@ -95,7 +97,7 @@ void SendResult(RequestContext& ccx, const OptimizationQuestion& question, const
   for (std::size_t i = 0; i < static_cast<std::size_t>(question.TableCount()); ++i) {
     SendQJTabTable(ccx, i < tables.size() ? &tables[i] : nullptr);
   }
-  (void)ccx.client.Flush();  // a client that has gone is for the next search to see
+  (void)ccx.client.Flush();  // the next search detects a closed connection
 }
 
 Status RunAndReply(RequestContext& ccx, const OptimizationQuestion& question, const OptimizationPlan& plan) {
@@ -130,7 +132,7 @@ Status RunAndReply(RequestContext& ccx, const OptimizationQuestion& question, co
     return Status();
   };
   const Status status = FindOptima(ccx, plan, partitions, tell);
-  // Once the client has results, those that are missing tell it of a failure.
+  // Once the client has results, empty ones signal the failure.
   for (; ccx.answered && told < partitions.size(); ++told) {
     SendResult(ccx, question, partitions[told].key, {});
   }
@@ -139,7 +141,7 @@ Status RunAndReply(RequestContext& ccx, const OptimizationQuestion& question, co
 
 }  // namespace
 
-// The results of each partition reach the client before the next one is looked at.
+// The results of each partition are sent before the next one is processed.
 Status Optimize(RequestContext& ccx) {
   OptimizationQuestion known;
   known.constraintCount = ccx.header.subAction;

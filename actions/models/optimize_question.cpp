@@ -13,7 +13,7 @@ using Constraint = OptimizationQuestion::Constraint;
 
 constexpr double kNoBound = std::numeric_limits<double>::max();
 
-// [1,2],[0.5,3], as far as the log shows them
+// Formats the lists for the log, truncated: [1,2],[0.5,3]
 Text ListsOf(const std::vector<double>& values) {
   constexpr std::size_t kLongest = 256;
   std::string text;
@@ -32,7 +32,7 @@ Text ListsOf(const std::vector<double>& values) {
   return FromAscii(text.substr(0, kLongest));
 }
 
-// Behind all of them where the program has none of this name.
+// Returns the index of a parameter, or the number of parameters if the name is unknown.
 std::size_t FindParameter(TextView name, const OptimizationPlan& plan) {
   const std::vector<ProgramSymbol*>& parameters = plan.objective.parameters;
   const auto isMeant = [&](const ProgramSymbol* symbol) { return IsSameName(symbol->name, name); };
@@ -45,7 +45,7 @@ Status SetStarts(const OptimizationQuestion& question, OptimizationPlan& plan) {
   auto next = question.values.begin();
   for (const Text& name : question.names) {
     const auto end = std::find_if(next, question.values.end(), IsMissing);
-    if (end == question.values.end()) break;  // what no missing value ends is no list
+    if (end == question.values.end()) break;  // an unterminated list is ignored
     const std::size_t place = FindParameter(name, plan);
     if (place < plan.starts.size() && next != end) plan.starts[place].assign(next, end);
     next = end + 1;
@@ -83,7 +83,7 @@ Status AddConstraint(RequestContext& ccx, const Constraint& constraint, Optimiza
   return {};
 }
 
-// Of the parameters that have one value only, or of the others.
+// Adds the bounds of either fixed or free parameters as constraints.
 void AddBounds(bool areFixed, OptimizationPlan& plan) {
   const std::vector<double>&lower = plan.limits.lower, &upper = plan.limits.upper;
   const auto add = [&](std::size_t i, double factor, double value) {
@@ -97,7 +97,7 @@ void AddBounds(bool areFixed, OptimizationPlan& plan) {
   }
 }
 
-// Equations first.
+// Equality constraints first.
 Status SetConstraints(RequestContext& ccx, std::span<const Constraint> constraints, OptimizationPlan& plan) {
   plan.places.resize(constraints.size());
   for (const bool areEquations : {true, false}) {

@@ -1,4 +1,4 @@
-// What a client wants to have optimised.
+// Parameters of an optimization request.
 #pragma once
 
 #include <string>
@@ -15,13 +15,13 @@ struct OptimizationQuestion : QJPLIM_OPTIMIZE_PARMS {
     std::vector<double> factors;
     std::vector<std::string> parameters;
 
-    std::string Text() const;  // as clients know it
+    std::string Text() const;  // as displayed in results
   };
 
   std::int32_t constraintCount = 0;
   Text programText;
   std::vector<Text> names;
-  std::vector<double> values;  // to start from, with a missing one behind those of each name
+  std::vector<double> values;  // start values; a missing value ends the list of each name
   std::vector<BoundSpec> boundList;
   std::vector<Constraint> constraints;
 
@@ -29,7 +29,7 @@ struct OptimizationQuestion : QJPLIM_OPTIMIZE_PARMS {
   std::int32_t TableCount() const { return 4 + Has(kHistory) + !constraints.empty(); }
 
   void Describe(ParameterList& list);
-  // Fails for programs that can't be used, and for what no program has.
+  // Returns an error for invalid programs and for constraints on unknown parameters.
   Status MakePlan(RequestContext& ccx, OptimizationPlan& plan) const;
 };
 

@@ -1,4 +1,4 @@
-// Smooth curves: how one column goes with another.
+// Penalized splines: smooth curves through the points of two columns.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -19,7 +19,7 @@ struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
   static constexpr std::int32_t kMostSplines = 10'000, kMostPoints = 1'000'000, kMostSteps = 1000;
 
   std::vector<const qjVar*> columns;
-  std::vector<double> lowest, highest;  // places where the first curves begin and end
+  std::vector<double> lowest, highest;  // ranges of the first curves
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_PSPLINE_PARMS>(*this);
@@ -53,9 +53,10 @@ struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
 
 struct CurvePair : ColumnPair {
   SplineBasis basis{};
-  bool isExcluded = false;                 // x has no range, or y no mean
-  double low = kMissing, high = kMissing;  // of the places that the client sees
-  std::vector<double> first{};             // a curve that is close to the points; none: the pair has its sums
+  bool isExcluded = false;                 // x has no range, or y has no mean
+  double low = kMissing, high = kMissing;  // range of the curve that is sent
+  std::vector<double> first{};  // coefficients of a curve near the points, which are subtracted for
+                                // precision; empty: the sums of this pair are complete
   double rows = 0;
   SmoothCurve curve{};
   bool isSent = false;
@@ -148,7 +149,7 @@ void SendCurve(RequestContext& ccx, const CurveQuestion& question, std::span<con
   record.isExcluded = pair.isExcluded;
   record.iterations = curve.steps;
 
-  // Without a curve there is a line through the corners of the range.
+  // Without a curve, the client gets a line between two corners of the range.
   const auto count = static_cast<std::size_t>(question.points);
   std::vector<double> values(count, kMissing), places(count, kMissing);
   if (pair.isExcluded) {
@@ -167,13 +168,13 @@ void SendCurve(RequestContext& ccx, const CurveQuestion& question, std::span<con
   }
 }
 
-// A curve that leaves hardly anything of the response leaves hardly any of its digits, either.
+// Returns whether the residuals are so small that the sums have lost most of their digits.
 bool IsClose(const CurvePair& pair, const SplineSums& sums) {
   constexpr double kHardly = 1e-6;
   return !pair.first.empty() && pair.curve.residual * pair.rows < kHardly * sums.Squares();
 }
 
-// All processes learn of these curves, so that the points are added up again without them.
+// Broadcasts these curves to all processes, so that the points can be summed again relative to them.
 void ShareCloseCurves(RequestContext& ccx, const CurveSums& sums, std::span<CurvePair> pairs) {
   std::vector<std::size_t> close;
   for (std::size_t i = 0; i < pairs.size(); ++i) {
@@ -188,7 +189,7 @@ void ShareCloseCurves(RequestContext& ccx, const CurveSums& sums, std::span<Curv
   }
 }
 
-// Clients that want them as soon as they are known get them a few at a time.
+// If the client requests early results, curves are sent in batches.
 Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
                   std::span<CurvePair> pairs) {
   const bool isEarly = Flags(ccx) & flag::asFound;
@@ -210,7 +211,7 @@ Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<
       if (pair.first.empty()) return Status();
       pair.rows = sums.sums[i].Rows();
       if (pair.rows >= 1) pair.curve = FindCurve(sums.sums[i], rules);
-      if (!std::isfinite(pair.curve.residual)) pair.Exclude();  // squares beyond all numbers, or no rows
+      if (!std::isfinite(pair.curve.residual)) pair.Exclude();  // squares overflow, or there are no rows
       return Status();
     };
     const std::size_t all = ccx.instance.TalksToClients() ? pairs.size() : 0;
@@ -263,7 +264,7 @@ Status ComputePSplineFit(RequestContext& ccx) {
     SendCurve(ccx, question, ranges, pair);
     hasAll &= pair.curve.isSettled || !ccx.instance.TalksToClients();
   }
-  // The client sees which curves are missing; the log tells that some are.
+  // The client sees which curves are missing; this status is for the log.
   return status.Failed() || hasAll ? status : ZOLT_E_SMOOTHING_UNSETTLED;
 }
 

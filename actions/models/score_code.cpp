@@ -21,7 +21,7 @@ ProgramLayout LayoutOfStatements(const QJPLIM_CODEGEN_PARMS& wanted) {
   return layout;
 }
 
-// Whether all are plain words with such marks between them, which need no quotes.
+// Returns whether the text consists of letters, digits, "_" and the given mark, so that it needs no quotes.
 bool AreWords(TextView text, QJChar mark) {
   return std::ranges::all_of(text, [=](QJChar each) {
     return each == mark || each == U'_' || (each < 128 && std::isalnum(static_cast<int>(each)));
@@ -41,14 +41,14 @@ std::string EffectInProgram(const ModelEffect& effect) {
   return variables;
 }
 
-// By their numbers; those without a word are what the model has anyway.
+// By code. An empty word means a default of the model.
 constexpr const char* kDistributionWords[] = {
     "",          "normal",      "poisson", "",           "binary",  "gamma", "invgauss", "negbin",
     "geometric", "exponential", "beta",    "genpoisson", "betabin", "t",     "weibull",  "fnormal"};
 constexpr const char* kLinkWords[] = {"",        "identity", "logit", "probit",    "log",
                                       "cloglog", "loglog",   "recip", "powminus2", "power"};
 
-// Options of a statement, in lines of a moderate length.
+// Options of a statement, wrapped into lines.
 class OptionList {
  public:
   explicit OptionList(ProgramText& itsProgram) : program(itsProgram) {}
@@ -207,7 +207,7 @@ QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, con
 }
 
 bool LooksUpEstimates(const FitQuestion& question, const ModelDesign& design, const FittedModels& fitted) {
-  // More take longer to clear and to multiply for each row than to look up.
+  // With more, clearing and multiplying them for each row takes longer than a lookup.
   constexpr std::int32_t kManyLevels = 100;
   if (!(question.scoreCode.flags & QJPLIM_CODEGEN_PARMS::kLookUp)) return false;
   return !design.groups.columns.empty() ||

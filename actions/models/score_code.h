@@ -1,4 +1,4 @@
-// What users can take away from a request for models: programs and statements, as tables of text.
+// Code for a request's models, as tables of text: programs that predict the response, and client statements.
 #pragma once
 
 #include "actions/models/fit_question.h"
@@ -7,14 +7,14 @@
 
 namespace zolt {
 
-// The models as the program "CodeGen", which predicts the response.
+// Writes the models as the program "CodeGen", which predicts the response.
 QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                      const FittedModels& fitted);
-// Whether it looks numbers up, and the table "Estimates" that has them.
+// Returns whether the program looks up numbers in the table "Estimates", and creates this table.
 bool LooksUpEstimates(const FitQuestion& question, const ModelDesign& design, const FittedModels& fitted);
 QJTable WriteEstimates(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                        const FittedModels& fitted);
-// The statements by which users of the client would ask for the same models, as the table "VorpelCode".
+// Writes the client statements that request the same models, as the table "VorpelCode".
 QJTable WriteStatements(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                         const FittedModels& fitted);
 

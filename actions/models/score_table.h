@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-// Makes a temporary table with a row for each one that the request sees: the columns that the client wants to
-// keep, those of the model, and what the models say. Collective.
+// Creates a temporary table with a row for each visible one: the columns that the client has selected, those
+// of the model, and the predictions. Collective.
 Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
                  const FittedModels& fitted, TemporaryTable& made);
 

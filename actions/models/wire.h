@@ -1,4 +1,4 @@
-// Records of the model actions as they cross the wire.
+// Records of the model actions in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -13,23 +13,23 @@ namespace zolt {
 struct QJPLIM_FITMODEL_PARMS {
   enum Flag : std::uint32_t {
     kNoIntercept = 0x1,
-    kKeepLevelOrder = 0x2,   // of a binary response: its last level is the event
-    kAsGeneralized = 0x4,    // a binary or binomial response
-    kLimits = 0x10,          // of confidence
+    kKeepLevelOrder = 0x2,   // of a binary response: the last level is the event
+    kAsGeneralized = 0x4,    // for a binary or binomial response
+    kLimits = 0x10,          // confidence limits
     kChiSquareTests = 0x20,  // instead of F tests
     kInKeyOrder = 0x40,
-    kOptimization = 0x80,  // options follow
+    kOptimization = 0x80,  // followed by options
     kScore = 0x100,
     kTotalLikelihood = 0x200,
     kGroupByGroup = 0x400,
     kChooseGrouping = 0x800,
-    kRole = 0x1000,  // the name of a variable follows
+    kRole = 0x1000,  // followed by the name of a variable
     kCopyAllColumns = 0x2000,
     kSelect = 0x4000,
     kShowSelected = 0x8000,
     kTestIntercept = 0x10000,
     kStore = 0x20000,
-    kScoreCode = 0x40000,  // options follow
+    kScoreCode = 0x40000,  // followed by options
     kUseMissing = 0x80000,
     kCopyNoSystemColumns = 0x100000,  // whose names begin and end with "_"
     kVarianceInflation = 0x200000,
@@ -40,15 +40,15 @@ struct QJPLIM_FITMODEL_PARMS {
   std::int32_t linkFunction;
   std::uint32_t fitModelFlags;
   std::int32_t testColumnLimit;
-  std::uint32_t selectTables;  // 0: those that are usual for the model
+  std::uint32_t selectTables;  // 0: defaults of the model
   std::uint32_t excludeTables;
   std::uint32_t scoreVarFlags;
-  std::int32_t classLevelTableLevels;  // more aren't listed; negative: all are
+  std::int32_t classLevelTableLevels;  // maximum number of listed levels; negative: all
   std::int32_t effectCount;
   std::int32_t idVarCount;
   std::int32_t classVarCount;
   std::int32_t reserved;
-  std::int32_t classVarsLength;  // characters, like the next two
+  std::int32_t classVarsLength;  // in characters, like the next two
   std::int32_t classVarFormatNamesLength;
   std::int32_t idVarNamesLength;
   double alpha;
@@ -60,7 +60,7 @@ struct QJPLIM_FITMODEL_PARMS {
   QJChar offsetVar[36];
   Slot effects, classVars, classVarFormatNames, idVarNames;
   double validationSeed;
-  double validationFraction;  // above 1 in percent
+  double validationFraction;  // values above 1 are percentages
   double stayLevel;
 };
 static_assert(sizeof(QJPLIM_FITMODEL_PARMS) == 1104);
@@ -69,7 +69,7 @@ static_assert(offsetof(QJPLIM_FITMODEL_PARMS, responseVar) == 328);
 static_assert(offsetof(QJPLIM_FITMODEL_PARMS, offsetVar) == 904);
 static_assert(offsetof(QJPLIM_FITMODEL_PARMS, validationSeed) == 1080);
 
-// The numbers of its variables follow the record.
+// Followed by the numbers of its variables.
 struct QJPLIM_EFFECT_PARMS {
   std::int32_t varCount;
   std::int32_t crossedNum;
@@ -81,11 +81,12 @@ struct QJPLIM_EFFECT_PARMS {
 static_assert(sizeof(QJPLIM_EFFECT_PARMS) == 88);
 
 struct QJPLIM_OPTIMIZE_PARMS {
-  static constexpr std::uint32_t kEstimatesOnly = 0x1;  // without their covariance
+  static constexpr std::uint32_t kEstimatesOnly = 0x1;  // without covariance matrix
   static constexpr std::uint32_t kHistory = 0x2;
-  static constexpr std::uint32_t kNoDerivatives = 0x4;  // of the program; differences take their place
-  static constexpr std::uint32_t kEmptyIsFine = 0x8;    // without any rows there is no result
-  static constexpr std::uint32_t kConstraints = 0x10;   // subAction of the header tells how many
+  static constexpr std::uint32_t kNoDerivatives =
+      0x4;  // use finite differences instead of derivatives of the program
+  static constexpr std::uint32_t kEmptyIsFine = 0x8;   // having no rows isn't an error
+  static constexpr std::uint32_t kConstraints = 0x10;  // their number is in subAction of the header
 
   std::uint32_t optimizeFlags;
   std::int32_t technique;
@@ -103,11 +104,11 @@ struct QJPLIM_OPTIMIZE_PARMS {
   Slot program, parameterNames;
   std::int32_t startingValueLists;
   std::int32_t parameterNamesLength;
-  std::int32_t startingValueCount;  // with a missing value behind each list
+  std::int32_t startingValueCount;  // including a missing value after each list
   std::int32_t reserved3;
   Slot startingValues;
   double defaultStart;
-  std::int32_t nbest;  // start points to show; 0: all
+  std::int32_t nbest;  // number of start points to report; 0: all
   std::int32_t boundCount;
   Slot bounds;
 };
@@ -125,14 +126,14 @@ struct BoundSpec {
 };
 static_assert(sizeof(BoundSpec) == 56);
 
-// The sum of some parameters, each with its factor. The factors and the names follow.
+// A bound for a linear combination of parameters. Followed by the factors and the names.
 struct LinearConstraint {
-  static constexpr std::int32_t kEqual = 0, kAtLeast = 4;  // others: greater
+  static constexpr std::int32_t kEqual = 0, kAtLeast = 4;  // any other: greater
 
   Slot names, coefficients;
   double value;
   std::int32_t kind;
-  std::int32_t namesLength;  // bytes, each ended by a NUL
+  std::int32_t namesLength;  // in bytes; each name is terminated by a NUL
   std::int32_t termCount;
   std::int32_t reserved;
 };
@@ -151,7 +152,7 @@ struct QJPLIM_ASSESS_PARMS {
   QJChar yVarName[36];
   QJChar yFormat[36];
   Slot events;
-  std::int32_t eventCount;  // 0: the target is a number
+  std::int32_t eventCount;  // 0: the target is numeric
   std::int32_t eventBytes;
   std::int32_t reserved2[10];
 };
@@ -163,7 +164,7 @@ struct QJPLIM_PSPLINE_PARMS {
   std::int32_t varNameCount;
   std::int32_t varNameChars;  // 0: all numeric columns
   Slot xMin, xMax;
-  double tolerance;  // of the search; like the next four, missing or 0 for the usual value
+  double tolerance;  // of the search; for this and the next four, missing or 0 means the default
   double flatTolerance;
   double initialLambda;
   double initialStep;
@@ -173,12 +174,12 @@ struct QJPLIM_PSPLINE_PARMS {
   std::int32_t order;
   std::int32_t diffOrder;
   std::int32_t maxIterations;
-  std::int32_t boundCount;  // of curves whose range follows
+  std::int32_t boundCount;  // number of curves whose range follows
 };
 static_assert(sizeof(QJPLIM_PSPLINE_PARMS) == 96);
 static_assert(offsetof(QJPLIM_PSPLINE_PARMS, points) == 72);
 
-// Followed by the values of the curve, their places and the coefficients of the splines.
+// Followed by the values of the curve, their x coordinates and the spline coefficients.
 struct QJPLIM_PSPLINE {
   QJChar yName[36];
   QJChar xName[36];

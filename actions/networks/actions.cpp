@@ -1,4 +1,4 @@
-// Neural networks that tell columns from others.
+// Action for neural networks.
 #include "request/action.h"
 #include "request/action_codes.h"
 

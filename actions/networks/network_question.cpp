@@ -79,7 +79,7 @@ Status NetworkQuestion::Complete(NetworkTarget kind) {
   if (!(lowerBound < upperBound)) lowerBound = -10, upperBound = 10;
   hasOwnBounds = lowerBound == given[0] || upperBound == given[1];
 
-  // An empty layer would cut the network.
+  // Empty layers are removed, because they would disconnect the network.
   if (std::ranges::any_of(units, [](std::int32_t count) { return count < 0; })) return ZOLT_E_INVALID_OPTION;
   for (std::size_t i = units.size(); i-- > 0;) {
     if (units[i] > 0) continue;
@@ -113,7 +113,7 @@ Status NetworkQuestion::Complete(NetworkTarget kind) {
   for (auto* const list : {&combinations, &ownCombinations}) {
     for (std::int32_t& code : *list) choose(code, Combination::Linear);
   }
-  // Networks with loops have another use for the first one, too.
+  // For recurrent networks, the first one is also the tolerance of their iterations.
   if (tech != NetworkRules::kSimplex && IsMissing(fConv)) fConv = 1e-5;
   if (IsMissing(gConv)) gConv = 1e-5;
   if (maxFuncEval < 1) {
@@ -155,7 +155,7 @@ Status NetworkQuestion::Plan(NetworkPlan& plan) const {
 NetworkRules NetworkQuestion::Rules() const {
   NetworkRules rules;
   rules.error = ErrorFunction(errorFunction);
-  // For second derivatives networks have too many weights: one technique stands for all that take slopes.
+  // Networks have too many weights for second derivatives: L-BFGS replaces all gradient-based techniques.
   rules.technique = tech == NetworkRules::kSimplex ? tech : NetworkRules::kLimitedMemory;
   rules.isAsked = rules.technique == tech;
   rules.scalesTarget = !hasOwnBounds;

@@ -1,4 +1,4 @@
-// What a client wants to have trained or scored.
+// Parameters of a request that trains or applies networks.
 #pragma once
 
 #include <optional>
@@ -15,8 +15,9 @@ namespace zolt {
 struct NetworkQuestion : ANNParms {
   std::vector<Text> names, nominalNames, carriedNames;
   Text formats;
-  std::vector<std::int32_t> units, activations, combinations;           // of hidden layers
-  std::vector<std::int32_t> ownActivations, ownCombinations, from, to;  // of single nodes
+  std::vector<std::int32_t> units, activations, combinations;  // of hidden layers
+  std::vector<std::int32_t> ownActivations, ownCombinations, from,
+      to;  // of custom nodes and their connections
   QJPLIM_CODEGEN_PARMS scoreCode{};
   bool hasOwnBounds = false;  // of weights
 
@@ -24,7 +25,7 @@ struct NetworkQuestion : ANNParms {
   bool HasOwnConnections() const { return architecture == static_cast<std::int32_t>(Architecture::Custom); }
 
   void Describe(ParameterList& list);
-  // Gives what the client has left out its usual value.
+  // Fills in defaults.
   Status Complete(NetworkTarget kind);
 
   Status Plan(NetworkPlan& plan) const;
@@ -33,10 +34,10 @@ struct NetworkQuestion : ANNParms {
 
 // The columns of the request.
 struct NetworkDesign {
-  std::vector<NetworkSource> sources;  // with the target
+  std::vector<NetworkSource> sources;  // including the target
   const qjVar* target = nullptr;
   const qjVar* weight = nullptr;
-  std::vector<const qjVar*> carried;  // into a table of scored rows
+  std::vector<const qjVar*> carried;  // copied into the table of scored rows
 };
 Status ChooseColumns(RequestContext& ccx, const NetworkQuestion& question, NetworkDesign& design);
 

@@ -1,4 +1,4 @@
-// Trains networks, or lets kept ones tell something of the rows of a table.
+// Trains neural networks, or applies saved ones to the rows of a table.
 #include <algorithm>
 
 #include "actions/networks/network_question.h"
@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-// Without a value in one of the columns a row doesn't count, unless something stands for it.
+// Excludes rows with missing values, unless these are replaced.
 Work TrainingRows(const RequestContext& ccx, const NetworkQuestion& question, const NetworkDesign& design) {
   Work rows = ccx.work;
   if (question.missing > 0) return rows;
@@ -38,16 +38,17 @@ Status Layout(RequestContext& ccx, const Work& rows, const NetworkDesign& design
     for (const NetworkPlan::Layer& layer : plan.hidden) hidden += layer.nodes;
     const double outputs =
         model.kind == NetworkTarget::Inputs ? inputs : static_cast<double>(model.target.Nodes());
-    // Before it is there: to make a large one takes minutes.
+    // Checked in advance, because creating a large network takes minutes.
     RETURN_IF_FAILED(CheckRoomFor(ccx, inputs + hidden + outputs, plan.CountConnections(inputs, outputs)));
     BuildNetwork(plan, model);
     return {};
   });
 }
 
-// Levels that a kept network doesn't know have no weights there.
-Status GoOn(RequestContext& ccx, const Work& rows, const NetworkDesign& design, const NetworkPlan& plan,
-            NetworkModel& model) {
+// Continues the training of a saved network. All levels in the data must be known to it, because others have
+// no weights.
+Status ContinueTraining(RequestContext& ccx, const Work& rows, const NetworkDesign& design,
+                        const NetworkPlan& plan, NetworkModel& model) {
   const Work& table = ccx.furtherTables.front();
   const auto isMeant = [&](const NetworkModel& kept) {
     const TextView target = design.target ? TextView(design.target->name) : TextView();
@@ -97,7 +98,7 @@ Status Train(RequestContext& ccx, const NetworkQuestion& question, const Network
   const Work rows = TrainingRows(ccx, question, design);
   model.scaling = Scaling(question.std);
   model.network.mostSweeps = question.time;
-  RETURN_IF_FAILED(question.Has(ANNParms::kGoOn) ? GoOn(ccx, rows, design, plan, model)
+  RETURN_IF_FAILED(question.Has(ANNParms::kGoOn) ? ContinueTraining(ccx, rows, design, plan, model)
                                                  : Layout(ccx, rows, design, plan, model));
   NetworkColumns columns{.replacement = Replacement(std::clamp(question.missing, 0, 3)),
                          .replacesTarget = true};
@@ -125,7 +126,7 @@ Status Train(RequestContext& ccx, const NetworkQuestion& question, const Network
     }
     return Status();
   }));
-  // Other clients know the columns of such a table, and say anew what stands for missing numbers.
+  // Other clients expect fixed columns in this table, and specify the replacement of missing values again.
   model.replacement = Flags2(ccx) & flag2::zoltClient ? columns.replacement : Replacement::None;
   return WantsTable(ccx) ? SaveNetworks(ccx, model, answer.kept.front()) : Status();
 }

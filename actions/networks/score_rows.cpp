@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::size_t kMost = SelectedRows::kMost;
 
-// The networks as all workers share them.
+// The networks, shared by all threads.
 struct Members {
   explicit Members(const NetworkModel& itsModel) : model(itsModel) {
     if (model.network.hasLoops) return;
@@ -24,10 +24,10 @@ struct Members {
   }
 
   const NetworkModel& model;
-  std::vector<LayeredNetwork> layered{};  // none with loops
+  std::vector<LayeredNetwork> layered{};  // empty for recurrent networks
 };
 
-// Works out all nodes for some rows. Serves one worker.
+// Computes all nodes for batches of rows. Not thread-safe.
 class NetworkScorer {
  public:
   NetworkScorer(const NetworkScoring& itsScoring, const Members& itsMembers)
@@ -66,7 +66,7 @@ class NetworkScorer {
   double Output(std::size_t output, std::size_t row) const {
     return isComplete[row] ? outputs[output * kMost + row] : kMissing;
   }
-  // With several networks inner nodes have the values of the last one.
+  // With several networks, hidden nodes have the values of the last one.
   double Node(std::size_t node, std::size_t row) const {
     const Network& network = model.network;
     if (node < network.inputs) return matrix.Rows().Input(node, row);
@@ -74,7 +74,7 @@ class NetworkScorer {
     return isComplete[row] ? NodeValues(node)[row] : kMissing;
   }
 
-  // The level with the largest output: of equal ones the first, and none for an incomplete row.
+  // Returns the first level with the largest output, or -1 for an incomplete row.
   std::int32_t Predicted(std::size_t row) const {
     std::int32_t best = -1;
     for (std::size_t i = 0; i < model.network.outputs; ++i) {
@@ -86,7 +86,7 @@ class NetworkScorer {
     return best;
   }
 
-  // What the row itself has.
+  // The target in the row itself.
   bool HasTarget(std::size_t row) const {
     if (model.kind == NetworkTarget::Inputs) return true;
     if (!scoring.columns.target) return false;
@@ -94,12 +94,12 @@ class NetworkScorer {
     return TargetLevel(row) >= 0 || !reader.IsTargetMissing(row);
   }
   double Target(std::size_t row) const { return matrix.Target(0)[row]; }
-  std::int32_t TargetLevel(std::size_t row) const {  // -1: none that the networks know
+  std::int32_t TargetLevel(std::size_t row) const {  // -1: unknown to the networks
     return static_cast<std::int32_t>(levels[levels.size() - kMost + row]);
   }
   std::string_view TargetText(std::size_t row) const { return reader.TargetText(row); }
 
-  void Judge(std::size_t row, NetworkScore& score) const {
+  void AddScore(std::size_t row, NetworkScore& score) const {
     if (!IsComplete(row)) return;
     ++score.rows;
     if (!HasTarget(row)) return;
@@ -109,7 +109,7 @@ class NetworkScorer {
   }
 
  private:
-  // Of a complete row with a target: the squares of its errors, or whether its class is wrong.
+  // For a complete row with a target: the sum of squared errors, or 1 if the class is wrong.
   double Error(std::size_t row) const {
     if (model.kind == NetworkTarget::Class) return Predicted(row) != TargetLevel(row);
     double sum = 0;
@@ -176,13 +176,14 @@ struct ScorePass {
   void Begin(Worker& worker) { scorer = &scorers.Of(worker, scoring, members); }
   void Add(const SelectedRows& rows) {
     scorer->Read(rows);
-    for (std::size_t row = 0; row < rows.Size(); ++row) scorer->Judge(row, score);
+    for (std::size_t row = 0; row < rows.Size(); ++row) scorer->AddScore(row, score);
   }
   void Merge(const ScorePass& other) { score.Add(other.score); }
   Status MergeOver(Communicator& grid, Status mine) { return AddScores(grid, mine, score); }
 };
 
-// Of the rows that stand together: sums in their order don't depend on who has scored them.
+// Scores of successive rows. They are summed in the order of rows, so that the result doesn't depend on the
+// threads.
 struct ScoredPiece {
   RowRun rows;
   NetworkScore score{};
@@ -201,7 +202,7 @@ class NetworkRowWriter {
   void Begin(const RowRun& rows) { pieces.push_back({rows}); }
   void Read(const SelectedRows& rows) { scorer.Read(rows); }
   void Write(std::size_t row, ScoredRows& to) {
-    scorer.Judge(row, pieces.back().score);
+    scorer.AddScore(row, pieces.back().score);
     const bool hasShares = model.kind == NetworkTarget::Class && scoring.question.Has(ANNParms::kShares);
     const std::size_t count = hasShares ? model.network.outputs : 1;
     for (std::size_t level = 0; level < count; ++level) {
@@ -233,7 +234,7 @@ class NetworkRowWriter {
   const std::vector<std::size_t> listed;
 };
 
-// Without a column for the target nobody knows how large the errors are.
+// Without a target column the error is unknown.
 void DropUnknown(const NetworkScoring& scoring, NetworkScore& score) {
   const bool isJudged = scoring.columns.target || scoring.model.kind == NetworkTarget::Inputs;
   if (!isJudged) score.error = kMissing;

@@ -1,4 +1,4 @@
-// What networks say of the rows that a request sees.
+// Applies networks to the visible rows.
 #pragma once
 
 #include "actions/networks/network_question.h"
@@ -14,9 +14,9 @@ struct NetworkScoring {
   const NetworkColumns& columns;
 };
 
-// Both are collective.
+// Both functions are collective.
 Status ScoreRows(RequestContext& ccx, const NetworkScoring& scoring, NetworkScore& score);
-// The same, and the rows with the predictions as a table.
+// Also creates a table of the rows with their predictions.
 Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& made,
                        NetworkScore& score);
 

@@ -1,4 +1,4 @@
-// The record of the network action as it crosses the wire.
+// Request record of the network action in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -14,18 +14,18 @@ struct ANNParms {
   enum Flag : std::int32_t {
     kTrain = 0x1,
     kScore = 0x2,
-    kKeepTarget = 0x4,  // in scored rows that have one
-    kShares = 0x8,      // of all levels, each in a row of its own
+    kKeepTarget = 0x4,  // return the target instead of the prediction where rows have one
+    kShares = 0x8,      // return probabilities of all levels, each in a separate row
     kScoreCode = 0x10,
     kHistory = 0x20,
     kNoBiases = 0x40,
-    kGoOn = 0x80,  // from a kept network
+    kGoOn = 0x80,  // continue the training of a saved network
   };
 
   QJChar targetVarName[36];
   Slot inputVarNames;
   std::int32_t inputVarCount;
-  std::int32_t inputVarNamesLength;  // characters, like the other lengths of names
+  std::int32_t inputVarNamesLength;  // in characters, like the other lengths of names
   Slot formatNames;
   std::int32_t formatNamesLength;
   std::int32_t reserved1;
@@ -47,7 +47,7 @@ struct ANNParms {
   std::int32_t retryCount;
   std::int32_t ANNCount;
   std::int32_t reserved3;
-  double lowerBound;  // like the other numbers, missing for the usual value
+  double lowerBound;  // for this and the other numbers, missing means the default
   double upperBound;
   double step;
   double t;
