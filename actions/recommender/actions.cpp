@@ -1,4 +1,4 @@
-// Actions that tell what people would like.
+// Action that builds recommenders and recommends items.
 #include "request/action.h"
 #include "request/action_codes.h"
 

@@ -14,7 +14,7 @@ namespace {
 
 constexpr TextView kClusterColumn = U"_ClusterID_";
 
-// By all columns when the client names none.
+// Uses all columns if the client names none.
 Status FindColumns(RequestContext& ccx, const Work& work, const Text& key, const RecommendQuestion& question,
                    ClusterQuestion& clusters) {
   std::vector<const qjVar*> columns;
@@ -32,7 +32,7 @@ Status FindColumns(RequestContext& ccx, const Work& work, const Text& key, const
   return clusters.Complete();
 }
 
-// The numbers that the names of this process's members have among the ratings.
+// Returns the numbers that the ratings have for the names of this process's members.
 Status NumberMembers(const Team& team, const Ratings& rated, const TextKeys& members, bool ofUsers,
                      std::vector<std::uint32_t>& numbers) {
   std::vector<std::string> names;
@@ -43,9 +43,10 @@ Status NumberMembers(const Team& team, const Ratings& rated, const TextKeys& mem
   return ofUsers ? rated.FindUsers(team, names, numbers) : Status();
 }
 
-// Each process has read some rows, in which the coordinates stand between the name and the number of the
-// cluster. They go to those who must know them, with the number of their member in the place of his name, and
-// behind all where they stand in the table. His first row counts.
+// Sends the coordinates of members to the processes that need them. Each process has read some rows, which
+// contain the name, the coordinates and the cluster number. In the sent rows, the member's number replaces
+// its name, and the row's position in the table is appended, because only the first row of each member
+// counts.
 Status DealPoints(const Team& team, const Ratings& rated, const Descriptions& members, Likeness& alike) {
   std::vector<std::uint32_t> numbers;
   RETURN_IF_FAILED(NumberMembers(team, rated, members.Names(), alike.ofUsers, numbers));
@@ -86,7 +87,8 @@ Status DealPoints(const Team& team, const Ratings& rated, const Descriptions& me
   return {};
 }
 
-// The items of several tables as one. All processes have rows of it, so it serves for nothing but a pass.
+// Joins the items of several tables into a temporary one. Its rows are distributed arbitrarily, so it is only
+// suitable for a scan.
 Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Ratings& all,
                    TemporaryTable& made) {
   constexpr std::uint64_t kPieces = 64;
@@ -109,7 +111,8 @@ Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Rating
   return ListPieces(ccx, &layout, Pieces::OfEachProcess, kPieces, write, count, made);
 }
 
-// The usual values are those of the recommender, and some that would mean others are refused.
+// Fills in the recommender's defaults. Returns an error for values that have a different meaning in the rules
+// action.
 Status Settle(const RecommenderRules& wanted, const RatingColumns& names, ArmQuestion& question) {
   constexpr std::uint32_t kKnown = ArmQuestion::kShares | ArmQuestion::kItemsetTable |
                                    ArmQuestion::kRuleTable | ArmQuestion::kSkipMissing | ArmQuestion::kRules |
@@ -180,7 +183,8 @@ Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const Recom
   return PartitionTable(ccx, *made.members.table, false);
 }
 
-// What comes together has the same value in a column, of which all tables of ratings must know.
+// Checks the column that identifies baskets: all tables of ratings must have it, and the request must have
+// access to it.
 Status CheckBaskets(RequestContext& ccx, const std::vector<KeptTable>& tables, const NameSet& seen,
                     TextView column) {
   if (!seen.empty() && !seen.contains(Text(column))) {

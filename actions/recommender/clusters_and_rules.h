@@ -1,4 +1,4 @@
-// What methods learn from tables beside the ratings themselves. All of it is collective.
+// Clusters and itemsets, which some methods use in addition to the ratings. All functions are collective.
 #pragma once
 
 #include "actions/recommender/find_recommender.h"
@@ -11,19 +11,20 @@ struct FoundAlike {
   std::vector<FoundCluster> clusters;
   TemporaryTable members;  // by cluster
 };
-// By the table of the items or of the users, or by those of the ratings, where the first row of each counts.
+// Clusters items or users by the table that lists them, or by the table of ratings, of which the first row of
+// each is used.
 Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const RecommendQuestion& question,
                  FoundAlike& made);
 
 struct MinedItemsets {
   KnownItemsets known;
-  TemporaryTable sets, rules;  // that list them, if the client wants them
+  TemporaryTable sets, rules;  // that contain them, if the client requests these
 };
-// From the ratings for which the clause holds, too.
+// Only uses ratings that match the clause, if there is one.
 Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const RecommendQuestion& question,
                     const Text& where, MinedItemsets& made);
 
-// Lets those read a table that goes with the method who may use the recommender.
+// Publishes a table that belongs to a method. Users with access to the recommender can read it.
 Status Lend(RequestContext& ccx, const FoundRecommender& found, TextView label, TemporaryTable& made,
             KeptMethod& method);
 

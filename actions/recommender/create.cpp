@@ -1,4 +1,4 @@
-// Makes recommenders, lets them learn from tables and forgets them.
+// Creates recommenders, adds tables to them, and drops them.
 #include "actions/recommender/steps.h"
 
 #include "actions/recommender/learn.h"
@@ -52,7 +52,7 @@ KeptTable::Content ContentOf(const CreationQuestion& question) {
   return question.userColumnName[0] != 0 ? KeptTable::Users : KeptTable::Ratings;
 }
 
-// The table that the header names.
+// Checks access to the table that the header names.
 Status SeeTable(RequestContext& ccx) {
   if (ccx.isHeard) RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, TableUse::Read); }));
   return CheckAccess(ccx, TableUse::Read, GivesTable::Never);
@@ -74,7 +74,7 @@ Status CreateRecommender(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return made = Describe(ccx, question), Status(); }));
   RETURN_IF_FAILED(AtClient(ccx, [&] { return Permit(ccx, *made); }));
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
-  RETURN_IF_FAILED(CheckIsNew(ccx, *made));  // another client may have been faster
+  RETURN_IF_FAILED(CheckIsNew(ccx, *made));  // another request may have created it meanwhile
   RecommendersOf(ccx).Add(made);
   ccx.instance.lastTableChange = qjzdttme();
   return {};
@@ -88,20 +88,20 @@ Status TeachRecommender(RequestContext& ccx) {
   const KeptTable::Content content = ContentOf(question);
   FoundRecommender found;
   RETURN_IF_FAILED(FindRecommender(ccx, question.name, content, found));
-  std::optional<HeldTable> changing;  // one request at a time
+  std::optional<HeldTable> changing;  // serializes requests that add tables
   {
     const ClientLink::Silence silence(ccx.client);
     changing.emplace(found.recommender->identity.life, ccx.Grid());
   }
   KeptRecommender::Knowledge next = *found.recommender->Now();
-  // The client has proved no more than it took when the recommender was found.
+  // The client has only proved the permission that was required when the recommender was found.
   if (next.IsChangedBy(content) && !found.known->IsChangedBy(content)) return ReportRace(ccx, found);
   KeptTable table{content, ccx.work.table, ccx.work, ccx.work.where};
   RETURN_IF_FAILED(LearnTable(ccx, *found.recommender, std::move(table), next));
   RETURN_IF_FAILED(AtClient(
       ccx, [&] { return CheckOwner(ccx, found.Name(), found.recommender->identity.keys, next.sources); }));
   return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) {
-    next.methods = known.methods;  // others have gone on
+    next.methods = known.methods;  // other requests may have added some
     known = std::move(next);
     return Status();
   });

@@ -16,7 +16,7 @@
 namespace zolt {
 namespace {
 
-// The keys that requests need for the recommender in their header. Whoever renews one gets all of them.
+// The keys of the recommender that requests need, by subAction. Renewing a recommender returns all keys.
 constexpr int kNone = -1, kToUse = 0, kToChange = 1;
 constexpr std::pair<std::int32_t, int> kKeys[] = {
     {recommender::tell, kNone},           {recommender::build, kToUse},
@@ -29,13 +29,14 @@ const int* FindKey(std::int32_t wanted) {  // null for requests whose headers na
   return found == std::end(kKeys) ? nullptr : &found->second;
 }
 
-// The grant of a signed request has been verified for the name in its header. Any other name needs one, too,
-// and the client answers the question whatever it says.
+// The grant of a signed request has been verified for the name in its header only. Any other name needs a
+// grant, too; the client's reply to the key request doesn't matter then.
 Status AskForRight(RequestContext& ccx, std::string_view name, int key, const ProtectionEntry& right) {
   if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, right);
   const Status asked = AskForKey(ccx, {});
   if (asked.Failed() && asked != ZOLT_E_NOT_AUTHORIZED) return asked;
-  // Keys that last are for nobody whose right may end, and who sees a part drops nothing.
+  // Temporary permissions must not yield permanent keys, and users with restricted access can't drop
+  // anything.
   const bool getsKeys = ccx.header.subAction == recommender::createAgain;
   if (getsKeys || (key == kToChange && HidesSome(ccx.work))) return ZOLT_E_NOT_AUTHORIZED;
   if (name.data() == ccx.header.TableName().data()) return {};
@@ -59,14 +60,14 @@ Status ProveRight(RequestContext& ccx, std::string_view name, const KeptRecommen
   return proved;
 }
 
-// The same in all processes.
+// Identical in all processes.
 Status GoOn(RequestContext& ccx, int key) {
   if (key != kNone) ccx.client.Trust(TablesOf(ccx).Limit());
   ccx.client.Write(std::int32_t{0});
   return {};
 }
 
-// The same one in all processes.
+// Finds the same recommender in all processes.
 Status Find(RequestContext& ccx, std::string_view name, FoundRecommender& found) {
   std::string known(name);
   SettleTableName(known, ccx.instance.transcoder.Id());
@@ -88,7 +89,7 @@ Status ProveRightToRecommender(RequestContext& ccx) {
   if (!found) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
   RETURN_IF_FAILED(ProveRight(ccx, name, *found, *key));
   if (*key != kNone) ccx.client.Trust(TablesOf(ccx).Limit());
-  TermsOf(ccx).work.table = SharedTable(found, &found->identity);  // to know it again
+  TermsOf(ccx).work.table = SharedTable(found, &found->identity);  // to recognize it later
   return {};
 }
 
@@ -136,7 +137,8 @@ Status AskForNothing(RequestContext& ccx) {
   return {};
 }
 
-// The client hears that the questions are over, whatever it has answered, and then how the request ends.
+// The client is told that there are no further key requests, whatever its reply, and later gets the status of
+// the request.
 Status AskToChange(RequestContext& ccx, const FoundRecommender& found) {
   const ProtectionEntry& right = RightTo(*found.recommender, *found.recommender->Now(), kToChange);
   const Status status = AskForRight(ccx, ccx.header.TableName(), kToChange, right);

@@ -1,4 +1,4 @@
-// The way from a request to its recommender.
+// Access to the recommender of a request.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@ namespace zolt {
 
 inline KeptRecommenders& RecommendersOf(RequestContext& ccx) { return ccx.instance.Kept<KeptRecommenders>(); }
 
-// What the others needn't do. All processes get its outcome.
+// Runs a step in the process that talks to the client. All processes get its status.
 template <typename Step>
 Status AtClient(RequestContext& ccx, Step step) {
   return Agreed(ccx, [&]() -> Status {
@@ -26,33 +26,33 @@ Status AtClient(RequestContext& ccx, Step step) {
 
 struct FoundRecommender {
   SharedRecommender recommender;
-  KeptRecommender::SharedKnowledge known;  // when it was found
+  KeptRecommender::SharedKnowledge known;  // at the time it was found
 
   TextView Name() const { return recommender->identity.wideName; }
 };
 
-// The one that the header names, when the client has proved the right that the request takes: everybody may
-// look, and others need a key. The same in all processes. Tells the client that it may go on; a failure is
-// left to the caller. Collective.
+// Finds the recommender that the header names, after checking the client's permission for this request:
+// everyone can list recommenders, other requests need a key. All processes get the same one. Signals the
+// client to continue; errors are left to the caller. Collective.
 Status FindRecommender(RequestContext& ccx, FoundRecommender& found);
-// The same for another one, which is to learn from a further table. A table that changes what it tells takes
-// the right to change it.
+// Finds a recommender to which a table shall be added. Requires the permission to change it if the table
+// changes its results.
 Status FindRecommender(RequestContext& ccx, std::string_view name, KeptTable::Content content,
                        FoundRecommender& found);
 
-// Changes what a recommender knows, in all processes, unless the change fails. It does when somebody has
-// dropped the recommender meanwhile: whoever only reads may go on. Collective.
+// Changes the knowledge of a recommender in all processes, unless `change` fails. Returns an error if the
+// recommender has been dropped meanwhile, which requests that only read can ignore. Collective.
 Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
                          const std::function<Status(KeptRecommender::Knowledge& known)>& change);
 
-// Clients expect to be asked for their rights to the tables that a recommender has read. It needs none of
-// them any more. Not collective.
+// Clients expect a request for their permissions to the source tables. The recommender doesn't need any, so
+// this sends an empty request. Not collective.
 Status AskForNothing(RequestContext& ccx);
-// Asks for the right to change the recommender instead. The caller reports ZOLT_E_NOT_AUTHORIZED if it takes
-// that right. Not collective.
+// Requests the permission to change the recommender instead. If this is required, the caller reports
+// ZOLT_E_NOT_AUTHORIZED. Not collective.
 Status AskToChange(RequestContext& ccx, const FoundRecommender& found);
 
-// Answers with the status and, after a success, with tables. Collective.
+// Replies with the status and, on success, with tables. Collective.
 Status SendTables(RequestContext& ccx, Status status, std::span<const QJTable> tables = {},
                   bool rowsSeparately = false, std::span<TemporaryTable> kept = {});
 

@@ -1,8 +1,7 @@
-// The recommenders of the server. What a request has found stays as long as it needs it, whatever others drop
-// or build meanwhile.
-//
-// All processes have the same ones, each with its rows of the tables that they have learned from, the ratings
-// of its users, and what methods know of its items.
+// The recommenders of the server. They are immutable snapshots: a request can use what it has found, even if
+// other requests drop or replace it meanwhile.
+// All processes have the same recommenders, each with its rows of the source tables, the ratings of its
+// users, and the methods' data for its items.
 #pragma once
 
 #include <algorithm>
@@ -20,7 +19,7 @@
 
 namespace zolt {
 
-// A table that others may read as long as this object lives.
+// A table that is published for the lifetime of this object.
 struct LentTable {
   LentTable(TableList& itsList, Text itsLabel, SharedTable itsTable)
       : list(itsList), label(std::move(itsLabel)), table(std::move(itsTable)) {}
@@ -36,76 +35,77 @@ struct LentTable {
 struct KeptMethod;
 using SharedKeptMethod = std::shared_ptr<const KeptMethod>;
 
-// Never changes.
+// A method that has been built. Immutable.
 struct KeptMethod {
   MethodKind kind;
   std::string label;
   SharedMethod method;
   std::optional<HeldOut> heldOut;
-  // How it was built, to build it again.
+  // Parameters, needed to build it again.
   RecommendQuestion question;
   Text where;
-  // Of an ensemble.
+  // For ensembles.
   std::vector<SharedKeptMethod> members{};
   std::vector<double> weights{};
-  std::vector<std::shared_ptr<LentTable>> tables{};  // that tell of what it has learned
+  std::vector<std::shared_ptr<LentTable>> tables{};  // published tables with details of the method
 
-  // Rules may be called like another method.
+  // Association rules may have the same name as another method.
   bool HasNameOf(MethodKind other, std::string_view itsLabel) const {
     return label == itsLabel && (kind == MethodKind::Arm) == (other == MethodKind::Arm);
   }
 };
 
-// A table as it was when a recommender learned from it.
+// Snapshot of a source table.
 struct KeptTable {
   enum Content { Ratings, Items, Users };
 
   Content content;
-  std::weak_ptr<const ServerTable> source;  // to tell whether it has changed since
+  std::weak_ptr<const ServerTable> source;  // to detect later changes
   Work work;
-  Text where;           // which rows its client has chosen
-  SharedRights keys{};  // to read it, unless everybody may
+  Text where;           // the client's selection of rows
+  SharedRights keys{};  // to read it; null: no key required
 };
 
 class KeptRecommender {
  public:
-  // Never changes either: whoever learns more makes another one.
+  // Immutable: updates create a new object.
   struct Knowledge {
     std::vector<KeptTable> tables;
-    SharedRights sources;  // the keys to them all; see request/sources.h
+    SharedRights sources;  // keys for all tables; see request/sources.h
 
-    SharedRatings ratings;                  // none before there is a table of them
-    SharedDescriptions items;               // where clients are talked to; none without such a table
-    SharedDescriptions users;               // in each process those of its rows
-    std::uint32_t userCount = 0;            // of all that they name
-    std::vector<SharedKeptMethod> methods;  // rules come last: who asks for a name alone means others
+    SharedRatings ratings;        // null without a table of ratings
+    SharedDescriptions items;     // in processes that talk to clients; null without a table of items
+    SharedDescriptions users;     // in each process, those of its rows
+    std::uint32_t userCount = 0;  // in the table of users
+    std::vector<SharedKeptMethod>
+        methods;  // association rules last, so that a lookup by name alone finds other methods first
     double modified = 0;
 
     const KeptTable* Find(KeptTable::Content content) const {
       const auto found = std::ranges::find(tables, content, &KeptTable::content);
       return found == tables.end() ? nullptr : &*found;
     }
-    // Whether a further table changes what the recommender tells.
+    // Returns whether a further table changes the recommender's results.
     bool IsChangedBy(KeptTable::Content content) const { return Find(KeptTable::Ratings) || Find(content); }
-    // Whether requests that name this method, or its label alone, get another one so far.
+    // Returns whether adding this method changes the result of requests that name it, or only its label.
     bool IsChangedBy(MethodKind kind, std::string_view label) const {
       return std::ranges::any_of(methods, [&](const SharedKeptMethod& each) {
         return each->label == label && (kind != MethodKind::Arm || each->kind == MethodKind::Arm);
       });
     }
-    // Of all texts: that of the first table. Null without one.
+    // The encoding of all texts, which is that of the first table. Null without tables.
     const Transcoder* Encoding() const {
       return tables.empty() ? nullptr : tables.front().work.table->encoding;
     }
   };
   using SharedKnowledge = std::shared_ptr<const Knowledge>;
 
-  ServerTable identity;  // its name, owner and keys: it is protected like a table
+  ServerTable identity;  // name, owner and keys: recommenders are protected like tables
   std::string label;
   RatingColumns columns;
-  Text where;                   // which ratings it takes
-  Text formatCatalog;           // by which it reads them
-  std::int32_t clientWord = 0;  // its creator's, who gets it back
+  Text where;                   // selection of ratings
+  Text formatCatalog;           // for reading the ratings
+  std::int32_t clientWord = 0;  // opaque value from the creator, returned on renewal
 
   SharedKnowledge Now() const {
     const std::lock_guard guard(lock);
@@ -129,10 +129,10 @@ class KeptRecommenders final : public KeptState {
  public:
   explicit KeptRecommenders(InstanceState&) {}
 
-  // Whatever changes is changed in all processes while this is held, so that they find the same.
+  // Must be held while recommenders are changed in all processes, so that these stay consistent.
   GridLock Lock(Communicator& request) { return {lock, request}; }
 
-  SharedRecommender Find(std::string_view name) const {  // null: there is none
+  SharedRecommender Find(std::string_view name) const {  // null: not found
     const std::lock_guard guard(lock);
     const auto found = std::ranges::find(
         all, name, [](const auto& each) -> std::string_view { return each->identity.name; });
@@ -142,7 +142,7 @@ class KeptRecommenders final : public KeptState {
     const std::lock_guard guard(lock);
     return std::ranges::find(all, one) != all.end();
   }
-  // In the place of another one, or as a further one.
+  // Replaces `old`, or adds another recommender.
   void Add(SharedRecommender made, const SharedRecommender& old = {}) {
     const std::lock_guard guard(lock);
     const auto place = std::ranges::find(all, old);

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// What both may see.
+// Intersection of permitted columns.
 NameSet Both(const NameSet& first, const NameSet& second) {
   if (first.empty() || second.empty()) return first.empty() ? second : first;
   NameSet both;
@@ -33,7 +33,7 @@ Status CheckForm(RequestContext& ccx, const KeptTable& table, TextView column, c
   return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {column, TextView(table.work.table->wideName)});
 }
 
-// The table of all lies where the client is talked to.
+// Only the process that talks to clients has the complete list of items.
 Status CheckItems(RequestContext& ccx, const Ratings& rated, const SharedDescriptions& all) {
   if (!all) return {};
   return AtClient(ccx, [&]() -> Status {
@@ -130,12 +130,12 @@ Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptT
     table.keys = HoldersOf(keys).AreAll() ? nullptr : keys;
   }
   if (known.Encoding()) RETURN_IF_FAILED(RecodeTable(ccx, *known.Encoding(), work));
-  // Without the others, whose files go with the table itself.
+  // Without keys, whose files belong to the table itself.
   const auto described = std::make_shared<ServerTable>(*work.table);
   described->keys = described->sources = nullptr;
   if (!recommender.formatCatalog.empty()) {
     std::vector<Text>& catalogs = described->formatCatalogs;
-    // Behind those of the table, the formats of a row filter stay what they are.
+    // Appended to the table's catalogs, so that formats in a row filter keep their meaning.
     catalogs.insert(HidesRows(work) ? catalogs.end() : catalogs.begin(), recommender.formatCatalog);
   }
   work.table = described;

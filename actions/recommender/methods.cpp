@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// A method on its way from a question to the client, who is the only one to see it.
+// Builds a method, which stays private to the request until it is added to the recommender.
 class MethodBuild {
  public:
   MethodBuild(RequestContext& request, const FoundRecommender& itsRecommender, KeptMethod& itsMethod,
@@ -23,7 +23,7 @@ class MethodBuild {
         made(itsMethod),
         tables(itsTables) {}
 
-  // What all processes must know or do. Collective.
+  // Collects the input that all processes need. Collective.
   Status Prepare(const KeptMethod* former) {
     if (made.kind == MethodKind::Ensemble) {
       RETURN_IF_FAILED(ChooseMembers(former));
@@ -37,12 +37,12 @@ class MethodBuild {
     }
   }
 
-  // From some of the ratings, or from all of them. Collective.
+  // Builds the method from the chosen ratings, or from all. Collective.
   Status Run(const RatingRows* chosen) {
     return team.Do([&] { return Build(chosen); });
   }
 
-  // Lets others see its tables. Collective.
+  // Publishes its tables. Collective.
   Status Finish() {
     const Text ofClusters = FromAscii(GetMessageText(ZOLT_T_RECOMINFO_9B2));
     if (question.Has(question.kClusterTable))
@@ -93,7 +93,7 @@ class MethodBuild {
     }
   }
 
-  // The held-out ratings are predicted from the means of the others: a user's own mean tells much of them.
+  // Held-out ratings are predicted from means without them, because a user's own mean includes them.
   Status LearnMeans() {
     made.method = MeanMethod(now.ratings);
     if (!made.heldOut) return {};
@@ -142,7 +142,8 @@ class MethodBuild {
     return {};
   }
 
-  // Those that are named, those of an ensemble that is fitted again, or all that can be members.
+  // Chooses the requested members, those of an ensemble that is fitted again, or all methods that can be
+  // members.
   Status ChooseMembers(const KeptMethod* former) {
     if (former) {
       made.question.labels = former->question.labels;
@@ -174,7 +175,7 @@ class MethodBuild {
     return count(true) > 0 && count(false) > 0 ? ZOLT_E_RECOM_ENSEMBLE_MIXED : Status();
   }
 
-  // What members have learned from that were built from some of the ratings. Collective.
+  // Selects the ratings from which members have been built, if these were only some. Collective.
   Status FindTaught() {
     taught.resize(made.members.size());
     for (std::size_t i = 0; i < taught.size(); ++i) {
@@ -197,8 +198,8 @@ class MethodBuild {
   std::vector<QJTable>& tables;
   FoundAlike groups;
   MinedItemsets mined;
-  std::vector<RatingRows> taught;  // to members of an ensemble
-  SharedMethod judged;             // in the place of one that knows what is held out
+  std::vector<RatingRows> taught;  // ratings that members have learned from
+  SharedMethod judged;             // evaluated instead of a method that knows held-out ratings
 };
 
 }  // namespace
@@ -209,7 +210,7 @@ Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::st
 
 Status FindMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
                   SharedKeptMethod& method) {
-  if (question.methodKind == MethodKind::Avg) return {};  // nothing but the ratings
+  if (question.methodKind == MethodKind::Avg) return {};  // only needs the ratings
   if (question.methodKind == MethodKind::ByLabel && question.label.empty()) return ZOLT_E_INVALID_OPTION;
   if (question.methodKind < MethodKind::ByLabel || question.methodKind > MethodKind::Arm) {
     return ZOLT_E_INVALID_OPTION;
@@ -224,7 +225,7 @@ Status FindMethod(RequestContext& ccx, const RecommendQuestion& question, const 
 }
 
 Status CheckIsFree(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found) {
-  if (question.methodKind == MethodKind::Avg) return {};  // has none
+  if (question.methodKind == MethodKind::Avg) return {};  // has no name
   const std::string label = question.LabelOf(question.methodKind);
   const bool isFree = std::ranges::none_of(found.known->methods, [&](const SharedKeptMethod& each) {
     return each->HasNameOf(question.methodKind, label);

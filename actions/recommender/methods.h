@@ -1,4 +1,4 @@
-// The methods of a recommender, which all processes build together.
+// Building and managing the methods of a recommender.
 #pragma once
 
 #include <vector>
@@ -7,30 +7,30 @@
 
 namespace zolt {
 
-// The one that a question means, or null when it has to be built first.
+// Finds the method that a request specifies. Returns null if it must be built first.
 Status FindMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
                   SharedKeptMethod& method);
-// Fails when a method of another kind has the name that this one would get.
+// Returns an error if a method of another kind has this name.
 Status CheckIsFree(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found);
 
-// No recommender has a method that is meant.
+// Reports that the recommender has no such method.
 Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::string_view label);
 
-// Builds it anew, from the ratings for which the clause holds. A method that is given is one to go on from.
+// Builds a method from the ratings that match the clause. If `built` contains a method, continues from it.
 // Collective.
 Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const Text& where,
                    const FoundRecommender& found, SharedKeptMethod& built, std::vector<QJTable>& tables);
 
-// What a method takes the place of: of nothing, of the one with its label, or also of ensembles that have
-// that one as a member.
+// The methods that a new one replaces: none, the one with its label, or also the ensembles that contain this
+// one.
 enum class Replaces { Nothing, Method, Ensembles };
-// Adds it to the recommender. Fails with ZOLT_E_RECOM_METHOD_IN_WORK when it would replace what it may not,
-// with ZOLT_E_RECOM_METHOD_KIND when another kind of method has its label. The caller reports that.
-// Collective.
+// Adds a method to the recommender. Returns ZOLT_E_RECOM_METHOD_IN_WORK if it would replace one without
+// permission, and ZOLT_E_RECOM_METHOD_KIND if a method of another kind has its label. The caller reports
+// these. Collective.
 Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built,
                   Replaces replaces);
 
-// With all that are made of it.
+// Also drops the ensembles that contain it.
 void DropMethod(const KeptMethod& old, KeptRecommender::Knowledge& known);
 
 }  // namespace zolt

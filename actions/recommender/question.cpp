@@ -28,11 +28,11 @@ void RecommendQuestion::KeepNeighbours(const RecommendQuestion& first) {
 }
 
 FactorRules RecommendQuestion::Factors() const {
-  const auto orNone = [](double value) { return value > 0 ? value : 0; };  // nor a missing one
+  const auto orNone = [](double value) { return value > 0 ? value : 0; };  // also for a missing value
   const int iterations = std::max(maxIterations, 1);
   FactorRules rules{.isAlternating = svdTechnique == kAlternating,
                     .factors = std::max(factorCount, 1),
-                    .penalty = std::max(svdLambda, 0.0),  // a missing one stays missing
+                    .penalty = std::max(svdLambda, 0.0),  // a missing value stays missing
                     .iterations = iterations,
                     .evaluations = std::max(iterations, maxFuncEvals),
                     .tolerance = orNone(fconv),

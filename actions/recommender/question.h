@@ -1,4 +1,4 @@
-// What clients want of a recommender.
+// Parameters of recommender requests.
 #pragma once
 
 #include <string>
@@ -32,9 +32,9 @@ struct CreationQuestion : RecommenderCreate {
 };
 
 struct RecommendQuestion : RecommendParms {
-  std::string users, other, label, labels;  // users and labels end with a NUL each
+  std::string users, other, label, labels;  // users and labels are terminated by NULs
 
-  // What only those say who want a method built.
+  // Only sent by requests that build a method.
   bool isToBuild = false;
   ClusterQuestion clusters{};
   Text clusterColumns{}, clusterFormats{};
@@ -53,13 +53,13 @@ struct RecommendQuestion : RecommendParms {
     Show(list);
   }
 
-  void Show(ParameterList& list) const;  // by the action log
+  void Show(ParameterList& list) const;  // for the action log
 
   bool Has(std::uint32_t flag) const { return recomFlags & flag; }
-  std::string LabelOf(MethodKind kind) const;  // the usual one of its kind where none is given
+  std::string LabelOf(MethodKind kind) const;  // the default label of this kind if there is none
   HoldOutRules HoldOut() const;
   NeighbourRules Neighbours() const;
-  void KeepNeighbours(const RecommendQuestion& first);  // as they were when the method was made
+  void KeepNeighbours(const RecommendQuestion& first);  // keep the rules with which the method was built
   FactorRules Factors() const;
   EnsembleRules Ensemble() const { return {Has(kShares), likeThreshold}; }
   bool ClustersUsers() const { return clusterSide == kUsers || clusterSide == kRatingsOfUsers; }

@@ -1,6 +1,6 @@
-// Asks recommenders what users would like. All processes find it. Who is asked for by the client, and the
-// answer to him, lie where he is talked to. Of the users of a table each process that holds rows has as many
-// as the others, and what is found for them.
+// Recommends items to users. All processes take part. If the client names the users, these and their results
+// are in the process that talks to the client. Users of a table are distributed evenly over the processes
+// with rows, with their results.
 #include <map>
 
 #include "actions/recommender/learn.h"
@@ -21,19 +21,19 @@ namespace {
 
 struct Recommendations {
   SharedKeptMethod method;
-  SharedDescriptions described;  // its items; none: they have no more than their names
+  SharedDescriptions described;  // of the items; null: only their names are known
   bool areOfTable = false;
   std::vector<std::string> users;                    // of this process
-  std::vector<std::vector<BestItems::Entry>> items;  // for each
+  std::vector<std::vector<BestItems::Entry>> items;  // by user
 
   const Ratings& Of() const { return *method->method->ratings; }
-  // Names that nobody has may be longer than all others.
+  // Unknown users may have longer names than all others.
   std::size_t UserWidth() const {
     std::size_t width = Of().userNames.width;
     for (const std::string& user : users) width = std::max(width, user.size());
     return width;
   }
-  // Calls add(user, item, rank, rating) for what is found for the users from `begin` to below `end`.
+  // Calls add(user, item, rank, rating) for the recommendations to users in the range.
   template <typename Add>
   void ForEach(std::size_t begin, std::size_t end, Add add) const {
     for (std::size_t user = begin; user < end; ++user) {
@@ -43,8 +43,8 @@ struct Recommendations {
   }
 };
 
-// A method that nobody has built is built now, from all ratings: the clause of the request is about items.
-// There are some for which it doesn't say enough.
+// Builds the method if it doesn't exist. This uses all ratings, because the request's clause refers to items.
+// Some methods need parameters that the request doesn't contain.
 Status ProvideMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
                      SharedKeptMethod& method) {
   RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
@@ -54,12 +54,12 @@ Status ProvideMethod(RequestContext& ccx, const RecommendQuestion& question, con
   RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
   std::vector<QJTable> tables;
   RETURN_IF_FAILED(BuildMethod(ccx, question, {}, found, method, tables));
-  // Fails when there is nobody any more who could use it, or when another request has been faster.
+  // Fails without permission, or if another request has been faster. The method can be used anyway.
   (void)KeepMethod(ccx, found, method, Replaces::Nothing);
   return {};
 }
 
-// All users of a table, by their names.
+// Reads the names of all users in a table.
 Status ReadUsers(RequestContext& ccx, std::string_view table, const FoundRecommender& found,
                  Recommendations& wanted) {
   std::string name(table);
@@ -80,7 +80,7 @@ Status ReadUsers(RequestContext& ccx, std::string_view table, const FoundRecomme
   return team.Do([&] { return DealNames(team, std::move(all).TakeNames(), wanted.users); });
 }
 
-// One after the other, each behind its length, until one has none.
+// Each name follows its length. A length of 0 ends the list.
 Status HearUsers(RequestContext& ccx, std::size_t longest, std::vector<std::string>& users) {
   constexpr Milliseconds kPatience{3000};
   for (;;) {
@@ -145,7 +145,7 @@ Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& questio
   return FindItems(ccx, question, std::move(isWanted), found);
 }
 
-// What the table of the items tells of one of them.
+// Adds the columns that the table of items has for an item.
 template <typename Row>
 void AddDescription(const Recommendations& found, std::string_view item, Row& row) {
   const char* const its = found.described->Find(item);
@@ -192,8 +192,8 @@ QJTable RecommendationTable(const FoundRecommender& recommender, const Recommend
   return table;
 }
 
-// Brings what is found for the users of a table to the process with the client, in the order of their names.
-// Collective.
+// Gathers the recommendations for the users of a table in the process that talks to the client, ordered by
+// name. Collective.
 Status GatherRecommendations(RequestContext& ccx, Recommendations& found) {
   if (!found.areOfTable || ccx.Grid().Size() == 1) return {};
   struct Sizes {
@@ -232,8 +232,8 @@ Status GatherRecommendations(RequestContext& ccx, Recommendations& found) {
   });
 }
 
-// The same as a table of the server, with a partition for each user. Who has found something for users of a
-// table writes it himself. Collective.
+// Stores the recommendations in a temporary table with a partition for each user. Processes write those for
+// their own users of a table. Collective.
 Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommender, Recommendations& found,
                            TemporaryTable& made) {
   constexpr std::size_t kPieces = 64;

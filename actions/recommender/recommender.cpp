@@ -1,4 +1,4 @@
-// Builds the methods of recommenders, and tells about them.
+// Builds the methods of recommenders, and describes them.
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
@@ -12,8 +12,8 @@ namespace {
 
 bool IsOurs(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
 
-// Whether the client expects to be asked for its rights before the build. Our own client always does. Where
-// others don't, a method that exists stays as it is.
+// Returns whether the client expects a key request before the build. Our own client always does. For others
+// that don't, an existing method stays unchanged.
 bool ExpectsQuestion(const RequestContext& ccx, const RecommendQuestion& question,
                      const SharedKeptMethod& method) {
   if (IsOurs(ccx)) return true;
@@ -25,8 +25,9 @@ bool ExpectsQuestion(const RequestContext& ccx, const RecommendQuestion& questio
   }
 }
 
-// Asks the client as it expects it, and tells whether the build may replace a method. Our own client is asked
-// for the right to change the recommender in any case: others may build the same method meanwhile.
+// Sends the key request that the client expects, and returns whether the build may replace a method. Our own
+// client is always asked for permission to change the recommender, because another request could build the
+// same method meanwhile.
 Status AskBeforeBuild(RequestContext& ccx, const FoundRecommender& found, bool replaces, bool& mayReplace) {
   const bool asksToChange = replaces || IsOurs(ccx);
   const Status asked =
@@ -36,7 +37,8 @@ Status AskBeforeBuild(RequestContext& ccx, const FoundRecommender& found, bool r
   return replaces ? ccx.journal->Report(asked, {found.Name()}) : Status();
 }
 
-// Other clients than our own change factors only by going on from them, and keep the rules of neighbours.
+// For other clients than our own, existing factors only change if the fit continues from them, and neighbour
+// methods keep their rules.
 Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
                    std::vector<QJTable>& tables) {
   const MethodKind kind = question.methodKind;
@@ -57,8 +59,9 @@ Status BuildWanted(RequestContext& ccx, const RecommendQuestion& question, const
   }
   RecommendQuestion wanted = question;
   if (method && kind == MethodKind::Knn && !isOurs) wanted.KeepNeighbours(method->question);
-  if (kind == MethodKind::Avg && !isOurs) wanted.holdProportion = kMissing;  // nobody would hear of it
-  if (!goesOn) method = nullptr;                                             // nothing of it stays
+  if (kind == MethodKind::Avg && !isOurs)
+    wanted.holdProportion = kMissing;  // the result wouldn't be reported
+  if (!goesOn) method = nullptr;       // start from scratch
   RETURN_IF_FAILED(BuildMethod(ccx, wanted, ccx.work.where, found, method, tables));
   if (kind == MethodKind::Avg && method->heldOut) tables.push_back(ModelDetail(*found.recommender, *method));
   const Replaces others = isOurs && !goesOn ? Replaces::Ensembles : Replaces::Method;
@@ -80,7 +83,7 @@ Status BuildMethod(RequestContext& ccx, Reply reply) {
   if (status.Failed()) return SendTables(ccx, status);
   if (reply == Reply::WithTables) RETURN_IF_FAILED(BindNamedTables(ccx));
   std::vector<QJTable> tables;
-  // Who wants the status alone means one of the methods that nothing is told about.
+  // Requests that only want the status are limited to methods without result tables.
   const bool isWanted = reply == Reply::WithTables || question.methodKind == MethodKind::Avg ||
                         question.methodKind == MethodKind::SlopeOne;
   if (isWanted) status = BuildWanted(ccx, question, found, tables);
@@ -146,7 +149,7 @@ Status Recommender(RequestContext& ccx) {
     case recommender::drop: return ForgetRecommender(ccx);
     case recommender::recommend: return RecommendItems(ccx);
     case recommender::createAgain: return RenewRecommender(ccx);
-    default: ccx.answered = true; return {};  // clients expect no word
+    default: ccx.answered = true; return {};  // clients expect no reply
   }
 }
 

@@ -1,4 +1,4 @@
-// Makes recommenders anew when their tables have changed or have been loaded again.
+// Recreates recommenders from changed or reloaded tables.
 #include "actions/recommender/learn.h"
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
@@ -13,7 +13,8 @@
 namespace zolt {
 namespace {
 
-// Whether a table is as open as it was when the recommender learned from it. The same in all processes.
+// Returns whether the table's permissions haven't been restricted since the recommender learned from it. The
+// result is the same in all processes.
 bool IsOpenAsBefore(RequestContext& ccx, const KeptTable& before, const ServerTable& table) {
   bool isOpen = false;
   if (ccx.instance.TalksToClients()) {
@@ -24,13 +25,13 @@ bool IsOpenAsBefore(RequestContext& ccx, const KeptTable& before, const ServerTa
   return isOpen;
 }
 
-// The tables of a recommender as they are now. Of those that are gone it keeps what it knows. Collective.
+// Updates the tables of a recommender. For tables that no longer exist, the known rows are kept. Collective.
 Status FindChanges(RequestContext& ccx, std::vector<KeptTable>& tables, bool& isAnyChanged) {
   for (KeptTable& table : tables) {
     Work now;
     if (FindTable(ccx, table.work.table->name, now.table).Failed()) continue;
     if (now.table == table.source.lock()) continue;
-    const bool isSame = now.table->life == table.work.table->life;  // else another one has its name
+    const bool isSame = now.table->life == table.work.table->life;  // otherwise another table has its name
     if (isSame && IsOpenAsBefore(ccx, table, *now.table)) {
       now.file = now.table->file;
     } else {
@@ -55,7 +56,7 @@ SharedRecommender Describe(const RequestContext& ccx, const KeptRecommender& old
   return made;
 }
 
-// Methods come behind those that they may be made of.
+// Members are built before ensembles.
 Status BuildAll(RequestContext& ccx, const std::vector<SharedKeptMethod>& methods,
                 const SharedRecommender& made) {
   constexpr MethodKind kOrder[] = {MethodKind::Knn, MethodKind::Cluster,  MethodKind::SlopeOne,
@@ -72,7 +73,7 @@ Status BuildAll(RequestContext& ccx, const std::vector<SharedKeptMethod>& method
   return {};
 }
 
-// Makes nothing when no table has changed.
+// Returns null if no table has changed.
 Status Renew(RequestContext& ccx, const FoundRecommender& old, SharedRecommender& made) {
   std::vector<KeptTable> tables = old.known->tables;
   bool isAnyChanged = false;
@@ -92,7 +93,7 @@ Status Renew(RequestContext& ccx, const FoundRecommender& old, SharedRecommender
   return {};
 }
 
-// The client gets its word and the keys, of the old recommender if that stays.
+// Sends the client's value and the keys, those of the old recommender if it stays.
 Status HandOver(RequestContext& ccx, KeptRecommender& old, KeptRecommender* made) {
   ccx.client.Write(std::int32_t{0});
   SendQJTabs(ccx, {}, {.withNames = true});
@@ -104,7 +105,7 @@ Status HandOver(RequestContext& ccx, KeptRecommender& old, KeptRecommender* made
   return answer == 0 ? Status() : ZOLT_E_KEY_FILES;
 }
 
-// Fails when others have dropped the old one meanwhile or let it learn more.
+// Returns an error if another request has dropped or changed the old one meanwhile.
 Status Replace(RequestContext& ccx, const FoundRecommender& old, const SharedRecommender& made) {
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
   const auto tableOf = [](const KeptTable& each) { return each.work.table; };
@@ -119,7 +120,7 @@ Status Replace(RequestContext& ccx, const FoundRecommender& old, const SharedRec
 
 }  // namespace
 
-// It hands over all keys, so whoever asks for it needs the right to change the recommender.
+// Requires permission to change the recommender, because it returns all keys.
 Status RenewRecommender(RequestContext& ccx) {
   FoundRecommender old;
   RETURN_IF_FAILED(FindRecommender(ccx, old));
@@ -128,7 +129,7 @@ Status RenewRecommender(RequestContext& ccx) {
   if (heard.Failed()) return SendTables(ccx, heard);
   SharedRecommender made;
   const Status status = Renew(ccx, old, made);
-  if (status.Failed()) {  // clients answer that, too, and are told again
+  if (status.Failed()) {  // clients reply to this status, and then get it again
     (void)Answer(ccx, status);
     std::int32_t answer;
     (void)ccx.client.Read(answer);

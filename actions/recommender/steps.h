@@ -1,4 +1,4 @@
-// What requests want of recommenders, by subAction of their headers. All of it is collective.
+// The requests to recommenders, by subAction of their headers. All functions are collective.
 #pragma once
 
 #include "request/request.h"
@@ -7,7 +7,7 @@ namespace zolt {
 
 Status CreateRecommender(RequestContext& ccx);
 Status TeachRecommender(RequestContext& ccx);  // from a further table
-Status RenewRecommender(RequestContext& ccx);  // when its tables have changed
+Status RenewRecommender(RequestContext& ccx);  // after changes of its tables
 Status ForgetRecommender(RequestContext& ccx);
 Status DescribeRecommender(RequestContext& ccx);  // or all of them
 

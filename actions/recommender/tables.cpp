@@ -14,7 +14,7 @@ TextView KindName(MethodKind kind) { return kKinds[static_cast<std::size_t>(kind
 
 std::string DateText(double dateTime) { return FormatDateTime(dateTime, 19).value_or(""); }
 
-// Rows that describe something: what is told, and the value.
+// A table of descriptions and values.
 class Description {
  public:
   Description(TextView name, const KeptRecommender& itsRecommender)
@@ -59,7 +59,7 @@ void Describe(const HeldOut& held, Description& rows) {
   rows.Add(TextView(U"Hold-out root mean squared error"), held.rootMeanSquare);
 }
 
-// Its name, and how many rows one of items or users has.
+// The name of a table, and the number of rows if it lists items or users.
 void Describe(const KeptTable& known, Description& rows) {
   const ServerTable& table = *known.work.table;
   const TextView name = table.wideName;

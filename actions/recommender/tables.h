@@ -1,4 +1,4 @@
-// What clients get to see of recommenders.
+// Result tables of recommender requests.
 #pragma once
 
 #include <span>
@@ -15,14 +15,14 @@ QJTable RecommenderDetail(const KeptRecommender& recommender);
 QJTable ModelList(const KeptRecommender& recommender);
 QJTable ModelDetail(const KeptRecommender& recommender, const KeptMethod& method);
 
-// How a fit went on, and why it ended.
+// Progress of a fit, and the reason why it ended.
 std::vector<QJTable> FactorTables(const KeptRecommender& recommender, const FitHistory& history,
                                   const FactorRules& rules, bool hasHeldOut);
 QJTable ClusterTable(const KeptRecommender& recommender, std::span<const FoundCluster> clusters);
 std::vector<QJTable> EnsembleTables(const KeptRecommender& recommender, const FitHistory& history,
                                     const KeptMethod& method);
 
-// Where recommendations are kept.
+// The name of the table with recommendations.
 QJTable RecommendationDetail(const KeptRecommender& recommender, std::string_view table);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Records of the recommender action as they cross the wire.
+// Records of the recommender action in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -11,7 +11,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
-// What a request wants, in subAction of its header.
+// Kinds of requests, in subAction of the header.
 namespace recommender {
 inline constexpr std::int32_t tell = 1;
 inline constexpr std::int32_t create = 2;
@@ -25,7 +25,7 @@ inline constexpr std::int32_t createAgain = 12;
 }  // namespace recommender
 
 enum class MethodKind : std::int32_t { ByLabel, Avg, SlopeOne, Knn, Cluster, Svd, Ensemble, Arm };
-// Of a method whose client names none.
+// The label of a method if the client specifies none.
 constexpr std::string_view UsualLabel(MethodKind kind) {
   constexpr std::string_view kLabels[] = {"", "", "SlopeOne", "KNN", "CLUSTER", "SVD", "EM", "ARM"};
   return kLabels[static_cast<std::size_t>(kind)];
@@ -34,7 +34,7 @@ constexpr std::string_view UsualLabel(MethodKind kind) {
 struct RecommenderCreate {
   char recName[64];
   char recLabel[128];
-  QJChar itemColumnName[36];  // in a table that is added: it lists the items
+  QJChar itemColumnName[36];  // if set in a request that adds a table, the table lists items
   QJChar userColumnName[36];
   QJChar ratingColumnName[36];
   std::int32_t recNameLength;
@@ -45,19 +45,19 @@ struct RecommenderCreate {
 static_assert(sizeof(RecommenderCreate) == 640);
 static_assert(offsetof(RecommenderCreate, recNameLength) == 624);
 
-// Four texts follow: users, one that has no meaning, the label of a method, and labels of several ones.
+// Followed by four texts: users, an unused one, the label of a method, and labels of several methods.
 struct RecommendParms {
   static constexpr std::uint32_t kRowsSeparately = 0x80;
-  static constexpr std::uint32_t kGoOn = 0x100;  // a fit goes on from what is known
+  static constexpr std::uint32_t kGoOn = 0x100;  // continue a fit from the existing method
   static constexpr std::uint32_t kWithoutNegative = 0x200;
   static constexpr std::uint32_t kDetails = 0x400;
-  static constexpr std::uint32_t kShares = 0x800;  // of the members of an ensemble: they make 1 together
-  static constexpr std::uint32_t kClusterTable = 0x1000;   // stays
-  static constexpr std::uint32_t kBasketsByName = 0x2000;  // what users have: not by their ratings
+  static constexpr std::uint32_t kShares = 0x800;          // weights of an ensemble's members have the sum 1
+  static constexpr std::uint32_t kClusterTable = 0x1000;   // publish the table of clusters
+  static constexpr std::uint32_t kBasketsByName = 0x2000;  // look up items by name, not in the user's ratings
 
-  static constexpr std::int32_t kSearch = 0, kAlternating = 2;  // in svdTechnique
+  static constexpr std::int32_t kSearch = 0, kAlternating = 2;  // values of svdTechnique
 
-  // What is clustered: the rows of a table of items or users, or those of the ratings.
+  // The rows to cluster: those of a table of items or users, or those of the ratings.
   enum ClusterSide : std::int32_t { kItems = 1, kUsers, kRatingsOfUsers, kRatingsOfItems };
 
   std::uint32_t recomFlags;
@@ -103,15 +103,15 @@ static_assert(offsetof(RecommendParms, gconv) == 128);
 static_assert(offsetof(RecommendParms, factorBound) == 288);
 static_assert(offsetof(RecommendParms, likeThreshold) == 320);
 
-// Follows them for an ARM method. A missing number or a size of 0 means the usual one.
+// Follows the record for ARM methods. A missing number or a size of 0 means the default.
 struct RecommenderRules {
-  QJChar transactionColumn[36];  // empty: that of the users
+  QJChar transactionColumn[36];  // empty: the user column
   std::int32_t maxItems;
   std::int32_t reserved1;
   double minConfidence;
   double minSupport;
   std::int32_t batchNodes;
-  std::uint32_t flags;  // those of ARMParms
+  std::uint32_t flags;  // as in ARMParms
   std::byte reserved2[136];
 };
 static_assert(sizeof(RecommenderRules) == 312);

@@ -1,4 +1,4 @@
-// The actions that give rows of tables to clients.
+// Actions that return rows of tables.
 #include "request/action.h"
 #include "request/action_codes.h"
 

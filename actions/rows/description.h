@@ -1,4 +1,4 @@
-// What fetched rows look like, as their clients get it in front of them.
+// Layout of fetched rows, which clients get before the rows.
 #pragma once
 
 #include <span>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// Bytes, however often a client names a column. What anybody may read has short rows.
+// Maximum length of a record in bytes, because clients can repeat columns. Shorter for public tables.
 inline std::size_t LongestRecord(const RequestContext& ccx) {
   return std::size_t{1} << (IsForAll(ccx, TableUse::Read) ? 12 : 28);
 }

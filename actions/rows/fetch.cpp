@@ -1,4 +1,4 @@
-// A window of the rows that a request sees, in the order of their table or in one that the client has chosen.
+// Returns a range of the visible rows, in the order of the table or in one that the client specifies.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -26,16 +26,17 @@ namespace {
 constexpr std::int32_t kMostElements = 100'000;
 
 struct FetchQuestion : QJPLIM_FETCH_PARMS {
-  bool sortsRows = false;                   // as the header of the request tells
-  Text columnNames, formats, orderFormats;  // each ended by a NUL
+  bool sortsRows = false;                   // from the header of the request
+  Text columnNames, formats, orderFormats;  // each name is terminated by a NUL
   std::vector<const qjVar*> columns;
   std::int32_t orderFormatChars = 0;
-  std::int32_t order = 0;                      // the number of one that the table keeps
-  std::array<std::int32_t, 2> elements{0, 1};  // of columns with several values: the first, and how many
+  std::int32_t order = 0;  // number of a stored sort order
+  std::array<std::int32_t, 2> elements{
+      0, 1};  // for columns with several values: index of the first one, and their number
 
   bool IsFormatted() const { return flags & kFormatted || !formats.empty(); }
   bool WantsKeptOrder() const { return flags & kKeptOrder && !sortsRows; }
-  // In the order of the table a grid gives a record for each of the elements, not for each row.
+  // Without sorting, a grid returns a record for each element instead of one for each row.
   bool WantsElements(const Communicator& grid) const {
     return flags & kElements && !sortsRows && !WantsKeptOrder() && grid.Size() > 1;
   }
@@ -62,7 +63,7 @@ struct FetchQuestion : QJPLIM_FETCH_PARMS {
 Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question,
             std::shared_ptr<const KeptOrder>& order) {
   RETURN_IF_FAILED(question.Read());
-  const bool onlyLooks = ccx.header.action == action::fetchRowsOBY;  // at the columns
+  const bool onlyLooks = ccx.header.action == action::fetchRowsOBY;  // the client only needs the columns
   if (onlyLooks && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
   if (LooksAtColumns(ccx) && question.WantsKeptOrder()) return ZOLT_E_AUTH_FAILED;
   const auto [first, count] = question.elements;
@@ -77,22 +78,22 @@ Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question,
     RETURN_IF_FAILED(KeepNamed(question.columns, question.nameCount));
   }
   question.from = std::max(question.from, std::int64_t{0});
-  // With a list of columns a window has at least one row.
+  // With a list of columns, the range has at least one row.
   const bool hasRow = question.nameCount != 0 && !onlyLooks;
   question.to = std::max(question.to, hasRow ? question.from : -1);
-  // A grant may leave no column, and a row without any would say that it is the end.
+  // Permissions may exclude all columns. A row without any would be the end marker.
   if (question.columns.empty()) question.to = -1;
   return {};
 }
 
-// A column as the client wants to see it.
+// A column in the requested representation.
 struct ShownColumn {
   ValuePlace place;
   std::int64_t values;                     // in each row
-  std::shared_ptr<const Format> format{};  // none: as it is
+  std::shared_ptr<const Format> format{};  // null: unformatted
   std::size_t width = 0;
 
-  // Which of its values is meant; a single one always is.
+  // `element` selects one of several values. It is ignored for a single value.
   void AddTo(RecordLayout& records, std::int64_t element) const {
     if (values > 1 && element >= values) {
       std::string missing(format ? width : sizeof kMissing, '\0');
@@ -123,9 +124,9 @@ Status FindShownColumns(RequestContext& ccx, const FetchQuestion& question,
   return {};
 }
 
-// Lays out the first record of a row, and all of them.
+// Lays out the first record of a row, and all records of it.
 Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& first, RecordLayout& all) {
-  constexpr std::int64_t kMostFields = 1'000'000;  // each takes more than its bytes
+  constexpr std::int64_t kMostFields = 1'000'000;  // a field takes more memory than its bytes
   const std::size_t longest = LongestRecord(ccx);
   std::vector<ShownColumn> columns;
   RETURN_IF_FAILED(FindShownColumns(ccx, question, columns));
@@ -145,7 +146,7 @@ Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& 
   return {};
 }
 
-// What the request brings in its header, for itself alone.
+// Sorts rows by the order in the request's header.
 Status SortForRequest(RequestContext& ccx, const FetchQuestion& question, std::int64_t most,
                       std::unique_ptr<OrderedRows>& rows) {
   OrderRequest order{{}, ccx.body.orderBy.directions, question.orderFormats};
@@ -166,14 +167,14 @@ Status SortForRequest(RequestContext& ccx, const FetchQuestion& question, std::i
   return {};
 }
 
-// `keyWork` is what the key of the order is made from. It must outlive the rows.
+// `keyWork` becomes the input of the sort key. It must outlive the rows.
 Status UseKeptOrder(RequestContext& ccx, const KeptOrder& order, Work& keyWork,
                     std::unique_ptr<OrderedRows>& rows) {
   RowSource source, keySource;
   const Status status = Agreed(ccx, [&] {
     keyWork = ccx.work;
     keyWork.computed = order.computed;
-    keyWork.wantsComputed = nullptr;  // the key may have them
+    keyWork.wantsComputed = nullptr;  // the sort key can contain them
     RETURN_IF_FAILED(FindRows(ccx, keyWork, keySource));
     return FindRows(ccx, source);
   });
@@ -212,7 +213,7 @@ Status FetchRows(RequestContext& ccx) {
                    : order            ? UseKeptOrder(ccx, *order, keyWork, rows)
                                       : FindTableOrder(ccx, ccx.work, end, rows));
   const std::int64_t total = std::min(rows->Total(), order ? order->most : kAllRows);
-  // Who may not see all rows isn't told how many there are.
+  // If row permissions hide rows, the client only gets the number of visible ones.
   if (HidesRows(ccx.work)) most = std::clamp(total - question.from, std::int64_t{0}, most);
 
   SendRCAndMessages(ccx, {});

@@ -1,5 +1,5 @@
-// Each process gives the rows that it holds. The General only tells what they look like. Nobody waits for the
-// others, so windows of rows are windows of each process.
+// Each process returns its own rows. The coordinator only sends their layout. Processes don't wait for each
+// other, so a range of rows applies to each process.
 #include "actions/rows/fetch_direct.h"
 
 #include <algorithm>
@@ -28,7 +28,7 @@ struct DirectFetchQuestion : QJPLIM_FETCH_PARMS {
   }
 };
 
-// Without a choice of columns rows go as they are stored, with their computed values behind them.
+// Without a selection of columns, rows are sent as stored, followed by their computed values.
 void LayOutWhole(const Work& work, RecordLayout& records, RowDescription& description) {
   const ComputedColumns* const computed = work.computed ? work.computed.get() : work.table->computed.get();
   const std::size_t rowLength = work.file->RowLength();
@@ -42,7 +42,7 @@ void LayOutWhole(const Work& work, RecordLayout& records, RowDescription& descri
 
 Status LayOut(const RequestContext& ccx, const DirectFetchQuestion& question, RecordLayout& records,
               RowDescription& description) {
-  const bool isSigned = ccx.header.flags & flag::isSigned;  // then there may be columns to leave out
+  const bool isSigned = ccx.header.flags & flag::isSigned;  // permissions may exclude columns
   if (question.nameCount == 0 && !isSigned) return LayOutWhole(ccx.work, records, description), Status();
   for (const qjVar* const column : question.nameCount == 0 ? AllColumns(ccx) : question.columns) {
     const ValuePlace place = PlaceOf(*column);
@@ -53,7 +53,7 @@ Status LayOut(const RequestContext& ccx, const DirectFetchQuestion& question, Re
   return {};
 }
 
-// Records in runs that clients can take at once, each behind its length.
+// Writes the records in batches that clients can process at once, each after its length.
 void WriteRuns(ClientLink& client, std::span<const char> records, std::size_t longest) {
   while (!records.empty()) {
     const auto run = records.first(std::min(longest, records.size()));
@@ -63,11 +63,11 @@ void WriteRuns(ClientLink& client, std::span<const char> records, std::size_t lo
   }
 }
 
-// Those that this process holds.
+// Writes the rows of this process.
 Status WriteRows(RequestContext& ccx, OrderedRows& rows, const DirectFetchQuestion& question,
                  const RecordLayout& records) {
   constexpr std::size_t kRun = std::size_t{16} << 10, kWindow = std::size_t{4} << 20;  // bytes
-  if (records.Length() == 0) return {};  // a grant may leave no column
+  if (records.Length() == 0) return {};  // permissions may exclude all columns
   const MemoryLimit limit{ccx.instance.streamPercent};
   const std::size_t runRows = std::max(kRun / records.Length(), std::size_t{1});
   const std::size_t runLength = runRows * records.Length();

@@ -1,4 +1,4 @@
-// Rows for clients that are connected to every process of a grid.
+// Returns rows to clients that are connected to each process of a grid.
 #pragma once
 
 #include "request/request.h"

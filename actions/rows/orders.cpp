@@ -23,7 +23,7 @@ Text FormulasOf(const std::shared_ptr<const ComputedColumns>& columns) {
   return formulas;
 }
 
-// The same for grants that allow the same; empty when all is allowed.
+// Canonical text of a grant, for comparisons; empty for full access.
 Text RightsOf(const Work& work) {
   if (!work.grant) return {};
   std::vector<Text> columns(work.grant->columns.begin(), work.grant->columns.end());
@@ -54,7 +54,7 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
     column.value = PlaceOf(*order.columns[i]);
     column.isDescending = order.directions[i] != 0;
     const FormatRecord& format = formatted[i].format;
-    if (!byText || format.name.starts_with(U'#')) continue;  // as it is
+    if (!byText || format.name.starts_with(U'#')) continue;  // unformatted
     RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, formatted[i], column.format));
     column.width = static_cast<std::size_t>(std::max(format.width, 1));
   }
@@ -103,7 +103,8 @@ Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<cons
   return isUsable ? Status() : ZOLT_E_SORT_ORDER_NOT_FOUND;
 }
 
-// Columns may have come since, but not between those of the table and those that the order has brought.
+// Columns may only have been appended, unless the order has temporary columns, which follow those of the
+// table.
 bool HasChanged(const ServerTable& table, const KeptOrder& order) {
   const Text formulas = FormulasOf(table.computed);
   const bool isSame = order.computed ? formulas == order.formulas : formulas.starts_with(order.formulas);
@@ -115,7 +116,7 @@ bool HasChanged(const ServerTable& table, const KeptOrder& order) {
 Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindUsable(ccx, number, order); }));
   if (HasChanged(*ccx.work.table, *order)) RETURN_IF_FAILED(SeeTable(ccx, order->table));
-  // They stand beside the columns that their client may see: others may see more.
+  // Temporary columns depend on the permissions of the request that created them.
   const bool areForRequest = order->computed && !ccx.work.computed && RightsOf(ccx.work) == order->rights;
   if (areForRequest) SeeTemporaryColumns(ccx, order->computed);
   return {};

@@ -1,4 +1,4 @@
-// The orders in which clients want to see rows, and those that tables keep for them.
+// Sort orders of requests, and those that are stored with tables.
 #pragma once
 
 #include <cstdint>
@@ -13,46 +13,46 @@ namespace zolt {
 
 struct OrderRequest {
   std::vector<const qjVar*> columns;
-  std::vector<std::int8_t> directions;  // one a column; all but 0 are descending
-  TextView formats{};                   // the texts that decide when rows are ordered as they are shown
+  std::vector<std::int8_t> directions;  // one for each column; any value except 0 means descending
+  TextView formats{};                   // formats; if given, rows are ordered by their formatted texts
 };
 
 Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_ptr<const SortKey>& key);
 
-// Sorts the rows that the request sees in each process.
+// Sorts the visible rows in each process.
 Status SortRows(RequestContext& ccx, const SortKey& key, std::int64_t most, RowSource& source,
                 RowNumbers& rows, CopiedRows* copies = nullptr);
 
 struct KeptOrder {
   std::int32_t number = 0;
-  Text names;  // of its columns, each ended by a NUL
+  Text names;  // column names, each terminated by a NUL
   std::vector<std::int8_t> directions;
-  std::int64_t most = kAllRows;  // only so many are in order
+  std::int64_t most = kAllRows;  // only this number of rows is sorted
 
-  // The table as it was, apart from its life: that holds the order.
+  // Snapshot of the table, except for `life`, which contains the order.
   std::shared_ptr<const ServerTable> table;
 
-  // What the order depends on beside its columns.
-  std::string partition;         // the key of the one that is ordered; empty: all rows are
-  Text formulas;                 // of the table's computed columns; others may have come behind them
-  Text rights;                   // under which it was made; empty: all
-  Text where;                    // the clause of the request that made it
-  std::vector<Text> conditions;  // formats, locale and others that only matter to who wants the same order
+  // What the order depends on besides its columns.
+  std::string partition;  // key of the sorted partition; empty: all rows
+  Text formulas;          // of the table's computed columns at that time; others may have been appended since
+  Text rights;            // permissions of the request that created it; empty: all
+  Text where;             // clause of that request
+  std::vector<Text> conditions;  // formats, locale and others, only compared to find an equal order
 
-  std::shared_ptr<const ComputedColumns> computed;  // what the key needs of that request
+  std::shared_ptr<const ComputedColumns> computed;  // computed columns of that request, if the key needs them
   std::shared_ptr<const SortKey> key;
   std::shared_ptr<const RowNumbers> rows;  // of this process
 };
 
-// What a request depends on now. The rows are still to be sorted.
+// Describes the order that a request would create. Its rows aren't sorted yet.
 KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order);
 
-// Whether it shows no more of the table than `work` does.
+// Returns whether the order contains no rows or columns that are hidden in `work`.
 bool MayUse(const Work& work, const KeptOrder& order);
 
-// ZOLT_E_SORT_ORDER_NOT_FOUND when the table has no order of the number any more, or none that the request
-// may use. Else the request sees the table as it was when the order was made; with the same rights and
-// without columns of its own also those that the order was made with. Collective.
+// Returns ZOLT_E_SORT_ORDER_NOT_FOUND if the table no longer has an order with this number, or none that the
+// request may use. Otherwise the request sees the table as it was when the order was created. It also sees
+// the temporary columns of the order if it has the same permissions and no columns of its own. Collective.
 Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// The rows that a client's program makes of those of a table: as they come, or as a table of their own.
+// Runs a client's program for each row, and returns the resulting rows or a new table.
 #include "actions/rows/wire.h"
 #include "engines/new_tables/derive.h"
 #include "engines/sort/ordered_rows.h"

@@ -1,4 +1,4 @@
-// Orders of its rows that a table keeps, so that clients can turn the pages of a large one.
+// Sort orders that are stored with a table, so that clients can page through large ones.
 #include <algorithm>
 #include <optional>
 #include <utility>
@@ -15,9 +15,9 @@
 namespace zolt {
 namespace {
 
-// What tells the client how far the sorting is.
+// Progress values for the client.
 constexpr std::int32_t kSorted = 1, kDone = 100;
-constexpr std::chrono::seconds kPatience{10};  // of a client that hears nothing
+constexpr std::chrono::seconds kPatience{10};  // maximum time without a message to the client
 
 struct SortOrderQuestion : QJPLIM_SORT_PARMS {
   OrderRequest order;
@@ -46,7 +46,7 @@ bool IsSame(const KeptOrder& a, const KeptOrder& b) {
          a.conditions == b.conditions && isSameName(a.names, b.names);
 }
 
-// 0 unless all processes have it: a purge may have ended it in some of them.
+// Returns 0 unless all processes have it: a purge may have removed it in some.
 std::int32_t FindSame(RequestContext& ccx, const KeptOrder& wanted) {
   const auto tables = LockTables(ccx);
   const auto orders = ccx.work.table->life->orders.All();
@@ -69,7 +69,7 @@ Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& numbe
   number = FindSame(ccx, order);
   if (number != 0) return {};
 
-  std::optional<Heartbeat> heartbeat;  // while this process waits for the others, too
+  std::optional<Heartbeat> heartbeat;  // also sends while this process waits for the others
   const Status status = Agreed(ccx, [&] {
     if (ccx.instance.TalksToClients()) heartbeat.emplace(ccx.client, kSorted, kPatience);
     RETURN_IF_FAILED(MakeSortKey(ccx, question.order, order.key));
@@ -93,9 +93,9 @@ Status AddSortOrder(RequestContext& ccx) {
   std::int32_t number = 0;
   Status status = question.Read();
   if (status == ZOLT_E_FORMAT_INVALID)
-    status = ZOLT_E_NO_MEMORY;  // by which clients know that they named nothing
+    status = ZOLT_E_NO_MEMORY;  // the status that clients expect if there are no names
   if (status.Ok()) status = Add(ccx, question, number);
-  if (question.nameChars != 0) ccx.client.Write(kDone);  // else nothing has begun
+  if (question.nameChars != 0) ccx.client.Write(kDone);  // otherwise nothing has begun
   (void)Answer(ccx, status);
   ccx.client.Write(number);
   return status;

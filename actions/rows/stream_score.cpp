@@ -1,5 +1,5 @@
-// Records of a client that a program scores as they come. The rows of tables are what it knows about their
-// keys: it may change them for the records behind, while the tables stay as they are.
+// Scores a stream of records with a program. Tables provide a state for each key: the program can change it
+// for subsequent records, while the tables stay unchanged.
 #include <algorithm>
 #include <cstring>
 #include <deque>
@@ -29,7 +29,7 @@ struct Field {
   ValuePlace place;
 };
 
-// What follows the request: the fields of the records, what is wanted of them, and the program.
+// Parameters that follow the request: the fields of the records, the requested results, and the program.
 struct StreamScoreQuestion {
   std::int32_t fieldCount = 0, fieldChars = 0, resultCount = 0, resultChars = 0, programChars = 0;
   Text fieldNames, resultNames, program;
@@ -70,20 +70,20 @@ Status ReadFields(const StreamScoreQuestion& question, std::vector<Field>& field
   return {};
 }
 
-// A table of the request, and the field of the records that says which of its rows is meant.
+// A table of the request, and the record field with the key of its rows.
 struct State {
   const Work& work;
   ValuePlace field{};
   KeyedRows rows;
-  std::string wideKey{};  // room for one, where the rows have wider ones than the records
+  std::string wideKey{};  // buffer for a key, if the rows have wider ones than the records
 };
 
-// The field that has the name of a column of a table is its key.
+// A field with the name of a table column is the key of this table.
 class KeyFinder {
  public:
   KeyFinder(RequestContext& request, const std::vector<Field>& itsFields) : ccx(request), fields(itsFields) {}
 
-  // Texts of a recoded table are wider than its clients know.
+  // Recoded texts are wider than the client's.
   Status Find(const Work& work, bool isRecoded, std::deque<State>& states) {
     const Field* key = nullptr;
     for (const qjVar& column : ColumnsOf(work)) {
@@ -94,7 +94,7 @@ class KeyFinder {
         return ccx.journal->Report(ZOLT_E_LOOKUP_KEY_TWICE, {TextView(field->name), TextView(column.name),
                                                              TextView(work.table->wideName)});
       }
-      // New rows can't be given its value, or the request mustn't know that it is there.
+      // Computed columns can't be set in new rows, and hidden ones must stay unknown to the request.
       if (column.offset < 0 || IsHidden(work, column.name)) continue;
       key = &*field;
       used.push_back(key);
@@ -126,8 +126,8 @@ class KeyFinder {
   std::vector<const Field*> used;
 };
 
-// The program has the record in its first area, then a row of each table and its computed columns, then the
-// result.
+// Runs the program. Its areas are the record, then for each table a row and its computed columns, and finally
+// the result.
 class Scorer {
  public:
   Scorer(RequestContext& request, const std::vector<Field>& itsFields, const std::deque<State>& itsStates)
@@ -141,7 +141,7 @@ class Scorer {
   Status Compile(const StreamScoreQuestion& question) {
     return CompileProgram(ccx, *journal, [&] { return MakeProgram(question); });
   }
-  // Whether the program or its result has to do with computed columns of a table.
+  // Returns whether the program or its result uses computed columns of a table.
   bool NeedsComputed(std::size_t table) const;
   void WriteDescription(ClientLink& client) const;
   std::size_t ResultLength() const { return newResult.size(); }
@@ -164,7 +164,7 @@ class Scorer {
     std::size_t area;
     ValuePlace column;
   };
-  // Of a value that lies in a record or a row, or that is wanted twice.
+  // A result that is copied from a record or a row, or that is requested twice.
   struct Copy {
     Place from;
     std::int64_t to;
@@ -188,7 +188,7 @@ class Scorer {
   std::map<const ProgramSymbol*, Place> places;
   std::vector<ValuePlace> results;
   std::vector<Copy> copies;
-  std::string newResult;  // without values
+  std::string newResult;  // with missing values
 };
 
 Status Scorer::MakeProgram(const StreamScoreQuestion& question) {
@@ -222,7 +222,7 @@ Status Scorer::MakeProgram(const StreamScoreQuestion& question) {
   return {};
 }
 
-// A name that the program doesn't know is a number without a value.
+// Names that the program doesn't define yield a missing number.
 void Scorer::AddResult(std::size_t area, TextView name) {
   const ProgramSymbol* const symbol = compiler->FindSymbol(name);
   const bool isText = symbol && symbol->isText;
@@ -260,9 +260,9 @@ void Scorer::WriteDescription(ClientLink& client) const {
   for (const auto* const list : {&offsets, &lengths, &types}) client.Write(std::as_bytes(std::span(*list)));
 }
 
-// What the client sends for each record in front of it, and what it gets in front of the result.
+// Headers that precede each record from the client, and each result.
 struct RecordHead {
-  std::int32_t isThere;  // 0: the last one was the last
+  std::int32_t isThere;  // 0: there are no more records
   std::byte id[sizeof(std::int64_t)];
 };
 struct ResultHead {
@@ -271,7 +271,7 @@ struct ResultHead {
 };
 static_assert(sizeof(RecordHead) == 12 && sizeof(ResultHead) == 12);
 
-// Tells the other processes of which table rows are wanted, and at last that there is no more to do.
+// Tells the other processes from which table rows are needed, and finally to stop.
 class Errands {
  public:
   static constexpr std::int32_t kNone = -1;
@@ -293,7 +293,7 @@ Status RunErrands(RequestContext& ccx, std::deque<State>& states) {
     std::int32_t table;
     ccx.Grid().Broadcast(table, ccx.Grid().Size() - 1);
     if (table == Errands::kNone) return {};
-    (void)states[static_cast<std::size_t>(table)].rows.Fetch({});  // the other side ends the request
+    (void)states[static_cast<std::size_t>(table)].rows.Fetch({});  // the coordinator handles errors
   }
 }
 
@@ -306,7 +306,7 @@ class Stream {
         recordLength(sizeof(RecordHead) + bytes),
         room(std::max(std::size_t{256} << 10, 2 * recordLength)) {}
 
-  // A client that goes has said all that it wanted to.
+  // The end of the connection is a normal end of the stream.
   Status Run() {
     Errands errands(ccx.Grid());
     std::size_t used = 0, count;
@@ -333,7 +333,7 @@ class Stream {
   }
 
  private:
-  // As the rows have it, until the next one is asked for.
+  // The key in the format of the table's rows. Valid until the next call.
   static std::string_view KeyOf(State& state, const std::byte* record) {
     const auto* const field = reinterpret_cast<const char*>(record) + sizeof(RecordHead) + state.field.offset;
     const auto length = static_cast<std::size_t>(state.field.length);
@@ -342,7 +342,7 @@ class Stream {
     return state.wideKey;
   }
 
-  // The rows of all keys that are new.
+  // Fetches the rows of all new keys.
   Status Fetch(Errands& errands, const std::vector<std::byte*>& records) {
     for (std::size_t i = 0; i < states.size(); ++i) {
       std::unordered_set<std::string> missing;
@@ -383,7 +383,7 @@ class Stream {
   RequestContext& ccx;
   std::deque<State>& states;
   Scorer& scorer;
-  const std::size_t recordLength;  // with its head
+  const std::size_t recordLength;  // including its header
   std::vector<std::byte> room;
 };
 
@@ -397,7 +397,7 @@ Status StreamScore(RequestContext& ccx) {
   std::size_t recordLength = 0;
   std::deque<State> states;
   Scorer scorer(ccx, fields, states);
-  std::vector<const Transcoder*> encodings;  // that they had
+  std::vector<const Transcoder*> encodings;  // before they were recoded
   for (Work& further : ccx.furtherTables) {
     encodings.push_back(further.table->encoding);
     RETURN_IF_FAILED(RecodeTable(ccx, *ccx.work.table->encoding, further));

@@ -1,4 +1,4 @@
-// Records of the actions that give rows to clients, as they cross the wire.
+// Records of the actions that return rows, in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -10,18 +10,18 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
-// Which rows and columns a client wants to see. Formats, an order and the names of columns follow.
+// Selects rows and columns. Followed by formats, an order and the names of columns.
 struct QJPLIM_FETCH_PARMS {
-  static constexpr std::uint32_t kElements = 0x1;      // of columns with several values
-  static constexpr std::uint32_t kOrderFormats = 0x2;  // of the columns by which rows are sorted
+  static constexpr std::uint32_t kElements = 0x1;      // select elements of columns with several values
+  static constexpr std::uint32_t kOrderFormats = 0x2;  // formats of the sort columns follow
   static constexpr std::uint32_t kFormatted = 0x8;
-  static constexpr std::uint32_t kKeptOrder = 0x2000;  // whose number follows
+  static constexpr std::uint32_t kKeptOrder = 0x2000;  // the number of a stored sort order follows
 
   Slot names;
   std::int32_t nameCount;  // 0: all columns
   std::int32_t nameChars;
-  std::int64_t from;  // the first row is 0
-  std::int64_t to;    // the last one that is wanted
+  std::int64_t from;  // numbered from 0 on
+  std::int64_t to;    // inclusive
   std::uint32_t flags;
   std::int32_t formatChars;
   Slot formats;
@@ -29,8 +29,8 @@ struct QJPLIM_FETCH_PARMS {
 static_assert(sizeof(QJPLIM_FETCH_PARMS) == 48);
 static_assert(offsetof(QJPLIM_FETCH_PARMS, flags) == 32);
 
-// What the answer begins with. The names of the columns, their offsets in a record, their widths and their
-// types follow, then the records, each with its length in front, and a length of 0.
+// Begins the result. Followed by the names of the columns, their offsets in a record, their widths and their
+// types, then the records, each preceded by its length, and a length of 0.
 struct QJPLIM_FETCH {
   static constexpr std::int32_t kNumeric = 1;
   static constexpr std::int32_t kCharacter = 2;
@@ -42,14 +42,13 @@ struct QJPLIM_FETCH {
   std::int32_t recordLength;
   std::int32_t reserved;
   std::int64_t from;
-  std::int64_t mostRows;  // as many follow, or fewer
+  std::int64_t mostRows;  // upper bound for the number of rows that follow
   Slot rows;
 };
 static_assert(sizeof(QJPLIM_FETCH) == 72);
 static_assert(offsetof(QJPLIM_FETCH, from) == 48);
 
-// By which columns a table is to keep its rows sorted. Their names and a byte for each follow: 0 is
-// ascending.
+// Columns of a sort order to store. Followed by their names and a byte for each: 0 means ascending.
 struct QJPLIM_SORT_PARMS {
   Slot names;
   std::int32_t nameCount;
@@ -57,8 +56,8 @@ struct QJPLIM_SORT_PARMS {
 };
 static_assert(sizeof(QJPLIM_SORT_PARMS) == 16);
 
-// Scores rows with a program. Its text follows, then the names of columns to carry along, then those of
-// variables that it gives: without names all.
+// Scores rows with a program. Followed by the text of the program, the names of columns to copy, and the
+// names of variables to return; without names, all.
 struct QJPLIM_SCORE_PARMS {
   Slot columnNames;
   std::int32_t columnCount;
@@ -72,8 +71,8 @@ struct QJPLIM_SCORE_PARMS {
 static_assert(sizeof(QJPLIM_SCORE_PARMS) == 48);
 static_assert(offsetof(QJPLIM_SCORE_PARMS, programChars) == 32);
 
-// What the rows begin with when the client wants them at once. A record for each column follows, then the
-// rows, one behind the other.
+// Precedes the rows if the client wants them immediately. Followed by a record for each column, then by the
+// rows.
 struct ScoreHeader {
   std::int32_t columnCount;
   std::int32_t recordLength;
