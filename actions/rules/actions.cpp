@@ -1,4 +1,4 @@
-// Actions that tell what goes with what.
+// Action that finds association rules and sequential patterns.
 #include "request/action.h"
 #include "request/action_codes.h"
 

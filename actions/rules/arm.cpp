@@ -1,4 +1,4 @@
-// Finds what comes together in the baskets of a table: sets of items, rules and sequences.
+// Finds frequent itemsets, association rules and sequences in the baskets of a table.
 #include "actions/rules/lists.h"
 #include "results/answer.h"
 #include "results/layout.h"

@@ -1,4 +1,4 @@
-// What only clients of the rules action want of baskets. All of it is collective.
+// Steps that only the rules action uses. All functions are collective.
 #pragma once
 
 #include "engines/rules/found_itemsets.h"
@@ -8,7 +8,7 @@ namespace zolt {
 Status ListSequences(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
                      const FoundItemsets& frequent, ArmAnswer& answer);
 
-// Finds which rules or sequences of another table the baskets have.
+// Finds the rules or sequences from another table that each basket matches.
 Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
                     ArmAnswer& answer);
 

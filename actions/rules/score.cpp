@@ -1,4 +1,4 @@
-// Which rules or sequences, that an earlier request has found, the transactions of a table have.
+// Matches the transactions of a table against rules or sequences from an earlier request.
 #include <algorithm>
 #include <numeric>
 
@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// The columns with items in a table of rules or sequences, and with what stands between those of a sequence.
+// Columns of a table of rules or sequences: items, and separators between the items of a sequence.
 struct ListedColumns {
   std::vector<const qjVar*> items, separators;
 };
@@ -19,7 +19,7 @@ ListedColumns FindItems(const qjVarList& columns, bool areRules) {
   static constexpr TextView kFigures[] = {U"_ChainLength_", U"_Count_",    U"_Support_", U"_Probability_",
                                           U"_LiftProduct_", U"_SetScore_", U"_Score_"};
   ListedColumns found;
-  bool isBehind = false;  // the text of the rule
+  bool isBehind = false;  // after the text of the rule
   for (const qjVar& column : columns) {
     if (areRules) {
       if (isBehind) found.items.push_back(&column);
@@ -34,11 +34,11 @@ ListedColumns FindItems(const qjVarList& columns, bool areRules) {
   return found;
 }
 
-// A rule or a sequence as its table has it.
+// A rule or a sequence from its table.
 struct Pattern {
   std::string text;
-  std::vector<SequenceItem> items{};  // those of a rule are all joined
-  bool isPossible = true;             // else it has an item that no basket has
+  std::vector<SequenceItem> items{};  // in rules, all are joined
+  bool isPossible = true;             // false if no basket contains one of its items
   bool hasNoGaps = false;
 };
 
@@ -68,7 +68,7 @@ class PatternReader {
       pattern.isPossible &= number != TextKeys::kNone;
       pattern.items.emplace_back(number & ~SequenceItem::kMostItems, isJoined);
     };
-    if (areRules) {  // an empty column stands between its sides
+    if (areRules) {  // an empty column separates both sides
       row.Check(std::cmp_less(std::int64_t{left} + right, found.size()) && left > 0);
       for (std::size_t i = 0; i < found.size(); ++i) {
         if (std::cmp_less(i, left) || (std::cmp_greater(i, left) && std::cmp_less_equal(i, left + right)))
@@ -87,8 +87,8 @@ class PatternReader {
   }
 
  private:
-  // Other clients may have got numbers where this one gets their texts, or the other way round, and numbers
-  // of other tables may stand in more room.
+  // Depending on the client, items can be numbers in the other table and texts here, or vice versa. Numbers
+  // as texts can have another width there.
   std::uint32_t ReadItem(const qjVar& column, ModelRow& row) const {
     std::string text;
     std::optional<double> number;
@@ -120,7 +120,7 @@ class PatternReader {
   const ListedColumns& columns;
 };
 
-// Finds the rules of which a basket has all items. Each is looked at where the rarest of these is.
+// Finds the rules whose items a basket contains. Each rule is only checked for baskets with its rarest item.
 class RuleMatcher {
  public:
   RuleMatcher(const std::vector<Pattern>& patterns, const Baskets& baskets)
@@ -149,7 +149,7 @@ class RuleMatcher {
   std::vector<std::vector<std::uint32_t>> items, byRarest;
 };
 
-// Finds the sequences that would be counted in a basket.
+// Finds the sequences that occur in a basket.
 class SequenceMatcher {
  public:
   explicit SequenceMatcher(const std::vector<Pattern>& patterns) {
@@ -174,7 +174,7 @@ class SequenceMatcher {
   }
 
   const SequenceTree& Tree() const { return tree; }
-  // The patterns that end with item `place` of a beginning with this number.
+  // Adds the patterns whose last item is at index `place` of the prefix with this number.
   void AddEnding(std::uint32_t place, std::uint32_t number, std::vector<std::uint32_t>& found) const {
     if (number >= ends[place].size()) return;
     const std::vector<std::uint32_t>& its = ends[place][number];
@@ -186,9 +186,9 @@ class SequenceMatcher {
   std::vector<std::vector<std::vector<std::uint32_t>>> ends;  // patterns, by size and number
 };
 
-// Does the same where only the order of the items counts. Then a basket has each beginning of a pattern once,
-// with all events at which it can end: the time doesn't depend on how often a basket has it. Serves one
-// thread.
+// Alternative to SequenceMatcher for requests where only the order of items matters. For each prefix of a
+// pattern it has the list of events in the basket where the prefix can end, so the time doesn't depend on how
+// often it occurs. Not thread-safe.
 class OrderMatcher {
  public:
   explicit OrderMatcher(const SequenceMatcher& itsPatterns) : patterns(itsPatterns) {}
@@ -203,7 +203,7 @@ class OrderMatcher {
     while (!open.empty()) {
       const Beginning from = open.back();
       open.pop_back();
-      reached.resize(from.end);  // what further beginnings have left
+      reached.resize(from.end);  // removes the events of prefixes that are done
       ForItems(events, [&](std::span<const std::uint32_t> its) {
         GoOn(walk, events, from, its, false, found);
         if (from.size > 0) GoOn(walk, events, from, its, true, found);
@@ -215,7 +215,7 @@ class OrderMatcher {
  private:
   struct Beginning {
     std::uint32_t size = 0, number = 0;
-    std::size_t begin = 0, end = 0;  // of the events in `reached`, in their order
+    std::size_t begin = 0, end = 0;  // range in `reached`, in ascending order
   };
 
   template <typename Use>
@@ -227,7 +227,7 @@ class OrderMatcher {
     }
   }
 
-  // With one of the events `its`, which all have the same item.
+  // Extends the prefix by one of the events `its`, which all have the same item.
   void GoOn(const SequenceWalk& walk, std::span<const SequenceWalk::Event> events, const Beginning& from,
             std::span<const std::uint32_t> its, bool isJoined, std::vector<std::uint32_t>& found) {
     const SequenceItem next(events[its.front()].item, isJoined);
@@ -239,7 +239,8 @@ class OrderMatcher {
     for (const std::uint32_t event : its) {
       while (before < from.end && reached[before] < event) ++before;
       if (from.size > 0 && before == from.begin) continue;
-      // The first event is the farthest one from those behind it, the last one before them the nearest.
+      // For an item in a later set, the first end of the prefix has the largest distance; for one in the same
+      // set, the last end before the event is the nearest.
       const bool fits =
           from.size == 0 || (isJoined ? walk.AreTogether(events[reached[before - 1]], events[event])
                                       : !walk.AreTogether(events[reached[from.begin]], events[event]));
@@ -251,7 +252,7 @@ class OrderMatcher {
   }
 
   const SequenceMatcher& patterns;
-  std::vector<std::uint32_t> byItem;  // the events
+  std::vector<std::uint32_t> byItem;  // event indices, sorted by item
   std::vector<std::uint32_t> reached;
   std::vector<Beginning> open;
   Effort effort;
@@ -297,7 +298,7 @@ Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Bask
   const bool areRules = question.Has(question.kScoreRules);
   (areRules ? answer.rules : answer.sequences).count = static_cast<std::int64_t>(patterns.size());
 
-  // Without times all items must be there.
+  // Without times, all items must be in the basket.
   const auto* const timed = areRules || !question.Has(question.kSequences)
                                 ? nullptr
                                 : std::get_if<SparseMatrix<Purchase>>(&baskets.matrix);

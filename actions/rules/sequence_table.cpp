@@ -1,4 +1,4 @@
-// The sequences that a request finds, and the table that lists them.
+// Finds sequences and lists them in a table.
 #include <algorithm>
 
 #include "actions/rules/lists.h"
@@ -7,11 +7,11 @@
 namespace zolt {
 namespace {
 
-// What a sequence has to do with the frequent sets.
+// Relation of sequences to frequent itemsets.
 enum Filter : std::int32_t { kEachItem, kAllItems, kNoFilter };
 
 struct Expectation {
-  double probability = 1, lift = 1;  // shares of the baskets
+  double probability = 1, lift = 1;  // expected values relative to the number of baskets
   double score = kMissing;
 };
 
@@ -39,10 +39,10 @@ class SequenceList {
 
   bool IsWanted(std::uint32_t size, std::uint32_t number, Items& items, Expectation& expected) const;
   bool IsExpected(const Items& items, Expectation& expected) const;
-  // Calls use(items, tally, expected) for those that are wanted, and counts them.
+  // Calls use(items, tally, expected) for the requested sequences in a chunk, and returns their number.
   template <typename Use>
   std::int64_t Visit(const SizedPiece& piece, Use use) const;
-  // For sequences with up to `largest` items.
+  // The layout for sequences of up to `largest` items.
   RowLayout Layout(std::uint32_t largest) const;
   void Write(const Items& items, const Sequences::Tally& tally, const Expectation& expected,
              std::uint32_t largest, RowWriter& row) const;
@@ -164,7 +164,7 @@ RowLayout SequenceList::Layout(std::uint32_t largest) const {
   return layout;
 }
 
-// How many columns there are is known when all sequences have been counted.
+// All sequences must be counted first, because the longest one determines the number of columns.
 Status SequenceList::List(RequestContext& ccx, ArmAnswer& answer) const {
   const std::vector<SizedPiece> pieces = CutBySize(
       static_cast<std::uint32_t>(question.sequMinNumItems), static_cast<std::uint32_t>(found.levels.size()),

@@ -1,4 +1,4 @@
-// Actions that make, describe and drop tables.
+// Actions that create, describe and drop tables.
 #include "request/action.h"
 #include "request/action_codes.h"
 

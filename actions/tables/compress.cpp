@@ -1,4 +1,4 @@
-// Copies of tables whose rows are compressed or plain, and how much that saves.
+// Creates compressed or uncompressed copies of tables, and reports the sizes.
 #include "results/compress.h"
 #include "engines/new_tables/copy.h"
 #include "engines/values/class_levels.h"
@@ -33,8 +33,8 @@ Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize
   return KeepLevels(ccx, made.table);
 }
 
-// Copies the table unless it is as wanted already. Who sees a part gets a copy of that in any case: the
-// size of the rest is not for him.
+// Copies the table unless it has the requested form already. If permissions hide a part of the table, a copy
+// of the visible part is created in any case, so that the total size isn't revealed.
 Status Compute(RequestContext& ccx, TableAnswer& answer) {
   const bool compress = ccx.header.action == action::compress;
   const bool onlyTells = ccx.header.actionCount & kOnlyTellSizes;

@@ -37,17 +37,17 @@ Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
   if (table.columns->FindName(name)) {
     return ccx.journal->Report(ZOLT_E_VAR_EXISTS, {name, TextView(table.wideName)});
   }
-  // By itself the formula shows whether it uses what the request may see, and leaves other columns alone.
+  // Compiling the formula alone checks its permissions and whether it changes other columns.
   return AddTemporaryColumns(ccx, formula);
 }
 
-// Works the values out before anybody sees the table, so that a formula that fails there is refused too. In
-// rows that come later its column is missing.
+// Computes the values before the table is published, so that failing formulas are rejected. In rows that are
+// added later, a failure yields missing values.
 Status AddColumn(RequestContext& ccx, const Formula& formula, ServerTable& next) {
   RETURN_IF_FAILED(CheckNewColumn(ccx, formula));
   RowSource all;
   RETURN_IF_FAILED(FindRows(ccx, all));
-  const Text& catalog = ccx.body.formatCatalog;  // the formula needs it whenever it is compiled
+  const Text& catalog = ccx.body.formatCatalog;  // needed whenever the formula is compiled
   const bool isNew = !catalog.empty() && std::ranges::count(next.formatCatalogs, catalog) == 0;
   if (isNew) next.formatCatalogs.push_back(catalog);
   std::vector<Formula> formulas;
@@ -57,8 +57,8 @@ Status AddColumn(RequestContext& ccx, const Formula& formula, ServerTable& next)
   return ComputeColumns(ccx, next);
 }
 
-// What fails without a column that was there before uses that column. The others get their values when they
-// are needed: one that has begun to fail can still be removed.
+// If another formula doesn't compile without the column, it uses it. Values of the others are computed on
+// demand, so that a column whose formula has begun to fail can still be removed.
 Status RemoveColumn(RequestContext& ccx, const qjVar& column, ServerTable& next) {
   std::vector<Formula> formulas = next.computed->formulas;
   std::erase_if(formulas, [&](const Formula& formula) { return formula.names.front() == column.name; });

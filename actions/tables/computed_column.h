@@ -1,11 +1,11 @@
-// Columns that a table works out from its others and keeps.
+// Computed columns that are stored with a table.
 #pragma once
 
 #include "request/request.h"
 
 namespace zolt {
 
-// The one that the header names.
+// Removes the column that the header names.
 Status RemoveComputedColumn(RequestContext& ccx);
 
 }  // namespace zolt

@@ -46,7 +46,7 @@ RowLayout LayOut(const std::vector<QJPLIM_CREATECOLUMN>& columns) {
   return layout;
 }
 
-// Names in a list, each ended by a NUL.
+// Checks a list of names, each terminated by a NUL.
 Status CheckNames(RequestContext& ccx, const qjVarList& columns, TextView names) {
   while (!names.empty()) {
     const TextView name = TakeName(names);
@@ -56,7 +56,7 @@ Status CheckNames(RequestContext& ccx, const qjVarList& columns, TextView names)
   return {};
 }
 
-// Uploads may ask for descending order, but here "-" belongs to the name.
+// In uploads, "-" means descending order, but here it is part of the name.
 Text InAscendingOrder(TextView names) {
   Text ordered;
   while (!names.empty()) (ordered += U'+').append(TakeName(names)) += U'\0';
@@ -90,7 +90,7 @@ Status CreateTable(RequestContext& ccx) {
   TableList::Reservation name;
   const Status reserved = ReserveName(ccx, wanted, name);
   if (reserved == ZOLT_E_TABLE_EXISTS)
-    return ccx.journal->Report(ZOLT_E_TABLE_NAME_IN_USE, {wanted});  // meanwhile
+    return ccx.journal->Report(ZOLT_E_TABLE_NAME_IN_USE, {wanted});  // created by another request meanwhile
   RETURN_IF_FAILED(reserved);
   ccx.client.Write(std::int32_t{0});
 
@@ -107,7 +107,8 @@ Status CreateTable(RequestContext& ccx) {
     return status;
   }
   const Status published = Agreed(ccx, [&] { return PublishKeys(ccx, *table); });
-  if (published.Failed()) return expectsKeys ? ZOLT_E_CLIENT_IO : published;  // whatever the client said
+  if (published.Failed())
+    return expectsKeys ? ZOLT_E_CLIENT_IO : published;  // regardless of the client's reply
   ShowTable(ccx, std::move(name), std::move(table));
   return {};
 }

@@ -1,4 +1,4 @@
-// How the rows of a table are spread over the processes.
+// Describes the distribution of a table's rows over the processes.
 #include <algorithm>
 #include <vector>
 
@@ -21,10 +21,10 @@ QJPLIM_DISTRIBUTIONINFO DescribeProcess(const RequestContext& ccx) {
   return info;
 }
 
-// Of the processes that hold rows.
+// Describes the processes with rows.
 std::vector<QJPLIM_DISTRIBUTIONINFO> DescribeProcesses(RequestContext& ccx) {
   std::vector<QJPLIM_DISTRIBUTIONINFO> all = GatherOverGrid(ccx.Grid(), DescribeProcess(ccx));
-  if (all.size() > 1) all.pop_back();  // the General
+  if (all.size() > 1) all.pop_back();  // the coordinator
   return all;
 }
 
@@ -43,7 +43,7 @@ void AppendPartition(std::string& answer, const TableFile& rows, std::string_vie
   answer += key;
 }
 
-// What the client is told about this process: of the whole table, also when the request names a partition.
+// Describes the partitions in this process, for the whole table even if the request names a partition.
 std::string DescribePartitions(RequestContext& ccx) {
   const QJPLIM_DISTRIBUTIONINFO process = DescribeProcess(ccx);
   const TableFile& file = *ccx.work.table->file;

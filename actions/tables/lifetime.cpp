@@ -1,4 +1,4 @@
-// How long the server keeps a table.
+// Dropping tables, and their lifetimes.
 #include "actions/tables/computed_column.h"
 #include "request/action_codes.h"
 #include "request/lone_tables.h"
@@ -13,12 +13,13 @@
 namespace zolt {
 
 Status DropTable(RequestContext& ccx) {
-  SharedTable dropped;  // its rows may go with this: after the lock
+  SharedTable dropped;  // frees the rows after the lock
   {
     const auto tables = LockTables(ccx);
     dropped = tables->Remove(*ccx.work.table);
-    const bool wasLone = ccx.instance.role == Role::General && ccx.Grid().Size() == 1;  // and is gone by now
-    if (!dropped && !wasLone) return ZOLT_E_TABLE_NOT_FOUND;  // another client was faster
+    const bool wasLone =
+        ccx.instance.role == Role::General && ccx.Grid().Size() == 1;  // a local table, which is already gone
+    if (!dropped && !wasLone) return ZOLT_E_TABLE_NOT_FOUND;           // dropped by another client meanwhile
     ccx.instance.lastTableChange = qjzdttme();
   }
   if (ccx.header.action != action::dropTable) return {};
@@ -33,9 +34,10 @@ Status AskToPurge(RequestContext& ccx) {
 
 Status PurgeTemptables(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToPurge(ccx); }));
-  ccx.client.Write(std::int32_t{0});  // for the right; the answer follows
+  ccx.client.Write(std::int32_t{0});  // status of the permission check; the reply follows
 
-  // Those for which the others had no room. First: one that is leaving is in the list afterwards.
+  // Temporary tables outside the common list. Dropped first, because those that are just moving will be in
+  // the list afterwards.
   const auto lone = static_cast<std::int64_t>(ccx.instance.Kept<LoneTables>().DropAll());
   const std::int64_t outside = ccx.Grid().Sum(lone);
   std::vector<SharedTable> dropped;
@@ -46,7 +48,7 @@ Status PurgeTemptables(RequestContext& ccx) {
     }
     ccx.instance.lastTableChange = qjzdttme();
   }
-  ccx.answered = true;  // by all processes, with the number too
+  ccx.answered = true;  // all processes reply, including the number
   ccx.client.Write(std::int32_t{0});
   ccx.client.Write(outside + std::ssize(dropped));
   return {};
@@ -54,7 +56,7 @@ Status PurgeTemptables(RequestContext& ccx) {
 
 namespace {
 
-// The General decides, because the processes don't use a table at quite the same time.
+// The coordinator decides, because processes don't access a table at exactly the same time.
 Status DropExpiredTables(RequestContext& ccx) {
   std::vector<SharedTable> dropped;
   std::string names;
@@ -74,7 +76,7 @@ Status DropExpiredTables(RequestContext& ccx) {
 
 }  // namespace
 
-// From 1 on the seconds that the table has left, from -1 down those that it may stay without use.
+// A value from 1 on is the remaining lifetime in seconds; a value from -1 down is the maximum idle time.
 Status Settablelifetime(RequestContext& ccx) {
   if (!ccx.work.table) {
     return ccx.header.subAction == LoadedTables::kDropExpired ? DropExpiredTables(ccx)
@@ -86,7 +88,7 @@ Status Settablelifetime(RequestContext& ccx) {
   return {};
 }
 
-// Undoes what another action has done. Without a table there is nothing to undo.
+// Undoes another action. Without a table there is nothing to undo.
 Status removeTable(RequestContext& ccx) {
   if (!ccx.work.table) return {};
   return ccx.header.subAction == action::computedColumn ? RemoveComputedColumn(ccx) : DropTable(ccx);

@@ -25,7 +25,7 @@ void TellAll(ClientLink& client, const ServerTable& table) {
   client.Write(static_cast<std::int64_t>(table.file->StoredBytes()));
 }
 
-// Who may change a lasting table, but not read it, doesn't get it by giving it another name.
+// Permission to change a table without permission to read it doesn't allow users to get it under a new name.
 Status CheckNewOwner(RequestContext& ccx, const ServerTable& next) {
   const ServerTable& old = *ccx.work.table;
   if (old.isTemporary || !old.keys || !ccx.instance.TalksToClients()) return {};
@@ -51,7 +51,7 @@ Status Promote(RequestContext& ccx) {
   const bool mayReplace = MayReplace(ccx);
   RETURN_IF_FAILED(mayReplace ? ReplaceByName(ccx, ccx.work.table, table) : ReplaceTable(ccx, table));
   if (ccx.work.table->isTemporary && ccx.header.flags2 & flag2::zoltClient) table->life->lifetime = 0;
-  if (mayReplace) return {};  // the client has its answer
+  if (mayReplace) return {};  // the client has already got its reply
 
   SendRCAndMessages(ccx, {});
   if (ccx.header.actionCount == kTellAll) TellAll(ccx.client, *table);

@@ -17,7 +17,7 @@ QJPLIM_TABLEINFO PseudoTable(const RequestContext& ccx, std::string_view name) {
 }
 
 void WriteAll(RequestContext& ccx, const std::vector<SharedTable>& tables, bool withPseudoTables) {
-  ccx.answered = true;  // the number stands in the place of a status, which would be negative
+  ccx.answered = true;  // a number is sent instead of a status, which would be negative
   ccx.client.Write(static_cast<std::int32_t>(tables.size()) + (withPseudoTables ? 2 : 0));
   for (const SharedTable& table : tables) WriteTableInfo(ccx.client, *table);
   if (!withPseudoTables) return;
@@ -34,7 +34,7 @@ Status TableInfo(RequestContext& ccx) {
     WriteTableInfo(ccx.client, *ccx.work.table);
     return {};
   }
-  // Written from what the list was: a client that doesn't read keeps nobody from changing it.
+  // Uses a snapshot of the list, so that slow clients don't block changes.
   std::vector<SharedTable> tables = TablesOf(ccx).list.All();
   std::erase_if(tables, [](const SharedTable& table) { return table->isTemporary; });
   const bool withPseudoTables = Flags2(ccx) & flag2::replyWithTableInfo;

@@ -50,7 +50,7 @@ Status ReadColumns(RequestContext& ccx, qjVarList& columns) {
     return {};
   };
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, unpack); }));
-  // A second list may follow, which nobody asks for.
+  // Followed by a second list, which is ignored.
   RETURN_IF_FAILED(client.Read(length));
   return client.Read(blob, length);
 }
@@ -73,13 +73,13 @@ Status ReadDefinition(RequestContext& ccx, UploadedTable& table) {
   return table.flags & upload::ordered ? ReadText(client, table.orderBy) : Status();
 }
 
-// By a General that gets all rows from the client. Otherwise each process has a client that sends it those
-// that it is to keep, and says at the end whether they are good.
+// Returns whether the coordinator gets all rows from the client and distributes them. Otherwise each process
+// has a connection to the client, which sends it the rows to store and finally confirms them.
 bool IsDealt(const RequestContext& ccx) {
   return ccx.instance.role != Role::Soloist && ccx.header.flags & flag::readByGeneral;
 }
 
-// The numbers of rows that come from a machine of the other byte order.
+// Swaps the bytes of numbers from a client with the other byte order.
 void TurnNumbers(const qjVarList& columns, std::span<std::byte> rows, std::size_t rowLength) {
   for (const qjVar& column : columns) {
     if (column.type != qjVar::kNumeric) continue;
@@ -94,7 +94,7 @@ void TurnNumbers(const qjVarList& columns, std::span<std::byte> rows, std::size_
   }
 }
 
-// Rows of a table, as long as it is small.
+// Copy of a table's rows, unless the table is too large.
 struct FewRows {
   std::vector<std::byte>& bytes;
   std::size_t most;
@@ -109,12 +109,12 @@ struct FewRows {
   }
 };
 
-// Takes the rows of a client as they come, without a copy in between.
+// Receives rows directly into the blocks of the table.
 class UploadReceiver {
  public:
   UploadReceiver(RequestContext& ccx, const ServerTable& owner, FewRows& itsFew)
       : client(ccx.client),
-        // Clients that feed the processes themselves send what these can read.
+        // Clients that are connected to all processes use the server's byte order.
         isForeign(IsDealt(ccx) && ccx.body.representation.byteOrder == RepresentationDescriptor::kBigEndian),
         columns(*owner.columns),
         table(*owner.file),
@@ -130,7 +130,7 @@ class UploadReceiver {
     });
   }
 
-  // Rows that may stand anywhere in the table.
+  // Receives rows with a position in the table.
   Status ReceiveNumbered(std::int64_t bytes, std::int64_t number) {
     const auto length = static_cast<std::int64_t>(table.RowLength());
     const bool isSound = bytes % length == 0 && bytes <= ClientLink::kLargestInput && number >= -1 &&
@@ -142,7 +142,7 @@ class UploadReceiver {
     return table.AddBlockToFile(std::move(some), static_cast<std::size_t>(bytes), number);
   }
 
-  // One zlib stream of whole rows.
+  // Receives a zlib stream of whole rows.
   Status ReceiveStream(std::int64_t bytes, std::int64_t plainBytes) {
     if (plainBytes < 1 || plainBytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
     std::vector<std::byte> stream;
@@ -165,7 +165,7 @@ bool IsAcknowledged(const RequestContext& ccx) {
   return ccx.header.flags2 & upload::acknowledge && !IsDealt(ccx);
 }
 
-// Tells a client that asked for it how the upload stands.
+// Reports the status of the upload if the client has requested that.
 void Acknowledge(RequestContext& ccx, Status status) {
   if (IsAcknowledged(ccx)) ccx.client.Write(status.Code());
 }
@@ -187,16 +187,16 @@ Status ReceiveRows(RequestContext& ccx, const ServerTable& table, std::uint32_t 
   }
 }
 
-// The rows and the client's last word on them.
+// Receives the rows and the client's confirmation.
 Status ReceiveFile(RequestContext& ccx, const ServerTable& table, std::uint32_t flags, FewRows few) {
   if (IsDealt(ccx) && !ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
   const ClientLink::Alone alone(ccx.client);
   Status status = Attempt([&] { return ReceiveRows(ccx, table, flags, few); });
-  const bool isAskedLater = MayReplace(ccx);  // after its last word
+  const bool isAskedLater = MayReplace(ccx);  // the confirmation follows later
   if (IsDealt(ccx) && !isAskedLater) return status;
   if (status.Failed()) {
     Acknowledge(ccx, status);  // for the block
-    Acknowledge(ccx, status);  // for all of them
+    Acknowledge(ccx, status);  // for the upload
   }
   const bool isCaptain = !ccx.instance.TalksToClients();
   if (status.Ok() || (IsAcknowledged(ccx) && !isCaptain)) {
@@ -208,7 +208,7 @@ Status ReceiveFile(RequestContext& ccx, const ServerTable& table, std::uint32_t 
   return status;
 }
 
-// The same rows, in the order of their numbers.
+// Returns the file with its blocks ordered by row number.
 std::shared_ptr<TableFile> OrderedByNumber(const TableFile& file) {
   std::vector<TableFile::Place> places(file.Blocks().begin(), file.Blocks().end());
   std::ranges::stable_sort(places, {}, [](const TableFile::Place& place) { return place.numbers.begin; });
@@ -217,7 +217,7 @@ std::shared_ptr<TableFile> OrderedByNumber(const TableFile& file) {
   return ordered;
 }
 
-// All that the table is before its rows come.
+// Sets all properties of the table that are known before its rows.
 Status Define(const RequestContext& ccx, UploadedTable& definition, ServerTable& table) {
   const bool isKnown =
       !(definition.flags & ~kKnownFlags) && FitInto(definition.columns, definition.recordLength);
@@ -255,7 +255,7 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
     wanted = WholeTable(made);
     return ChooseRows(ccx, wanted, ccx.work.where);
   });
-  if (isPartitioned) ccx.client.Write(status.Code());  // the client waits for it
+  if (isPartitioned) ccx.client.Write(status.Code());  // the client waits for this
   RETURN_IF_FAILED(status);
 
   const bool compress = definition.flags & (upload::compress | upload::compressed);
@@ -265,7 +265,7 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   const std::int64_t most = staysInOrder ? ccx.instance.Kept<TablesAtHand>().mostBytes : 0;
   {
     std::optional<ClientLink::Silence> silence;
-    if (ccx.client.IsReadByAll()) silence.emplace(ccx.client);  // most rows are for the others
+    if (ccx.client.IsReadByAll()) silence.emplace(ccx.client);  // most rows are sent to the other processes
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       const Status received =
           ReceiveFile(ccx, table, definition.flags, {few, static_cast<std::size_t>(most)});
@@ -273,7 +273,7 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
       return received;
     }));
   }
-  ccx.client.BeginConversation();  // some clients send a last word that nobody needs
+  ccx.client.BeginConversation();  // some clients send a final message that isn't needed
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return KeepChosenRows(ccx.Workers(), wanted.clause.get(), table.file); }));
   if (!(definition.flags & upload::timesGiven)) table.modified = qjzdttme();

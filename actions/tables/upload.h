@@ -1,4 +1,4 @@
-// Reads a table that a client sends: first what it is, then its rows, block after block.
+// Receives a table from a client: its definition, then its rows in blocks.
 #pragma once
 
 #include <cstddef>
@@ -10,8 +10,9 @@
 
 namespace zolt {
 
-// Fills in all but the name, the keys and the owner. Without the rows that the client's clause leaves out.
-// `few` gets those of a small table where others keep them; none if they may have another order there.
+// Fills in everything except name, keys and owner. Excludes rows that the client's clause doesn't match. For
+// a small table whose rows are stored in other processes, `few` gets a copy of them, unless their order there
+// can differ.
 Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>& table,
                         std::vector<std::byte>& few);
 

@@ -1,4 +1,4 @@
-// Records of the table actions as they cross the wire.
+// Records of the table actions in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -11,15 +11,15 @@
 namespace zolt {
 
 namespace upload {
-// One more of the flags (request/flags.h): before the rows of a block comes the number in the table that the
-// first one has, or -1. Only for clients that feed the processes themselves.
+// A further upload flag (request/flags.h): each block is preceded by the table's row number of its first row,
+// or -1. Only for clients that are connected to all processes.
 inline constexpr std::uint32_t numbered = 0x40000000;
 }  // namespace upload
 
-// How many rows a process holds.
+// Number of rows in a process.
 struct QJPLIM_DISTRIBUTIONINFO {
   char host[64];
-  std::int32_t partitions;  // -1 in a table without partitions
+  std::int32_t partitions;  // -1 without partitioning
   std::int32_t reserved1;
   std::int64_t rows;
   std::int64_t reserved2;
@@ -38,7 +38,8 @@ struct QJPLIM_PARTITIONINFO {
 static_assert(sizeof(QJPLIM_PARTITIONINFO) == 32);
 static_assert(offsetof(QJPLIM_PARTITIONINFO, rows) == 8);
 
-// A new table without rows. The names of partition-by and order-by columns, the label and the columns follow.
+// A new table without rows. Followed by the names of partition-by and order-by columns, the label and the
+// columns.
 struct QJPLIM_CREATETABLE {
   static constexpr std::int32_t kCompress = 1;
 
@@ -46,7 +47,7 @@ struct QJPLIM_CREATETABLE {
   std::int32_t encoding;  // 0: the server's
   std::int32_t columnCount;
   std::int32_t reserved1;
-  std::int32_t partitionByLength;  // characters, like the lengths below
+  std::int32_t partitionByLength;  // in characters, like the lengths below
   std::int32_t reserved2;
   std::int32_t orderByLength;
   std::int32_t labelLength;
@@ -61,8 +62,8 @@ struct QJPLIM_CREATECOLUMN {
   QJChar label[128];
   std::int32_t labelLength;
   std::int32_t type;         // 1: numeric
-  std::int32_t length;       // bytes of a text
-  std::int32_t formatWidth;  // 0: the usual one
+  std::int32_t length;       // width of texts in bytes
+  std::int32_t formatWidth;  // 0: default
   std::int32_t formatDecimals;
   std::int32_t reserved;
 };

@@ -1,4 +1,4 @@
-// What texts are about.
+// Action for text analysis.
 #include "request/action.h"
 #include "request/action_codes.h"
 

@@ -1,4 +1,4 @@
-// What texts are about: their terms, how these go together, and what each text has of that.
+// Extracts terms and topics from texts.
 #include <chrono>
 #include <cmath>
 #include <mutex>
@@ -15,13 +15,12 @@ namespace {
 
 using Parms = TxtParseParms;
 
-// What the kept tables are called, in the order of Parms::kInOrder. The last one has no name.
+// Labels of the resulting tables, in the order of Parms::kInOrder. The last table has no label.
 constexpr Status kLabels[] = {ZOLT_T_TEXTPARSETAB_996, ZOLT_T_TEXTPARSETAB_997, ZOLT_T_TEXTPARSETAB_998,
                               ZOLT_T_TEXTPARSETAB_999, ZOLT_T_TEXTPARSETAB_99E, ZOLT_T_TEXTPARSETAB_99F,
                               ZOLT_T_TEXTPARSETAB_99A};
 
-// Texts take much memory, so those of one request are parsed after those of another one, unless the server is
-// told otherwise.
+// Serializes requests, because texts need much memory. The server can be configured to allow concurrent ones.
 class TextTurn final : public KeptState {
  public:
   explicit TextTurn(InstanceState& instance)
@@ -94,7 +93,7 @@ QJTable TextParseSummary(const RequestContext& ccx, const TextQuestion& question
   return table;
 }
 
-// Makes the tables that the client wants, one behind the other.
+// Creates the requested tables, one after the other.
 class TableMaker {
  public:
   TableMaker(RequestContext& request, const TextQuestion& itsQuestion, std::vector<TemporaryTable>& itsKept)
@@ -116,7 +115,7 @@ class TableMaker {
   std::vector<TemporaryTable>& kept;
 };
 
-// What the texts have of terms, and of the topics that these make.
+// Creates the tables with the terms and topics of each text.
 Status MakeTablesOfTexts(RequestContext& ccx, const TextQuestion& question, ParsedTexts& texts,
                          const Terms& terms, TableMaker& tables) {
   TextCells cells;

@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// A column of a list. What else the table has isn't read, so that no grant has to name it.
+// A column of a list. Other columns aren't read, so that they need no permission.
 struct ListField {
   TextView name;
   std::string ListedTerm::*value;
@@ -46,7 +46,7 @@ Status ReadList(RequestContext& ccx, const Work& work, std::span<const ListField
       row.Value(field.name, text);
       listed.*field.value = ToUtf8(TrimRight(TextView(text)));
     }
-    LowerCaseText(listed.term, kUtf8);  // as those of texts are
+    LowerCaseText(listed.term, kUtf8);  // like the terms of texts
   });
 }
 
@@ -149,7 +149,7 @@ void TextQuestion::ChooseDefaults(bool isOwnClient) {
 }
 
 TextWish TextQuestion::Wish() const {
-  // Only lists make signs and numbers count: as themselves, or as the words whose synonyms they are.
+  // Punctuation and numbers can only become terms by lists, as themselves or as synonyms of words.
   const bool hasSigns = synonyms || (listedTerms && isStartList);
   return {.column = textColumn,
           .language = FindLanguage(FieldText(language)),

@@ -1,4 +1,4 @@
-// What a client wants to know of texts.
+// Parameters of a text analysis.
 #pragma once
 
 #include <algorithm>
@@ -19,11 +19,11 @@ struct TextQuestion : TxtParseParms {
   const qjVar* targetColumn = nullptr;
   std::vector<const qjVar*> carried;
   const Work* synonyms = nullptr;
-  const Work* listedTerms = nullptr;  // to keep or to drop
+  const Work* listedTerms = nullptr;  // start list or stop list
   bool isStartList = false;
 
   void Describe(ParameterList& list);
-  // Finds what the request names and fills in what it leaves open.
+  // Finds the named columns and tables, and fills in defaults.
   Status Complete(RequestContext& ccx);
 
   bool Has(Flag flag) const { return parseFlags & flag; }
@@ -32,7 +32,8 @@ struct TextQuestion : TxtParseParms {
   TextWish Wish() const;
   SpaceRules Rules() const;
   std::size_t Labels() const {
-    constexpr std::int32_t kMost = 65'536;  // names have a sign for each, whether there is a term or not
+    constexpr std::int32_t kMost =
+        65'536;  // the name of a topic contains a separator for each, even without terms
     return topicLabelCount > 0 ? static_cast<std::size_t>(std::min(topicLabelCount, kMost)) : 5;
   }
 
@@ -42,7 +43,7 @@ struct TextQuestion : TxtParseParms {
   void ChooseDefaults(bool isOwnClient);
 };
 
-// The rows of a list, which has synonyms or terms to keep or to drop. Collective.
+// Read the rows of a list: synonyms, or terms to keep or exclude. Both are collective.
 Status ReadSynonyms(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows);
 Status ReadTerms(RequestContext& ccx, const Work& work, std::vector<ListedTerm>& rows);
 

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// Terms in the encoding of the texts that they come from.
+// Converts terms to the encoding of the source table.
 class TermTexts {
  public:
   TermTexts(const RequestContext& ccx, const Terms& itsTerms)
@@ -28,7 +28,7 @@ class TermTexts {
   const Transcoder& encoding;
 };
 
-// What scorers of rows know of the texts there: those that follow each other do so here, too.
+// Maps rows to texts. Successive rows are successive texts.
 struct TextScorer {
   const ParsedTexts& texts;
   const SelectedRows* rows = nullptr;
@@ -52,7 +52,7 @@ struct ShareScorer : TextScorer {
   const Topics& topics;
   std::vector<double> shares{};
 
-  // How much a text has of each topic.
+  // Returns the share of each topic in a text.
   std::span<const double> SharesOf(std::uint32_t text) {
     constexpr double kNothing = 1.110223024625157e-16;
     shares.assign(topics.Size(), 0);
@@ -66,7 +66,7 @@ struct ShareScorer : TextScorer {
   }
 };
 
-// Columns of the texts' table stand there under their own names, which may be any.
+// Doesn't check for conflicts with columns that are copied from the source table.
 void AddDimensions(std::size_t count, RowLayout& layout) {
   for (std::size_t i = 1; i <= count; ++i) {
     layout.AddNumVar(U"Col" + FromAscii(std::to_string(i)));

@@ -1,4 +1,4 @@
-// The tables that tell of texts, as they stay with the server.
+// The result tables of a text analysis.
 #pragma once
 
 #include "actions/texts/text_question.h"
@@ -8,23 +8,23 @@
 
 namespace zolt {
 
-// Each is collective.
+// All functions are collective.
 Status MakeTermsTable(RequestContext& ccx, const TextQuestion& question, const Terms& terms,
                       TemporaryTable& made);
-// How often each text has each term, as far as that tells something.
+// The weighted frequency of each term in each text.
 Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
                       const TextCells& cells, TemporaryTable& made);
-// Where terms and texts lie in the space that they make.
+// The coordinates of terms and texts in the text space.
 Status MakeTermsOfSvd(RequestContext& ccx, const TextSpace& space, TemporaryTable& made);
 Status MakeTextsOfSvd(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
                       const TextCells& cells, const TextSpace& space, TemporaryTable& made);
 Status MakeTopicTable(RequestContext& ccx, const Terms& terms, const Topics& topics, TemporaryTable& made);
-// Which terms belong to which topics.
+// The terms of each topic.
 Status MakeTermTopics(RequestContext& ccx, const Terms& terms, const Topics& topics, TemporaryTable& made);
-// How much each text has of each topic, and whether it praises.
+// The share of each topic in each text, and its sentiment.
 Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
                        const TextCells& cells, const Topics& topics, TemporaryTable& made);
-// The same in short: the number of the topic that each text has most of, 0 for none.
+// Only the number of the main topic of each text, or 0 if it has none.
 Status MakeMainTopics(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
                       const TextCells& cells, const Topics& topics, TemporaryTable& made);
 

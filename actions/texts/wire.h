@@ -1,4 +1,4 @@
-// Records of the text actions as they cross the wire.
+// Record of the text action in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -14,18 +14,18 @@ struct TxtParseParms {
   enum Flag : std::uint32_t {
     kBaseForms = 0x1,
     kRoles = 0x2,
-    kNounGroups = 0x4,  // nouns with what describes them are terms, too
+    kNounGroups = 0x4,  // noun groups are terms, too
     kStartList = 0x10,
     kStopList = 0x20,
     kSynonyms = 0x40,
-    kExact = 0x80,    // loadings aren't rounded
-    kOneRow = 0x100,  // for a base form, without a second one for itself
+    kExact = 0x80,    // don't round loadings
+    kOneRow = 0x100,  // omit the separate row for a base form itself
     kDontRotate = 0x200,
     kSentiment = 0x400,
-    kDontScale = 0x800,      // projections to the same length
-    kTellingWords = 0x1000,  // without those of the language that say little alone
+    kDontScale = 0x800,      // don't normalize projections to length 1
+    kTellingWords = 0x1000,  // exclude function words of the language
   };
-  // Which tables stay with the server.
+  // The tables to create.
   enum Table : std::uint32_t {
     kTerms = 0x1,
     kBagOfWords = 0x2,
@@ -34,10 +34,10 @@ struct TxtParseParms {
     kTextsOfSvd = 0x10,
     kTermsOfSvd = 0x20,
     kProjections = 0x40,
-    // That of each text, with topics for our own client alone: projections take more memory.
+    // The main topic of each text. Only for our own client, because projections take more memory.
     kMainTopics = 0x80,
   };
-  // In which clients get their names.
+  // The order in which clients get their names.
   static constexpr std::uint32_t kInOrder[] = {kTerms,  kBagOfWords, kTextsOfSvd,  kTermsOfSvd,
                                                kTopics, kTermTopics, kProjections, kMainTopics};
 
@@ -48,8 +48,8 @@ struct TxtParseParms {
   QJChar targetVarName[36];
   char language[32];
   char binLoc[256];
-  std::int32_t reduceFreq;  // fewest texts that a term needs; from 0 down: 4
-  std::int32_t entity;      // 2: names are terms, too
+  std::int32_t reduceFreq;  // minimum number of texts with a term; 0 or less: 4
+  std::int32_t entity;      // 2: named entities are terms, too
   std::int32_t termWeight;
   std::int32_t cellWeight;
   std::int32_t svdDimension;

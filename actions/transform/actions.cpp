@@ -1,4 +1,4 @@
-// Actions that make new columns of old ones.
+// Action that transforms columns.
 #include "request/action.h"
 #include "request/action_codes.h"
 

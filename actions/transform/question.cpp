@@ -14,13 +14,13 @@ namespace {
 
 constexpr std::int32_t kMostBins = 100'000, kMostSmallBins = 10'000;
 
-// Cuts a list of texts into those that the records count, one after the other.
+// Splits concatenated texts by the lengths in the records.
 template <typename Text>
 class Pieces {
  public:
   explicit Pieces(const Text& all) : rest(all) {}
 
-  // With a NUL behind it that doesn't count. Nothing where none is meant.
+  // Takes a text that is followed by a NUL, which isn't counted. Returns an empty text for length 0.
   Status TakeEnded(std::int32_t length, std::basic_string_view<typename Text::value_type>& piece) {
     piece = {};
     if (length <= 0) return length < 0 ? ZOLT_E_INVALID_OPTION : Status();
@@ -80,7 +80,7 @@ Status ReadPhases(const TransSpecRequest& spec, Transformation& t) {
   return {};
 }
 
-// Whether means can leave out or pull in these ends.
+// Returns whether the percentages are valid for trimmed and winsorized means.
 bool HasPercents(const Measures& measures) {
   const double low = IsMissing(measures.lowPercent) ? 5 : measures.lowPercent;
   const double high = IsMissing(measures.highPercent) ? 95 : measures.highPercent;
@@ -119,7 +119,8 @@ CodeGenOptions TransformQuestion::CodeOptions() const {
 
 Status TransformQuestion::FillIn(RequestContext& ccx, TransformPlan& plan) {
   const bool asTable = WantsTable(ccx);
-  const bool isByGroup = IsByGroup(ccx) && !(Flags2(ccx) & flag2::partitionKey);  // for a single one
+  const bool isByGroup =
+      IsByGroup(ccx) && !(Flags2(ccx) & flag2::partitionKey);  // not for a single partition
   if (isByGroup && !ChoosesGroups(ccx)) {
     ccx.journal->Message(StatusLevel::Error, U"Columns are transformed for all rows together, not by group.");
     return ZOLT_E_INVALID_OPTION;

@@ -15,10 +15,10 @@ struct TransformQuestion : TransRequestParms {
   Text texts;
   std::string bytes;
 
-  std::vector<const qjVar*> carried{};  // into the new table
+  std::vector<const qjVar*> carried{};  // copied into the new table
 
   void Describe(ParameterList& list);
-  // Finds the columns and refuses what can't be.
+  // Finds the columns, and rejects invalid parameters.
   Status FillIn(RequestContext& ccx, TransformPlan& plan);
 
   CodeGenOptions CodeOptions() const;

@@ -1,5 +1,5 @@
-// Imputes, treats outliers, applies functions and makes bins, for many columns at once. The result is a new
-// table, a report and a program that does the same to other rows.
+// Imputes missing values, treats outliers, applies functions and bins values, for many columns at once. The
+// result is a new table, a report, and a program that applies the same transformations to other rows.
 #include "actions/transform/question.h"
 #include "engines/transform/fit.h"
 #include "engines/transform/transformed_table.h"
@@ -45,7 +45,7 @@ Status Compute(RequestContext& ccx, Parameters<TransformQuestion>& question, Tab
 Status Transform(RequestContext& ccx) {
   Parameters<TransformQuestion> question(ccx);
   TableAnswer answer;
-  answer.kept.resize(1);  // clients read a name even where there is no table
+  answer.kept.resize(1);  // clients read a name even if there is no table
   const Status status = Compute(ccx, question, answer);
   return SendAnswer(ccx, status, answer, AfterFailure::Zero);
 }

@@ -1,5 +1,5 @@
-// What clients send to have columns transformed. The records are followed by the texts that they count, all
-// in one piece, and these by others that nobody needs.
+// Records of transformation requests in the wire format. They are followed by all texts whose lengths they
+// contain, in one block, and by unused data.
 #pragma once
 
 #include <cstddef>
@@ -15,21 +15,21 @@ struct TransRequestParms {
   std::int32_t nTrans;
   std::int32_t reserved1;
   std::int32_t pctlIterLimit;
-  std::int32_t defaultNBins;  // that methods by class begin with
+  std::int32_t defaultNBins;  // number of small bins for supervised methods
   std::int32_t defaultBinningInit;
   std::int32_t reserved2;
-  double pctlTolerance;  // percentiles are exact whatever it says
+  double pctlTolerance;  // ignored, because percentiles are exact
   double defaultSigLevel;
   std::uint8_t reserved3;
-  std::uint8_t allVars;  // are carried into the new table
+  std::uint8_t allVars;  // copy all columns into the new table
   std::uint8_t scoreTable;
   std::uint8_t wantBinDetails;
   std::uint8_t reserved4;
-  std::uint8_t binMissing;  // values without a bin get number 0
+  std::uint8_t binMissing;  // bin 0 for values without a bin
   std::uint8_t keepEmptyBins;
   std::uint8_t reserved5;
   QJChar weightName[36];
-  std::uint8_t hasStatistics;  // and these are wanted
+  std::uint8_t hasStatistics;  // selects those below
   std::uint8_t statistics[6];  // in the order of the bits of Association
   std::uint8_t reserved6;
   double woeAdjust;
@@ -49,12 +49,12 @@ static_assert(offsetof(TransRequestParms, weightName) == 0x30);
 static_assert(offsetof(TransRequestParms, woeAdjust) == 0xc8);
 static_assert(offsetof(TransRequestParms, nVarNames) == 0xe8);
 
-// One transformation. Numbers name the ways of engines/transform/transformation.h.
+// One transformation. The numbers of methods are those in engines/transform/transformation.h.
 struct TransSpecRequest {
   Slot name;
-  std::int32_t nByteStrings;  // the events of the targets
+  std::int32_t nByteStrings;  // events of the targets
   std::int32_t nameLength;
-  std::int32_t byteStringsLength;  // with all NULs
+  std::int32_t byteStringsLength;  // including all NULs
   std::int32_t reserved1;
   Slot byteStrings;
   std::int32_t imputeMethod;

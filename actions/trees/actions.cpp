@@ -1,4 +1,4 @@
-// Trees that tell the values of a column from those of others, alone or as forests.
+// Actions that build decision trees and random forests.
 #include "request/action.h"
 #include "request/action_codes.h"
 

@@ -1,4 +1,4 @@
-// Grows a tree, or sends the rows of a table down one.
+// Grows a decision tree, or scores the rows of a table with one.
 #include <array>
 #include <limits>
 
@@ -21,7 +21,7 @@ struct TreeAnswer {
   Forest forest;
   TreeScore score;
   bool isScored = false;
-  std::int64_t read = 0;  // rows, then
+  std::int64_t read = 0;  // rows that were scored
   std::vector<QJTable> tables;
   std::array<TemporaryTable, 2> kept;
   TemporaryTable &model = kept[0], &scored = kept[1];
@@ -63,7 +63,7 @@ Status Grow(RequestContext& ccx, const TreeQuestion& question, TreeAnswer& answe
   return question.Has(question.kDontScore) ? Status() : ScoreRowsOf(ccx, question, answer);
 }
 
-// Rows that come with a tree have nothing to say: those of the table are scored.
+// Discards rows that are sent with a tree: the rows of the table are scored instead.
 Status PassOverRows(RequestContext& ccx, const TreeQuestion& question) {
   constexpr std::int64_t kPiece = 1 << 20;
   if (question.hasUploadedRows == 0) return {};
@@ -78,7 +78,7 @@ Status PassOverRows(RequestContext& ccx, const TreeQuestion& question) {
   return {};
 }
 
-// The client learns the name that the target has in the tree, if it has named none.
+// If the client hasn't named the target, the logged parameters get its name from the tree.
 Status FindTree(RequestContext& ccx, Parameters<TreeQuestion>& question, Forest& forest) {
   if (question.BringsTree()) {
     RETURN_IF_FAILED(ReadDTreeNodes(ccx, question.nNodes, forest.trees.emplace_back()));
@@ -97,7 +97,7 @@ Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, TreeAnsw
   RETURN_IF_FAILED(RefuseGroups(ccx));
   if (question.IsScoring() || question.BringsTree()) {
     const Status status = FindTree(ccx, question, answer.forest);
-    // Whoever has a tree grown has no use for the one that comes along.
+    // If a new tree is grown, the status of the one from the client doesn't matter.
     if (question.IsScoring()) RETURN_IF_FAILED(status);
   }
   RETURN_IF_FAILED(DesignTrees(ccx, question, answer.forest, answer.design));
@@ -105,7 +105,7 @@ Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, TreeAnsw
   return question.Has(question.kGrow) ? Grow(ccx, question, answer) : Status();
 }
 
-// What the rows have found, each list behind its length.
+// Sends the results of the rows as lists, each preceded by its length.
 void SendRows(RequestContext& ccx, const TreeAnswer& answer) {
   const TreeModel& tree = answer.forest.First();
   const std::vector<ScoredRow>& rows = answer.score.rows;
@@ -138,7 +138,7 @@ void SendRows(RequestContext& ccx, const TreeAnswer& answer) {
   });
 }
 
-// Lists for which the client would get no proper length.
+// Returns whether the length of a list would overflow.
 bool AreTooLong(const TreeAnswer& answer) {
   constexpr std::size_t kMost = std::numeric_limits<std::int32_t>::max();
   const TreeModel& tree = answer.forest.First();

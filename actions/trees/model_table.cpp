@@ -7,14 +7,14 @@
 namespace zolt {
 namespace {
 
-// What all nodes of a table have in common.
+// Properties that all nodes of a table share.
 struct TableForm {
   bool isForest = false;
-  bool hasTexts = false;  // what is predicted
+  bool hasTexts = false;  // predicts texts
   std::size_t branches = 0;
 };
 
-// A node as its row has it.
+// The row of a node.
 struct NodeRow {
   std::int32_t tree = 0, number = 0;
   Text target{}, parent{};
@@ -36,7 +36,7 @@ void NodeRow::Describe(ModelRow& row, const TableForm& form) {
   row.Value(U"_TargetLevel_", node.predicted);
   row.Note(U"_VarID_", node.column);
   const std::size_t children = row.Count(U"_NumChild_", node.children.size());
-  const bool hasPlace = !form.isForest && node.IsLeaf() && !row.IsRead();  // for a child in any case
+  const bool hasPlace = !form.isForest && node.IsLeaf() && !row.IsRead();  // at least one column for children
   if (hasPlace) node.children = {-1};
   row.List(U"_ID", node.children, children);
   if (hasPlace) node.children.clear();
@@ -70,7 +70,7 @@ void NodeRow::Describe(ModelRow& row, const TableForm& form) {
   row.Value(U"_NodeName_", node.name);
   row.Value(U"_Gain_", node.gain);
   row.Value(U"_NumObs_", node.rows);
-  row.Check(!(node.gain < 0 || node.rows < 0));  // missing ones may stand for any
+  row.Check(!(node.gain < 0 || node.rows < 0));  // also accepts missing values
   if (form.hasTexts) {
     row.Value(U"_TargetValue_", node.text);
   } else {
@@ -91,7 +91,7 @@ void NodeRow::Describe(ModelRow& row, const TableForm& form) {
   textWidth = static_cast<std::int32_t>(row.Recoded(static_cast<std::size_t>(textWidth)));
 }
 
-// Fills rows with the nodes of a forest, one after the other.
+// Converts the nodes of a forest to rows, one after the other.
 class NodeRows {
  public:
   explicit NodeRows(const Forest& itsForest) : forest(itsForest) {
@@ -113,7 +113,7 @@ class NodeRows {
     TreeNode& node = row.node;
     row.parent = node.parent < 0 ? Text() : tree.At(node.parent).name;
     if (levels != node.target) row.levels = *(levels = node.target);
-    // Branches of texts and of numbers have the same columns.
+    // Columns of text and numeric branches are always present.
     if (node.texts.empty()) {
       node.texts.assign(node.levels.size(), "N");
     } else {
@@ -128,11 +128,11 @@ class NodeRows {
 
   const Forest& forest;
   std::vector<std::pair<std::int32_t, std::int32_t>> places;  // trees and their nodes
-  std::shared_ptr<const TargetLevels> levels;                 // that the row has
+  std::shared_ptr<const TargetLevels> levels;                 // current levels of `row`
   NodeRow row;
 };
 
-// Puts each node into its place. False when there is one too many or too few.
+// Reconstructs trees from their nodes. Returns false if a node is missing or duplicate.
 bool Assemble(std::vector<NodeRow>& nodes, Forest& forest) {
   std::ranges::sort(nodes, {}, [](const NodeRow& node) { return std::pair(node.tree, node.number); });
   for (NodeRow& node : nodes) {

@@ -1,4 +1,4 @@
-// Trees and forests that the server keeps as tables, with a row for each node.
+// Saves trees and forests in tables with a row for each node.
 #pragma once
 
 #include "engines/trees/tree_model.h"
@@ -8,10 +8,10 @@ namespace zolt {
 
 enum class Kept { Tree, Forest };
 
-// Collective; all processes have the same trees.
+// Collective; all processes must have the same trees.
 Status SaveTrees(RequestContext& ccx, const Forest& forest, Kept kind, TemporaryTable& made);
-// From the second table of the request. Fails with ZOLT_E_MODEL_TABLE_LAYOUT, journaled, for a table that has
-// none. Collective; all processes get the same trees.
+// Loads trees from the second table of the request. Returns ZOLT_E_MODEL_TABLE_LAYOUT, with a message in the
+// journal, if it contains none. Collective; all processes get the same trees.
 Status LoadTrees(RequestContext& ccx, Kept kind, Forest& forest);
 
 }  // namespace zolt

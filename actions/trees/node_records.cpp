@@ -23,7 +23,7 @@ struct NodeLists {
   std::string texts{}, predicted{}, targetTexts{};
   std::vector<double> targetLower{}, targetUpper{};
 
-  // Calls visit(list, its length by the record) for each.
+  // Calls visit(list, length) for each, with the length in the record.
   template <typename Visit>
   void ForEach(const QJPLIM_DTREE_SUMMARY& record, Visit visit) {
     const std::int64_t values = record.branchValues;
@@ -41,7 +41,7 @@ struct NodeLists {
   }
 };
 
-// Intervals have a text, too, which says that there is none.
+// Creates the texts of a branch, padded to `width`. For intervals, the placeholder "N".
 std::string SlotsOf(const TreeNode& node, std::size_t width, std::vector<std::int32_t>& lengths) {
   std::string slots(node.levels.size() * width, '\0');
   for (std::size_t i = 0; i < node.levels.size(); ++i) {
@@ -53,7 +53,7 @@ std::string SlotsOf(const TreeNode& node, std::size_t width, std::vector<std::in
   return slots;
 }
 
-// What a node has of its parent's column: texts, or intervals.
+// Reads the branch from the parent: texts or intervals.
 Status TakeBranch(const QJPLIM_DTREE_SUMMARY& record, bool hasTexts, NodeLists& lists, TreeNode& node) {
   node.levels = std::move(lists.levels);
   if (!hasTexts) {
@@ -80,7 +80,7 @@ TargetLevels TakeTarget(const QJPLIM_DTREE_SUMMARY& record, NodeLists& lists) {
   return target;
 }
 
-// Of node `number` among so many.
+// `number` is the number of the node, and `count` that of all nodes.
 Status ReadNode(RequestContext& ccx, std::int32_t number, std::int32_t count, TreeModel& tree) {
   QJPLIM_DTREE_SUMMARY record;
   RETURN_IF_FAILED(ccx.client.Read(record));

@@ -1,4 +1,4 @@
-// Trees as clients send and get them: a record for each node, with its lists behind it.
+// Exchange of trees with clients: a record for each node, followed by its lists.
 #pragma once
 
 #include "engines/trees/tree_model.h"
@@ -8,7 +8,7 @@ namespace zolt {
 
 void SendDTreeNodes(RequestContext& ccx, const TreeModel& tree);
 
-// Takes so many nodes from the client. They may say anything: see CheckTrees. Collective.
+// Reads `count` nodes from the client. They must be validated with CheckTrees. Collective.
 Status ReadDTreeNodes(RequestContext& ccx, std::int32_t count, TreeModel& tree);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Grows a forest, or asks one about the rows of a table.
+// Grows a random forest, or scores the rows of a table with one.
 #include <array>
 
 #include "actions/trees/model_table.h"
@@ -106,11 +106,11 @@ Status RandomForest(RequestContext& ccx) {
   known.hasModelTable = !ccx.furtherTables.empty();
   Parameters<TreeQuestion> question(ccx, std::move(known));
   TableAnswer answer;
-  answer.kept.resize(1);  // the forest, or the rows with its answers; clients expect a name in any case
+  answer.kept.resize(1);  // the forest or the scored rows; clients always expect a name
   const Status status = Compute(ccx, question, answer);
   return SendAnswer(ccx, status, answer.kept, AfterFailure::Zero, [&] {
     if (question.IsScoring() && answer.tables.empty()) {
-      // One table is announced for scored rows even where a table of the server takes its place.
+      // Clients expect one result table for scored rows, even if they are returned as a temporary table.
       ccx.client.Write(std::array<std::int32_t, 5>{1, 1});
       SendQJTabTable(ccx, nullptr);
     } else {

@@ -10,13 +10,14 @@ namespace {
 
 constexpr double kNotCompared = -4;
 
-// What the trees of a forest say about one row, and what they say together.
+// The votes of a forest's trees for one row, and their combination.
 class ForestVotes {
  public:
   explicit ForestVotes(const Forest& itsForest)
       : forest(itsForest),
         ends(forest.trees.size()),
-        counts(std::max<std::size_t>(forest.First().nodes.front().shares.size(), 1)) {}  // for no answer, too
+        counts(std::max<std::size_t>(forest.First().nodes.front().shares.size(), 1)) {
+  }  // at least one, in case there are no levels
 
   void Take(TreeWalker& walker, std::size_t row) {
     Clear();
@@ -70,8 +71,8 @@ class ForestVotes {
     return {};
   }
 
-  bool isJudged = true;     // no value was missing that had to be there
-  std::int32_t winner = 0;  // of several with as many votes the first
+  bool isJudged = true;     // no required value was missing
+  std::int32_t winner = 0;  // the first one of several with the same number of votes
   double least = kMissing, most = kMissing;
 
  private:
@@ -84,7 +85,7 @@ class ForestVotes {
   }
 
   const Forest& forest;
-  std::vector<TreeWalker::End> ends;  // node -1: no answer
+  std::vector<TreeWalker::End> ends;  // node -1: no prediction
   std::vector<double> counts;
   double answers = 0, sum = 0;
 };
@@ -169,7 +170,7 @@ class ForestRowWriter {
   double Share(std::size_t level) const {
     return votes.isJudged ? votes.Votes(level) / static_cast<double>(forest.trees.size()) : kMissing;
   }
-  // Whether the answer can be compared with what the row has.
+  // Returns whether the prediction can be compared with the target of the row.
   bool IsCompared(const TreeWalker& walker, std::size_t row) const {
     return votes.isJudged && walker.HasTarget(row) && !scoring.question.Has(RandomForestOptions::kKeepTarget);
   }

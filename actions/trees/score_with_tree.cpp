@@ -8,7 +8,7 @@
 namespace zolt {
 namespace {
 
-// Of a row and the node where it ends. The sum gets what counts for the error.
+// Evaluates the prediction for a row, given the node where it ends, and adds it to the score.
 std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeWalker::End& end,
                    std::size_t row, TreeScore& score) {
   const TreeNode& node = scoring.forest.First().At(end.node);
@@ -25,7 +25,7 @@ std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeW
   if (!end.isLeaf) return ScoredRow::kOpen;
   ++score.scored;
   if (!isKnown) return ScoredRow::kOpen;
-  if (!end.isJudged) return ScoredRow::kRight;  // nothing is known against it
+  if (!end.isJudged) return ScoredRow::kRight;  // no evidence against it
   ++score.judged;
   const bool isRight = walker.TargetLevel(row) == node.predicted;
   score.sum += isRight;
@@ -44,7 +44,7 @@ struct TreePass {
     walker->Read(rows);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const RowPart part = scoring.PartOf(rows, i, *walker);
-      if (part == RowPart::Kept) {  // nothing is wrong about it
+      if (part == RowPart::Kept) {  // it counts as correct
         ++score.scored;
         ++score.judged;
         score.sum += !scoring.forest.HasMeans();
@@ -70,7 +70,7 @@ struct TreePass {
   }
 };
 
-// In the order of the processes, where the client is talked to.
+// Collects the rows in the process that talks to the client, in the order of processes.
 Status CollectRows(RequestContext& ccx, std::vector<ScoredRow>& rows) {
   constexpr int kTag = 0;
   Communicator& grid = ccx.Grid();
@@ -95,7 +95,7 @@ Status CollectRows(RequestContext& ccx, std::vector<ScoredRow>& rows) {
   return {};
 }
 
-// The columns that tell what is predicted.
+// Adds the columns for the prediction.
 void AddPredictionColumns(const RequestContext& ccx, const Forest& forest, std::size_t width,
                           RowLayout& layout) {
   if (forest.HasClasses()) {
@@ -150,7 +150,7 @@ class TreeRowWriter {
   }
 
  private:
-  // Each node has classes in an order of its own, and columns that of the root.
+  // Arranges the shares of each node in the order of the root's levels, because each node has its own order.
   void FindShares() {
     const std::vector<std::string>& texts = tree.nodes.front().target->texts;
     classes = texts.size();
@@ -194,7 +194,7 @@ class TreeRowWriter {
   const Scoring& scoring;
   const TreeModel& tree;
   const std::size_t levels;
-  std::size_t classes = 0;  // that have columns
+  std::size_t classes = 0;  // with columns
   std::vector<double> shares;
 };
 

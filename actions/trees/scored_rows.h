@@ -1,4 +1,4 @@
-// What trees say about the rows that a request sees.
+// Scores rows with decision trees and random forests.
 #pragma once
 
 #include <optional>
@@ -10,33 +10,34 @@
 
 namespace zolt {
 
-// What becomes of a row.
+// The treatment of a row.
 enum class RowPart {
   Scored,
-  Kept,     // as it is: the client asks for missing targets alone, and it has one
-  LeftOut,  // it lacks a value to be carried into a table, where missing values are unwanted
+  Kept,     // unchanged: it has a target, and the client only requests missing ones
+  LeftOut,  // a column to copy has a missing value, and the client excludes these
 };
 
 struct Scoring {
   const TreeQuestion& question;
   const Forest& forest;
-  std::vector<const qjVar*> carried{};  // into a table
-  std::vector<ValuePlace> places{};     // of these
+  std::vector<const qjVar*> carried{};  // columns to copy into the table
+  std::vector<ValuePlace> places{};     // of these columns
   std::optional<TreeWalks> walks{};
-  // For our own client classes have columns for their shares, named by their places in the first node.
+  // For our own client, the table has a column for the probability of each class, numbered by its position in
+  // the first node.
   bool hasShareColumns = false;
 
-  // Of a row among those that `walker` has read.
+  // `i` is an index in the rows that `walker` has read.
   RowPart PartOf(const SelectedRows& rows, std::size_t i, const TreeWalker& walker) const;
 
-  // Finds the columns of the trees, and those that are carried, in the request's table. Collective.
+  // Finds the columns of the trees and those to copy in the request's table. Collective.
   Status Prepare(RequestContext& ccx, const TreeDesign& design);
 };
 
 void AddShareColumns(const Scoring& scoring, TextView name, RowLayout& layout);
 
-// Writes what trees say about rows, or the targets that these keep, into a table. `Say` does that for one
-// row, in which it may begin one or several of the table.
+// Writes predictions, or existing targets, into a table. `Say` writes the result of one row, as one or
+// several rows of the table.
 template <typename Say>
 struct TreeScorer {
   const Scoring& scoring;
@@ -51,14 +52,14 @@ struct TreeScorer {
   }
 };
 
-// Rows by the node where they end, and how well it fits them.
+// The node where a row ends, and whether the prediction is correct.
 struct ScoredRow {
   enum Fit : std::int32_t {
     kRight = 0,
     kWrong = 1,
-    kUnfounded = -1,  // wrong, and no row was there when the tree grew
-    kOpen = -3,       // no leaf, or no target to compare with
-    kMean = -4,       // there is no right or wrong
+    kUnfounded = -1,  // wrong, and the node had no training rows
+    kOpen = -3,       // not a leaf, or no target to compare with
+    kMean = -4,       // regression trees: neither right nor wrong
   };
 
   std::int32_t node;
@@ -67,22 +68,22 @@ struct ScoredRow {
 
 struct TreeScore {
   double scored = 0, judged = 0;
-  double sum = 0;                 // of the rows that are right, or of the squares of the errors
-  std::vector<ScoredRow> rows{};  // where the client is talked to, if they are wanted
+  double sum = 0;                 // number of correct rows, or sum of squared errors
+  std::vector<ScoredRow> rows{};  // in the process that talks to the client, if requested
 
   double Error(bool hasMeans) const;
 };
 
-// With one tree. Collective.
+// Scores rows with one tree. Collective.
 Status ScoreWithTree(RequestContext& ccx, const Scoring& scoring, bool keepsRows, TreeScore& score);
-// The same rows with what the tree says of each, as a table. Collective.
+// Creates a table of the rows with their predictions. Collective.
 Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made);
 
 struct ForestScore {
   double read = 0;
-  double known = 0;     // rows with a target that were judged
-  double answered = 0;  // or had their target already
-  double filled = 0;    // rows without a target that got an answer
+  double known = 0;     // scored rows with a target
+  double answered = 0;  // scored rows, and those with an existing target
+  double filled = 0;    // rows whose missing target was predicted
   double wrong = 0;
 };
 Status ScoreWithForest(RequestContext& ccx, const Scoring& scoring, ForestScore& score);

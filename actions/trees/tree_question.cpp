@@ -99,8 +99,8 @@ TreeRules TreeQuestion::Rules() const {
 ForestRules TreeQuestion::RulesOfForest(RequestContext& ccx, const TreeDesign& design) const {
   ForestRules rules{.trees = forest.nTree, .columnsPerNode = forest.m};
   if (!Has(RandomForestOptions::kAllRows) && forest.bootstrap < 1) rules.fraction = forest.bootstrap;
-  // Without one from the client all processes use the same random seed, which isn't 0: such a stream begins
-  // anywhere.
+  // Without a seed from the client, all processes use the same random one. It isn't 0, because streams with
+  // this seed start randomly.
   rules.seed = NewKey(ccx.instance.host);
   ccx.Grid().Broadcast(rules.seed, ccx.Grid().Size() - 1);
   if (forest.seed >= 1 && forest.seed < 0x1p53) rules.seed = static_cast<std::uint64_t>(forest.seed);
@@ -128,7 +128,7 @@ Status FindColumns(RequestContext& ccx, const std::vector<Text>& names, std::vec
 
 namespace {
 
-// Bins and levels are those of the rows that count.
+// Restricts the rows to those that count, which also determine bins and levels.
 void ChooseRows(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design) {
   design.rows = ccx.work;
   if (!question.Has(question.kSkipMissing)) return;
@@ -137,11 +137,11 @@ void ChooseRows(RequestContext& ccx, const TreeQuestion& question, TreeDesign& d
   design.rows.clause = WithValues(ccx.work.clause, std::move(places), ValuesIn::AllColumns);
 }
 
-// Without names all columns of the table.
+// Without names, uses all columns of the table.
 Status ChooseColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design) {
   const TextView targetName = FieldText(question.targetVarName);
   if (targetName.empty()) return ZOLT_E_INVALID_ARGUMENT;
-  // New rows have no column yet for what trees are to tell of them.
+  // Rows to score may have no target column.
   const qjVar* target = nullptr;
   const bool mayLack = question.IsScoring() && !ColumnsOf(ccx.work).FindName(targetName);
   if (!mayLack) RETURN_IF_FAILED(FindColumn(ccx, targetName, target));

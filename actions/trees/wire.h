@@ -1,4 +1,4 @@
-// Records of the tree actions as they cross the wire.
+// Records of the tree actions in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -14,23 +14,23 @@ struct QJPLIM_DTREE_PARMS {
   enum Flag : std::uint32_t {
     kGrow = 0x1,
     kScore = 0x2,
-    kSkipMissing = 0x4,  // leave out rows that miss a value
-    kAsTable = 0x10,     // the tree, the scored rows, or both
-    kDontScore = 0x20,   // the rows from which the tree has grown
+    kSkipMissing = 0x4,  // exclude rows with missing values
+    kAsTable = 0x10,     // return the tree, the scored rows, or both as tables
+    kDontScore = 0x20,   // don't score the training rows
     kForest = 0x40,
-    kTryAll = 0x80,       // groupings of levels, and every branch has the least rows
-    kKeepTarget = 0x100,  // only rows without a target are scored
+    kTryAll = 0x80,       // try all groupings of levels; each branch must have the minimum number of rows
+    kKeepTarget = 0x100,  // only score rows with a missing target
     kByGain = 0x200,
-    kTables = 0x400,  // of statistics
+    kTables = 0x400,  // return statistics
     kScoreCode = 0x800,
-    kShares = 0x1000,  // of all levels, each in a row of its own
+    kShares = 0x1000,  // return probabilities of all levels, each in a separate row
     kRegression = 0x2000,
-    kKeepSmall = 0x4000,  // branches; none are chosen that have too few rows
+    kKeepSmall = 0x4000,  // keep small branches after pruning; no split creates them
   };
 
   Slot varNames;
   std::int32_t nVarNames;
-  std::int32_t varNamesLength;  // characters, like the other lengths of names
+  std::int32_t varNamesLength;  // in characters, like the other lengths of names
   QJChar targetVarName[36];
   Slot formatNames;
   std::int32_t formatNamesLength;
@@ -77,12 +77,12 @@ static_assert(offsetof(QJPLIM_DTREE_PARMS, targetVarBins) == 336);
 struct RandomForestOptions {
   enum Flag : std::uint32_t {
     kScore = 0x1,
-    kTreeColumns = 0x2,  // what each tree says
+    kTreeColumns = 0x2,  // return the prediction of each tree
     kTreeInfo = 0x4,
     kScoreCode = 0x8,
-    kShares = 0x10,  // of the votes for all levels, each in a row of its own
+    kShares = 0x10,  // return the vote shares of all levels, each in a separate row
     kNoErrors = 0x20,
-    kAllRows = 0x40,  // for each tree
+    kAllRows = 0x40,  // use all rows for each tree
     kKeepTarget = 0x100,
   };
 
@@ -99,7 +99,7 @@ struct RandomForestOptions {
 };
 static_assert(sizeof(RandomForestOptions) == 96);
 
-// One node. Its lists follow it, each as long as the record says.
+// A node. Followed by its lists, whose lengths are in the record.
 struct QJPLIM_DTREE_SUMMARY {
   std::int32_t nodeCount;
   std::int32_t treeDepth;
