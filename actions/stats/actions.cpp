@@ -1,4 +1,4 @@
-// Actions that describe columns and what is in them.
+// Actions that return statistics and descriptions of columns.
 #include "request/action.h"
 #include "request/action_codes.h"
 

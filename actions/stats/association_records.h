@@ -1,4 +1,4 @@
-// Measures of association and tests of independence as clients get them.
+// Measures of association and tests of independence, in the wire format.
 #pragma once
 
 #include <vector>

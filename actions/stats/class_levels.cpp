@@ -11,7 +11,7 @@ struct ClassColumn {
   std::shared_ptr<const CountedLevels> levels;
 };
 
-// The one that the client names, if it is a class column, or all that it may see.
+// Finds the class column that the client names, or all visible class columns if it names none.
 Status ChooseClassColumns(RequestContext& ccx, std::vector<const qjVar*>& columns) {
   const TextView name = FieldText(ccx.header.firstColumn);
   if (name.empty()) {
@@ -27,7 +27,7 @@ Status ChooseClassColumns(RequestContext& ccx, std::vector<const qjVar*>& column
 Status FindAllClassLevels(RequestContext& ccx, std::vector<ClassColumn>& found) {
   std::vector<const qjVar*> columns;
   RETURN_IF_FAILED(ChooseClassColumns(ccx, columns));
-  Work all = ccx.work;  // a clause changes nothing, a partition does
+  Work all = ccx.work;  // because rows are selected anew, without the request's clause
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, all, {}); }));
   for (const FormattedColumn& column : FormatColumns(columns, {}, true)) {
     found.push_back({column, {}});

@@ -10,7 +10,7 @@ namespace zolt {
 
 namespace {
 
-// What both records of a column begin with.
+// Fills in the fields that QJPLIM_VARINFO and QJPLIM_VARINFO_12BIN have in common.
 template <typename Record>
 Record Describe(const qjVar& column, const SimpleStats& simple) {
   Record info{};
@@ -24,7 +24,7 @@ Record Describe(const qjVar& column, const SimpleStats& simple) {
   return info;
 }
 
-// Of a larger t in either direction: its square has an F distribution.
+// Returns the two-sided p-value of t, from the F distribution of t².
 double ProbabilityOf(const SimpleStats& stats) {
   return IsMissing(stats.t) ? kMissing : zprbf(stats.t * stats.t, 1, stats.n - 1);
 }

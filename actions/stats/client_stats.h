@@ -1,4 +1,4 @@
-// Statistics as clients get them.
+// Statistics in the wire format.
 #pragma once
 
 #include "actions/stats/wire.h"
@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-// One of them, by the bit under which clients know it.
+// Returns the statistic with this code (`statistic::mean`).
 double StatisticOf(const SimpleStats& stats, std::int32_t aggregator);
 
 QJPLIM_VARINFO StatsForClient(const qjVar& column, const SummaryStats& stats);
@@ -18,7 +18,7 @@ QJPLIM_VARINFO_12BIN BinsForClient(const qjVar& column, const SummaryStats& stat
 
 QJPLIM_REGRESSION LineForClient(const PolynomialFit& fit);
 
-// As the action names the column and its format.
+// Writes the levels of a class column, with the names of the column and its format.
 void WriteLevels(ClientLink& client, const FormattedColumn& column, const CountedLevels& levels);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// How clients hear of columns.
+// Descriptions of columns in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
-// The label follows the record.
+// Followed by the label.
 struct QJPLIM_COLINFO {
   static constexpr std::int32_t kNumeric = 1;
   static constexpr std::int32_t kCharacter = 2;

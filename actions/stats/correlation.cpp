@@ -1,4 +1,4 @@
-// How each two of some columns go together, over the rows that have both.
+// Pairwise correlations of columns. Each one is computed over the rows that have values in both columns.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -30,7 +30,7 @@ struct CorrelationQuestion : QJPLIM_CORR_PARMS {
 };
 
 struct Products {
-  std::span<const ValuePlace> columns;  // the caller's, like the centres
+  std::span<const ValuePlace> columns;  // owned by the caller, like the centres
   std::span<const Centre> centres;
   PairSums sums;
   ObservedValues waiting;
@@ -52,7 +52,7 @@ struct Products {
   }
 };
 
-// The sums and numbers of values in some rows here and there.
+// Returns sum and count of each column in a sample of rows, taken at several places of the table.
 Status Sample(RequestContext& ccx, std::span<const ValuePlace> columns, std::vector<double>& totals) {
   constexpr Cut kPlaces{.leastRows = 4096, .mostPieces = 16};
   constexpr std::int64_t kRowsOfAPlace = SelectedRows::kMost;
@@ -72,7 +72,7 @@ Status Sample(RequestContext& ccx, std::span<const ValuePlace> columns, std::vec
   return {};
 }
 
-// Usually near the means of all rows. Collective.
+// Estimates the mean of each column from a sample. Collective.
 Status ChooseCentres(RequestContext& ccx, std::span<const ValuePlace> columns, std::vector<Centre>& centres) {
   std::vector<double> totals;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Sample(ccx, columns, totals); }));
@@ -84,7 +84,7 @@ Status ChooseCentres(RequestContext& ccx, std::span<const ValuePlace> columns, s
   return {};
 }
 
-// Whether values lie more than so many standard deviations away from their centre.
+// Returns whether the mean of the values is more than `deviations` standard deviations away from the centre.
 bool AreFar(double n, double sum, double squares, const Centre& centre, double deviations) {
   constexpr double kRounding = 1e-12;
   const double distance = sum / n, variance = squares / n - distance * distance;
@@ -92,7 +92,8 @@ bool AreFar(double n, double sum, double squares, const Centre& centre, double d
          std::abs(distance) > kRounding * std::abs(centre.middle * centre.scale);
 }
 
-// Moves the centres to the means where one is so far off that digits are lost. Tells whether it has.
+// Moves the centres to the means if any of them is so far from its mean that precision is lost. Returns
+// whether it has moved them.
 bool MoveCentres(const PairSums& sums, std::vector<Centre>& centres) {
   constexpr double kFar = 10;
   std::vector<Centre> means = centres;
@@ -107,8 +108,8 @@ bool MoveCentres(const PairSums& sums, std::vector<Centre>& centres) {
   return isFar;
 }
 
-// Brings values near 1 of columns whose squares were beyond the range of numbers. Tells whether there are
-// any. Collective.
+// Scales columns whose squares overflowed, so that their values are near 1. `isChanged` tells whether there
+// are any. Collective.
 Status ChooseScales(RequestContext& ccx, std::span<const ValuePlace> columns, const PairSums& sums,
                     std::vector<Centre>& centres, bool& isChanged) {
   bool isFar = false;
@@ -130,7 +131,7 @@ Status ChooseScales(RequestContext& ccx, std::span<const ValuePlace> columns, co
   return {};
 }
 
-// The rows of two columns, about means of their own.
+// Sums of squares and products of two columns, centred on the means of their common rows.
 struct DistantPair {
   std::size_t x, y;
   double n = 0, meanX = 0, meanY = 0, xx = 0, yy = 0, xy = 0;
@@ -151,7 +152,7 @@ struct DistantPair {
 };
 
 struct DistantPairs {
-  std::span<const ValuePlace> columns;  // the caller's
+  std::span<const ValuePlace> columns;  // owned by the caller
   std::vector<DistantPair> pairs{};
 
   void Add(const SelectedRows& rows) {
@@ -170,11 +171,11 @@ struct DistantPairs {
   Status MergeOver(Communicator& grid, Status mine) { return MergeOverGrid(grid, mine, std::span(pairs)); }
 };
 
-// Rows that miss the second column may keep the centre of the first one far from all others, whose digits are
-// lost then. Collective.
+// Computes pairs anew whose common rows have a mean far from the column's centre, because they would lose
+// precision. That happens when rows are missing in the second column. Collective.
 Status FindDistantPairs(RequestContext& ccx, const PairSums& sums, std::span<const Centre> centres,
                         DistantPairs& found) {
-  constexpr double kFar = 1000;  // which leaves ten digits
+  constexpr double kFar = 1000;  // leaves ten significant digits
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     Effort effort;
     for (std::size_t x = 0; x < centres.size(); ++x) {
@@ -191,15 +192,15 @@ Status FindDistantPairs(RequestContext& ccx, const PairSums& sums, std::span<con
   return found.pairs.empty() ? Status() : ScanRows(ccx, found);
 }
 
-// Of a column that is constant but for its roundings there is no correlation.
+// Returns missing if a column is constant except for rounding errors.
 double Correlate(const PairSums::Pair& pair, double meanX, double meanY) {
   constexpr double kRounding = 1e-14;      // of a correlation
-  constexpr double kOfValue = 1e-15;       // a few units in its last place
-  constexpr double kDifference = 1.1e-12;  // of what is left of squares whose digits cancel out
+  constexpr double kOfValue = 1e-15;       // relative to the mean; a few units in the last place
+  constexpr double kDifference = 1.1e-12;  // relative error after cancellation of squares
   const double n = pair.n;
   if (n < 2) return kMissing;
   const auto deviation = [n](double squares, double sum, double mean) {
-    // The rows of a pair may have their means far from the centre, when others miss the second column.
+    // The mean of a pair's rows can be far from the centre, when other rows are missing in the second column.
     const double ofMean = sum * sum / n, left = squares - ofMean;
     if (left <= ofMean * kDifference) return 0.0;
     const double rootOfSquares = std::sqrt(left);

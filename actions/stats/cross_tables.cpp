@@ -14,10 +14,10 @@ namespace {
 
 constexpr std::int64_t kMostCells = std::numeric_limits<std::int32_t>::max();
 
-// A cell that has rows.
+// A nonempty cell.
 struct Cell {
   GroupPlace group;
-  double row = 0, column = 0;  // places of its levels
+  double row = 0, column = 0;  // ranks of its levels
 };
 
 std::int64_t Count(const TableSide& side) {
@@ -34,7 +34,7 @@ class TableMaker {
              const CrossTabLayout& itsLayout)
       : groupBy(itsGroupBy), found(itsCells), layout(itsLayout) {
     std::vector<GroupPlace> order = OrderGroups(found, groupBy.orders);
-    std::erase_if(order, [&](GroupPlace cell) { return found[cell].n == 0; });  // no row has a weight there
+    std::erase_if(order, [&](GroupPlace cell) { return found[cell].n == 0; });  // without a nonmissing weight
     cells.resize(order.size());
     for (std::size_t i = 0; i < order.size(); ++i) cells[i].group = order[i];
     std::size_t key = layout.groupColumns;
@@ -133,8 +133,8 @@ class TableMaker {
   const GroupBy& groupBy;
   const Groups<CrossTabCells>& found;
   const CrossTabLayout& layout;
-  std::vector<Cell> cells;                       // group by group, row by row
-  std::vector<std::vector<double>> groupPlaces;  // for each group-by column those of the cells
+  std::vector<Cell> cells;                       // sorted by group, then by row
+  std::vector<std::vector<double>> groupPlaces;  // for each group-by column, the ranks of the cells' levels
 };
 
 }  // namespace

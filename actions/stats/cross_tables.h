@@ -1,5 +1,5 @@
-// Tables of two columns, or of one: how many rows have each pair of their levels, and statistics of a third
-// column over these rows.
+// Cross tables of one or two columns: the number of rows for each combination of levels, and statistics of a
+// weight column.
 #pragma once
 
 #include <cstdint>
@@ -14,11 +14,12 @@
 
 namespace zolt {
 
-// The numeric column of that name, whose statistics cells are to have; none for an empty name. Failures are
-// journaled.
+// Finds the numeric column whose statistics the cells contain, or null for an empty name. Fails with a
+// message in the journal.
 Status FindWeight(RequestContext& ccx, TextView name, const qjVar*& weight);
 
-// What each cell has: statistics of a column over the rows that have a value there, or just their number.
+// Aggregate states of the cells: statistics of the weight column over its nonmissing values, or just the
+// number of rows.
 class CrossTabCells {
  public:
   explicit CrossTabCells(const qjVar* weightColumn) {
@@ -55,13 +56,13 @@ class CrossTabCells {
  private:
   std::optional<ValuePlace> weight;
   std::vector<SummaryStats> stats;
-  std::vector<double> counts;  // of rows, instead of the statistics
+  std::vector<double> counts;  // of rows, if there is no weight
 };
 
-// The rows or the columns of a table, in their order.
+// The levels of the rows or the columns of a table, in their order.
 struct TableSide {
-  std::vector<double> places;  // of their levels among all, ascending
-  std::string values;          // one after the other, like the labels
+  std::vector<double> places;  // ranks among all levels, ascending
+  std::string values;          // concatenated, like the labels
   std::string labels;
   std::size_t labelWidth = 0;
 };
@@ -73,21 +74,21 @@ struct CrossTable {
   Place PlaceOf(std::size_t cell) const;
 
   GroupPlace firstCell{};   // one of those that have rows
-  TableSide rows, columns;  // one of them is empty where there is one column only
+  TableSide rows, columns;  // one of them is empty in tables of a single column
   bool isSparse = false;
-  bool isTooLarge = false;                          // clients can't count its cells, so it has none
+  bool isTooLarge = false;                          // more cells than clients can count, so none are returned
   std::vector<SummaryStats> cells;                  // row by row
-  std::vector<std::int32_t> cellRows, cellColumns;  // of a sparse table, which has no empty cells
-  std::string key;                                  // texts of the group, each ended by a NUL
+  std::vector<std::int32_t> cellRows, cellColumns;  // only in sparse tables, which omit empty cells
+  std::string key;                                  // texts of the group, each followed by a NUL
 };
 
 enum class TableLevels {
-  OfGroup,    // a table has the levels that its group has
-  OfRequest,  // every table has those of all groups
+  OfGroup,    // each table has only the levels of its group
+  OfRequest,  // each table has the levels of all groups
 };
 
-// Divides the cells, whose keys are those of their group and then one or two sides, into a table for each
-// group. Without group-by columns there is one table, whatever is in it.
+// Makes a cross table for each group. The keys of a cell are those of its group, followed by one or two
+// levels. Without group-by columns there is always one table, even if it is empty.
 struct CrossTabLayout {
   std::size_t groupColumns;
   bool hasRows, hasColumns;
@@ -99,17 +100,17 @@ Status MakeCrossTables(const GroupBy& groupBy, const Groups<CrossTabCells>& foun
                        std::vector<CrossTable>& tables);
 
 struct CellStatistics {
-  const qjVar* weight;  // of which column; null: the number of rows alone
+  const qjVar* weight;  // null: only the number of rows
   std::span<const std::int32_t> codes;
 };
 
-// Makes a table of the server with a row for each cell. Collective; only the process that talks to the client
-// needs to know the tables.
+// Makes a server table with a row for each cell. Collective; only the process that talks to the client needs
+// `tables`.
 Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossTabLayout& layout,
                        const CellStatistics& statistics, const Groups<CrossTabCells>& found,
                        const std::vector<CrossTable>& tables, TemporaryTable& made);
 
-// Of values whose squares pass the range of numbers a cell still has what takes no squares.
+// Returns the statistics of a cell. If its squares overflow, those that don't need them are still valid.
 SimpleStats FinishCell(const SummaryStats& cell);
 
 enum class Margin { Rows, Columns, All };

@@ -1,4 +1,5 @@
-// Counts rows by the levels of two columns, with statistics, margins, measures of association and tests.
+// Cross tables of one or two columns, with statistics, margins, measures of association and tests of
+// independence.
 #include <algorithm>
 #include <array>
 #include <optional>
@@ -38,17 +39,17 @@ struct CrossTabQuestion : QJPLIM_CROSSTAB_PARMS {
   }
 };
 
-// A column whose levels are the rows or the columns of the tables.
+// A column whose levels form the rows or the columns of the tables.
 struct Side {
   FormattedColumn column;
-  std::int32_t bins;  // 0: it has levels; fewer: as many as the values need
+  std::int32_t bins;  // 0: none; negative: chosen from the values
   double lowest, highest;
 };
 
 struct Plan {
   std::optional<Side> rows, columns;
   const qjVar* weight = nullptr;
-  std::vector<std::int32_t> statistics;  // their codes, ascending
+  std::vector<std::int32_t> statistics;  // codes in ascending order
   GroupBy groupBy;
   std::size_t groupColumns = 0;
 
@@ -72,7 +73,7 @@ Status FindSide(RequestContext& ccx, TextView name, TextView format, std::int32_
   return {};
 }
 
-// Without a weight there is nothing but the number of rows.
+// Without a weight only the number of rows is available.
 Status ChooseStatistics(RequestContext& ccx, std::int32_t wanted, Plan& plan) {
   auto codes =
       static_cast<std::uint32_t>(wanted == 0 ? statistic::mean : wanted) & QJPLIM_SUMMARY_PARMS::kAggregators;
@@ -95,14 +96,14 @@ Status MakePlan(RequestContext& ccx, const CrossTabQuestion& question, Plan& pla
   return ChooseStatistics(ccx, question.aggregatorFlags, plan);
 }
 
-// A table for each group, whose sides are further keys.
+// Adds the columns of the table as keys behind the group-by columns.
 Status AddSides(RequestContext& ccx, Plan& plan) {
   plan.groupColumns = plan.groupBy.columns.size();
   for (const Side* const side : plan.Sides()) RETURN_IF_FAILED(plan.groupBy.Add(ccx, ccx.work, side->column));
   return {};
 }
 
-// Lays bins over the values where the client hasn't said between which bounds. Collective.
+// Defines the bins. Bounds that the client left out are computed from the values. Collective.
 Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
   std::size_t key = plan.groupColumns;
   for (Side* const side : plan.Sides()) {
@@ -123,9 +124,9 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
 
 struct CrossTables {
   Groups<CrossTabCells> cells;
-  std::vector<CrossTable> tables;                            // made of them
-  std::vector<std::vector<AssociationRecord>> associations;  // of each
-  TemporaryTable kept;                                       // if the client wants that
+  std::vector<CrossTable> tables;                            // made of the cells
+  std::vector<std::vector<AssociationRecord>> associations;  // for each table
+  TemporaryTable kept;                                       // if the client wants a server table
 };
 
 CrossTabLayout LayoutOf(const RequestContext& ccx, const Plan& plan) {
@@ -143,7 +144,7 @@ std::vector<AssociationRecord> Associate(const RequestContext& ccx, const CrossT
   return AssociationsOf(CountsOf(table), Flags2(ccx) & flag2::measures, Flags2(ccx) & flag2::tests);
 }
 
-// Tables of many levels take long, and much memory.
+// Supervised, because many levels need much time and memory.
 Status MakeTables(RequestContext& ccx, const Plan& plan, std::int64_t mostTables, CrossTables& found) {
   return Supervise(ccx, [&]() -> Status {
     RETURN_IF_FAILED(
@@ -155,7 +156,7 @@ Status MakeTables(RequestContext& ccx, const Plan& plan, std::int64_t mostTables
   });
 }
 
-// The client's limit is one of groups, not of their cells.
+// The client's group limit applies to tables, not to cells.
 Status CountTables(RequestContext& ccx, Plan& plan, CrossTables& found) {
   const std::int64_t limit = std::exchange(plan.groupBy.limit, std::numeric_limits<std::int64_t>::max());
   RETURN_IF_FAILED(ScanGroups(ccx, plan.groupBy, CrossTabCells(plan.weight), found.cells));
@@ -178,7 +179,7 @@ Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan
                          found.tables, found.kept);
 }
 
-// Statistic by statistic.
+// Writes all cells for each statistic in turn.
 void WriteStatistics(ClientLink& client, const std::vector<SummaryStats>& cells,
                      const std::vector<std::int32_t>& codes) {
   for (const std::int32_t code : codes) {

@@ -4,7 +4,7 @@
 
 namespace zolt {
 
-// No table has dimensions: those of a cube become columns when it is loaded.
+// Always fails, because tables have no dimensions. Those of a cube become columns when it is loaded.
 Status Dimensioninfo(RequestContext& ccx) {
   const TextView table = ccx.work.table->wideName;
   const TextView dimension = FieldText(ccx.header.firstColumn),
@@ -14,7 +14,7 @@ Status Dimensioninfo(RequestContext& ccx) {
       : !hierarchy.empty() ? ccx.journal->Report(ZOLT_E_HIERARCHY_NOT_FOUND, {hierarchy, table})
                            : ccx.journal->Report(ZOLT_E_NO_DIMENSIONS, {table});
   SendRCAndMessages(ccx, status);
-  ccx.client.Write(std::int32_t{0});  // members
+  ccx.client.Write(std::int32_t{0});  // number of members
   return status;
 }
 

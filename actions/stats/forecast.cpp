@@ -1,4 +1,4 @@
-// What numeric columns will be in the periods to come.
+// Forecasts of numeric columns.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -19,7 +19,7 @@ namespace {
 
 using PeriodStats = ColumnsPerGroup<SummaryStats>;
 
-// Rows of a period in which a column has no value make none, but their number is known.
+// Returns missing for a period without values, except for their number.
 double ValueOf(const SummaryStats& stats, std::int32_t aggregator) {
   if (stats.n == 0 && aggregator != statistic::n) return kMissing;
   return StatisticOf(FinishSimpleStats(stats), aggregator);
@@ -27,14 +27,14 @@ double ValueOf(const SummaryStats& stats, std::int32_t aggregator) {
 
 bool IsNumber(double value) { return std::isfinite(value); }
 
-// The periods of one group that count.
+// Returns the last `tail` periods, or the first ones if it is negative; all for 0.
 std::span<const std::uint32_t> Tail(std::span<const std::uint32_t> line, std::int64_t tail) {
   const std::size_t most = std::min(line.size(), static_cast<std::size_t>(std::abs(tail)));
   if (tail == 0) return line;
   return tail > 0 ? line.last(most) : line.first(most);
 }
 
-// Rows that the client has sent, each with the time of a period and its values.
+// Time series that the client sends: each row has the time of its period, followed by the values.
 struct OwnSeries {
   std::vector<double> rows;
   std::size_t width;
@@ -43,9 +43,9 @@ struct OwnSeries {
   double At(std::size_t row, std::size_t column) const { return rows[row * width + column]; }
 };
 
-// One group with its periods, in the order of time.
+// The periods of one group in chronological order.
 struct Line {
-  const ByGroup<PeriodStats>* groups;  // null for series of the client
+  const ByGroup<PeriodStats>* groups;  // null for series sent by the client
   std::span<const std::uint32_t> periods;
   GroupFuture* future;
   const OwnSeries* own = nullptr;
@@ -60,7 +60,7 @@ class Forecaster {
     return static_cast<std::size_t>(PlaceOf(line, line.periods.size() - 1) - PlaceOf(line, 0)) + 1;
   }
 
-  // What all series of a line have in common.
+  // Computes the times and covariates, which all series of a group share.
   void Prepare(const Line& line) const {
     const std::int64_t first = PlaceOf(line, 0);
     const std::size_t count = PeriodsOf(line) + ahead;
@@ -115,7 +115,7 @@ class Forecaster {
   const std::size_t ahead;
 };
 
-// Fails before it takes more memory than there is, whatever the client wants to know ahead.
+// Fails if there isn't enough memory, because the client chooses the number of periods.
 Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
                      std::span<const Line> lines) {
   const std::vector<std::size_t> columns = question.Series();
@@ -123,10 +123,10 @@ Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, cons
   double periods = 0;
   for (const Line& line : lines) periods += static_cast<double>(forecaster.PeriodsOf(line)) + question.lead;
   const double numbers = 1 + static_cast<double>(6 * columns.size() + 2 * question.Helpers().size());
-  constexpr double kCopies = 3;  // while they grow, and in tables
+  constexpr double kCopies = 3;  // while vectors grow, and in result tables
   const double bytes = periods * numbers * sizeof(double) * kCopies;
   MemoryLimit limit = TablesOf(ccx).Limit();
-  // Tables may fill the machine where nothing limits them; a number that a client has chosen may not.
+  // Tables may use the entire memory if there is no limit, but a number chosen by the client may not.
   constexpr double kMostOfMachine = 95;
   if (limit.percent <= 0 || limit.percent > kMostOfMachine) limit.percent = kMostOfMachine;
   RETURN_IF_FAILED(limit.CheckForWork(bytes));
@@ -146,7 +146,8 @@ Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, cons
   });
 }
 
-// The client announces a number of rows, and sends them when it hears that there is room.
+// The client announces the number of rows in each block, and sends the block after a confirmation that there
+// is enough memory.
 Status ReceiveSeries(RequestContext& ccx, const ForecastQuestion& question, OwnSeries& series) {
   ClientLink& client = ccx.client;
   const ClientLink::Alone alone(client);
@@ -207,7 +208,7 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuestion>& question, Fore
   const FormattedColumn stamps{question.time, question.timeShown};
   const bool isByPartition = ccx.header.flags & flag::byPartition;
   answer.isKept = isByPartition && question.clientLevel >= kLevelOfTables;
-  if (isByPartition && !answer.isKept) return {};  // older clients know no such tables
+  if (isByPartition && !answer.isKept) return {};  // older clients can't read such tables
 
   FoundPeriods periods;
   RETURN_IF_FAILED(FindPeriods(ccx, ccx.work, stamps, periods));
@@ -265,7 +266,7 @@ Status ForecastSeries(RequestContext& ccx) {
   Parameters<ForecastQuestion> question(ccx);
   question.hasTable = ccx.work.table != nullptr;
   question.saysHowItWrites = ccx.header.flags2 & 0x100;
-  if (!question.hasTable) ccx.client.Write(std::int32_t{0});  // for the right
+  if (!question.hasTable) ccx.client.Write(std::int32_t{0});  // result of the permission check
   question.clientLevel = ClientLevel(ccx);
   ForecastAnswer answer;
   const Status status = Compute(ccx, question, answer);

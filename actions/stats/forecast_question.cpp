@@ -9,7 +9,8 @@
 namespace zolt {
 namespace {
 
-constexpr AggregatorName kNoAggregator{0, U"None", U"None"};  // series that clients bring have periods
+constexpr AggregatorName kNoAggregator{0, U"None",
+                                       U"None"};  // series sent by the client have one value for each period
 constexpr AggregatorName kAggregators[] = {
     {statistic::mean, U"Mean", U"Mean"},
     {statistic::n, U"N", U"N"},
@@ -82,7 +83,7 @@ Status ForecastQuestion::SettleOwnNames() {
   return {};
 }
 
-// They help as the column does to which they belong.
+// Companions of a column become covariates, like the column itself.
 Status ForecastQuestion::SettleCompanions() {
   if (roles.size() > names.size()) return ZOLT_E_INVALID_OPTION;
   if (!companions.empty()) roles.resize(names.size());
@@ -108,9 +109,9 @@ Status ForecastQuestion::Settle(RequestContext& ccx) {
   const std::int32_t usual = Has(kClientSeries) ? 0 : statistic::mean;
   std::ranges::replace(aggregators, 0, usual);
   if (!std::ranges::all_of(aggregators, IsKnown)) return ZOLT_E_UNKNOWN_STATISTIC;
-  aggregators.resize(columns.size(), usual);  // clients may list more than there are columns
+  aggregators.resize(columns.size(), usual);  // clients may send more aggregators than columns
   if (Series().empty()) return ZOLT_E_VAR_NAME_MISSING;
-  constexpr std::int32_t kMostAhead = 10'000'000;  // no client could be sent more
+  constexpr std::int32_t kMostAhead = 10'000'000;  // larger results couldn't be sent
   if (lead > kMostAhead) return ZOLT_E_NO_MEMORY;
   if (lead == 0) lead = 6;
   if (!(alpha > 0 && alpha < 1)) alpha = 0.05;
@@ -121,7 +122,7 @@ std::vector<std::size_t> ForecastQuestion::ColumnsThatHelp(bool doHelp) const {
   std::vector<std::size_t> found;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const bool helps = roles[i] == kHelps || (Has(kClientSeries) && roles[i] == kHasCompanions);
-    const bool isOther = Has(kClientSeries) && roles[i] > kHasCompanions;  // of which only the place is known
+    const bool isOther = Has(kClientSeries) && roles[i] > kHasCompanions;  // roles that aren't supported
     if (helps == doHelp && !isOther) found.push_back(i);
   }
   return found;

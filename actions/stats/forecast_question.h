@@ -1,4 +1,4 @@
-// What a client wants to know of the future, and what is found for it.
+// Parameters and results of forecasts.
 #pragma once
 
 #include <string_view>
@@ -16,23 +16,23 @@ struct ForecastQuestion : ForecastParms {
   bool hasTable = true;
   bool saysHowItWrites = false;
   std::vector<const qjVar*> columns;
-  std::vector<std::int32_t> aggregators;  // one for each column, after Settle
-  std::vector<std::uint8_t> roles;        // the same
+  std::vector<std::int32_t> aggregators;  // one for each column, when defaults have been filled in
+  std::vector<std::uint8_t> roles;        // like `aggregators`
   std::vector<XVarRecord> companions;
   std::int32_t roleCount = 0;
   double alpha = 0;
-  RepresentationDescriptor representation{};  // of the client, if its series come with the request
+  RepresentationDescriptor representation{};  // of the client, if it sends series
   const qjVar* time = nullptr;
-  FormatRecord timeShown;  // the texts are the periods
+  FormatRecord timeShown;  // defines the periods
 
   void Describe(ParameterList& list);
-  // Checks all that was read and puts in what it leaves out.
+  // Checks the parameters and fills in defaults.
   Status Settle(RequestContext& ccx);
 
   bool Has(std::uint32_t flag) const { return forecastFlags & flag; }
-  std::vector<std::size_t> Series() const { return ColumnsThatHelp(false); }  // places among the columns
+  std::vector<std::size_t> Series() const { return ColumnsThatHelp(false); }  // indexes of columns
   std::vector<std::size_t> Helpers() const { return ColumnsThatHelp(true); }
-  // Whether the client waits for a table of what helps.
+  // Returns whether the client expects a table of covariates.
   bool ShowsHelpers() const { return Has(kHelpers) || (Has(kClientSeries) && Has(kCompanions)); }
 
  private:
@@ -41,26 +41,26 @@ struct ForecastQuestion : ForecastParms {
   Status SettleCompanions();
   std::vector<std::size_t> ColumnsThatHelp(bool doHelp) const;
 
-  std::vector<Text> names;      // of the series that the client brings
-  std::vector<qjVar> ownNamed;  // the same, and the time behind them
+  std::vector<Text> names;      // of the series that the client sends
+  std::vector<qjVar> ownNamed;  // the series, followed by the time column
 };
 
-// How clients know the statistic that makes the value of a period.
+// Names of the statistic that gives a period its value.
 struct AggregatorName {
   std::int32_t code;
-  TextView text;    // as wide as old clients expect some of them
-  TextView inName;  // of a column
+  TextView text;    // padded as old clients expect it
+  TextView inName;  // part of column names
 };
 const AggregatorName& NameOfAggregator(std::int32_t code);
 
-// One series with its future, period by period.
+// A time series with its forecast. The vectors have one element for each period.
 struct SeriesFuture {
-  std::vector<double> actual;  // missing for those ahead
+  std::vector<double> actual;  // missing for future periods
   Forecast forecast;
-  std::size_t stamps = 0, known = 0;  // periods that have rows, and a value
-  std::size_t begin = 0, end = 0;     // which periods the client wants
+  std::size_t stamps = 0, known = 0;  // numbers of periods with rows, and with values
+  std::size_t begin = 0, end = 0;     // range of periods that the client wants
 };
-// Those of one group.
+// Forecasts of one group.
 struct GroupFuture {
   std::vector<double> times;
   std::vector<Helper> helpers;

@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// What is told of a series beside its values.
+// Describes a series and its model.
 struct Information {
   TextView unit;
   Text interval, model;
@@ -31,7 +31,7 @@ Information Describe(const ForecastQuestion& question, const Calendar& calendar,
     told.numbers.push_back(static_cast<double>(number));
   }
   if (question.Has(question.kHelpers)) told.numbers.push_back(static_cast<double>(question.Helpers().size()));
-  told.numbers.push_back(0);  // of a run that failed there is no table
+  told.numbers.push_back(0);  // always success, because failed forecasts have no table
   return told;
 }
 
@@ -116,9 +116,9 @@ QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuestion& questio
   return table;
 }
 
-// `_sales_Mean_Predict_`
+// Returns a name like `_sales_Mean_Predict_`.
 ColumnName ComposeName(TextView name, std::initializer_list<TextView> parts) {
-  constexpr std::size_t kLongest = 31;  // as clients know them
+  constexpr std::size_t kLongest = 31;  // limit of clients
   Text ending = U"_";
   for (const TextView part : parts) (ending += part) += U'_';
   return {U"_", name, ending, kLongest};

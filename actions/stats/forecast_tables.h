@@ -1,4 +1,4 @@
-// Forecasts as clients get them: result tables for each series, or tables of the server for all groups.
+// Results of forecasts: result tables for each series, or server tables for all groups.
 #pragma once
 
 #include <vector>
@@ -14,7 +14,8 @@ std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQue
 
 using FutureByGroup = Groups<PartPerGroup<GroupFuture>>;
 
-// The information if the client wants it, then the predictions. Collective.
+// Makes server tables of the predictions, preceded by one of the information if the client wants it.
+// Collective.
 Status KeepForecasts(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
                      const GroupBy& groupBy, const FutureByGroup& futures, TableAnswer& answer);
 

@@ -1,4 +1,4 @@
-// How many rows have each value of a column, as the column or the request shows its values.
+// Frequencies of the formatted values of columns.
 #include <algorithm>
 #include <cstring>
 
@@ -25,7 +25,7 @@ struct FrequencyQuestion : QJPLIM_FREQ_PARMS {
   }
 };
 
-// Levels follow each other by their texts unless the client asks for something else.
+// Levels are sorted by their texts by default.
 LevelOrder OrderOf(const RequestContext& ccx, const GroupBy& groupBy) {
   LevelOrder order = groupBy.orders.front();
   if (Flags(ccx) & flag::levelsByValue) return order;
@@ -35,7 +35,7 @@ LevelOrder OrderOf(const RequestContext& ccx, const GroupBy& groupBy) {
   return order;
 }
 
-// Bins are levels whether they have rows or not, unless the client doesn't want such.
+// Empty bins are included, unless the client wants only levels with rows.
 void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const LevelCounts& found,
               CountedLevels& frequencies) {
   const KeyColumn& key = groupBy.keys.front();
@@ -62,7 +62,7 @@ void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const LevelCoun
   if (missing > 0 && isDescending) add(kMissing, missing, kMissing);
 }
 
-// The limits of a request's groups are those of a column's levels.
+// The group limits of the request apply to the levels.
 Status GroupByLevels(RequestContext& ccx, const FormattedColumn& column, GroupBy& levels) {
   levels.collator = TextOrder(ccx);
   ReadLimits(ccx.header, levels);
@@ -72,7 +72,7 @@ Status GroupByLevels(RequestContext& ccx, const FormattedColumn& column, GroupBy
   return {};
 }
 
-// Adds rows to levels as they are told to other processes.
+// Adds rows to levels that are given in serialized form.
 class LevelCounter {
  public:
   LevelCounter(const GroupBy& levels, LevelCounts& itsCounts) : keys(levels.keys), counts(itsCounts) {}
@@ -94,7 +94,7 @@ class LevelCounter {
   LevelCounts& counts;
 };
 
-// Of the rows that the request selects, or only of those in the groups that it has chosen.
+// Counts the selected rows, or only those in the groups that the request selects.
 Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCounts& found) {
   if (!groups.chosen) return ScanGroups(ccx, levels, PartPerGroup<RowCount>(), found);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groups.Add(ccx, ccx.work, levels.columns.front()); }));
@@ -102,7 +102,7 @@ Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCou
   groups.limit = GroupBy().limit;
   LevelCounts inGroups;
   RETURN_IF_FAILED(ScanGroups(ccx, groups, PartPerGroup<RowCount>(), inGroups));
-  levels.keys.front() = groups.keys.back();  // which may be bins by now
+  levels.keys.front() = groups.keys.back();  // it can have bins now
   return Agreed(ccx, [&] {
     found = LevelCounts(levels.keys, {}, 1);
     LevelCounter counter(levels, found);
@@ -118,14 +118,14 @@ Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCou
   });
 }
 
-// In all rows that the client may see.
+// Finds the levels of all visible rows.
 Status FindAllLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
   Work all = ccx.work;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, all, {}); }));
   return FindLevels(ccx, all, column, levels);
 }
 
-// Adds those that aren't there.
+// Adds levels that `found` doesn't contain yet.
 void AddLevels(const RequestContext& ccx, const CountedLevels& levels, const GroupBy& groupBy,
                bool areCounted, LevelCounts& found) {
   LevelCounter counter(groupBy, found);
@@ -140,7 +140,7 @@ void AddLevels(const RequestContext& ccx, const CountedLevels& levels, const Gro
   }
 }
 
-// Levels that no selected row has are shown, too, unless the client doesn't want such.
+// Also includes levels without selected rows, unless the client wants only levels with rows.
 Status CountLevelled(RequestContext& ccx, GroupBy& groups, GroupBy& levels, CountedLevels& frequencies) {
   levels.mergeLimit = 0;
   levels.limit = GroupBy().limit;
@@ -161,7 +161,7 @@ Status Count(RequestContext& ccx, const FormattedColumn& column, CountedLevels& 
   RETURN_IF_FAILED(SetupGroupBy(ccx, groups));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return GroupByLevels(ccx, column, levels); }));
   const bool isLevelled = IsLevelled(column) && !(Flags2(ccx) & flag2::textsByLocale);
-  if (isLevelled) return CountLevelled(ccx, groups, levels, frequencies);  // and never bins
+  if (isLevelled) return CountLevelled(ccx, groups, levels, frequencies);  // such columns never have bins
   RETURN_IF_FAILED(CountRows(ccx, groups, levels, found));
   return Agreed(ccx, [&] {
     if (levels.keys.front().bins) return ListBins(ccx, levels, found, frequencies), Status();

@@ -1,4 +1,4 @@
-// Levels of columns and tables of two of them as they cross the wire.
+// Frequencies and cross tables in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -20,12 +20,12 @@ struct QJPLIM_FREQ_PARMS {
 };
 static_assert(sizeof(QJPLIM_FREQ_PARMS) == 32);
 
-// The levels of a column. Behind the record stand their numbers of rows, their values and their texts.
+// The levels of a column. Followed by their numbers of rows, their values and their texts.
 struct QJPLIM_CLASSINFO {
   QJChar name[36];
   std::int32_t nameLength;
   std::int32_t type;        // 1: numeric
-  std::int32_t valueWidth;  // bytes, like the next
+  std::int32_t valueWidth;  // bytes, like `textWidth`
   std::int32_t textWidth;
   std::int32_t levels;
   std::int32_t reserved;
@@ -37,7 +37,7 @@ static_assert(sizeof(QJPLIM_CLASSINFO) == 192);
 static_assert(offsetof(QJPLIM_CLASSINFO, levels) == 160);
 
 struct QJPLIM_CROSSTAB_PARMS {
-  static constexpr std::int32_t kOfRows = 1;  // in marginFlags: statistics of each row of the table
+  static constexpr std::int32_t kOfRows = 1;  // for marginFlags: statistics of each row of the table
   static constexpr std::int32_t kOfColumns = 2;
   static constexpr std::int32_t kOfAll = 4;
 
@@ -46,9 +46,9 @@ struct QJPLIM_CROSSTAB_PARMS {
   QJChar weight[36];
   QJChar rowFormatName[36];
   QJChar colFormatName[36];
-  std::int32_t rowBins;  // 0: each value is a row
+  std::int32_t rowBins;  // 0: a row for each value
   std::int32_t colBins;
-  double rowMin, rowMax;  // of the bins; missing: of the values
+  double rowMin, rowMax;  // bounds of the bins; missing: computed from the values
   double colMin, colMax;
   std::int32_t aggregatorFlags;
   std::int32_t marginFlags;
@@ -56,9 +56,9 @@ struct QJPLIM_CROSSTAB_PARMS {
 static_assert(sizeof(QJPLIM_CROSSTAB_PARMS) == 768);
 static_assert(offsetof(QJPLIM_CROSSTAB_PARMS, rowMin) == 728);
 
-// The table of one group. Behind the record stand the codes of the statistics, the cells, their places when
-// the table is sparse, the values and labels of rows and columns, the group's key, the margins and the
-// measures.
+// The cross table of one group. Followed by the codes of the statistics, the cells, their positions in a
+// sparse table, the values and labels of rows and columns, the group's key, the margins and the measures of
+// association.
 struct QJPLIM_CROSSTAB {
   Slot reserved0;
   QJChar rowName[36];
@@ -66,7 +66,7 @@ struct QJPLIM_CROSSTAB {
   std::int32_t groupKeyLength;
   std::int32_t rowNameLength;
   std::int32_t colNameLength;
-  std::int32_t rowType;  // 1 numeric, 2 character, 0 in a table without rows
+  std::int32_t rowType;  // 1: numeric, 2: character, 0: table without rows
   std::int32_t colType;
   std::int32_t rowRawWidth;  // bytes
   std::int32_t rowLabelWidth;
@@ -90,7 +90,7 @@ struct AssociationRecord {
   QJChar name[36];
   double value;
   double reserved2;
-  double errorOrFreedom;  // of a measure, or a test
+  double errorOrFreedom;  // standard error of a measure, or degrees of freedom of a test
   double lower, upper;
   double reserved3, reserved4;
   double probability;

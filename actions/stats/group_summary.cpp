@@ -47,11 +47,11 @@ void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& 
   for (const auto& [name, value, kinship] : kTableColumns) row.Add(record.*value);
 }
 
-// A record for each column, each followed by the key.
+// Returns a record for each group and column, each followed by the group's key.
 std::vector<std::byte> RecordsOf(const std::vector<const qjVar*>& columns, const GroupSummary& summary,
                                  std::span<const GroupPlace> groups) {
-  // Groups whose statistics and keys come from memory together. One after the other, each would wait until it
-  // is known where its page lies.
+  // Prefetches statistics and keys of several groups at once, because address translation would delay each
+  // one separately.
   constexpr std::size_t kTogether = 64;
   std::vector<std::byte> bytes;
   bytes.reserve(groups.size() * columns.size() * (sizeof(QJPLIM_VARINFO) + 32));

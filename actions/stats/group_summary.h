@@ -1,4 +1,4 @@
-// Statistics of numeric columns for each group of the rows.
+// Statistics of numeric columns by group.
 #pragma once
 
 #include <vector>
@@ -13,24 +13,24 @@ struct GroupSummary {
   std::vector<ValuePlace> places;  // of the columns
   GroupBy groupBy;
   Groups<ColumnsPerGroup<SummaryStats>> groups;
-  std::vector<GroupPlace> order;  // of those that the client gets
+  std::vector<GroupPlace> order;  // groups to be sent to the client
 };
 
-// `byText` orders groups by the formatted texts of their keys where the client names a key.
+// `byText` sorts groups by formatted texts if the client names a key in its order.
 Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, bool byText,
                        GroupSummary& summary);
 
-// The same as a table. Each process keeps the groups that it owns.
+// Makes a server table of the statistics. Each process stores the groups that it owns.
 Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,
                       TemporaryTable& made);
 
-// The columns of such a table, for statistics of some columns one below the other, and what stands there.
-// With the name of a column they are its own.
+// Adds the columns for statistics to a table. Without `column` they have general names, and the statistics of
+// several columns are in separate rows. With it they belong to that column only.
 void AddStatistics(std::span<const qjVar* const> columns, RowLayout& layout, TextView column = {});
 void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& row);
 
-// The records of the groups behind their number; SendGroups tells the names of the keys before if the client
-// expects them.
+// SendGroupRecords writes the number of records and the records. SendGroups writes the names of the keys
+// before them, if the client expects these.
 void SendGroupRecords(RequestContext& ccx, const std::vector<const qjVar*>& columns,
                       const GroupSummary& summary);
 void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary);

@@ -1,4 +1,4 @@
-// Cross tables as a table of the server: a row for each of their cells.
+// Server tables of cross tables, with a row for each cell.
 #include "actions/stats/client_stats.h"
 #include "actions/stats/cross_tables.h"
 #include "engines/aggregates/aggregators.h"
@@ -20,7 +20,7 @@ constexpr struct {
     {statistic::cv, U"_CV_"},
 };
 
-// The first of the keys, by which the tables are told apart.
+// Returns the first `count` keys, which distinguish the tables.
 GroupBy KeysOfTables(const GroupBy& groupBy, std::size_t count) {
   const auto end = static_cast<std::ptrdiff_t>(count);
   GroupBy keys;

@@ -1,4 +1,4 @@
-// Statistics of the same columns for several groupings of the rows, each with a clause of its own.
+// Statistics of the same columns for several groupings of the rows, each with its own clause.
 #include <algorithm>
 
 #include "actions/stats/group_summary.h"
@@ -18,7 +18,7 @@ struct GroupBySet {
   QJPLIM_GROUPBY_SET record;
   Text names, formats, where;
 
-  // As the log shows it.
+  // Returns the text for the log.
   Text Shown() const {
     Text shown;
     AddPart(shown, U" GroupByVarNames=", names);
@@ -51,18 +51,18 @@ struct MDSummaryQuestion : QJPLIM_MDSUMMARY_PARMS {
 };
 
 struct MDSummaryAnswer {
-  std::vector<ValuePlace> places;  // of the columns, as long as the groups are needed
+  std::vector<ValuePlace> places;  // must live as long as the groups
   std::vector<GroupSummary> sets;
   TemporaryTable table;
 };
 
-// What both clauses choose.
+// Selects the rows that match both the request's clause and that of the set.
 Status ChooseRowsOf(RequestContext& ccx, const GroupBySet& set, Work& work) {
   work = ccx.work;
   if (set.where.empty()) return {};
   RETURN_IF_FAILED(ChooseRows(ccx, work, set.where));
   const Text& asked = ccx.work.where;
-  // Each has been compiled alone, so that neither can change what the other one means.
+  // Each clause has been compiled separately before, so that neither can change the meaning of the other.
   return asked.empty() ? Status() : ChooseRows(ccx, work, U"(" + asked + U") AND (" + set.where + U")");
 }
 
@@ -76,7 +76,7 @@ Status ReadGroups(RequestContext& ccx, const GroupBySet& set, GroupBy& groupBy) 
   return groupBy.AddAll(ccx, ccx.work, columns, set.formats);
 }
 
-// The keys of all sets, each column once, and how wide its texts are.
+// The keys of all sets without duplicates, with the largest width of their texts.
 struct KeyColumns {
   struct Key {
     const FormattedColumn* column;
@@ -106,7 +106,7 @@ struct KeyColumns {
     for (const auto& [column, width] : keys) AddKeyColumn(*column, width, names, layout);
   }
 
-  // Those that the set doesn't group by are missing.
+  // Writes missing values for keys that the set doesn't group by.
   void Write(const GroupSummary& set, GroupPlace group, RowWriter& row) const {
     for (const Key& key : keys) {
       const auto& mine = set.groupBy.columns;

@@ -1,5 +1,5 @@
-// Rows as lines through parallel axes, one for each column: which lines there are, and how many rows have
-// each. Where numbers have many values a line goes through one of some bins.
+// Parallel coordinates: the distinct lines through an axis for each column, with their numbers of rows.
+// Numeric columns with many values are divided into bins.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -19,7 +19,7 @@ constexpr std::int64_t kLargestCount = std::int64_t{1} << 53;
 
 struct LinesQuestion : QJPLIM_PARALLELCOORDINATES_PARMS {
   std::vector<FormattedColumn> columns;
-  bool choosesBins = false;  // fewer of them, when there are too many lines
+  bool choosesBins = false;  // reduce the number of bins if there are too many lines
 
   bool HasBounds() const { return leastRows != 0 || mostRows != 0; }
 
@@ -36,8 +36,8 @@ struct LinesQuestion : QJPLIM_PARALLELCOORDINATES_PARMS {
 
 struct Coordinate {
   FormattedColumn column;
-  LevelList levels{};           // unless there are more than bins
-  std::int64_t levelCount = 0;  // as far as they were counted
+  LevelList levels{};           // null if there are more levels than bins
+  std::int64_t levelCount = 0;  // counted up to the limit
   double lowest = std::numeric_limits<double>::max(), highest = -std::numeric_limits<double>::max();
 
   bool IsNumeric() const { return column.column->type == qjVar::kNumeric; }
@@ -46,18 +46,19 @@ struct Coordinate {
 };
 
 struct Picture {
-  std::vector<std::int32_t> places;  // line by line, one for each column
-  std::vector<std::int64_t> rows;    // of the lines
+  std::vector<std::int32_t> places;  // levels or bins of each line, one for each column
+  std::vector<std::int64_t> rows;    // of each line
 };
 
-// How many bins leave a number for each possible line.
+// Returns the largest number of bins for which a 64-bit integer can identify each line.
 std::int32_t MostBins(std::size_t columns) {
   std::int32_t bins = 16;
   while (static_cast<double>(columns) * std::log2(bins) > 63) --bins;
   return bins;
 }
 
-// Older clients always have bounds and a limit, and let the server choose the bins.
+// Sets defaults for older clients, which always have bounds and a limit, and let the server choose the number
+// of bins.
 void CompleteOfOlder(std::int64_t rows, LinesQuestion& question) {
   if (question.wantsLineRows == 0) question.wantsLevelRows = question.leastRows = question.mostRows = 0;
   if (question.leastRows == 0) question.leastRows = 1;
@@ -65,7 +66,7 @@ void CompleteOfOlder(std::int64_t rows, LinesQuestion& question) {
   if (question.mostLines == 0) question.mostLines = std::numeric_limits<std::int32_t>::max();
   if (question.bins == 0) question.bins = MostBins(question.columns.size());
   question.bins =
-      static_cast<std::int32_t>(std::clamp<std::int64_t>(rows, 1, question.bins));  // no use for more
+      static_cast<std::int32_t>(std::clamp<std::int64_t>(rows, 1, question.bins));  // more are useless
   question.choosesBins = true;
 }
 
@@ -99,7 +100,7 @@ Status CheckOptions(RequestContext& ccx, std::int64_t tableRows, LinesQuestion& 
   return {};
 }
 
-// Numbers are levels of their own, whatever their texts.
+// Groups numbers by value, not by their formatted texts.
 Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
   RETURN_IF_FAILED(groupBy.Add(ccx, ccx.work, axis.column));
   KeyColumn& key = groupBy.keys.back();
@@ -110,7 +111,7 @@ Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
   return {};
 }
 
-// Refuses more columns than lines have keys before anybody looks for their levels.
+// Rejects too many columns before their levels are computed.
 Status CheckColumns(RequestContext& ccx, const LinesQuestion& question) {
   GroupBy lines;
   for (const FormattedColumn& column : question.columns) {
@@ -132,7 +133,7 @@ Status FindLevels(RequestContext& ccx, std::int64_t bins, Coordinate& axis) {
   return isTooMany ? Status() : status;
 }
 
-// Of columns with levels these are the ends. Collective.
+// Finds the range of each axis; for class columns this is the range of their levels. Collective.
 Status FindRanges(RequestContext& ccx, std::vector<Coordinate>& axes) {
   std::vector<const qjVar*> columns;
   for (const Coordinate& axis : axes) columns.push_back(axis.column.column);
@@ -168,7 +169,7 @@ Status AddKeys(RequestContext& ccx, const LinesQuestion& question, const std::ve
   return {};
 }
 
-// The lines that the client wants, in the order of their places. Collective.
+// Finds the lines within the client's bounds, sorted by their levels. Collective.
 Status FindLines(RequestContext& ccx, const LinesQuestion& question, const std::vector<Coordinate>& axes,
                  Picture& picture) {
   GroupBy groupBy;
@@ -195,8 +196,8 @@ Status FindLines(RequestContext& ccx, const LinesQuestion& question, const std::
   });
 }
 
-// As long as there are too many lines and the client hasn't chosen the bins, there are half as many bins. In
-// the end too many lines are none. Collective.
+// Halves the number of bins until there are few enough lines, unless the client has chosen it. Returns no
+// lines if there are still too many. Collective.
 Status DrawLines(RequestContext& ccx, LinesQuestion& question, const std::vector<Coordinate>& axes,
                  Picture& picture) {
   for (;; question.bins /= 2) {
@@ -227,14 +228,14 @@ Status Draw(RequestContext& ccx, Parameters<LinesQuestion>& question, std::vecto
     if (axis.levelCount == 0) return {};
     isCrowded |= !axis.IsDivisible() && axis.levelCount > question.mostLines;
   }
-  // More bins could only make more lines than the client takes.
+  // More bins would only increase the number of lines, which is too large already.
   if (question.choosesBins && !question.HasBounds() && question.mostLines != 0 && isCrowded)
     question.bins = 1;
   RETURN_IF_FAILED(FindRanges(ccx, axes));
   return DrawLines(ccx, question, axes, picture);
 }
 
-// How many rows go through each level or bin, column by column.
+// Writes the number of rows for each level or bin, column by column.
 void WriteLevelRows(ClientLink& client, const LinesQuestion& question, const std::vector<std::int64_t>& ends,
                     const Picture& picture, bool isOlder) {
   std::vector<std::int64_t> rows(static_cast<std::size_t>(ends.back())), fewest, most;
@@ -250,7 +251,7 @@ void WriteLevelRows(ClientLink& client, const LinesQuestion& question, const std
     most.push_back(*largest);
     begin = rows.begin() + end;
   }
-  // Older clients count on as many as there would be if all columns had bins.
+  // Older clients expect as many numbers as if all columns had bins.
   if (isOlder) rows.resize(question.columns.size() * static_cast<std::size_t>(question.bins));
   for (const auto& list : {rows, fewest, most}) client.Write(std::as_bytes(std::span(list)));
 }
@@ -259,7 +260,7 @@ void WritePicture(RequestContext& ccx, const LinesQuestion& question, const std:
                   const Picture& picture) {
   std::vector<double> minima, maxima;
   std::vector<std::int32_t> widths, types, counts;
-  std::vector<std::int64_t> ends;  // of the columns among all levels and bins
+  std::vector<std::int64_t> ends;  // end of each column in the list of all levels and bins
   for (const Coordinate& axis : axes) {
     const bool hasBins = axis.HasBins(question.bins);
     minima.push_back(axis.lowest);

@@ -16,7 +16,8 @@ namespace {
 
 constexpr std::uint64_t kNowhere = ~std::uint64_t{0};
 
-// Cells that have rows, each known by one number for its places on both axes and its category.
+// The nonempty cells of a plot. A cell is identified by a number that combines its positions on both axes and
+// its category.
 class PlotCells {
  public:
   explicit PlotCells(const qjVar* weight) : parts(weight) {}
@@ -73,10 +74,10 @@ class PlotCells {
   CrossTabCells parts;
 };
 
-// The axes of some plots, each once.
+// Several plots and their axes, without duplicates.
 struct PlotLayout {
   struct Pair {
-    std::size_t y, x;  // among the axes
+    std::size_t y, x;  // indexes of axes
   };
   const PlotStyle& style;
   std::vector<const PlotAxis*> axes{};
@@ -94,7 +95,7 @@ struct PlotLayout {
   }
 };
 
-// Tells the levels that rows have on an axis.
+// Finds the levels of rows on an axis.
 class LevelFinder {
  public:
   explicit LevelFinder(const PlotAxis& axis) : levels(*axis.levels) {
@@ -112,10 +113,10 @@ class LevelFinder {
 
  private:
   GroupKeys levels;
-  std::vector<std::uint32_t> missing;  // levels of a class column that has no place for them
+  std::vector<std::uint32_t> missing;  // missing levels of a class column that excludes them
 };
 
-// Where the rows of one worker stand. Those that stand nowhere get a place behind all others.
+// Finds the positions of rows on all axes, for one thread. Rows outside an axis get a position past its end.
 class PlaceFinder {
  public:
   explicit PlaceFinder(const PlotLayout& itsLayout)
@@ -139,7 +140,7 @@ class PlaceFinder {
     }
   }
 
-  // The cells of the rows in one plot.
+  // Returns the cell of each row in one plot.
   void Combine(const PlotLayout::Pair& plot, std::size_t rows, std::uint64_t* cells) const {
     const std::uint32_t* const y = &places[plot.y * SelectedRows::kMost];
     const std::uint32_t* const x = &places[plot.x * SelectedRows::kMost];
@@ -165,7 +166,7 @@ class PlaceFinder {
   }
 
   const PlotLayout& layout;
-  std::vector<std::optional<LevelFinder>> levels;  // none where an axis has bins
+  std::vector<std::optional<LevelFinder>> levels;  // empty for axes with bins
   std::optional<LevelFinder> categories;
   std::vector<std::uint32_t> places;  // axis by axis
   std::uint32_t ofCategory[SelectedRows::kMost];
@@ -190,7 +191,7 @@ struct CellPass {
       cells += plots[i].Size();
       if (std::cmp_greater_equal(plots[i].Size(), layout.style.limit)) return ZOLT_W_GROUP_LIMIT;
     }
-    // One plot asks for itself, but many small ones are much together.
+    // A large plot checks for memory itself, but many small ones can also need much.
     constexpr std::size_t kMany = std::size_t{1} << 16, kBytes = 64;
     if (before / kMany != cells / kMany) CheckInterruption(cells * kBytes);
     return {};
@@ -208,8 +209,8 @@ struct CellPass {
   }
 };
 
-// Cells whose weights are all the same have no spread, also those of one row, and coefficients of variation
-// are no percentages.
+// Returns a statistic of a cell. In contrast to StatisticOf, the dispersion of equal weights or a single row
+// is 0, and coefficients of variation aren't percentages.
 double StatisticOfCell(const SummaryStats& cell, std::int32_t aggregator) {
   constexpr std::int32_t kOfSpread =
       statistic::stdDev | statistic::stdErr | statistic::var | statistic::t | statistic::prT | statistic::cv;
@@ -246,7 +247,7 @@ void ListPoints(const PlotStyle& style, const PlotCells& cells, Plot& plot) {
   }
 }
 
-// Those of some plots.
+// Computes the points of several plots.
 Status FindSome(RequestContext& ccx, const PlotStyle& style, std::span<Plot* const> plots) {
   PlotLayout layout{style};
   for (const Plot* const plot : plots) {

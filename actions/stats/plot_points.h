@@ -1,5 +1,5 @@
-// The points of plots: cells into which the values of two columns fall together, and how many rows or how
-// much weight each has.
+// Points of scatter plots. Each point represents the rows that have the same levels or bins in two columns,
+// with their number or a statistic of their weights.
 #pragma once
 
 #include <cstdint>
@@ -15,17 +15,17 @@
 
 namespace zolt {
 
-// Where the values of a column stand in a plot: each at its level, or in a bin.
+// An axis of a plot, with levels or bins.
 struct PlotAxis {
   FormattedColumn column{};
-  bool hasFormat = false;  // of the request, or of a text
-  bool isClass = false;    // without a format of the request
+  bool hasFormat = false;  // in the request, or character column
+  bool isClass = false;    // class column without a format in the request
   std::int32_t pixels = 0;
-  double lowest = kMissing, highest = kMissing;  // of the values in bins
-  bool hasValues = true;                         // as far as anybody has looked
+  double lowest = kMissing, highest = kMissing;  // range of the bins
+  bool hasValues = true;                         // false after none was found
 
   LevelList levels{};
-  std::optional<Bins> bins{};  // none without values
+  std::optional<Bins> bins{};  // empty without values
 
   bool HasLevels() const { return hasFormat || isClass; }
   std::size_t Size() const {
@@ -39,22 +39,22 @@ struct PlotAxis {
 struct Plot {
   const PlotAxis* y;
   const PlotAxis* x;
-  std::vector<QJPLIM_POINT> points{};  // by their places on the vertical axis, then by those on the other one
+  std::vector<QJPLIM_POINT> points{};  // sorted by y, then by x
   std::optional<QJPLIM_REGRESSION> line{};
 };
 
-// What all plots of a request have in common.
+// Options for all plots of a request.
 struct PlotStyle {
-  std::optional<PlotAxis> category{};  // cells have a point for each of its levels
+  std::optional<PlotAxis> category{};  // each cell has a separate point for each of its levels
   const qjVar* weight = nullptr;
   std::int32_t aggregator = 0;                                    // of the weights
   std::int64_t limit = std::numeric_limits<std::int64_t>::max();  // of points
   bool withLines = false;
-  std::int64_t tableRows = 0;  // as far as the request may know, for the number of bins
+  std::int64_t tableRows = 0;  // visible rows, which determine the number of bins
 };
 
-// Finds the points of all plots together, where the client is talked to. Fails with ZOLT_W_GROUP_LIMIT when
-// a plot has as many as the limit. Collective.
+// Computes the points of all plots in one pass, in the process that talks to the client. Returns
+// ZOLT_W_GROUP_LIMIT if a plot reaches the limit of points. Collective.
 Status FindPoints(RequestContext& ccx, const PlotStyle& style, std::vector<Plot>& plots);
 
 }  // namespace zolt

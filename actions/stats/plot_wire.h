@@ -1,4 +1,4 @@
-// Records of plots as they cross the wire.
+// Plots in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -11,26 +11,26 @@
 namespace zolt {
 
 struct QJPLIM_SCATTERPLOT_PARMS {
-  static constexpr std::int32_t kLine = 2;  // in smootherType
+  static constexpr std::int32_t kLine = 2;  // for smootherType
 
   QJChar yName[36];
   QJChar xName[36];
-  std::int32_t yId;  // for the log alone, like the next
+  std::int32_t yId;  // only for the log, like `xId`
   std::int32_t xId;
   QJChar category[36];
   QJChar weight[36];
   QJChar xFormatName[36];
   QJChar yFormatName[36];
-  std::int32_t xPixels;  // bins
+  std::int32_t xPixels;  // number of bins
   std::int32_t yPixels;
-  double xMin, xMax, yMin, yMax;  // missing: of the values
+  double xMin, xMax, yMin, yMax;  // missing: computed from the values
   std::int32_t smootherType;
   std::int32_t aggregator;  // of the weight
 };
 static_assert(sizeof(QJPLIM_SCATTERPLOT_PARMS) == 920);
 static_assert(offsetof(QJPLIM_SCATTERPLOT_PARMS, xPixels) == 872);
 
-// Followed by the points, the line and the texts of levels, each ended by a NUL.
+// Followed by the points, the line and the texts of the levels, each ending with a NUL.
 struct QJPLIM_SCATTERPLOT {
   QJChar yName[36];
   QJChar xName[36];
@@ -39,7 +39,7 @@ struct QJPLIM_SCATTERPLOT {
   std::int32_t reserved2;
   Slot pointRecords;
   Slot line;
-  double xAnchor;  // of the first bin, or level
+  double xAnchor;  // of the first bin or level
   double xWidth;
   double yAnchor;
   double yWidth;
@@ -62,7 +62,7 @@ struct QJPLIM_POINT {
 };
 static_assert(sizeof(QJPLIM_POINT) == 32);
 
-// Followed by the names, and the ends of the columns' ranges: a number of them and the numbers, twice.
+// Followed by the names, and the minima and maxima of the columns, each list preceded by its length.
 struct QJPLIM_SCATTERMATRIX_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
@@ -86,17 +86,17 @@ struct QJPLIM_SCATTERPLOTREAL_PARMS {
 };
 static_assert(sizeof(QJPLIM_SCATTERPLOTREAL_PARMS) == 160);
 
-// Followed by the names of the columns, each ended by a NUL, and the rows: a double for each column and
-// perhaps the value of a category.
+// Followed by the names of the columns, each ending with a NUL, and the rows: a double for each column, then
+// the value of the category, if there is one.
 struct QJPLIM_SCATTERPLOTREAL {
-  static constexpr std::int32_t kNumeric = 1;  // in categoryKind
+  static constexpr std::int32_t kNumeric = 1;  // for categoryKind
   static constexpr std::int32_t kText = 2;
 
   Slot names;
   std::int32_t columns;  // without the category
   std::int32_t nameChars;
   std::int32_t rowLength;            // bytes
-  std::int32_t categoryOffset = -1;  // without a category, as the next two
+  std::int32_t categoryOffset = -1;  // without a category, like the next two
   std::int32_t categoryKind = -1;
   std::int32_t categoryWidth = -1;
   std::int32_t rows;
@@ -109,9 +109,9 @@ struct QJPLIM_PARALLELCOORDINATES_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
   std::int32_t varNameChars;
-  std::int32_t bins;  // of a column with more values; 0: the server chooses
+  std::int32_t bins;  // for columns with more values; 0: chosen by the server
   std::int32_t reserved1;
-  std::int64_t leastRows;  // of a line; 0: none, as for the next
+  std::int64_t leastRows;  // bounds for the rows of a line; 0: none
   std::int64_t mostRows;
   std::int32_t wantsLineRows;
   std::int32_t wantsLevelRows;
@@ -121,8 +121,8 @@ struct QJPLIM_PARALLELCOORDINATES_PARMS {
 static_assert(sizeof(QJPLIM_PARALLELCOORDINATES_PARMS) == 152);
 static_assert(offsetof(QJPLIM_PARALLELCOORDINATES_PARMS, mostLines) == 48);
 
-// Followed by the lines, the ends of the columns' ranges, the numbers of rows that were asked for, and the
-// widths, types, numbers and values of levels. Bins have none of these.
+// Followed by the lines, the ranges of the columns, the requested numbers of rows, and the widths, types,
+// numbers and values of the levels. Columns with bins have no levels.
 struct QJPLIM_PARALLELCOORDINATES {
   std::int32_t columns;
   std::int32_t bins;
@@ -134,11 +134,11 @@ struct QJPLIM_PARALLELCOORDINATES {
   std::int32_t reserved1;
   Slot lineRows;
   std::int64_t reserved2[2];
-  std::int64_t leastRows;  // or how many levels and bins all columns have, when their rows were asked for
+  std::int64_t leastRows;  // or the total number of levels and bins, if their rows were requested
   std::int64_t mostRows;
   std::int32_t hasLevelRows;
   std::int32_t reserved3;
-  Slot levelRows[3];  // with the smallest and the largest of each column
+  Slot levelRows[3];  // rows, and the minimum and maximum for each column
   std::int32_t mostLines;
   std::int32_t reserved4;
   Slot levels[4];

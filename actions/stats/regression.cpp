@@ -1,4 +1,4 @@
-// Curves of one column on another: one straight line, or the curves of many pairs.
+// Regression of one column on another: a single line, or polynomials for many pairs of columns.
 #include <algorithm>
 #include <limits>
 #include <numeric>
@@ -30,7 +30,8 @@ OrderSelection SelectionOf(const QJPLIM_ACTION& header) {
   OrderSelection selection;
   if (header.value1 > 0 && header.value1 <= 1) selection.probability = header.value1;
   if (header.flags2 & flag2::leastGain) {
-    const double gain = header.value2 > 1 ? header.value2 / 100 : header.value2;  // percent
+    const double gain =
+        header.value2 > 1 ? header.value2 / 100 : header.value2;  // larger values are percentages
     selection.leastGain = gain > 0 ? gain : kUsualGain;
   }
   return selection;

@@ -1,4 +1,4 @@
-// Plots of pairs of columns, or of each two of many.
+// Scatter plots of two columns, or of all pairs of many.
 #include <algorithm>
 #include <bit>
 
@@ -19,7 +19,7 @@
 namespace zolt {
 namespace {
 
-// The parameters are those that the action works with then.
+// Sets the options of the plots, and replaces parameters by the values that are used, for the log.
 template <typename Question>
 Status FindStyle(RequestContext& ccx, Question& question, PlotStyle& style) {
   if (const TextView category = FieldText(question.category); !category.empty()) {
@@ -48,7 +48,7 @@ Status FindLevels(RequestContext& ccx, PlotAxis& axis) {
   groupBy.options = ReadLevelOptions(ccx.header);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, ccx.work, axis.column); }));
   ReadLimits(ccx.header, groupBy);
-  groupBy.limit = PlotStyle().limit;  // that of the client is one of points
+  groupBy.limit = PlotStyle().limit;  // the client's limit applies to points
   return ListLevels(ccx, ccx.work, groupBy, axis.levels);
 }
 
@@ -56,7 +56,7 @@ bool IsOpen(const PlotAxis& axis) {
   return !axis.HasLevels() && (IsMissing(axis.lowest) || IsMissing(axis.highest));
 }
 
-// Fills in the ends that the client has left open.
+// Computes the bounds that the client left out.
 Status FindRanges(RequestContext& ccx, std::span<PlotAxis> axes) {
   if (std::ranges::none_of(axes, IsOpen)) return {};
   std::vector<const qjVar*> columns;
@@ -86,7 +86,7 @@ Status Divide(RequestContext& ccx, const PlotStyle& style, PlotAxis& axis) {
   return status;
 }
 
-// Levels, ranges and bins of all axes. Collective.
+// Finds levels, ranges and bins of all axes. Collective.
 Status PrepareAxes(RequestContext& ccx, std::span<PlotAxis> axes, PlotStyle& style) {
   if (style.category) {
     RETURN_IF_FAILED(ListClassLevels(ccx, ccx.work, style.category->column, true, style.category->levels));
@@ -106,13 +106,13 @@ Status PrepareAxes(RequestContext& ccx, std::span<PlotAxis> axes, PlotStyle& sty
   });
 }
 
-// Through the rows that the plots show. There is none where a column has texts. Collective.
+// Fits a regression line to the rows shown in each plot of two numeric columns. Collective.
 Status FitLines(RequestContext& ccx, const PlotStyle& style, const std::vector<PlotAxis>& axes,
                 std::vector<Plot>& plots) {
   constexpr double kEndless = std::numeric_limits<double>::infinity();
   if (!style.withLines) return {};
   std::vector<const qjVar*> columns;
-  std::vector<std::size_t> columnOf;  // of each axis
+  std::vector<std::size_t> columnOf;  // index of each axis's column
   CurveRows rows{.weight = style.weight};
   for (const PlotAxis& axis : axes) {
     columnOf.push_back(columns.size());
@@ -146,7 +146,7 @@ void WriteLevels(ClientLink& client, const PlotAxis& axis) {
   }
 }
 
-// Only the levels of the first plot of an axis follow its points.
+// The levels of y are sent only with the first plot that has this axis.
 void WritePlot(ClientLink& client, const Plot& plot, bool withLevelsOfY) {
   const auto describe = [](const PlotAxis& axis, double& anchor, double& width, std::int32_t& bins,
                            std::int32_t& levelBytes) {
@@ -172,7 +172,7 @@ void WritePlot(ClientLink& client, const Plot& plot, bool withLevelsOfY) {
   WriteLevels(client, *plot.x);
 }
 
-// One plot of two columns.
+// Parameters of a single plot.
 struct PlotQuestion : QJPLIM_SCATTERPLOT_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_SCATTERPLOT_PARMS>(*this);
@@ -215,7 +215,7 @@ Status PrepareOne(RequestContext& ccx, PlotQuestion& question, PlotStyle& style,
   RETURN_IF_FAILED(FindAxis(ccx, x, FieldText(question.xFormatName), question.xPixels, axes[1]));
   axes[0].pixels = question.yPixels;
   axes[1].pixels = question.xPixels;
-  // Only levels can be more than a plot has room for.
+  // The limit is only for levels, because the number of bins is limited anyway.
   if ((axes[0].hasFormat || axes[1].hasFormat) && ccx.header.flags2 & flag2::groupLimit &&
       ccx.header.actionCount > 0) {
     style.limit = ccx.header.actionCount;
@@ -223,7 +223,7 @@ Status PrepareOne(RequestContext& ccx, PlotQuestion& question, PlotStyle& style,
   return FindStyle(ccx, question, style);
 }
 
-// There is no plot of a column without values, unless the client has said where all axes begin and end.
+// Returns no plot if a column has no values, unless the client has set all bounds.
 Status DrawOne(RequestContext& ccx, Parameters<PlotQuestion>& question, std::vector<PlotAxis>& axes,
                std::vector<Plot>& plots) {
   PlotStyle style;
@@ -240,7 +240,7 @@ Status DrawOne(RequestContext& ccx, Parameters<PlotQuestion>& question, std::vec
   return FitLines(ccx, style, axes, plots);
 }
 
-// A plot of each two columns.
+// Parameters of a plot for each pair of columns.
 struct MatrixQuestion : QJPLIM_SCATTERMATRIX_PARMS {
   std::vector<const qjVar*> columns;
   std::vector<double> lowest, highest;
@@ -290,7 +290,7 @@ Status DrawAll(RequestContext& ccx, Parameters<MatrixQuestion>& question, std::v
     question.lowest[i] = axes[i].lowest;
     question.highest[i] = axes[i].highest;
   }
-  // On the horizontal axes columns can have other bins than on the vertical ones.
+  // Columns can have different numbers of bins on horizontal and vertical axes.
   const std::size_t horizontal = question.xPixels == question.yPixels ? 0 : columns;
   const auto layOut = [&]() -> Status {
     axes.reserve(horizontal + columns);

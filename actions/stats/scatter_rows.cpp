@@ -1,4 +1,4 @@
-// The values of some columns row by row, for clients that draw every point themselves.
+// Values of columns row by row, for clients that draw all points themselves.
 #include <limits>
 
 #include "actions/stats/plot_wire.h"
@@ -22,7 +22,7 @@ struct PointsQuestion : QJPLIM_SCATTERPLOTREAL_PARMS {
   }
 };
 
-// The column by which clients tell points apart: its values, or their texts in a format of the request.
+// Adds the column that distinguishes points: its values, or texts if the request has a format for it.
 Status AddCategory(RequestContext& ccx, const qjVar* column, RecordLayout& records,
                    QJPLIM_SCATTERPLOTREAL& answer) {
   const bool isNumeric = column->type == qjVar::kNumeric;
@@ -77,7 +77,7 @@ Status RealScatterPlot(RequestContext& ccx) {
       work.clause = WithValues(work.clause, PlacesOf(question.columns), ValuesIn::AnyColumn);
       return LayOutPoints(ccx, question, records, answer, names);
     }));
-    constexpr std::int64_t kMost = std::numeric_limits<std::int32_t>::max();  // that clients can count
+    constexpr std::int64_t kMost = std::numeric_limits<std::int32_t>::max();  // limit of clients
     RETURN_IF_FAILED(FindTableOrder(ccx, work, kMost + 1, rows));
     return rows->Total() > kMost ? ZOLT_E_NO_MEMORY : Status();
   };

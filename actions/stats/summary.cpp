@@ -1,4 +1,4 @@
-// Statistics of numeric columns over the rows that a request sees.
+// Statistics of numeric columns over the selected rows.
 #include <algorithm>
 #include <bit>
 #include <optional>
@@ -19,7 +19,7 @@ namespace {
 
 struct SummaryQuestion : QJPLIM_SUMMARY_PARMS {
   std::vector<const qjVar*> columns;
-  std::vector<double> from, to;  // where the bins of the first columns are to begin and end
+  std::vector<double> from, to;  // bounds of the bins for the first columns
 
   bool WantsBins() const { return summaryFlags & kTwelveBins; }
 
@@ -33,29 +33,29 @@ struct SummaryQuestion : QJPLIM_SUMMARY_PARMS {
 };
 
 struct Results {
-  std::vector<SummaryStats> stats;  // one a column
+  std::vector<SummaryStats> stats;  // for each column
   std::vector<TwelveBins> bins;
-  std::optional<GroupSummary> groups;  // in the place of both
-  TemporaryTable table;                // the groups, when the client wants one
+  std::optional<GroupSummary> groups;  // replaces the other results
+  TemporaryTable table;                // if the client wants a server table
 };
 
-// No group has bins.
+// Rejects bins for groups.
 Status CheckGroups(const RequestContext& ccx, bool wantsBins) {
   if (!wantsBins) return {};
   return WantsTable(ccx) ? ZOLT_E_NO_RESULT_TO_TABLE : ZOLT_E_TWELVE_BINS_BY_GROUP;
 }
 
-// Only groups are put in order, but what names no order is refused in any case.
+// The order is used only for groups, but it is always checked.
 Status CheckOrder(RequestContext& ccx, const SummaryQuestion& question, const Results& results) {
   for (const std::int32_t aggregator : ccx.body.orderBy.aggregators) {
-    const auto bits = static_cast<std::uint32_t>(aggregator);  // none stands for the number of values
+    const auto bits = static_cast<std::uint32_t>(aggregator);  // 0: number of values
     if (std::popcount(bits) > 1 || bits & ~question.kAggregators) return ZOLT_E_UNKNOWN_STATISTIC;
   }
   const std::vector<FormattedColumn> none;
   return CheckOrderBySpec(ccx, question.columns, results.groups ? results.groups->groupBy.columns : none);
 }
 
-// Over the range of the values, unless the client has chosen its ends.
+// Returns bins over the range of the values, or between the client's bounds.
 TwelveBins ChooseBins(const SummaryQuestion& question, std::size_t column, const SummaryStats& stats) {
   if (stats.n == 0) return {};
   const auto end = [column](const std::vector<double>& chosen, double found) {

@@ -1,4 +1,4 @@
-// Records of the statistics actions as they cross the wire.
+// Statistics in the wire format.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
-// Statistics of a column, by the bits under which clients know them.
+// Codes of the statistics.
 namespace statistic {
 inline constexpr std::int32_t n = 0x1;
 inline constexpr std::int32_t sum = 0x8;
@@ -28,9 +28,9 @@ inline constexpr std::int32_t cv = 0x20000;
 }  // namespace statistic
 
 struct QJPLIM_SUMMARY_PARMS {
-  static constexpr std::int32_t kOrderByText = 1;  // groups by the formatted texts of their keys
+  static constexpr std::int32_t kOrderByText = 1;  // sort groups by the formatted texts of their keys
   static constexpr std::int32_t kTwelveBins = 4;
-  // Groups can be ordered by any statistic of QJPLIM_VARINFO but the number of missing values.
+  // Statistics by which groups can be sorted: all in QJPLIM_VARINFO except the number of missing values.
   static constexpr std::uint32_t kAggregators = 0x3E3F9;
 
   Slot varNames;
@@ -51,7 +51,7 @@ struct QJPLIM_VARINFO {
   std::int32_t nameLength;
   std::int32_t reserved1;
   double min, max, n, nMiss, mean, sum, std, stdErr, var, uss, css, cv, t, prT;
-  std::int32_t keyLength;  // bytes of the group's key, which follow the record
+  std::int32_t keyLength;  // bytes of the group's key, which follows the record
   std::int32_t reserved2;
   Slot key;
 };
@@ -62,16 +62,17 @@ struct QJPLIM_MDSUMMARY_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
   std::int32_t varNameChars;  // 0: all numeric columns
-  std::int32_t setCount;      // 0: one without groups
+  std::int32_t setCount;      // 0: a single set without groups
   std::int32_t reserved;
   Slot sets;
 };
 static_assert(sizeof(QJPLIM_MDSUMMARY_PARMS) == 32);
 
-// Columns by which rows are grouped, and which rows. Three texts follow: names, formats and the clause.
+// The group-by columns and the clause of one grouping. Followed by three texts: names, formats and the
+// clause.
 struct QJPLIM_GROUPBY_SET {
   Slot varNames;
-  std::int32_t varNameCount;  // 0: to be counted
+  std::int32_t varNameCount;  // 0: counted by the server
   std::int32_t varNameChars;
   Slot formatNames;
   std::int32_t formatNameChars;
@@ -100,7 +101,7 @@ struct QJPLIM_CORR_PARMS {
 };
 static_assert(sizeof(QJPLIM_CORR_PARMS) == 16);
 
-// Followed by the correlations: row by row, each up to the diagonal.
+// Followed by the lower triangle of the correlation matrix, row by row.
 struct QJPLIM_CORR {
   std::int32_t columns;
   std::int32_t reserved;
@@ -112,7 +113,7 @@ struct QJPLIM_REGRESSION {
   double intercept;
   double slope;
   double residual;  // sum of squares
-  double total;     // that of y about its mean
+  double total;     // sum of squares of y about its mean
   double rSquare;
   std::int32_t reserved1;
   std::int32_t reserved2;
@@ -123,8 +124,8 @@ struct QJPLIM_REG_CORR_PARMS {
   Slot varNames;
   std::int32_t varNameCount;
   std::int32_t varNameChars;  // 0: all numeric columns
-  std::int32_t best;          // so many pairs by their R-square; 0: all in their order
-  std::int32_t order;         // a negative one is the highest that is tried
+  std::int32_t best;          // number of pairs with the largest R-square; 0: all pairs in their order
+  std::int32_t order;         // negative: the highest order to try
 };
 static_assert(sizeof(QJPLIM_REG_CORR_PARMS) == 24);
 
@@ -134,7 +135,7 @@ struct QJPLIM_REG_CORR {
   std::int32_t reserved1;
   std::int32_t reserved2;
   double meanX, meanY, n, stdX, stdY;
-  double coefficients[4];  // of the powers of x
+  double coefficients[4];  // for ascending powers of x
   double residual, total, rSquare, correlation;
 };
 static_assert(sizeof(QJPLIM_REG_CORR) == 400);
