@@ -80,12 +80,12 @@ struct Update {
 
 class BlockUpdater final : public BlockChanger {
  public:
-  BlockUpdater(RequestContext& request, Update& itsUpdate, Worker& itsWorker)
+  BlockUpdater(RequestContext& request, Update& itsUpdate, Worker& itsThread)
       : ccx(request),
         update(itsUpdate),
         changes(update.changes),
         file(*ccx.work.table->file),
-        worker(itsWorker),
+        thread(itsThread),
         reader(update.source),
         journal(ccx.instance.host.CreateJournal("cmpJnl")) {
     if (!changes.program) return;
@@ -100,7 +100,7 @@ class BlockUpdater final : public BlockChanger {
     std::int64_t changed = 0;
     RETURN_IF_FAILED(reader.Open({&old, 0, old.block->rows}));
     while (const SelectedRows* rows = reader.Next()) {
-      if (worker.MustStop()) return {};
+      if (thread.MustStop()) return {};
       if (rows->Size() == 0) continue;
       RETURN_IF_FAILED(ChangeRows(*rows));
       changed += static_cast<std::int64_t>(rows->Size());
@@ -118,7 +118,7 @@ class BlockUpdater final : public BlockChanger {
         std::memcpy(copy.data() + number(i) * file.RowLength(), NewRow(i), file.RowLength());
       }
     }
-    if (program) dumpLogToTempTable(ccx, *journal, worker.Index());
+    if (program) dumpLogToTempTable(ccx, *journal, thread.Index());
     if (changed == 0) return {};
     update.rows += changed;
     if (!update.movesRows) {
@@ -166,7 +166,7 @@ class BlockUpdater final : public BlockChanger {
   Update& update;
   const Changes& changes;
   const TableFile& file;
-  Worker& worker;
+  Worker& thread;
   RowReader reader;
   const std::unique_ptr<QJJournal> journal;
   std::unique_ptr<RowProgram> program;
@@ -179,7 +179,7 @@ Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next
   RowSource source;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, source); }));
   Update update{changes, source, next.partitions && next.partitions->order->IsNeeded()};
-  const auto begin = [&](Worker& worker) { return std::make_unique<BlockUpdater>(ccx, update, worker); };
+  const auto begin = [&](Worker& thread) { return std::make_unique<BlockUpdater>(ccx, update, thread); };
   const bool inOrder = changes.program && changes.program->HasOrder();
   if (inOrder) RETURN_IF_FAILED(ChangeInOrder(ccx, ccx.work, begin, next));
   const Status changed = Agreed(ccx, [&]() -> Status {

@@ -19,23 +19,23 @@ std::int64_t CountRows(const Share& share) {
 }  // namespace
 
 Status DealtRows::Deal(RequestContext& ccx) {
-  const std::size_t workers = ccx.Workers().Size();
-  ofWorkers.assign(workers, {});
+  const std::size_t threads = ccx.Workers().Size();
+  ofThreads.assign(threads, {});
   isPartitioned = ccx.work.table->partitions != nullptr;
   RETURN_IF_FAILED(FindRows(ccx, ccx.work, source));
   if (!isPartitioned) {
-    std::vector<Share> shares = DealRows(source, workers);
-    for (std::size_t worker = 0; worker < workers; ++worker) ofWorkers[worker] = {std::move(shares[worker])};
+    std::vector<Share> shares = DealRows(source, threads);
+    for (std::size_t thread = 0; thread < threads; ++thread) ofThreads[thread] = {std::move(shares[thread])};
     return {};
   }
   // Assigns each partition to the thread with the fewest rows so far.
-  std::vector<std::int64_t> rows(workers);
+  std::vector<std::int64_t> rows(threads);
   for (Share& partition : WholePartitions(*ccx.work.table, *source.file)) {
     const std::int64_t count = CountRows(partition);
     if (count == 0) continue;
     const auto least = static_cast<std::size_t>(std::ranges::min_element(rows) - rows.begin());
     rows[least] += count;
-    ofWorkers[least].push_back(std::move(partition));
+    ofThreads[least].push_back(std::move(partition));
   }
   return {};
 }
@@ -98,14 +98,14 @@ class WorkerRows::Groups final : public PartitionSupply {
   std::size_t next = 0;
 };
 
-WorkerRows::WorkerRows(RequestContext& request, const DealtRows& dealt, Worker& itsWorker,
+WorkerRows::WorkerRows(RequestContext& request, const DealtRows& dealt, Worker& itsThread,
                        TableFile& itsTarget)
-    : ccx(request), all(dealt), worker(itsWorker), target(itsTarget), mine(all.ofWorkers[worker.Index()]) {}
+    : ccx(request), all(dealt), thread(itsThread), target(itsTarget), mine(all.ofThreads[thread.Index()]) {}
 
 // A module may store what it reads, so memory is checked while it reads.
 Status WorkerRows::CheckGoingOn() {
   constexpr std::chrono::milliseconds kLookEvery{100};
-  if (worker.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
+  if (thread.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
   if (const auto now = std::chrono::steady_clock::now(); now >= nextLook) {
     nextLook = now + kLookEvery;
     const MemoryLimit limit{ccx.instance.streamPercent};

@@ -24,12 +24,12 @@ class DealtRows {
   const NarrowRows& form;
   RowSource source;
   bool isPartitioned = false;
-  std::vector<std::vector<Share>> ofWorkers;
+  std::vector<std::vector<Share>> ofThreads;
 };
 
 class WorkerRows final : public ThreadRows {
  public:
-  WorkerRows(RequestContext& request, const DealtRows& dealt, Worker& itsWorker, TableFile& itsTarget);
+  WorkerRows(RequestContext& request, const DealtRows& dealt, Worker& itsThread, TableFile& itsTarget);
 
   Status Open(std::unique_ptr<RowSupply>& rows) override;
   Status Open(std::unique_ptr<PartitionSupply>& partitions) override;
@@ -44,7 +44,7 @@ class WorkerRows final : public ThreadRows {
 
   RequestContext& ccx;
   const DealtRows& all;
-  Worker& worker;
+  Worker& thread;
   TableFile& target;
   const std::vector<Share>& mine;
   std::chrono::steady_clock::time_point nextLook{};

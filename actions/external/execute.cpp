@@ -47,9 +47,9 @@ Status RunOnRows(RequestContext& ccx, const NarrowRows& form, ModuleCode& code, 
   return Agreed(ccx, [&]() -> Status {
     DealtRows dealt(form);
     RETURN_IF_FAILED(dealt.Deal(ccx));
-    return ccx.Workers().Run([&](Worker& worker) {
-      WorkerRows rows(ccx, dealt, worker, target);
-      return code.Run(worker, rows);
+    return ccx.Workers().Run([&](Worker& thread) {
+      WorkerRows rows(ccx, dealt, thread, target);
+      return code.Run(thread, rows);
     });
   });
 }

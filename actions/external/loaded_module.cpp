@@ -38,14 +38,14 @@ class LoadedModule final : public ModuleCode {
     return ReadColumns(columns, declared.recordLength, declared.columns);
   }
 
-  Status Run(Worker& worker, WorkerRows& rows) override {
-    ModuleThread thread(context, rows, context.ThreadFlags(), static_cast<std::int32_t>(worker.Index()),
-                        static_cast<std::int32_t>(worker.Count()));
+  Status Run(Worker& poolThread, WorkerRows& rows) override {
+    ModuleThread thread(context, rows, context.ThreadFlags(), static_cast<std::int32_t>(poolThread.Index()),
+                        static_cast<std::int32_t>(poolThread.Count()));
     thread.requestContext = &ccx;
-    thread.taskContext = &worker;
+    thread.taskContext = &poolThread;
     return RunOnOwnThread(ccx.instance.host, [&] {
       const Interruption interruption(
-          [&](std::size_t) { return worker.MustStop() ? ZOLT_E_CLIENT_IO : Status(); });
+          [&](std::size_t) { return poolThread.MustStop() ? ZOLT_E_CLIENT_IO : Status(); });
       return thread.Run(entries.run);
     });
   }

@@ -30,7 +30,7 @@ class ModuleCode {
  public:
   virtual ~ModuleCode() = default;
   virtual Status Begin(DeclaredTable& declared) = 0;
-  virtual Status Run(Worker& worker, WorkerRows& rows) = 0;
+  virtual Status Run(Worker& thread, WorkerRows& rows) = 0;
   virtual Status End() = 0;  // also called after failures
 };
 

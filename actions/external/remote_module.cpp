@@ -62,10 +62,10 @@ class ModuleInProcess final : public RemoteModule {
     return ReadTable(last, declared);
   }
 
-  Status Run(Worker& worker, WorkerRows& rows) override {
+  Status Run(Worker& poolThread, WorkerRows& rows) override {
     const Handle thread = ++served.lastHandle;
     std::optional<MessageLine> own;
-    RETURN_IF_FAILED(Start(worker, thread, own));
+    RETURN_IF_FAILED(Start(poolThread, thread, own));
     Message last;
     Servant servant(served, *own, thread, rows, packing, batchSize);
     RETURN_IF_FAILED(Converse([&] { return servant.Serve(last); }));
@@ -173,15 +173,15 @@ class ModuleInProcess final : public RemoteModule {
   }
 
   // Starts a thread in the process, with a connection of its own.
-  Status Start(Worker& worker, Handle thread, std::optional<MessageLine>& own) {
+  Status Start(Worker& poolThread, Handle thread, std::optional<MessageLine>& own) {
     std::unique_lock guard(turn, std::defer_lock);
     while (!guard.try_lock_for(kLookEvery))
       RETURN_IF_FAILED(Attempt([] { return CheckInterruption(), Status(); }));
     RunThread order;
     order.flags = static_cast<std::int32_t>(served.context.ThreadFlags());
-    order.threadIndex = static_cast<std::int32_t>(worker.Index());
+    order.threadIndex = static_cast<std::int32_t>(poolThread.Index());
     order.thread = thread;
-    order.threadCount = static_cast<std::int32_t>(worker.Count());
+    order.threadCount = static_cast<std::int32_t>(poolThread.Count());
     Message last;
     RETURN_IF_FAILED(Order(AsKnown(order, kRunOfProgram), last));
     const Status judged = Judge<RunReply>(last);

@@ -43,10 +43,10 @@ class CsvText {
   Status Write(const Take& take) {
     std::atomic<std::size_t> next = 0;
     rows = 0;
-    return ccx.Workers().Run([&](Worker& worker) -> Status {
+    return ccx.Workers().Run([&](Worker& thread) -> Status {
       RowReader reader(source);
       std::string text;
-      for (std::size_t piece; (piece = next++) < Pieces() && !worker.MustStop();) {
+      for (std::size_t piece; (piece = next++) < Pieces() && !thread.MustStop();) {
         text.clear();
         if (piece > 0) {
           RETURN_IF_FAILED(AddRows(reader, runs[piece - 1], text));

@@ -61,12 +61,12 @@ struct Piece {
 };
 
 // The last chunks are smaller, so that all threads finish at about the same time.
-std::vector<Piece> CutRows(const TableFile& file, std::size_t workers) {
+std::vector<Piece> CutRows(const TableFile& file, std::size_t threads) {
   const auto least = static_cast<std::int64_t>(std::max(kMebibyte / 4 / file.RowLength(), std::size_t{1}));
   std::int64_t left = file.LocalRows();
   std::vector<Piece> pieces;
   for (const RowRun& run : CutBlocks(file)) {
-    const std::int64_t share = std::max(left / static_cast<std::int64_t>(2 * workers), least);
+    const std::int64_t share = std::max(left / static_cast<std::int64_t>(2 * threads), least);
     const std::int64_t most = run.place->block->compressed ? run.end : share;
     for (std::int64_t begin = run.begin; begin < run.end; begin += most) {
       pieces.push_back({{run.place, begin, std::min(begin + most, run.end)}});
@@ -205,7 +205,7 @@ class RowPacker {
   RowPacker(const RowSource& rows, BlockWriter& target, std::size_t itsStream)
       : source(rows), reader(rows), writer(target), stream(itsStream), compress(stream > 0) {}
 
-  Status Pack(Worker& worker, std::size_t turn, const Piece& piece, std::int64_t& rows) {
+  Status Pack(Worker& thread, std::size_t turn, const Piece& piece, std::int64_t& rows) {
     if (IsReady(*piece.rows.place)) return PassOn(turn, piece, rows);
     const std::size_t rowLength = source.file->RowLength();
     const std::size_t most = static_cast<std::size_t>(piece.rows.end - piece.rows.begin) * rowLength;
@@ -219,7 +219,7 @@ class RowPacker {
       std::byte* end = copy.get();
       RETURN_IF_FAILED(reader.Open(piece.rows));
       while (const SelectedRows* some = reader.Next()) {
-        if (worker.MustStop()) return {};
+        if (thread.MustStop()) return {};
         end = some->Copy(end);
       }
       taken = {copy.get(), end};
@@ -297,18 +297,18 @@ Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress,
   const std::size_t stream = compress ? ChooseStream(*ccx.work.file) : 0;
   std::atomic<std::size_t> next = 0;
   std::atomic<std::int64_t> written = 0;
-  const auto pack = [&](Worker& worker) -> Status {
+  const auto pack = [&](Worker& thread) -> Status {
     RowPacker packer(source, writer, stream);
     std::int64_t mine = 0;
     for (std::size_t turn; (turn = next++) < pieces.size();) {
-      RETURN_IF_FAILED(packer.Pack(worker, turn, pieces[turn], mine));
-      if (worker.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
+      RETURN_IF_FAILED(packer.Pack(thread, turn, pieces[turn], mine));
+      if (thread.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
     }
     written += mine;
     return {};
   };
-  const auto task = [&](Worker& worker) {
-    const Status status = Attempt([&] { return pack(worker); });
+  const auto task = [&](Worker& thread) {
+    const Status status = Attempt([&] { return pack(thread); });
     if (status.Failed()) writer.GiveUp();
     return status;
   };

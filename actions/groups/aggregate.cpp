@@ -174,13 +174,13 @@ Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found
     return Status();
   };
   return Agreed(ccx, [&] {
-    constexpr std::size_t kWorthAWorker = 512;  // groups with sums only
+    constexpr std::size_t kWorthAThread = 512;  // groups with sums only
     for (const auto& partition : found.partitions) {
       answer.groups.partitions.push_back({partition.keys.Fresh(), FreshCells(plan)});
     }
     const bool isLittle = !plan.time && std::ranges::none_of(plan.wanted, NeedsValues);
     return RunJobs(ccx.Workers(), found.partitions.size(),
-                   isLittle ? found.Size() / kWorthAWorker : found.partitions.size(), finishOne);
+                   isLittle ? found.Size() / kWorthAThread : found.partitions.size(), finishOne);
   });
 }
 

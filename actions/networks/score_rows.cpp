@@ -173,7 +173,7 @@ struct ScorePass {
   NetworkScore score{};
   NetworkScorer* scorer = nullptr;
 
-  void Begin(Worker& worker) { scorer = &scorers.Of(worker, scoring, members); }
+  void Begin(Worker& thread) { scorer = &scorers.Of(thread, scoring, members); }
   void Add(const SelectedRows& rows) {
     scorer->Read(rows);
     for (std::size_t row = 0; row < rows.Size(); ++row) scorer->AddScore(row, score);
@@ -278,8 +278,8 @@ Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, Tempo
   std::optional<Members> members;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return members.emplace(model), Status(); }));
   PerWorker<std::vector<ScoredPiece>> found(ccx.Workers());
-  const auto newWriter = [&](Worker& worker) {
-    return NetworkRowWriter(scoring, *members, found.Of(worker));
+  const auto newWriter = [&](Worker& thread) {
+    return NetworkRowWriter(scoring, *members, found.Of(thread));
   };
   RETURN_IF_FAILED(scored.Make(newWriter, made));
   const Status status = Attempt([&] {

@@ -179,7 +179,7 @@ struct CellPass {
   PlaceFinder* finder = nullptr;
   std::size_t cells = 0;
 
-  void Begin(Worker& worker) { finder = &finders.Of(worker, layout); }
+  void Begin(Worker& thread) { finder = &finders.Of(thread, layout); }
   Status Add(const SelectedRows& rows) {
     std::uint64_t numbers[SelectedRows::kMost];
     finder->Find(rows);

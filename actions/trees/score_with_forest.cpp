@@ -101,8 +101,8 @@ struct ForestPass {
   ForestScore score{};
   Reader* reader = nullptr;
 
-  void Begin(Worker& worker) {
-    reader = &readers.Of(worker, Reader{TreeWalker(*scoring.walks), ForestVotes(scoring.forest)});
+  void Begin(Worker& thread) {
+    reader = &readers.Of(thread, Reader{TreeWalker(*scoring.walks), ForestVotes(scoring.forest)});
   }
   void Add(const SelectedRows& rows) {
     auto& [walker, votes] = *reader;

@@ -39,7 +39,7 @@ struct TreePass {
   TreeScore score{};
   TreeWalker* walker = nullptr;
 
-  void Begin(Worker& worker) { walker = &walkers.Of(worker, *scoring.walks); }
+  void Begin(Worker& thread) { walker = &walkers.Of(thread, *scoring.walks); }
   void Add(const SelectedRows& rows) {
     walker->Read(rows);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
