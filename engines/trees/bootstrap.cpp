@@ -39,7 +39,7 @@ class RowDraws {
     for (std::size_t i = 0; i < draws; ++i) ++times[(fmix64(key + i) >> 32) * times.size() >> 32];
   }
 
-  // How many of the draws that are left fall among the first `some` of the rows.
+  // Draws how many of the remaining draws fall among the first `some` rows.
   std::size_t Share(std::size_t some, std::size_t rows) {
     if (some == rows || left == 0) return left;
     const double share = static_cast<double>(some) / static_cast<double>(rows);

@@ -9,12 +9,12 @@
 
 namespace zolt {
 
-// Random numbers that follow from a key alone, such as that of a node, wherever and whenever they are drawn.
+// Random numbers that depend only on a key, such as that of a node, in any process and order.
 class KeyedRandom {
  public:
   explicit KeyedRandom(std::uint64_t itsKey) : key(itsKey) {}
 
-  // Of one of the things that belong to the key's own.
+  // Returns the key for one of the parts of `owner`.
   static std::uint64_t KeyOf(std::uint64_t owner, std::uint64_t number) {
     return fmix64(owner ^ smix64((number + 1) * kGoldenRatio));
   }
@@ -33,7 +33,7 @@ class KeyedRandom {
 std::vector<std::vector<std::uint8_t>> CountDraws(const CodedRows& coded, double fraction,
                                                   std::uint64_t seed);
 
-// Keeps some of the columns, in their order.
+// Keeps a random selection of the columns, in their order.
 void DrawSome(KeyedRandom random, std::size_t wanted, std::vector<std::uint32_t>& columns);
 
 }  // namespace zolt

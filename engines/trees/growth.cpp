@@ -65,8 +65,8 @@ class Growth {
     });
   }
 
-  // Trees that one process grows go on by themselves as soon as they have some nodes. When that is doesn't
-  // depend on the threads, and neither do their sums.
+  // On a single process, trees with enough open nodes are finished independently of each other. This moment
+  // doesn't depend on the number of threads, so that sums are reproducible.
   Status Finish() {
     constexpr std::size_t kSome = 16;
     if (!isForest || ccx.Grid().Size() > 1) return {};
@@ -76,7 +76,7 @@ class Growth {
     });
   }
 
-  // Gives each judge the candidates in as many counts as the others have.
+  // Distributes the candidates evenly by counts.
   void Deal(std::size_t judges) {
     candidates.clear();
     firstCandidates.assign(1, 0);

@@ -1,5 +1,5 @@
-// The lower levels of a tree in one process. The rows of a node lie together, and are counted for one column
-// after the other, so that all counts stay in the cache.
+// Grows the lower levels of a tree in one process. The rows of a node are contiguous, and are counted for one
+// column after another, so that all counts stay in the cache.
 #include <algorithm>
 #include <bit>
 #include <iterator>
@@ -72,7 +72,7 @@ class TreeGrower::NodeByNode {
     for (std::size_t i = 0; i < grower.pieces.size(); ++i) {
       const OpenRows piece = std::exchange(grower.pieces[i], {});
       const auto* const its = std::get_if<std::vector<Code>>(&grower.coded.pieces[i].codes);
-      codes.push_back(its ? its->data() : nullptr);  // pieces without rows may have codes of another type
+      codes.push_back(its ? its->data() : nullptr);  // chunks without rows can have codes of another type
       for (std::size_t k = 0; k < piece.rows.size(); ++k) {
         rows[begins[static_cast<std::size_t>(piece.places[k])]++] = {
             piece.rows[k], static_cast<std::uint16_t>(i), piece.drawn[k]};
@@ -98,7 +98,7 @@ class TreeGrower::NodeByNode {
     MoveRows(part);
   }
 
-  // Nodes that no column could split try others on the next level, as long as others were split on this one.
+  // Nodes that no column could split try other columns on the next level, if any node was split on this one.
   void TryAgain() {
     std::int32_t level = std::numeric_limits<std::int32_t>::max();
     for (const Part& part : again) level = std::min(level, part.level);
@@ -146,7 +146,7 @@ class TreeGrower::NodeByNode {
     std::erase_if(place.tried, [](const Tried& tried) { return !tried.found; });
   }
 
-  // Only bins with rows are looked at and cleared: small nodes have few of them.
+  // Reads and clears only bins with rows, because small nodes have few of them.
   Judged JudgeRanges(const OpenNode& place, Tried& tried) {
     for (const CountedRow& row : counted) {
       const std::size_t bin = row.codes[tried.column];
@@ -175,7 +175,7 @@ class TreeGrower::NodeByNode {
     return grower.Judge(place, tried, found);
   }
 
-  // Puts those of each child together.
+  // Makes the rows of each child contiguous.
   void MoveRows(const Part& part) {
     const Way& way = grower.ways.front();
     std::vector<std::size_t> begins(grower.open.size() + 1);
@@ -199,18 +199,18 @@ class TreeGrower::NodeByNode {
   TreeGrower& grower;
   const TreeDesign& design;
   const std::size_t width;
-  std::vector<const Code*> codes;  // of the pieces
+  std::vector<const Code*> codes;  // by chunk
   std::vector<Row> rows;
   std::vector<Part> next, again;
   std::set<std::int32_t> splitLevels;
 
-  // Of one node:
+  // Buffers for one node:
   std::vector<Row> moved;
   std::vector<std::int32_t> places;
   std::vector<CountedRow> counted;
   std::vector<double> own;
   std::vector<Judged> judged;
-  // Of one of its columns:
+  // Buffers for one of its columns:
   std::vector<double> cells, found;
   std::vector<std::uint64_t> marks;  // bins with rows
 };

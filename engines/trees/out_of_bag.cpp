@@ -72,10 +72,11 @@ class CodedTree {
     bool isSwapped = false;  // the first child has the upper range
     std::uint32_t column = 0;
     std::uint32_t cut = 0;   // the first bin of the upper range
-    std::uint32_t next = 0;  // the first child, or where the children of all levels are listed
+    std::uint32_t next = 0;  // the first child, or the index of the list of children by level
   };
 
-  // Forests have too many nodes for a list of all bins in each. Children are neighbours.
+  // Stores two ranges as a cut, because forests have too many nodes for a list of all bins in each. Children
+  // have successive numbers.
   static void Cut(const GrownTree& tree, const GrownNode& node, Step& step) {
     const std::int32_t first = tree.At(node.children[0]).levels.front(),
                        second = tree.At(node.children[1]).levels.front();

@@ -118,7 +118,7 @@ class TreePruner {
     }
   }
 
-  // Level by level, whichever branch has grown first.
+  // Numbers the nodes level by level, in whatever order they were grown.
   void Renumber() {
     std::vector<std::int32_t> order{0}, numbers(nodes.size());
     for (std::size_t i = 0; i < order.size(); ++i) {

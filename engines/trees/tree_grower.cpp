@@ -332,7 +332,7 @@ TreeGrower::SomeLevels TreeGrower::BinsWithRows(const Tried& tried, std::span<co
   return found;
 }
 
-// Gives empty bins between two branches to the nearer one.
+// Assigns empty bins between two branches to the nearer one.
 TreeGrower::SomeLevels TreeGrower::SpreadBranches(const Tried& tried) const {
   const BinEdges& edges = *design.columns[tried.column].bins;
   const SomeLevels &bins = tried.withRows, &branchOf = tried.branchOf;
@@ -362,7 +362,7 @@ TreeGrower::Judged TreeGrower::Judge(Candidate candidate, std::span<const double
   return Judge(place, tried, merged);
 }
 
-// The cells of a column with ranges are those of the bins with rows.
+// For columns with ranges, `cells` contains only the bins with rows.
 TreeGrower::Judged TreeGrower::Judge(const OpenNode& place, Tried& tried,
                                      std::span<const double> cells) const {
   if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) return {};
@@ -408,7 +408,7 @@ void TreeGrower::ChooseBest(OpenNode& place, std::span<const double> counts, std
   for (std::uint32_t i = 0; i < place.tried.size(); ++i) {
     const Judged& its = judged[i];
     if (rules.keepsStatistics) node.statistics[place.tried[i].column] = its.statistics;
-    // Of columns with the same gain the one with the simplest split.
+    // Among columns with the same gain, prefer the one with the simplest split.
     const bool isSame = std::abs(its.merit.gain - best.merit.gain) <= its.merit.noise &&
                         std::abs(its.merit.tie - best.merit.tie) < kRounding && node.column >= 0;
     const bool isSimpler =
@@ -421,8 +421,8 @@ void TreeGrower::ChooseBest(OpenNode& place, std::span<const double> counts, std
   }
 }
 
-// The branches of the best column, by its levels; bins of the node's own, and which of them each fine one
-// belongs to.
+// Sets the split by the best column: the branch of each level and, if the node has its own bins, these and
+// the bin of each fine bin.
 void TreeGrower::TakeBest(OpenNode& place, SomeLevels branchOf, SomeLevels binOf,
                           std::shared_ptr<const BinEdges> bins) {
   const Tried& tried = place.tried[place.best];

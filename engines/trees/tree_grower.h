@@ -86,7 +86,7 @@ class TreeGrower {
   void Tell(Candidate candidate, std::span<const double> counts, std::vector<std::byte>& told) const;
   bool Hear(Candidate candidate, std::span<const std::byte>& told);
   void Split();
-  // Grows the rest of the tree, where this process has all rows.
+  // Grows the rest of the tree. Requires all rows in this process.
   void Finish();
 
   GrownTree tree;
@@ -94,7 +94,7 @@ class TreeGrower {
  private:
   using SomeLevels = std::vector<std::int32_t>;  // ascending
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
-  static constexpr std::size_t kRowsAhead = 12;  // whose codes are fetched
+  static constexpr std::size_t kRowsAhead = 12;  // prefetch distance
   static constexpr std::size_t kUnmarked = ~std::size_t{0};
 
   struct Tried {
@@ -105,14 +105,14 @@ class TreeGrower {
     std::uint32_t marked = 0;             // number of marked bins; 0: no marks
     // The best split, in the process that has evaluated it.
     std::vector<std::int32_t> branchOf{}, binOf{};
-    SomeLevels withRows{};  // the bins that have the branches, where these are ranges
+    SomeLevels withRows{};  // bins with rows, for columns with ranges
     std::shared_ptr<const BinEdges> bins{};
     std::shared_ptr<const SomeLevels> found{};  // levels with rows, for columns with many levels
   };
   struct OpenNode {
     std::int32_t node;
-    std::uint64_t key = 0;  // of what is drawn for it
-    // Where its own counts begin: distinct rows, then the levels of the target, then its sums.
+    std::uint64_t key = 0;  // of its random numbers
+    // Index of its own counts: distinct rows, then the levels of the target, then its sums.
     std::size_t counts = 0;
     std::vector<Tried> tried{};
     std::uint32_t best = kNone;  // of `tried`
