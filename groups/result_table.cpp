@@ -360,7 +360,7 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
 }
 
 std::span<const std::byte> GroupRows::Finish(const GroupKeyWriter& keys) {
-  const std::span<std::byte> written = rows.Lend();
+  const std::span<std::byte> written = rows.View();
   keys.Write(groups, written.data());
   groups.clear();
   return written;

@@ -158,7 +158,7 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   LeaveOut(missing, firstMissing, pieces);
   if (newRows > 0) RETURN_IF_FAILED(RunPrograms(ccx, columns, source, pieces, byPartition, *made));
   values = std::move(made);
-  columns.Keep(values);
+  columns.Store(values);
   return {};
 }
 

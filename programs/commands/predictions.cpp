@@ -279,7 +279,7 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
     if (dates) writer.Add(0.0);
     for (const QJTabColumn& column : estimates.Columns())
       column.IsNumeric() ? writer.Add(kMissing) : writer.Add("");
-    upload.Send(writer.Lend());
+    upload.Send(writer.View());
   }
   for (std::size_t i = 0; i < estimates.Rows(); ++i) {
     writer.Add(kMissing).Add("").Add("");
@@ -287,7 +287,7 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
     for (const QJTabColumn& column : estimates.Columns()) {
       column.IsNumeric() ? writer.Add(column.Numbers()[i]) : writer.Add(column.TextAt(i));
     }
-    upload.Send(writer.Lend());
+    upload.Send(writer.View());
   }
   upload.Finish();
 }
