@@ -22,7 +22,7 @@ Status MarkRows(RequestContext& ccx, const GroupBy& groupBy, const Work& work, M
   std::atomic<std::size_t> next = 0;
   return ccx.Workers().Run([&](Worker& worker) -> Status {
     RowReader reader(source);
-    WorkerGroups groups(groupBy.keys, 1, groupBy.chosen.get(), false);
+    WorkerGroups groups(groupBy.keys, 1, groupBy.chosen.get());
     std::uint32_t ofRows[SelectedRows::kMost];
     for (std::size_t i; (i = next++) < places.size();) {
       const TableFile::Place& place = places[i];

@@ -9,7 +9,8 @@
 namespace zolt {
 namespace {
 
-constexpr double kManyGroups = 150'000, kFewGroups = 20'000;
+constexpr double kManyGroups = 60'000, kFewGroups = 20'000;
+constexpr double kWorthALook = 150'000;  // rows
 
 // How often some values have come.
 class Sightings {
@@ -137,7 +138,7 @@ Status ForeseeGroups(RequestContext& ccx, const Work& work, const GroupBy& group
   forecast = {};
   const TableFile* const whole = work.table->file.get();
   if (!whole) return {};
-  forecast.areFew = static_cast<double>(whole->globalRows) < kManyGroups;
+  forecast.areFew = static_cast<double>(whole->globalRows) < kWorthALook;
   if (forecast.areFew) return {};
   std::vector<double> votes(2 + groupBy.keys.size());
   const Status status = AttemptTogether(ccx.Grid(), [&] {

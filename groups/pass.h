@@ -65,24 +65,18 @@ constexpr std::size_t RowsWorthMerging() {
 inline std::size_t LikelyCount(std::size_t different, std::size_t rows) {
   return rows * rows / (2 * (rows - std::min(different, rows)) + 1);
 }
-inline constexpr std::size_t kMostSharedLevels = 500'000;  // of partitions, which one thread numbers
-
-// Whether there are more rows of the groups than those of a pass. Where there are None, partitions of the
-// result may share their levels; where there are others, all may be left to the processes OfOwners.
-enum class OtherRows { Unknown, None, OfOwners };
 
 template <typename Parts>
 class GroupPass {
  public:
-  // `columns` and the choice are the caller's.
+  // `columns` and the choice are the caller's. The pass may leave all groups to the processes that own them.
   GroupPass(WorkerPool& workerPool, const RowSource& rows, std::span<const KeyColumn> columns,
-            const ChosenGroups* itsChosen = nullptr, OtherRows others = OtherRows::Unknown)
+            const ChosenGroups* itsChosen = nullptr, bool mayLeaveGroups = false)
       : pool(workerPool),
         source(rows),
         keyColumns(columns),
         chosen(itsChosen),
-        mayShare(others == OtherRows::None && !itsChosen && columns.size() > 1),
-        mayLeave(others == OtherRows::OfOwners && !itsChosen),
+        mayLeave(mayLeaveGroups && !itsChosen),
         pieces(CutForGroups(rows)),
         readers(pool),
         workers(pool) {}
@@ -117,7 +111,6 @@ class GroupPass {
         return FindGroups(worker, first, result.partitions.size(), fresh);
       }));
       next = std::min<std::size_t>(next, pieces.size());
-      if (levels) RETURN_IF_FAILED(ShareLevels(result));
       const auto merge = [&](std::size_t i) {
         MergeInto(result.partitions[i], i);
         if (next == pieces.size()) finish(i);
@@ -238,12 +231,6 @@ class GroupPass {
     const bool areSingle = seen - keys.Size() < kFewPairs || rows < RowsWorthMerging<Parts>() * likely;
     isLeft = mayLeave && canWait && (areSingle || KeepsValues(fresh));
     keepsAll = canWait || KeepsAllRows<Parts>;
-    const auto areFew = [&](std::size_t i) {
-      return LikelyCount(keys.Column(i).Size(), seen) <= kMostSharedLevels;
-    };
-    for (std::size_t i = 0; i < keyColumns.size(); ++i) mayShare = mayShare && areFew(i);
-    if (!canWait || !mayShare) return {};
-    levels = std::make_shared<std::vector<Levels>>(keyColumns.begin(), keyColumns.end());
     return {};
   }
 
@@ -257,17 +244,9 @@ class GroupPass {
     return common != nullptr;
   }
 
-  // Lets all partitions know the levels that workers have met.
-  Status ShareLevels(Groups<Parts>& result) {
-    for (ByGroup<Parts>& partition : result.partitions) partition.keys.Share(levels);
-    std::vector<LevelFinder*> finders;
-    workers.ForEach([&](WorkerGroups& groups) { finders.push_back(&groups.Finder()); });
-    return zolt::ShareLevels(pool, finders, *levels);
-  }
-
   Status FindGroups(Worker& worker, std::size_t first, std::size_t partitions, const Parts& fresh) {
     RowReader& reader = readers.Of(worker, source);
-    WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen, levels != nullptr);
+    WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen);
     for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
       PieceInWork piece{
           groups, partitions, RowsIn(pieces[i]), keepsAll, mayKeep ? mostInPiece : kNoGroup, fresh.Fresh()};
@@ -333,7 +312,6 @@ class GroupPass {
   const RowSource& source;
   const std::span<const KeyColumn> keyColumns;
   const ChosenGroups* const chosen;
-  bool mayShare;
   const bool mayLeave;
   bool isLeft = false;
   std::vector<Share> pieces;
@@ -342,8 +320,7 @@ class GroupPass {
   bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on
   bool mayKeep = CanKeepRows<Parts>;
   std::size_t mostInPiece = kMostInPiece;
-  std::shared_ptr<std::vector<Levels>> levels;  // that partitions share; null: each has its own
-  std::unique_ptr<CommonPass<Parts>> common;    // to be tried first
+  std::unique_ptr<CommonPass<Parts>> common;  // to be tried first
   std::vector<std::optional<FinishedPiece>> found;
   std::atomic<std::size_t> next = 0;     // piece
   std::atomic<std::size_t> waiting = 0;  // bytes

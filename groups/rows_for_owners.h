@@ -116,9 +116,10 @@ class RowsForOwners {
     }
   }
 
-  // Where columns have few levels, they get their numbers once for all partitions.
+  // Where columns have few levels, one thread numbers those of each column for all partitions.
   void ShareLevels(const PartitionMail& mail, Groups<Parts>& found) {
     constexpr std::size_t kSeen = 4096;  // rows
+    constexpr std::size_t kMostSharedLevels = 500'000;
     std::vector<Levels> some(keyColumns.begin(), keyColumns.end());
     std::size_t seen = 0;
     for (const Letters& letters : mail.in) {

@@ -27,12 +27,10 @@
 
 namespace zolt {
 
-// Who watches a limit of levels or groups has to see those of his own rows on the way.
-inline OtherRows WhoHasOthers(RequestContext& ccx, const GroupBy& groupBy, bool mayLeave) {
-  if (groupBy.mergeLimit > 0) return OtherRows::Unknown;
-  if (ccx.Grid().Size() == 1) return OtherRows::None;
-  mayLeave = mayLeave && ccx.Grid().Size() > 2;  // otherwise the only one with rows owns all groups
-  return mayLeave && !groupBy.IsTooMany(kNoGroup) ? OtherRows::OfOwners : OtherRows::Unknown;
+// Whether a pass may leave all groups to the processes that own them. With two processes, the only one that
+// has rows owns all groups anyway. A limit of levels or groups is checked during the pass.
+inline bool MayLeaveGroups(RequestContext& ccx, const GroupBy& groupBy) {
+  return ccx.Grid().Size() > 2 && groupBy.mergeLimit == 0 && !groupBy.IsTooMany(kNoGroup);
 }
 
 // The same groups as by their texts, found by value. `mayBeAll` is false when there are more values than the
@@ -42,7 +40,7 @@ Status FindByValue(RequestContext& ccx, const RowSource& rows, const GroupBy& gr
                    std::span<const KeyColumn> keys, const Parts& fresh, Groups<Parts>& found, bool& mayBeAll,
                    bool* areLeft) {
   Groups<Parts> byValue(keys, fresh, found.partitions.size());
-  GroupPass<Parts> pass(ccx.Workers(), rows, keys, nullptr, WhoHasOthers(ccx, groupBy, areLeft));
+  GroupPass<Parts> pass(ccx.Workers(), rows, keys, nullptr, areLeft && MayLeaveGroups(ccx, groupBy));
   const auto goesOn = [&](const GroupKeys& some) {
     std::vector<bool> crowded(keys.size());
     const bool isTooMany = MarkCrowded(groupBy, some, crowded) && groupBy.IsTooMany(some.Size());
@@ -71,7 +69,7 @@ Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
     if (mayBeAll) return {};
   }
   GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys, groupBy.chosen.get(),
-                        WhoHasOthers(ccx, groupBy, areLeft));
+                        areLeft && MayLeaveGroups(ccx, groupBy));
   bool isTooMany = false;
   const auto goesOn = [&](const GroupKeys& keys) {
     isTooMany |= MarkCrowded(groupBy, keys, crowded) && groupBy.IsTooMany(keys.Size());

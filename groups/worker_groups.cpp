@@ -26,10 +26,9 @@ void WorkerGroups::Keep(const SelectedRows& rows, std::span<KeptRows> kept, std:
   };
   if (CanWait()) {
     std::uint16_t ofRows[SelectedRows::kMost];
-    finder ? finder->FindPartitions(rows, partitionCount, ofRows)
-           : keys.FindPartitions(rows, partitionCount, ofRows);
+    keys.FindPartitions(rows, partitionCount, ofRows);
     for (std::size_t i = 0; i < rows.Size(); ++i) places[i] = placeIn(ofRows[i]);
-    return finder ? finder->Copy(rows.Size(), places) : keys.Copy(rows, places);
+    return keys.Copy(rows, places);
   }
   std::uint32_t groups[SelectedRows::kMost];
   FindHere(rows, groups);
@@ -42,7 +41,6 @@ void WorkerGroups::Keep(const SelectedRows& rows, std::span<KeptRows> kept, std:
 
 void WorkerGroups::FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
                             std::uint32_t* groups) {
-  if (finder) return finder->FindKept(kept, stride, count, partition, groups);
   if (CanWait()) return partition.FindCopied(kept, stride, count, groups);
   for (std::size_t i = 0; i < count; ++i, kept += stride) {
     std::uint32_t group;

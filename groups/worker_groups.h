@@ -1,12 +1,11 @@
 // The groups that one worker meets while it reads piece after piece of the rows.
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "groups/chosen.h"
 #include "groups/kept_rows.h"
-#include "groups/level_finder.h"
+#include "groups/keys.h"
 
 namespace zolt {
 
@@ -25,26 +24,19 @@ struct PieceGroups {
 class WorkerGroups {
  public:
   // Rows of groups that weren't chosen belong to none. Without a choice all are.
-  WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen,
-               bool sharesLevels)
-      : keys(columns), partitionCount(partitions), chosen(itsChosen) {
-    if (sharesLevels) finder.emplace(columns);
-  }
+  WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen)
+      : keys(columns), partitionCount(partitions), chosen(itsChosen) {}
 
   const GroupKeys& Keys() const { return keys; }
 
   // For rows that wait until somebody works on their partition: makes room of `length` bytes there, puts
   // their keys first, and tells where there is room behind them. What is written for rows that belong to no
   // group is lost.
-  std::size_t KeptLength() const {
-    return finder ? finder->KeptLength() : CanWait() ? keys.CopiedLength() : sizeof(std::uint32_t);
-  }
+  std::size_t KeptLength() const { return CanWait() ? keys.CopiedLength() : sizeof(std::uint32_t); }
   void Keep(const SelectedRows& rows, std::span<KeptRows> kept, std::size_t length, char** places);
   // The groups of at most kMost such rows in their partition, which another thread may ask for.
   void FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
                 std::uint32_t* groups);
-  // Where all rows wait with levels that partitions share, these are to be known before anybody asks.
-  LevelFinder& Finder() { return *finder; }
 
   // The groups of some rows, by their numbers in the piece.
   void Find(const SelectedRows& rows, std::uint32_t* groups);
@@ -70,7 +62,6 @@ class WorkerGroups {
   std::uint32_t AddToPiece(std::uint32_t group);
 
   GroupKeys keys;
-  std::optional<LevelFinder> finder;
   const std::size_t partitionCount;
   const ChosenGroups* const chosen;
   std::vector<std::uint32_t> inPiece;  // numbers in the piece, by group; kNoGroup for those that aren't in it

@@ -312,7 +312,7 @@ TEST_F(GroupsTest, HaveOneOrderHoweverManyWorkersFindIt) {
   }
 }
 
-TEST_F(GroupsTest, FollowEachOtherWherePartitionsShareTheirLevels) {
+TEST_F(GroupsTest, FollowEachOtherWhateverPartitionTheyAreIn) {
   const std::vector<KeyColumn> keys{{.place = kText, .width = 11}, {.place = kY, .byValue = true}};
   for (const int texts : {50, 20'000}) {  // several rows a group, or hardly more than one
     const Rows rows = Rows::Random(200'000, texts, 1000);
@@ -323,10 +323,9 @@ TEST_F(GroupsTest, FollowEachOtherWherePartitionsShareTheirLevels) {
       WorkerPool pool(cache, threads);
       const RowSource source{rows.file.get()};
       Groups<KeysAlone> groups(keys, {}, 64);
-      GroupPass<KeysAlone> pass(pool, source, keys, nullptr, OtherRows::None);
+      GroupPass<KeysAlone> pass(pool, source, keys);
       ASSERT_TRUE(pass.Run(groups, {}, [](const GroupKeys&) { return true; }).Ok());
       ASSERT_EQ(groups.Size(), expected.size());
-      ASSERT_TRUE(groups.partitions[0].keys.Shared());
       const std::vector<LevelOrder> order(2, {.byValue = true});
       auto next = expected.begin();
       for (const GroupPlace group : OrderGroups(groups.AllKeys(), order, &pool)) {
