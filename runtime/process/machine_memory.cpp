@@ -9,9 +9,39 @@
 namespace zolt {
 namespace {
 
-double LimitOf(const std::string& group) {
-  const double limit = std::atof(ReadReport(group + "/memory.max").c_str());  // 0 for the word "max"
-  return limit > 0 ? limit : std::numeric_limits<double>::infinity();
+// The files of a control group, whose names differ between versions 1 and 2.
+struct GroupReports {
+  explicit GroupReports(const std::string& itsFolder)
+      : folder(itsFolder), isVersion1(!ReadReport(folder + "/memory.limit_in_bytes").empty()) {}
+
+  // Infinite without a limit: the file has "max" in version 2, a huge number in version 1.
+  double Limit() const {
+    constexpr double kUnlimited = 0x1p60;
+    const double limit = Number(isVersion1 ? "/memory.limit_in_bytes" : "/memory.max");
+    return limit > 0 && limit < kUnlimited ? limit : std::numeric_limits<double>::infinity();
+  }
+  double Used() const {
+    const std::string report = ReadReport(folder + "/memory.stat");
+    double used = Number(isVersion1 ? "/memory.usage_in_bytes" : "/memory.current");
+    for (const char* const label : {"inactive_file ", "active_file ", "slab_reclaimable "}) {
+      used -= std::max(NumberInReport(report, (isVersion1 ? "total_" : "") + std::string(label)), 0.0);
+    }
+    return used;
+  }
+
+ private:
+  double Number(const char* file) const { return std::atof(ReadReport(folder + file).c_str()); }
+
+  const std::string folder;
+  const bool isVersion1;
+};
+
+// Returns the rest of the first line that contains the label, if any.
+std::optional<std::string_view> RestOfLine(std::string_view lines, std::string_view label) {
+  const std::size_t at = lines.find(label);
+  if (at == lines.npos) return {};
+  const std::string_view rest = lines.substr(at + label.size());
+  return rest.substr(0, rest.find('\n'));
 }
 
 }  // namespace
@@ -38,29 +68,26 @@ std::optional<MemoryState> MemoryOfMachine() {
 }
 
 std::string FindLimitedGroup(const std::string& root, std::string_view groups) {
-  constexpr std::string_view kLabel = "0::/";
-  const std::size_t begin = groups.starts_with(kLabel) ? 0 : groups.find("\n" + std::string(kLabel)) + 1;
-  if (begin == 0 && !groups.starts_with(kLabel)) return {};
-  std::string_view path = groups.substr(begin + kLabel.size() - 1);
-  path = path.substr(0, path.find('\n'));
+  const auto ofMemory = RestOfLine(groups, ":memory:");  // version 1
+  const auto ofAll = RestOfLine(groups, "0::");          // version 2
+  if (!ofMemory && !ofAll) return {};
+  const std::string top = ofMemory ? root + "/memory" : root;
+  std::string_view path = ofMemory ? *ofMemory : *ofAll;
   if (path == "/") path = {};
   std::string found;
   for (double least = std::numeric_limits<double>::infinity();;) {
-    const std::string folder = root + std::string(path);
-    if (const double limit = LimitOf(folder); limit < least) found = folder, least = limit;
+    const std::string folder = top + std::string(path);
+    if (const double limit = GroupReports(folder).Limit(); limit < least) found = folder, least = limit;
     if (path.empty()) return found;
     path = path.substr(0, path.rfind('/'));
   }
 }
 
 std::optional<MemoryState> MemoryOfGroup(const std::string& folder) {
-  const double limit = LimitOf(folder);  // which may have changed
+  const GroupReports group(folder);
+  const double limit = group.Limit();  // which may have changed
   if (!(limit < std::numeric_limits<double>::infinity())) return {};
-  const std::string report = ReadReport(folder + "/memory.stat");
-  double used = std::atof(ReadReport(folder + "/memory.current").c_str());
-  for (const char* const label : {"inactive_file ", "active_file ", "slab_reclaimable "}) {
-    used -= std::max(NumberInReport(report, label), 0.0);
-  }
+  const double used = group.Used();
   return MemoryState{limit, used, limit - used};
 }
 

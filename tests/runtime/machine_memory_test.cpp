@@ -26,7 +26,7 @@ class ControlGroups : public testing::Test {
 };
 
 TEST_F(ControlGroups, LimitTheProcessesInThem) {
-  const std::string groups = "4:memory:/other\n0::/system.slice/zolt.service\n";
+  const std::string groups = "4:cpu:/other\n0::/system.slice/zolt.service\n";
   EXPECT_EQ(FindLimitedGroup(root, groups), "");
   Write("/system.slice/zolt.service", "memory.max", "max\n");
   Write("/system.slice", "memory.max", "4000000000\n");
@@ -34,11 +34,29 @@ TEST_F(ControlGroups, LimitTheProcessesInThem) {
   Write("/system.slice/zolt.service", "memory.max", "3000000000\n");
   const std::string service = root + "/system.slice/zolt.service";
   EXPECT_EQ(FindLimitedGroup(root, groups), service);
-  EXPECT_EQ(FindLimitedGroup(root, "4:memory:/other\n"), "");
+  EXPECT_EQ(FindLimitedGroup(root, "4:cpu:/other\n"), "");
 
   Write("/system.slice/zolt.service", "memory.current", "2500000000\n");
   Write("/system.slice/zolt.service", "memory.stat",
         "anon 900000000\nfile 1600000000\ninactive_file 1000000000\nactive_file 500000000\n");
+  const auto state = MemoryOfGroup(service);
+  ASSERT_TRUE(state);
+  EXPECT_EQ(state->total, 3e9);
+  EXPECT_EQ(state->used, 1e9);
+}
+
+TEST_F(ControlGroups, OfVersion1LimitThemToo) {
+  const std::string groups = "4:memory:/slice/service\n1:name=systemd:/\n0::/\n";
+  const std::string service = root + "/memory/slice/service";
+  Write("/memory", "memory.limit_in_bytes", "9223372036854771712\n");
+  EXPECT_EQ(FindLimitedGroup(root, groups), "");
+  Write("/memory/slice", "memory.limit_in_bytes", "4000000000\n");
+  Write("/memory/slice/service", "memory.limit_in_bytes", "3000000000\n");
+  EXPECT_EQ(FindLimitedGroup(root, groups), service);
+
+  Write("/memory/slice/service", "memory.usage_in_bytes", "2500000000\n");
+  Write("/memory/slice/service", "memory.stat",
+        "inactive_file 1\ntotal_inactive_file 1000000000\ntotal_active_file 500000000\n");
   const auto state = MemoryOfGroup(service);
   ASSERT_TRUE(state);
   EXPECT_EQ(state->total, 3e9);
