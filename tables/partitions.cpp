@@ -88,13 +88,14 @@ class PartitionMaker {
     }
     CreateSections(std::move(rows));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { FindGroups(section); }));
+    if (packs) RETURN_IF_FAILED(table.file->Limit().Take(rowCount * sizeof(OrderedRow), toPackMemory));
     ListPartitions();
+    if (packs) return PackRows();
     // Checked only now, because finding the groups takes long and others could get memory that is granted but
     // not used yet.
     RETURN_IF_FAILED(table.file->Limit().CheckMemLimit(static_cast<double>(rowCount * rowLength)));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
     if (large.empty()) sections.clear();
-    newBlocks.resize(memory.size());
     if (order.IsNeeded()) RETURN_IF_FAILED(SortRows());
     sections.clear();
     large.clear();
@@ -116,6 +117,7 @@ class PartitionMaker {
     rowCount = rows;
     const std::size_t most = std::max(rows / pool.Size() + 1, kWorthAWorker);
     const bool maySortTogether = order.IsNeeded() && (!view || order.TellsAll());
+    packs = table.file->IsCompressed() && (!order.IsNeeded() || maySortTogether);
     mostPerThread = maySortTogether ? std::max(rows / pool.Size(), kWorthAll) : rows;
     std::size_t room = 0;
     for (TableFile::Place& place : blocks) {
@@ -209,7 +211,7 @@ class PartitionMaker {
           place.next = std::copy_n(row, rowLength, place.next);
         }
       });
-      if (large.empty()) piece.block = nullptr;  // frees the memory of the old rows
+      if (!packs && large.empty()) piece.block = nullptr;  // frees the memory of the old rows
     }
   }
 
@@ -267,17 +269,16 @@ class PartitionMaker {
   }
 
   // `reader` is set if the rows come from a view.
+  void Copy(std::span<const std::byte* const> rows, std::optional<ViewReader>& reader, std::byte* to) const {
+    if (reader) return reader->Fill(rows, to);
+    for (const std::byte* const row : rows) to = std::copy_n(row, rowLength, to);
+  }
   void Copy(std::span<const std::byte* const> rows, std::optional<ViewReader>& reader, RowPlace& to) const {
     while (!rows.empty()) {
       if (to.next == to.end) to = BeginningOf(to.nextBlock);
       const auto some =
           rows.first(std::min(rows.size(), static_cast<std::size_t>(to.end - to.next) / rowLength));
-      std::byte* const first = std::exchange(to.next, to.next + some.size() * rowLength);
-      if (reader) {
-        reader->Fill(some, first);
-      } else {
-        for (std::size_t i = 0; i < some.size(); ++i) std::memcpy(first + i * rowLength, some[i], rowLength);
-      }
+      Copy(some, reader, std::exchange(to.next, to.next + some.size() * rowLength));
       rows = rows.subspan(some.size());
     }
   }
@@ -315,6 +316,38 @@ class PartitionMaker {
     });
   }
 
+  // Compresses each new block as soon as it has its rows, so that the uncompressed rows are never in memory
+  // twice.
+  Status PackRows() {
+    RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
+    RETURN_IF_FAILED(ForEach(index.partitions, [this](const Partition& partition) {
+      Pack(partition, toPack[static_cast<std::size_t>(&partition - index.partitions.data())]);
+    }));
+    for (auto& block : newBlocks) table.file->ShareBlock(std::move(block));
+    return {};
+  }
+
+  void Pack(const Partition& partition, std::span<OrderedRow> rows) {
+    constexpr std::size_t kWorthACheck = std::size_t{1} << 20;
+    if (order.IsNeeded()) Sort(rows);
+    std::optional<ViewReader> reader;
+    if (view) reader.emplace(*view);
+    for (std::size_t i = 0; i < partition.blockCount; ++i) {
+      const std::span<OrderedRow> ofBlock = rows.first(std::min(rows.size(), mostRows));
+      rows = rows.subspan(ofBlock.size());
+      const std::size_t bytes = ofBlock.size() * rowLength;
+      CheckInterruption(bytes < kWorthACheck ? 0 : bytes);
+      RowMemory plain(bytes);
+      std::array<const std::byte*, 64> some;
+      for (std::size_t begin = 0, count; begin < ofBlock.size(); begin += count) {
+        count = std::min(some.size(), ofBlock.size() - begin);
+        std::ranges::transform(ofBlock.subspan(begin, count), some.begin(), &OrderedRow::row);
+        Copy({some.data(), count}, reader, plain.data() + begin * rowLength);
+      }
+      newBlocks[partition.firstBlock + i] = table.file->MakeBlock(std::move(plain), bytes);
+    }
+  }
+
   void Finish(const Partition& partition) {
     const std::span<RowMemory> blocks = BlocksOf(partition);
     for (std::size_t i = 0; i < blocks.size(); ++i) {
@@ -335,7 +368,10 @@ class PartitionMaker {
   std::size_t mostPerThread = 0;  // maximum number of rows that one thread sorts
   std::vector<Section> sections;
   std::vector<LargePartition> large;
-  std::vector<RowMemory> memory;  // of the new blocks
+  std::vector<RowMemory> memory;              // of the new blocks, unless they are compressed
+  bool packs = false;                         // whether the new blocks are compressed one by one
+  RowMemory toPackMemory;                     // then an OrderedRow per row, partition after partition
+  std::vector<std::span<OrderedRow>> toPack;  // those of each partition
   std::vector<std::shared_ptr<const FileBlock>> newBlocks;
 };
 
@@ -395,8 +431,16 @@ void PartitionMaker::AddPartition(const std::string& key, std::span<Section::Gro
   constexpr std::size_t kWorthLargePages = std::size_t{3} << 20;
   std::size_t rows = 0;
   for (const Section::Group* const group : groups) rows += group->rows;
-  const std::size_t firstBlock = memory.size(), blocks = (rows + mostRows - 1) / mostRows;
+  const std::size_t firstBlock = newBlocks.size(), blocks = (rows + mostRows - 1) / mostRows;
   index.partitions.push_back({key, firstBlock, blocks, static_cast<std::int64_t>(rows)});
+  newBlocks.resize(firstBlock + blocks);
+  if (packs) {
+    OrderedRow* next = toPack.empty() ? reinterpret_cast<OrderedRow*>(toPackMemory.data())
+                                      : std::to_address(toPack.back().end());
+    toPack.emplace_back(next, rows);
+    for (Section::Group* const group : groups) next = (group->unsorted = next) + group->rows;
+    return;
+  }
   for (std::size_t left = rows; left > 0; left -= std::min(left, mostRows)) {
     const std::size_t bytes = std::min(left, mostRows) * rowLength;
     memory.emplace_back(bytes, bytes < kWorthLargePages ? RowMemory::Pages::Small : RowMemory::Pages::Large);

@@ -48,6 +48,7 @@ Status TableList::Find(std::string_view name, SharedTable& table, std::uint64_t&
 std::vector<SharedTable> TableList::All() const {
   const std::lock_guard guard(lock);
   std::vector<SharedTable> all;
+  all.reserve(entries.size());
   for (const Entry& entry : entries) {
     if (entry.table) all.push_back(entry.table);
   }

@@ -144,7 +144,7 @@ RUNNING(mode, aggregator::mode);
 RUNNING(distinct, aggregator::nDistinct);
 
 // One text makes all rows long.
-void LoadLongRows(const ServerAddress& server, std::uint64_t count, std::size_t length, bool compress) {
+void LoadLongRows(const ServerAddress& server, std::uint64_t count, std::size_t length) {
   RowLayout layout;
   layout.AddNumVar(U"k");
   layout.AddChrVar(U"text", static_cast<std::int64_t>(length));
@@ -153,15 +153,15 @@ void LoadLongRows(const ServerAddress& server, std::uint64_t count, std::size_t 
       [=](std::uint64_t row, RowWriter& rows) {
         rows.Add(static_cast<double>(row)).Add(std::string(row == 7 ? length : 5, 'x'));
       },
-      compress);
+      true);
 }
 
 void partitions_of_long_rows(benchmark::State& state) {
   const OwnServer server;
-  LoadLongRows(server.address, static_cast<std::uint64_t>(state.range()), 176'000, false);
+  LoadLongRows(server.address, static_cast<std::uint64_t>(state.range()), 176'000);
   Selection rows{"T"};
   rows.by.columns = {U"k"};
-  for (auto _ : state) AskDrop(server.address, AskPartition(server.address, rows));
+  for (auto _ : state) AskDrop(server.address, AskPartition(server.address, rows, {}, true));
 }
 BENCHMARK(partitions_of_long_rows)
     ->Arg(250)
@@ -171,7 +171,7 @@ BENCHMARK(partitions_of_long_rows)
 
 void file_of_long_rows(benchmark::State& state) {
   const OwnServer server;
-  LoadLongRows(server.address, static_cast<std::uint64_t>(state.range()), 52'000, true);
+  LoadLongRows(server.address, static_cast<std::uint64_t>(state.range()), 52'000);
   const std::string path =
       std::filesystem::temp_directory_path() / ("zolt_long_rows_" + std::to_string(getpid()));
   for (auto _ : state) ExportTable(server.address, "T", {}, path);

@@ -1,6 +1,7 @@
 #include "tables/partitions.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <fstream>
@@ -11,6 +12,7 @@
 #include "host/api/interruption.h"
 #include "tables/append.h"
 #include "tables/columns/row_layout.h"
+#include "tests/memory_peak.h"
 
 namespace zolt {
 namespace {
@@ -93,10 +95,14 @@ TEST_F(Partitions, OrderTheirRows) {
     Add("x", sales, sales);
     Add("x", -sales, sales);
   }
-  ASSERT_TRUE(Group({U"region\0", 7}, {U"-sales\0month\0unknown\0", 21}).Ok());
-  EXPECT_EQ(Sales("x"), (Values{3, 3, 2, 2, 1, 1}));
-  ASSERT_TRUE(Group({U"region\0", 7}, {U"+month\0", 7}).Ok());
-  EXPECT_EQ(Sales("x"), (Values{3, 2, 1, 1, 2, 3}));
+  const auto rows = table.file;
+  for (const bool compress : {false, true}) {
+    table.file = rows;
+    ASSERT_TRUE(Group({U"region\0", 7}, {U"-sales\0month\0unknown\0", 21}).Ok());
+    EXPECT_EQ(Sales("x"), (Values{3, 3, 2, 2, 1, 1}));
+    ASSERT_TRUE(Group({U"region\0", 7}, {U"+month\0", 7}, compress).Ok());
+    EXPECT_EQ(Sales("x"), (Values{3, 2, 1, 1, 2, 3}));
+  }
 }
 
 // All workers take part, and rows that are equal keep their order. Beside them a small partition gets its
@@ -104,7 +110,9 @@ TEST_F(Partitions, OrderTheirRows) {
 TEST_F(Partitions, OrderManyRows) {
   constexpr int kRows = 250'000;
   const auto monthOf = [](double row) { return static_cast<int>(row) * 7919LL % 1009; };
-  for (const TextView order : {TextView(U"-month\0", 7), TextView(U"-month\0region\0", 14)}) {
+  const std::pair<TextView, bool> kCases[] = {
+      {{U"-month\0", 7}, false}, {{U"-month\0region\0", 14}, false}, {{U"-month\0", 7}, true}};
+  for (const auto& [order, compress] : kCases) {
     table.file = std::make_shared<TableFile>(layout.RowLength(), unlimited);
     for (int begin = 0; begin < kRows; begin += 50'000) {
       RowWriter rows(layout);
@@ -112,7 +120,7 @@ TEST_F(Partitions, OrderManyRows) {
         rows.Add(row % 10 == 0 ? "few" : "x").Add(static_cast<double>(monthOf(row))).Add(row);
       ASSERT_TRUE(table.file->AddBufToFile(rows.Take()).Ok());
     }
-    ASSERT_TRUE(Group({U"region\0", 7}, order).Ok());
+    ASSERT_TRUE(Group({U"region\0", 7}, order, compress).Ok());
     for (const auto& [region, count] : {std::pair("few", kRows / 10), {"x", kRows - kRows / 10}}) {
       const Values rows = Sales(region);
       ASSERT_EQ(std::ssize(rows), count);
@@ -121,6 +129,25 @@ TEST_F(Partitions, OrderManyRows) {
       }));
     }
   }
+}
+
+// A single long text makes all rows long. Compressed tables never hold all partitions uncompressed.
+TEST_F(Partitions, TakeLittleMemoryForCompressedRows) {
+  constexpr int kRows = 1000, kLength = 200'000;
+  RowLayout texts;
+  texts.AddChrVar(U"group", 2);
+  texts.AddChrVar(U"text", kLength);
+  table.columns = texts.Columns();
+  table.file = std::make_shared<TableFile>(texts.RowLength(), unlimited);
+  for (int row = 0; row < kRows; ++row) {
+    const std::string group = std::to_string(row % 100), text(row == 7 ? kLength : 5, 'x');
+    ASSERT_TRUE(table.file->AddBufToFile(RowWriter(texts).Add(group).Add(text).Take()).Ok());
+  }
+  const MemoryPeak memory(getpid());
+  ASSERT_TRUE(Group({U"group\0", 6}, {}, true).Ok());
+  EXPECT_EQ(table.partitions->partitions.size(), 100u);
+  EXPECT_EQ(table.file->LocalRows(), kRows);
+  EXPECT_LT(memory.Growth(), 0.5 * kRows * kLength);
 }
 
 TEST_F(Partitions, AreNotMadeForNobody) {
