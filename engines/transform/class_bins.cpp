@@ -1,6 +1,7 @@
 #include "engines/transform/class_bins.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -20,23 +21,35 @@ struct Run {
   std::size_t begin, end;
 };
 
-// Counts of classes in any range, by prefix sums. Excludes small bins without rows unless `withEmpty`.
+// Counts of classes in the small bins, and in any range of them by prefix sums. Excludes small bins without
+// rows unless `withEmpty`.
 class RunCounts {
  public:
-  RunCounts(std::span<const double> counts, std::size_t classCount, bool withEmpty)
-      : classes(classCount), sums(classes) {
-    sums.reserve(classes + counts.size());
+  RunCounts(std::span<const double> itsCounts, std::size_t classCount, bool withEmpty)
+      : counts(itsCounts), classes(classCount) {
     for (std::size_t bin = 0; bin * classes < counts.size(); ++bin) {
       const std::span<const double> row = counts.subspan(bin * classes, classes);
-      if (!withEmpty && !(std::accumulate(row.begin(), row.end(), 0.0) > 0)) continue;
-      places.push_back(bin);
-      for (std::size_t i = 0; i < classes; ++i) sums.push_back(sums[sums.size() - classes] + row[i]);
+      const double ofBin = std::accumulate(row.begin(), row.end(), 0.0);
+      if (withEmpty || ofBin > 0) places.push_back(bin);
+      all += ofBin;
+    }
+  }
+  // Computes the prefix sums, which Count and Total need.
+  void AddUp() {
+    sums.reserve(classes * (Size() + 1));
+    sums.resize(classes);
+    for (std::size_t bin = 0; bin < Size(); ++bin) {
+      for (const double count : InBin(bin)) sums.push_back(sums[sums.size() - classes] + count);
     }
   }
 
   std::size_t Classes() const { return classes; }
   std::size_t Size() const { return places.size(); }
   std::size_t PlaceOf(std::size_t bin) const { return places[bin]; }
+  double All() const { return all; }
+  std::span<const double> InBin(std::size_t bin) const {
+    return counts.subspan(places[bin] * classes, classes);
+  }
 
   double Count(Run run, std::size_t i) const {
     return sums[run.end * classes + i] - sums[run.begin * classes + i];
@@ -48,9 +61,11 @@ class RunCounts {
   }
 
  private:
+  const std::span<const double> counts;  // the caller's
   const std::size_t classes;
-  std::vector<double> sums;
-  std::vector<std::size_t> places;  // index of each in `counts`
+  double all = 0;
+  std::vector<double> sums{};
+  std::vector<std::size_t> places{};  // index of each in `counts`
 };
 
 struct ClassEntropy {
@@ -308,9 +323,12 @@ class Splitter {
 // Greedy tree search: each stage makes the best cut of all ranges. Returns the best result over all stages.
 class TreeSearch {
  public:
+  // With many classes, the search visits only those that each small bin contains, and needs no prefix sums.
+  static bool NeedsSums(std::size_t classes) { return classes <= 64; }
+
   TreeSearch(const RunCounts& itsCounts, const ClassBinning& itsRules)
-      : counts(itsCounts), rules(itsRules), all(counts.Total({0, counts.Size()})) {
-    if (counts.Classes() > kFewClasses) ListPresent();
+      : counts(itsCounts), rules(itsRules), all(counts.All()) {
+    if (!NeedsSums(counts.Classes())) ListPresent();
   }
 
   std::vector<Run> Search() {
@@ -354,7 +372,6 @@ class TreeSearch {
 
  private:
   static constexpr double kSame = 1e-13;  // rounding error of the running sums of a stage
-  static constexpr std::size_t kFewClasses = 64;
 
   // Per row, in bits: the remaining uncertainty about the class and the information of the range itself (the
   // split information).
@@ -379,8 +396,8 @@ class TreeSearch {
     const auto [found, isNew] = known.try_emplace({run.begin, run.end});
     if (!isNew) return found->second;
     Cuts& cuts = found->second;
-    cuts.whole = Facts(run);
     if (!present.empty()) return CompareSides(run, cuts), cuts;
+    cuts.whole = Facts(run);
     for (std::size_t at = run.begin + 1; at < run.end; ++at) {
       effort.Spend(counts.Classes() * 10);
       cuts.sides.emplace_back(Facts({run.begin, at}), Facts({at, run.end}));
@@ -393,9 +410,9 @@ class TreeSearch {
     for (std::size_t bin = 0; bin < counts.Size(); ++bin) {
       effort.Spend(counts.Classes());
       auto& its = present.emplace_back();
-      for (std::size_t i = 0; i < counts.Classes(); ++i) {
-        const double count = counts.Count({bin, bin + 1}, i);
-        if (count > 0) its.emplace_back(i, count);
+      const std::span<const double> row = counts.InBin(bin);
+      for (std::size_t i = 0; i < row.size(); ++i) {
+        if (row[i] > 0) its.emplace_back(i, row[i]);
       }
     }
   }
@@ -404,7 +421,18 @@ class TreeSearch {
   struct Side {
     explicit Side(std::size_t classes) : counts(classes) {}
 
-    static double Term(double count) { return count > 0 ? count * std::log2(count) : 0; }
+    // Logarithms of small whole numbers are cached: nearly all counts are such.
+    static double Term(double count) {
+      static const auto kSmall = [] {
+        std::array<double, 256> terms{};
+        for (std::size_t i = 1; i < terms.size(); ++i)
+          terms[i] = static_cast<double>(i) * std::log2(static_cast<double>(i));
+        return terms;
+      }();
+      if (!(count > 0)) return 0;
+      const auto whole = static_cast<std::size_t>(std::min(count, 255.0));
+      return static_cast<double>(whole) == count ? kSmall[whole] : count * std::log2(count);
+    }
     void Add(std::size_t classNumber, double count) {
       double& its = counts[classNumber];
       const double before = Term(its);
@@ -426,6 +454,7 @@ class TreeSearch {
     for (std::size_t bin = run.begin; bin < run.end; ++bin) {
       for (const auto& [classNumber, count] : present[bin]) upper.Add(classNumber, count);
     }
+    cuts.whole = Facts(upper);
     for (std::size_t bin = run.begin; bin + 1 < run.end; ++bin) {
       effort.Spend(present[bin].size() * 40);
       for (const auto& [classNumber, count] : present[bin]) {
@@ -495,8 +524,9 @@ std::vector<std::size_t> BinByClass(std::span<const double> counts, std::size_t 
     counts = pairs, classes = 2;
   }
   const bool isCut = rules.method == ClassBinning::Mdlp || rules.method == ClassBinning::ChiSplit;
-  const RunCounts known(counts, classes, isCut && rules.keepsEmpty);
+  RunCounts known(counts, classes, isCut && rules.keepsEmpty);
   if (known.Size() < 2) return {0};
+  if (rules.method != ClassBinning::Tree || TreeSearch::NeedsSums(classes)) known.AddUp();
   const std::vector<Run> runs = RunsOf(known, rules);
   std::vector<std::size_t> begins{0};
   for (std::size_t i = 1; i < runs.size(); ++i) {
