@@ -82,7 +82,7 @@ class GroupKeys {
 
   // Before there are any groups here, shared levels are taken, and nobody adds others but their owner, while
   // nobody else looks at them.
-  void Share(SharedLevels all) { shared = std::move(all); }
+  void UseSharedLevels(SharedLevels all) { shared = std::move(all); }
   const SharedLevels& Shared() const { return shared; }  // null: this has levels of its own
   // Groups by shared levels, of which levelOf(i, column) is one. At most kMost at once.
   template <typename LevelOf>

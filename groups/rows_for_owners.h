@@ -139,7 +139,7 @@ class RowsForOwners {
     };
     if (seen < kSeen || !std::ranges::all_of(some, areFew)) return;
     levels = std::make_shared<std::vector<Levels>>(keyColumns.begin(), keyColumns.end());
-    for (ByGroup<Parts>& partition : found.partitions) partition.keys.Share(levels);
+    for (ByGroup<Parts>& partition : found.partitions) partition.keys.UseSharedLevels(levels);
   }
 
   // The shared levels of all rows, by column and partition. Nothing where there are none.

@@ -7,6 +7,7 @@
 
 #include "groups/bytes.h"
 #include "groups/move_records.h"
+#include "host/api/interruption.h"
 #include "runtime/process/agree.h"
 #include "runtime/util/free_room.h"
 #include "runtime/util/text_order.h"

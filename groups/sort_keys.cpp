@@ -140,7 +140,7 @@ void SortKeys::Pack(const Notes& notes, std::size_t first, std::size_t count, st
 // The rows of a level follow each other in the first column; in others it is looked for by its words.
 Levels SortKeys::ListValues(std::size_t i, const std::uint64_t* rows, std::size_t stride,
                             std::span<std::uint32_t> ofRows) const {
-  constexpr std::size_t kMostWords = ValueWords::kLongest / sizeof(std::uint64_t);
+  constexpr std::size_t kValueWords = ValueWords::kLongest / sizeof(std::uint64_t);
   const Column& column = columns[i];
   const std::size_t ofLevel = column.words->OfLevel(), ofValue = column.words->OfValue();
   Levels levels(groupBy.keys[i]);
@@ -149,7 +149,7 @@ Levels SortKeys::ListValues(std::size_t i, const std::uint64_t* rows, std::size_
     levels.Reserve(ofRows.back() + 1);
   }
   Numbering known(ofLevel * sizeof(std::uint64_t));
-  std::uint64_t words[2 * kMostWords * kBatch], last[2 * kMostWords] = {};
+  std::uint64_t words[2 * kValueWords * kBatch], last[2 * kValueWords] = {};
   std::uint32_t level = 0;
   for (std::size_t begin = 0, count; begin < ofRows.size(); begin += count) {
     CheckInterruption();

@@ -343,7 +343,7 @@ TEST_F(GroupsTest, KeepTheirNumbersWhileLevelsCome) {
   const std::vector<KeyColumn> columns(20, {.place = kY, .byValue = true});
   const auto levels = std::make_shared<std::vector<Levels>>(columns.begin(), columns.end());
   GroupKeys keys(columns);
-  keys.Share(levels);
+  keys.UseSharedLevels(levels);
   std::map<std::vector<std::uint32_t>, std::uint32_t> expected;
   std::mt19937 random(7);
   for (const std::uint32_t most : {1, 2, 3, 10, 100}) {
