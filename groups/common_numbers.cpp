@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "host/api/clones.h"
+#include "host/api/interruption.h"
 #include "runtime/util/short_copy.h"
 
 namespace zolt {
