@@ -2,7 +2,6 @@
 
 #include "actions/external/wire.h"
 #include "client/results.h"
-#include "request/access.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"

@@ -10,10 +10,9 @@
 #include "request/flags.h"
 #include "request/formulas.h"
 #include "request/grants.h"
-#include "request/lone_tables.h"
+#include "request/local_tables.h"
 #include "request/protection.h"
 #include "request/replace.h"
-#include "request/saved_files.h"
 #include "request/signature.h"
 #include "request/sources.h"
 #include "request/statistics_tables.h"
@@ -47,29 +46,28 @@ bool IsOpenToAll(const RequestContext& ccx, TableUse use) {
   return ccx.action->isPlain && !wantsMore;
 }
 
-const ProtectionEntry& RightFor(const RequestContext& ccx, TableUse use) {
+const ProtectionEntry& RightFor(RequestContext& ccx, TableUse use) {
   static const ProtectionEntry open;
   // Requests between the servers of a grid require the keys of these servers, regardless of the table.
   if (ccx.header.flags & flag::fromChild) return KeyOfChild(ccx);
-  if (ccx.header.action == action::pullTable) return ccx.instance.protection[InstanceState::kAdministration];
   if (IsStatistics(ccx.header.TableName(), use)) {
     return IsOpenToAll(ccx, use) ? open : ccx.instance.protection[InstanceState::kAddTables];
   }
+  if (ccx.action->right) return ccx.action->right(ccx);
   const ServerTable& table = *ccx.work.table;
   const std::int32_t asked = ccx.header.subAction;
   switch (use) {
     case TableUse::None:
     case TableUse::Look:
-    case TableUse::Undo:
     case TableUse::Create:
     case TableUse::Upload: return open;
-    case TableUse::Read:
-      return ccx.header.action == action::saveTable ? RightToSave(ccx, table) : RightTo(table, 0);
+    case TableUse::Read: return RightTo(table, 0);
     case TableUse::Modify:
     case TableUse::Manage:
     case TableUse::Change:
     case TableUse::Publish: return RightTo(table, 1);
     case TableUse::Test: return RightTo(table, asked == 1 ? 0 : asked == 2 ? 2 : 1);
+    case TableUse::Administer: return ccx.instance.protection[InstanceState::kAdministration];
   }
   return RightTo(table, 1);
 }
@@ -104,7 +102,7 @@ Status CheckIsOpen(RequestContext& ccx, const SharedTable& asked, TableUse use) 
 // what a program reports.
 bool RevealsRows(const RequestContext& ccx) {
   const bool choosesRows = !ccx.work.where.empty() || ccx.header.flags2 & flag2::partitionKey;
-  return choosesRows || ccx.body.columns || ccx.header.action == action::update;
+  return choosesRows || ccx.body.columns || ccx.action->countsRows;
 }
 
 // For a request that has exclusive access to its table. Collective.
@@ -227,7 +225,7 @@ Status BindAndCompare(RequestContext& ccx, TableUse use, GivesTable result, Stat
 }
 
 bool DropsFurtherTables(const RequestContext& ccx) {
-  return ccx.header.action == action::settables && ccx.header.subAction & kDropSources;
+  return ccx.action->AccessFor(ccx.header).dropsFurtherTables;
 }
 
 // Whether a signed request has a grant for each table. Otherwise the client proves its rights to further
@@ -316,11 +314,10 @@ bool IsForOtherFile(RequestContext& ccx) {
 
 Status AskToAdd(RequestContext& ccx, TableUse use) {
   if (use == TableUse::Create) RETURN_IF_FAILED(CheckIsFree(ccx, ccx.header.TableName()));
-  const bool isLoaded = ccx.header.action == action::directZolt;
   const ProtectionEntry& toAdd = ccx.instance.protection[InstanceState::kAddTables];
-  const ProtectionEntry& right = isLoaded ? RightToLoad(ccx) : toAdd;
+  const ProtectionEntry& right = ccx.action->right ? ccx.action->right(ccx) : toAdd;
   constexpr TextView kRefusal = U"This file is for other people.";
-  if (isLoaded && IsForOtherFile(ccx)) {
+  if (ccx.action->right && IsForOtherFile(ccx)) {
     ccx.journal->Message(StatusLevel::Error, kRefusal);
     return ZOLT_E_NOT_AUTHORIZED;
   }
@@ -337,26 +334,10 @@ Status ProveMayAdd(RequestContext& ccx, TableUse use) {
   return status;
 }
 
-TableUse UseToUndo(std::int32_t action) {
-  switch (action) {
-    case action::computedColumn: return TableUse::Change;
-    case action::addTable:
-    case action::addQJZUDTable: return TableUse::Modify;
-    default: return TableUse::None;
-  }
-}
-
-bool EndsProcesses(const QJPLIM_ACTION& header) {
-  return header.action == action::executeExternal && header.subAction == kEndProcesses &&
-         header.actionCount != 0;
-}
-
 // None if the request needs no table.
 TableUse UseOf(const RequestContext& ccx, TableUse use) {
-  if (use == TableUse::Undo) use = UseToUndo(ccx.header.subAction);
-  const bool bringsAll = ccx.header.action == action::forecast;
-  const bool needsTable =
-      use != TableUse::Look && use != TableUse::Manage && !EndsProcesses(ccx.header) && !bringsAll;
+  if (ccx.action->accessFor) use = ccx.action->accessFor(ccx.header).use;
+  const bool needsTable = use != TableUse::Look && use != TableUse::Manage;
   return needsTable || !ccx.header.TableName().empty() ? use : TableUse::None;
 }
 
@@ -430,7 +411,7 @@ Status ProveRight(RequestContext& ccx, TableUse use) {
   const std::string_view name = ccx.header.TableName();
   if (!IsStatistics(name, use)) {
     SharedTable& table = TermsOf(ccx).work.table;
-    if (ccx.instance.role == Role::General) table = ccx.instance.Kept<LoneTables>().Find(name);
+    if (ccx.instance.localTables) table = ccx.instance.localTables->Find(name);
     if (!table) RETURN_IF_FAILED(TablesOf(ccx).list.Find(name, table));
   }
   return AskForRight(ccx, RightFor(ccx, use));
@@ -447,8 +428,7 @@ Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status 
     RETURN_IF_FAILED(BindTable(ccx, use, result));
   }
   // Instead of telling the client to continue, which would make it send rows.
-  if (ccx.header.action == action::appendTable && HasLevels(*ccx.work.table))
-    return ZOLT_E_APPEND_TO_CLASS_COLUMNS;
+  if (ccx.action->checkTable) RETURN_IF_FAILED(ccx.action->checkTable(*ccx.work.table));
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   if (!TermsOf(ccx).isWelcome) ccx.client.Write(std::int32_t{0});
 

@@ -11,27 +11,23 @@ namespace zolt {
 
 // How an action uses the table that its request names, and the right that this requires.
 enum class TableUse {
-  None,     // none, or the action finds its table itself
-  Look,     // reads what everybody may know; no table is needed when none is named
-  Read,     // requires the right of key 0
-  Modify,   // requires the right of key 1
-  Manage,   // the same, but no table is needed when none is named
-  Change,   // requires the right of key 1 and exclusive access, as rows or columns change
-  Publish,  // the same for a temporary table, and the right to add tables: the table gets a public name
-  Create,   // requires the right to add tables; the name must be free
-  Upload,   // requires the right to add tables; each process may receive rows from a client of its own
-  Test,     // requires the right that the request asks about
-  Undo,     // requires what undoing the named action requires; most actions can't be undone
+  None,        // none, or the action finds its table itself
+  Look,        // reads what everybody may know; no table is needed when none is named
+  Read,        // requires the right of key 0
+  Modify,      // requires the right of key 1
+  Manage,      // the same, but no table is needed when none is named
+  Change,      // requires the right of key 1 and exclusive access, as rows or columns change
+  Publish,     // the same for a temporary table, and the right to add tables: the table gets a public name
+  Create,      // requires the right to add tables; the name must be free
+  Upload,      // requires the right to add tables; each process may receive rows from a client of its own
+  Test,        // requires the right that the request asks about
+  Administer,  // reads the table and requires the right to administer the server
 };
 
 constexpr bool ChangesTable(TableUse use) {
   return use == TableUse::Modify || use == TableUse::Manage || use == TableUse::Change ||
-         use == TableUse::Publish || use == TableUse::Undo;
+         use == TableUse::Publish;
 }
-
-// In subAction of ExecuteExternal: ends the processes that run modules, whose number is in actionCount. No
-// table is needed when none is named.
-inline constexpr std::int32_t kEndProcesses = 1;
 
 // Whether an action can return its result as a table of the server, for requests that want only that.
 enum class GivesTable { Never, OfGroups, Always };

@@ -18,6 +18,13 @@ enum class MustSee { Nothing, AllRows, AllColumns, All };
 
 using ActionFunction = Status(RequestContext& ccx);
 
+// What a request does with its table, and what that takes.
+struct TableAccess {
+  TableUse use;
+  MustSee mustSee = ChangesTable(use) ? MustSee::All : MustSee::Nothing;
+  bool dropsFurtherTables = false;  // the tables besides its own that it reads
+};
+
 struct Action {
   // The number of concurrent requests is limited, except for actions that only inspect the server (Free) and
   // for those that all processes run at once (Prompt), because requests which already run may wait for them.
@@ -44,18 +51,35 @@ struct Action {
   // unauthenticated clients must not keep waiting. `run` doesn't ask again if `ccx.isHeard`.
   ActionFunction* prove = nullptr;
 
+  // For an action with several functions: what the request with this header does, instead of `use` and
+  // `mustSee`.
+  TableAccess (*accessFor)(const QJPLIM_ACTION& header) = nullptr;
+  // The right that the action requires, instead of the one that follows from `use`.
+  const ProtectionEntry& (*right)(RequestContext& ccx) = nullptr;
+  // Refuses a table before the client sends rows for it.
+  Status (*checkTable)(const ServerTable& table) = nullptr;
+
   // A grant is for one table, except where the request creates or renames a table.
   bool isSignedForAnyName = false;
+  // Any grant for the table is good for a signed request, which sees the columns and no rows.
+  bool takesAnyGrant = false;
   MustSee mustSee = ChangesTable(use) ? MustSee::All : MustSee::Nothing;
   bool needsRows = true;  // false: the name of the table is enough
   // Views show rows of other tables: rows can't be added, moved or written.
   bool takesViews = !ChangesTable(use);
   // The action has no effect but its reply, so everybody may run it on the tables about the server.
   bool isPlain = false;
+  // The result tells how many rows a clause selects, so that the client also needs the right to read the
+  // table.
+  bool countsRows = false;
   // Read replicas can't run the action: it needs all processes of the grid, asks how they store a table, or
   // names other tables.
   bool needsGrid = false;
   Effort effort = Effort::Any;  // determines how many processes and threads take part
+
+  TableAccess AccessFor(const QJPLIM_ACTION& header) const {
+    return accessFor ? accessFor(header) : TableAccess{use, mustSee};
+  }
 };
 
 // Stands for unknown action codes and returns an error.

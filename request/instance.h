@@ -31,6 +31,7 @@ enum class Role {
 };
 
 class InstanceState;
+class LocalTableStore;
 class RequestContext;
 
 // Base class of data that actions store in the process between requests, such as the loaded tables.
@@ -75,6 +76,7 @@ class InstanceState {
   std::function<void(const QJPLIM_ACTION& header)> request;
   // On a grid: fetches the rows of a table that only a read replica has. Collective.
   std::function<Status(RequestContext& ccx, std::string_view name)> bringBack;
+  LocalTableStore* localTables = nullptr;  // of the General of a grid; set before the server starts
   // In a read replica: asks the grid for the name of a new temporary table, which is derived from the
   // request's table, so that clients find it through the grid. Set before the server starts, like
   // `bringBack`.

@@ -7,7 +7,7 @@
 
 #include "host/api/files.h"
 #include "host/api/folder.h"
-#include "request/action_codes.h"
+#include "request/action.h"
 #include "request/body.h"
 #include "request/flags.h"
 #include "request/grants.h"
@@ -39,7 +39,7 @@ bool AreForOwner(const SharedRights& keys) {
 }
 
 bool ProvesMore(const RequestContext& ccx) {
-  const bool isSaved = ccx.header.action == action::saveTable && ccx.body.tables;
+  const bool isSaved = ccx.action->right == RightToSave && ccx.body.tables;
   return isSaved && ccx.body.tables->parameters.options & QJPLIM_MULTITABLE::kMayReplace;
 }
 
@@ -88,7 +88,8 @@ const SharedRights& KeysToFiles(const ServerTable& table) {
   return table.keys ? KeysTo(1, table.keys, table.sources) : table.sources;
 }
 
-const ProtectionEntry& RightToSave(const RequestContext& ccx, const ServerTable& table) {
+const ProtectionEntry& RightToSave(RequestContext& ccx) {
+  const ServerTable& table = *ccx.work.table;
   if (!ProvesMore(ccx)) return RightTo(table, 0);
   return !table.keys && table.sources ? table.sources->Entries()[1] : RightTo(table, 1);
 }

@@ -29,7 +29,7 @@ Status LoadPrivate(RequestContext& ccx);
 // table, those of the tables that it is derived from.
 const SharedRights& KeysToFiles(const ServerTable& table);
 // The right that a client must prove to save a table.
-const ProtectionEntry& RightToSave(const RequestContext& ccx, const ServerTable& table);
+const ProtectionEntry& RightToSave(RequestContext& ccx);
 // Whether this right allows the client to overwrite another file of the same owner.
 bool MayReplaceFiles(const RequestContext& ccx);
 

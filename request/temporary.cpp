@@ -7,7 +7,7 @@
 #include "request/action_codes.h"
 #include "request/finish_table.h"
 #include "request/flags.h"
-#include "request/lone_tables.h"
+#include "request/local_tables.h"
 #include "request/reply.h"
 #include "request/sources.h"
 #include "request/table_info.h"
@@ -54,12 +54,12 @@ bool IsLocalModel(RequestContext& ccx) {
 
 void AddLocal(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table) {
   KeepSources(ccx, *table);
-  ccx.instance.Kept<LoneTables>().Add(std::move(name), std::move(table));
+  ccx.instance.localTables->Add(std::move(name), std::move(table));
 }
 
 // Another request may have published the table in all processes in the meantime.
 void DropLocal(InstanceState& instance, const ServerTable& table) {
-  if (instance.Kept<LoneTables>().Drop(table)) return;
+  if (instance.localTables->Drop(table)) return;
   QJPLIM_ACTION header{};
   header.action = action::dropTable;
   header.flags = flag::readByGeneral;

@@ -11,7 +11,7 @@ struct Call {
   static constexpr int kTag = 1000;  // in the communicator of all processes
   enum Order : std::int32_t {
     kServe,     // run a request on a free communicator
-    kGiveRows,  // run a task; see server/errands.h
+    kGiveRows,  // run a task; see server/fast_path/worker_tasks.h
     kTakeTable,
     kAbandon,  // cancel the last request of a communicator: its client has gone
     kAddLine,

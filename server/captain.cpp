@@ -8,7 +8,7 @@
 #include "runtime/process/heap.h"
 #include "server/call.h"
 #include "server/children/return.h"
-#include "server/errands.h"
+#include "server/fast_path/worker_tasks.h"
 #include "server/lines.h"
 #include "server/serve.h"
 
@@ -70,7 +70,7 @@ class Captain::RequestThread {
       if (request.call.order == Call::kServe) {
         Follow(instance, request.client, request.call, members);
       } else {
-        RunErrand(instance, request.call, *members);
+        RunWorkerTask(instance, request.call, *members);
       }
       guard.lock();
       requests.pop_front();

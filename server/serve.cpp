@@ -11,12 +11,12 @@
 #include "request/signature.h"
 #include "request/tables.h"
 #include "request/terms.h"
-#include "server/at_hand.h"
 #include "server/call.h"
 #include "server/children/answer.h"
 #include "server/children/share.h"
 #include "server/direct_connections.h"
-#include "server/errands.h"
+#include "server/fast_path/fast_path.h"
+#include "server/fast_path/worker_tasks.h"
 #include "server/lines.h"
 #include "server/receive.h"
 
@@ -165,8 +165,8 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(ReadAndAuthenticate(ccx));
     if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
-    if (!welcome) localTable = FindAtHand(ccx, wantsCopy);  // in a replica the client isn't connected yet
-    if (connection && !localTable && !wantsCopy) {          // null in a replica
+    if (!welcome) localTable = FindLocalTable(ccx, wantsCopy);  // in a replica the client isn't connected yet
+    if (connection && !localTable && !wantsCopy) {              // null in a replica
       if (const auto answered = AnswerByChild(ccx, call.header, *connection, readAhead)) return *answered;
     }
   }
@@ -175,13 +175,13 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     if (!place) return ZOLT_E_CLIENT_IO;
     ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
-  if (wantsCopy) localTable = BringToHand(ccx);
+  if (wantsCopy) localTable = CopySmallTable(ccx);
   if (localTable) {
-    if (const auto answered = AnswerAlone(ccx, localTable, readAhead)) return *answered;
+    if (const auto answered = AnswerLocally(ccx, localTable, readAhead)) return *answered;
   }
   if (ccx.instance.role == Role::General) {
-    RETURN_IF_FAILED(HandOverNamedTables(ccx));
-    if (isForProcesses) HandOverTables(ccx);
+    RETURN_IF_FAILED(PublishNamedTables(ccx));
+    if (isForProcesses) PublishLocalTables(ccx);
   }
   if (isForProcesses) {
     if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());

@@ -22,6 +22,7 @@
 #include "server/children/parent.h"
 #include "server/children/return.h"
 #include "server/children/share.h"
+#include "server/fast_path/local_tables.h"
 #include "server/leftovers.h"
 #include "server/lines.h"
 #include "server/serve.h"
@@ -89,6 +90,7 @@ Server::~Server() {
 Status Server::Start() {
   instance.request = [this](const QJPLIM_ACTION& header) { ServeItself(instance, header); };
   instance.bringBack = BringBack;
+  if (instance.role == Role::General) instance.localTables = &instance.Kept<LocalTables>();
   if (instance.options.parent.port != 0) {
     instance.nameTemporary = [&parent = instance.Kept<GridOfReplica>()](const RequestContext& ccx,
                                                                         std::string& name) {

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "actions/external/module_code.h"
-#include "request/access.h"
+#include "actions/external/wire.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"

@@ -24,5 +24,9 @@ struct QJPLIM_EXTERNAL_PARMS {
 static_assert(sizeof(QJPLIM_EXTERNAL_PARMS) == 40);
 static_assert(offsetof(QJPLIM_EXTERNAL_PARMS, moduleChars) == 16);
 
+// In subAction of ExecuteExternal: ends processes that run modules, whose number is in actionCount. Such a
+// request needs no table.
+inline constexpr std::int32_t kEndProcesses = 1;
+
 }  // namespace zolt
 #pragma GCC diagnostic pop

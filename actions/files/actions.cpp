@@ -1,6 +1,7 @@
 // Actions that save tables in files and load them.
 #include "request/action.h"
 #include "request/action_codes.h"
+#include "request/saved_files.h"
 
 namespace zolt {
 ActionFunction DirectZolt, ExportTable, ImportTable, LoadCube, SaveTable;
@@ -16,8 +17,13 @@ std::span<const Action> Actions() {
        .run = DirectZolt,
        .use = TableUse::Upload,
        .reply = FromAll,
+       .right = RightToLoad,
        .isSignedForAnyName = true},
-      {.code = action::saveTable, .name = "SaveTable", .run = SaveTable, .needsGrid = true},
+      {.code = action::saveTable,
+       .name = "SaveTable",
+       .run = SaveTable,
+       .right = RightToSave,
+       .needsGrid = true},
       {.code = action::loadCube, .run = LoadCube, .use = TableUse::Upload},
       {.code = action::exportTable,
        .name = "ExportTable",

@@ -16,7 +16,11 @@ std::span<const Action> Actions() {
       {.code = action::sortOrderInfo, .name = "SortOrderInfo", .run = SortOrderInfo, .needsGrid = true},
       {.code = action::score, .name = "Score", .run = ScoreTable, .result = GivesTable::Always},
       {.code = action::streamScore, .run = StreamScore, .needsGrid = true},
-      {.code = action::fetchRowsOBY, .run = FetchRows, .reply = FromAll, .isPlain = true},
+      {.code = action::fetchRowsOBY,
+       .run = FetchRows,
+       .reply = FromAll,
+       .takesAnyGrant = true,
+       .isPlain = true},
   };
   return kActions;
 }

@@ -1,6 +1,7 @@
 // Actions that return statistics and descriptions of columns.
 #include "request/action.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 
 namespace zolt {
 ActionFunction AskToForecast, ClassLevels, ColumnInfo, Correlation, CrossTab, Dimensioninfo, ForecastSeries,
@@ -9,6 +10,14 @@ ActionFunction AskToForecast, ClassLevels, ColumnInfo, Correlation, CrossTab, Di
 }
 
 namespace zolt::stats {
+namespace {
+
+// The client may send the series itself.
+TableAccess AccessToForecast(const QJPLIM_ACTION& header) {
+  return {header.TableName().empty() ? TableUse::None : TableUse::Read};
+}
+
+}  // namespace
 
 std::span<const Action> Actions() {
   using enum Action::Effort;
@@ -19,7 +28,11 @@ std::span<const Action> Actions() {
        .result = GivesTable::OfGroups,
        .isPlain = true,
        .effort = Little},
-      {.code = action::forecast, .name = "Forecast", .run = ForecastSeries, .ask = AskToForecast},
+      {.code = action::forecast,
+       .name = "Forecast",
+       .run = ForecastSeries,
+       .ask = AskToForecast,
+       .accessFor = AccessToForecast},
       {.code = action::frequency, .name = "Frequency", .run = Frequency, .effort = Little},
       {.code = action::regression, .name = "Regression", .run = Regression},
       {.code = action::correlation, .name = "Correlation", .run = Correlation, .effort = Little},

@@ -1,6 +1,7 @@
 // Actions that create, describe and drop tables.
 #include "request/action.h"
 #include "request/action_codes.h"
+#include "request/wire.h"
 
 namespace zolt {
 ActionFunction AddTable, AskToPurge, CompressUncompress, ComputedColumn, CreateTable, DistributionInfo,
@@ -8,6 +9,20 @@ ActionFunction AddTable, AskToPurge, CompressUncompress, ComputedColumn, CreateT
 }
 
 namespace zolt::tables {
+namespace {
+
+// Removing a computed column changes the table, removing what an upload has made drops it. Nothing else can
+// be undone.
+TableAccess AccessToUndo(const QJPLIM_ACTION& header) {
+  switch (header.subAction) {
+    case action::computedColumn: return {.use = TableUse::Change, .mustSee = MustSee::AllRows};
+    case action::addTable:
+    case action::addQJZUDTable: return {.use = TableUse::Modify};
+    default: return {.use = TableUse::None};
+  }
+}
+
+}  // namespace
 
 std::span<const Action> Actions() {
   using enum Action::Reply;
@@ -39,8 +54,9 @@ std::span<const Action> Actions() {
       {.code = action::removeTable,
        .name = "removeTable",
        .run = removeTable,
-       .use = TableUse::Undo,
+       .use = TableUse::Change,
        .reply = FromAll,
+       .accessFor = AccessToUndo,
        .needsRows = false,
        .takesViews = true},
       {.code = action::partitionInfo,

@@ -1,8 +1,8 @@
 #include "actions/tables/upload.h"
-#include "engines/new_tables/tables_at_hand.h"
 #include "engines/values/class_levels.h"
 #include "request/finish_table.h"
 #include "request/flags.h"
+#include "request/local_tables.h"
 #include "request/replace.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -30,7 +30,7 @@ Status AddTable(RequestContext& ccx) {
   std::vector<std::byte> few;
   RETURN_IF_FAILED(Upload(ccx, table, few));
   RETURN_IF_FAILED(ShowOrReplace(ccx, std::move(name), table));
-  if (!few.empty()) (void)ccx.instance.Kept<TablesAtHand>().Keep(table, few);
+  if (!few.empty()) ccx.instance.localTables->AddCopy(table, few);
   return {};
 }
 

@@ -1,7 +1,7 @@
 // Dropping tables, and their lifetimes.
 #include "actions/tables/computed_column.h"
 #include "request/action_codes.h"
-#include "request/lone_tables.h"
+#include "request/local_tables.h"
 #include "request/protection.h"
 #include "request/replace.h"
 #include "request/table_keys.h"
@@ -38,8 +38,8 @@ Status PurgeTemptables(RequestContext& ccx) {
 
   // Temporary tables outside the common list. Dropped first, because those that are just moving will be in
   // the list afterwards.
-  const auto lone = static_cast<std::int64_t>(ccx.instance.Kept<LoneTables>().DropAll());
-  const std::int64_t outside = ccx.Grid().Sum(lone);
+  const std::size_t local = ccx.instance.localTables ? ccx.instance.localTables->DropAll() : 0;
+  const std::int64_t outside = ccx.Grid().Sum(static_cast<std::int64_t>(local));
   std::vector<SharedTable> dropped;
   {
     const auto tables = LockTables(ccx);

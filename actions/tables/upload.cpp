@@ -9,10 +9,10 @@
 #include "actions/tables/wire.h"
 #include "engines/new_tables/choose.h"
 #include "engines/new_tables/receiver.h"
-#include "engines/new_tables/tables_at_hand.h"
 #include "request/body.h"
 #include "request/columns.h"
 #include "request/flags.h"
+#include "request/local_tables.h"
 #include "request/replace.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
@@ -262,7 +262,8 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
                                            TablesOf(ccx).Limit(), compress && !isPartitioned);
   const bool staysInOrder = IsDealt(ccx) && !isPartitioned && !wanted.clause;
-  const std::int64_t most = staysInOrder ? ccx.instance.Kept<TablesAtHand>().mostBytes : 0;
+  const LocalTableStore* const copies = staysInOrder ? ccx.instance.localTables : nullptr;
+  const std::int64_t most = copies ? copies->LargestCopy() : 0;
   {
     std::optional<ClientLink::Silence> silence;
     if (ccx.client.IsReadByAll()) silence.emplace(ccx.client);  // most rows are sent to the other processes

@@ -14,8 +14,8 @@
 #include "client/tables.h"
 #include "host/api/kernel.h"
 #include "runtime/process/heap.h"
-#include "server/at_hand.h"
 #include "server/captain.h"
+#include "server/fast_path/fast_path.h"
 #include "server/server.h"
 #include "tables/columns/row_layout.h"
 
@@ -38,7 +38,7 @@ void WithServer(Client client, int threads = ThreadsEach(), int children = 0, st
     return GiveBackMemory();  // the next one would seem to take less
   }
   Server server(*Exported_QJHandle, *ownGrid, options);
-  server.Instance().Kept<TablesAtHand>().mostBytes = small;
+  server.Instance().Kept<TableCopies>().mostBytes = small;
   if (server.Start().Ok()) client(ServerAddress{.port = server.Port()});
 }
 

@@ -104,8 +104,7 @@ TEST(Actions, HaveCodesOfTheirOwn) {
 TEST_P(EveryActionTest, IsAskedHere) {
   for (const Action& known : Actions()) {
     const bool isAsked = std::ranges::count(AllSmallest(), known.code, &Smallest::action) == 1;
-    const bool isForClients = known.code != action::pullTable;
-    EXPECT_EQ(isAsked, known.use == TableUse::Read && isForClients)
+    EXPECT_EQ(isAsked, known.use == TableUse::Read)
         << "Say in tests/server/smallest_FOLDER.cpp what the smallest request for " << known.name << " is.";
   }
 }
@@ -153,7 +152,7 @@ TEST_P(EveryActionTest, AnswersAloneAsWithTheOthers) {
     const std::string made = MakeToken(kSigningKey, {.action = action, .rowFilter = U"x > 1", .columns = {}});
     return Says(static_cast<std::int32_t>(made.size())) + made;
   };
-  std::int64_t& mostBytes = general->Instance().Kept<TablesAtHand>().mostBytes;
+  std::int64_t& mostBytes = general->Instance().Kept<TableCopies>().mostBytes;
   Load(kSeen, kHidden);
   Delete('b');
   int alone = 0;

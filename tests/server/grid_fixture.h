@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "client/connection.h"
-#include "server/at_hand.h"
 #include "server/captain.h"
+#include "server/fast_path/fast_path.h"
 #include "server/server.h"
 #include "tests/thread_grid.h"
 
@@ -28,7 +28,7 @@ class GridTest : public testing::Test {
       captains.push_back(std::make_unique<Captain>(*host, *grids[static_cast<std::size_t>(rank)], options));
     }
     general = std::make_unique<Server>(*host, *grids.back(), options);
-    general->Instance().Kept<TablesAtHand>().mostBytes = 0;  // or the workers would have nothing to do
+    general->Instance().Kept<TableCopies>().mostBytes = 0;  // or the workers would have nothing to do
     std::vector<std::jthread> starting;
     for (const auto& captain : captains) starting.emplace_back([&] { EXPECT_TRUE(captain->Start().Ok()); });
     EXPECT_TRUE(general->Start().Ok());

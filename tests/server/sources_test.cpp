@@ -108,7 +108,7 @@ TEST_P(Sources, ProtectWhatIsMadeFromThem) {
        [&](auto& table) { return AskJoin(address, {"OPEN"}, {{.table = table, .factKey = U"of"}}, true); }},
       {"clusters of a table at hand",
        [&](auto& table) {
-         std::int64_t& mostBytes = general->Instance().Kept<TablesAtHand>().mostBytes;
+         std::int64_t& mostBytes = general->Instance().Kept<TableCopies>().mostBytes;
          mostBytes = 1000;
          ClusterWish wish{.columns = {U"x"}};
          wish.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;

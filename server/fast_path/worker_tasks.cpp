@@ -1,4 +1,4 @@
-#include "server/errands.h"
+#include "server/fast_path/worker_tasks.h"
 
 #include <algorithm>
 #include <utility>
@@ -7,11 +7,11 @@
 #include "engines/new_tables/dealer.h"
 #include "request/body.h"
 #include "request/forced_failure.h"
-#include "request/lone_tables.h"
 #include "request/tables.h"
 #include "runtime/varlist/blob.h"
 #include "scan/pass_rows.h"
 #include "server/children/copy.h"
+#include "server/fast_path/local_tables.h"
 #include "server/lines.h"
 #include "tables/stretches.h"
 
@@ -147,7 +147,7 @@ Status DistributeTable(InstanceState& instance, Communicator& grid, TableList::R
   return {};
 }
 
-LoneTables::Publish ToCaptains(RequestContext& ccx) {
+LocalTables::Publish ToCaptains(RequestContext& ccx) {
   return [&ccx](TableList::Reservation& name, const ServerTable& table) {
     return WithCaptains(ccx, Call::kTakeTable, [&](Communicator& grid) {
       return DistributeTable(ccx.instance, grid, name, &table);
@@ -163,8 +163,8 @@ Status FetchRows(RequestContext& ccx, RowBytes& rows) {
   });
 }
 
-Status HandOverNamedTables(RequestContext& ccx) {
-  LoneTables& local = ccx.instance.Kept<LoneTables>();
+Status PublishNamedTables(RequestContext& ccx) {
+  LocalTables& local = ccx.instance.Kept<LocalTables>();
   RETURN_IF_FAILED(local.HandOver(ccx.header.TableName(), ToCaptains(ccx)));
   if (!ccx.body.tables) return {};
   for (const std::string& name : ccx.body.tables->names)
@@ -172,9 +172,11 @@ Status HandOverNamedTables(RequestContext& ccx) {
   return {};
 }
 
-void HandOverTables(RequestContext& ccx) { ccx.instance.Kept<LoneTables>().HandOverAll(ToCaptains(ccx)); }
+void PublishLocalTables(RequestContext& ccx) {
+  ccx.instance.Kept<LocalTables>().HandOverAll(ToCaptains(ccx));
+}
 
-void RunErrand(InstanceState& instance, const Call& call, Communicator& grid) {
+void RunWorkerTask(InstanceState& instance, const Call& call, Communicator& grid) {
   (void)RunTask(instance, grid, [&] {
     TableList::Reservation name;
     if (call.order == Call::kTakeTable) return DistributeTable(instance, grid, name, nullptr);

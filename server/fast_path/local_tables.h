@@ -10,20 +10,27 @@
 #include <mutex>
 #include <string_view>
 
-#include "request/temporary.h"
+#include "request/local_tables.h"
+#include "request/tables.h"
+#include "server/fast_path/table_copies.h"
 
 namespace zolt {
 
-class LoneTables final : public KeptState {
+class LocalTables final : public KeptState, public LocalTableStore {
  public:
-  explicit LoneTables(InstanceState& instance);
+  explicit LocalTables(InstanceState& instance);
 
-  void Add(TableList::Reservation name, SharedTable table);
-  SharedTable Find(std::string_view name) const;  // null for all other tables
-  bool Drop(const ServerTable& table);            // false if it has been published
-  std::size_t DropAll();                          // returns their number
-  void Housekeep() override;                      // drops tables whose lifetime is over
-  bool AreMany() const;  // more than the next request of all processes should have to publish
+  void Add(TableList::Reservation name, SharedTable table) override;
+  SharedTable Find(std::string_view name) const override;
+  bool Drop(const ServerTable& table) override;
+  std::size_t DropAll() override;
+  std::int64_t LargestCopy() const override { return copies.mostBytes; }
+  void AddCopy(const SharedTable& table, std::span<const std::byte> rows) override {
+    (void)copies.Keep(table, rows);
+  }
+
+  void Housekeep() override;  // drops tables whose lifetime is over
+  bool AreMany() const;       // more than the next request of all processes should have to publish
 
   // Adds a table to the lists of all processes. If that fails the table stays here.
   using Publish = std::function<Status(TableList::Reservation& name, const ServerTable& table)>;
@@ -39,6 +46,7 @@ class LoneTables final : public KeptState {
     SharedTable table;
   };
 
+  TableCopies& copies;
   mutable std::mutex lock;
   std::list<Entry> entries;
   const ServerTable* publishing = nullptr;  // being published; one at a time

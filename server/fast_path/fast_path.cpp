@@ -1,4 +1,4 @@
-#include "server/at_hand.h"
+#include "server/fast_path/fast_path.h"
 
 #include <algorithm>
 #include <utility>
@@ -11,13 +11,14 @@
 #include "request/action_codes.h"
 #include "request/body.h"
 #include "request/flags.h"
-#include "request/lone_tables.h"
 #include "request/sources.h"
 #include "request/tables.h"
+#include "request/temporary.h"
 #include "request/terms.h"
 #include "runtime/process/clock.h"
 #include "server/children/copy.h"
-#include "server/errands.h"
+#include "server/fast_path/local_tables.h"
+#include "server/fast_path/worker_tasks.h"
 #include "tables/columns/computed.h"
 
 namespace zolt {
@@ -37,7 +38,7 @@ bool HasLocalResult(const RequestContext& ccx) {
 // created all of them.
 bool FindFurtherTables(RequestContext& ccx, std::vector<Work>& further) {
   for (std::size_t i = 0; ccx.body.tables && i < ccx.body.tables->names.size(); ++i) {
-    const SharedTable table = ccx.instance.Kept<LoneTables>().Find(ccx.body.tables->names[i]);
+    const SharedTable table = ccx.instance.Kept<LocalTables>().Find(ccx.body.tables->names[i]);
     if (!table) return false;
     further.push_back(
         {.where = {}, .clause = {}, .table = table, .file = table->file, .grant = {}, .computed = {}});
@@ -91,14 +92,14 @@ bool DependsOnProcesses(const std::shared_ptr<const ComputedColumns>& columns) {
 
 }  // namespace
 
-SharedTable FindAtHand(RequestContext& ccx, bool& isWanted) {
+SharedTable FindLocalTable(RequestContext& ccx, bool& isWanted) {
   isWanted = false;
   const SharedTable table = ccx.work.table;
   if (ccx.instance.role != Role::General || !table || !HasLocalResult(ccx)) return nullptr;
-  TablesAtHand& tables = ccx.instance.Kept<TablesAtHand>();
+  TableCopies& tables = ccx.instance.Kept<TableCopies>();
   const bool isSmall = ccx.action->use == TableUse::Read && ccx.action->effort != Action::Effort::Any;
   if (table->isTemporary && tables.mostBytes > 0 && (isSmall || IsDrop(ccx))) {
-    return ccx.instance.Kept<LoneTables>().Find(table->name);
+    return ccx.instance.Kept<LocalTables>().Find(table->name);
   }
   if (!isSmall || table->partitions || !CanBeCopied(*table) || !CopyAnswersAlike(ccx)) return nullptr;
   if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
@@ -109,11 +110,11 @@ SharedTable FindAtHand(RequestContext& ccx, bool& isWanted) {
   return tables.Find(table, ccx.action->effort == Action::Effort::Model, isWanted);
 }
 
-std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
-                                  std::vector<std::byte>& readAhead) {
+std::optional<Status> AnswerLocally(RequestContext& ccx, const SharedTable& table,
+                                    std::vector<std::byte>& readAhead) {
   std::vector<Work> further;
   if (!FindFurtherTables(ccx, further)) return {};
-  LoneTables& lone = ccx.instance.Kept<LoneTables>();
+  LocalTables& lone = ccx.instance.Kept<LocalTables>();
   const RequestTerms original = TermsOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
   // The copy has no keys for tables that are derived from it.
@@ -137,14 +138,14 @@ std::optional<Status> AnswerAlone(RequestContext& ccx, const SharedTable& table,
   for (const Work& each : further) ccx.sources.push_back(KeysToRead(*each.table));
   ccx.furtherTables = std::move(further);
   const Status status = ccx.action->run(ccx);
-  if (lone.AreMany()) HandOverTables(ccx);
+  if (lone.AreMany()) PublishLocalTables(ccx);
   return status;
 }
 
-SharedTable BringToHand(RequestContext& ccx) {
+SharedTable CopySmallTable(RequestContext& ccx) {
   std::vector<std::byte> rows;
   if (FetchRows(ccx, rows).Failed()) return nullptr;
-  return ccx.instance.Kept<TablesAtHand>().Keep(ccx.work.table, rows);
+  return ccx.instance.Kept<TableCopies>().Keep(ccx.work.table, rows);
 }
 
 }  // namespace zolt

@@ -30,20 +30,20 @@
 namespace zolt {
 namespace {
 
-class AtHandTest : public GridTest {
+class FastPathTest : public GridTest {
  protected:
-  AtHandTest() {
+  FastPathTest() {
     std::filesystem::create_directories(directory);
     Start({.directory = directory.u32string(), .memoryPercent = 100});
     SetSmall(1000);
     layout.AddNumVar(U"x");
   }
-  ~AtHandTest() override {
+  ~FastPathTest() override {
     general.reset();
     std::filesystem::remove_all(directory);
   }
 
-  void SetSmall(std::int64_t bytes) { general->Instance().Kept<TablesAtHand>().mostBytes = bytes; }
+  void SetSmall(std::int64_t bytes) { general->Instance().Kept<TableCopies>().mostBytes = bytes; }
   void Load(const std::string& name, const std::vector<double>& values) {
     TableUpload upload(address, name, *layout.Columns(), {.recordLength = 8});
     upload.Send(std::as_bytes(std::span(values)));
@@ -60,12 +60,12 @@ class AtHandTest : public GridTest {
   }
 
   const std::filesystem::path directory =
-      std::filesystem::temp_directory_path() / ("zolt_at_hand_test_" + std::to_string(getpid()));
+      std::filesystem::temp_directory_path() / ("zolt_fast_path_test_" + std::to_string(getpid()));
   RowLayout layout;
 };
 
 // Such programs begin anew in each process.
-TEST_F(AtHandTest, LeavesProgramsWithAnOrderToTheOthers) {
+TEST_F(FastPathTest, LeavesProgramsWithAnOrderToTheOthers) {
   Load("FEW", {1, 2, 3, 4, 5, 6});
   Spread("FEW", "SPREAD");
   Spread("FEW", "OWN");
@@ -87,7 +87,7 @@ TEST_F(AtHandTest, LeavesProgramsWithAnOrderToTheOthers) {
   }
 }
 
-TEST_F(AtHandTest, KnowsSmallTablesThatClientsLoad) {
+TEST_F(FastPathTest, KnowsSmallTablesThatClientsLoad) {
   const auto asksOthers = [this](const std::string& table, double sum) {
     const std::int64_t before = Process(0).connections;
     EXPECT_EQ(AskSummary(address, {table}).front().sum, sum);
@@ -108,7 +108,7 @@ TEST_F(AtHandTest, KnowsSmallTablesThatClientsLoad) {
 }
 
 // The others hear of a model only when it is to be stored.
-TEST_F(AtHandTest, MakesModelsOfSmallTables) {
+TEST_F(FastPathTest, MakesModelsOfSmallTables) {
   layout.AddNumVar(U"y");
   {
     TableUpload upload(address, "FEW", *layout.Columns(), {.recordLength = 16});
@@ -152,9 +152,9 @@ TEST_F(AtHandTest, MakesModelsOfSmallTables) {
   EXPECT_GT(sizeOf(kept.model), 0);
 }
 
-class LoneTablesTest : public AtHandTest {
+class LocalTablesTest : public FastPathTest {
  protected:
-  LoneTablesTest() {
+  LocalTablesTest() {
     layout.AddNumVar(U"y");
     TableUpload upload(address, "FEW", *layout.Columns(), {.recordLength = 16});
     RowWriter rows(layout);
@@ -177,7 +177,7 @@ class LoneTablesTest : public AtHandTest {
   std::size_t CountTables(std::size_t rank) { return Process(rank).Kept<LoadedTables>().list.All().size(); }
 };
 
-TEST_F(LoneTablesTest, AreWhatAllProcessesWouldMake) {
+TEST_F(LocalTablesTest, AreWhatAllProcessesWouldMake) {
   TreeWish trees{.target = U"y", .inputs = {U"x"}};
   trees.parameters.treeFlag = QJPLIM_DTREE_PARMS::kGrow | QJPLIM_DTREE_PARMS::kRegression |
                               QJPLIM_DTREE_PARMS::kAsTable | QJPLIM_DTREE_PARMS::kDontScore;
@@ -213,19 +213,19 @@ TEST_F(LoneTablesTest, AreWhatAllProcessesWouldMake) {
   Await([&] { return CountTables(0) == 1 && CountTables(kWorkers) == 1; });
 }
 
-TEST_F(LoneTablesTest, AreNoneOfWhatEachProcessFindsForItself) {
+TEST_F(LocalTablesTest, AreNoneOfWhatEachProcessFindsForItself) {
   const std::int64_t before = Requests();
   (void)Members(ClusterParms::kGroups);
   EXPECT_GT(Requests(), before);
 }
 
-TEST_F(LoneTablesTest, GoToTheOthersWhenTheyAreMany) {
+TEST_F(LocalTablesTest, GoToTheOthersWhenTheyAreMany) {
   for (int i = 0; i < 100; ++i) (void)Members(ClusterParms::kMeans);
   Await([&] { return CountTables(0) > 50; });  // no client waits for it
 }
 
 // Who has to make room must get through, and a table that can't leave keeps no other one back.
-TEST_F(LoneTablesTest, FailOnlyThoseWhoNeedThemWhereTheyCannotLeave) {
+TEST_F(LocalTablesTest, FailOnlyThoseWhoNeedThemWhereTheyCannotLeave) {
   const std::string ofAll = AskPartition(address, {"FEW"});
   const std::string stuck = Members(ClusterParms::kMeans), behind = Members(ClusterParms::kMeans);
   TableList::Reservation obstacle;
@@ -243,7 +243,7 @@ TEST_F(LoneTablesTest, FailOnlyThoseWhoNeedThemWhereTheyCannotLeave) {
 }
 
 // What one client asks of all processes takes the tables of the others there, at any moment.
-TEST_F(LoneTablesTest, AreFoundWhileTheyLeave) {
+TEST_F(LocalTablesTest, AreFoundWhileTheyLeave) {
   std::vector<std::jthread> clients;
   for (int client = 0; client < 4; ++client) {
     clients.emplace_back([this, client] {
@@ -260,7 +260,7 @@ TEST_F(LoneTablesTest, AreFoundWhileTheyLeave) {
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_EQ(CountTables(rank), 1u);
 }
 
-TEST_F(AtHandTest, KeepsNoOtherRowsBackForAFit) {
+TEST_F(FastPathTest, KeepsNoOtherRowsBackForAFit) {
   Load("FEW", {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20});
   AskAddColumn(address, "FEW", U"y", U"y = mod(x, 7)");
   EXPECT_EQ(AskDeleteRows(address, {"FEW", U"mod(x, 5) = 2"}).deleted, 4);
@@ -277,7 +277,7 @@ TEST_F(AtHandTest, KeepsNoOtherRowsBackForAFit) {
   EXPECT_NEAR(estimate(), slope, 1e-12);
 }
 
-TEST_F(AtHandTest, KeepsNoKeysOfTablesThatHaveGone) {
+TEST_F(FastPathTest, KeepsNoKeysOfTablesThatHaveGone) {
   Load("FEW", {1, 2, 3});
   EXPECT_GT(CountKeys("FEW."), 0);
   for (int time = 0; time < 4; ++time) EXPECT_EQ(AskSummary(address, {"FEW"}).front().sum, 6);
@@ -287,7 +287,7 @@ TEST_F(AtHandTest, KeepsNoKeysOfTablesThatHaveGone) {
     SharedTable table;
     ASSERT_TRUE(server.Kept<LoadedTables>().list.Find("FEW", table).Ok());
     bool isWanted;
-    copy = server.Kept<TablesAtHand>().Find(table, false, isWanted);
+    copy = server.Kept<TableCopies>().Find(table, false, isWanted);
     ASSERT_TRUE(copy);
   }
   AskDrop(address, "FEW");
@@ -295,7 +295,7 @@ TEST_F(AtHandTest, KeepsNoKeysOfTablesThatHaveGone) {
 }
 
 // All values of a table are the number of its last change.
-TEST_F(AtHandTest, AnswersAboutTheLastChange) {
+TEST_F(FastPathTest, AnswersAboutTheLastChange) {
   constexpr int kTables = 3, kChanges = 40;
   std::atomic<int> begun[kTables]{}, done[kTables]{};
   const auto name = [](int table) { return "T" + std::to_string(table); };

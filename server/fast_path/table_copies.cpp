@@ -1,4 +1,4 @@
-#include "engines/new_tables/tables_at_hand.h"
+#include "server/fast_path/table_copies.h"
 
 #include <bit>
 
@@ -27,19 +27,19 @@ SharedTable MakeCopy(const ServerTable& table, std::span<const std::byte> rows) 
 
 }  // namespace
 
-TablesAtHand::TablesAtHand(InstanceState& instance) : mostBytes(std::int64_t{1} << 20) {
+TableCopies::TableCopies(InstanceState& instance) : mostBytes(std::int64_t{1} << 20) {
   const std::int64_t wanted = qjnrstol(Option(instance.host, U"OSENV.ZOLT_SMALL_TABLE"));
   if (wanted >= 0) mostBytes = wanted;
 }
 
-void TablesAtHand::Housekeep() {
+void TableCopies::Housekeep() {
   const std::lock_guard guard(lock);
   const double end = SteadyTime() - kIdle;
   std::erase_if(
       entries, [end](const auto& entry) { return entry.first.expired() || entry.second.lastQuestion < end; });
 }
 
-SharedTable TablesAtHand::Find(const SharedTable& table, bool isMuchWork, bool& isWanted) {
+SharedTable TableCopies::Find(const SharedTable& table, bool isMuchWork, bool& isWanted) {
   const std::lock_guard guard(lock);
   Entry& entry = entries[table];
   entry.lastQuestion = SteadyTime();
@@ -49,7 +49,7 @@ SharedTable TablesAtHand::Find(const SharedTable& table, bool isMuchWork, bool& 
   return entry.copy;
 }
 
-SharedTable TablesAtHand::Keep(const SharedTable& table, std::span<const std::byte> rows) {
+SharedTable TableCopies::Keep(const SharedTable& table, std::span<const std::byte> rows) {
   SharedTable copy;
   (void)Attempt([&] { return copy = MakeCopy(*table, rows), Status(); });
   if (!copy) return nullptr;

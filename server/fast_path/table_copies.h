@@ -1,6 +1,6 @@
 // Cache of small tables on the coordinator. In a grid it stores no rows itself, and asking the other
 // processes takes longer than reading a few hundred kilobytes. So it has copies of small tables: those that
-// clients load, whose rows pass through it, and others that are queried; see server/at_hand.h.
+// clients load, whose rows pass through it, and others that are queried; see server/fast_path/fast_path.h.
 //
 // A copy belongs to one state of a table. After a change, queries are answered by all processes until the new
 // state has a copy, too.
@@ -18,9 +18,9 @@
 
 namespace zolt {
 
-class TablesAtHand final : public KeptState {
+class TableCopies final : public KeptState {
  public:
-  explicit TablesAtHand(InstanceState& instance);
+  explicit TableCopies(InstanceState& instance);
   void Housekeep() override;
 
   // To be called for each query of a small table. Returns null if there is no copy; `isWanted` tells whether

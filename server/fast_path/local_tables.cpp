@@ -1,4 +1,4 @@
-#include "request/lone_tables.h"
+#include "server/fast_path/local_tables.h"
 
 #include <algorithm>
 #include <string>
@@ -15,20 +15,22 @@ constexpr auto kNameOfEntry = [](const auto& entry) -> std::string_view { return
 }  // namespace
 
 // Creates LoadedTables first, so that the reserved names are released before their list is destroyed.
-LoneTables::LoneTables(InstanceState& instance) { instance.Kept<LoadedTables>(); }
+LocalTables::LocalTables(InstanceState& instance) : copies(instance.Kept<TableCopies>()) {
+  instance.Kept<LoadedTables>();
+}
 
-void LoneTables::Add(TableList::Reservation name, SharedTable table) {
+void LocalTables::Add(TableList::Reservation name, SharedTable table) {
   const std::lock_guard guard(lock);
   entries.push_back({std::move(name), std::move(table)});
 }
 
-SharedTable LoneTables::Find(std::string_view name) const {
+SharedTable LocalTables::Find(std::string_view name) const {
   const std::lock_guard guard(lock);
   const auto found = std::ranges::find(entries, name, kNameOfEntry);
   return found == entries.end() ? nullptr : found->table;
 }
 
-bool LoneTables::Drop(const ServerTable& table) {
+bool LocalTables::Drop(const ServerTable& table) {
   // Destroyed after the lock is released, as releasing the name locks the list of all tables.
   std::list<Entry> dropped;
   std::unique_lock guard(lock);
@@ -38,7 +40,7 @@ bool LoneTables::Drop(const ServerTable& table) {
   return !dropped.empty();
 }
 
-std::size_t LoneTables::DropAll() {
+std::size_t LocalTables::DropAll() {
   std::list<Entry> dropped;  // as above
   std::unique_lock guard(lock);
   publishingDone.wait(guard, [&] { return !publishing; });
@@ -46,7 +48,7 @@ std::size_t LoneTables::DropAll() {
   return dropped.size();
 }
 
-void LoneTables::Housekeep() {
+void LocalTables::Housekeep() {
   std::vector<SharedTable> over;
   {
     const std::lock_guard guard(lock);
@@ -57,7 +59,7 @@ void LoneTables::Housekeep() {
   for (const SharedTable& table : over) Drop(*table);
 }
 
-bool LoneTables::AreMany() const {
+bool LocalTables::AreMany() const {
   constexpr std::size_t kMost = 64, kMostBytes = std::size_t{64} << 20;
   const std::lock_guard guard(lock);
   std::size_t bytes = 0;
@@ -67,7 +69,7 @@ bool LoneTables::AreMany() const {
 
 // A table can be found here until it can be found in the list of all tables. Callers hold no lock of the
 // grid, which the thread that is publishing a table may be waiting for.
-Status LoneTables::HandOver(std::string_view name, const Publish& publish) {
+Status LocalTables::HandOver(std::string_view name, const Publish& publish) {
   std::list<Entry> gone;  // its rows are freed after the lock is released
   std::unique_lock guard(lock);
   auto entry = entries.end();
@@ -87,7 +89,7 @@ Status LoneTables::HandOver(std::string_view name, const Publish& publish) {
 }
 
 // Tables that are added in the meantime aren't published.
-void LoneTables::HandOverAll(const Publish& publish) {
+void LocalTables::HandOverAll(const Publish& publish) {
   std::vector<std::string> names;
   {
     const std::lock_guard guard(lock);
