@@ -13,8 +13,6 @@
 
 namespace zolt {
 
-bool SpareOfTables::GiveBack() { return BlockColumns::GiveBack(); }
-
 void LoadedTables::Housekeep() {
   const auto isOver = [now = SteadyTime()](const SharedTable& table) { return table->life->IsOver(now); };
   if (std::ranges::none_of(list.All(), isOver)) return;
@@ -23,21 +21,6 @@ void LoadedTables::Housekeep() {
   header.flags = flag::readByGeneral;
   header.subAction = kDropExpired;
   server.request(header);
-}
-
-void LoadedTables::AddKeys(const std::shared_ptr<const PublishedKeys>& made) {
-  const std::lock_guard guard(keysLock);
-  std::erase_if(keys, [](const auto& table) { return table.expired(); });
-  keys.push_back(made);
-  if (areWithdrawn) made->Withdraw();
-}
-
-void LoadedTables::WithdrawKeys() {
-  const std::lock_guard guard(keysLock);
-  areWithdrawn = true;
-  for (const auto& table : keys) {
-    if (const auto left = table.lock()) left->Withdraw();
-  }
 }
 
 Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table) {

@@ -2,11 +2,9 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
-#include <vector>
 
 #include "request/request.h"
-#include "tables/memory.h"
+#include "tables/catalog.h"
 #include "tables/partitions.h"
 #include "tables/table.h"
 
@@ -20,12 +18,7 @@ inline bool IsAboutServer(std::string_view name) {
   return name == kMemoryStatistics || name == kTableStatistics;
 }
 
-// Copies of columns for faster scans, which are dropped when memory is needed.
-struct SpareOfTables final : SpareMemory {
-  bool GiveBack() override;
-};
-
-class LoadedTables final : public KeptState {
+class LoadedTables final : public KeptState, public TableCatalog {
  public:
   explicit LoadedTables(InstanceState& instance) : server(instance) {}
 
@@ -33,22 +26,12 @@ class LoadedTables final : public KeptState {
   static constexpr std::int32_t kDropExpired = 0x8776;
   void Housekeep() override;
 
-  MemoryLimit Limit() {
-    return {server.memoryPercent, server.virtualBytes, spare, server.role != Role::Soloist};
+  MemoryLimit Limit() const {
+    return {server.memoryPercent, server.virtualBytes, columnCaches, server.role != Role::Soloist};
   }
-
-  // Registers keys whose files must be deleted when the server ends, even if the table isn't finished.
-  void AddKeys(const std::shared_ptr<const PublishedKeys>& made);
-  void WithdrawKeys();  // of all tables, including later ones
-
-  TableList list;
 
  private:
   InstanceState& server;
-  const std::shared_ptr<SpareOfTables> spare = std::make_shared<SpareOfTables>();
-  std::mutex keysLock;
-  std::vector<std::weak_ptr<const PublishedKeys>> keys;
-  bool areWithdrawn = false;
 };
 
 inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<LoadedTables>(); }
