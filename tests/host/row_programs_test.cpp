@@ -257,6 +257,41 @@ TEST(Programs, GiveTextsRoomForAllThatTheyGet) {
   }
 }
 
+TEST(Programs, WriteNumbersAsTexts) {
+  constexpr struct {
+    double x;
+    std::string_view cut, whole;
+  } kCases[] = {
+      {1'700'000'000'001, "1.7E12", "1700000000001"},
+      {-122.41941551, "-122.4194155", "-122.41941551"},
+      {0.1 + 0.2, "0.3", "0.3"},
+      {1.0 / 3, "0.3333333333", "0.333333333333333"},
+      {-0x1p53, "-9.007199E15", "-9007199254740992"},
+      {kMissing, ".", "."},
+  };
+  for (const auto& [x, cut, whole] : kCases) {
+    for (const bool cutsTexts : {true, false}) {
+      const auto compiler = CreateCompiler({.encoding = &Rows::Utf8(), .cutsTexts = cutsTexts});
+      char row[sizeof x + 2 * 24];
+      std::memcpy(row, &x, sizeof x);
+      const std::size_t area = compiler->DeclareArray();
+      compiler->BindNumeric(area, U"x", 0)->isInput = true;
+      compiler->BindString(area, U"c", sizeof x, 24);
+      compiler->BindString(area, U"d", sizeof x + 24, 24);
+      compiler->AddSource(U"c = x; d = '<' || x || '>';");
+      ASSERT_TRUE(compiler->ParseProgram().Ok());
+      ASSERT_TRUE(compiler->GenerateCode().Ok());
+      char* const areas[] = {row};
+      ASSERT_EQ(compiler->CreateProgram()->Run(areas), Rows::Result::Normal);
+      const std::string_view c = TrimRight(std::string_view(row + sizeof x, 24)),
+                             d = TrimRight(std::string_view(row + sizeof x + 24, 24)),
+                             expected = cutsTexts ? cut : whole;
+      EXPECT_EQ(c, expected);
+      EXPECT_EQ(d, '<' + std::string(expected) + '>');
+    }
+  }
+}
+
 // Numbers are never cut, and texts only where that is wanted.
 TEST(Programs, FailWhereValuesHaveNoRoom) {
   struct Row {

@@ -381,9 +381,10 @@ Emitter::Value Emitter::Finish(const PendingInstruction& prepared) {
 
 Emitter::Value Emitter::Convert(Value value, bool toText) {
   if (value.isText == toText) return value;
-  PendingInstruction conversion{Instruction(toText ? Opcode::TextOfNumber : Opcode::NumberOfText), {value}};
+  const Opcode ofNumber = tree.numberWidth == kNumberWidth ? Opcode::TextOfNumber : Opcode::WholeTextOfNumber;
+  PendingInstruction conversion{Instruction(toText ? ofNumber : Opcode::NumberOfText), {value}};
   conversion.instruction.operands[0] = value.index;
-  if (toText) conversion.instruction.operands[1] = NewBuffer(kNumberWidth);
+  if (toText) conversion.instruction.operands[1] = NewBuffer(tree.numberWidth);
   return Finish(conversion);
 }
 

@@ -127,6 +127,11 @@ Slice TextOfNumber(double x, Buffer result) {
   return Left({result.data, kNumberWidth});
 }
 
+Slice WholeTextOfNumber(double x, Buffer result) {
+  NumberToText(x, std::span(result.data, kWholeNumberWidth), Digits::Decimal);
+  return Left({result.data, kWholeNumberWidth});
+}
+
 Slice PutNumber(double x, const Field& field, Buffer result) {
   field.format->Write(x, std::span(result.data, field.width));
   return {result.data, field.width};

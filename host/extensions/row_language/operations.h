@@ -24,6 +24,7 @@ using Slice = std::string_view;
 
 // Length of a number that is converted to a text, in bytes.
 inline constexpr std::int32_t kNumberWidth = 12;
+inline constexpr std::int32_t kWholeNumberWidth = kDecimalWidth;  // the same with all digits
 
 // Memory for a text that belongs to one variable or is shared by several instructions.
 struct Buffer {
@@ -223,6 +224,7 @@ Slice LookUpText(Slice key, const LinkedValue& value);
 
 inline double NumberOfText(Slice x) { return TextToNumber(x).value_or(kMissing); }
 Slice TextOfNumber(double x, Buffer result);
+Slice WholeTextOfNumber(double x, Buffer result);
 Slice PutNumber(double x, const Field& field, Buffer result);
 Slice PutText(Slice x, const Field& field, Buffer result, const Transcoder& encoding);
 

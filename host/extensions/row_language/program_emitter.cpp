@@ -47,6 +47,7 @@ class ProgramEmitter {
   void AllocateRegisters(Symbol& symbol, bool isCleared);
   void AllocateRegisters(Array& array);
   void AddCapacities(const Statement& assignment);
+  std::string TextOf(double number) const;
   void SetInitial(std::int32_t index, bool isText, const Constant& value);
   void EmitVersion(bool withDerivatives);
   void Emit(const Statement& statement, std::vector<Label>& labels);
@@ -78,11 +79,17 @@ class ProgramEmitter {
   std::map<Text, Label> overflowLabels;  // by failure message
 };
 
+std::string ProgramEmitter::TextOf(double number) const {
+  char room[kWholeNumberWidth];
+  const bool isCut = program.tree.numberWidth == kNumberWidth;
+  const auto convert = isCut ? operations::TextOfNumber : operations::WholeTextOfNumber;
+  return std::string(convert(number, {room, sizeof room}));
+}
+
 void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant& value) {
   const auto* text = std::get_if<std::string>(&value);
   if (isText) {
-    code.initialTexts.push_back(
-        {index, text != nullptr ? *text : NumberToText(std::get<double>(value), kNumberWidth)});
+    code.initialTexts.push_back({index, text != nullptr ? *text : TextOf(std::get<double>(value))});
   } else {
     code.initialNumbers.push_back(
         {index, text != nullptr ? operations::NumberOfText(*text) : std::get<double>(value)});

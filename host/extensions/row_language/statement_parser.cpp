@@ -35,7 +35,7 @@ void Retain(Symbol& symbol, const std::optional<Constant>& initial = {}) {
 bool MayOverflow(const Node& target) {
   const bool isVariable = target.kind == Node::Variable;
   const bool isText = isVariable ? target.symbol->isText : target.array->isText;
-  return isText && (isVariable ? target.symbol->length : target.array->length) < kNumberWidth;
+  return isText && (isVariable ? target.symbol->length : target.array->length) < target.numberWidth;
 }
 
 // A name that ends in a number, for ranges. Leading zeros are kept: x02 follows x01.

@@ -95,7 +95,7 @@ Opcode TextVariant(Opcode opcode) {
   }
 }
 
-std::int32_t TextLength(const Node& node) { return node.isText ? node.length : kNumberWidth; }
+std::int32_t TextLength(const Node& node) { return node.isText ? node.length : node.numberWidth; }
 
 void FindType(Node& node) {
   switch (node.kind) {

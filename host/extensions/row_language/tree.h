@@ -92,6 +92,7 @@ struct Node {
   bool isShared = false;         // an argument of several nodes, evaluated once
   bool isText = false;
   std::int32_t length = 0;       // maximum length of a text in bytes
+  std::int32_t numberWidth = 0;  // maximum length of the text that a number is converted to
   std::int32_t width = 0;        // length where it doesn't follow from the arguments
   std::int32_t constant = 0;     // index of the format, list or linked value that the operation uses
   std::int32_t foreign = kNone;  // index of a ForeignText that this text contains or may return
@@ -106,6 +107,7 @@ struct Node {
 };
 
 struct Tree {
+  std::int32_t numberWidth = kNumberWidth;   // of all nodes
   std::deque<Node> nodes;                    // arguments precede their node
   std::vector<std::vector<Constant>> lists;  // operands of `in`
   std::vector<std::shared_ptr<const Format>> formats;
@@ -124,7 +126,9 @@ struct Tree {
  private:
   Node& New() {
     budget.Spend(sizeof(Node));
-    return nodes.emplace_back();
+    Node& node = nodes.emplace_back();
+    node.numberWidth = numberWidth;
+    return node;
   }
 };
 
