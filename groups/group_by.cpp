@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "groups/decimals.h"
 #include "request/body.h"
 #include "request/flags.h"
 #include "tables/partitions.h"
@@ -26,10 +27,11 @@ bool IsPlain(const FormattedColumn& column) {
   return column.format.name.empty() || column.format.name == (isNumeric ? U"BEST" : U"$");
 }
 
+constexpr std::int32_t kUsualWidth = 12;
+
 // Whether it is a number that nobody has given a format. The levels of class columns are those of the table,
 // and the keys of partitions, too.
 bool HasNoFormat(const Work& work, const FormattedColumn& column) {
-  constexpr std::int32_t kUsualWidth = 12;
   const FormatRecord& format = column.format;
   return column.column->type == qjVar::kNumeric && format.isOwn && IsPlain(column) &&
          (format.w == 0 || format.w >= kUsualWidth) && !format.isClass &&
@@ -37,6 +39,18 @@ bool HasNoFormat(const Work& work, const FormattedColumn& column) {
 }
 
 }  // namespace
+
+void ShowDecimals(const Work& work, FormattedColumn& column) {
+  if (!HasNoFormat(work, column)) return;
+  column.format = {
+      .name = U"BEST", .width = kDecimalWidth, .w = kDecimalWidth, .d = kDecimalDigits, .raw = true};
+}
+
+bool HaveDecimals(std::span<const std::string> texts) {
+  return std::ranges::any_of(texts, [](const std::string& text) {
+    return std::cmp_greater(TrimBlanks(std::string_view(text)).size(), kUsualWidth);
+  });
+}
 
 LevelOptions ReadLevelOptions(const QJPLIM_ACTION& header) {
   return {.keepsMissing = (header.flags & flag::keepMissing) != 0,
@@ -60,9 +74,7 @@ Status GroupBy::Add(RequestContext& ccx, const Work& work, FormattedColumn added
   auto& [column, record] = added;
   const bool isNumeric = column->type == qjVar::kNumeric;
   KeyColumn key{.place = PlaceOf(*column), .keepsMissing = options.keepsMissing};
-  if (options.showsDecimals && HasNoFormat(work, added)) {
-    record = {.name = U"BEST", .width = kDecimalWidth, .w = kDecimalWidth, .d = kDecimalDigits, .raw = true};
-  }
+  if (options.showsDecimals) ShowDecimals(work, added);
   if (isNumeric && record.d == kDecimalDigits) key.digits = Digits::Decimal;
   const std::size_t usualWidth = isNumeric ? 1 : key.RawLength();  // texts without a format are whole
   key.width = record.width > 0 ? static_cast<std::size_t>(record.width) : usualWidth;

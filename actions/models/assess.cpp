@@ -2,6 +2,7 @@
 #include "actions/models/assess_tables.h"
 #include "actions/models/wire.h"
 #include "groups/wanted_groups.h"
+#include "request/flags_of.h"
 #include "request/parameters.h"
 #include "runtime/text/strings.h"
 #include "scan/present_rows.h"
@@ -56,6 +57,7 @@ Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assess
   } else {
     RETURN_IF_FAILED(FindColumn(ccx, name, assessment.y));
     const Text format(FieldText(question.yFormat));
+    assessment.target.options.showsDecimals = (Flags2(ccx) & flag2::zoltClient) != 0;
     RETURN_IF_FAILED(assessment.target.AddTexts(ccx, ccx.work,
                                                 FormatColumns({assessment.y}, format + U'\0', true).front()));
     assessment.target.keys.front().keepsMissing = true;

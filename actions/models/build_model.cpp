@@ -66,9 +66,18 @@ class ModelBuilder {
     return format != formats.end() ? format->second : TextView();
   }
 
+  // All classes of a model have levels, but few of them are class columns of the table, too.
+  std::vector<FormattedColumn> Format(const std::vector<const qjVar*>& classes, TextView texts) const {
+    std::vector<FormattedColumn> formatted = FormatColumns(classes, texts, true);
+    for (auto& [column, format] : formatted) {
+      format.isClass = columns.FindVar({.tag = column->tag})->measure == 1;
+    }
+    return formatted;
+  }
+
   Status FormatResponse() {
     const Text format = Text(FormatOf(response->tag)) + U'\0';
-    question.responseLevels = FormatColumns({design.response}, format, true).front();
+    question.responseLevels = Format({design.response}, format).front();
     return {};
   }
 
@@ -178,7 +187,7 @@ class ModelBuilder {
     for (const qjVar* const var : design.effects.ClassVars()) {
       (texts += FormatOf(var->tag)) += U'\0';
     }
-    for (const FormattedColumn& column : FormatColumns(design.effects.ClassVars(), texts, true)) {
+    for (const FormattedColumn& column : Format(design.effects.ClassVars(), texts)) {
       RETURN_IF_FAILED(design.classes.Add(ccx, ccx.work, column));
     }
     for (LevelOrder& order : design.classes.orders) order.collator = design.groups.collator.get();

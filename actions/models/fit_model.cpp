@@ -115,8 +115,6 @@ Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesi
   levels.keepsMissing |= question.Has(question.kUseMissing);
   RETURN_IF_FAILED(SetupGroupBy(ccx, levels, design.groups));
   design.groups.mergeLimit = 0;  // each group has its own model
-  design.groups.options.showsDecimals =
-      false;  // generated programs compare the levels of classes by 12 characters
   if (design.groups.chosen && design.groups.chosen->IsEmpty())
     return ccx.journal->Report(ZOLT_E_MODEL_NO_GROUPS);
   design.rows = ccx.work;

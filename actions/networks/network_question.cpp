@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "groups/decimals.h"
+#include "request/flags_of.h"
 #include "runtime/text/strings.h"
 #include "tables/table.h"
 
@@ -208,6 +210,7 @@ Status ChooseColumns(RequestContext& ccx, const NetworkQuestion& question, Netwo
     const auto isSame = [&](const Text& name) { return IsSameName(name, column.column->name); };
     const bool isClass =
         column.column->type != qjVar::kNumeric || std::ranges::any_of(question.nominalNames, isSame);
+    if (isClass && Flags2(ccx) & flag2::zoltClient) ShowDecimals(ccx.work, column);
     design.sources.push_back({std::move(column), isClass});
   }
   return {};

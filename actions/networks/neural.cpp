@@ -5,6 +5,7 @@
 #include "actions/networks/score_rows.h"
 #include "engines/networks/kept_networks.h"
 #include "engines/new_tables/model_rows.h"
+#include "groups/decimals.h"
 #include "request/flags_of.h"
 #include "results/answer.h"
 #include "results/network_program.h"
@@ -74,6 +75,7 @@ Status ContinueTraining(RequestContext& ccx, const Work& rows, const NetworkDesi
     if (!known) continue;
     if (source.isClass && !known->isClass) return RefuseModel(ccx, table);
     source.isClass = known->isClass;
+    if (HaveDecimals(known->levels)) ShowDecimals(rows, source.column);
     if (source.isClass) classes.push_back(std::move(source));
   }
   std::vector<NetworkVariable> variables;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engines/trees/tree_walks.h"
+#include "groups/decimals.h"
 #include "request/flags_of.h"
 #include "runtime/text/strings.h"
 #include "scan/present_rows.h"
@@ -157,10 +158,26 @@ Status ChooseColumns(RequestContext& ccx, const TreeQuestion& question, TreeDesi
     const bool isNominal = column.column->type != qjVar::kNumeric ||
                            std::ranges::any_of(question.nominalNames, isSame) ||
                            (isTarget && question.targetVarBins < 1 && !question.Has(question.kRegression));
+    const bool showsDecimals = isNominal && !question.IsScoring() && Flags2(ccx) & flag2::zoltClient;
+    if (showsDecimals) ShowDecimals(ccx.work, column);
     design.columns.push_back({.source = std::move(column), .isNominal = isNominal});
     design.columns.back().key.place = PlaceOf(*design.columns.back().source.column);
   }
   return {};
+}
+
+// Known trees have told the levels of numbers apart in their own way.
+void ShowDecimalsAs(const Forest& known, const Work& work, TreeDesign& design) {
+  const bool lacksTarget = design.target == design.columns.size();
+  for (const TreeModel& tree : known.trees) {
+    const auto haveDecimals = [&](std::int32_t child) { return HaveDecimals(tree.At(child).texts); };
+    for (const TreeNode& node : tree.nodes) {
+      if (!node.isNumeric || (node.IsLeaf() && lacksTarget)) continue;
+      const bool areShown =
+          node.IsLeaf() ? HaveDecimals({&node.text, 1}) : std::ranges::any_of(node.children, haveDecimals);
+      if (areShown) ShowDecimals(work, design.columns[static_cast<std::size_t>(node.column)].source);
+    }
+  }
 }
 
 }  // namespace
@@ -176,7 +193,10 @@ Status DesignTrees(RequestContext& ccx, TreeQuestion& question, Forest& known, T
     design.inputBins = question.bins;
     design.hasNodeBins = question.perNodeBins != 0;
     design.hasFrequencyBins = !design.hasNodeBins && Flags2(ccx) & flag2::zoltClient;
-    return question.IsScoring() ? CheckScoringTable(ccx, design, known) : Status();
+    if (!question.IsScoring()) return {};
+    RETURN_IF_FAILED(CheckScoringTable(ccx, design, known));
+    ShowDecimalsAs(known, ccx.work, design);
+    return {};
   });
 }
 

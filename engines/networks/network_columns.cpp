@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engines/values/min_max.h"
+#include "groups/decimals.h"
 #include "groups/list_levels.h"
 #include "tables/table.h"
 
@@ -85,6 +86,7 @@ Status FindVariables(RequestContext& ccx, const Work& work, const std::vector<Ne
   const TextView table = work.table->wideName;
   const auto add = [&](const NetworkVariable& variable, NetworkSource source, KeyColumn& key) -> Status {
     source.isClass = variable.isClass;
+    if (HaveDecimals(variable.levels)) ShowDecimals(work, source.column);
     if (!variable.isClass && source.column.column->type != qjVar::kNumeric) {
       return ccx.journal->Report(ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, {TextView(variable.name), table});
     }

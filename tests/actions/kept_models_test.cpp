@@ -138,7 +138,7 @@ TEST_P(KeptModelsTest, StoresModels) {
   EXPECT_EQ(models.Columns()[1].TextAt(0), "Model");
   // What is written of three effects, a variable with three levels and five parameters, and the names of it
   // all.
-  EXPECT_EQ(models.Columns()[2].Numbers()[0], 588 + 332);
+  EXPECT_EQ(models.Columns()[2].Numbers()[0], 588 + 362);
   EXPECT_NE(models.Columns()[3].TextAt(0), models.Columns()[3].TextAt(1));
   EXPECT_EQ(models.Columns()[3].TextAt(0).size(), 18u);
 }

@@ -48,6 +48,26 @@ TEST_F(ModelCommands, TreesTellWhereMissingValuesGo) {
   EXPECT_THAT(TextOf("zolt tree t x = kind"), AllOf(HasSubstr(" or missing: "), Not(HasSubstr("()"))));
 }
 
+TEST_F(ModelCommands, TellClassesOfLongNumbersApart) {
+  std::string lines = "at,place,y,is\n";
+  for (int i = 0; i < 30; ++i) {
+    const std::string level = std::to_string(i % 3);
+    lines += "170000000" + level + "000,-122.4194155" + level + ',' + level + ',' +
+             (i % 3 == 0 ? "1700000000000" : "1700000001000") + '\n';
+  }
+  Load(lines);
+  for (const std::string column : {"at", "place"}) {
+    const std::string fit = "zolt fit t y = " + column + " --class " + column;
+    Run(fit + " --into p --replace; " + fit + " --code > " + file + "; zolt derive t --read " + file +
+        " --keep y --only P_y --into q --replace");
+    EXPECT_EQ(TextOf("zolt rows p --where 'abs(y - y_predicted) < 1e-9' --csv | wc -l"), "31\n") << column;
+    EXPECT_EQ(TextOf("zolt rows q --where 'abs(y - P_y) < 1e-9' --csv | wc -l"), "31\n") << column;
+  }
+  // Both levels of a response, too.
+  Run("zolt fit t is = y --distribution binary --into p --replace");
+  EXPECT_THAT(TextOf("zolt count p --by is_predicted --csv"), HasSubstr("1700000001000,20"));
+}
+
 TEST_F(ModelCommands, LeaveOutTextsThatDifferInMostRows) {
   std::string lines = "y,x,name\n";
   for (int i = 0; i < 300; ++i) {
