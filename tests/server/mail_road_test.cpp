@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <csignal>
 #include <fstream>
 #include <optional>
@@ -53,9 +54,24 @@ std::vector<std::string> ServerWords(int processes, const std::vector<std::strin
   return words;
 }
 
-struct Started : LaunchedServer {
+// Other suites may have started servers before, which go on.
+class Descendants {
+ public:
+  std::vector<pid_t> New() const {
+    std::vector<pid_t> all = DescendantsOf(getpid());
+    std::erase_if(all, [&](pid_t each) { return std::ranges::count(before, each) > 0; });
+    return all;
+  }
+
+ private:
+  const std::vector<pid_t> before = DescendantsOf(getpid());
+};
+
+class Started : Descendants, public LaunchedServer {
+ public:
   explicit Started(int processes, const std::vector<std::string>& options = {})
       : LaunchedServer(ServerWords(processes, options)) {}
+  std::vector<pid_t> Members() const { return New(); }
 };
 
 void ExpectNoTraces(const std::vector<pid_t>& members, pid_t program = getpid()) {
@@ -255,12 +271,13 @@ TEST_P(MailRoadTest, LoadsSavedTables) {
 }
 
 TEST_P(MailRoadTest, EndsWhatWasNotToldToServe) {
+  const Descendants descendants;
   for (const bool isTold : {false, true}) {
     std::vector<pid_t> members;
     {
       const Started server(GetParam());
       AddLine(server.Address(), "T");
-      members = DescendantsOf(getpid());
+      members = server.Members();
       if (isTold) server.Road().SendMail(launch::leave);
     }
     ExpectNoTraces(members);
@@ -269,13 +286,13 @@ TEST_P(MailRoadTest, EndsWhatWasNotToldToServe) {
     const Started unneeded(GetParam());
     EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
   }
-  EXPECT_THAT(DescendantsOf(getpid()), testing::IsEmpty());
+  EXPECT_THAT(descendants.New(), testing::IsEmpty());
 }
 
 TEST_P(MailRoadTest, EndsAtASignalBeforeItIsNeeded) {
   const Started unneeded(GetParam());
   EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
-  for (const pid_t member : DescendantsOf(getpid())) kill(member, SIGTERM);
+  for (const pid_t member : unneeded.Members()) kill(member, SIGTERM);
   EXPECT_THROW((void)unneeded.Road().Ask(launch::processCount), ConnectionLost);
 }
 
@@ -286,7 +303,7 @@ TEST(MailRoad, OutlivesALackOfOpenFiles) {
   const Started server(1);
   AddLine(server.Address(), "T");
   rlimit usual;
-  const pid_t process = DescendantsOf(getpid()).at(0);
+  const pid_t process = server.Members().at(0);
   ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, nullptr, &usual), 0);
   const rlimit none{0, usual.rlim_max};
   ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, &none, nullptr), 0);
@@ -312,7 +329,7 @@ TEST(MailRoad, SaysNothingBehindHalfAnAnswer) {
   connection.ProveRight();
   connection.Write(QJPLIM_FETCH_PARMS{.to = kRows});
   connection.Expect();
-  for (const pid_t member : DescendantsOf(getpid())) {
+  for (const pid_t member : server.Members()) {
     std::string name;
     std::ifstream("/proc/" + std::to_string(member) + "/comm") >> name;
     if (name == "smpzolt") kill(member, SIGKILL);
@@ -339,13 +356,12 @@ TEST_P(MailRoadTest, LeavesAServerThatServes) {
   {
     Started server(GetParam());
     AddLine(server.Address(), "T");
-    members = DescendantsOf(getpid());
+    members = server.Members();
     address.port = server.LetServe();
   }
   EXPECT_EQ(AskNumRows(address, {.table = "T"}), 10);
   StopServer(address);
-  while (waitpid(-1, nullptr, 0) > 0) {
-  }
+  for (const pid_t member : members) waitpid(member, nullptr, 0);
   ExpectNoTraces(members);
 }
 
