@@ -211,6 +211,7 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
     parameters.lowerBound = parameters.upperBound = kMissing;
     parameters.points = 64;
     Density density = AskDensity(server, visible.Rows(), parameters);
+    std::ranges::transform(density.x, density.x.begin(), RoundedPlace);
     for (double& y : density.y) y = std::max(y, 0.0);  // apart from rounding errors
     const double most = density.y.empty() ? 1 : *std::ranges::max_element(density.y);
     const double step = density.x.size() > 1 ? density.x[1] - density.x[0] : 1;
@@ -218,7 +219,7 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
     TextTable table({{"Value", kNumbers}, {"Density", kNumbers}, kOverBars});
     for (std::size_t i = 0; i < density.x.size(); ++i) {
       table.AddRow(
-          {dates.Show(column, density.x[i], DigitsOfLimit(density.x[i], step)), NumberText(density.y[i]), ""},
+          {dates.Show(column, density.x[i], DigitsOfPoint(density.x[i], step)), NumberText(density.y[i]), ""},
           BarOf(density.y[i] / most));
     }
     table.Print();

@@ -37,14 +37,13 @@ class Axis {
   }
   // Those of a value, from the first one to before the last one.
   std::pair<int, int> CellsOf(double value) const {
-    const double place = std::round((value - first) / step);
+    const double found = std::round((value - first) / step), place = found > 0 ? found : 0;
     if (levels.empty()) {
-      const int cell = static_cast<int>(std::clamp(place, 0.0, cells - 1.0));
+      const int cell = static_cast<int>(std::min(place, cells - 1.0));
       return {cell, cell + 1};
     }
     constexpr int kWithGap = 4;  // behind it
-    const auto level =
-        static_cast<std::size_t>(std::clamp(place, 0.0, static_cast<double>(levels.size() - 1)));
+    const auto level = static_cast<std::size_t>(std::min(place, static_cast<double>(levels.size() - 1)));
     const int begin = BeginOf(level);
     const int end = std::max(BeginOf(level + 1), begin + 1);
     return {begin, end - begin < kWithGap ? end : end - 1};
@@ -227,7 +226,8 @@ class Plot {
 void PrintPoints(const ScatterAnswer& answer, const DateColumns& dates) {
   const TextView x = FieldText(answer.plot.xName), y = FieldText(answer.plot.yName);
   const auto show = [&](TextView column, const std::vector<std::string>& levels, double value) {
-    return levels.empty() ? dates.Show(column, value) : Trimmed(levels.at(static_cast<std::size_t>(value)));
+    if (!levels.empty()) return Trimmed(levels.at(static_cast<std::size_t>(value)));
+    return dates.Show(column, RoundedPlace(value));
   };
   TextTable table(
       {{Encode(x), answer.xLevels.empty()}, {Encode(y), answer.yLevels.empty()}, {"Rows", kNumbers}});

@@ -37,7 +37,8 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     question.parameters.points = options->points;
     question.parameters.order = 3;  // and second differences
     const DateColumns dates(server, options->table);
-    for (const SmoothedPair& pair : AskSmoothCurves(server, options->Selected(), question)) {
+    for (SmoothedPair& pair : AskSmoothCurves(server, options->Selected(), question)) {
+      std::ranges::transform(pair.x, pair.x.begin(), RoundedPlace);
       const TextView name = FieldText(pair.record.xName);
       const std::string x = Encode(name);
       if (pair.record.isExcluded) {

@@ -517,6 +517,8 @@ std::string NumberText(double value, int digits) {
   return text;
 }
 
+double RoundedPlace(double place) { return NumberInText(place, kDecimalWidth, Digits::Decimal); }
+
 std::string ProbabilityText(double value) {
   return TextTable::IsForPeople() && value < 0.0001 ? "<0.0001" : NumberText(value);
 }
@@ -539,10 +541,14 @@ std::string ReadableNumber(double value, int digits) {
 }
 
 int DigitsOfLimit(double limit, double width) {
-  constexpr int kShort = 12, kWithin = 3, kLeast = 6;
-  if (TextToNumber(ReadableNumber(limit, kShort)) == limit) return kShort;
-  const double digits = std::ceil(std::log10(std::abs(limit) / width)) + kWithin;
-  return static_cast<int>(std::clamp<double>(digits, kLeast, kAllDigits));  // infinite for no width
+  constexpr int kShort = 12;
+  return TextToNumber(ReadableNumber(limit, kShort)) == limit ? kShort : DigitsOfPoint(limit, width);
+}
+
+int DigitsOfPoint(double value, double step) {
+  constexpr int kWithin = 3;
+  const double digits = std::ceil(std::log10(std::abs(value) / step)) + kWithin;
+  return static_cast<int>(std::clamp<double>(digits, kFewDigits, kAllDigits));  // infinite for no step
 }
 
 }  // namespace zolt

@@ -157,7 +157,12 @@ std::string ReadableNumber(double value, int digits = kFewDigits);
 std::string NumberText(double value, int digits = kFewDigits);
 // Digits for a limit of an interval: enough to tell the place within it, and all of a short number.
 int DigitsOfLimit(double limit, double width);
-// The same of a probability, but people only need to know that it is tiny.
+// The same for one of several points that are so far from each other.
+int DigitsOfPoint(double value, double step);
+// The place of a point on a scale, without the rounding errors of its computation: 2.8, not
+// 2.8000000000000003.
+double RoundedPlace(double place);
+// The text of a probability, but people only need to know that it is tiny.
 std::string ProbabilityText(double value);
 
 }  // namespace zolt
