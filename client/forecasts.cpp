@@ -69,7 +69,7 @@ KeptForecasts AskForecastTables(const ServerAddress& server, const Selection& ro
   byPartition.by.flags |= flag::byPartition;
   Connection connection = SendQuestion(server, byPartition, wanted);
   connection.Expect();
-  return {ReadSingleTable(connection), ReadIdentities(connection)};
+  return {ReadSingleTable(connection, U"ForecastSummary"), ReadIdentities(connection)};
 }
 
 }  // namespace zolt

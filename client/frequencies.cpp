@@ -27,14 +27,28 @@ std::vector<std::vector<double>> ReadStatistics(Connection& connection, std::siz
 CrossTabAnswer::Side ReadSide(Connection& connection, std::int32_t type, std::int32_t count,
                               std::int32_t valueWidth, std::int32_t labelWidth) {
   CrossTabAnswer::Side side;
-  const auto values = connection.Read<std::string>(count * valueWidth);
-  const auto labels = connection.Read<std::string>(count * labelWidth);
+  CheckReply(count == 0 || type != 1 || valueWidth == sizeof(double));
+  const auto values = connection.Read<std::string>(std::int64_t{count} * valueWidth);
+  const auto labels = connection.Read<std::string>(std::int64_t{count} * labelWidth);
   const auto width = static_cast<std::size_t>(labelWidth);
   for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i) {
     side.labels.push_back(connection.InUtf8(labels.substr(i * width, width)));
     if (type == 1) side.values.push_back(NumberAt(values, i));
   }
   return side;
+}
+
+// Each statistic has a value for each row and column, or for the cells that the table names.
+void CheckCells(const CrossTabAnswer& table, const QJPLIM_CROSSTAB& record) {
+  const std::int64_t height = std::max(record.rowCount, 1), width = std::max(record.colCount, 1);
+  const bool isEmpty = record.cellCount == 0 && (record.rowCount == 0 || record.sparse);
+  CheckReply(isEmpty || record.sparse || record.cellCount == height * width);
+  CheckReply(!table.cells.empty() || (isEmpty && record.rowCount == 0));
+  const auto isIn = [](std::int64_t size) {
+    return [size](std::int32_t place) { return place >= 0 && place < size; };
+  };
+  CheckReply(std::ranges::all_of(table.cellRows, isIn(height)));
+  CheckReply(std::ranges::all_of(table.cellColumns, isIn(width)));
 }
 
 CrossTabAnswer ReadTable(Connection& connection, std::int32_t margins) {
@@ -51,6 +65,7 @@ CrossTabAnswer ReadTable(Connection& connection, std::int32_t margins) {
       ReadSide(connection, record.rowType, record.rowCount, record.rowRawWidth, record.rowLabelWidth);
   table.columns =
       ReadSide(connection, record.colType, record.colCount, record.colRawWidth, record.colLabelWidth);
+  CheckCells(table, record);
   table.key = SplitTexts(connection.InUtf8(connection.Read<std::string>(record.groupKeyLength)));
   using Parameters = QJPLIM_CROSSTAB_PARMS;
   if (margins & Parameters::kOfRows) {
@@ -70,6 +85,7 @@ std::vector<ColumnLevels> ReadLevels(Connection& connection) {
     const auto record = connection.Read<QJPLIM_CLASSINFO>();
     name = FieldText(record.name);
     isNumeric = record.type == 1;
+    CheckReply(record.levels == 0 || !isNumeric || record.valueWidth == sizeof(double));
     const auto counts = connection.Read<std::vector<double>>(record.levels);
     const auto values = connection.Read<std::string>(std::int64_t{record.levels} * record.valueWidth);
     const auto texts = connection.Read<std::string>(std::int64_t{record.levels} * record.textWidth);

@@ -157,7 +157,7 @@ QJTable AskPartDistinct(const ServerAddress& server, const Selection& rows, std:
   Ask(connection, action::partDistinct, rows);
   WriteWithNames(connection, parameters, columns);
   connection.Expect();
-  return ReadSingleTable(connection);
+  return ReadSingleTable(connection, U"PartDistinct");
 }
 
 }  // namespace zolt

@@ -35,7 +35,8 @@ std::vector<QJTable> ReadAnswer(Connection& connection) {
 // The table whose encoding the names of users and items have: the first one that the recommender has read.
 std::string FirstTable(const ServerAddress& server, std::string_view name) {
   const std::vector<QJTable> told = AskRecommender(server, name);
-  const std::span<const QJTabColumn> columns = told.at(0).Columns();
+  CheckShape(told.at(0), {"ttt"});
+  const std::span<const QJTabColumn> columns = told[0].Columns();
   for (std::size_t row = 0; row < told[0].Rows(); ++row) {
     for (const Status label : {ZOLT_T_RECOMINFO_8C5, ZOLT_T_RECOMINFO_8C6, ZOLT_T_RECOMINFO_8C8}) {
       if (columns[1].TextAt(row) == GetMessageText(label)) return std::string(columns[2].TextAt(row));

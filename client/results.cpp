@@ -13,7 +13,7 @@ constexpr std::pair<TextView, Shape> kShapes[] = {
     {U"ARMSummary", {.first = "tt", .last = "", .rows = 2}},
     {U"BTMK", {.first = "tn."}},
     {U"CodeGen", {.first = "t"}},
-    {U"Dimensions", {.first = "", .last = "tn"}},
+    {U"Dimensions", {.last = "tn"}},
     {U"Forecast", {.first = "tttnnnnnnn"}},
     {U"ForecastInfo", {.first = "tt", .last = "t"}},
     {U"ModelDetail", {.first = "ttt"}},
@@ -40,7 +40,16 @@ QJTable ReadBlob(Connection& connection) {
   return std::move(*table);
 }
 
+[[noreturn]] void RefuseForm(const QJTable& table) {
+  throw std::runtime_error(
+      "The server sent a result table of another form than expected: " + ToUtf8(table.Name()) + ".");
+}
+
 }  // namespace
+
+void CheckReply(bool isPossible) {
+  if (!isPossible) throw std::runtime_error("The server sent a reply of another form than expected.");
+}
 
 void CheckShape(const QJTable& table, const Shape& shape) {
   const std::span<const QJTabColumn> columns = table.Columns();
@@ -53,10 +62,22 @@ void CheckShape(const QJTable& table, const Shape& shape) {
                                  [&](char type, const QJTabColumn& column) { return fits(column, type); }) &&
                       std::equal(shape.last.rbegin(), shape.last.rend(), columns.rbegin(),
                                  [&](char type, const QJTabColumn& column) { return fits(column, type); });
-  if (!hasAll) {
-    throw std::runtime_error(
-        "The server sent a result table of another form than expected: " + ToUtf8(table.Name()) + ".");
+  if (!hasAll) RefuseForm(table);
+}
+
+const QJTable& TableNamed(std::span<const QJTable> tables, TextView name) {
+  const auto found = std::ranges::find(tables, name, &QJTable::Name);
+  if (found == tables.end()) {
+    throw std::runtime_error("The server didn't send the result table " + ToUtf8(name) + ".");
   }
+  return *found;
+}
+
+const QJTabColumn& ColumnNamed(const QJTable& table, TextView name, CellType type) {
+  const auto found = std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
+  const bool isThere = found != table.Columns().end() && found->IsNumeric() == (type == CellType::Numeric);
+  if (!isThere) RefuseForm(table);
+  return *found;
 }
 
 std::optional<QJTable> ReadQJTab(Connection& connection) {
@@ -84,11 +105,10 @@ std::vector<QJTable> ReadTableSet(Connection& connection) {
   return ReadTables(connection, connection.Read<std::array<std::int32_t, 5>>()[1]);
 }
 
-QJTable ReadSingleTable(Connection& connection) {
+QJTable ReadSingleTable(Connection& connection, TextView name) {
   (void)connection.Read<std::array<std::int32_t, 5>>();
-  std::optional<QJTable> table = ReadQJTab(connection);
-  if (!table) throw std::runtime_error("The server sent no result table.");
-  return std::move(*table);
+  const std::vector<QJTable> tables = ReadTables(connection, 1);
+  return TableNamed(tables, name);
 }
 
 std::string ReadIdentity(Connection& connection) {
@@ -112,7 +132,7 @@ PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packi
   Connection connection(server);
   Ask(connection, packing == Packing::Compress ? action::compress : action::uncompress, rows);
   connection.Expect();
-  return {ReadSingleTable(connection), ReadTableName(connection)};
+  return {ReadSingleTable(connection, U"Compress"), ReadTableName(connection)};
 }
 
 }  // namespace zolt

@@ -54,8 +54,9 @@ class SentRows : public RowStream {
   // To be called when all columns are known.
   void MakeRoom() {
     for (const auto& [name, isText, offset, width] : columns) {
+      constexpr std::size_t kMost = std::numeric_limits<std::int32_t>::max();  // others were negative
+      if (offset > kMost || width > kMost || (!isText && width != sizeof(double))) Refuse();
       least = std::max(least, offset + width);
-      if (!isText && width != sizeof(double)) Refuse();
     }
     if (std::ranges::none_of(columns, &Column::isText) || from.Id() == kUtf8) return;
     const Transcoder& to = *CreateTranscoder(kUtf8);
@@ -250,16 +251,22 @@ QJTable AskRows(const ServerAddress& server, const RowQuestion& question) {
   return Collect(*OpenRows(server, question));
 }
 
+QJTable AskRows(const ServerAddress& server, const RowQuestion& question, const Shape& shape) {
+  QJTable rows = AskRows(server, question);
+  CheckShape(rows, shape);
+  return rows;
+}
+
 std::map<std::string, int> AskCopies(const ServerAddress& server) {
   const QJTable processes = AskRows(server, {.rows = {"_T_TABLEMEMORY"}});
-  const auto find = [&](TextView name) {
-    return std::ranges::find(processes.Columns(), name, &QJTabColumn::Name);
-  };
-  const auto table = find(U"Tablename"), bytes = find(U"ChildSMPTableMemory");
   std::map<std::string, int> copies;
-  if (bytes == processes.Columns().end()) return copies;  // a server of one process
+  constexpr TextView kBytes = U"ChildSMPTableMemory";
+  const bool areThere = std::ranges::count(processes.Columns(), kBytes, &QJTabColumn::Name) > 0;
+  if (!areThere) return copies;  // a server of one process
+  const QJTabColumn& tables = ColumnNamed(processes, U"Tablename", CellType::Character);
+  const std::span<const double> bytes = NumbersNamed(processes, kBytes);
   for (std::size_t i = 0; i < processes.Rows(); ++i) {
-    if (bytes->Numbers()[i] > 0) ++copies[std::string(table->TextAt(i))];
+    if (bytes[i] > 0) ++copies[std::string(tables.TextAt(i))];
   }
   return copies;
 }

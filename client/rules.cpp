@@ -35,7 +35,7 @@ BasketAnswer AskRules(const ServerAddress& server, const Selection& rows, const 
   connection.Write(parameters);
   connection.Write(std::as_bytes(std::span(key)));
   connection.Expect();
-  return {ReadSingleTable(connection), ReadIdentities(connection)};
+  return {ReadSingleTable(connection, U"ARMSummary"), ReadIdentities(connection)};
 }
 
 }  // namespace zolt

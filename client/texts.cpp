@@ -34,7 +34,7 @@ TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const Te
   connection.Write(parameters);
   connection.WriteText(carried);
   connection.Expect();
-  TextsReply reply{ReadSingleTable(connection), {}};
+  TextsReply reply{ReadSingleTable(connection, U"TextParseSummary"), {}};
   std::uint32_t wanted = parameters.tempTableFlags == 0 ? Parms::kTerms : parameters.tempTableFlags;
   if (parameters.topicLabelCount != 0) wanted |= Parms::kTopics;
   if (wanted & Parms::kTopics) wanted |= Parms::kMainTopics;

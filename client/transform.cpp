@@ -27,11 +27,7 @@ TransSpecRequest ColumnPhases::UsualOptions() {
   return options;
 }
 
-const QJTable& TransformReply::Table(TextView name) const {
-  const auto found = std::ranges::find(tables, name, &QJTable::Name);
-  if (found == tables.end()) throw std::runtime_error("The server has left out a result table.");
-  return *found;
-}
+const QJTable& TransformReply::Table(TextView name) const { return TableNamed(tables, name); }
 
 TransformReply AskTransform(const ServerAddress& server, const Selection& rows, const TransformWish& wish) {
   TransRequestParms parameters = wish.parameters;

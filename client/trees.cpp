@@ -77,6 +77,20 @@ std::vector<std::string> Cut(const std::string& texts, std::int32_t width) {
   return parts;
 }
 
+// Callers go from nodes to their parents and children, and read the intervals that lead to them.
+void CheckNodes(const std::vector<ReceivedNode>& nodes) {
+  const auto size = static_cast<std::int32_t>(nodes.size());
+  for (std::int32_t i = 0; i < size; ++i) {
+    const ReceivedNode& node = nodes[static_cast<std::size_t>(i)];
+    CheckReply(i == 0 ? node.record.parentID < 0 : node.record.parentID >= 0 && node.record.parentID < i);
+    CheckReply(i == 0 || !node.lower.empty());
+    CheckReply(node.targets.empty() || !node.shares.empty());
+    for (const std::int32_t child : node.children) {
+      CheckReply(child > i && child < size && nodes[static_cast<std::size_t>(child)].record.parentID == i);
+    }
+  }
+}
+
 std::vector<ReceivedNode> ReadNodes(Connection& connection) {
   std::vector<ReceivedNode> nodes;
   for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
@@ -89,7 +103,9 @@ std::vector<ReceivedNode> ReadNodes(Connection& connection) {
     node.shares = connection.Read<std::vector<double>>(record.targetLevels);
     node.lower = connection.Read<std::vector<double>>(record.branchValues);
     node.upper = connection.Read<std::vector<double>>(record.branchValues);
-    node.texts = Cut(connection.Read<std::string>(record.branchValues * record.textWidth), record.textWidth);
+    node.texts = Cut(connection.Read<std::string>(std::int64_t{record.branchValues} * record.textWidth),
+                     record.textWidth);
+    CheckReply(node.texts.size() <= lengths.size());
     for (std::size_t i = 0; i < node.texts.size(); ++i) {
       node.texts[i].resize(static_cast<std::size_t>(lengths[i]));
       node.texts[i] = connection.InUtf8(std::move(node.texts[i]));
@@ -101,6 +117,7 @@ std::vector<ReceivedNode> ReadNodes(Connection& connection) {
     node.targetUpper = connection.Read<std::vector<double>>(record.targetBins);
     nodes.push_back(std::move(node));
   }
+  CheckNodes(nodes);
   return nodes;
 }
 

@@ -1,5 +1,6 @@
 // The command-line client.
 #include <cstdio>
+#include <stdexcept>
 
 #include "programs/commands/command.h"
 #include "programs/commands/failures.h"
@@ -87,6 +88,8 @@ int main(int argc, char** argv) {
   } catch (const zolt::AlreadyTold&) {
   } catch (const zolt::RequestFailed& failure) {
     std::fprintf(stderr, "%s\n", zolt::Explain(server, app, failure).c_str());
+  } catch (const std::logic_error&) {  // of a container that the server was to fill
+    std::fputs("The server sent a reply of another form than expected.\n", stderr);
   } catch (const std::bad_alloc&) {
     std::fputs("There is not enough memory here.\n", stderr);
   } catch (const std::exception& error) {

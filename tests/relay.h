@@ -25,13 +25,15 @@ class Relay {
  public:
   // Changes the header of a request, and returns what is to follow it.
   using ChangeHeader = std::function<std::string(QJPLIM_ACTION&)>;
+  // Changes what the server says, a piece at a time.
+  using ChangeReply = std::function<void(std::vector<std::byte>&)>;
 
   Relay(
       uid_t user, const ServerAddress& server, std::function<void()> before = [] {},
-      ChangeHeader change = nullptr) {
+      ChangeHeader change = nullptr, ChangeReply changeReply = nullptr) {
     EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
     address.port = listener->Port();
-    thread = As(user, [this, server, before = std::move(before), change = std::move(change)] {
+    thread = As(user, [this, server, before = std::move(before), change = std::move(change), changeReply] {
       std::vector<std::jthread> conversations;
       while (std::shared_ptr<QJSocket> client = listener->Accept()) {
         before();
@@ -40,7 +42,7 @@ class Relay {
           if (change) PassHeader(*client, *other, change);
           Pass(*client, *other);
         });
-        conversations.emplace_back([=] { Pass(*other, *client); });
+        conversations.emplace_back([=] { Pass(*other, *client, changeReply); });
       }
     });
   }
@@ -59,10 +61,12 @@ class Relay {
     (void)to.WriteAll(bytes);
     (void)to.WriteAll(std::as_bytes(std::span(more)));
   }
-  static void Pass(QJSocket& from, QJSocket& to) {
+  static void Pass(QJSocket& from, QJSocket& to, const ChangeReply& change = nullptr) {
     std::vector<std::byte> words(1 << 16);
     for (Transfer heard; (heard = from.Read(words)).moved > 0;) {
-      (void)to.WriteAll(std::span(words).first(heard.moved));
+      std::vector<std::byte> said(words.begin(), words.begin() + static_cast<std::ptrdiff_t>(heard.moved));
+      if (change) change(said);
+      (void)to.WriteAll(said);
     }
     (void)to.ShutdownWrite();
   }

@@ -7,6 +7,7 @@
 #include "client/columns.h"
 #include "client/frequencies.h"
 #include "client/models.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "host/api/missing.h"
@@ -96,12 +97,9 @@ Selection JudgedRows(const ServerAddress& server, const TableRows& rows, const s
   return judged;
 }
 
-const QJTabColumn* Find(const QJTable& table, TextView name) {
-  const auto found = std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
-  return found == table.Columns().end() ? nullptr : &*found;
+bool HasCutOffs(const QJTable& table) {
+  return std::ranges::count(table.Columns(), U"CutOff", &QJTabColumn::Name) > 0;
 }
-
-bool HasCutOffs(const QJTable& table) { return Find(table, U"CutOff") != nullptr; }
 
 std::string Percent(double share) {
   char text[16];
@@ -121,7 +119,7 @@ class Runs {
     }
   }
 
-  std::span<const double> Numbers(TextView name) const { return Find(table, name)->Numbers(); }
+  std::span<const double> Numbers(TextView name) const { return NumbersNamed(table, name); }
   std::vector<Heading> Headings() const {
     std::vector<Heading> headings;
     for (const QJTabColumn* const key : keys) {
@@ -154,9 +152,8 @@ class Runs {
 // The chosen rows may all lack an event, but one that no row of the table has is misspelt.
 void CheckEvents(const ServerAddress& server, const std::string& table, const Text& target,
                  const std::vector<std::string>& events, const QJTable& cutOffs) {
-  const std::span<const double> found = Find(cutOffs, U"TP")->Numbers(),
-                                missed = Find(cutOffs, U"FN")->Numbers();
-  const QJTabColumn& names = *Find(cutOffs, U"Event");
+  const std::span<const double> found = NumbersNamed(cutOffs, U"TP"), missed = NumbersNamed(cutOffs, U"FN");
+  const QJTabColumn& names = ColumnNamed(cutOffs, U"Event", CellType::Character);
   std::set<std::string> present;
   for (std::size_t row = 0; row < cutOffs.Rows(); ++row) {
     if (found[row] + missed[row] > 0) present.insert(Trimmed(names.TextAt(row)));

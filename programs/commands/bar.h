@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <string>
 
@@ -11,7 +12,8 @@ namespace zolt {
 inline TextTable::Picture BarOf(double share) {
   return [share](int width) {
     constexpr const char* kParts[] = {"", "▏", "▎", "▍", "▌", "▋", "▊", "▉"};
-    const auto eighths = static_cast<std::size_t>(std::lround(share * width * 8));
+    const double length = share > 0 ? std::min(share, 1.0) : 0;  // nothing for missing ones
+    const auto eighths = static_cast<std::size_t>(std::lround(length * width * 8));
     std::string bar;
     for (std::size_t i = 0; i < eighths / 8; ++i) bar += "█";
     return bar + kParts[eighths % 8];

@@ -6,6 +6,7 @@
 
 #include "client/columns.h"
 #include "client/distributions.h"
+#include "client/results.h"
 #include "client/tables.h"
 #include "programs/commands/box.h"
 #include "programs/commands/command.h"
@@ -70,7 +71,7 @@ void PrintSpreads(const std::vector<Box>& all, const std::vector<Box>& clusters,
     for (const Box& box : clusters) {
       if (FieldText(box.record.name) != FieldText(column.record.name)) continue;
       if (box.record.n == 0) continue;  // of rows that belong to none
-      const std::string cluster = Trimmed(box.keys[0]);
+      const std::string cluster = Trimmed(box.keys.at(0));
       add(TextTable::IsForPeople() ? "" : Encode(FieldText(column.record.name)),
           cluster == "-1" ? "none" : cluster, box.record);
     }
@@ -115,7 +116,8 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
     wish.carried = CarriedColumns(server, *options);
     const ClusterReply reply = AskClusters(server, options->Selected(), wish);
     if (options->wantsCode) {
-      const std::string_view program = reply.tables.empty() ? "" : reply.tables[0].Columns()[0].Texts();
+      const std::string_view program =
+          reply.tables.empty() ? "" : TableNamed(reply.tables, U"CodeGen").Columns()[0].Texts();
       std::fwrite(program.data(), 1, program.size(), stdout);
       return;
     }

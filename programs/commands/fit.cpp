@@ -7,6 +7,7 @@
 
 #include "client/columns.h"
 #include "client/models.h"
+#include "client/results.h"
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "programs/commands/command.h"
@@ -87,16 +88,13 @@ void PrintGroupName(const std::vector<std::string>& by, const ModelAnswer::Group
 // units = 12.3638 + 0.103275 price, where the estimates are factors of columns. Those without an estimate
 // make no difference.
 std::string FormulaOf(const Text& response, const QJTable& estimates) {
-  const auto find = [&](TextView name) {
-    return std::ranges::find(estimates.Columns(), name, &QJTabColumn::Name);
-  };
-  const auto effect = find(U"Effect"), estimate = find(U"Estimate");
-  if (effect == estimates.Columns().end() || estimate == estimates.Columns().end()) return "";
+  const QJTabColumn& effects = ColumnNamed(estimates, U"Effect", CellType::Character);
+  const std::span<const double> values = NumbersNamed(estimates, U"Estimate");
   const std::string begin = Encode(response) + " =";
   std::string formula = begin;
   for (std::size_t row = 0; row < estimates.Rows(); ++row) {
-    const double value = estimate->Numbers()[row];
-    const std::string name(effect->TextAt(row));
+    const double value = values[row];
+    const std::string name(effects.TextAt(row));
     if (IsMissing(value)) continue;
     formula += formula == begin ? (value < 0 ? " -" : " ") : value < 0 ? " - " : " + ";
     formula += NumberText(std::abs(value)) + (name == "Intercept" ? "" : " " + name);
@@ -164,8 +162,8 @@ std::vector<std::string> LevelsOf(const ModelAnswer::Group& group) {
   const QJTable* const profile = TableOf(group, U"ResponseProfile");
   if (!profile) return levels;
   const auto order = std::ranges::find(profile->Columns(), U"OrderedValue", &QJTabColumn::Name);
-  if (order == profile->Columns().end()) return levels;
-  const QJTabColumn& values = *std::next(order);
+  if (profile->Columns().end() - order < 2) return levels;
+  const QJTabColumn& values = order[1];
   for (std::size_t row = 0; row < profile->Rows(); ++row) {
     levels.push_back(values.IsNumeric() ? NumberText(values.Numbers()[row]) : ClassText(values.TextAt(row)));
   }
@@ -175,7 +173,7 @@ std::vector<std::string> LevelsOf(const ModelAnswer::Group& group) {
 // Models tell how many rows have taught them, here or, if that is wanted, in a table of results.
 std::string_view LabelOfUsed() { return GetMessageText(ZOLT_T_ANNTAB_8D7); }
 bool HasLearnt(const ModelAnswer::Group& group) {
-  const QJTable& dimensions = *TableOf(group, U"Dimensions");
+  const QJTable& dimensions = TableNamed(group.tables, U"Dimensions");
   const auto facts = dimensions.Columns().last(2);
   for (std::size_t row = 0; row < dimensions.Rows(); ++row) {
     if (facts[0].TextAt(row) == LabelOfUsed()) return facts[1].Numbers()[row] > 0;
@@ -260,6 +258,7 @@ class ModelPrinter {
   void NoteEnd(const ModelAnswer::Group& group) {
     const QJTable* const end = TableOf(group, U"ConvergenceStatus");
     if (!end || end->Rows() == 0) return;
+    CheckShape(*end, {.last = "tn"});
     const std::span<const QJTabColumn> facts = end->Columns().last(2);  // the reason and the status
     if (facts[1].Numbers()[0] != 0) ++problems[Trimmed(facts[0].TextAt(0))];
   }

@@ -1,5 +1,6 @@
 // What columns will be: a small picture of each with its numbers, or a table for each value of others.
 #include "client/forecasts.h"
+#include "client/results.h"
 
 #include <algorithm>
 #include <cmath>
@@ -90,6 +91,10 @@ void ShowFuture(const MeasuredColumn& column, const QJTable& information, const 
 
 // All periods, with what was known and what is expected side by side.
 void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& dates) {
+  const std::size_t periods = forecasts.front().Rows();
+  for (const QJTable& forecast : forecasts) {
+    CheckShape(TableNamed({&forecast, 1}, U"Forecast"), {.rows = std::max(periods, std::size_t{1})});
+  }
   const QJTabColumn& time = forecasts.front().Columns()[kTime];
   std::vector<Heading> headings{{Encode(time.Name()), !dates.Has(time.Name())}};
   std::vector<std::pair<const QJTabColumn*, Text>> columns;  // and what they forecast
@@ -102,7 +107,7 @@ void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& date
     }
   }
   TextTable table(headings);
-  for (std::size_t row = 0; row < forecasts.front().Rows(); ++row) {
+  for (std::size_t row = 0; row < periods; ++row) {
     std::vector<std::string> cells{dates.Show(time.Name(), time.Numbers()[row])};
     for (const auto& [column, name] : columns) cells.push_back(dates.Show(name, column->Numbers()[row]));
     table.AddRow(cells);
@@ -119,7 +124,8 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
   dates.Use(Decode(asked.time), asked.format);
   if (!TextTable::IsForPeople()) return PrintFutures(tables, dates);
   for (std::size_t i = 0; i + 1 < tables.size(); i += 2) {
-    ShowFuture(asked.measured.at(i / 2), tables[i], tables[i + 1], dates);
+    ShowFuture(asked.measured.at(i / 2), TableNamed({&tables[i], 1}, U"ForecastInfo"),
+               TableNamed({&tables[i + 1], 1}, U"Forecast"), dates);
   }
 }
 

@@ -95,6 +95,7 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion
   TextTable table(headings);
   for (const CrossTabAnswer& answer : answers) {
     const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
+    if (answer.cells.empty()) continue;
     const std::vector<double>& cells = answer.cells.back();
     std::unordered_map<std::string_view, std::size_t> places;
     for (std::size_t i = 0; i < answer.columns.labels.size(); ++i) places[answer.columns.labels[i]] = i;
@@ -260,15 +261,15 @@ void MeasureValues(const ServerAddress& server, Selection rows, CrossTabQuestion
   const std::vector<CrossTabAnswer> exact = AskCrossTab(server, rows, sides);
   for (CrossTabAnswer& table : tables) {
     const auto same = std::ranges::find(exact, table.key, &CrossTabAnswer::key);
-    table.measures =
-        same == exact.end() ? std::vector<AssociationRecord>() : MeasureCells(*same, hasFrequency);
+    table.measures = same == exact.end() || same->cells.empty() ? std::vector<AssociationRecord>()
+                                                                : MeasureCells(*same, hasFrequency);
   }
 }
 
 // Puts the empty cells between the others.
 void FillCells(const LevelsQuestion& question, CrossTabAnswer& answer) {
   constexpr std::size_t kMany = 1'000'000, kMost = 100'000'000;
-  const std::size_t height = answer.rows.labels.size(),
+  const std::size_t height = std::max(answer.rows.labels.size(), std::size_t{1}),
                     width = std::max(answer.columns.labels.size(), std::size_t{1}), all = height * width;
   if (all > kMany) {
     const std::string text = "The table has " + std::to_string(height) + " rows and " +

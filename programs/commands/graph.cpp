@@ -5,6 +5,7 @@
 #include <map>
 
 #include "client/columns.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/bar.h"
@@ -77,10 +78,11 @@ AddedColumns Findings(const ServerAddress& server, const std::string& vertices,
 std::vector<Text> PlaceColumns(const ServerAddress& server, const std::string& vertices,
                                const GraphArguments& question) {
   const QJTable rows = AskRows(server, {.rows = {vertices}, .count = 1});
-  std::vector<Text> names;
-  for (std::size_t i = 0; i < question.by.size(); ++i) names.push_back(rows.Columns()[2 * i + 1].Name());
+  std::vector<Text> all, names;
+  for (const QJTabColumn& column : rows.Columns()) all.push_back(column.Name());
+  for (std::size_t i = 0; i < question.by.size(); ++i) names.push_back(all.at(2 * i + 1));
   const Text index = Findings(server, vertices, question).Find(U"_Index_");
-  names.push_back(std::next(std::ranges::find(rows.Columns(), index, &QJTabColumn::Name))->Name());
+  names.push_back(all.at(static_cast<std::size_t>(std::ranges::find(all, index) - all.begin()) + 1));
   return names;
 }
 
@@ -120,7 +122,8 @@ std::vector<Part> CountParts(const ServerAddress& server, const std::string& ver
   const KeyCells shown(server, question.table, question.by);
   const std::size_t keyCount = columns.size() - 1;
   columns.push_back(Findings(server, vertices, question).Find(U"_Community_"));
-  const QJTable rows = AskRows(server, {.rows = {vertices}, .columns = columns});
+  const QJTable rows =
+      AskRows(server, {.rows = {vertices}, .columns = columns}, {std::string(keyCount, 't') + "nn"});
   std::map<std::pair<std::vector<std::string>, double>, Part> parts;
   for (std::size_t row = 0; row < rows.Rows(); ++row) {
     std::vector<std::string> keys;

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/text_table.h"
@@ -99,7 +100,7 @@ void TellSizes(const ServerAddress& server, const std::string& table) {
   // Of all processes: a table that servers make of their memory.
   RowQuestion question{.rows = {"_T_TABLEMEMORY"}};
   question.columns = {U"Tablename", U"CompressedSize", U"UncompressedSize"};
-  const QJTable sizes = AskRows(server, question);
+  const QJTable sizes = AskRows(server, question, {"tnn"});
   double packed = 0, whole = 0;
   for (std::size_t row = 0; row < sizes.Rows(); ++row) {
     if (!IsSameName(Decode(sizes.Columns()[0].TextAt(row)), Decode(table))) continue;

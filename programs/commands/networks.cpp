@@ -3,6 +3,7 @@
 #include <map>
 
 #include "client/networks.h"
+#include "client/results.h"
 #include "client/tables.h"
 #include "engines/networks/network_model.h"
 #include "host/api/messages.h"
@@ -87,7 +88,7 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, P
     NetworkReply reply = AskNetwork(server, options.Rows(), wish, true);
     made.Take(reply.made);
     done += wish.parameters.maxIter;
-    const double last = reply.Find(U"OptIterHistory")->Columns()[2].Numbers().back();
+    const double last = TableNamed(reply.tables, U"OptIterHistory").Columns()[2].Numbers().back();
     const bool hasEnded = last < wish.parameters.maxIter;
     if (hasEnded) return reply;
     if (done >= options.iterations) {
@@ -104,7 +105,7 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, P
 void PrintError(const ServerAddress& server, const NetworkOptions& options, const PassingTable& made) {
   NetworkWish wish{.weight = Decode(options.weight), .model = made.Name()};
   wish.parameters.neuralFlags = ANNParms::kScore;
-  const QJTable score = *AskNetwork(server, options.Rows(), wish).Find(U"ScoreInfo");
+  const QJTable score = TableNamed(AskNetwork(server, options.Rows(), wish).tables, U"ScoreInfo");
   const auto text = [&](std::size_t row, std::size_t column) {
     return std::string(score.Columns()[column].TextAt(row));
   };
@@ -113,9 +114,11 @@ void PrintError(const ServerAddress& server, const NetworkOptions& options, cons
     TextTable::IsForPeople() ? void(std::puts(Wrap(text(last, 1) + ": " + text(last, 2)).c_str()))
                              : Print(score, 1);
   }
-  std::size_t row = 0;
-  while (text(row, 1) != GetMessageText(ZOLT_T_ANNTAB_8D7)) ++row;  // how many rows it has predicted
-  const std::int64_t unpredicted = AskNumRows(server, options.Rows()) - std::stoll(text(row, 2));
+  std::int64_t unpredicted = AskNumRows(server, options.Rows());
+  for (std::size_t row = 0; row < score.Rows(); ++row) {
+    if (text(row, 1) != GetMessageText(ZOLT_T_ANNTAB_8D7)) continue;  // how many rows it has predicted
+    unpredicted -= static_cast<std::int64_t>(TextToNumber(text(row, 2)).value_or(0));
+  }
   if (unpredicted == 0 || !options.kept.into.empty()) return;  // or the table with the predictions tells
   TellUnpredicted(server, options.Rows(), unpredicted, InputsOfNetwork(server, made.Name()));
   if (options.imputation.empty())
@@ -166,7 +169,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       return;
     }
     PrintError(server, *options, made);
-    if (NamedTables::Begin("description")) Print(*reply.Find(U"ModelInfo"), 1);
+    if (NamedTables::Begin("description")) Print(TableNamed(reply.tables, U"ModelInfo"), 1);
     if (options->kept.IsWanted()) options->kept.Finish(server, options->Selected(), made.Release());
   });
 }

@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "client/models.h"
+#include "client/results.h"
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "programs/commands/command.h"
@@ -62,9 +63,10 @@ void Print(const ModelAnswer& answer, bool withDetails) {
 void CheckHasOptimum(const ModelAnswer& answer) {
   constexpr double kNotFound = 2;  // and from there on
   for (const auto& [key, tables] : answer.groups) {
-    const auto end = std::ranges::find(tables, U"ConvergenceStatus", &QJTable::Name);
-    if (end == tables.end() || end->Rows() == 0) continue;
-    const std::span<const QJTabColumn> facts = end->Columns().last(2);  // the reason and the status
+    if (tables.empty()) continue;  // no row has a value
+    const QJTable& end = TableNamed(tables, U"ConvergenceStatus");
+    CheckShape(end, {.last = "tn", .rows = 1});
+    const std::span<const QJTabColumn> facts = end.Columns().last(2);  // the reason and the status
     if (facts[1].Numbers()[0] >= kNotFound) throw std::runtime_error(std::string(facts[0].TextAt(0)));
   }
 }

@@ -6,6 +6,7 @@
 
 #include "client/columns.h"
 #include "client/networks.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "client/trees.h"
@@ -118,9 +119,11 @@ Predicted PredictWithTrees(const ServerAddress& server, const Selection& rows, c
   };
   std::ranges::copy_if(known, std::back_inserter(facts), isOfClass);
   const QJTable root =
-      AskRows(server, {.rows = {model, isForest ? U"_NodeID_ = 0 and _TreeID_ = 0" : U"_NodeID_ = 0"},
-                       .columns = facts,
-                       .count = 1});
+      AskRows(server,
+              {.rows = {model, isForest ? U"_NodeID_ = 0 and _TreeID_ = 0" : U"_NodeID_ = 0"},
+               .columns = facts,
+               .count = 1},
+              {.first = std::string(facts.size(), 't'), .rows = 1});
   const auto fact = [&](std::size_t i) { return Decode(Trimmed(root.Columns()[i].TextAt(0))); };
   TreeWish wish{.target = fact(0), .carried = columns, .model = model};
   PassingTable scored(server);
@@ -149,10 +152,11 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
   const bool hasClasses = Has(known, U"_LevName_");
   std::vector<Text> facts{U"_VarName_"};
   if (hasClasses) facts.insert(facts.end(), {U"_LevName_", U"_LevNameLen_"});
-  const QJTable outputs =
-      AskRows(server, {.rows = {model, U"_NodeType_ = " + Decode(std::to_string(kOutputs))},
-                       .columns = facts,
-                       .order = {U"_NodeID_"}});
+  const QJTable outputs = AskRows(server,
+                                  {.rows = {model, U"_NodeType_ = " + Decode(std::to_string(kOutputs))},
+                                   .columns = facts,
+                                   .order = {U"_NodeID_"}},
+                                  {hasClasses ? "ttn" : "t"});
   if (outputs.Rows() == 0) throw std::runtime_error("This network predicts no column.");
   NetworkWish wish{.carried = columns, .model = model};
   wish.parameters.neuralFlags = ANNParms::kScore;
@@ -174,9 +178,11 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
 
 KeptProgram DownloadProgram(const ServerAddress& server, const std::string& table,
                             const std::vector<Text>& known) {
-  const QJTable lines = AskRows(server, {.rows = {table, Text(kNumber) + U" >= 0"},
-                                         .columns = {Text(kProgram), Text(kResult)},
-                                         .order = {Text(kNumber)}});
+  const QJTable lines = AskRows(server,
+                                {.rows = {table, Text(kNumber) + U" >= 0"},
+                                 .columns = {Text(kProgram), Text(kResult)},
+                                 .order = {Text(kNumber)}},
+                                {"tt"});
   KeptProgram kept;
   for (std::size_t row = 0; row < lines.Rows(); ++row) {
     kept.program += Decode(lines.Columns()[0].TextAt(row)) + U'\n';
@@ -337,7 +343,7 @@ std::string TellUnpredicted(const ServerAddress& server, const Selection& rows, 
 
 std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model) {
   const QJTable nodes = AskRows(
-      server, {.rows = {model, U"_NodeType_ = 1"}, .columns = {U"_VarName_"}, .order = {U"_NodeID_"}});
+      server, {.rows = {model, U"_NodeType_ = 1"}, .columns = {U"_VarName_"}, .order = {U"_NodeID_"}}, {"t"});
   std::vector<Text> names;
   for (std::size_t i = 0; i < nodes.Rows(); ++i) {
     const Text name = Decode(Trimmed(nodes.Columns()[0].TextAt(i)));

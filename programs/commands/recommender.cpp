@@ -1,5 +1,6 @@
 // What people would like, by what they and others have rated.
 #include "client/recommender.h"
+#include "client/results.h"
 
 #include <unistd.h>
 
@@ -32,6 +33,7 @@ const std::map<std::string, TaughtBy> kContents = {
 
 // Missing where the description has none.
 double NumberOf(const QJTable& description, std::string_view label) {
+  CheckShape(description, {"ttt"});
   for (std::size_t row = 0; row < description.Rows(); ++row) {
     if (description.Columns()[1].TextAt(row) != label) continue;
     return TextToNumber(description.Columns()[2].TextAt(row)).value_or(kMissing);
@@ -44,8 +46,9 @@ double ErrorOf(const QJTable& method) { return NumberOf(method, "Hold-out root m
 
 void WarnOfNoMinimum(const std::vector<QJTable>& built) {
   const auto end = std::ranges::find(built, U"RecommenderConvStatus", &QJTable::Name);
-  const auto limit = static_cast<std::int32_t>(ZOLT_T_OPTIM_8B2.Code());
-  if (end == built.end() || end->Columns()[2].Numbers()[0] != limit) return;
+  if (end == built.end()) return;
+  CheckShape(*end, {.first = "..n", .rows = 1});
+  if (end->Columns()[2].Numbers()[0] != static_cast<std::int32_t>(ZOLT_T_OPTIM_8B2.Code())) return;
   PrintNote("The search stopped before it found a minimum. A larger --penalty or fewer --factors help.");
 }
 
@@ -106,6 +109,7 @@ CLI::Option* AddMethod(CLI::App& part, const char* name, MethodKind& method, con
 
 template <typename Condition>
 bool AnyText(const QJTable& table, std::size_t column, Condition holds) {
+  CheckShape(table, {std::string(column + 1, 't')});
   for (std::size_t row = 0; row < table.Rows(); ++row) {
     if (holds(table.Columns()[column].TextAt(row))) return true;
   }
@@ -174,6 +178,7 @@ void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
   if (!options.person.empty()) wish.users = {options.person};
   const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), wish);
   if (!wish.asTable) return Print(answer, 1);
+  CheckShape(answer, {.first = "..t", .rows = 2});
   KeepMade(server, std::string(answer.Columns()[2].TextAt(1)), options.kept);
 }
 

@@ -7,6 +7,7 @@
 
 #include "client/columns.h"
 #include "client/groups.h"
+#include "client/results.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/made_tables.h"
@@ -202,10 +203,10 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
     if (areRules) {
       rows.columns = {U"_Rule_", U"_SetCount_", U"_Confidence_", U"_Lift_"};
-      PrintRules(AskRows(server, rows));
+      PrintRules(AskRows(server, rows, {"tnnn"}));
     } else {
       rows.columns = {U"_Sequ_", U"_Count_"};
-      PrintSequences(AskRows(server, rows));
+      PrintSequences(AskRows(server, rows, {"tn"}));
     }
     options->output.TellRest(AskNumRows(server, {made}), areRules ? "rule" : "sequence");
     options->kept.empty() ? AskDrop(server, made) : KeepMade(server, made, options->kept);

@@ -8,6 +8,7 @@
 #include "client/columns.h"
 #include "client/distributions.h"
 #include "client/groups.h"
+#include "client/results.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/key_cells.h"
@@ -80,8 +81,10 @@ std::vector<TextSummary> SummarizeTexts(const ServerAddress& server, const Selec
   const TopQuestion question{.columns = columns, .largest = kShown, .ranking = {.by = Ranking::Rows}};
   const std::vector<TopValues> lists = AskTop(server, rows, question);
   for (std::size_t i = 0; i < std::min(lists.size(), texts.size()); ++i) {
-    const QJTable& top = lists[i].tables.front();
-    if (top.Name() != U"TOPK") continue;
+    const std::vector<QJTable>& tables = lists[i].tables;
+    if (tables.empty() || tables.front().Name() != U"TOPK") continue;  // no row has a text
+    const QJTable& top = tables.front();
+    CheckShape(top, {"tntn"});
     for (std::size_t row = 0; row < top.Rows(); ++row) {
       const std::string text = Trimmed(top.Columns()[2].TextAt(row));
       if (text.empty()) continue;

@@ -9,6 +9,7 @@
 
 #include "client/columns.h"
 #include "client/frequencies.h"
+#include "client/results.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "engines/texts/lexicon.h"
@@ -56,10 +57,12 @@ TextsQuestion MakeQuestion(const TextOptions& options) {
 
 void PrintTerms(const ServerAddress& server, const std::string& table, const Output& output) {
   const Selection all{table, U"_ispar ne '.'"};
-  const QJTable terms = AskRows(server, {.rows = all,
-                                         .columns = {U"Term", U"Freq", U"NumDocs", U"Weight"},
-                                         .count = output.Most(),
-                                         .order = {U"-NumDocs", U"Term"}});
+  const QJTable terms = AskRows(server,
+                                {.rows = all,
+                                 .columns = {U"Term", U"Freq", U"NumDocs", U"Weight"},
+                                 .count = output.Most(),
+                                 .order = {U"-NumDocs", U"Term"}},
+                                {"tnnn"});
   TextTable shown({{"Term"}, {"Times", kNumbers}, {"Texts", kNumbers}, {"Weight", kNumbers}});
   for (std::size_t row = 0; row < terms.Rows(); ++row) {
     std::vector<std::string> cells{std::string(terms.Columns()[0].TextAt(row))};
@@ -71,7 +74,8 @@ void PrintTerms(const ServerAddress& server, const std::string& table, const Out
 }
 
 void PrintTopics(const ServerAddress& server, const TextsReply& reply, bool hasPraise) {
-  const QJTable topics = AskRows(server, {.rows = {reply.tables.at(Parms::kTopics)}, .order = {U"_topicid"}});
+  const QJTable topics =
+      AskRows(server, {.rows = {reply.tables.at(Parms::kTopics)}, .order = {U"_topicid"}}, {"..t"});
   const std::string& texts = reply.tables.at(Parms::kMainTopics);
   std::map<double, double> counts;
   for (const ColumnLevels& column : AskFrequencies(server, {texts}, std::array<Text, 1>{U"_topicid"})) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "client/columns.h"
+#include "client/results.h"
 #include "client/tables.h"
 #include "engines/transform/transformation.h"
 #include "host/api/formats.h"
@@ -145,13 +146,10 @@ std::string CellText(const QJTable& table, const QJTabColumn& column, std::size_
                      const DateColumns& dates) {
   constexpr TextView kValues[] = {U"ImputedValue", U"OutlierLowThreshold", U"OutlierUppThreshold",
                                   U"FuncLoc"};
-  const auto find = [&](TextView name) {
-    return std::ranges::find(table.Columns(), name, &QJTabColumn::Name);
-  };
-  const Text variable = Decode(find(U"Variable")->TextAt(row));
+  const Text variable = Decode(ColumnNamed(table, U"Variable", CellType::Character).TextAt(row));
   if (column.Name() == U"Range" && dates.Has(variable)) {
-    return dates.Show(variable, find(U"MinInBin")->Numbers()[row]) + " - " +
-           dates.Show(variable, find(U"MaxInBin")->Numbers()[row]);
+    return dates.Show(variable, NumbersNamed(table, U"MinInBin")[row]) + " - " +
+           dates.Show(variable, NumbersNamed(table, U"MaxInBin")[row]);
   }
   if (!column.IsNumeric()) return Trimmed(column.TextAt(row));
   const double value = column.Numbers()[row];
