@@ -8,15 +8,15 @@ namespace zolt {
 namespace {
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr bool kCompares = true;  // what is handed out with the rows
+constexpr bool kCompares = true;  // whether column copies are checked against the rows
 #else
 constexpr bool kCompares = false;
 #endif
 
-constexpr std::size_t kAhead = 1024;  // rows whose bytes take less time than the memory
+constexpr std::size_t kAhead = 1024;  // prefetch distance in rows, for columns with a byte per row
 
-// What the next batch will ask for. Processors don't fetch it by themselves, as readers turn to another
-// column before they have seen that this one goes on.
+// Prefetches the values of the next batch. The hardware prefetcher misses them, because readers alternate
+// between columns.
 void FetchNext(const char* first, std::size_t bytes) {
   constexpr std::size_t kLine = 64;
   for (std::size_t at = 0; at < bytes; at += kLine) __builtin_prefetch(first + at);
@@ -52,11 +52,11 @@ const char* BatchColumns::Find(const ValuePlace& column) {
 }
 
 const char* BatchColumns::FindValues(const ValuePlace& column) {
-  constexpr std::size_t kGain = 2;  // it reads less than half of what rows take
+  constexpr std::size_t kGain = 2;  // column copies pay off if they have less than half of the row's bytes
   if (!block) return nullptr;
-  if (const char* const few = column.isText ? nullptr : ReadFew(column)) return few;
+  if (const char* const few = column.isText ? nullptr : DecodeNumbers(column)) return few;
   if (static_cast<std::size_t>(column.length) * kGain > rows.length) return nullptr;
-  Known* const known = Find(column, BlockColumn::Form::Values);
+  CachedColumn* const known = Find(column, BlockColumn::Form::Values);
   if (!known) return nullptr;
   const auto length = static_cast<std::size_t>(column.length);
   if (known->fetched != batchEnd && !areFew) {
@@ -66,9 +66,10 @@ const char* BatchColumns::FindValues(const ValuePlace& column) {
   return known->first + batchBegin * length;
 }
 
-// The nearest cache keeps the numbers of a batch, and the memory gives a byte for each.
-const char* BatchColumns::ReadFew(const ValuePlace& column) {
-  Known* const known = Find(column, BlockColumn::Form::FewNumbers);
+// Decodes the numbers of a batch into a buffer that stays in the L1 cache; memory delivers one byte per
+// value.
+const char* BatchColumns::DecodeNumbers(const ValuePlace& column) {
+  CachedColumn* const known = Find(column, BlockColumn::Form::FewNumbers);
   if (!known) return nullptr;
   if (known->numbersEnd != batchEnd) {
     const FewNumbers few = FindFew(column);
@@ -81,7 +82,7 @@ const char* BatchColumns::ReadFew(const ValuePlace& column) {
 
 ColumnCodes BatchColumns::FindCodes(const ValuePlace& column) {
   if (!block || column.isComputed) return {};
-  const Known* const known = Find(column, BlockColumn::Form::Codes);
+  const CachedColumn* const known = Find(column, BlockColumn::Form::Codes);
   if (!known) return {};
   return {reinterpret_cast<const BlockColumn::Code*>(known->first) + batchBegin, known->column->CodeCount(),
           known->column->Number()};
@@ -89,7 +90,7 @@ ColumnCodes BatchColumns::FindCodes(const ValuePlace& column) {
 
 FewNumbers BatchColumns::FindFew(const ValuePlace& column) {
   if (!block || column.isComputed) return {};
-  const Known* const known = Find(column, BlockColumn::Form::FewNumbers);
+  const CachedColumn* const known = Find(column, BlockColumn::Form::FewNumbers);
   if (!known) return {};
   const char* const first = known->first + batchBegin;
   FetchNext(first + kAhead, batchEnd - batchBegin);
@@ -102,29 +103,29 @@ FewNumbers BatchColumns::FindFew(const ValuePlace& column) {
 ValueRanks BatchColumns::FindRanks(const ValuePlace& column) {
   if (!block || column.isComputed || static_cast<std::size_t>(column.length) > kWordLength) return {};
   using Form = BlockColumn::Form;
-  const Known* const known = Find(column, column.isText ? Form::TextRanks : Form::NumberRanks);
+  const CachedColumn* const known = Find(column, column.isText ? Form::TextRanks : Form::NumberRanks);
   if (!known) return {};
   const char* const first = known->first + batchBegin;
   FetchNext(first + kAhead, batchEnd - batchBegin);
   return {reinterpret_cast<const std::uint8_t*>(first), &known->column->RankBegins(), known->column->Number(),
-          ValuesAtHand(column)};
+          RecentlyReadValues(column)};
 }
 
-// What somebody has read up to here comes from a near cache, and rows from the memory.
-const char* BatchColumns::ValuesAtHand(const ValuePlace& column) const {
+// Values of this batch that a reader has just fetched are in a near cache; the rows are still in memory.
+const char* BatchColumns::RecentlyReadValues(const ValuePlace& column) const {
   constexpr auto kForm = static_cast<std::size_t>(BlockColumn::Form::Values);
   const std::size_t place =
       places[kForm].empty() ? 0 : places[kForm][static_cast<std::size_t>(column.offset)];
   if (place == 0) return nullptr;
-  const Known& known = found[kForm][place - 1];
+  const CachedColumn& known = found[kForm][place - 1];
   const bool isRead = known.opening == openings && known.fetched == batchBegin && batchEnd <= known.end &&
                       known.length == static_cast<std::size_t>(column.length);
   return isRead && known.first ? known.first + batchBegin * known.length : nullptr;
 }
 
-BatchColumns::Known* BatchColumns::Find(const ValuePlace& column, BlockColumn::Form form) {
+BatchColumns::CachedColumn* BatchColumns::Find(const ValuePlace& column, BlockColumn::Form form) {
   std::vector<std::uint16_t>& mine = places[static_cast<std::size_t>(form)];
-  std::vector<Known>& all = found[static_cast<std::size_t>(form)];
+  std::vector<CachedColumn>& all = found[static_cast<std::size_t>(form)];
   const auto offset = static_cast<std::size_t>(column.offset),
              length = static_cast<std::size_t>(column.length);
   if (mine.empty()) mine.resize(rows.length);
@@ -133,15 +134,15 @@ BatchColumns::Known* BatchColumns::Find(const ValuePlace& column, BlockColumn::F
     all.push_back({.length = length});
     mine[offset] = static_cast<std::uint16_t>(all.size());
   }
-  Known& known = all[mine[offset] - 1u];
-  if (known.length != length) return nullptr;  // another column begins there, too
+  CachedColumn& known = all[mine[offset] - 1u];
+  if (known.length != length) return nullptr;  // a different column begins at the same offset
   if (known.opening != openings || batchBegin < known.begin || batchEnd > known.end) {
-    Look({offset, length, form}, known);
+    Refresh({offset, length, form}, known);
   }
   return known.first ? &known : nullptr;
 }
 
-void BatchColumns::Look(const BlockColumn::Place& place, Known& known) {
+void BatchColumns::Refresh(const BlockColumn::Place& place, CachedColumn& known) {
   if (known.opening != openings) {
     known.column = block->columns.Find(place, rows.count);
     known.opening = openings;

@@ -1,4 +1,4 @@
-// Finds the columns that lie beside the block from which a reader takes its rows.
+// Column-wise copies of row blocks, as seen by a reader that processes the rows in batches.
 #pragma once
 
 #include <cstddef>
@@ -11,36 +11,37 @@
 
 namespace zolt {
 
-// Codes of a column for the rows of a batch, from the first one on.
+// Dictionary codes of a column for the rows of a batch, beginning with the first row.
 struct ColumnCodes {
-  const BlockColumn::Code* first = nullptr;  // null: there are none
-  std::size_t count = 0;                     // of different codes, all of them less
-  std::uint64_t column = 0;                  // within which they mean the same
+  const BlockColumn::Code* first = nullptr;  // null if the column has no dictionary
+  std::size_t count = 0;                     // number of distinct codes; all codes are smaller
+  std::uint64_t column = 0;                  // codes are comparable only within the column of this number
 };
 
-// Few different numbers, a byte for each of those of a batch.
+// A column with few distinct numbers: one byte per row of the batch refers to a dictionary.
 struct FewNumbers {
-  const std::uint8_t* codes = nullptr;  // null: they aren't known to be few
-  const double* numbers = nullptr;      // by their codes
+  const std::uint8_t* codes = nullptr;  // null if the column isn't known to have few distinct numbers
+  const double* numbers = nullptr;      // the dictionary, indexed by code
   bool areSmall = false;                // see BlockColumn
 };
 
-// Serves one thread. What it has found in a block it keeps until the next one is opened.
+// Finds the column-wise copies of one block at a time. For use by one thread.
 class BatchColumns final : public ColumnsBeside {
  public:
   explicit BatchColumns(const MemoryLimit& itsLimit) : limit(itsLimit) {}
 
-  // The next batch begins at row `begin` of the block. Compressed blocks have no columns: whoever packs rows
-  // wants the room.
+  // Opens a block; the next batch begins at its row `begin`. Compressed blocks have no column copies, because
+  // they were compressed to save memory.
   void Open(const FileBlock& block, const PlainRows& rows, std::size_t begin);
   void NextBatch(std::size_t count) {
     batchBegin = batchEnd;
     batchEnd += count;
     areFew = false;
   }
-  // From now on so many rows of the batch are read.
+  // Announces how many rows of the batch will be read.
   void Choose(std::size_t count) {
-    constexpr std::size_t kGap = 32;  // rows: most of what stands between them needn't come from memory
+    // With larger gaps between the rows, prefetching would load mostly unused values.
+    constexpr std::size_t kGap = 32;
     areFew = count * kGap < batchEnd - batchBegin;
   }
 
@@ -50,34 +51,35 @@ class BatchColumns final : public ColumnsBeside {
   FewNumbers FindFew(const ValuePlace& column);
 
  private:
-  // What is known of a column for some rows of the block.
-  struct Known {
-    std::size_t length;  // of its values
+  // A cached lookup of a column for a range of rows of the block.
+  struct CachedColumn {
+    std::size_t length;  // length of a value
     std::shared_ptr<BlockColumn> column{};
-    std::uint64_t opening = 0;  // that it is known since
+    std::uint64_t opening = 0;  // the value of `openings` when the column was looked up
     std::size_t begin = 0, end = 0;
-    const char* first = nullptr;    // null: their values are in the rows only
-    std::size_t fetched = 0;        // the row up to which others are on their way from memory
-    std::vector<double> numbers{};  // what the codes of a batch stand for
-    std::size_t numbersEnd = 0;     // of that batch
+    const char* first = nullptr;    // null if the values exist only in the rows
+    std::size_t fetched = 0;        // end of the rows whose values have been prefetched
+    std::vector<double> numbers{};  // decoded numbers of the current batch
+    std::size_t numbersEnd = 0;     // end of that batch
   };
 
-  Known* Find(const ValuePlace& column, BlockColumn::Form form);
+  CachedColumn* Find(const ValuePlace& column, BlockColumn::Form form);
   const char* FindValues(const ValuePlace& column);
-  const char* ReadFew(const ValuePlace& column);
-  const char* ValuesAtHand(const ValuePlace& column) const;
+  const char* DecodeNumbers(const ValuePlace& column);
+  const char* RecentlyReadValues(const ValuePlace& column) const;
   template <typename ValueOf>
   void CompareWithRows(const ValuePlace& column, ValueOf valueOf) const;
-  void Look(const BlockColumn::Place& place, Known& known);
+  void Refresh(const BlockColumn::Place& place, CachedColumn& known);
 
   const MemoryLimit limit;
-  const FileBlock* block = nullptr;  // null: one without columns
+  const FileBlock* block = nullptr;  // null if the block has no column copies
   PlainRows rows;
   std::uint64_t openings = 0;
   std::size_t batchBegin = 0, batchEnd = 0;
   bool areFew = false;
-  std::vector<std::uint16_t> places[BlockColumn::kForms];  // by offset in the row, from 1 on
-  std::vector<Known> found[BlockColumn::kForms];
+  // Index into `found` plus 1, by the column's offset in the row.
+  std::vector<std::uint16_t> places[BlockColumn::kForms];
+  std::vector<CachedColumn> found[BlockColumn::kForms];
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// A pass that does the same with each of several numeric columns.
+// Computes one statistic for each of several numeric columns in a single pass.
 #pragma once
 
 #include <cstddef>
@@ -10,11 +10,11 @@
 
 namespace zolt {
 
-// A statistic adds a span of doubles, missing values among them, and merges with others of its kind.
+// `Statistic` adds a span of doubles, which may contain missing values, and merges with others of its type.
 template <typename Statistic>
 struct ColumnWise {
-  std::span<const ValuePlace> columns;  // the caller's
-  std::vector<Statistic> results;       // a fresh one for each column, at first
+  std::span<const ValuePlace> columns;  // owned by the caller
+  std::vector<Statistic> results;       // one for each column, initially empty
 
   void Add(const SelectedRows& rows) {
     double room[SelectedRows::kMost];

@@ -17,7 +17,8 @@ namespace {
 
 using Values = std::shared_ptr<const ComputedValues>;
 
-char* Writable(const char* address) { return const_cast<char*>(address); }  // programs leave inputs alone
+// Programs don't modify their inputs.
+char* Writable(const char* address) { return const_cast<char*>(address); }
 
 // Runs the program of computed columns on one thread.
 class ColumnProgram {
@@ -34,7 +35,7 @@ class ColumnProgram {
     if (double* const number = Find(U"__rankid")) *number = ccx.Grid().Rank();
   }
 
-  // For rows that follow each other: a partition, or a part of a table that has none.
+  // Begins a sequence of consecutive rows: a partition, or a range of rows of an unpartitioned table.
   void Start(const RowSource& source, const Share& rows, bool arePartition) {
     program->StartPass();
     isAtStart = arePartition;
@@ -54,7 +55,7 @@ class ColumnProgram {
   const std::unique_ptr<RowProgram> program;
   double* const firstInPartition;
   double* const lastInPartition;
-  bool isAtStart = false;  // of a partition
+  bool isAtStart = false;  // whether the next row is the first one of a partition
   std::int64_t last = -1;
 };
 
@@ -67,7 +68,7 @@ Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
     PassOnFailure(ccx, *journal, U"A computed column wrote outside the bounds of an array.");
     return ZOLT_E_PROGRAM_FAILED;
   }
-  // What the columns of a table say is nobody's: a request may not see all rows.
+  // Programs stored with the table write no log for the request, which might not be allowed to see all rows.
   if (&columns == ccx.work.computed.get()) dumpLogToTempTable(ccx, *journal, worker.Index());
   return {};
 }
@@ -89,8 +90,9 @@ Share WholeBlocks(std::span<const TableFile::Place> places) {
   return share;
 }
 
-// What comes in front of these rows of its blocks has values already.
-void LeaveOut(const TableFile& file, const std::vector<std::int64_t>& firstRows, std::vector<Share>& pieces) {
+// Removes the rows at the beginning of each block that already have values.
+void RemoveComputedRows(const TableFile& file, const std::vector<std::int64_t>& firstRows,
+                        std::vector<Share>& pieces) {
   for (Share& piece : pieces) {
     for (RowRun& run : piece) {
       const auto block = static_cast<std::size_t>(run.place - file.Blocks().data());
@@ -124,7 +126,7 @@ Status RunPrograms(RequestContext& ccx, const ComputedColumns& columns, const Ro
   return ccx.Workers().Run(std::min(pieces.size(), ccx.Workers().Size()), task);
 }
 
-// `file` holds all rows of the table or one of its partitions.
+// `file` contains all rows of the table or those of one partition.
 Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColumns& columns,
                const std::shared_ptr<const TableFile>& file, Values& values) {
   values = columns.Latest();
@@ -133,7 +135,7 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   if (columns.kept) RETURN_IF_FAILED(Compute(ccx, table, *columns.kept, table.file, source.computed));
   source.where = columns.visible.get();
 
-  const bool hasOrder = columns.program->HasOrder();  // then the values of a block depend on other blocks
+  const bool hasOrder = columns.program->HasOrder();  // then values of a block depend on other blocks
   if (hasOrder) values = nullptr;
   std::int64_t newRows = 0;
   for (const TableFile::Place& place : file->Blocks()) {
@@ -143,11 +145,11 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   RETURN_IF_FAILED(
       limit.CheckMemLimit(static_cast<double>(newRows) * static_cast<double>(columns.RowLength())));
 
-  auto made = std::make_shared<ComputedValues>(file, columns.RowLength());
-  TableFile missing(file->RowLength(), limit);  // without marks: deleted rows may come back
-  std::vector<std::int64_t> firstMissing;       // row of each of its blocks
+  auto newValues = std::make_shared<ComputedValues>(file, columns.RowLength());
+  TableFile missing(file->RowLength(), limit);  // without deletion marks: deleted rows may be restored later
+  std::vector<std::int64_t> firstMissing;       // first row without values in each block of `missing`
   for (const TableFile::Place& place : file->Blocks()) {
-    const std::int64_t known = made->Add(place.block, values.get());
+    const std::int64_t known = newValues->Add(place.block, values.get());
     if (known == place.block->rows) continue;
     missing.ShareBlock(place.block);
     firstMissing.push_back(known);
@@ -155,15 +157,16 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   source.file = &missing;
   const bool byPartition = hasOrder && table.partitions;
   std::vector<Share> pieces = hasOrder ? WholePartitions(table, missing) : CutRows(source);
-  LeaveOut(missing, firstMissing, pieces);
-  if (newRows > 0) RETURN_IF_FAILED(RunPrograms(ccx, columns, source, pieces, byPartition, *made));
-  values = std::move(made);
+  RemoveComputedRows(missing, firstMissing, pieces);
+  if (newRows > 0) RETURN_IF_FAILED(RunPrograms(ccx, columns, source, pieces, byPartition, *newValues));
+  values = std::move(newValues);
   columns.Store(values);
   return {};
 }
 
-// Whether readers of rows can work the columns out themselves: without faults, and in little memory.
-bool CanWait(const ComputedColumns& columns) {
+// Whether row readers can compute the columns on the fly: the program can't fail and the values need little
+// memory.
+bool CanComputeOnTheFly(const ComputedColumns& columns) {
   constexpr std::size_t kLongestRow = 4096;
   return columns.program->IsPlain() && columns.RowLength() <= kLongestRow;
 }
@@ -183,7 +186,7 @@ std::vector<Share> WholePartitions(const ServerTable& table, const TableFile& fi
 Status FindRows(RequestContext& ccx, const Work& work, RowSource& rows) {
   const ServerTable& table = *work.table;
   rows = {work.file.get(), work.clause.get()};
-  if (work.computed && !CanWait(*work.computed)) {
+  if (work.computed && !CanComputeOnTheFly(*work.computed)) {
     return Compute(ccx, table, *work.computed, work.file, rows.computed);
   }
   rows.fresh = work.computed.get();

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-// Columns begin at different places of the nearest cache.
+// Padding between columns avoids conflicts between them in the L1 cache.
 constexpr std::size_t StrideOf(std::size_t rows) { return (rows + 7) / 8 * 8 + 8; }
 
 }  // namespace
@@ -48,7 +48,7 @@ Status DenseReader::Next(Worker& worker) {
   return {};
 }
 
-// Some rows of the piece, or none after the last.
+// Reads the next nonempty batch of the chunk; `source` is null after the last one.
 Status DenseReader::NextSource(Worker& worker) {
   taken = 0;
   do {
@@ -118,18 +118,18 @@ void DenseMemory::BeginPiece() {
   rowsBefore = areas.empty() ? 0 : areas.back().rows.size;
 }
 
-// For `count` rows and maybe more batches.
-bool DenseMemory::AddArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
-                          std::atomic<std::size_t>& taken) {
-  // Larger ones would come from the system, which is slow to give them, and not from what is at hand.
+// Allocates an area for `count` rows, with space for further batches.
+bool DenseMemory::AllocateArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
+                               std::atomic<std::size_t>& taken) {
+  // The allocator serves larger areas by slow system calls.
   constexpr std::size_t kSmallest = std::size_t{64} << 10, kLargest = std::size_t{512} << 10;
-  constexpr std::size_t kWorthAQuestion = std::size_t{32} << 20;
+  constexpr std::size_t kLimitCheckInterval = std::size_t{32} << 20;
   const std::size_t wanted = areas.empty() ? kSmallest : std::min(2 * areas.back().memory.size(), kLargest);
   const std::size_t bytes = std::max(wanted, DenseRows::Bytes(columns, count));
   const std::size_t before = taken.fetch_add(bytes);
-  const bool asks = before / kWorthAQuestion != (before + bytes) / kWorthAQuestion;
-  if (asks && limit.CheckMemLimit(kWorthAQuestion).Failed()) {
-    taken -= bytes;  // so the next piece asks, too
+  const bool asks = before / kLimitCheckInterval != (before + bytes) / kLimitCheckInterval;
+  if (asks && limit.CheckMemLimit(kLimitCheckInterval).Failed()) {
+    taken -= bytes;  // the next chunk checks the limit again
     return false;
   }
   std::size_t most = count;
@@ -143,7 +143,7 @@ bool DenseMemory::AddArea(const DenseColumns& columns, std::size_t count, const 
 void DenseMemory::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
                       std::atomic<std::size_t>& taken, KeptDenseRows& piece) {
   const bool hasRoom = !areas.empty() && areas.back().most - areas.back().rows.size >= rows.size;
-  if (!hasRoom && !AddArea(columns, rows.size, limit, taken)) {
+  if (!hasRoom && !AllocateArea(columns, rows.size, limit, taken)) {
     piece.batches.clear();
     piece.isTooLarge = true;
     areas.erase(areas.begin() + static_cast<std::ptrdiff_t>(areasBefore), areas.end());

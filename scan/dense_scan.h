@@ -1,6 +1,6 @@
-// Passes for engines that come back to a few columns of the same rows. These are gathered once, with clause
-// and computed columns applied, and kept as long as there is memory; rows that find no room are read again in
-// each pass. Accumulators see no difference:
+// Passes for algorithms that read a few columns of the same rows repeatedly. The first pass gathers the
+// columns into a column-wise cache, with the WHERE clause and computed columns applied; rows that exceed the
+// memory limit are read again in each pass. Accumulators see no difference:
 //
 //   struct Products {
 //     double sum = 0;
@@ -29,36 +29,36 @@
 namespace zolt {
 
 struct DenseColumns {
-  // Tells what levels rows have in a column, or in which groups they are: kNoLevel for none.
+  // Determines the level or group of each row: kNoLevel if it has none.
   using LevelFinder = std::function<void(const SelectedRows& rows, std::uint32_t* levels)>;
   static constexpr std::uint32_t kNoLevel = 0xFFFFFFFF;
 
-  // What rows have only in the eyes of an engine: further numbers and levels, column by column. Columns stand
-  // SelectedRows::kMost apart.
+  // Additional numbers and levels that the algorithm derives from each row, stored column by column,
+  // SelectedRows::kMost values apart.
   struct Finder {
     std::size_t numbers = 0, levels = 0;
     std::function<void(const SelectedRows& rows, double* numbers, std::uint32_t* levels)> find{};
   };
 
-  std::vector<ValuePlace> numbers;    // a weight is a number like the others
-  std::vector<LevelFinder> levels{};  // each worker has copies of its own, and of the finder
-  bool onlyComplete = false;          // without rows that lack a number or a level
-  Finder further{};                   // behind the others
+  std::vector<ValuePlace> numbers;    // including weights
+  std::vector<LevelFinder> levels{};  // each thread has its own copies, also of the finder
+  bool onlyComplete = false;          // skips rows that lack a number or a level
+  Finder further{};                   // these columns follow the others
 
   std::size_t Numbers() const { return numbers.size() + further.numbers; }
   std::size_t Levels() const { return levels.size() + further.levels; }
 };
 
-// Some rows, column by column.
+// A batch of rows, stored column by column.
 class DenseRows {
  public:
   static constexpr std::size_t kMost = SelectedRows::kMost;
 
   std::size_t Size() const { return size; }
   const double* Column(std::size_t i) const { return numbers + i * stride; }
-  std::size_t Stride() const { return stride; }  // from one column to the next
+  std::size_t Stride() const { return stride; }  // distance between consecutive columns
   const std::uint32_t* Levels(std::size_t i) const { return levels + i * stride; }
-  // Of the row within the process: where an engine keeps what it knows about it.
+  // The row's number within the process, by which algorithms store their data about it.
   std::int64_t Number(std::size_t i) const { return rows[i]; }
 
  private:
@@ -75,13 +75,13 @@ class DenseRows {
   std::size_t size = 0;
 };
 
-// Gathers rows for one worker.
+// Gathers rows for one thread.
 class DenseReader {
  public:
   DenseReader(const RowSource& source, const DenseColumns& itsColumns);
 
   void Open(const Share& piece);
-  // Finds the next rows: kMost of them but for the last; after these none.
+  // Reads the next batch: kMost rows, or fewer in the last one; then an empty one.
   Status Next(Worker& worker);
   const DenseRows& Rows() const { return batch; }
 
@@ -92,29 +92,29 @@ class DenseReader {
 
   const DenseColumns columns;
   RowReader reader;
-  std::span<const RowRun> runs;  // that are still to be read
+  std::span<const RowRun> runs;  // not read yet
   const SelectedRows* source = nullptr;
-  std::size_t taken = 0;              // rows of the source
-  std::vector<std::uint32_t> levels;  // of the rows of the source, column by column
-  std::vector<double> found;          // the further numbers, too
+  std::size_t taken = 0;              // rows of `source` that have been copied
+  std::vector<std::uint32_t> levels;  // levels of the rows in `source`, column by column
+  std::vector<double> found;          // the additional numbers, likewise
   std::vector<std::byte> memory;
   DenseRows batch;
 };
 
-// The rows of one piece.
+// The cached rows of one chunk.
 struct KeptDenseRows {
   std::vector<DenseRows> batches;
   bool isComplete = false;
   bool isTooLarge = false;
 };
 
-// Where a worker keeps rows. A column goes on from batch to batch and from piece to piece, so that processors
-// can fetch it ahead.
+// Stores the cached rows of one thread. Columns are contiguous across batches and chunks, so that the
+// processor can prefetch them.
 class DenseMemory {
  public:
-  // What is added from now on belongs to one piece.
+  // Begins a chunk; all rows are added to it until the next call.
   void BeginPiece();
-  // Without room for the rows the whole piece goes. `taken` counts the bytes of all workers.
+  // Discards the whole chunk if the rows exceed the memory limit. `taken` counts the bytes of all threads.
   void Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
            std::atomic<std::size_t>& taken, KeptDenseRows& piece);
 
@@ -122,18 +122,19 @@ class DenseMemory {
   struct Area {
     RowMemory memory;
     DenseRows rows;
-    std::size_t most;  // rows
+    std::size_t most;  // capacity in rows
   };
   bool AddArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
                std::atomic<std::size_t>& taken);
 
   std::vector<Area> areas;
-  std::size_t areasBefore = 0, rowsBefore = 0;  // the piece, in the last of these areas
+  // Number of areas before this chunk, and of rows in the last of them.
+  std::size_t areasBefore = 0, rowsBefore = 0;
 };
 
 class DenseScan : Passes {
  public:
-  // `rows` are the arguments of Passes.
+  // `rows` are the constructor arguments of Passes.
   template <typename... Rows>
   explicit DenseScan(DenseColumns itsColumns, Rows&&... rows)
       : Passes(std::forward<Rows>(rows)...), columns(std::move(itsColumns)) {}
@@ -141,28 +142,28 @@ class DenseScan : Passes {
   template <typename Accumulator>
   Status Run(Accumulator& total) {
     return Passes::Run(total, [this](Worker& worker, std::size_t piece, Accumulator& part) {
-      return kept[piece].isComplete ? AddKept(worker, piece, part) : AddNew(worker, piece, part);
+      return kept[piece].isComplete ? AddCached(worker, piece, part) : ReadAndAdd(worker, piece, part);
     });
   }
 
  private:
   template <typename Accumulator>
-  Status AddKept(Worker& worker, std::size_t piece, Accumulator& part) {
-    constexpr std::size_t kBatchesPerLook = 16;
+  Status AddCached(Worker& worker, std::size_t piece, Accumulator& part) {
+    constexpr std::size_t kBatchesPerCheck = 16;
     const std::vector<DenseRows>& batches = kept[piece].batches;
     for (std::size_t i = 0; i < batches.size(); ++i) {
-      if (i % kBatchesPerLook == 0 && worker.MustStop()) return {};
+      if (i % kBatchesPerCheck == 0 && worker.MustStop()) return {};
       RETURN_IF_FAILED(AddBatch(part, batches[i]));
     }
     return {};
   }
 
   template <typename Accumulator>
-  Status AddNew(Worker& worker, std::size_t piece, Accumulator& part) {
+  Status ReadAndAdd(Worker& worker, std::size_t piece, Accumulator& part) {
     DenseReader& reader = readers.Of(worker, source, columns);
     DenseMemory& memory = memories.Of(worker);
     KeptDenseRows& mine = kept[piece];
-    mine.batches.clear();  // of a pass that has failed
+    mine.batches.clear();  // left by a failed pass
     memory.BeginPiece();
     reader.Open(pieces[piece]);
     for (;;) {

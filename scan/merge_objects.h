@@ -1,9 +1,10 @@
-// Results that are no plain records, such as trees, on their way over the grid. They have
+// Merging and broadcasting of objects that aren't plain records, such as trees, over the processes of a grid.
+// They have
 //
 //   void Save(std::vector<std::byte>& bytes) const;    // appends all that Merge needs
-//   Status Merge(std::span<const std::byte> bytes);    // adds what another one has saved
+//   Status Merge(std::span<const std::byte> bytes);    // adds a saved object
 //
-// A process that has found nothing takes part with an empty object.
+// A process without results takes part with an empty object.
 #pragma once
 
 #include <vector>
@@ -13,8 +14,8 @@
 
 namespace zolt {
 
-// Merges the objects of all members into that of the last one, pair by pair. The others' are of no use
-// afterwards. Whoever fails goes on, so that nobody waits for it; all get the same status.
+// Merges the objects of all processes into that of the last one, in a binary tree. The other objects are
+// unusable afterwards. A process that fails continues to take part; all processes return the same status.
 template <typename Object>
 Status MergeObjects(Communicator& grid, Object& mine) {
   constexpr int kTag = 0;
@@ -36,7 +37,7 @@ Status MergeObjects(Communicator& grid, Object& mine) {
   return ReconcileStatus(grid, status);
 }
 
-// Gives the object of the last member to the others, whose own are empty.
+// Copies the object of the last process to the other processes, whose objects must be empty.
 template <typename Object>
 Status ShareObject(Communicator& grid, Object& object) {
   const int last = grid.Size() - 1;

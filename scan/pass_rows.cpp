@@ -10,7 +10,7 @@ Status PassRows(const RowSource& source, const std::function<Status(std::span<co
   RowReader reader(source);
   BlockReader blocks;
   RowMemory buffer;
-  std::size_t waiting = 0;  // bytes in it
+  std::size_t waiting = 0;  // bytes in `buffer`
   const auto pass = [&take](std::span<const std::byte> rows) { return rows.empty() ? Status() : take(rows); };
   for (const TableFile::Place& place : source.file->Blocks()) {
     const std::size_t bytes = place.block->bytes;

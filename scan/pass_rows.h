@@ -1,4 +1,4 @@
-// Rows on their way out of the process, in their order.
+// Reads rows for transfer out of the process, in table order.
 #pragma once
 
 #include <functional>
@@ -8,10 +8,10 @@
 
 namespace zolt {
 
-// Shows all rows of a source in pieces of whole rows: large blocks in place, those of small ones together.
+// Calls `take` with consecutive chunks of whole rows: large blocks in place, small ones joined in a buffer.
 Status PassRows(const RowSource& source, const std::function<Status(std::span<const std::byte> rows)>& take);
 
-// Bytes, unless a block is larger.
+// Chunk size in bytes; larger blocks are passed whole.
 inline constexpr std::size_t kPassedPiece = std::size_t{256} << 10;
 
 }  // namespace zolt

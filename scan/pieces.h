@@ -1,5 +1,4 @@
-// Work on pieces of the rows whose results don't depend on who does which of them. Who has no more takes from
-// others: work stealing.
+// Parallel processing of row chunks by work stealing. Results don't depend on which thread processes a chunk.
 #pragma once
 
 #include <algorithm>
@@ -13,8 +12,8 @@
 
 namespace zolt {
 
-// Deals pieces to the workers of a pass. Everyone begins with the same ones each time, which its processor
-// may still know, and helps the others when those are done.
+// Distributes the chunks of a pass over threads. Each thread begins with the same chunks in every pass, since
+// its cache may still contain them, and then takes chunks from other threads.
 class PieceDealer {
  public:
   PieceDealer(std::size_t begin, std::size_t end, std::size_t workers) : piles(workers) {
@@ -24,9 +23,9 @@ class PieceDealer {
     }
   }
 
-  std::optional<std::size_t> Next(std::size_t worker) {
+  std::optional<std::size_t> Next(std::size_t thread) {
     for (std::size_t i = 0; i < piles.size(); ++i) {
-      Pile& pile = piles[(worker + i) % piles.size()];
+      Pile& pile = piles[(thread + i) % piles.size()];
       if (pile.next.load(std::memory_order_relaxed) >= pile.end) continue;
       const std::size_t piece = pile.next++;
       if (piece < pile.end) return piece;
@@ -42,12 +41,12 @@ class PieceDealer {
   std::vector<Pile> piles;
 };
 
-// Merges what was found in each piece with its neighbours as soon as these are there. Who merges with whom
-// depends on the number of pieces alone, and so does every rounding.
+// Merges the states of adjacent chunks, in a binary tree, as soon as both are ready. The tree depends only on
+// the number of chunks, so rounding is the same for any number of threads.
 template <typename Part>
 class PartMerger {
  public:
-  // Some pieces that have been merged, from the first one on.
+  // The merged state of `count` chunks, beginning with `piece`.
   struct Merged {
     std::size_t piece, count;
     Part part;
@@ -62,18 +61,18 @@ class PartMerger {
       const std::size_t left = piece & ~(2 * distance - 1), right = left + distance;
       if (right < parts.size()) {
         counts[piece] = distance;
-        // Whoever comes first leaves the work to the other one.
+        // The first of the two threads leaves the merge to the second.
         if (!isMerging[right].exchange(true, std::memory_order_acq_rel)) return;
         parts[left]->Merge(*parts[right]);
         parts[right].reset();
       }
       piece = left;
     }
-    total.Merge(*parts.front());  // nobody copies it any more
+    total.Merge(*parts.front());  // it isn't needed as a template any more
   }
 
-  // What still waits for pieces that others have, in their order.
-  std::vector<Merged> TakeRest() {
+  // The states whose neighbours belong to other processes, in their order.
+  std::vector<Merged> TakeUnmerged() {
     std::vector<Merged> rest;
     for (std::size_t i = 0; i < parts.size(); ++i) {
       if (parts[i]) rest.push_back({i, counts[i], *std::move(parts[i])});
@@ -84,30 +83,30 @@ class PartMerger {
  private:
   Part& total;
   std::vector<std::optional<Part>> parts;
-  std::vector<std::size_t> counts;           // of the pieces in the parts that wait
-  std::vector<std::atomic<bool>> isMerging;  // by the part that goes
+  std::vector<std::size_t> counts;           // number of chunks merged in each waiting state
+  std::vector<std::atomic<bool>> isMerging;  // by the right state of each pair
 };
 
-// Calls `add(worker, piece, part)` for the pieces from `begin` to `end`, with a copy of `total`, and lets
-// them be merged.
+// Calls `add(thread, piece, part)` for the chunks from `begin` to `end`, each with a copy of `total`, and
+// passes the results to `merger`.
 template <typename Part, typename Add>
 Status AddPieces(WorkerPool& pool, std::size_t begin, std::size_t end, const Part& total,
                  PartMerger<Part>& merger, Add add) {
   const std::size_t workers = std::min(end - begin, pool.Size());
   PieceDealer dealer(begin, end, workers);
-  return pool.Run(workers, [&](Worker& worker) -> Status {
-    while (const std::optional<std::size_t> piece = dealer.Next(worker.Index())) {
-      Part part = total;  // here, where compilers know that nobody else sees it
-      if constexpr (requires { part.Begin(worker); }) part.Begin(worker);
-      RETURN_IF_FAILED(add(worker, *piece, part));
-      if (worker.MustStop()) return {};
+  return pool.Run(workers, [&](Worker& thread) -> Status {
+    while (const std::optional<std::size_t> piece = dealer.Next(thread.Index())) {
+      Part part = total;  // Local, so that compilers know that it has no aliases
+      if constexpr (requires { part.Begin(thread); }) part.Begin(thread);
+      RETURN_IF_FAILED(add(thread, *piece, part));
+      if (thread.MustStop()) return {};
       merger.Take(*piece, std::move(part));
     }
     return {};
   });
 }
 
-// The same for all pieces, which are merged into `total` afterwards. After a failure it has no meaning.
+// The same for all chunks. Merges the results into `total`, which is invalid after a failure.
 template <typename Part, typename Add>
 Status RunPieces(WorkerPool& pool, std::size_t pieces, Part& total, Add add) {
   PartMerger<Part> merger(total, pieces);

@@ -21,11 +21,11 @@ bool HasText(const char* at, std::int32_t length) {
   return std::any_of(at, at + length, [](char byte) { return byte != ' '; });
 }
 
-class PresentRows final : public WhereClause {
+class NonMissingFilter final : public WhereClause {
  public:
-  PresentRows(std::shared_ptr<const WhereClause> itsClause, std::vector<ValuePlace> itsColumns,
-              ValuesIn itsWish)
-      : clause(std::move(itsClause)), columns(std::move(itsColumns)), wanted(itsWish) {}
+  NonMissingFilter(std::shared_ptr<const WhereClause> itsClause, std::vector<ValuePlace> itsColumns,
+                   ValuesIn itsWanted)
+      : clause(std::move(itsClause)), columns(std::move(itsColumns)), wanted(itsWanted) {}
 
   std::unique_ptr<WhereProgram> CreateProgram() const override {
     return std::make_unique<Program>(clause ? clause->CreateProgram() : nullptr, columns, wanted);
@@ -34,8 +34,8 @@ class PresentRows final : public WhereClause {
  private:
   class Program final : public WhereProgram {
    public:
-    Program(std::unique_ptr<WhereProgram> itsWhere, std::vector<ValuePlace> itsColumns, ValuesIn itsWish)
-        : where(std::move(itsWhere)), columns(std::move(itsColumns)), wanted(itsWish) {
+    Program(std::unique_ptr<WhereProgram> itsWhere, std::vector<ValuePlace> itsColumns, ValuesIn itsWanted)
+        : where(std::move(itsWhere)), columns(std::move(itsColumns)), wanted(itsWanted) {
       std::iota(all.begin(), all.end(), std::uint16_t{0});
     }
 
@@ -56,8 +56,8 @@ class PresentRows final : public WhereClause {
         const std::size_t step = column.isComputed ? batch.computedLength : batch.rowLength;
         for (std::size_t i = 0; i < rows.size(); ++i) {
           const char* const at = first + rows[i] * step;
-          const bool isThere = column.isText ? HasText(at, column.length) : HasNumber(at);
-          counts[i] = areAll ? counts[i] & isThere : counts[i] | isThere;
+          const bool isPresent = column.isText ? HasText(at, column.length) : HasNumber(at);
+          counts[i] = areAll ? counts[i] & isPresent : counts[i] | isPresent;
         }
       }
       if (!std::memchr(counts.data(), false, rows.size())) return rows;
@@ -91,7 +91,7 @@ bool HasValue(const ValuePlace& column, const char* row, const char* computed) {
 
 std::shared_ptr<const WhereClause> WithValues(std::shared_ptr<const WhereClause> clause,
                                               std::vector<ValuePlace> columns, ValuesIn wanted) {
-  return std::make_shared<PresentRows>(std::move(clause), std::move(columns), wanted);
+  return std::make_shared<NonMissingFilter>(std::move(clause), std::move(columns), wanted);
 }
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Clauses that ask for values, where a program would take longer.
+// WHERE clauses that test whether values are missing; faster than a compiled program.
 #pragma once
 
 #include <memory>
@@ -13,8 +13,7 @@ bool HasValue(const ValuePlace& column, const char* row, const char* computed);
 
 enum class ValuesIn { AllColumns, AnyColumn };
 
-// Of the rows that `clause` selects those that have values in these columns. Without a clause all rows are
-// looked at.
+// Selects the rows of `clause` that have values in these columns. Without a clause it tests all rows.
 std::shared_ptr<const WhereClause> WithValues(std::shared_ptr<const WhereClause> clause,
                                               std::vector<ValuePlace> columns, ValuesIn wanted);
 

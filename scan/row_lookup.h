@@ -1,4 +1,4 @@
-// Single rows of a pass, by their numbers within the process.
+// Random access to single rows by their number within the process.
 #pragma once
 
 #include <algorithm>
@@ -12,11 +12,11 @@
 
 namespace zolt {
 
-// Serves one thread. It keeps the rows of the last packed block, so whoever reads many of them does it in
-// their order. Of a view it puts together only the row that is wanted.
+// For use by one thread. It caches the last decompressed block, so ascending row numbers are fast. For views
+// it assembles only the requested row.
 class RowLookup {
  public:
-  // Rows that the pass leaves out can be read too.
+  // Also finds rows that a WHERE clause excludes.
   explicit RowLookup(const RowSource& rows)
       : source{rows.file, nullptr, rows.computed, rows.fresh},
         program(rows.fresh ? rows.fresh->program->CreateProgram() : nullptr),
@@ -27,19 +27,20 @@ class RowLookup {
     const auto places = source.file->Blocks();
     const auto place = std::ranges::upper_bound(places, number, {}, &TableFile::Place::firstRow) - 1;
     const auto inBlock = static_cast<std::size_t>(number - place->firstRow);
-    if (place->block.get() != block || !block->compressed) {  // plain ones may lie in a file that changes
+    // An uncompressed block may be mapped from a file that changes.
+    if (place->block.get() != block || !block->compressed) {
       block = nullptr;
       if (!place->block->view) {
         blockRows = reinterpret_cast<const char*>(reader.ResolveView(*place->block, source.file->Limit()));
         if (!blockRows) return ZOLT_E_NO_MEMORY;
       }
       block = place->block.get();
-      kept = source.computed ? source.computed->Of(place->block) : nullptr;
+      cached = source.computed ? source.computed->Of(place->block) : nullptr;
     }
     row = block->view ? RowOfView(inBlock) : blockRows + inBlock * source.file->RowLength();
-    const std::size_t keptLength = source.computed ? source.computed->RowLength() : 0;
-    computed = kept ? kept + inBlock * keptLength : nullptr;
-    if (program) computed = ComputeFresh(row, computed, keptLength);
+    const std::size_t cachedLength = source.computed ? source.computed->RowLength() : 0;
+    computed = cached ? cached + inBlock * cachedLength : nullptr;
+    if (program) computed = ComputeFresh(row, computed, cachedLength);
     return {};
   }
 
@@ -55,19 +56,19 @@ class RowLookup {
     source.fresh->StartRows(one, freshValues.data());
     const ProgramArea areas[] = {{const_cast<char*>(row), one.rowLength},
                                  {freshValues.data(), freshValues.size()}};
-    (void)program->RunRows(areas, 1);  // plain programs don't fail
+    (void)program->RunRows(areas, 1);  // plain programs can't fail
     return freshValues.data();
   }
 
   const RowSource source;
-  const std::unique_ptr<RowProgram> program;  // of source.fresh
+  const std::unique_ptr<RowProgram> program;  // for source.fresh
   std::vector<char> freshValues;
   BlockReader reader;
   std::optional<ViewReader> view;
   std::vector<std::byte> viewRow;
-  const FileBlock* block = nullptr;  // the last one
-  const char* blockRows = nullptr;   // of it
-  const char* kept = nullptr;        // its values in source.computed
+  const FileBlock* block = nullptr;  // the last block
+  const char* blockRows = nullptr;   // its rows
+  const char* cached = nullptr;      // its values in source.computed
 };
 
 }  // namespace zolt

@@ -83,21 +83,21 @@ void SelectedRows::Gather(const ValuePlace& column, std::size_t begin, std::size
   }
 }
 
-std::span<const double> SelectedRows::Numbers(const ValuePlace& column, double* room) const {
+std::span<const double> SelectedRows::Numbers(const ValuePlace& column, double* buffer) const {
   if (!selected) {
     const ColumnValues from = Values(column);
     const bool isAligned = reinterpret_cast<std::uintptr_t>(from.first) % alignof(double) == 0;
     if (from.step == sizeof(double) && isAligned) return {reinterpret_cast<const double*>(from.first), size};
   }
-  Gather(column, room);
-  return {room, size};
+  Gather(column, buffer);
+  return {buffer, size};
 }
 
-SelectedRows SelectedRows::Choose(std::span<const std::uint16_t> rows, std::uint16_t* room) const {
+SelectedRows SelectedRows::Choose(std::span<const std::uint16_t> rows, std::uint16_t* buffer) const {
   SelectedRows chosen = *this;
-  std::ranges::transform(rows, room,
+  std::ranges::transform(rows, buffer,
                          [this](std::uint16_t i) { return static_cast<std::uint16_t>(Place(i)); });
-  chosen.selected = room;
+  chosen.selected = buffer;
   chosen.size = rows.size();
   return chosen;
 }
@@ -125,7 +125,7 @@ Status RowReader::Open(const RowRun& run) {
   marks = run.place->marks ? run.place->marks->marks.data() + run.begin : nullptr;
   if (source.computed) {
     const char* const values = source.computed->Of(run.place->block);
-    kept = values + static_cast<std::size_t>(run.begin) * source.computed->RowLength();
+    cached = values + static_cast<std::size_t>(run.begin) * source.computed->RowLength();
   }
   batch.count = 0;
   left = static_cast<std::size_t>(run.end - run.begin);
@@ -141,9 +141,9 @@ const SelectedRows* RowReader::Next() {
   batch.count = batch.size = std::min(left, SelectedRows::kMost);
   left -= batch.count;
   columns.NextBatch(batch.count);
-  batch.computed = kept;
+  batch.computed = cached;
   batch.computedLength = source.computed ? source.computed->RowLength() : 0;
-  kept += batch.count * batch.computedLength;
+  cached += batch.count * batch.computedLength;
   if (program) ComputeFresh();
 
   batch.selected = nullptr;

@@ -1,5 +1,5 @@
-// Reads the rows of a pass, some hundred at a time: plain or compressed, without those that are deleted or
-// that the WHERE clause refuses.
+// Reads the rows of a pass in batches of up to 256, from plain or compressed blocks, without rows that are
+// deleted or excluded by the WHERE clause.
 #pragma once
 
 #include <array>
@@ -16,94 +16,94 @@
 
 namespace zolt {
 
-// The rows of one pass on this process. Those of a request come from FindRows.
+// The rows of one pass in this process. FindRows provides those of a request.
 struct RowSource {
-  const TableFile* file = nullptr;                      // null when this process holds no rows
-  const WhereClause* where = nullptr;                   // null: all rows
-  std::shared_ptr<const ComputedValues> computed = {};  // none when no column is computed
-  // Columns that are worked out while the rows are read, for their readers alone: behind those in `computed`.
+  const TableFile* file = nullptr;                      // null if this process has no rows
+  const WhereClause* where = nullptr;                   // null selects all rows
+  std::shared_ptr<const ComputedValues> computed = {};  // null without computed columns
+  // Columns that each reader computes on the fly. They follow those in `computed`.
   const ComputedColumns* fresh = nullptr;
 };
 
-// Rows of a block that one worker reads.
+// Consecutive rows of a block, which one thread reads.
 struct RowRun {
   const TableFile::Place* place;
   std::int64_t begin;  // from the beginning of the block
   std::int64_t end;
 };
 
-// The rows of one worker, in the order in which it reads them.
+// The rows of one thread, in reading order.
 using Share = std::vector<RowRun>;
 
-// Deals the rows evenly, in their order; blocks that are compressed go as a whole.
+// Distributes the rows evenly over threads, in table order. Compressed blocks aren't split.
 std::vector<Share> DealRows(const RowSource& source, std::size_t workers);
 
-// How finely rows are cut for threads that take one piece after the other.
+// Chunk sizes for threads that take one chunk after the other.
 struct Cut {
-  std::int64_t leastRows = 4096;  // in a piece; fewer where a row is much work
-  std::size_t mostPieces = 128;   // fewer where what is found in each takes much memory or long to merge
+  std::int64_t leastRows = 4096;  // rows per chunk; use fewer if a row needs much computation
+  std::size_t mostPieces = 128;   // use fewer if the state of a chunk is large or slow to merge
 };
-// Depends on the rows alone.
+// Splits the rows into chunks, independently of the number of threads.
 std::vector<Share> CutRows(const RowSource& source, Cut cut = {});
 
-// For copies: a mebibyte at a time, so that threads share the work. Blocks that are compressed go as a whole.
+// Splits blocks into ranges of 1 MiB for parallel copying. Compressed blocks aren't split.
 std::vector<RowRun> CutBlocks(const TableFile& file);
 
-// Some of the rows that lie one after another, in place.
+// The selected rows of a batch of consecutive rows, read in place.
 class SelectedRows : public RowBatch {
  public:
-  static constexpr std::size_t kMost = 256;  // with these, most rows stay in the nearest cache
+  static constexpr std::size_t kMost = 256;  // most batches of this size fit the L1 cache
 
   std::size_t Size() const { return size; }
   const char* Row(std::size_t i) const { return first + Place(i) * rowLength; }
   const char* Computed(std::size_t i) const { return computed + Place(i) * computedLength; }
   std::int64_t Number(std::size_t i) const { return number + static_cast<std::int64_t>(Place(i)); }
-  // The same among the rows of all processes.
+  // The row's number in the whole grid.
   std::int64_t NumberAmongAll(std::size_t i) const {
     return firstAmongAll + static_cast<std::int64_t>(Place(i));
   }
-  std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }  // from `first` on
+  std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }  // relative to `first`
 
-  // Of a column that has few different values, if it is known to. Their places are those of the rows.
+  // Dictionary codes of a column, if it is known to have few distinct values; indexed by Place().
   ColumnCodes Codes(const ValuePlace& column) const {
     return columns ? columns->FindCodes(column) : ColumnCodes();
   }
 
-  // Of a column whose numbers are known to be few. Their places are those of the rows.
+  // Dictionary codes of a column, if it is known to have few distinct numbers; indexed by Place().
   FewNumbers Few(const ValuePlace& column) const { return columns ? columns->FindFew(column) : FewNumbers(); }
 
-  // Copies a numeric column to `values`, which has room for kMost numbers.
+  // Copies a numeric column to `values`, which has space for kMost numbers.
   void Gather(const ValuePlace& column, double* values) const { Gather(column, 0, size, values); }
-  // The same for so many rows from one of them on.
+  // Copies `many` numbers, beginning with row `begin`.
   void Gather(const ValuePlace& column, std::size_t begin, std::size_t many, double* values) const;
-  // The same numbers for readers only: where they lie, if one lies right behind the other.
-  std::span<const double> Numbers(const ValuePlace& column, double* room) const;
-  // Copies whole rows, one behind the other; returns the end of the last one.
+  // Returns the numbers in place if they are contiguous, else copies them to `buffer`.
+  std::span<const double> Numbers(const ValuePlace& column, double* buffer) const;
+  // Copies whole rows contiguously; returns the end of the last one.
   std::byte* Copy(std::byte* target) const;
 
-  // Some of these rows, by their numbers here. `room` is used as long as they are.
-  SelectedRows Choose(std::span<const std::uint16_t> rows, std::uint16_t* room) const;
+  // Selects rows by their index in this batch. `buffer` must live as long as the result.
+  SelectedRows Choose(std::span<const std::uint16_t> rows, std::uint16_t* buffer) const;
 
  private:
   friend class RowReader;
 
-  // Where a byte stands for each number, less memory is read. False for other columns.
+  // Decodes dictionary codes, which reads less memory. Returns false for columns without them.
   bool GatherFew(const ValuePlace& column, std::size_t begin, std::size_t many, double* values) const;
 
   std::size_t size = 0;
-  const std::uint16_t* selected = nullptr;  // places; null when all rows are
+  const std::uint16_t* selected = nullptr;  // null if all rows are selected
   std::int64_t number = 0;                  // of the first row, within the process
   std::int64_t firstAmongAll = 0;
   BatchColumns* columns = nullptr;
 };
 
-// Serves one thread.
+// For use by one thread.
 class RowReader {
  public:
   explicit RowReader(const RowSource& rows);
 
   Status Open(const RowRun& run);
-  // The next rows of the run, perhaps none of them selected; null after the last. Valid until the next call.
+  // The next batch of the range, possibly without selected rows; null at the end. Valid until the next call.
   const SelectedRows* Next();
 
  private:
@@ -112,10 +112,10 @@ class RowReader {
 
   const RowSource source;
   const std::unique_ptr<WhereProgram> where;
-  const std::unique_ptr<RowProgram> program;  // of source.fresh
+  const std::unique_ptr<RowProgram> program;  // for source.fresh
   std::vector<char> freshValues;
   const char* kept = nullptr;      // values in source.computed
-  const RowMark* marks = nullptr;  // null: all rows are live
+  const RowMark* marks = nullptr;  // null if no row is deleted
   BlockReader blocks;
   BatchColumns columns;
   SelectedRows batch;

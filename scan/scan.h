@@ -1,4 +1,4 @@
-// Passes over the rows of a table. What is done with them is an accumulator:
+// Passes over the rows of a table. An accumulator defines what is computed:
 //
 //   struct CountRows {
 //     double rows = 0;
@@ -10,17 +10,17 @@
 //   CountRows total;
 //   Status status = ScanRows(ccx, total);
 //
-// Workers add pieces of the rows to copies of it, as it was at first, and the copies are merged in the order
-// of the rows. The result is the same to the last bit for any number of workers. Add may return a status,
-// whose failure ends the pass. MergeOver agrees on the status that each process has then; without it each
-// keeps what it has found.
+// Each row chunk is added to a copy of the initial accumulator, and the copies are merged in table order. So
+// the result is bit-identical for any number of threads. Add may return a status; a failure ends the pass.
+// MergeOver merges the results of all processes and reconciles their statuses; without it each process keeps
+// its own result.
 //
-// What is dear to make, such as buffers and tables of known keys, isn't copied for each piece: an accumulator
-// finds that of its worker in a PerWorker when it gets a piece and its Begin(worker) is called.
+// State that is expensive to create, such as buffers and hash tables, isn't copied for each chunk:
+// Begin(worker) is called for each chunk, where the accumulator can get the state of its thread from a
+// PerWorker.
 //
-// Engines that come back to the same rows keep a scan, and needn't know whose rows they get: those that a
-// request sees in all its processes, or a group's on one worker alone. DenseScan gives them columns of
-// doubles.
+// Iterative algorithms take a scan as their argument. It may read the rows that a request sees in all
+// processes, or those of a single group on one thread. DenseScan provides columns of doubles.
 //
 //   Status Fit(RowScan& rows, Model& model) {
 //     do {
@@ -68,7 +68,7 @@ Status AddRows(Worker& worker, RowReader& reader, const Share& share, Accumulato
   return {};
 }
 
-// Runs a pass of this process over its share of the rows, then merges the totals of all. Collective.
+// Runs the pass of this process, then merges the results of all processes. Collective.
 template <typename Accumulator, typename Pass>
 Status RunTogether(RequestContext& ccx, Accumulator& total, Pass pass) {
   const Status mine = AttemptTogether(ccx.Grid(), pass);
@@ -79,22 +79,22 @@ Status RunTogether(RequestContext& ccx, Accumulator& total, Pass pass) {
   }
 }
 
-// What all scans have: rows in pieces, and workers for them.
+// Base class of scans: the row chunks and the threads that process them.
 class Passes {
  public:
-  // Over the rows that a request sees, in all its processes: of its table, or of another one that it works
-  // on. Neither may change until the last pass.
+  // Scans the rows that the request sees in all processes, of its own table or of `itsWork`. Neither may
+  // change until the last pass.
   explicit Passes(RequestContext& request, Cut howFine = {}) : Passes(request, request.work, howFine) {}
   Passes(RequestContext& request, const Work& itsWork, Cut howFine = {})
       : ccx(&request), work(&itsWork), cut(howFine), pool(request.Workers()) {}
-  // Over any rows, in this process.
+  // Scans any rows of this process.
   Passes(WorkerPool& workers, const RowSource& rows, Cut howFine = {})
       : Passes(workers, rows, CutRows(rows, howFine)) {}
   Passes(WorkerPool& workers, const RowSource& rows, std::vector<Share> itsPieces)
       : pool(workers), source(rows), pieces(std::move(itsPieces)) {}
 
  protected:
-  // Calls `add(worker, piece, part)` for each piece. Collective when the rows are those of a request.
+  // Calls `add(worker, piece, part)` for each chunk. Collective for the rows of a request.
   template <typename Accumulator, typename Add>
   Status Run(Accumulator& total, Add add) {
     if (!ccx) return RunPieces(pool, pieces.size(), total, add);
@@ -104,7 +104,7 @@ class Passes {
     });
   }
 
-  std::size_t MostPieces() const { return pieces.empty() ? cut.mostPieces : pieces.size(); }
+  std::size_t MaxChunks() const { return pieces.empty() ? cut.mostPieces : pieces.size(); }
 
  private:
   Status Find();
@@ -119,7 +119,7 @@ class Passes {
   std::vector<Share> pieces;
 };
 
-// Passes over rows as they are stored.
+// Passes over rows in their stored form.
 class RowScan : Passes {
  public:
   using Passes::Passes;
@@ -135,7 +135,7 @@ class RowScan : Passes {
   PerWorker<RowReader> readers{pool};
 };
 
-// One pass.
+// Runs a single pass.
 template <typename Accumulator>
 Status ScanRows(WorkerPool& pool, const RowSource& source, Accumulator& total) {
   return RowScan(pool, source).Run(total);
@@ -145,7 +145,7 @@ Status ScanRows(RequestContext& ccx, Accumulator& total) {
   return RowScan(ccx).Run(total);
 }
 
-// How many rows the request sees in all its processes. Collective.
+// Counts the rows that the request sees in all processes. Collective.
 Status CountRows(RequestContext& ccx, std::int64_t& rows);
 
 }  // namespace zolt

@@ -48,7 +48,7 @@ std::int64_t FindLastRow(const RowSource& source, const Share& rows) {
   RowReader reader(source);
   std::int64_t found = -1;
   for (auto run = rows.rbegin(); run != rows.rend() && found < 0; ++run) {
-    if (reader.Open(*run).Failed()) break;  // so will the pass
+    if (reader.Open(*run).Failed()) break;  // the pass will report the failure
     while (const SelectedRows* some = reader.Next()) {
       if (some->Size() > 0) found = some->Number(some->Size() - 1);
     }

@@ -1,4 +1,4 @@
-// What a request learns of the rows around those that it sees.
+// Counts of the rows that a request may see.
 #pragma once
 
 #include "request/request.h"
@@ -6,17 +6,17 @@
 
 namespace zolt {
 
-// How many rows of a table the request sees in all its processes. Collective.
+// Counts the rows of a table that the request sees in all processes. Collective.
 Status CountRows(RequestContext& ccx, const Work& work, std::int64_t& rows);
 
-// `rows` is how many the table has, whatever clause the client has. Who may not see all of them learns how
-// many his row filter leaves, as if there were no others. Collective.
+// `rows` is the row count of the table, regardless of the client's WHERE clause. If the client's rights
+// exclude some rows, it is replaced by the number of accessible ones. Collective.
 Status HideRows(RequestContext& ccx, std::int64_t& rows);
 
-// How many rows the source shows among these.
+// Counts the rows among `rows` that the source selects.
 Status CountSeen(const RowSource& source, const Share& rows, std::int64_t& count);
 
-// The number of the last row that the source shows among these; -1 when there is none.
+// Number of the last row among `rows` that the source selects; -1 if there is none.
 std::int64_t FindLastRow(const RowSource& source, const Share& rows);
 
 }  // namespace zolt

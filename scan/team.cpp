@@ -4,7 +4,8 @@ namespace zolt {
 
 void Team::AddFrom(std::span<double> numbers, std::span<const std::size_t> begins) const {
   if (!grid) return;
-  constexpr std::size_t kAtOnce = std::size_t{1} << 16;  // numbers for each process, which stay in a cache
+  // Numbers per process and exchange; they fit the cache.
+  constexpr std::size_t kAtOnce = std::size_t{1} << 16;
   const auto size = static_cast<std::size_t>(Size()), mine = static_cast<std::size_t>(Rank());
   std::size_t most = 0;
   for (std::size_t i = 0; i < size; ++i) most = std::max(most, begins[i + 1] - begins[i]);
@@ -22,7 +23,7 @@ void Team::AddFrom(std::span<double> numbers, std::span<const std::size_t> begin
       in.push_back(std::as_writable_bytes(std::span(all).subspan(i * own.size(), own.size())));
     }
     grid->AllToAll(out, in);
-    // In the order of the processes, as all other sums.
+    // Summation in rank order, as everywhere else.
     std::ranges::copy(std::span(all).first(own.size()), own.begin());
     for (std::size_t i = 1; i < size; ++i) {
       const double* const its = all.data() + i * own.size();

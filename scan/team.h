@@ -1,5 +1,5 @@
-// Jobs that the processes of a grid do together when each has all that these need. A process does some that
-// follow each other, and what it finds goes to the others.
+// Distributes independent jobs over the processes of a grid, all of which have the input data. Each process
+// runs a contiguous range of the jobs and shares its results with the other processes.
 //
 //   Team team(pool, &grid);
 //   return team.Do([&]() -> Status {
@@ -26,7 +26,7 @@ namespace zolt {
 
 class Team {
  public:
-  // Without others this process does all jobs, and nothing below waits for anybody.
+  // Without a grid of several processes this process runs all jobs and no call communicates.
   Team(WorkerPool& workers, Communicator* processes = nullptr)
       : pool(workers), grid(processes && processes->Size() > 1 ? processes : nullptr) {}
   Team(const Team&) = delete;
@@ -36,11 +36,11 @@ class Team {
   bool IsAlone() const { return !grid; }
   int Rank() const { return grid ? grid->Rank() : 0; }
   int Size() const { return grid ? grid->Size() : 1; }
-  bool IsLast() const { return Rank() == Size() - 1; }  // this one talks to clients
-  Communicator* Grid() const { return grid; }           // null without others
+  bool IsLast() const { return Rank() == Size() - 1; }  // the coordinator, which communicates with clients
+  Communicator* Grid() const { return grid; }           // null for a single process
 
-  // Runs a step that calls what follows. It may fail or throw anywhere in one process: the others hear of it
-  // where they next agree, and leave the step with the same status.
+  // Runs a step that calls the functions below. If it fails or throws in one process, the others learn this
+  // at their next call of Agree and leave the step with the same status.
   template <typename Step>
   Status Do(Step step) const {
     hasEnded = false;
@@ -48,7 +48,7 @@ class Team {
     return hasEnded ? mine : Agree(mine);
   }
 
-  // Whoever comes here has not failed so far, and goes on if that is true of all.
+  // Returns the status of the first process that failed. All processes must call it.
   Status Agree(Status mine = {}) const {
     if (!grid) return mine;
     const Status ofAll = ReconcileStatus(*grid, mine);
@@ -56,22 +56,22 @@ class Team {
     return ofAll;
   }
 
-  // Calls job(i) for each i below `count`, in one process each, on as many workers as are worth their while.
+  // Calls job(i) for each i below `count` in one of the processes, on up to `workers` threads each.
   template <typename Job>
   Status RunJobs(std::size_t count, std::size_t workers, Job job) const {
     const std::size_t begin = BeginOf(Rank(), count), size = BeginOf(Rank() + 1, count) - begin;
     RETURN_IF_FAILED(zolt::RunJobs(pool, size, workers, [&](std::size_t i) { return job(begin + i); }));
     return Agree();
   }
-  // Where those of each process begin when so many of each lie one after the other, then the end. To be
-  // called by all, as TellLittle.
+  // Offsets of each process's records if the records of all are concatenated, followed by the total. `mine`
+  // is the number of this process's records. Collective, and like TellLittle without a check of the status.
   std::vector<std::size_t> BeginsOf(std::size_t mine) const {
     std::vector<std::size_t> begins{0};
     if (!grid) return begins.push_back(mine), begins;
     for (const std::size_t count : GatherOverGrid(*grid, mine)) begins.push_back(begins.back() + count);
     return begins;
   }
-  // What each process has, one after the other, for all.
+  // Concatenates the records of all processes, for all processes.
   template <typename List>
   Status Gather(List& records) const {
     if (!grid) return {};
@@ -86,7 +86,7 @@ class Team {
     ShareFrom(std::span(records), begins);
     return {};
   }
-  // What the last process has, for all.
+  // Broadcasts the values of the last process.
   template <typename Container>
   Status Tell(Container& values) const {
     if (!grid) return {};
@@ -94,7 +94,7 @@ class Team {
     BroadcastWhole(*grid, Size() - 1, values);
     return {};
   }
-  // The same for as many values as the others have room for.
+  // The same if all processes have the same number of values.
   template <typename Value>
   Status TellInPlace(std::span<Value> values) const {
     if (!grid) return {};
@@ -102,43 +102,46 @@ class Team {
     grid->Broadcast(std::as_writable_bytes(values), Size() - 1);
     return {};
   }
-  // The same for a plain value, of which all wait to hear: nobody has to agree.
+  // Broadcasts a plain value from the last process without a check of the status.
   template <typename Record>
   void TellLittle(Record& record) const {
     if (grid) grid->Broadcast(record, Size() - 1);
   }
-  // Part i of `out` goes to process i, into part `Rank()` of its `in`.
+  // All-to-all exchange: element i of `out` is sent to process i, which receives it in element `Rank()` of
+  // its `in`.
   Status Exchange(std::span<const Communicator::Bytes> out, std::span<const Communicator::Room> in) const {
     RETURN_IF_FAILED(Agree());
     grid->AllToAll(out, in);
     return {};
   }
-  // From begins[rank] on lie the values of a process, and behind those of the last one the end.
+  // Shares the values of each process, which begin at begins[rank]; the last element is the end.
   template <typename Value>
   void ShareFrom(std::span<Value> values, std::span<const std::size_t> begins) const {
     if (grid) ShareRanges(values, [&](int rank) { return begins[static_cast<std::size_t>(rank)]; });
   }
-  // Adds numbers up where they are wanted: with the same begins, each process gets its own sums and no
-  // others.
+  // Reduce-scatter: sums up the numbers of all processes; each process gets only the sums from begins[rank]
+  // on.
   void AddFrom(std::span<double> numbers, std::span<const std::size_t> begins) const;
-  // Gives all what the jobs have found: from `placeOf(i)` on lies what job i has, up to that of the next one.
+  // Shares the results of all jobs: those of job i begin at `placeOf(i)` and end where those of the next job
+  // begin.
   template <typename Value, typename PlaceOf>
   void Share(std::size_t count, std::span<Value> values, PlaceOf placeOf) const {
     if (grid) ShareRanges(values, [&](int rank) { return placeOf(BeginOf(rank, count)); });
   }
-  // Values whose Merge joins what the processes have found.
+  // Merges the records of all processes element by element, with their Merge.
   template <typename Record>
   void Merge(std::span<Record> records) const {
     if (grid) MergeOverGrid(*grid, records);
   }
-  // For values that are 0 but in the process that has found them.
+  // Combines values that are 0 in all processes except the one that has computed them.
   template <typename Value>
   void Unite(std::span<Value> values) const {
     if (grid) UniteOverGrid(*grid, std::as_writable_bytes(values));
   }
   bool AreAll(bool mine) const { return grid ? grid->Minimum(mine) == 1 : mine; }
 
-  // As one process does it, to the last bit. What is to be merged has Numbers(), a span of as many in each.
+  // Bit-identical to the result of a single process. States to be merged over processes have Numbers(), a
+  // span of the same length in each.
   template <typename Part, typename Add>
   Status RunPieces(std::size_t pieces, Part& total, Add add) const {
     if (!grid) return zolt::RunPieces(pool, pieces, total, add);
@@ -150,13 +153,13 @@ class Team {
     return Agree();
   }
 
-  // Which of so many jobs is the first one of a process.
+  // The first of `count` jobs that a process runs.
   std::size_t BeginOf(int rank, std::size_t count) const {
     return count * static_cast<std::size_t>(rank) / static_cast<std::size_t>(Size());
   }
 
  private:
-  // There is nobody to merge it with.
+  // A single chunk needs no merging.
   template <typename Part, typename Add>
   Status RunOnePiece(Part& total, Add add) const {
     const int last = Size() - 1;
@@ -169,7 +172,7 @@ class Team {
   }
   template <typename Part>
   Status MergePieces(std::size_t pieces, PartMerger<Part>& merger, Part& total) const {
-    auto mine = merger.TakeRest();
+    auto mine = merger.TakeUnmerged();
     std::vector<std::uint32_t> counts(pieces);
     for (const auto& each : mine) counts[each.piece] = static_cast<std::uint32_t>(each.count);
     RETURN_IF_FAILED(Agree());
@@ -182,7 +185,7 @@ class Team {
       for (std::size_t piece = BeginOf(rank, pieces); piece < BeginOf(rank + 1, pieces); ++piece) {
         if (counts[piece] == 0) continue;
         Part part = rank == Rank() ? std::move((next++)->part) : none;
-        RETURN_IF_FAILED(Agree());  // there is room for it
+        RETURN_IF_FAILED(Agree());  // the allocation has succeeded everywhere
         grid->Broadcast(std::as_writable_bytes(part.Numbers()), rank);
         all.Take(piece, std::move(part), counts[piece]);
       }
@@ -190,7 +193,7 @@ class Team {
     return {};
   }
 
-  // From `beginOf(rank)` on lie the values of a process.
+  // Shares the values of each process, which begin at `beginOf(rank)`.
   template <typename Value, typename BeginOf>
   void ShareRanges(std::span<Value> values, BeginOf beginOf) const {
     const auto of = [&](int rank) {
@@ -200,13 +203,13 @@ class Team {
     std::vector<Communicator::Room> in;
     for (int rank = 0; rank < grid->Size(); ++rank) in.push_back(of(rank));
     const auto mine = static_cast<std::size_t>(Rank());
-    out[mine] = in[mine] = {};  // it lies there already
+    out[mine] = in[mine] = {};  // the process has its own values already
     grid->AllToAll(out, in);
   }
 
   WorkerPool& pool;
   Communicator* const grid;
-  mutable bool hasEnded = false;  // for all
+  mutable bool hasEnded = false;  // whether the step has failed in some process
 };
 
 }  // namespace zolt
