@@ -1,4 +1,4 @@
-// Passes for algorithms that read a few columns of the same rows repeatedly. The first pass gathers the
+// Scans for algorithms that read a few columns of the same rows repeatedly. The first pass gathers the
 // columns into a column-wise cache, with the WHERE clause and computed columns applied; rows that exceed the
 // memory limit are read again in each pass. Accumulators see no difference:
 //

@@ -1,4 +1,4 @@
-// Passes over the rows of a table. An accumulator defines what is computed:
+// Scans of the rows of a table. An accumulator defines what is computed:
 //
 //   struct CountRows {
 //     double rows = 0;
@@ -119,7 +119,7 @@ class Passes {
   std::vector<Share> pieces;
 };
 
-// Passes over rows in their stored form.
+// Scans rows in their stored form.
 class RowScan : Passes {
  public:
   using Passes::Passes;
