@@ -80,9 +80,9 @@ void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy) {
 
 void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfGroup,
                  const RecordsOfGroups& recordsOf) {
-  constexpr std::size_t kJobs = 16;  // at a time
+  constexpr std::size_t kJobs = 16;  // jobs at a time
   const std::size_t groupsOfAJob = std::max(512 / std::max<std::size_t>(recordsOfGroup, 1), std::size_t{1});
-  std::vector<std::vector<std::byte>> ready;  // to be sent while the next ones are made
+  std::vector<std::vector<std::byte>> ready;  // sent while the next batch is serialized
   const auto send = [&] {
     for (const std::vector<std::byte>& records : std::exchange(ready, {})) ccx.client.Write(records);
   };
@@ -94,14 +94,14 @@ void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfG
       next[job] = recordsOf(first, std::min(first + groupsOfAJob, end));
     };
     std::atomic<std::size_t> job = 0;
-    // A client on the same machine needs a processor, too.
+    // Leave a processor to a client on the same machine.
     const std::size_t workers = std::min(next.size(), ccx.Workers().Size() / 2 + 1);
     const Status status = ccx.Workers().Run(workers, [&](Worker& worker) {
       if (worker.Index() == 0) send();
       for (std::size_t i; (i = job++) < next.size() && !worker.MustStop();) make(i);
       return Status();
     });
-    if (status.Failed()) {  // an answer that has begun is finished, if anybody reads it
+    if (status.Failed()) {  // a reply that has begun is completed if the client still reads it
       send();
       for (std::size_t i = 0; i < next.size(); ++i) make(i);
     }

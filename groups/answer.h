@@ -1,4 +1,4 @@
-// What answers about groups have in common: their order, the names of the keys, and the keys themselves.
+// Common parts of replies about groups: sorting, the names of the key columns, and the keys.
 #pragma once
 
 #include <functional>
@@ -9,40 +9,41 @@
 
 namespace zolt {
 
-// Whether the client orders groups by columns that the action works on or by keys, if by anything. Failures
-// are journaled.
+// Checks that the client's sort columns are columns that the action works on or keys, if it has any. Reports
+// errors to the journal.
 Status CheckOrderBySpec(RequestContext& ccx, const std::vector<const qjVar*>& columns,
                         const std::vector<FormattedColumn>& keys);
 
-// Of a column that the action works on; `aggregator` is what the client calls it by.
+// A statistic of a column that the action works on; `aggregator` is the client's code for it.
 using GroupStatistic = std::function<double(GroupPlace group, std::size_t column, std::int32_t aggregator)>;
 
-// What it means when the client orders groups by a name that one of their keys has.
+// How to interpret a sort column that has the name of a key column.
 struct KeyOrder {
-  bool byText;                      // otherwise by the values behind the texts
-  bool isBeforeStatistics = false;  // of a column that the action works on and that has the name, too
+  bool byText;                      // else by the values
+  bool isBeforeStatistics = false;  // takes precedence over a statistic of the same name
 };
 
-// The groups in the order that the client wants, as many as he wants.
+// Sorts the groups as the client requests and applies its result limit.
 std::vector<GroupPlace> ChooseGroups(RequestContext& ccx, const std::vector<const GroupKeys*>& partitions,
                                      const GroupBy& groupBy, const std::vector<const qjVar*>& columns,
                                      KeyOrder keyOrder, const GroupStatistic& statistic);
 
 void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);
-// The same before records of groups, for those clients that expect it there.
+// Sends the names of the key columns to clients that expect them before the records of groups.
 void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy);
 
-// Sends the records of so many groups, each with about `recordsOfGroup`. All workers make them, some at a
-// time, and the first one sends them meanwhile: `recordsOf` gives those of the groups from `begin` to `end`.
+// Sends the records of `groups` groups, each with about `recordsOfGroup` records. All threads serialize
+// batches of groups while the first one sends those that are ready: `recordsOf` returns the records of the
+// groups from `begin` to `end`.
 using RecordsOfGroups = std::function<std::vector<std::byte>(std::size_t begin, std::size_t end)>;
 void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfGroup,
                  const RecordsOfGroups& recordsOf);
 
-// The same for records that each have the key of their group, which may be far longer than they are.
+// The same for records that contain the key of their group, which may be much longer than the rest.
 void SendRecords(RequestContext& ccx, const GroupBy& groupBy, std::size_t groups, std::size_t recordsOfGroup,
                  const RecordsOfGroups& recordsOf);
 
-// Each text in the width of its column, and a NUL after it.
+// The key texts, each padded to the width of its column and terminated by NUL.
 std::string KeyForClient(const GroupKeys& keys, std::uint32_t group);
 
 }  // namespace zolt

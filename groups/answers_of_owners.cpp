@@ -11,29 +11,30 @@
 namespace zolt {
 namespace {
 
-constexpr int kKeys = 0, kQuestions = 1, kAnswers = 2;  // tags
-constexpr std::size_t kAtOnce = 2048;                   // answers of an owner
+constexpr int kKeys = 0, kQuestions = 1, kAnswers = 2;  // message tags
+constexpr std::size_t kMaxResults = 2048;               // results per message
 
-// Makes answers, one behind the length of the other, in memory that serves again and again.
-class AnswerMaker {
+// Serializes results, each after its length, into reused buffers.
+class ResultSerializer {
  public:
-  AnswerMaker(WorkerPool& workers, const AnswerOfGroup& itsAnswerOf) : pool(workers), answerOf(itsAnswerOf) {}
+  ResultSerializer(WorkerPool& workers, const AnswerOfGroup& itsAnswerOf)
+      : pool(workers), answerOf(itsAnswerOf) {}
 
-  // What has begun is finished, whoever wants that to end. Valid until the next call.
-  std::span<const std::byte> Make(std::span<const std::uint32_t> groups) {
-    constexpr std::size_t kWorthAWorker = 32;  // answers
-    const std::size_t jobs = std::clamp(groups.size() / kWorthAWorker, std::size_t{1}, pool.Size());
-    made.resize(jobs);
+  // Completes the batch even if the request is interrupted. Valid until the next call.
+  std::span<const std::byte> Serialize(std::span<const std::uint32_t> groups) {
+    constexpr std::size_t kMinResultsPerThread = 32;
+    const std::size_t jobs = std::clamp(groups.size() / kMinResultsPerThread, std::size_t{1}, pool.Size());
+    buffers.resize(jobs);
     const auto make = [&](std::size_t job) {
       const std::size_t begin = job * groups.size() / jobs, end = (job + 1) * groups.size() / jobs;
-      made[job] = Write(groups.subspan(begin, end - begin), std::move(made[job]));
+      buffers[job] = Write(groups.subspan(begin, end - begin), std::move(buffers[job]));
       return Status();
     };
     if (RunJobs(pool, jobs, jobs, make).Failed()) {
       for (std::size_t job = 0; job < jobs; ++job) (void)make(job);
     }
-    std::vector<std::byte>& all = made.front();
-    for (const std::vector<std::byte>& more : std::span(made).subspan(1)) {
+    std::vector<std::byte>& all = buffers.front();
+    for (const std::vector<std::byte>& more : std::span(buffers).subspan(1)) {
       all.insert(all.end(), more.begin(), more.end());
     }
     return all;
@@ -55,33 +56,34 @@ class AnswerMaker {
 
   WorkerPool& pool;
   const AnswerOfGroup& answerOf;
-  std::vector<std::vector<std::byte>> made;  // by jobs
+  std::vector<std::vector<std::byte>> buffers;  // by job
 };
 
-// For the process that talks to the client, until that asks for none.
+// Runs in each owner: sends the requested results to the coordinator until that sends an empty request.
 Status ServeAnswers(RequestContext& ccx, const AnswerOfGroup& answerOf) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
-  std::array<std::uint32_t, kAtOnce> numbers;
-  AnswerMaker maker(ccx.Workers(), answerOf);
+  std::array<std::uint32_t, kMaxResults> numbers;
+  ResultSerializer maker(ccx.Workers(), answerOf);
   for (;;) {
     const auto groups = std::span(numbers).first(grid.Probe(general, kQuestions).bytes / sizeof numbers[0]);
     grid.Receive(std::as_writable_bytes(groups), general, kQuestions);
     if (groups.empty()) return {};
-    std::span<const std::byte> answers;  // none after a failure, which the other one notices
-    (void)Attempt([&] { return answers = maker.Make(groups), Status(); });
+    std::span<const std::byte> answers;  // empty after a failure, which the coordinator detects
+    (void)Attempt([&] { return answers = maker.Serialize(groups), Status(); });
     SendWhole(grid, answers, general, kAnswers);
   }
 }
 
-// Answers of one owner, who makes the next ones meanwhile.
-class Inbox {
+// Receives the results of one owner. The next batch is requested in advance, so the owner works while this
+// process sends.
+class ResultStream {
  public:
-  // The groups stay the caller's.
+  // `groups` is owned by the caller.
   void Begin(Communicator& itsGrid, int itsOwner, std::span<const std::uint32_t> groups) {
     grid = &itsGrid;
     owner = itsOwner;
-    left = groups;
+    remaining = groups;
     Ask();
   }
   Status Next(std::span<const std::byte>& answer) {
@@ -94,18 +96,18 @@ class Inbox {
     answer = TakeBytes(rest, length);
     return {};
   }
-  // Whatever has come by now.
+  // Receives outstanding replies and ends the protocol.
   void End() {
     if (isAsked) (void)Receive();
-    left = {};
+    remaining = {};
     if (!hasEnded) Ask();
   }
 
  private:
   void Ask() {
-    const auto next = left.first(std::min(left.size(), kAtOnce));
+    const auto next = remaining.first(std::min(remaining.size(), kMaxResults));
     grid->Send(std::as_bytes(next), owner, kQuestions);
-    left = left.subspan(next.size());
+    remaining = remaining.subspan(next.size());
     isAsked = !next.empty();
     hasEnded = next.empty();
   }
@@ -118,7 +120,7 @@ class Inbox {
 
   Communicator* grid = nullptr;
   int owner = 0;
-  std::span<const std::uint32_t> left;  // that nobody has asked for
+  std::span<const std::uint32_t> remaining;  // not requested yet
   bool isAsked = false, hasEnded = false;
   std::vector<std::byte> message;
   std::span<const std::byte> rest;
@@ -163,7 +165,7 @@ Status OrderGroupsOfAll(RequestContext& ccx, const GroupBy& groupBy, const Group
 
 Status SendFromOwners(RequestContext& ccx, std::span<const GroupPlace> order, const AnswerOfGroup& answerOf) {
   Communicator& grid = ccx.Grid();
-  std::vector<Inbox> owners;
+  std::vector<ResultStream> owners;
   std::vector<std::vector<std::uint32_t>> numbers;
   RETURN_IF_FAILED(Agreed(grid, [&] {
     if (grid.Rank() != grid.Size() - 1) return Status();
@@ -181,7 +183,7 @@ Status SendFromOwners(RequestContext& ccx, std::span<const GroupPlace> order, co
     if (status.Failed() || ccx.client.IsBroken()) break;
     ccx.client.Write(answer);
   }
-  for (Inbox& owner : owners) owner.End();
+  for (ResultStream& owner : owners) owner.End();
   return status;
 }
 

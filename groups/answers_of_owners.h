@@ -1,6 +1,5 @@
-// Answers about groups that stay with their owners. Each makes what the client gets of its own, and the
-// process that talks to the client passes that on, in the order of all groups: so it has never more than a
-// few answers.
+// Replies about groups that stay distributed. Each process serializes the results of the groups that it owns;
+// the coordinator forwards them in the order of all groups and buffers only a few at a time.
 #pragma once
 
 #include <cstddef>
@@ -13,15 +12,15 @@
 
 namespace zolt {
 
-// Gives the process that talks to the client the order of the groups of all processes: which one has a group,
-// in the place of a partition, and its number there. The others get nothing. Collective.
+// Sorts the groups of all processes. The coordinator gets the order, where `partition` is the rank of the
+// group's owner and `number` the group's number there; the other processes get nothing. Collective.
 Status OrderGroupsOfAll(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& mine,
                         std::vector<GroupPlace>& order);
 
-// Appends what the client gets of a group of this process. Called by all workers.
+// Appends the client's record of a group of this process. Called by several threads at once.
 using AnswerOfGroup = std::function<void(std::uint32_t group, std::vector<std::byte>& bytes)>;
 
-// Sends the answers in that order. Collective.
+// Sends the results in this order. Collective.
 Status SendFromOwners(RequestContext& ccx, std::span<const GroupPlace> order, const AnswerOfGroup& answerOf);
 
 }  // namespace zolt

@@ -9,12 +9,12 @@
 namespace zolt {
 namespace {
 
-// Steps are told apart by their bits, and a value of -0 would get one of its own.
+// Steps are compared by their bits, so -0 must become 0.
 double WithOneZero(double step) { return step + 0.0; }
 
 constexpr double kMostSteps = 0x1p53;
 
-// The whole number below a quotient, or the one that it has missed by a rounding.
+// The floor of a quotient, tolerating rounding errors just below a whole number.
 double WholeBelow(double quotient) {
   const double nearest = std::round(quotient);
   return CompareDoubleFuzzy(quotient, nearest) == 0 ? nearest : std::floor(quotient);
@@ -47,7 +47,7 @@ class TimeAxis final : public Axis {
       return kMissing;
     }
     const double step = WithOneZero(CountIntervals(first, moved, asked.interval));
-    // What differs from the last value by a rounding belongs to the same step.
+    // A value that differs from the last one only by rounding belongs to the last step.
     return moved == value ? std::clamp(step, 0.0, static_cast<double>(last)) : step;
   }
   double Label(double step) const override {
@@ -61,7 +61,7 @@ class TimeAxis final : public Axis {
   }
 
  private:
-  // Looks at the window of day 0: it has to begin and to end with an interval.
+  // Tests the window around day 0: it must begin and end at interval boundaries.
   bool FindWindowLength() {
     const auto isEdge = [&](double place, Alignment edge) {
       return !IsMissing(place) && StepIntervals(place, 0, asked.interval, edge) == place;
@@ -76,7 +76,7 @@ class TimeAxis final : public Axis {
     if (windowLength == 0 || asked.windowShift == 0) return value;
     return StepToSamePosition(value, asked.windowShift, asked.window, asked.windowUnit);
   }
-  // Whether a value lies further in its interval than a date does in its own.
+  // Whether the position of `value` within its interval is after the position of `date` in its own.
   static bool IsAfter(double value, double date, const QJIntervalDesc& interval, const QJIntervalDesc& unit) {
     if (IsMissing(date) || interval.code == kNone) return false;
     const double place = StepToSamePosition(date, -CountIntervals(value, date, interval), interval, unit);
@@ -109,7 +109,7 @@ class NumberAxis final : public Axis {
         CompareDoubleFuzzy(value, asked.last) > 0) {
       return kMissing;
     }
-    // The last bin holds its upper edge, too.
+    // The last bin includes its upper edge.
     const double bin = std::clamp(WholeBelow((value - start) / width), 0.0, static_cast<double>(last));
     double inBin = std::max(value - start - bin * width, 0.0);
     if (!IsMissing(asked.partOffset)) inBin -= asked.partOffset;
@@ -144,17 +144,17 @@ class NumberAxis final : public Axis {
 
   const NumberSteps asked;
   const double width;
-  double start = 0;  // of bin 0
+  double start = 0;  // lower edge of bin 0
   double windowStart = 0;
-  double shift = 0;  // bins
+  double shift = 0;  // in bins
 };
 
 template <typename Kind, typename Steps>
 Status Make(const Steps& steps, std::shared_ptr<const Axis>& axis) {
   if (IsMissing(steps.first) || !(steps.first <= steps.last)) return ZOLT_E_INVALID_OPTION;
-  const auto made = std::make_shared<Kind>(steps);
-  axis = made;
-  return made->Lay();
+  const auto result = std::make_shared<Kind>(steps);
+  axis = result;
+  return result->Lay();
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Columns by which rows are grouped in steps: days in months, times in hours, numbers in bins.
+// Binning of numeric columns for grouping: days by months, times by hours, numbers by equal-width bins.
 //
 //   std::shared_ptr<const Axis> months;
 //   RETURN_IF_FAILED(MakeTimeAxis({.interval = month, .first = 0, .last = 364}, months));
@@ -15,22 +15,23 @@
 
 namespace zolt {
 
-// Steps are whole numbers from 0 to Last(), without gaps. Values beyond them belong to none.
+// Steps are numbered from 0 to Last() without gaps. Values outside this range have no step.
 class Axis {
  public:
   virtual ~Axis() = default;
 
-  // Missing for a value of no step.
+  // The number of the step that contains the value; missing if there is none.
   virtual double StepOf(double value) const = 0;
-  // The value that stands for a step.
+  // The value that represents the step in results.
   virtual double Label(double step) const = 0;
-  // The value itself, as much later as the axis counts it.
+  // The value shifted by the axis's interval and window shifts.
   virtual double PlaceOf(double value) const = 0;
-  // Windows hold whole steps, one window after the other. Which one a step is in; 0 for all without windows.
+  // The number of the window that contains the step, or 0 without windows. Windows are consecutive and
+  // consist of whole steps.
   virtual double WindowOf(double step) const = 0;
 
   std::int64_t Last() const { return last; }
-  // Steps of a window, as the first one has them; 0 without windows.
+  // Number of steps in the first window; 0 without windows.
   std::int64_t WindowLength() const { return windowLength; }
 
  protected:
@@ -40,29 +41,31 @@ class Axis {
 
 struct TimeSteps {
   QJIntervalDesc interval{};
-  double first = kMissing, last = kMissing;  // values, which both belong to steps
-  Alignment label = Alignment::Beginning;    // of a step
-  QJIntervalDesc window{};                   // code kNone: there are none
-  // What shifts count in when a value keeps its place in an interval or a window; kNone: what suits these.
+  double first = kMissing, last = kMissing;  // the range of values, inclusive
+  Alignment label = Alignment::Beginning;    // position of Label() in its step
+  QJIntervalDesc window{};                   // code kNone: no windows
+  // Units in which a shifted value keeps its position within its interval or window; kNone chooses a suitable
+  // one.
   QJIntervalDesc intervalUnit{}, windowUnit{};
-  // Each value counts as so many intervals or windows later.
+  // Shifts each value forward by this number of intervals or windows.
   std::int32_t intervalShift = 0, windowShift = 0;
-  // Only values up to the place that this one has in its interval, or in its window, belong to steps.
+  // "To date" comparisons: excludes values whose position in their interval or window is after that of this
+  // date.
   double intervalToDate = kMissing, windowToDate = kMissing;
 };
-// Fails with ZOLT_E_BIN_INTERVAL for windows that don't hold whole intervals, or a range that can't be.
+// Fails with ZOLT_E_BIN_INTERVAL if a window doesn't consist of whole intervals or the range is invalid.
 Status MakeTimeAxis(const TimeSteps& steps, std::shared_ptr<const Axis>& axis);
 
 struct NumberSteps {
-  double begin = 0, end = 1;  // of any bin
+  double begin = 0, end = 1;  // edges of any bin
   double first = kMissing, last = kMissing;
   Alignment label = Alignment::Beginning;
-  double windowBegin = kMissing, windowEnd = kMissing;  // of any window
+  double windowBegin = kMissing, windowEnd = kMissing;  // edges of any window
   std::int32_t binShift = 0, windowShift = 0;
-  // Only values in this part of their bin belong to it.
+  // Restricts each bin to a part of it; other values have no step.
   double partOffset = kMissing, partWidth = kMissing;
 };
-// Fails with ZOLT_E_BIN_EDGES for windows that don't hold whole bins.
+// Fails with ZOLT_E_BIN_EDGES if a window doesn't consist of whole bins.
 Status MakeNumberAxis(const NumberSteps& steps, std::shared_ptr<const Axis>& axis);
 
 }  // namespace zolt

@@ -19,7 +19,7 @@ int CompareTexts(std::string_view a, std::string_view b, const LevelOrder& order
   return order.collator ? order.collator->Compare(a, b) : CompareBytes(a, b);
 }
 
-// By their scores, then by their keys.
+// Ascending by score, then by key.
 class CandidateOrder {
  public:
   explicit CandidateOrder(const GroupBy& groupBy) : orders(groupBy.orders) {}
@@ -45,10 +45,10 @@ class CandidateOrder {
   const std::vector<LevelOrder>& orders;
 };
 
-// Of groups that are in no list.
+// Aggregate of the groups that are in neither list.
 struct Rest {
   Score score;
-  double lowest = kMissing, highest = kMissing;  // numbers among their scores
+  double lowest = kMissing, highest = kMissing;  // of the known scores
 
   void Add(const ScoreRule& rule, const Score& left) {
     rule.Merge(left, score);
@@ -66,14 +66,14 @@ struct Rest {
   }
 };
 
-// What a process offers: all that can be in a list, and the rest.
+// The groups of a process that may get into a list, and the aggregate of its other groups.
 struct Finalists {
   const ScoreRule* rule;
   ByGroup<ScorePerGroup> groups;
   double count = 0;
   Rest rest{};
 
-  // Some of other groups, with what is left of them.
+  // Adds the chosen groups of `others` and the aggregate of the remaining ones.
   void Add(const ByGroup<ScorePerGroup>& others, const std::vector<Candidate>& chosen, const Rest& left) {
     count += static_cast<double>(others.keys.Size());
     rest.Merge(*rule, left);
@@ -109,7 +109,7 @@ class Bounds {
   Bounds(const ScoreBounds& itsBounds, const GroupBy& groupBy, const ScoreRule& rule)
       : bounds(itsBounds), orders(groupBy.orders), haveScores(rule.kind != ScoreRule::None) {}
 
-  bool Have(const Candidate& group) const {
+  bool Contain(const Candidate& group) const {
     if (haveScores && !IsMissing(bounds.lowest)) {
       const int place = CompareNumbers(group.score, bounds.lowest);
       if (place < 0 || (place == 0 && !bounds.withLowest)) return false;
@@ -141,10 +141,10 @@ class Bounds {
   const bool haveScores;
 };
 
-// Keeps the smallest and the largest of them and shows the others to `leave`.
+// Keeps the smallest and the largest candidates and calls `leave` for the others.
 template <typename Leave>
-void KeepEnds(std::vector<Candidate>& candidates, std::size_t smallest, std::size_t largest,
-              const CandidateOrder& isBefore, Leave leave) {
+void RetainExtremes(std::vector<Candidate>& candidates, std::size_t smallest, std::size_t largest,
+                    const CandidateOrder& isBefore, Leave leave) {
   if (candidates.size() <= smallest + largest) return;
   const auto begin = candidates.begin() + static_cast<std::ptrdiff_t>(smallest);
   const auto end = candidates.end() - static_cast<std::ptrdiff_t>(largest);
@@ -159,24 +159,24 @@ bool Tie(double a, double b, double tolerance) {
   return std::abs(a - b) <= tolerance || a == b;
 }
 
-class Chooser {
+class TopGroupSelector {
  public:
-  Chooser(const GroupBy& groupBy, const ScoreRule& itsRule, const BestWanted& itsWishes)
+  TopGroupSelector(const GroupBy& groupBy, const ScoreRule& itsRule, const BestWanted& itsWishes)
       : rule(itsRule),
         wanted(itsWishes),
         bounds(itsWishes.bounds, groupBy, itsRule),
         isBefore(groupBy),
-        top(Room(wanted.top)),
-        bottom(Room(wanted.bottom)) {}
+        top(Capacity(wanted.top)),
+        bottom(Capacity(wanted.bottom)) {}
 
-  // Among those of one process.
+  // Selects the candidates among the groups of this process.
   Status Choose(WorkerPool& pool, const Groups<ScorePerGroup>& groups, Finalists& finalists) const {
     const std::size_t partitions = groups.partitions.size();
     std::vector<std::vector<Candidate>> found(partitions);
     std::vector<Rest> rests(partitions);
     RETURN_IF_FAILED(RunJobs(pool, partitions, groups.Size() / 1024, [&](std::size_t i) {
       const auto& [keys, scores] = groups.partitions[i];
-      found[i] = List(keys, scores, rests[i]);
+      found[i] = SelectCandidates(keys, scores, rests[i]);
       return Status();
     }));
     for (std::size_t i = 0; i < partitions; ++i) finalists.Add(groups.partitions[i], found[i], rests[i]);
@@ -185,21 +185,21 @@ class Chooser {
   Finalists Choose(const ByGroup<ScorePerGroup>& groups) const {
     Finalists finalists{&rule, groups.Fresh()};
     Rest rest;
-    const std::vector<Candidate> found = List(groups.keys, groups.parts, rest);
+    const std::vector<Candidate> found = SelectCandidates(groups.keys, groups.parts, rest);
     finalists.Add(groups, found, rest);
     return finalists;
   }
 
-  // Among those of all processes.
+  // Selects the final lists from the candidates of all processes.
   void Finish(Finalists finalists, BestGroups& best) const {
     const auto& [keys, scores] = finalists.groups;
-    std::vector<Candidate> left = List(keys, scores, finalists.rest);
+    std::vector<Candidate> left = SelectCandidates(keys, scores, finalists.rest);
     std::ranges::sort(left, isBefore);
     std::size_t lowEnd = std::min(bottom, left.size()), highBegin = lowEnd;
     const auto leave = [&, &part = scores](const Candidate& group) {
       finalists.rest.Add(rule, part[group.number]);
     };
-    DropWorse(left, lowEnd, highBegin, leave);
+    DropUntied(left, lowEnd, highBegin, leave);
     const std::span<const Candidate> low(left.data(), lowEnd), high = std::span(left).subspan(highBegin);
     if (!high.empty()) best.isTopCut = IsCut(high.size(), wanted.top, high.front().score, finalists.rest);
     if (!low.empty()) best.isBottomCut = IsCut(low.size(), wanted.bottom, low.back().score, finalists.rest);
@@ -211,31 +211,32 @@ class Chooser {
   }
 
  private:
-  std::size_t Room(std::size_t length) const {
+  std::size_t Capacity(std::size_t length) const {
     return length > 0 && rule.kind != ScoreRule::None ? length + wanted.ties : length;
   }
 
-  // Those that can be in a list; the others go to the rest as soon as some have come together.
-  std::vector<Candidate> List(const GroupKeys& keys, const ScorePerGroup& scores, Rest& rest) const {
+  // Groups that may get into a list. The others are added to `rest` whenever the buffer is full.
+  std::vector<Candidate> SelectCandidates(const GroupKeys& keys, const ScorePerGroup& scores,
+                                          Rest& rest) const {
     const std::size_t most = 4 * (bottom + top) + 1024;
     const auto leave = [&](const Candidate& group) { rest.Add(rule, scores[group.number]); };
     std::vector<Candidate> groups;
     for (std::uint32_t i = 0; i < keys.Size(); ++i) {
       const Candidate group{rule.Of(scores[i]), &keys, i};
-      if (!bounds.Have(group)) continue;
+      if (!bounds.Contain(group)) continue;
       AskForRoom(groups, groups.size() + 1);
       groups.push_back(group);
-      if (groups.size() == most) KeepEnds(groups, bottom, top, isBefore, leave);
+      if (groups.size() == most) RetainExtremes(groups, bottom, top, isBefore, leave);
     }
-    KeepEnds(groups, bottom, top, isBefore, leave);
+    RetainExtremes(groups, bottom, top, isBefore, leave);
     return groups;
   }
 
-  // Takes away what was kept for ties and is none. Of the groups in their order, the low ones end and the
-  // high ones begin at these places.
+  // Removes groups that were retained as possible ties but aren't tied. `lowEnd` and `highBegin` delimit the
+  // two lists within the sorted groups.
   template <typename Leave>
-  void DropWorse(const std::vector<Candidate>& groups, std::size_t& lowEnd, std::size_t& highBegin,
-                 Leave leave) const {
+  void DropUntied(const std::vector<Candidate>& groups, std::size_t& lowEnd, std::size_t& highBegin,
+                  Leave leave) const {
     const auto areTied = [&](std::size_t a, std::size_t b) {
       return Tie(groups[a].score, groups[b].score, wanted.tolerance);
     };
@@ -249,7 +250,7 @@ class Chooser {
     }
   }
 
-  // Whether a list is full and others have the last score in it, too.
+  // Whether a full list excludes further groups with the same score as its last one.
   bool IsCut(std::size_t length, std::size_t wantedLength, double last, const Rest& rest) const {
     if (rule.kind == ScoreRule::None || length != wantedLength + wanted.ties) return false;
     const auto isTied = [&](double score) { return !IsMissing(score) && Tie(score, last, wanted.tolerance); };
@@ -260,13 +261,14 @@ class Chooser {
   const BestWanted& wanted;
   const Bounds bounds;
   const CandidateOrder isBefore;
-  const std::size_t top, bottom;  // with ties
+  const std::size_t top, bottom;  // including ties
 };
 
-// One process that has all rows needn't keep all groups: each partition leaves its finalists.
-Status ScanBestAlone(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const ScoreRule& rule,
-                     const BestWanted& wanted, BestGroups& best) {
-  const Chooser chooser(groupBy, rule, wanted);
+// A single process has all rows, so it needs only the candidates of each partition and can free the other
+// groups early.
+Status ScanBestInOneProcess(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
+                            const ScoreRule& rule, const BestWanted& wanted, BestGroups& best) {
+  const TopGroupSelector chooser(groupBy, rule, wanted);
   const ScorePerGroup fresh(rule);
   Groups<ScorePerGroup> groups(groupBy.keys, fresh, PartitionCount(ccx.Grid()));
   std::vector<std::optional<Finalists>> chosen(groups.partitions.size());
@@ -292,10 +294,10 @@ Status ScanBestAlone(RequestContext& ccx, const Work& work, const GroupBy& group
 
 Status FindBest(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
                 const Groups<ScorePerGroup>& groups, BestGroups& best) {
-  const Chooser chooser(groupBy, rule, wanted);
+  const TopGroupSelector chooser(groupBy, rule, wanted);
   Finalists finalists{&rule, {GroupKeys(groupBy.keys), ScorePerGroup(rule)}};
   RETURN_IF_FAILED(Agreed(ccx, [&] { return chooser.Choose(ccx.Workers(), groups, finalists); }));
-  // Whoever is interrupted goes on with the others.
+  // A process that is interrupted still takes part in the merge.
   RETURN_IF_FAILED(Supervise(ccx, [&] { return MergeObjects(ccx.Grid(), finalists); }));
   return Agreed(ccx, [&] {
     if (ccx.Grid().Rank() == ccx.Grid().Size() - 1) chooser.Finish(std::move(finalists), best);
@@ -306,7 +308,7 @@ Status FindBest(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& ru
 Status ScanBest(RequestContext& ccx, const Work& work, GroupBy& groupBy, const ScoreRule& rule,
                 const BestWanted& wanted, BestGroups& best) {
   if (ccx.Grid().Size() == 1) {
-    return Agreed(ccx, [&] { return ScanBestAlone(ccx, work, groupBy, rule, wanted, best); });
+    return Agreed(ccx, [&] { return ScanBestInOneProcess(ccx, work, groupBy, rule, wanted, best); });
   }
   Groups<ScorePerGroup> groups;
   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ScorePerGroup(rule), groups, GroupsAt::TheirOwner));

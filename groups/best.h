@@ -1,4 +1,4 @@
-// The groups with the largest and those with the smallest scores.
+// The groups with the largest and the smallest scores (top-n and bottom-n).
 #pragma once
 
 #include <string>
@@ -9,18 +9,18 @@
 
 namespace zolt {
 
-// Only groups between these count. A missing score or no key is no bound.
+// Considers only groups within these bounds. A missing score or an empty key means no bound.
 struct ScoreBounds {
   double lowest = kMissing, highest = kMissing;
-  std::vector<std::string> lowestKey, highestKey;  // a text for each column, as wide as those of its levels
+  std::vector<std::string> lowestKey, highestKey;  // a text per key column, padded like its levels
   bool withLowest = false, withHighest = false, withLowestKey = false, withHighestKey = false;
 };
 
 struct BestWanted {
   std::size_t top = 0, bottom = 0;
-  // More groups of the last score, so that no choice is made among those that are the same.
+  // Number of additional groups to return if their score equals the last one in the list.
   std::size_t ties = 0;
-  double tolerance = 0;  // scores differ by more
+  double tolerance = 0;  // scores that differ by at most this are equal
   ScoreBounds bounds{};
 };
 
@@ -28,20 +28,20 @@ struct BestGroups {
   BestGroups(const GroupBy& groupBy, const ScoreRule& rule)
       : found{GroupKeys(groupBy.keys), ScorePerGroup(rule)} {}
 
-  ByGroup<ScorePerGroup> found;            // those below and others
+  ByGroup<ScorePerGroup> found;            // includes the groups in `top` and `bottom`
   std::vector<std::uint32_t> top, bottom;  // ascending by score, then by key
-  double count = 0;                        // of all groups
-  // Groups that have the last score of the list are missing in it.
+  double count = 0;                        // number of all groups
+  // Whether the list excludes groups with the same score as its last one.
   bool isTopCut = false, isBottomCut = false;
-  Score others;  // of those that aren't in either list
+  Score others;  // aggregate of the groups in neither list
 };
 
-// The process that talks to the client gets them, the others nothing. `groupBy` gives the order of keys.
-// Collective.
+// Returns the result in the coordinator only. `groupBy` defines the order of keys. Collective.
 Status FindBest(RequestContext& ccx, const GroupBy& groupBy, const ScoreRule& rule, const BestWanted& wanted,
                 const Groups<ScorePerGroup>& groups, BestGroups& best);
 
-// The same for all groups of the rows of `work`, without limits of their number. Collective.
+// Scans and selects in one step, for all groups of the rows of `work`, without limiting their number.
+// Collective.
 Status ScanBest(RequestContext& ccx, const Work& work, GroupBy& groupBy, const ScoreRule& rule,
                 const BestWanted& wanted, BestGroups& best);
 

@@ -14,7 +14,7 @@ struct IsGreater {
   bool operator()(double a, double b) const { return CompareNumbers(a, b) > 0; }
 };
 
-// The first numbers in an order, with the last of them in front: it tells which others can't be among them.
+// The first `most` numbers in the given order, as a heap with the last of them on top.
 template <typename IsBefore>
 class FirstNumbers {
  public:
@@ -45,7 +45,7 @@ class FirstNumbers {
 
   const std::size_t most;
   const IsBefore isBefore{};
-  std::vector<double> numbers;  // a heap
+  std::vector<double> numbers;  // heap
 };
 
 struct Ends {

@@ -1,15 +1,15 @@
-// The largest and the smallest numbers of a column. They are found among its different values, most of which
-// need no group then.
+// The largest and smallest numbers of a column, selected from its distinct values without creating a group
+// for each of them.
 #pragma once
 
 #include "groups/best.h"
 
 namespace zolt {
 
-// Whether groups are ranked by nothing but such a number.
+// Whether the groups are the distinct values of a single numeric column and ranked only by that value.
 bool AreBestNumbers(const GroupBy& groupBy, const ScoreRule& rule);
 
-// The same as ScanBest then. Collective.
+// A faster equivalent of ScanBest in this case. Collective.
 Status ScanBestNumbers(RequestContext& ccx, const Work& work, GroupBy& groupBy, const ScoreRule& rule,
                        const BestWanted& wanted, BestGroups& best);
 

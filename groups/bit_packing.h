@@ -1,5 +1,5 @@
-// Several values side by side in as few words as they need, without the bits that are the same in all rows.
-// The first value is on top, so packed words follow each other as the values do.
+// Packs the values of a row into as few 64-bit words as possible, omitting bits that are equal in all rows.
+// The first value occupies the highest bits, so packed words sort like the values.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// Which bits some values have.
+// Which bits are set in any or in all of some values.
 struct SeenBits {
   std::uint64_t inAny = 0, inAll = ~std::uint64_t{0};
 
@@ -25,22 +25,23 @@ struct SeenBits {
 
 class BitPacking {
  public:
-  // Makes room for the next value.
+  // Reserves bits for the next value.
   void Add(SeenBits seen) {
     Value& value = values.emplace_back(Value{seen.inAll & seen.inAny, {}});
     for (std::uint64_t differ = seen.inAny & ~seen.inAll; differ != 0;) {
-      if (left == 0) ++words, left = kBits;
-      const int above = std::countl_zero(differ), length = std::min(std::countl_one(differ << above), left);
-      const Run run{~std::uint64_t{0} >> (kBits - length), words - 1, kBits - above - length, left -= length};
+      if (unused == 0) ++words, unused = kBits;
+      const int above = std::countl_zero(differ), length = std::min(std::countl_one(differ << above), unused);
+      const Run run{~std::uint64_t{0} >> (kBits - length), words - 1, kBits - above - length,
+                    unused -= length};
       value.runs.push_back(run);
       differ &= ~(run.mask << run.inValue);
     }
   }
-  // What comes now begins with a word of its own.
-  void EndWord() { left = 0; }
+  // The next value begins a new word.
+  void EndWord() { unused = 0; }
   std::size_t Words() const { return words; }
 
-  // Value `i` of some rows, whose words are 0 at first. Those of a row lie side by side.
+  // Packs value `i` of some rows. The words must be 0 initially; those of a row are adjacent.
   template <typename ValueOf>
   void Pack(std::size_t i, std::size_t rows, ValueOf valueOf, std::uint64_t* packed) const {
     const std::size_t stride = words;
@@ -51,7 +52,7 @@ class BitPacking {
       }
     }
   }
-  // The same back, from rows that are `stride` words apart.
+  // The inverse, for rows that are `stride` words apart.
   void Unpack(std::size_t i, const std::uint64_t* packed, std::size_t stride,
               std::span<std::uint64_t> ofRows) const {
     std::ranges::fill(ofRows, values[i].same);
@@ -65,19 +66,19 @@ class BitPacking {
  private:
   static constexpr int kBits = 64;
 
-  struct Run {  // of bits side by side
+  struct Run {  // adjacent bits
     std::uint64_t mask;
     std::size_t word;
-    int inValue, inWord;  // bits below it
+    int inValue, inWord;  // shifts
   };
   struct Value {
-    std::uint64_t same;  // bits in all rows
+    std::uint64_t same;  // bits that are equal in all rows
     std::vector<Run> runs;
   };
 
   std::vector<Value> values;
   std::size_t words = 0;
-  int left = 0;  // bits of the last one
+  int unused = 0;  // unused bits in the last word
 };
 
 }  // namespace zolt

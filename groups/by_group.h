@@ -1,4 +1,4 @@
-// Statistics for each group of rows.
+// Groups of rows with the aggregate states of each group.
 #pragma once
 
 #include <algorithm>
@@ -54,17 +54,17 @@ struct ByGroup {
   }
 
  private:
-  static constexpr std::size_t kOfGroup = 20;  // of effort
+  static constexpr std::size_t kOfGroup = 20;  // effort per group
 };
 
-// Where a group stands.
+// Identifies a group within Groups.
 struct GroupPlace {
   std::uint32_t partition;
   std::uint32_t number;
 };
 
-// All groups of a process, in partitions by the hashes of their keys: many threads and processes merge them,
-// each some of the partitions.
+// All groups of a process, partitioned by the hashes of their keys, so that many threads and processes can
+// merge them in parallel.
 template <typename Parts>
 class Groups {
  public:
@@ -84,7 +84,7 @@ class Groups {
     for (const auto& partition : partitions) keys.push_back(&partition.keys);
     return keys;
   }
-  // For a table, whose rows take the room of what finds groups: nobody may look for any afterwards.
+  // For a result table, whose rows take the memory of the hash tables: no group may be looked up afterwards.
   std::vector<const GroupKeys*> KeysForTable() {
     for (auto& partition : partitions) partition.keys.EndSearch();
     return AllKeys();
@@ -98,7 +98,7 @@ class Groups {
   }
   decltype(auto) operator[](GroupPlace group) { return partitions[group.partition].parts[group.number]; }
 
-  // The group that has the same keys as another one has in its first columns.
+  // Finds or adds the group whose keys equal the first columns of another group's keys.
   GroupPlace Take(const GroupKeys& other, std::uint32_t group) {
     const std::size_t columns = partitions.front().keys.ColumnCount();
     const std::size_t place = other.PartitionOf(group, columns, partitions.size());

@@ -3,7 +3,7 @@
 namespace zolt {
 
 std::vector<KeyColumn> KeysByValue(const GroupBy& groupBy) {
-  if (groupBy.chosen) return {};  // by their texts
+  if (groupBy.chosen) return {};  // identified by their texts
   std::vector<KeyColumn> keys = groupBy.keys;
   bool isAny = false;
   for (KeyColumn& key : keys) {

@@ -1,5 +1,5 @@
-// Numbers without a format are in one group when they have the same text. As texts are dear to make, groups
-// are first found by value; then each of them gets its texts, and those that share them become one.
+// Unformatted numbers belong to the same group if they have the same text. Since formatting is slow, rows are
+// first grouped by value; then the keys are formatted once per group, and groups with equal texts are merged.
 #pragma once
 
 #include <atomic>
@@ -13,17 +13,17 @@
 
 namespace zolt {
 
-// The keys of groups by value. None where texts are as good.
+// The keys for grouping by value; empty if grouping by texts is as fast.
 std::vector<KeyColumn> KeysByValue(const GroupBy& groupBy);
 
-// Whether the keys of such groups, found for parts that take any order, know the smallest value of each text:
-// every value of a row that belongs to a group has come to them.
+// Whether the keys of such groups know the smallest value of each text even if the aggregate states allow any
+// row order: true if every value of the group's rows reaches the keys.
 bool KnowAllValues(const GroupBy& groupBy);
 
-// Groups by the partitions to which they go.
+// Group numbers sorted by destination partition (counting sort).
 struct PartitionLists {
-  std::vector<std::uint32_t> groups;  // those of one partition after the other
-  std::vector<std::uint32_t> ends;    // of the partitions
+  std::vector<std::uint32_t> groups;  // sorted by partition
+  std::vector<std::uint32_t> ends;    // end of each partition's groups
 
   PartitionLists() = default;
   PartitionLists(std::span<const std::uint16_t> ofGroups, std::size_t partitions);
@@ -34,21 +34,22 @@ struct PartitionLists {
   }
 };
 
-// The levels that all partitions share, with their texts. Null where they share none, or some may have the
-// same text.
+// The levels shared by all partitions, with their texts. Null if there are no shared levels or some may have
+// the same text.
 GroupKeys::SharedLevels SharedTexts(WorkerPool& pool, const GroupKeys& values, const GroupKeys& texts);
 
-// `found` has keys that are texts, and no groups yet. Those by value are gone then.
+// Converts groups by value to groups by text and destroys the former. `found` has the text keys and must have
+// no groups.
 template <typename Parts>
 Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& found) {
-  constexpr std::size_t kWorthAWorker = 4096;  // groups
-  constexpr std::size_t kEffort = 50;          // for one
+  constexpr std::size_t kWorthAWorker = 4096;  // groups per thread
+  constexpr std::size_t kEffort = 50;          // effort per group
   constexpr std::size_t kAhead = 8;
   const std::size_t count = byValue.partitions.size(), workers = byValue.Size() / kWorthAWorker;
 
   while (found.partitions.size() < count) found.partitions.push_back(found.partitions.front().Fresh());
 
-  // Most numbers are just what their texts say: then each has a text of its own.
+  // Usually each number has a text of its own; then no groups need merging.
   if (const auto shared = SharedTexts(pool, byValue.partitions[0].keys, found.partitions[0].keys)) {
     for (std::size_t i = 0; i < count; ++i) {
       found.partitions[i].keys.TakeShared(shared, byValue.partitions[i].keys);
@@ -86,7 +87,7 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
   return RunJobs(pool, count, workers, [&](std::size_t partition) {
     GroupKeys& keys = found.partitions[partition].keys;
     auto& parts = found.partitions[partition].parts;
-    std::size_t most = 0;  // groups: hardly any share their texts
+    std::size_t most = 0;  // upper bound of the number of groups, rarely missed by much
     for (const PartitionLists& list : lists) most += list.Of(partition).size();
     if constexpr (requires { parts.Reserve(most); }) parts.Reserve(most);
     Effort effort;
@@ -96,7 +97,7 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
       const std::span<const std::uint32_t> groups = lists[i].Of(partition);
       for (std::size_t k = 0; k < groups.size(); ++k) {
         effort.Spend(kEffort);
-        if (k + kAhead < groups.size()) {  // they lie anywhere in memory
+        if (k + kAhead < groups.size()) {  // their memory locations are random
           values.Fetch(groups[k + kAhead]);
           if constexpr (requires { theirs[0u].data(); })
             __builtin_prefetch(theirs[groups[k + kAhead]].data());

@@ -1,4 +1,4 @@
-// Groups on their way to another process: plain values one after the other.
+// Serialization of groups for other processes: plain values without padding.
 #pragma once
 
 #include <cstddef>
@@ -32,7 +32,7 @@ void Append(std::vector<std::byte>& bytes, const std::vector<Value, Allocator>& 
   AppendBytes(bytes, std::as_bytes(std::span(values)));
 }
 
-// Take values off the front, unless there are fewer bytes.
+// Remove values from the front. Return an empty span or false if there are too few bytes.
 inline std::span<const std::byte> TakeBytes(std::span<const std::byte>& bytes, std::size_t count) {
   if (bytes.size() < count) return {};
   const auto taken = bytes.first(count);

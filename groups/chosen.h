@@ -1,4 +1,5 @@
-// Groups that a client has chosen, by the texts of their keys. A request for them sees no other rows.
+// A client's selection of groups, identified by the texts of their keys. Its request sees only the rows of
+// these groups.
 #pragma once
 
 #include <functional>
@@ -12,24 +13,24 @@ namespace zolt {
 
 class ChosenGroups {
  public:
-  // By so many columns, whose texts have these widths.
+  // For a key column of each width.
   explicit ChosenGroups(std::span<const std::size_t> textWidths)
       : widths(textWidths.begin(), textWidths.end()), keys(SumOf(widths)) {}
 
-  // The table of the groups may have another encoding than that of the rows.
+  // `from` and `to` are the encodings of the table of groups and of the rows.
   void Add(const GroupKeys& groups, std::uint32_t group, const Transcoder& from, const Transcoder& to) {
     const auto recode = [&](std::string_view text) { return to.EncodeToCompare(from.Decode(text)); };
     const std::string key = &from == &to ? KeyOf(groups, group) : KeyOf(groups, group, recode);
     (void)keys.FindOrAdd(key.data());
   }
   bool IsEmpty() const { return keys.Size() == 0; }
-  // By the first columns of a group, which may have more.
+  // Compares the first key columns of the group, which may have more.
   bool Have(const GroupKeys& groups, std::uint32_t group) const {
     const std::string key = KeyOf(groups, group);
     return keys.Find(keys.Word(key.data()), key.data()) != Numbering::kNone;
   }
 
-  // As for MergeObjects.
+  // For MergeObjects.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
 

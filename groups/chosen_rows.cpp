@@ -13,7 +13,7 @@ namespace {
 
 using Marks = std::vector<std::shared_ptr<const RowMarks>>;
 
-// One for each block.
+// Creates the row marks of each block, in which rows of other groups count as deleted.
 Status MarkRows(RequestContext& ccx, const GroupBy& groupBy, const Work& work, Marks& marks) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, work, source));
@@ -26,17 +26,17 @@ Status MarkRows(RequestContext& ccx, const GroupBy& groupBy, const Work& work, M
     std::uint32_t ofRows[SelectedRows::kMost];
     for (std::size_t i; (i = next++) < places.size();) {
       const TableFile::Place& place = places[i];
-      std::vector<RowMark> its(static_cast<std::size_t>(place.block->rows), RowMark::Deleted);
+      std::vector<RowMark> ofBlock(static_cast<std::size_t>(place.block->rows), RowMark::Deleted);
       RETURN_IF_FAILED(reader.Open({&place, 0, place.block->rows}));
       while (const SelectedRows* rows = reader.Next()) {
         if (worker.MustStop()) return {};
         groups.Find(*rows, ofRows);
         for (std::size_t row = 0; row < rows->Size(); ++row) {
           if (ofRows[row] == kNoGroup) continue;
-          its[static_cast<std::size_t>(rows->Number(row) - place.firstRow)] = RowMark::Live;
+          ofBlock[static_cast<std::size_t>(rows->Number(row) - place.firstRow)] = RowMark::Live;
         }
       }
-      marks[i] = RowMarks::Of(std::move(its));
+      marks[i] = RowMarks::Of(std::move(ofBlock));
     }
     return {};
   });
@@ -49,21 +49,21 @@ bool ChoosesGroups(const RequestContext& ccx) {
 }
 
 Status KeepRowsOf(RequestContext& ccx, const GroupBy& groupBy, Work& work) {
-  std::shared_ptr<TableFile> kept;
+  std::shared_ptr<TableFile> selected;
   const Status made = Agreed(ccx, [&] {
     Marks marks;
     RETURN_IF_FAILED(MarkRows(ccx, groupBy, work, marks));
     const TableFile& file = *work.file;
-    kept = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
+    selected = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());
     for (std::size_t i = 0; i < marks.size(); ++i) {
       const TableFile::Place& place = file.Blocks()[i];
-      kept->ShareBlock(place.block, marks[i], place.numbers);
+      selected->ShareBlock(place.block, marks[i], place.numbers);
     }
     return Status();
   });
   RETURN_IF_FAILED(made);
-  FinishFile(ccx, *kept);
-  work.file = kept;
+  FinishFile(ccx, *selected);
+  work.file = selected;
   return {};
 }
 

@@ -1,14 +1,14 @@
-// The rows of the groups that a request wants, for engines that know no groups.
+// Restricts a request to the rows of its selected groups, for algorithms that don't group.
 #pragma once
 
 #include "groups/group_by.h"
 
 namespace zolt {
 
-// Whether it has chosen some in a table.
+// Whether the request selects groups by a table.
 bool ChoosesGroups(const RequestContext& ccx);
 
-// Leaves all others out of `work`. Collective.
+// Removes the rows of all other groups from `work`. Collective.
 Status KeepRowsOf(RequestContext& ccx, const GroupBy& groupBy, Work& work);
 
 }  // namespace zolt

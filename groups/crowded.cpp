@@ -53,7 +53,7 @@ Status LookForCrowded(const RowSource& rows, const GroupBy& groupBy, std::vector
   RowReader reader(rows);
   GroupKeys keys(groupBy.keys);
   std::uint32_t groups[SelectedRows::kMost];
-  std::int64_t left = kMostRows;  // in a grid the first blocks have few
+  std::int64_t left = kMostRows;  // in a grid the first blocks have few rows
   for (const TableFile::Place& place : rows.file->Blocks()) {
     if (left == 0 || place.block->compressed) break;
     const std::int64_t count = std::min(place.block->rows, left);

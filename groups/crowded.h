@@ -1,4 +1,4 @@
-// Numeric columns with more levels than a request takes, whose groups are those of bins instead.
+// Replaces the groups of numeric columns by bins if they have more levels than the request allows.
 #pragma once
 
 #include <span>
@@ -9,19 +9,19 @@
 
 namespace zolt {
 
-// Marks the columns that have as many levels there. Tells whether the groups are final: no column can still
-// be divided.
+// Marks the columns that have too many levels in `keys`. Returns whether no column can be binned, so that the
+// groups are final.
 bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool>& crowded);
 
-// The same by the first rows, which are enough as a rule: nobody reads the others then.
+// The same for a sample of the first rows. It usually suffices, so that a full scan is avoided.
 Status LookForCrowded(const RowSource& rows, const GroupBy& groupBy, std::vector<bool>& crowded);
 
-// Which columns have reached the limit of levels in any process, or in all of them together. `seen` are those
-// that this process has noticed on its way, which may have left out rows since. Collective.
+// Determines the columns that reach the limit of levels in a process or in the whole grid. `seen` initially
+// marks those that this process has found during its scan, which may have skipped rows since. Collective.
 Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
                    std::vector<bool>& seen);
 
-// Chooses bins over the range of the rows of `work`. Collective.
+// Defines equal-width bins over the range of the rows of `work`. Collective.
 Status DivideIntoBins(RequestContext& ccx, const Work& work, const std::vector<bool>& crowded,
                       GroupBy& groupBy);
 

@@ -1,8 +1,8 @@
-// A matrix whose rows the processes of a grid go through together, piece by piece as one process does. Each
-// has some of the entries to begin with, and gets the rows of its own pieces.
+// A sparse matrix distributed by rows over the processes of a grid, for passes that give the same result as
+// in a single process. Each process begins with some of the entries and receives the rows of its chunks.
 //
 //   DealtMatrix<double> dealt;
-//   RETURN_IF_FAILED(dealt.Deal(team, mine, first, total));  // the rows from `first` on, of so many
+//   RETURN_IF_FAILED(dealt.Deal(team, mine, first, total));  // mine: rows from `first` on, of `total`
 //   RETURN_IF_FAILED(dealt.Run(team, squares));
 #pragma once
 
@@ -21,9 +21,9 @@ namespace zolt {
 template <typename Value>
 class DealtMatrix {
  public:
-  // Several processes may have entries of a row: those of the first one come first. A process that is alone
-  // goes through `mine` itself. A row takes as long as so many entries, beside its own ones. Within a step of
-  // the team, as what follows.
+  // Several processes may have entries of the same row; they are joined in rank order. A single process uses
+  // `mine` in place. For load balancing, each row counts as `rowCost` additional entries. Must be called
+  // within Team::Do, like the following functions.
   Status Deal(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first, std::uint32_t total,
               std::size_t rowCost = 0) {
     RETURN_IF_FAILED(Cut(team, mine, first, total, rowCost));
@@ -31,7 +31,7 @@ class DealtMatrix {
     all = &mine;
     return {};
   }
-  // The same rows as another one's, piece by piece. There may be none at all.
+  // Distributes the rows like those of another matrix. `mine` may be empty.
   Status DealLike(const Team& team, const DealtMatrix& other, const SparseMatrix<Value>& mine,
                   std::uint32_t first) {
     cuts = other.cuts;
@@ -43,15 +43,15 @@ class DealtMatrix {
   }
 
   std::uint32_t Rows() const { return cuts.back(); }
-  // Where the rows of each process begin, then the end.
+  // Begin of each process's rows, followed by the end.
   const std::vector<std::size_t>& Begins() const { return begins; }
-  // Of this one.
+  // First row and end of the rows of this process.
   std::uint32_t First() const { return firstRow; }
-  std::uint32_t End() const { return all ? all->Rows() : firstRow + come.Rows(); }
-  // One of this process.
-  SparseRow<Value> operator[](std::uint32_t row) const { return (all ? *all : come)[row - firstRow]; }
+  std::uint32_t End() const { return all ? all->Rows() : firstRow + ownRows.Rows(); }
+  // A row of this process.
+  SparseRow<Value> operator[](std::uint32_t row) const { return (all ? *all : ownRows)[row - firstRow]; }
 
-  // As that of a SparseMatrix.
+  // Like SparseMatrix::Run.
   template <typename Accumulator>
   Status Run(const Team& team, Accumulator& total) const {
     return team.RunPieces(cuts.size() - 1, total,
@@ -63,18 +63,18 @@ class DealtMatrix {
                             return {};
                           });
   }
-  // So many numbers for each row, which a pass has found, for all.
+  // Shares `width` numbers per row, computed in a pass, with all processes.
   void Share(const Team& team, std::span<double> numbers, std::size_t width) const {
     team.Share(cuts.size() - 1, numbers, [&](std::size_t piece) { return cuts[piece] * width; });
   }
 
  private:
-  // Where a row begins among the entries of a process that has those from `first` on.
+  // The first entry of a row within `mine`, whose rows begin with `first`.
   static std::size_t BeginOf(const SparseMatrix<Value>& mine, std::size_t first, std::size_t row) {
     return mine.BeginOf(static_cast<std::uint32_t>(std::clamp(row, first, first + mine.Rows()) - first));
   }
 
-  // As one process would that had all rows.
+  // Splits all rows into the same chunks as a single process would.
   Status Cut(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first, std::uint32_t total,
              std::size_t rowCost) {
     struct Place {
@@ -99,14 +99,15 @@ class DealtMatrix {
     return {};
   }
 
-  // Those from `begin` to below `end`.
+  // Half-open.
   struct Range {
     std::size_t begin, end;
   };
   template <typename Record>
   using FromEach = std::vector<std::vector<Record>>;
 
-  // The rows of this process's pieces, from all that have some of their entries, some pieces at a time.
+  // Receives the rows of this process's chunks from all processes that have entries of them, a few chunks at
+  // a time.
   Status Fetch(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first) {
     constexpr std::size_t kPiecesAtOnce = 8;
     const auto size = static_cast<std::size_t>(team.Size()), rank = static_cast<std::size_t>(team.Rank());
@@ -119,7 +120,7 @@ class DealtMatrix {
       ends.push_back(ends.back());
       for (const auto& its : sizes) ends.back() += its[row];
     }
-    const auto room = come.Shape(std::move(ends), mine.Columns());
+    const auto room = ownRows.Shape(std::move(ends), mine.Columns());
     const std::size_t pieces = cuts.size() - 1;
     for (std::size_t done = 0; done * size < pieces; done += kPiecesAtOnce) {
       const auto cutOf = [&](int process, std::size_t piece) {
@@ -137,7 +138,7 @@ class DealtMatrix {
         counts.push_back(std::accumulate(its.data() + begin, its.data() + end, std::size_t{0}));
       RETURN_IF_FAILED(Exchange(team, mine.All().columns, sent, counts, columns));
       RETURN_IF_FAILED(Exchange(team, mine.All().values, sent, counts, values));
-      for (std::size_t row = begin, place = come.BeginOf(begin); row < end; ++row) {
+      for (std::size_t row = begin, place = ownRows.BeginOf(begin); row < end; ++row) {
         for (std::size_t i = 0; i < size; place += sizes[i][row], next[i] += sizes[i][row], ++i) {
           room.Put(place, {{columns[i].data() + next[i], sizes[i][row]},
                            {values[i].data() + next[i], sizes[i][row]}});
@@ -146,7 +147,7 @@ class DealtMatrix {
     }
     return {};
   }
-  // How many entries each process has of each row of this one.
+  // Receives the number of entries that each process has of each row of this process.
   Status FetchSizes(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first,
                     FromEach<std::uint32_t>& received) const {
     std::vector<std::uint32_t> sizes(begins.back());
@@ -160,7 +161,7 @@ class DealtMatrix {
                                    received);
   }
 
-  // Each process gets some of the records, and `counts` tells how many come from each.
+  // Sends a range of the records to each process; `counts` are the numbers of records to receive.
   template <typename Record>
   static Status Exchange(const Team& team, std::span<const Record> records, const std::vector<Range>& sent,
                          const std::vector<std::size_t>& counts, FromEach<Record>& received) {
@@ -177,9 +178,9 @@ class DealtMatrix {
   }
 
   const SparseMatrix<Value>* all = nullptr;
-  std::vector<std::uint32_t> cuts;  // where pieces begin, then the end
-  std::vector<std::size_t> begins;  // the same of processes
-  SparseMatrix<Value> come;         // the rows of this one, unless it has all
+  std::vector<std::uint32_t> cuts;  // begin of each chunk, then the end
+  std::vector<std::size_t> begins;  // begin of each process's rows, then the end
+  SparseMatrix<Value> ownRows;      // rows of this process, unless it uses `all`
   std::uint32_t firstRow = 0;
 };
 

@@ -1,4 +1,4 @@
-// Numbers of which each process has some that follow each other.
+// Consecutive numbers distributed over the processes: each process has a contiguous range.
 #pragma once
 
 #include <algorithm>
@@ -10,14 +10,14 @@
 namespace zolt {
 
 struct DealtNumbers {
-  std::vector<std::uint32_t> ends{0};  // of those of each process
-  std::size_t own = 0;                 // among these
+  std::vector<std::uint32_t> ends{0};  // end of each process's range
+  std::size_t own = 0;                 // index of this process
 
   std::uint32_t First() const { return own == 0 ? 0 : ends[own - 1]; }
   std::uint32_t Total() const { return ends.back(); }
 };
 
-// Tells whose they are, for very many: a table knows nearly all, and lies in the nearest cache.
+// Finds the owners of many numbers quickly with a lookup table that fits the L1 cache.
 class OwnersOfNumbers {
  public:
   explicit OwnersOfNumbers(const DealtNumbers& dealt)
@@ -39,7 +39,7 @@ class OwnersOfNumbers {
 
   const std::vector<std::uint32_t> ends;
   const int shift;
-  std::vector<std::uint16_t> firsts;  // of some numbers that follow each other
+  std::vector<std::uint16_t> firsts;  // owner of the first number in each block of 2^shift
 };
 
 }  // namespace zolt

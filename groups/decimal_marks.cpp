@@ -9,10 +9,10 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kMostPlaces = 1 << 23;  // whose bits stay in a near cache
+constexpr std::int32_t kMostPlaces = 1 << 23;  // their bits fit the L2 cache
 constexpr std::int32_t kNoPlace = -1;
 
-// Returns the last place that one of them has.
+// Converts numbers to integers times 1/`power`, or kNoPlace. Returns the largest integer.
 ZOLT_CLONES std::int32_t FindPlaces(const double* numbers, std::size_t count, double power,
                                     std::int32_t* places) {
   for (std::size_t i = 0; i < count; ++i) {
@@ -29,7 +29,7 @@ ZOLT_CLONES std::int32_t FindPlaces(const double* numbers, std::size_t count, do
 }  // namespace
 
 double DecimalMarks::ChoosePower(std::span<const double> numbers) const {
-  constexpr std::size_t kRare = 8;  // one of so many may have no place
+  constexpr std::size_t kRare = 8;  // accepts a power if at most one in so many numbers doesn't fit
   std::int32_t places[SelectedRows::kMost];
   double chosen = -1;
   for (const double each : {10'000.0, 1'000.0, 100.0, 10.0, 1.0}) {

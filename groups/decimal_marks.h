@@ -1,5 +1,5 @@
-// Counts, prices and measurements have few decimals, so a power of ten makes them whole. Then a bit for each
-// tells the different ones apart, which takes a fraction of the time and memory of a table of keys.
+// Finds distinct numbers with a bitmap. Counts, prices and measurements have few decimals, so multiplying by
+// a power of ten makes them integers. This takes a fraction of the time and memory of a hash table.
 #pragma once
 
 #include <atomic>
@@ -11,16 +11,17 @@
 
 namespace zolt {
 
-// Of one column and one worker.
+// For one column and one thread.
 class DecimalMarks {
  public:
   using Key = ShortKey<1>;  // a number
-  // The same for all workers: 0 until the first of them has seen some numbers, negative if none is good.
+  // Shared by all threads: 0 until the first thread has chosen a power from its numbers, negative if none is
+  // suitable.
   using Power = std::atomic<double>;
 
-  explicit DecimalMarks(Power* ofAll) : power(ofAll) {}  // null: marks nothing
+  explicit DecimalMarks(Power* ofAll) : power(ofAll) {}  // null disables the bitmap
 
-  // Leaves the numbers that can't be marked.
+  // Returns the numbers that can't be marked.
   std::span<Key> Mark(std::span<Key> numbers);
   void AddTo(std::vector<std::uint64_t>& all) const;
 

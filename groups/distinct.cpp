@@ -7,15 +7,15 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kOfGroup = 20;  // of effort
+constexpr std::size_t kOfGroup = 20;  // effort per group
 
 using Values = Groups<KeysAlone>;
 
-// Adds the values that this process has to those of the groups that their keys begin with.
+// Counts this process's distinct values for each group, which their keys begin with.
 Status AddValues(WorkerPool& pool, const Values& values, std::span<const KeyColumn> keys,
                  const ColumnsPerGroup<ValueCounts>& fresh, std::size_t column, DistinctGroups& groups) {
   std::vector<ByGroup<ColumnsPerGroup<ValueCounts>>> counts;
-  std::vector<PartitionLists> lists(values.partitions.size());  // where the groups go
+  std::vector<PartitionLists> lists(values.partitions.size());  // destination of each group
   while (counts.size() < values.partitions.size()) counts.push_back({GroupKeys(keys), fresh.Fresh()});
   RETURN_IF_FAILED(RunJobs(pool, counts.size(), values.Size() / 1024, [&](std::size_t i) {
     const GroupKeys& found = values.partitions[i].keys;
@@ -54,12 +54,12 @@ Status AddValues(WorkerPool& pool, const Values& values, std::span<const KeyColu
   });
 }
 
-// Groups rows further by what is counted.
+// Adds the column whose values are counted to the grouping keys.
 Status AddKeys(RequestContext& ccx, const Work& work, const DistinctQuestion& question, std::size_t item,
                GroupBy& groupBy) {
   for (const FormattedColumn& column : question.partitionBy) {
     RETURN_IF_FAILED(groupBy.AddTexts(ccx, work, column));
-    groupBy.keys.back().keepsMissing = true;  // no row is without a partition
+    groupBy.keys.back().keepsMissing = true;  // keeps rows without a partition key
   }
   const std::size_t before = question.partitionBy.empty() ? 0 : 1;
   return item < before ? Status() : groupBy.AddValues(ccx, work, question.columns[item - before]);
@@ -69,17 +69,17 @@ Status AddKeys(RequestContext& ccx, const Work& work, const DistinctQuestion& qu
 
 std::vector<ValuePlace> DistinctQuestion::Places() const {
   std::vector<ValuePlace> places;
-  if (!partitionBy.empty()) places.push_back({.isText = true});  // without a byte that could miss
+  if (!partitionBy.empty()) places.push_back({.isText = true});  // zero length, so that it is never missing
   for (const FormattedColumn& column : columns) places.push_back(PlaceOf(*column.column));
   return places;
 }
 
 namespace {
 
-// Those columns whose short values are counted together, and the others.
+// Columns with short values are counted together in one pass, each other column in a pass of its own.
 struct Division {
   std::vector<std::size_t> shortOnes, others;
-  std::vector<KeyColumn> keys;  // of the short ones
+  std::vector<KeyColumn> keys;  // of `shortOnes`
 };
 
 Status Divide(RequestContext& ccx, const Work& work, const DistinctQuestion& question, std::size_t count,
@@ -101,7 +101,7 @@ Status Divide(RequestContext& ccx, const Work& work, const DistinctQuestion& que
   return {};
 }
 
-// The groups of all processes, with the same numbers in each of them.
+// Collects the groups of all processes, numbered identically in each.
 Status ShareGroups(RequestContext& ccx, const DistinctGroups& groups, ByGroup<KeysAlone>& all) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (const GroupKeys* const keys : groups.AllKeys()) {
@@ -116,7 +116,7 @@ Status ShareGroups(RequestContext& ccx, const DistinctGroups& groups, ByGroup<Ke
   return ShareObject(grid, all);
 }
 
-// Counts the short values, and the missing ones of their columns again.
+// Counts short values, and recounts the missing values of these columns.
 Status CountTogether(RequestContext& ccx, const Work& work, const Division& columns, const GroupBy& groupBy,
                      DistinctGroups& groups) {
   ByGroup<KeysAlone> all{GroupKeys(groupBy.keys), {}};
@@ -147,9 +147,10 @@ Status CountTogether(RequestContext& ccx, const Work& work, const Division& colu
   });
 }
 
-// Counts the groups that a column divides the others into.
-Status CountAlone(RequestContext& ccx, const Work& work, const DistinctQuestion& question, std::size_t column,
-                  GroupBy& groupBy, const ColumnsPerGroup<ValueCounts>& fresh, DistinctGroups& groups) {
+// Counts a column's distinct values by grouping the rows by it as well.
+Status CountByGrouping(RequestContext& ccx, const Work& work, const DistinctQuestion& question,
+                       std::size_t column, GroupBy& groupBy, const ColumnsPerGroup<ValueCounts>& fresh,
+                       DistinctGroups& groups) {
   const std::size_t keyCount = groupBy.keys.size();
   Values values;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, work, question, column, groupBy); }));
@@ -163,7 +164,7 @@ Status CountAlone(RequestContext& ccx, const Work& work, const DistinctQuestion&
 Status CountDistinct(RequestContext& ccx, const Work& work, const DistinctQuestion& question,
                      const std::vector<ValuePlace>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place) {
-  constexpr std::int64_t kMostGroups = 130'000;  // of which each worker can have a copy
+  constexpr std::int64_t kMostGroups = 130'000;  // each thread can have a copy of so many
   const ColumnsPerGroup<ValueCounts> fresh(places);
   Division columns;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Divide(ccx, work, question, places.size(), groupBy, columns); }));
@@ -173,7 +174,7 @@ Status CountDistinct(RequestContext& ccx, const Work& work, const DistinctQuesti
   if (groupBy.sorted != Sorted::No)
     return place == GroupsAt::General ? MergeOverGrid(ccx, groups, place) : Status();
   if (groupBy.keys.empty() && columns.others.empty() && !places.empty()) {
-    groups = DistinctGroups({}, fresh, PartitionCount(ccx.Grid()));  // one pass is enough
+    groups = DistinctGroups({}, fresh, PartitionCount(ccx.Grid()));  // a single pass suffices
   } else {
     RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, fresh, groups, GroupsAt::TheirOwner));
   }
@@ -184,7 +185,7 @@ Status CountDistinct(RequestContext& ccx, const Work& work, const DistinctQuesti
   }
   const std::int64_t limit = std::exchange(groupBy.limit, std::numeric_limits<std::int64_t>::max());
   for (const std::size_t i : columns.others) {
-    RETURN_IF_FAILED(CountAlone(ccx, work, question, i, groupBy, fresh, groups));
+    RETURN_IF_FAILED(CountByGrouping(ccx, work, question, i, groupBy, fresh, groups));
   }
   groupBy.limit = limit;
   return MergeOverGrid(ccx, groups, place);

@@ -1,4 +1,4 @@
-// How many different values columns have in each group of rows, and how many rows miss them.
+// Counts the distinct and the missing values of columns in each group of rows.
 #pragma once
 
 #include <algorithm>
@@ -11,19 +11,19 @@ namespace zolt {
 
 using DistinctGroups = Groups<ColumnsPerGroup<ValueCounts>>;
 
-// Values are told apart by their texts where a column has a format, else as they are. Missing ones of each
-// kind are values, too, when the request keeps them.
+// Values of a formatted column are distinguished by their texts, others by value. Each kind of missing value
+// counts as a value if the request keeps missing values.
 struct DistinctQuestion {
   std::vector<FormattedColumn> columns;
-  // With these, a value counts once in every partition of the table, and the partitions that have rows of the
-  // group are counted first, as if they were values of a column.
+  // If not empty, each value counts once in every partition of the table, and the first count is the number
+  // of partitions in which the group has rows, as if the partition were a column.
   std::vector<FormattedColumn> partitionBy{};
 
-  // Where rows have what is counted.
+  // Locations of the counted columns.
   std::vector<ValuePlace> Places() const;
 };
 
-// `places` are those of the question; `groupBy` is as before in the end. Collective.
+// `places` must be question.Places(); `groupBy` is unchanged on return. Collective.
 Status CountDistinct(RequestContext& ccx, const Work& work, const DistinctQuestion& question,
                      const std::vector<ValuePlace>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place = GroupsAt::General);

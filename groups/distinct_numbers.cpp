@@ -6,14 +6,14 @@
 namespace zolt {
 namespace {
 
-// For a sorted pass alone, from which they get all rows at once.
-struct DifferentNumbers {
+// Aggregate state for sorted passes only, which add all rows of a group at once.
+struct DistinctNumberCounts {
   static constexpr bool kTakesAnyOrder = true;
 
-  std::span<const Levels> columns;  // the caller's, which tell what is the same
+  std::span<const Levels> columns;  // owned by the caller
   ColumnsPerGroup<ValueCounts> counts;
 
-  DifferentNumbers Fresh() const { return {columns, counts.Fresh()}; }
+  DistinctNumberCounts Fresh() const { return {columns, counts.Fresh()}; }
   void Grow(std::size_t groups) { counts.Grow(groups); }
   bool KeepsValues() const { return true; }
   std::size_t KeptLength() const { return columns.size() * sizeof(double); }
@@ -26,7 +26,7 @@ struct DifferentNumbers {
     }
   }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
-    std::vector<std::uint64_t> some;
+    std::vector<std::uint64_t> ofGroup;
     for (std::size_t column = 0; column < columns.size(); ++column, rows += sizeof(double)) {
       CheckInterruption();
       for (std::size_t row = 0; row < groups.size(); ++row) {
@@ -35,11 +35,11 @@ struct DifferentNumbers {
         std::memcpy(&number, rows + row * stride, sizeof number);
         its.missing += IsMissing(number);
         if (!IsMissing(number) || columns[column].Key().keepsMissing)
-          some.push_back(std::bit_cast<std::uint64_t>(number));
+          ofGroup.push_back(std::bit_cast<std::uint64_t>(number));
         if (row + 1 < groups.size() && groups[row + 1] == groups[row]) continue;
-        if (some.size() > 2) std::ranges::sort(some);
-        its.distinct = static_cast<double>(std::unique(some.begin(), some.end()) - some.begin());
-        some.clear();
+        if (ofGroup.size() > 2) std::ranges::sort(ofGroup);
+        its.distinct = static_cast<double>(std::unique(ofGroup.begin(), ofGroup.end()) - ofGroup.begin());
+        ofGroup.clear();
       }
     }
   }
@@ -50,7 +50,7 @@ struct DifferentNumbers {
 Status CountNumbersIfMany(RequestContext& ccx, const Work& work, std::span<const KeyColumn> values,
                           GroupBy& groupBy, const ColumnsPerGroup<ValueCounts>& fresh,
                           DistinctGroups& groups) {
-  constexpr std::size_t kFewColumns = 8;  // which wait in memory together
+  constexpr std::size_t kFewColumns = 8;  // all of them are buffered together
   const auto isNumber = [](const KeyColumn& key) { return key.byValue && !key.place.isText; };
   if (groupBy.keys.empty() || values.empty() || values.size() > kFewColumns ||
       !std::ranges::all_of(values, isNumber))
@@ -58,8 +58,8 @@ Status CountNumbersIfMany(RequestContext& ccx, const Work& work, std::span<const
   std::vector<Levels> columns;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return columns = std::vector<Levels>(values.begin(), values.end()), Status(); }));
-  Groups<DifferentNumbers> found;
-  const DifferentNumbers none{columns, fresh.Fresh()};
+  Groups<DistinctNumberCounts> found;
+  const DistinctNumberCounts none{columns, fresh.Fresh()};
   GroupForecast forecast;
   RETURN_IF_FAILED(ForeseeSorting(ccx, work, groupBy, none, forecast));
   RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, forecast, none, found));

@@ -1,13 +1,13 @@
-// Counts the different numbers of very many groups in one pass: all rows of a group come together, and nobody
-// needs a table of all values.
+// Counts the distinct numbers of very many groups in a single sorted pass. All rows of a group arrive
+// together, so no hash table of all values is needed.
 #pragma once
 
 #include "groups/distinct.h"
 
 namespace zolt {
 
-// `values` are the columns whose values are counted. Finds nothing unless it leaves the grouping sorted, with
-// the groups at their owners. Collective.
+// `values` are the columns whose values are counted. The result is valid only if the function sets
+// groupBy.sorted, with the groups at their owners; otherwise nothing was counted. Collective.
 Status CountNumbersIfMany(RequestContext& ccx, const Work& work, std::span<const KeyColumn> values,
                           GroupBy& groupBy, const ColumnsPerGroup<ValueCounts>& fresh,
                           DistinctGroups& groups);

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// Those that the client names stand behind those of partitions, which have no entry in the list of `formats`.
+// Partition columns precede those named by the client and have no entry in the client's list of formats.
 Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, std::size_t& partitionKeys,
                    Text& formats) {
   const bool isByPartition = IsByPartition(ccx);
@@ -29,8 +29,8 @@ bool IsPlain(const FormattedColumn& column) {
 
 constexpr std::int32_t kUsualWidth = 12;
 
-// Whether it is a number that nobody has given a format. The levels of class columns are those of the table,
-// and the keys of partitions, too.
+// Whether a column is numeric and has no format of its own. Class columns and partition keys have the levels
+// of the table and count as formatted.
 bool HasNoFormat(const Work& work, const FormattedColumn& column) {
   const FormatRecord& format = column.format;
   return column.column->type == qjVar::kNumeric && format.isOwn && IsPlain(column) &&
@@ -69,16 +69,16 @@ void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
 }
 
 Status GroupBy::Add(RequestContext& ccx, const Work& work, FormattedColumn added) {
-  constexpr std::size_t kMostKeys = 1000;  // each takes room in every partition of the groups
+  constexpr std::size_t kMostKeys = 1000;  // each needs memory in every partition of the groups
   if (keys.size() == kMostKeys) return ZOLT_E_NO_MEMORY;
   auto& [column, record] = added;
   const bool isNumeric = column->type == qjVar::kNumeric;
   KeyColumn key{.place = PlaceOf(*column), .keepsMissing = options.keepsMissing};
   if (options.showsDecimals) ShowDecimals(work, added);
   if (isNumeric && record.d == kDecimalDigits) key.digits = Digits::Decimal;
-  const std::size_t usualWidth = isNumeric ? 1 : key.RawLength();  // texts without a format are whole
+  const std::size_t usualWidth = isNumeric ? 1 : key.RawLength();  // unformatted texts aren't truncated
   key.width = record.width > 0 ? static_cast<std::size_t>(record.width) : usualWidth;
-  const bool isCut = !isNumeric && key.width < key.RawLength();  // between characters, which formats know
+  const bool isCut = !isNumeric && key.width < key.RawLength();  // formats truncate between characters
   if (isCut || !IsPlain(added)) {
     RETURN_IF_FAILED(LoadFormat(ccx, work, added, key.format));
     if (record.width > 0) key.width = static_cast<std::size_t>(record.width);
@@ -99,7 +99,8 @@ Status GroupBy::AddTexts(RequestContext& ccx, const Work& work, const FormattedC
 Status GroupBy::AddValues(RequestContext& ccx, const Work& work, const FormattedColumn& column) {
   RETURN_IF_FAILED(Add(ccx, work, column));
   KeyColumn& key = keys.back();
-  const bool isWhole = !key.format || column.format.raw;  // formats cut texts at characters, not at bytes
+  // Formats truncate texts at characters, not at bytes.
+  const bool isWhole = !key.format || column.format.raw;
   key.byValue = IsPlain(column) && (key.place.isText ? isWhole : column.format.name.empty());
   if (key.byValue) key.format = nullptr;
   orders.back() = {key.byValue, false, collator.get()};
@@ -115,7 +116,7 @@ Status GroupBy::AddSteps(RequestContext& ccx, const Work& work, const FormattedC
 }
 
 void GroupBy::KeepLongTextsShort() {
-  constexpr std::size_t kWide = 1024;  // bytes; narrower keys may be sorted
+  constexpr std::size_t kWide = 1024;  // in bytes; narrower keys may be sorted
   for (KeyColumn& key : keys) {
     key.byValue |= !chosen && key.ShowsRaw() && key.width == key.RawLength() && key.width > kWide;
   }
@@ -133,13 +134,13 @@ Status GroupBy::AddAll(RequestContext& ccx, const Work& work, const std::vector<
 Status GroupByPartition(RequestContext& ccx, const Work& work, GroupBy& groupBy) {
   const std::vector<const qjVar*> columns = PartitionColumns(*work.table);
   for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *column));
-  groupBy.options = {.keepsMissing = true};  // no row is without a partition
+  groupBy.options = {.keepsMissing = true};  // keeps rows without a partition key
   return groupBy.AddAll(ccx, work, columns, {});
 }
 
 Status ReadGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy) {
   const bool isChosen = ccx.body.groups && !ccx.body.groups->tableName.empty();
-  if (isChosen) return ZOLT_E_INVALID_OPTION;  // better than an answer about other groups
+  if (isChosen) return ZOLT_E_INVALID_OPTION;  // fail instead of grouping differently than requested
   std::vector<const qjVar*> columns;
   Text formats;
   RETURN_IF_FAILED(FindColumns(ccx, columns, groupBy.givenKeys, formats));

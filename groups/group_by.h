@@ -1,4 +1,4 @@
-// By what a request groups its rows, in which order it wants the groups, and how many it takes.
+// A request's grouping: key columns, sort order and limits.
 #pragma once
 
 #include <limits>
@@ -12,55 +12,57 @@
 
 namespace zolt {
 
-// What the client wants the levels of grouped columns to be.
+// Options for the levels of the key columns.
 struct LevelOptions {
-  bool keepsMissing = false;  // missing values have a level, too
-  bool byValue = false;       // in the order of the values, even where texts stand for them
+  bool keepsMissing = false;  // missing values form a level
+  bool byValue = false;       // sorts by the values, even if texts represent them
   bool isDescending = false;
-  // Numbers without a format are told apart by Digits::Decimal, and not by 12 characters.
+  // Unformatted numbers are distinguished by the precision of Digits::Decimal instead of by 12 characters.
   bool showsDecimals = false;
 };
 
-// Sorted groups have ranges of keys for partitions, and their levels know the smallest value of each text
-// that has come to them. The processes follow each other: in the order that is wanted, if bytes can tell it.
+// Whether groups are sorted by key. Their partitions are then key ranges, and their levels know the smallest
+// value of each text that they have received. The processes own consecutive ranges: in the requested order if
+// keys can be compared bytewise (AsWanted), else in some other order.
 enum class Sorted { No, Otherwise, AsWanted };
 
 struct GroupBy {
   std::vector<FormattedColumn> columns;
-  std::vector<KeyColumn> keys;  // one a column, like the orders
+  std::vector<KeyColumn> keys;  // one per column, as in `orders`
   std::vector<LevelOrder> orders;
-  std::unique_ptr<const Collator> collator;  // of the orders; null without the rules of a locale
-  std::int64_t limit = std::numeric_limits<std::int64_t>::max();  // of groups
-  // A numeric column that has as many levels is divided into bins. 0: none is.
+  std::unique_ptr<const Collator> collator;  // used by `orders`; null without locale rules
+  std::int64_t limit = std::numeric_limits<std::int64_t>::max();  // maximum number of groups
+  // A numeric column with at least this many levels is divided into bins. 0 disables this.
   std::int64_t mergeLimit = 0;
   std::int64_t binCount = 1;
-  LevelOptions options{};     // for the columns that are added from now on
-  std::size_t givenKeys = 0;  // the first ones: their groups are those of a table, and never bins
+  LevelOptions options{};     // for columns that are added later
+  std::size_t givenKeys = 0;  // the number of leading keys whose levels are given by a table and never binned
 
-  std::shared_ptr<const ChosenGroups> chosen{};  // null: all
+  std::shared_ptr<const ChosenGroups> chosen{};  // null for all groups
 
-  // Nobody will look for a group in the partition that its hash chooses, so very many may be sorted.
+  // Allows sorting if there are very many groups: the caller doesn't rely on groups being in the partition of
+  // their hash.
   bool maySort = false;
-  Sorted sorted = Sorted::No;  // as the last scan has left them with their owners
+  Sorted sorted = Sorted::No;  // set by the last scan
 
   bool IsTooMany(std::size_t groups) const { return std::cmp_greater_equal(groups, limit); }
 
-  // Adds a column of `work` by which rows are grouped further, such as a side of a table. One may come again
-  // and again, but not without end.
+  // Adds a column of `work` as a key. The same column may be added several times, up to a limit on the number
+  // of keys.
   Status Add(RequestContext& ccx, const Work& work, FormattedColumn column);
-  // The same, in the order of the texts whatever the options say.
+  // The same, but always sorts by text.
   Status AddTexts(RequestContext& ccx, const Work& work, const FormattedColumn& column);
-  // The same, but without a format values are told apart as they are and not by their texts.
+  // The same, but distinguishes values of an unformatted column by value instead of by text.
   Status AddValues(RequestContext& ccx, const Work& work, const FormattedColumn& column);
-  // Adds the steps of a numeric column, in their order. No other column comes behind them, and rows of no
-  // step belong to no group.
+  // Adds the steps of a numeric column, sorted by value. It must be the last key; rows without a step belong
+  // to no group.
   Status AddSteps(RequestContext& ccx, const Work& work, const FormattedColumn& column,
                   std::shared_ptr<const Axis> axis);
-  // All by which the client groups rows, in its formats.
+  // Adds all columns of a client's grouping, with its formats.
   Status AddAll(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
                 TextView formats);
-  // For those who know that the text of a level may lack the blanks behind it: very wide columns, in which
-  // few texts are long, then take the memory of what they say.
+  // For callers that accept level texts without trailing blanks: very wide text columns, in which few texts
+  // are long, then need memory only for the actual texts.
   void KeepLongTextsShort();
   void RemoveLast() {
     columns.pop_back();
@@ -71,17 +73,17 @@ struct GroupBy {
 
 LevelOptions ReadLevelOptions(const QJPLIM_ACTION& header);
 
-// How many groups the client takes, and how many levels of a column.
+// Reads the client's limits on the number of groups and levels.
 void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy);
 
-// What the client asks for in the header and the body of its request: columns in their formats, or those by
-// which the table is partitioned. Checks the right to each. Without any all rows are one group.
+// Reads the grouping from the header and body of the request: columns with formats, or the partition columns
+// of the table. Checks the right to each column. Without columns all rows form one group.
 Status ReadGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy);
 inline Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   return ReadGroupBy(ccx, ReadLevelOptions(ccx.header), groupBy);
 }
 
-// By the columns by which the table of `work` is partitioned.
+// Groups by the partition columns of the table of `work`.
 Status GroupByPartition(RequestContext& ccx, const Work& work, GroupBy& groupBy);
 
 }  // namespace zolt

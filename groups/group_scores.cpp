@@ -6,14 +6,14 @@
 namespace zolt {
 namespace {
 
-// Other than infinity - infinity, which stays a NaN whatever is added.
-bool IsNothing(double value) { return std::bit_cast<std::uint64_t>(value) == kMissingBits; }
+// Only the missing value itself: infinity - infinity must remain a NaN in sums.
+bool IsNoValue(double value) { return std::bit_cast<std::uint64_t>(value) == kMissingBits; }
 
-// Of two numbers the one that is there, or what `both` makes of them.
+// Returns the number that isn't missing, or both(a, b) if neither is.
 template <typename Both>
 double Combine(double a, double b, Both both) {
-  if (IsNothing(a)) return b;
-  return IsNothing(b) ? a : both(a, b);
+  if (IsNoValue(a)) return b;
+  return IsNoValue(b) ? a : both(a, b);
 }
 double Add(double a, double b) {
   return Combine(a, b, [](double x, double y) { return x + y; });
@@ -40,11 +40,12 @@ void ScoreRule::Add(double rows, double number, Score& score) const {
     return;
   }
   score.rows = zolt::Add(score.rows, rows);
-  const double share = statistic == Rows                              ? rows
-                       : statistic == Minimum || statistic == Maximum ? number
-                                                                      : rows * number;
-  // An infinite number that comes no time says nothing.
-  score.statistic = CombineStatistics(statistic, score.statistic, IsMissing(share) ? kMissing : share);
+  const double contribution = statistic == Rows                              ? rows
+                              : statistic == Minimum || statistic == Maximum ? number
+                                                                             : rows * number;
+  // An infinite number with weight 0 doesn't contribute.
+  score.statistic =
+      CombineStatistics(statistic, score.statistic, IsMissing(contribution) ? kMissing : contribution);
 }
 
 void ScoreRule::Merge(const Score& other, Score& score) const {

@@ -1,4 +1,4 @@
-// What makes a group matter: how many rows it has, or a statistic of a column.
+// Scores by which groups are ranked: the number of their rows or a statistic of a column.
 #pragma once
 
 #include <optional>
@@ -12,12 +12,12 @@
 namespace zolt {
 
 struct Score {
-  double rows = kMissing;  // or the sum of their weights; missing when no row has counted
+  double rows = kMissing;  // or sum of weights; missing if no row has been counted
   double statistic = kMissing;
 };
 
-// Rows count once, or as often as a column says. Those that miss a value or have a weight below 0 don't
-// count.
+// Rows have weight 1 or the value of a weight column. Rows with a missing value or a negative weight are
+// ignored.
 struct ScoreRule {
   enum Statistic : std::int32_t { Rows = 0x1, Sum = 0x8, Mean = 0x10, Minimum = 0x8000, Maximum = 0x10000 };
   enum Kind : std::int32_t { None = 0, ByRows = 1, ByStatistic = 2 };
@@ -29,7 +29,7 @@ struct ScoreRule {
 
   void Add(double rows, double value, Score& score) const;
   void Merge(const Score& other, Score& score) const;
-  // By which groups are compared; a mean is the sum divided by the rows.
+  // The score by which groups are compared. A mean is the sum divided by the rows.
   double Of(const Score& score) const;
 };
 
@@ -37,7 +37,7 @@ class ScorePerGroup {
  public:
   static constexpr bool kTakesAnyOrder = true;
 
-  explicit ScorePerGroup(const ScoreRule& itsRule) : rule(&itsRule) {}  // the caller's
+  explicit ScorePerGroup(const ScoreRule& itsRule) : rule(&itsRule) {}  // owned by the caller
 
   std::size_t BytesPerGroup() const { return sizeof(Score); }
   void Grow(std::size_t groups) {
@@ -53,7 +53,7 @@ class ScorePerGroup {
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
   const Score& operator[](std::uint32_t group) const { return scores[group]; }
 
-  // Rows that wait: their weight and their value, which need no room when there are none.
+  // For buffered rows: their weight and value, if used.
   std::size_t KeptLength() const {
     return (rule->weight.has_value() + rule->value.has_value()) * sizeof(double);
   }
@@ -62,7 +62,7 @@ class ScorePerGroup {
 
  private:
   const ScoreRule* rule;
-  AreaVector<Score> scores;  // where the rows of a pass have waited, if there are many
+  AreaVector<Score> scores;  // may reuse the memory of buffered rows
 };
 
 }  // namespace zolt

@@ -1,4 +1,5 @@
-// Rows that wait until somebody works on their partition: the key of each, and its values behind it.
+// Rows of a partition that are buffered until a thread processes them: each consists of its key and its
+// values.
 #pragma once
 
 #include <algorithm>
@@ -13,18 +14,18 @@ namespace zolt {
 
 class KeptRows {
  public:
-  // Lists for some rows of `length` bytes, of which about as many come to each. Their room lies side by side,
-  // in huge pages, and goes when all of them have gone.
-  static std::vector<KeptRows> Lists(std::size_t count, std::size_t rows, std::size_t length) {
+  // Creates `count` buffers for `rows` rows of `length` bytes, distributed about evenly. Their first blocks
+  // share one allocation of huge pages, which is freed with the last of them.
+  static std::vector<KeptRows> CreateMany(std::size_t count, std::size_t rows, std::size_t length) {
     const std::size_t bytes = (rows / count + 1) * 9 / 8 * length;
     CheckInterruption(count * bytes);
     std::vector<KeptRows> lists(count);
-    const RowMemory room(count * bytes);
-    for (std::size_t i = 0; room && i < count; ++i) lists[i].Begin(room.Part(i * bytes, bytes));
+    const RowMemory memory(count * bytes);
+    for (std::size_t i = 0; memory && i < count; ++i) lists[i].Begin(memory.Part(i * bytes, bytes));
     return lists;
   }
 
-  // Room for one more row, which stays where it is.
+  // Allocates one more row; its address is stable.
   char* Add(std::size_t length) {
     if (length > left) AddBlock(length);
     char* const row = next;
@@ -39,7 +40,7 @@ class KeptRows {
     for (const Block& block : full) bytes += block.size;
     return bytes;
   }
-  // Calls visit(rows, bytes) for one row after the other, or for some that lie side by side.
+  // Calls visit(rows, bytes) for each block of consecutive rows.
   template <typename Visit>
   void ForEach(Visit visit) const {
     for (const Block& block : full) visit(RowsIn(block.bytes), block.size);
@@ -47,7 +48,7 @@ class KeptRows {
   }
 
  private:
-  static constexpr std::size_t kAhead = 128;  // bytes, of rows that come soon
+  static constexpr std::size_t kAhead = 128;  // prefetch distance in bytes
 
   struct Block {
     RowMemory bytes;
@@ -56,10 +57,10 @@ class KeptRows {
 
   static const char* RowsIn(const RowMemory& bytes) { return reinterpret_cast<const char*>(bytes.data()); }
   std::size_t BytesInLast() const { return static_cast<std::size_t>(next - RowsIn(last)); }
-  void Begin(RowMemory room) {
-    next = reinterpret_cast<char*>(room.data());
-    left = room.size();
-    last = std::move(room);
+  void Begin(RowMemory memory) {
+    next = reinterpret_cast<char*>(memory.data());
+    left = memory.size();
+    last = std::move(memory);
   }
   void AddBlock(std::size_t length) {
     constexpr std::size_t kMuch = std::size_t{1} << 20;
@@ -71,9 +72,9 @@ class KeptRows {
   }
 
   std::vector<Block> full;
-  RowMemory last;        // block
-  char* next = nullptr;  // row there
-  std::size_t left = 0;  // bytes behind it
+  RowMemory last;        // current block
+  char* next = nullptr;  // next free row in it
+  std::size_t left = 0;  // free bytes in it
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Keys that wait until somebody asks for them, many millions in many lists.
+// An append-only list of keys in linked chunks, for many millions of keys in many lists.
 #pragma once
 
 #include <array>
@@ -12,16 +12,16 @@
 
 namespace zolt {
 
-inline constexpr std::size_t kKeysInChunk = 256;  // of a list
+inline constexpr std::size_t kKeysInChunk = 256;  // per list
 
 template <typename Key>
 class KeyList {
  public:
-  void Add(const Key& key, ListRoom& room) {
-    if (next == end) AddChunk(room);
+  void Add(const Key& key, ListRoom& memory) {
+    if (next == end) AddChunk(memory);
     *next++ = key;
   }
-  // Visits them in chunks, the last ones first.
+  // Visits the keys chunk by chunk, the most recent chunk first.
   template <typename Visit>
   void ForEach(Visit visit) const {
     const Key* last = next;
@@ -37,14 +37,14 @@ class KeyList {
     std::array<Key, kKeysInChunk> keys;
   };
 
-  void AddChunk(ListRoom& room) {
-    Chunk* const chunk = new (room.Take(sizeof(Chunk))) Chunk;
+  void AddChunk(ListRoom& memory) {
+    Chunk* const chunk = new (memory.Take(sizeof(Chunk))) Chunk;
     chunk->before = std::exchange(chunks, chunk);
     next = chunk->keys.data();
     end = next + kKeysInChunk;
   }
 
-  Chunk* chunks = nullptr;  // the last one
+  Chunk* chunks = nullptr;  // most recent chunk
   Key* next = nullptr;
   Key* end = nullptr;
 };

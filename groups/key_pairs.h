@@ -1,14 +1,15 @@
-// Rows that name two keys each: who rated which item and how, which items lie in a basket, who called whom.
+// A sparse matrix from table rows with two keys each: users and the items they rated, baskets and their
+// items, callers and callees.
 //
 //   KeyPairs<double> ratings(ccx.Workers());
 //   RETURN_IF_FAILED(ratings.Read(ccx, ccx.work, {user, item, rating}, GroupsAt::TheirOwner));
 //   const auto [items, values] = ratings.matrix[5];
-//   ratings.rows->All()[5].text;              // who that is
+//   ratings.rows->All()[5].text;              // name of the user
 //   ratings.columns->All()[items[0]].text;
 //
-// All processes know all keys. What pairs have is where the client is talked to, or with the owners of the
-// rows of the matrix: each has some that follow each other, and the others are empty there. Where the keys of
-// rows are too many for all, each process has only its own rows and their keys, numbered from 0 on.
+// All processes know all keys. The entries are either in the coordinator or with the owners of the matrix
+// rows: each process owns a contiguous range of rows, and its other rows are empty. If there are too many row
+// keys for this, each process has only its own rows and their keys, numbered from 0 (dealRows).
 #pragma once
 
 #include <cstdint>
@@ -30,9 +31,9 @@ namespace zolt {
 
 struct PairColumns {
   KeyColumn row, column;
-  std::optional<ValuePlace> value{};  // otherwise each row of the table counts 1
-  bool dealRows = false;              // with their keys: each process has its own ones
-  DealtTo owners = DealtTo::Workers;  // of these
+  std::optional<ValuePlace> value{};  // if missing, each table row counts 1
+  bool dealRows = false;              // distributes rows with their keys; each process knows only its own
+  DealtTo owners = DealtTo::Workers;  // of the row keys
 };
 
 template <typename Value = double>
@@ -43,20 +44,22 @@ class KeyPairs {
         columns(std::make_shared<SharedKeys>(workers)),
         pool(workers) {}
 
-  // Collective. `merge(value, next)` joins what the same two keys have in several rows, in their order.
+  // `merge(value, next)` combines the values of table rows with the same two keys, in table order.
+  // Collective.
   template <typename Merge>
   Status Read(Communicator& grid, const RowSource& source, const PairColumns& places, GroupsAt where,
               Merge merge) {
     std::vector<Blocks> blocks(pool.Size());
     const bool isDealt = places.dealRows && grid.Size() > 1;
-    Found found{this, &places, blocks.data(), isDealt};
+    FoundPairs found{this, &places, blocks.data(), isDealt};
     for (std::size_t i = 0; i < pool.Size(); ++i) {
       rows->FoundBy(i).Expect(places.row, isDealt);
       columns->FoundBy(i).Expect(places.column, false);
     }
-    std::vector<AreaVector<std::uint32_t>> rowsOf(grid.Size() > 1 ? pool.Size() : 0);  // of his keys
+    // Number of rows per key, by thread.
+    std::vector<AreaVector<std::uint32_t>> rowsOf(grid.Size() > 1 ? pool.Size() : 0);
     const Status read = Agreed(grid, [&] {
-      PerWorker<Finder> finders(pool);  // which know much that nobody needs afterwards
+      PerWorker<Finder> finders(pool);  // freed early, as their hash tables are large
       found.finders = &finders;
       found.rowsOf = rowsOf;
       RETURN_IF_FAILED(RowScan(pool, source).Run(found));
@@ -91,7 +94,7 @@ class KeyPairs {
     RETURN_IF_FAILED(grid.Size() > 1
                          ? SortAtOwners(grid, lists, owners, forEachRow, rows->First(), entries)
                          : Agreed(grid, [&] { return entries.Sort(pool, lists, columns->All().Size()); }));
-    blocks.clear();  // the matrix takes their place
+    blocks.clear();  // makes space for the matrix
     return Agreed(grid, [&] { return matrix.Make(pool, entries, columns->All().Size(), merge); });
   }
   template <typename Merge>
@@ -100,12 +103,13 @@ class KeyPairs {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
     return Read(ccx.Grid(), source, places, where, merge);
   }
-  // Adds it.
+  // Sums up the values of equal pairs.
   Status Read(RequestContext& ccx, const Work& work, const PairColumns& places, GroupsAt where) {
     return Read(ccx, work, places, where, [](Value& sum, const Value& next) { sum += next; });
   }
 
-  // Reads what rows have for their pairs where that is more than a number. Rows that don't count lose theirs.
+  // Reads the values of the pairs if `Value` isn't a number. Sets the row key of table rows to ignore to
+  // kNone.
   std::function<void(const SelectedRows& rows, Value* values, std::uint32_t* numbers)> readValues;
 
   std::shared_ptr<SharedKeys> rows, columns;
@@ -114,9 +118,10 @@ class KeyPairs {
  private:
   using Entry = SparseEntry<Value>;
   using Blocks =
-      std::vector<AreaVector<Entry>>;  // of one worker; none grows beyond its room, so entries stay
+      // Blocks of a thread; they never grow beyond their capacity, so entries have stable addresses.
+      std::vector<AreaVector<Entry>>;
 
-  struct Finder {  // of one worker
+  struct Finder {  // per thread
     Finder(const PairColumns& places, bool listsRows)
         : rows(listsRows ? ColumnKeys::ForLists(places.row) : ColumnKeys(places.row)),
           columns(places.column) {}
@@ -134,17 +139,17 @@ class KeyPairs {
     return dealt;
   }
 
-  // What is found in pieces of the table, by the numbers that keys have with the workers there.
-  struct Found {
+  // The pairs found in chunks of the table, as the threads' provisional key numbers.
+  struct FoundPairs {
     struct Piece {
       std::size_t worker;
       std::span<Entry> entries;
     };
     KeyPairs* pairs;
     const PairColumns* places;
-    Blocks* blocks;                                 // of each worker
-    bool listsRows;                                 // their owners look for their keys
-    std::span<AreaVector<std::uint32_t>> rowsOf{};  // of the keys of each worker, if somebody wants to know
+    Blocks* blocks;                                 // per thread
+    bool listsRows;                                 // row keys are numbered by their owners
+    std::span<AreaVector<std::uint32_t>> rowsOf{};  // rows per key for each thread, if needed
     PerWorker<Finder>* finders = nullptr;
     Finder* finder = nullptr;
     FoundKeys *rowKeys = nullptr, *columnKeys = nullptr;
@@ -180,7 +185,7 @@ class KeyPairs {
       }
       return counts.data();
     }
-    // One with room for so many more entries, which ends with the last piece.
+    // Returns a block with capacity for `count` more entries; it ends with the last piece.
     AreaVector<Entry>& BlockFor(std::size_t count) {
       constexpr std::size_t kLargest = (std::size_t{1} << 20) / sizeof(Entry);
       const std::size_t worker = pieces.back().worker;
@@ -203,7 +208,7 @@ class KeyPairs {
         pairs->readValues(some, values, row);
       }
     }
-    void Merge(Found& other) { pieces.insert(pieces.end(), other.pieces.begin(), other.pieces.end()); }
+    void Merge(FoundPairs& other) { pieces.insert(pieces.end(), other.pieces.begin(), other.pieces.end()); }
   };
 
   WorkerPool& pool;

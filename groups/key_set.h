@@ -1,5 +1,5 @@
-// A set of keys that take a few words each. It tells how many different ones there are among many millions. A
-// hash table with open addressing and linear probing.
+// A set of keys of a few words each, for counting distinct values among many millions. Open addressing with
+// linear probing.
 #pragma once
 
 #include <algorithm>
@@ -20,7 +20,7 @@ struct ShortKey {
   std::array<std::uint64_t, kWords> words;
 
   bool operator==(const ShortKey& other) const {
-    std::uint64_t difference = 0;  // one branch for all words
+    std::uint64_t difference = 0;  // avoids a branch per word
     for (std::size_t i = 0; i < kWords; ++i) difference |= words[i] ^ other.words[i];
     return difference == 0;
   }
@@ -35,59 +35,59 @@ class KeySet {
     if (keys.empty()) return;
     if (size == 0) Begin(keys.front());
     for (const Key& key : keys) {
-      Key& place = PlaceOf(key);
+      Key& place = FindSlot(key);
       if (place == key) continue;
       place = key;
-      if (++size * 2 > places.size()) Grow();
+      if (++size * 2 > slots.size()) Grow();
     }
   }
-  // Forgets its keys. Its room stays for others, unless they would leave most of it free.
+  // Removes all keys. Keeps the memory unless the table was almost empty.
   void Clear() {
-    if (size * 16 < places.size()) FreeRoom(places);
+    if (size * 16 < slots.size()) FreeRoom(slots);
     size = 0;
   }
-  // Nobody can foresee which places are free, so there is no branch for it.
+  // Branch-free, since free slots are unpredictable.
   std::vector<Key> Keys() const {
     std::vector<Key> keys;
     AskForRoom(keys, size);
     keys.resize(size, free);
     std::size_t count = 1;
     for (std::size_t i = 0; count < size; ++i) {
-      keys[count] = places[i];
-      count += !(places[i] == free);
+      keys[count] = slots[i];
+      count += !(slots[i] == free);
     }
     return keys;
   }
 
  private:
-  static constexpr std::size_t kFirstPlaces = 1024;  // a power of two, as always
+  static constexpr std::size_t kInitialSlots = 1024;  // all sizes are powers of two
 
   void Begin(const Key& first) {
     free = first;
     size = 1;
-    places.assign(std::max(places.size(), kFirstPlaces), free);
+    slots.assign(std::max(slots.size(), kInitialSlots), free);
   }
-  // Where the key is or could be.
-  Key& PlaceOf(const Key& key) {
+  // The slot that contains the key, or the free one where it belongs.
+  Key& FindSlot(const Key& key) {
     std::uint64_t hash = 0;
     for (const std::uint64_t word : key.words) hash = Numbering::Mix(hash ^ word);
-    const std::size_t mask = places.size() - 1;
+    const std::size_t mask = slots.size() - 1;
     std::size_t place = hash & mask;
-    while (!(places[place] == key) && !(places[place] == free)) place = (place + 1) & mask;
-    return places[place];
+    while (!(slots[place] == key) && !(slots[place] == free)) place = (place + 1) & mask;
+    return slots[place];
   }
   void Grow() {
-    AskForRoom(places, 2 * places.size());
-    std::vector<Key> before(4 * places.size(), free);
-    before.swap(places);
+    AskForRoom(slots, 2 * slots.size());
+    std::vector<Key> before(4 * slots.size(), free);
+    before.swap(slots);
     for (const Key& key : before) {
-      if (!(key == free)) PlaceOf(key) = key;
+      if (!(key == free)) FindSlot(key) = key;
     }
   }
 
-  Key free{};  // the first key: free places show what is in the set anyway
+  Key free{};  // marks free slots; the first key is always in the set
   std::size_t size = 0;
-  std::vector<Key> places;
+  std::vector<Key> slots;
 };
 
 }  // namespace zolt

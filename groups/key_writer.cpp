@@ -12,7 +12,7 @@ void FillWithText(std::string_view text, char* field, std::size_t length) {
   std::fill(std::ranges::copy(text.substr(0, length), field).out, field + length, ' ');
 }
 
-// Of 0 and -0 neither is less, so a level has the one that came first.
+// 0 and -0 are equal, so a level has the sign of the first one that occurred. Results use 0.
 void DropSignsOfZeros(std::byte* field, std::size_t rowLength, std::size_t rows) {
   constexpr double kNegative = -0.0;
   for (; rows > 0; --rows, field += rowLength) {
@@ -96,7 +96,7 @@ void GroupKeyWriter::CopyLevels(std::size_t column, std::span<const RowOfGroup> 
 void GroupKeyWriter::WriteEach(std::size_t column, std::span<const RowOfGroup> groups, char* row) const {
   const KeyColumn& key = keys[column];
   const KeyFields field = fields[column];
-  std::size_t before = 0;  // bytes of other columns, among the values of a group
+  std::size_t before = 0;  // offset of the column in the values of a group
   for (const KeyColumn& other : keys.first(column)) before += other.RawLength();
   for (const auto& [group, place, values] : groups) {
     const Levels& levels = partitions[group.partition]->Column(column);

@@ -1,4 +1,5 @@
-// Writes the keys of groups into rows that begin with their columns: a value and its text for each.
+// Writes the keys of groups into result rows, which begin with two columns for each key: a value and its
+// text.
 #pragma once
 
 #include <optional>
@@ -13,27 +14,28 @@ namespace zolt {
 
 struct RowOfGroup {
   GroupPlace group;
-  double place;        // of its own, on an axis; missing: the label of its step
-  const char* values;  // side by side, for which the texts of its keys stand; null: those of their levels
+  double place;        // its own value on an axis; missing: the label of its step
+  const char* values;  // concatenated key values that the texts represent; null: the values of the levels
 };
 
-// Where the two columns of a key lie in such rows.
+// Location of the two columns of a key in result rows.
 struct KeyFields {
   std::size_t value, text;  // offsets
-  std::size_t width;        // of the text
+  std::size_t width;        // of the text column
 };
 std::vector<KeyFields> FieldsOfKeys(const RowLayout& layout, std::size_t keyCount);
 
 class GroupKeyWriter {
  public:
-  // All are the caller's. A column may have levels that know `smaller` values than those of the groups.
+  // All arguments are owned by the caller. `itsSmaller` may contain, for each column, levels that know
+  // smaller values than those of the groups.
   GroupKeyWriter(std::span<const KeyColumn> itsKeys, std::span<const GroupKeys* const> itsPartitions,
                  std::span<const std::optional<Levels>> itsSmaller, const RowLayout& layout);
 
-  // From now on dates are the beginnings of their periods.
+  // From now on dates are stored as the beginning of their period.
   void StorePeriodStarts(const RowLayout& layout);
 
-  // One column after the other: so the levels of many rows come from memory together.
+  // Writes column by column, so that cache misses on the levels of many rows overlap.
   void Write(std::span<const RowOfGroup> groups, std::byte* rows) const;
 
  private:
@@ -45,8 +47,9 @@ class GroupKeyWriter {
   const std::span<const std::optional<Levels>> smaller;
   const std::size_t rowLength;
   const std::vector<KeyFields> fields;
-  std::vector<std::vector<Levels::Arrays>> arrays;  // by column and partition; none of some columns
-  std::vector<PeriodStart> starts;                  // by column
+  // By column and partition; empty for columns that can't be copied directly.
+  std::vector<std::vector<Levels::Arrays>> arrays;
+  std::vector<PeriodStart> starts;  // by column
 };
 
 }  // namespace zolt

@@ -13,11 +13,11 @@ bool CombinationTable::HasRoom(std::span<const Levels> columns) {
   const auto bitsOf = [&](std::size_t column) {
     return static_cast<int>(std::bit_width(columns[column].Size()));
   };
-  bool isThere = !shifts.empty();
-  for (std::size_t i = 0; isThere && i < columns.size(); ++i) {
-    isThere = bitsOf(i) <= shifts[i + 1] - shifts[i];
+  bool fits = !shifts.empty();
+  for (std::size_t i = 0; fits && i < columns.size(); ++i) {
+    fits = bitsOf(i) <= shifts[i + 1] - shifts[i];
   }
-  if (isThere) return !groups.empty();
+  if (fits) return !groups.empty();
   shifts.assign(1, 0);
   for (std::size_t i = 0; i < columns.size(); ++i) shifts.push_back(shifts.back() + bitsOf(i));
   groups.clear();
@@ -35,7 +35,7 @@ GroupKeys::GroupKeys(std::vector<Levels> own, SharedLevels others, std::vector<L
     : columns(std::move(own)),
       shared(std::move(others)),
       order(std::move(itsOrder)),
-      hidesValues(false),  // who looks for a group takes over first
+      hidesValues(false),  // lookups switch to own levels first
       combinations(columns.size() * sizeof(std::uint32_t)) {}
 
 GroupKeys GroupKeys::Fresh() const {
@@ -45,7 +45,7 @@ GroupKeys GroupKeys::Fresh() const {
 }
 
 // Groups keep their numbers.
-void GroupKeys::TakeOver() {
+void GroupKeys::CopySharedLevels() {
   GroupKeys own = Fresh();
   for (std::uint32_t group = 0; group < Size(); ++group) (void)own.Take(*this, group);
   *this = std::move(own);
@@ -72,7 +72,7 @@ void GroupKeys::Find(const SelectedRows& rows, std::uint32_t* groups) {
 bool GroupKeys::FindWhole(const SelectedRows& rows, std::uint32_t* groups) {
   bool isMissing[SelectedRows::kMost] = {};
   for (Levels& column : columns) column.FindMissing(rows, isMissing);
-  std::uint16_t whole[SelectedRows::kMost], room[SelectedRows::kMost];
+  std::uint16_t whole[SelectedRows::kMost], buffer[SelectedRows::kMost];
   std::size_t count = 0;
   for (std::uint16_t i = 0; i < rows.Size(); ++i) {
     whole[count] = i;
@@ -80,7 +80,7 @@ bool GroupKeys::FindWhole(const SelectedRows& rows, std::uint32_t* groups) {
   }
   if (count == rows.Size()) return false;
   std::uint32_t found[SelectedRows::kMost];
-  if (count > 0) FindCombined(rows.Choose({whole, count}, room), found);
+  if (count > 0) FindCombined(rows.Choose({whole, count}, buffer), found);
   std::fill_n(groups, rows.Size(), kNoGroup);
   for (std::size_t i = 0; i < count; ++i) groups[whole[i]] = found[i];
   return true;
@@ -92,7 +92,7 @@ void GroupKeys::FindCombined(const SelectedRows& rows, std::uint32_t* groups) {
   for (std::size_t column = 0; column < width; ++column) {
     columns[column].Find(rows, &byColumn[column * SelectedRows::kMost]);
   }
-  if (table.HasRoom(columns)) return FindAtAGlance(count, groups);
+  if (table.HasRoom(columns)) return FindInTable(count, groups);
   for (std::size_t column = 0; column < width; ++column) {
     const std::uint32_t* const mine = &byColumn[column * SelectedRows::kMost];
     for (std::size_t i = 0; i < count; ++i) levels[i * width + column] = mine[i];
@@ -100,7 +100,7 @@ void GroupKeys::FindCombined(const SelectedRows& rows, std::uint32_t* groups) {
   Combine(count, groups);
 }
 
-void GroupKeys::FindAtAGlance(std::size_t rows, std::uint32_t* groups) {
+void GroupKeys::FindInTable(std::size_t rows, std::uint32_t* groups) {
   std::uint32_t places[SelectedRows::kMost] = {};
   for (std::size_t column = 0; column < columns.size(); ++column) {
     table.AddColumn(column, std::span(byColumn).subspan(column * SelectedRows::kMost, rows), places);
@@ -118,7 +118,7 @@ void GroupKeys::FindAtAGlance(std::size_t rows, std::uint32_t* groups) {
 }
 
 std::vector<int> GroupKeys::ShiftsOfLevels() const {
-  constexpr int kWord = 63;  // bits; the last one keeps shifts below the width
+  constexpr int kWord = 63;  // the 64th bit would allow shifts by the full width
   std::vector<int> all(columns.size() + 1);
   for (std::size_t i = columns.size(); i-- > 0;)
     all[i] = all[i + 1] + static_cast<int>(std::bit_width(Column(i).Size()));
@@ -130,9 +130,9 @@ bool GroupKeys::Pack() {
   const auto bitsOf = [&](std::size_t column) {
     return static_cast<int>(std::bit_width((*shared)[column].Size()));
   };
-  bool isThere = !shifts.empty();
-  for (std::size_t i = 0; isThere && i < width; ++i) isThere = bitsOf(i) <= shifts[i] - shifts[i + 1];
-  if (isThere || (shifts.empty() && size > 0)) return isThere;
+  bool fits = !shifts.empty();
+  for (std::size_t i = 0; fits && i < width; ++i) fits = bitsOf(i) <= shifts[i] - shifts[i + 1];
+  if (fits || (shifts.empty() && size > 0)) return fits;
 
   std::vector<int> wider = ShiftsOfLevels();
   Numbering all(wider.empty() ? width * sizeof(std::uint32_t) : sizeof(std::uint64_t));
@@ -209,7 +209,7 @@ std::uint32_t GroupKeys::Take(const GroupKeys& other, std::uint32_t group) {
 }
 
 bool GroupKeys::TakeExact(const GroupKeys& values) {
-  if (values.shared) return false;  // those who share levels take them once
+  if (values.shared) return false;  // shared levels are converted once for all partitions
   for (std::size_t i = 0; i < columns.size(); ++i) {
     if (!columns[i].TakeExact(values.Column(i))) return false;
   }

@@ -1,4 +1,4 @@
-// Which group a row belongs to: that of the levels that it has in some columns.
+// Assigns rows to groups by their levels in the key columns.
 #pragma once
 
 #include <algorithm>
@@ -14,22 +14,20 @@ namespace zolt {
 inline constexpr std::uint32_t kNoGroup = Numbering::kNone;
 inline constexpr std::uint16_t kNoPartition = 0xFFFF;
 
-// Where columns have few levels, each combination that there could be has a place of its own, which tells its
-// group at a glance.
+// Direct lookup table for columns with few levels: one entry for each possible combination of levels.
 class CombinationTable {
  public:
   static constexpr std::uint32_t kUnknown = kNoGroup - 1;
 
-  // Makes room for all levels that the columns have by now. False when that is too much.
+  // Resizes the table for all current levels of the columns. Returns false if it would become too large.
   bool HasRoom(std::span<const Levels> columns);
 
-  // Where some rows have their groups, from the levels of one column after the other. kNoGroup is a level,
-  // too.
+  // Adds the contribution of one column's levels to the table index of each row. kNoGroup is a valid level.
   void AddColumn(std::size_t column, std::span<const std::uint32_t> levels, std::uint32_t* places) const {
     const int shift = shifts[column];
     for (std::size_t i = 0; i < levels.size(); ++i) places[i] += (levels[i] + 1) << shift;
   }
-  // False when some are unknown.
+  // Returns false if some combinations are unknown.
   bool Find(std::span<const std::uint32_t> places, std::uint32_t* found) const {
     const std::uint32_t* const known = groups.data();
     bool areAllKnown = true;
@@ -44,35 +42,37 @@ class CombinationTable {
  private:
   static constexpr int kMostBits = 16;
 
-  std::vector<int> shifts;  // one a column, then the end
+  std::vector<int> shifts;  // bit position of each column in the index, then the total
   std::vector<std::uint32_t> groups;
 };
 
-// Numbers the groups in the order in which they first come. Without columns all rows are one group.
+// Numbers groups in the order of their first occurrence. Without key columns all rows form one group.
 class GroupKeys {
  public:
   explicit GroupKeys(std::span<const KeyColumn> keyColumns);
-  // Levels of the columns that several partitions have in common.
+  // Column levels shared by several partitions.
   using SharedLevels = std::shared_ptr<const std::vector<Levels>>;
-  // For groups that are listed, and not looked for: a column has the levels that it brings, or else shared
-  // ones. If there is an order, they come in it, and behind those of the partitions before.
+  // For groups that are listed instead of looked up. A column has its own levels, if there are any, or the
+  // shared ones. If `itsOrder` isn't empty, groups are listed in this order, following those of the previous
+  // partitions.
   GroupKeys(std::vector<Levels> own, SharedLevels others, std::vector<LevelOrder> itsOrder);
-  GroupKeys Fresh() const;  // of the same columns
+  GroupKeys Fresh() const;  // with the same columns but without groups
 
-  // The groups of some rows: kNoGroup for a row that misses a key. Allocates and formats for new values only.
+  // Finds or adds the groups of some rows: kNoGroup for a row with a missing key. Allocates and formats only
+  // for new values.
   void Find(const SelectedRows& rows, std::uint32_t* groups);
-  // The same group here.
+  // Finds or adds the same group here.
   std::uint32_t Take(const GroupKeys& other, std::uint32_t group);
 
-  // Takes all groups of another one, which tells numbers apart by value, before there are any here; they keep
-  // their numbers and their partitions. False when some may share their texts.
+  // Copies all groups of `values`, which distinguishes numbers by value, into an empty object; groups keep
+  // their numbers and partitions. Returns false if some of them may have the same text.
   bool TakeExact(const GroupKeys& values);
 
-  // Where values tell the groups apart: whether no two of them have the same text.
+  // For groups distinguished by value: whether no two of them have the same text.
   bool HaveOwnTexts() const;
 
-  // Lists all groups of several columns, to which some rows belong. read(column, first, levels) gives the
-  // levels of the rows from `first` on.
+  // Lists all groups of several key columns from sample rows. read(column, first, levels) returns the levels
+  // of the rows from `first` on.
   using ReadLevels =
       std::function<void(std::size_t column, std::size_t first, std::span<std::uint64_t> levels)>;
   void List(std::size_t count, std::span<const std::uint32_t> ofRows, const ReadLevels& read);
@@ -80,11 +80,12 @@ class GroupKeys {
     return !order.empty() && std::ranges::equal(order, wanted);
   }
 
-  // Before there are any groups here, shared levels are taken, and nobody adds others but their owner, while
-  // nobody else looks at them.
+  // Sets the shared levels. Must be called before there are groups. Only the owner of the levels may add
+  // more, while no other thread reads them.
   void UseSharedLevels(SharedLevels all) { shared = std::move(all); }
-  const SharedLevels& Shared() const { return shared; }  // null: this has levels of its own
-  // Groups by shared levels, of which levelOf(i, column) is one. At most kMost at once.
+  const SharedLevels& Shared() const { return shared; }  // null without shared levels
+  // Finds or adds groups by their shared levels, where levelOf(i, column) returns a level. For up to kMost
+  // groups.
   template <typename LevelOf>
   void FindByLevels(std::size_t count, LevelOf levelOf, std::uint32_t* groups) {
     if (Pack()) {
@@ -98,26 +99,26 @@ class GroupKeys {
     }
     Combine(count, groups);
   }
-  // Takes the groups of another one, whose levels are these but for their texts.
+  // Takes over the groups of `values`, whose levels differ from `all` only in their texts.
   void TakeShared(SharedLevels all, GroupKeys& values) {
     shared = std::move(all);
     combinations = std::move(values.combinations);
     shifts = std::move(values.shifts);
   }
 
-  // The last column has an axis: the group that differs from another one in its step there alone.
+  // The last column has an axis: finds or adds the group that differs from `group` only in its step.
   std::uint32_t AtStep(std::uint32_t group, double step);
   double StepOf(std::uint32_t group) const {
     return Column(columns.size() - 1).Number(Level(group, columns.size() - 1));
   }
-  // With a single column: where many values have one text, groups know the smallest of their rows.
+  // For a single column whose values may share a text: updates the smallest value of the group.
   void AddRaw(std::uint32_t group, const GroupKeys& other, std::uint32_t others) {
     columns[0].AddRaw(group, other.columns[0].Raw(others).data());
   }
 
-  // Room for so many groups, before any is looked for.
+  // Reserves memory for this number of groups. Must be called before the first lookup.
   void Expect(std::size_t groups);
-  // For those who only read the keys from now on.
+  // Frees the hash tables. Only reading is allowed afterwards.
   void EndSearch() {
     for (Levels& column : columns) column.EndSearch();
     combinations.EndSearch();
@@ -130,9 +131,9 @@ class GroupKeys {
   }
   bool Shares(std::size_t column) const { return shared && columns[column].Size() == 0; }
   std::uint32_t Level(std::uint32_t group, std::size_t column) const { return LevelsIn(column)(group); }
-  // The same for those who ask for many groups.
+  // The same for many groups, without repeating the work per column.
   struct LevelsOfGroups {
-    const char* words = nullptr;  // null: the groups are the levels
+    const char* words = nullptr;  // null if groups and levels are the same
     std::size_t stride = 0;
     int shift = 0;
     std::uint64_t mask = 0;
@@ -150,10 +151,10 @@ class GroupKeys {
       const int bits = shifts[column] - shifts[column + 1];
       return {KeyOf(0), sizeof(std::uint64_t), shifts[column + 1], (std::uint64_t{1} << bits) - 1};
     }
-    const std::size_t first = column - (column > 0);  // of two levels side by side
+    const std::size_t first = column - (column > 0);  // the first of two adjacent levels
     return {KeyOf(0) + first * sizeof(std::uint32_t), combinations.Length(), column > 0 ? 32 : 0, kNoGroup};
   }
-  // Brings the key of a group from memory, for those who will soon need it.
+  // Prefetches the key of a group.
   void Fetch(std::uint32_t group) const {
     if (columns.size() != 1) return __builtin_prefetch(KeyOf(group));
     __builtin_prefetch(columns[0].Raw(group).data());
@@ -163,8 +164,8 @@ class GroupKeys {
     return Column(column).Text(Level(group, column));
   }
 
-  // In which of many partitions a group is: the same one in all processes and for all that find the group, or
-  // one with the same first columns. Groups that differ only in the step of an axis stay together.
+  // The partition of a group, determined by the hash of its first columns: the same in all processes and
+  // threads. Groups that differ only in the step of an axis are in the same partition.
   std::size_t PartitionOf(std::uint32_t group, std::size_t columnCount, std::size_t partitions) const;
   std::size_t PartitionOf(std::uint32_t group, std::size_t partitions) const {
     return PartitionOf(group, columns.size(), partitions);
@@ -172,21 +173,22 @@ class GroupKeys {
   static std::uint16_t PlaceOf(std::uint64_t hash, std::size_t partitions) {
     return static_cast<std::uint16_t>((hash >> 32) * partitions >> 32);
   }
-  // That of the same group here.
+  // The partition that the group of another object would have here.
   std::size_t PartitionOf(const GroupKeys& other, std::uint32_t group, std::size_t partitions);
 
-  // Where values tell groups apart, the keys of rows can wait until those who have their partition find the
-  // groups.
+  // Whether the keys of rows can be buffered until a thread processes their partition: only if groups are
+  // distinguished by value.
   bool CanWait() const;
-  std::size_t CopiedLength() const;  // bytes of a key
-  // Each to a place of its own, which moves behind it.
+  std::size_t CopiedLength() const;  // bytes per buffered key
+  // Appends the key of each row to its buffer and advances the pointers.
   void Copy(const SelectedRows& rows, char** places) const;
-  // The partitions of rows: kNoPartition for one that misses a key.
+  // The partition of each row; kNoPartition if a key is missing.
   void FindPartitions(const SelectedRows& rows, std::size_t partitions, std::uint16_t* ofRows) const;
-  std::uint64_t HashOfCopied(const char* key) const;  // which tells its partition
+  std::uint64_t HashOfCopied(const char* key) const;  // determines the partition
   void FindCopied(const char* keys, std::size_t stride, std::size_t count, std::uint32_t* groups);
 
-  // A group on its way to another process. Load takes it off the front: kNoGroup where there is none.
+  // Serialization for other processes. Load removes the group from the front of `bytes`; it returns kNoGroup
+  // if there is none.
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
   std::uint32_t Load(std::span<const std::byte>& bytes);
 
@@ -194,19 +196,19 @@ class GroupKeys {
   const char* KeyOf(std::uint32_t group) const {
     return listed.empty() ? combinations[group].data() : reinterpret_cast<const char*>(&listed[group]);
   }
-  // For those who look for levels or add some.
+  // Copies shared levels before a lookup or insertion.
   void Own() {
-    if (shared) TakeOver();
+    if (shared) CopySharedLevels();
   }
-  void TakeOver();
-  std::vector<int> ShiftsOfLevels() const;  // for all that there are by now; none where a word is too short
-  // Where some rows miss a key, finds the groups of the others. What those rows have in the other columns
-  // isn't learned: it would stand for the text of a group that may have no such value.
+  void CopySharedLevels();
+  std::vector<int> ShiftsOfLevels() const;  // for all current levels; empty if they don't fit a word
+  // If some rows miss a key, finds the groups of the other rows only. Values of incomplete rows must not be
+  // added to levels, where they could represent the text of a group that doesn't contain them.
   bool FindWhole(const SelectedRows& rows, std::uint32_t* groups);
-  // Shared levels of all columns fit into a word as a rule, which is found sooner than they are one by one.
-  // Makes room there for all that there are by now; groups keep their numbers. False when they are too many.
+  // Shared levels of all columns usually fit one word, which is faster to look up. Adjusts the packed format
+  // to the current number of levels; groups keep their numbers. Returns false if the levels don't fit.
   bool Pack();
-  // Such words, the first column on top.
+  // Packs levels into words, the first column in the highest bits.
   template <typename LevelOf>
   void JoinLevels(std::size_t count, LevelOf levelOf, std::uint64_t* words) const {
     std::fill_n(words, count, std::uint64_t{0});
@@ -216,38 +218,39 @@ class GroupKeys {
     }
   }
   void FindWords(std::span<const std::uint64_t> words, std::uint32_t* groups);
-  // From the levels of all columns.
+  // Looks up the levels of all columns, then their combination.
   void FindCombined(const SelectedRows& rows, std::uint32_t* groups);
-  // The same from those that are in `byColumn`.
+  // The same with the lookup table, from the levels in `byColumn`.
   void FindAtAGlance(std::size_t rows, std::uint32_t* groups);
-  // The groups that have these `levels`, those of one row side by side.
+  // Finds or adds the groups with these `levels`, which are stored row by row.
   void Combine(std::size_t count, std::uint32_t* groups);
-  // The group that has these `levels`.
+  // Finds or adds the group with the first row of `levels`.
   std::uint32_t AddGroup() {
     if (columns.size() == 1) return levels[0];
     return combinations.FindOrAdd(reinterpret_cast<const char*>(levels.data()));
   }
 
   std::vector<Levels> columns;
-  SharedLevels shared;            // in the place of those that are empty
-  std::vector<LevelOrder> order;  // in which groups were listed, if they were
-  bool hidesValues;               // behind the texts of several columns
-  Numbering combinations;         // of levels; with one column its levels are the groups
-  std::vector<int> shifts;  // ends of the levels in a word, from its top on; empty: they stand side by side
-  AreaVector<std::uint64_t> listed;     // of groups that are listed; else none
-  std::vector<std::uint32_t> levels;    // of the rows in work, one for each column
+  SharedLevels shared;            // replace empty columns
+  std::vector<LevelOrder> order;  // in which groups were listed, if any
+  bool hidesValues;               // values of several columns are represented by texts
+  Numbering combinations;         // of levels; unused for a single column, whose levels are the groups
+  // bit positions of the levels in a word, from the top; empty if combinations aren't packed
+  std::vector<int> shifts;
+  AreaVector<std::uint64_t> listed;     // packed combinations of listed groups
+  std::vector<std::uint32_t> levels;    // of the current rows, one per column
   std::vector<std::uint32_t> byColumn;  // the same, column by column
   CombinationTable table;
 };
 
-// Whether a level of the column has the same number in all partitions. It is that of the first one.
+// Whether the column has the same levels, with the same numbers, in all partitions.
 inline bool HaveSameLevels(std::span<const GroupKeys* const> partitions, std::size_t column) {
   return !partitions.empty() && std::ranges::all_of(partitions, [&](const GroupKeys* keys) {
     return keys->Shares(column) && &keys->Column(column) == &partitions.front()->Column(column);
   });
 }
 
-// Whether groups follow each other in this order as they are, one partition after the other.
+// Whether the groups are already sorted in this order, across partitions.
 inline bool AreSorted(std::span<const GroupKeys* const> partitions, std::span<const LevelOrder> order) {
   return std::ranges::all_of(
       partitions, [&](const GroupKeys* keys) { return keys->Size() == 0 || keys->IsListedIn(order); });

@@ -15,7 +15,7 @@ KeyColumn WithoutTexts(KeyColumn key) {
   return key;
 }
 
-// The same in all processes, in whatever order each has met them.
+// A deterministic order, independent of the order in which a process has encountered the levels.
 std::vector<std::uint32_t> LevelsInOrder(const Levels& levels, const LevelOrder& order) {
   const bool isNumber = levels.IsByNumber(order.byValue);
   const auto textOf = [&](std::uint32_t i) { return order.byValue ? levels.Raw(i) : levels.Text(i); };
@@ -38,7 +38,7 @@ std::vector<std::uint32_t> LevelsInOrder(const Levels& levels, const LevelOrder&
   return sorted;
 }
 
-// As long as values have texts of their own, nobody has to look whether these are there already.
+// As long as each value has its own text, no duplicates need to be searched for.
 bool ListLevels(const Levels& from, std::span<const std::uint32_t> order, Levels& to,
                 std::span<std::uint32_t> moved) {
   if (!from.CanCopy()) return false;
@@ -50,7 +50,7 @@ bool ListLevels(const Levels& from, std::span<const std::uint32_t> order, Levels
   return true;
 }
 
-// Gives `to` the levels in this order, for those who only read them, and turns numbers into theirs.
+// Copies the levels to `to` in this order, for reading only, and translates `numbers` accordingly.
 void MoveLevels(const Levels& from, std::span<const std::uint32_t> order, Levels& to,
                 std::vector<std::uint32_t>& numbers) {
   std::vector<std::uint32_t> moved(order.size());
@@ -61,12 +61,12 @@ void MoveLevels(const Levels& from, std::span<const std::uint32_t> order, Levels
   for (std::uint32_t& number : numbers) number = moved[number];
 }
 
-// The levels of one key on their way from the workers to their ranks.
-class LevelRanking {
+// Collects the levels of one key from all threads and determines their ranks.
+class LevelRanker {
  public:
-  explicit LevelRanking(const KeyToRank& itsKey) : key(itsKey), met(WithoutTexts(key.all->Key())) {
+  explicit LevelRanker(const KeyToRank& itsKey) : key(itsKey), met(WithoutTexts(key.all->Key())) {
     if (key.workers.empty()) return;
-    // Most workers have met most levels: the others only look among those of one.
+    // Most threads have encountered most levels, so lookups in the levels of one thread suffice mostly.
     first =
         *std::ranges::max_element(key.workers, {}, [](const MetLevels* its) { return its->levels.Size(); });
     std::swap(met, first->levels);
@@ -74,13 +74,13 @@ class LevelRanking {
     std::iota(first->ranks.begin(), first->ranks.end(), 0u);
   }
 
-  // All workers at once.
-  void Look(MetLevels& its) const {
+  // Called for all threads in parallel.
+  void FindRanks(MetLevels& its) const {
     if (&its == first) return;
     its.ranks.assign(its.levels.Size(), Numbering::kNone);
     if (met.AreValues()) met.FindAll(its.levels, its.ranks.data());  // others may know a smaller value
   }
-  void AddOthers() {
+  void AddMissing() {
     for (MetLevels* const its : key.workers) {
       for (std::uint32_t level = 0; level < its->levels.Size(); ++level) {
         if (its->ranks[level] == Numbering::kNone) its->ranks[level] = met.Take(its->levels, level);
@@ -91,7 +91,8 @@ class LevelRanking {
   void Sort() {
     ranks.resize(met.Size());
     std::iota(ranks.begin(), ranks.end(), 0u);
-    // Texts order them, or the smallest value of each: asterisks stand for some at both ends.
+    // Levels are sorted by text or by the smallest value of each text; numbers of different size may share a
+    // text of asterisks.
     const bool needsTexts = !key.order->byValue || key.order->isDescending;
     if (needsTexts && met.Key().byValue != key.all->Key().byValue) {
       Levels texts(key.all->Key());
@@ -100,20 +101,20 @@ class LevelRanking {
     }
     MoveLevels(met, LevelsInOrder(met, *key.order), *key.all, ranks);
   }
-  void Tell(MetLevels& its) const {
+  void TranslateRanks(MetLevels& its) const {
     for (std::uint32_t& rank : its.ranks) rank = ranks[rank];
   }
 
   const KeyToRank& key;
-  Levels met;  // by all
+  Levels met;  // of all threads
 
  private:
   MetLevels* first = nullptr;
-  std::vector<std::uint32_t> ranks;  // of these
+  std::vector<std::uint32_t> ranks;  // of `met`
 };
 
 // Collective.
-Status AddThoseOfOthers(RequestContext& ccx, Levels& levels) {
+Status AddLevelsOfOtherProcesses(RequestContext& ccx, Levels& levels) {
   std::vector<std::byte> mine;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return levels.Save(mine), Status(); }));
   const std::vector<std::vector<std::byte>> all = GatherLists(ccx.Grid(), mine);
@@ -132,29 +133,29 @@ MetLevels::MetLevels(const KeyColumn& key) : levels(WithoutTexts(key)) {}
 Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys) {
   if (keys.empty()) return {};
   WorkerPool& pool = ccx.Workers();
-  std::vector<LevelRanking> rankings;
+  std::vector<LevelRanker> rankings;
   const auto forKeys = [&](auto step) {
     return RunJobs(pool, keys.size(), keys.size(),
                    [&](std::size_t i) { return (rankings[i].*step)(), Status(); });
   };
   const auto forWorkers = [&](auto step) {
     return RunJobs(pool, keys.size() * keys[0].workers.size(), pool.Size(), [&](std::size_t i) {
-      const LevelRanking& ranking = rankings[i % keys.size()];
+      const LevelRanker& ranking = rankings[i % keys.size()];
       return (ranking.*step)(*ranking.key.workers[i / keys.size()]), Status();
     });
   };
   const auto look = [&] {
     for (const KeyToRank& key : keys) rankings.emplace_back(key);
-    RETURN_IF_FAILED(forWorkers(&LevelRanking::Look));
-    return forKeys(&LevelRanking::AddOthers);
+    RETURN_IF_FAILED(forWorkers(&LevelRanker::FindRanks));
+    return forKeys(&LevelRanker::AddMissing);
   };
   RETURN_IF_FAILED(Agreed(ccx, look));
-  for (LevelRanking& ranking : rankings) {
-    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(AddThoseOfOthers(ccx, ranking.met));
+  for (LevelRanker& ranking : rankings) {
+    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(AddLevelsOfOtherProcesses(ccx, ranking.met));
   }
   return Agreed(ccx, [&] {
-    RETURN_IF_FAILED(forKeys(&LevelRanking::Sort));
-    return forWorkers(&LevelRanking::Tell);
+    RETURN_IF_FAILED(forKeys(&LevelRanker::Sort));
+    return forWorkers(&LevelRanker::TranslateRanks);
   });
 }
 

@@ -1,4 +1,4 @@
-// The levels of a key that has few, numbered in their order once for all workers of all processes.
+// Global sorted numbering of the levels of a key with few levels, for all threads and processes.
 #pragma once
 
 #include <cstdint>
@@ -10,21 +10,21 @@
 
 namespace zolt {
 
-// Those that one worker has met.
+// The levels encountered by one thread.
 struct MetLevels {
   explicit MetLevels(const KeyColumn& key);
 
-  Levels levels;                       // by value, where that saves texts
-  std::vector<std::uint32_t> ranks{};  // their numbers among all
+  Levels levels;                       // by value if this avoids formatting
+  std::vector<std::uint32_t> ranks{};  // their numbers in the global order
 };
 
 struct KeyToRank {
-  const LevelOrder* order;  // whose collator doesn't count
+  const LevelOrder* order;  // its collator is ignored
   std::vector<MetLevels*> workers;
-  Levels* all;  // without any yet
+  Levels* all;  // initially empty
 };
 
-// Finds all levels and the ranks of those that were met, which are gone then. Collective.
+// Determines all levels and their ranks; the threads' own levels are freed. Collective.
 Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys);
 
 }  // namespace zolt

@@ -12,10 +12,10 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kMostForKnown = std::size_t{64} << 20;  // bytes
-constexpr std::size_t kPage = 4096;   // bytes, behind which processors don't fetch rows by themselves
-constexpr std::size_t kOfLevel = 20;  // of effort, for a text
-constexpr std::uint32_t kMissingLevel = Numbering::kNone - 1;  // among known values
+constexpr std::size_t kMostForKnown = std::size_t{64} << 20;  // memory limit of `known`, in bytes
+constexpr std::size_t kPage = 4096;   // bytes; the hardware prefetcher stops at page boundaries
+constexpr std::size_t kOfLevel = 20;  // effort per formatted level
+constexpr std::uint32_t kMissingLevel = Numbering::kNone - 1;  // marks missing values in `known`
 
 double NumberAt(const char* value) {
   double number;
@@ -23,7 +23,7 @@ double NumberAt(const char* value) {
   return number;
 }
 
-// There is one zero, and one missing value of each kind.
+// Unifies 0 and -0, and the representations of each kind of missing value.
 double AsKey(double value) { return IsMissing(value) ? MissingOfRank(MissingRank(value)) : value + 0.0; }
 
 void GatherNumbers(const SelectedRows& rows, const ValuePlace& place, double* values) {
@@ -31,7 +31,7 @@ void GatherNumbers(const SelectedRows& rows, const ValuePlace& place, double* va
   for (double& value : std::span(values, rows.Size())) value = AsKey(value);
 }
 
-// Where one text is long, the others are mostly blanks.
+// Like TrimRight, but faster for wide columns, which mostly consist of blanks.
 std::string_view TrimLong(std::string_view text) {
   static const std::string blanks(4096, ' ');
   for (const std::size_t step : {blanks.size(), std::size_t{256}}) {
@@ -40,12 +40,12 @@ std::string_view TrimLong(std::string_view text) {
   return TrimRight(text);
 }
 
-// That a text says. Of asterisks it is the largest.
+// The number represented by a text; infinity for a text of asterisks.
 double NumberOf(std::string_view text) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   return AsKey(TextToNumber(text).value_or(text.ends_with("-inf") ? -kInfinity : kInfinity));
 }
-// Whether a number is what its text says.
+// Whether the text of a number represents it exactly.
 bool IsExact(const KeyColumn& column, const char* value) {
   const double number = NumberAt(value);
   const double shown =
@@ -57,7 +57,7 @@ bool IsExact(const KeyColumn& column, const char* value) {
 
 LabelledBins::LabelledBins(const Bins& bins) : Bins(bins) {
   constexpr int kWidest = 12;
-  constexpr std::int64_t kManyBins = 1'000'000;  // whose edges nobody can wait for
+  constexpr std::int64_t kManyBins = 1'000'000;  // too many to format all edges
   if (count > kManyBins) edgeWidth = kWidest;
   for (std::int64_t i = 0; i <= count && edgeWidth < kWidest; ++i) {
     edgeWidth = std::max(edgeWidth, NumberToText(Edge(i), kWidest).size());
@@ -126,23 +126,24 @@ void Levels::Find(const SelectedRows& rows, std::uint32_t* levels) {
   return codes.first ? FindCodes(rows, codes, levels) : FindNew(rows, levels);
 }
 
-// Codes and levels both stand for values, so whoever knows the level of a code needn't look at the value.
+// Dictionary codes and levels both stand for values, so the level of a known code is found without reading
+// the value.
 void Levels::FindCodes(const SelectedRows& rows, const ColumnCodes& codes, std::uint32_t* levels) {
-  constexpr std::uint32_t kUnknown = Numbering::kNone - 1;
+  constexpr std::uint32_t kUnknownLevel = Numbering::kNone - 1;
   if (ofCodes.column != codes.column) {
-    ofCodes.levels.assign(codes.count, kUnknown);
+    ofCodes.levels.assign(codes.count, kUnknownLevel);
     ofCodes.column = codes.column;
   }
   bool areAllKnown = true;
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     levels[i] = ofCodes.levels[codes.first[rows.Place(i)]];
-    areAllKnown &= levels[i] != kUnknown;
+    areAllKnown &= levels[i] != kUnknownLevel;
   }
   for (std::uint16_t i = 0; !areAllKnown && i < rows.Size(); ++i) {
-    if (levels[i] != kUnknown) continue;
+    if (levels[i] != kUnknownLevel) continue;
     std::uint32_t& level = ofCodes.levels[codes.first[rows.Place(i)]];
-    std::uint16_t room;
-    if (level == kUnknown) FindNew(rows.Choose({&i, 1}, &room), &level);
+    std::uint16_t unused;
+    if (level == kUnknownLevel) FindNew(rows.Choose({&i, 1}, &unused), &level);
     levels[i] = level;
   }
 }
@@ -151,14 +152,14 @@ void Levels::FindNew(const SelectedRows& rows, std::uint32_t* levels) {
   if (longTexts) return FindLong(rows, levels);
   if (column.bins) return FindBins(rows, levels);
   if (column.ShowsRaw()) return column.place.isText ? FindTexts(rows, levels) : FindNumbers(rows, levels);
-  if (column.axis && areWhole && FindWhole(rows, levels)) return;
+  if (column.axis && areIntegers && FindIntegers(rows, levels)) return;
   FindHashed(rows, levels);
 }
 
-bool Levels::FindWhole(const SelectedRows& rows, std::uint32_t* levels) {
-  constexpr std::int32_t kFirst = -32'768, kEnd = 32'768;  // days of 1870 to 2049
-  constexpr std::uint32_t kOfMissing = kEnd - kFirst, kUnknown = Numbering::kNone - 1;
-  if (ofWhole.empty()) ofWhole.assign(kOfMissing + 1, kUnknown);
+bool Levels::FindIntegers(const SelectedRows& rows, std::uint32_t* levels) {
+  constexpr std::int32_t kFirst = -32'768, kEnd = 32'768;  // the days of 1870 to 2049
+  constexpr std::uint32_t kOfMissing = kEnd - kFirst, kUnknownLevel = Numbering::kNone - 1;
+  if (ofIntegers.empty()) ofIntegers.assign(kOfMissing + 1, kUnknownLevel);
   double values[SelectedRows::kMost];
   std::uint32_t places[SelectedRows::kMost];
   rows.Gather(column.place, values);
@@ -166,15 +167,15 @@ bool Levels::FindWhole(const SelectedRows& rows, std::uint32_t* levels) {
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     const bool isIn = values[i] >= kFirst && values[i] < kEnd;
     const auto whole = static_cast<std::int32_t>(isIn ? values[i] : kEnd);
-    areWhole &= isIn ? whole == values[i] : IsMissing(values[i]);
+    areIntegers &= isIn ? whole == values[i] : IsMissing(values[i]);
     places[i] = static_cast<std::uint32_t>(whole - kFirst);
-    levels[i] = ofWhole[places[i]];
-    areAllKnown &= levels[i] != kUnknown;
+    levels[i] = ofIntegers[places[i]];
+    areAllKnown &= levels[i] != kUnknownLevel;
   }
-  if (!areWhole) FreeRoom(ofWhole);
-  if (!areWhole || areAllKnown) return areWhole;
+  if (!areIntegers) FreeRoom(ofIntegers);
+  if (!areIntegers || areAllKnown) return areIntegers;
   FindHashed(rows, levels);
-  for (std::size_t i = 0; i < rows.Size(); ++i) ofWhole[places[i]] = levels[i];
+  for (std::size_t i = 0; i < rows.Size(); ++i) ofIntegers[places[i]] = levels[i];
   return true;
 }
 
@@ -182,10 +183,10 @@ void Levels::FindHashed(const SelectedRows& rows, std::uint32_t* levels) {
   const auto valueAt = ValuesOf(rows);
   const bool areAllKnown = known.FindMany(rows.Size(), valueAt, levels);
   for (std::size_t i = 0; !areAllKnown && i < rows.Size(); ++i) {
-    if (levels[i] == Numbering::kNone) levels[i] = Learn(valueAt(i));
+    if (levels[i] == Numbering::kNone) levels[i] = AddValue(valueAt(i));
   }
-  // A few items that come again and again get a table in which hardly any are in each other's way. In a full
-  // one that is a matter of luck, and the process that has none takes four times as long.
+  // A few frequent items get a sparse hash table with hardly any collisions. The number of collisions in a
+  // full one varies randomly, and processes with many of them would take four times as long.
   constexpr std::size_t kFewItems = 8192;
   if (numberOfText && areAllKnown && rows.Size() == SelectedRows::kMost && known.Size() <= kFewItems) {
     known.Reserve(3 * std::bit_ceil(known.Size()));
@@ -201,8 +202,8 @@ bool Levels::IsMissingValue(const char* value) const {
                              : IsMissing(NumberAt(value));
 }
 
-std::uint32_t Levels::Learn(const char* value) {
-  std::uint32_t level;  // of an equal value among the same rows, perhaps
+std::uint32_t Levels::AddValue(const char* value) {
+  std::uint32_t level;  // maybe of an equal value in the same batch
   if (known.FindMany(
           1, [=](std::size_t) { return value; }, &level))
     return level;

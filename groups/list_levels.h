@@ -1,4 +1,4 @@
-// All levels of a column, or all groups, for those who want to know where each stands among them.
+// Lists all levels of a column, or all groups, in all processes.
 #pragma once
 
 #include <memory>
@@ -8,19 +8,18 @@
 
 namespace zolt {
 
-// Numbered in their order.
+// Groups numbered in their sort order.
 using LevelList = std::shared_ptr<const GroupKeys>;
 
-// The groups that the rows of `work` make, of one column its levels; all processes get them. Fails with
-// ZOLT_W_GROUP_LIMIT when there are too many. Collective.
+// Lists the groups of the rows of `work`, or the levels in case of a single column, for all processes. Fails
+// with ZOLT_W_GROUP_LIMIT if there are too many. Collective.
 Status ListLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, LevelList& levels);
 
-// The same, but where there are more than `most` only their number is told.
+// The same, but if there are more than `most`, only `count` is set.
 Status ListFewLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, std::size_t most,
                      std::size_t& count, LevelList& levels);
 
-// Gives all processes the levels that the one has which talks to the client, saved one after the other.
-// Collective.
+// Broadcasts the coordinator's levels, which `saved` contains in serialized form. Collective.
 Status ShareLevels(RequestContext& ccx, std::span<const KeyColumn> keys, std::vector<std::byte>& saved,
                    LevelList& levels);
 

@@ -1,4 +1,4 @@
-// Memory for many lists of one thread, which goes back as a whole.
+// An arena allocator for many lists of one thread; its memory is freed as a whole.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,8 @@
 
 namespace zolt {
 
-// Lists grow in turn, so it comes in areas. Larger ones would save no time, and the last one is seldom full.
+// Allocates areas of increasing size. Larger areas than the maximum would save no time, and the last one is
+// usually partly unused.
 class ListRoom {
  public:
   void* Take(std::size_t bytes) {
@@ -20,7 +21,7 @@ class ListRoom {
     return std::exchange(next, next + bytes);
   }
 
-  std::size_t usualList = 0;  // items, where that is known
+  std::size_t usualList = 0;  // typical number of items, if known
 
  private:
   static constexpr std::size_t kFirstArea = std::size_t{4} << 10, kLargestArea = std::size_t{1} << 20;
@@ -28,7 +29,7 @@ class ListRoom {
   void AddArea(std::size_t needed) {
     const std::size_t grown = areas.empty() ? kFirstArea : std::min(2 * areas.back().size(), kLargestArea);
     const std::size_t bytes = std::max(grown, needed);
-    if (bytes >= kLargestArea) CheckInterruption(bytes);  // less needs no leave
+    if (bytes >= kLargestArea) CheckInterruption(bytes);  // smaller areas don't check the memory limit
     next = areas.emplace_back(bytes).data();
     left = bytes;
   }

@@ -12,8 +12,8 @@ namespace {
 constexpr double kManyGroups = 60'000, kFewGroups = 20'000;
 constexpr double kWorthALook = 150'000;  // rows
 
-// How often some values have come.
-class Sightings {
+// Counts how often each value has occurred in a sample.
+class FrequencyCounts {
  public:
   void Add(std::uint32_t value) {
     if (value >= times.size()) times.resize(value + 1);
@@ -24,25 +24,27 @@ class Sightings {
   }
   double Once() const { return once; }
   double Twice() const { return twice; }
-  // With those that haven't: Chao's estimate, which a few frequent ones don't disturb.
-  double Likely() const { return different + once * (once - 1) / (2 * (twice + 1)); }
+  // Estimated number of distinct values in the population: Chao's estimator, which is robust against a few
+  // frequent values.
+  double EstimateDistinct() const { return different + once * (once - 1) / (2 * (twice + 1)); }
 
  private:
   std::vector<std::uint32_t> times;
   double different = 0, once = 0, twice = 0;
 };
 
-// Single rows, as those that lie side by side are often of one group.
-class RowsByLot {
+// Draws random single rows, since adjacent rows often belong to the same group.
+class RandomRowSample {
  public:
-  RowsByLot(const RowSource& rows, std::span<const KeyColumn> columns)
+  RandomRowSample(const RowSource& rows, std::span<const KeyColumn> columns)
       : file(*rows.file),
         mayCopy(!rows.computed && file.RowLength() <= kLongestCopied),
         reader(rows),
         keys(columns),
         levels(columns.size()) {}
 
-  // Rows are read side by side if they can be: to open a block for one takes longer than many of them.
+  // Copies the drawn rows into one block if possible, since opening a block for a single row takes longer
+  // than reading many rows.
   Status Draw(std::size_t count) {
     const std::size_t length = file.RowLength();
     FileBlock copies{RowMemory(mayCopy ? count * length : 0)};
@@ -62,19 +64,19 @@ class RowsByLot {
     const TableFile::Place all{std::make_shared<const FileBlock>(copies), 0, nullptr};
     return copies.rows > 0 ? Count({&all, 0, copies.rows}) : Status();
   }
-  // Of this process, that belong to a group.
+  // Estimated number of this process's rows that belong to a group.
   double Rows() const { return static_cast<double>(file.LocalRows()) * seen / static_cast<double>(drawn); }
   std::uint64_t Drawn() const { return drawn; }
-  double Seen() const { return seen; }  // of those, with a group
-  const Sightings& OfGroups() const { return groups; }
-  const Sightings& OfLevels(std::size_t column) const { return levels[column]; }
+  double Seen() const { return seen; }  // number of drawn rows that belong to a group
+  const FrequencyCounts& OfGroups() const { return groups; }
+  const FrequencyCounts& OfLevels(std::size_t column) const { return levels[column]; }
 
  private:
-  static constexpr std::size_t kLongestCopied = 4096;  // bytes
+  static constexpr std::size_t kLongestCopied = 4096;  // in bytes
 
   RowRun Next() {
-    const std::uint64_t lot = HashOfKey({reinterpret_cast<const char*>(&drawn), sizeof drawn}, 0);
-    const auto row = static_cast<std::int64_t>((lot >> 8) % static_cast<std::uint64_t>(file.LocalRows()));
+    const std::uint64_t random = HashOfKey({reinterpret_cast<const char*>(&drawn), sizeof drawn}, 0);
+    const auto row = static_cast<std::int64_t>((random >> 8) % static_cast<std::uint64_t>(file.LocalRows()));
     ++drawn;
     const auto place = std::ranges::upper_bound(file.Blocks(), row, {}, &TableFile::Place::firstRow) - 1;
     return {&*place, row - place->firstRow, row - place->firstRow + 1};
@@ -100,33 +102,39 @@ class RowsByLot {
   GroupKeys keys;
   std::uint64_t drawn = 0;
   double seen = 0;
-  Sightings groups;
-  std::vector<Sightings> levels;
+  FrequencyCounts groups;
+  std::vector<FrequencyCounts> levels;
 };
 
-// What a process thinks: its rows speak for many groups or against them, and against few; then each key for
-// many levels.
+// The estimate of one process: votes weighted by its rows for or against many groups, then against few
+// groups, then for each key against few levels.
 Status Vote(const RowSource& rows, const GroupBy& groupBy, double owners, bool keepsValues,
             std::span<double> votes) {
   constexpr std::size_t kAtOnce = 128, kMostDrawn = 16'384;
-  constexpr double kEnough = 4096, kSure = 8;           // rows, and pairs of them in one group
-  constexpr double kFewRows = 16, kMostlyAlone = 0.75;  // otherwise it pays to add rows where they are
+  // Sample size, and number of pairs in one group that is conclusive.
+  constexpr double kSufficient = 4096, kSure = 8;
+  // With more rows per group, local aggregation pays off.
+  constexpr double kFewRows = 16, kMostlySingle = 0.75;
   constexpr double kFewLevels = 250'000, kRowsOfLevel = 8;
   const std::vector<KeyColumn> byValue = KeysByValue(groupBy);
-  RowsByLot some(rows, byValue.empty() ? groupBy.keys : byValue);
-  const auto least = [&] { return std::max(kManyGroups, keepsValues ? 0 : some.Rows() * owners / kFewRows); };
+  RandomRowSample some(rows, byValue.empty() ? groupBy.keys : byValue);
+  const auto minGroups = [&] {
+    return std::max(kManyGroups, keepsValues ? 0 : some.Rows() * owners / kFewRows);
+  };
   const auto areFew = [&] {
-    const bool isSure = some.OfGroups().Twice() >= kSure && some.OfGroups().Likely() < least() / 2;
-    return isSure || some.OfGroups().Once() < kMostlyAlone * some.Seen() ||
+    const bool isSure =
+        some.OfGroups().Twice() >= kSure && some.OfGroups().EstimateDistinct() < minGroups() / 2;
+    return isSure || some.OfGroups().Once() < kMostlySingle * some.Seen() ||
            some.Rows() * owners < kManyGroups;
   };
   do {
     RETURN_IF_FAILED(some.Draw(kAtOnce));
-  } while (some.Seen() < kEnough && some.Drawn() < kMostDrawn && !areFew());
-  votes[0] = !areFew() && some.OfGroups().Likely() >= least() ? some.Rows() : -some.Rows();
-  votes[1] = some.Seen() == 0 || some.OfGroups().Likely() > kFewGroups;
+  } while (some.Seen() < kSufficient && some.Drawn() < kMostDrawn && !areFew());
+  votes[0] = !areFew() && some.OfGroups().EstimateDistinct() >= minGroups() ? some.Rows() : -some.Rows();
+  votes[1] = some.Seen() == 0 || some.OfGroups().EstimateDistinct() > kFewGroups;
   for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
-    votes[i + 2] = some.OfLevels(i).Likely() > std::min(kFewLevels, some.Rows() * owners / kRowsOfLevel);
+    votes[i + 2] =
+        some.OfLevels(i).EstimateDistinct() > std::min(kFewLevels, some.Rows() * owners / kRowsOfLevel);
   }
   return {};
 }

@@ -1,4 +1,4 @@
-// Whether a grouping will have nearly as many groups as rows, as some rows from all over the table tell.
+// Predicts from a random sample whether a grouping will have nearly as many groups as rows.
 #pragma once
 
 #include <vector>
@@ -10,12 +10,13 @@ namespace zolt {
 
 struct GroupForecast {
   bool areMany = false;
-  bool areFew = false;                // so that few workers can merge and finish them
-  std::vector<bool> haveFewLevels{};  // the keys: so few that each worker can know them all
+  bool areFew = false;                // so that few threads suffice to merge and finish them
+  std::vector<bool> haveFewLevels{};  // by key: so few that each thread can have a copy
 };
 
-// Where each value of a row is kept anyway, groups are many however many rows they have. Nobody looks into
-// compressed blocks, whose groups are neither many nor few. Collective, and all get the same.
+// `keepsValues` means that the aggregate states store every value; then any large number of groups counts as
+// many. Compressed blocks aren't sampled; their groups count as neither many nor few. Collective; all
+// processes get the same result.
 Status ForeseeGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, bool keepsValues,
                      GroupForecast& forecast);
 

@@ -1,6 +1,6 @@
-// For a matrix of which each process of a grid has some rows, while its entries lie anywhere. Who has rows
-// hears first how many entries there are for ranges of them, so these go straight to where they are sorted:
-// beside them little is under way at a time.
+// Distribution of the entries of a sparse matrix to the processes that own its rows. The owners first receive
+// the number of entries for each range of rows, so that arriving entries are written directly to their sorted
+// position and only small buffers are needed.
 #pragma once
 
 #include <algorithm>
@@ -17,8 +17,8 @@
 
 namespace zolt {
 
-// Brings entries to the owners of their rows, some at a time, and shows `use` those that are this process's.
-// Collective.
+// Sends entries to the owners of their rows, in batches, and calls `use` for the ones that this process
+// receives. Collective.
 template <typename Lists, typename Use>
 Status BringToOwners(Communicator& grid, const Lists& lists, const OwnersOfNumbers& owners, Use use) {
   using Entry = typename Lists::value_type::value_type;
@@ -31,7 +31,7 @@ Status BringToOwners(Communicator& grid, const Lists& lists, const OwnersOfNumbe
   for (const auto& list : lists) count += std::ssize(list);
   const auto members = static_cast<std::size_t>(grid.Size()),
              all = static_cast<std::size_t>(grid.Maximum(count));
-  const std::size_t most = std::clamp(all, std::size_t{1}, kAtOnce / members);  // for each of them
+  const std::size_t most = std::clamp(all, std::size_t{1}, kAtOnce / members);  // per process
   AreaArray<Entry> gone, come;
   RETURN_IF_FAILED(Agreed(grid, [&] {
     CheckInterruption(2 * members * most * sizeof(Entry));
@@ -76,14 +76,14 @@ Status BringToOwners(Communicator& grid, const Lists& lists, const OwnersOfNumbe
   return {};
 }
 
-// Rows that follow each other.
+// A contiguous range of rows.
 struct OwnedRows {
   std::uint32_t first, count;
 };
 
-// Entries of this process's rows, of which `first` is the first one that it counts, from all processes: those
-// of each in their order. `forEachRow(see)` calls see(row, count) for the entries here, row by row or one by
-// one. Collective.
+// Sorts the entries of this process's rows, received from all processes, into `mine`; those of each process
+// keep their order. `first` is the number of its first row. `forEachRow(see)` calls see(row, count) for the
+// entries in `lists`, row by row or one by one. Collective.
 template <typename Lists, typename ForEachRow, typename Value>
 Status SortAtOwners(Communicator& grid, const Lists& lists, const DealtNumbers& rows, ForEachRow forEachRow,
                     std::uint32_t first, EntriesInRanges<Value>& mine) {
@@ -91,7 +91,7 @@ Status SortAtOwners(Communicator& grid, const Lists& lists, const DealtNumbers& 
   const OwnersOfNumbers owners(rows);
   const std::vector<OwnedRows> owned = GatherOverGrid(grid, OwnedRows{first, mine.rows});
   std::vector<RowRanges> ranges;                 // of each process
-  std::vector<std::vector<std::size_t>> counts;  // of entries there
+  std::vector<std::vector<std::size_t>> counts;  // entries per range
   RETURN_IF_FAILED(Agreed(grid, [&] {
     for (const OwnedRows& its : owned) counts.emplace_back(ranges.emplace_back(its.count).Size());
     forEachRow([&](std::uint32_t row, std::size_t count) {

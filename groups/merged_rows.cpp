@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-// As OrderGroups has them, by what the rows show.
+// Compares result rows by their keys, in the order of OrderGroups.
 class KeysInRows {
  public:
   KeysInRows(const GroupBy& groupBy, const RowLayout& layout) {
@@ -17,7 +17,7 @@ class KeysInRows {
     for (std::size_t i = 0; i < fields.size(); ++i) {
       const KeyColumn& key = groupBy.keys[i];
       const LevelOrder& order = groupBy.orders[i];
-      if (key.axis) continue;  // its lines are in order already
+      if (key.axis) continue;  // the rows of a series are already in order
       const bool byValue = order.byValue || key.IsDivided();
       criteria.push_back({byValue ? fields[i].value : fields[i].text,
                           byValue ? key.RawLength() : fields[i].width, byValue && !key.place.isText, order});
@@ -68,7 +68,7 @@ class RowMerger {
       : ccx(request), isBefore(groupBy, layout), file(itsFile) {}
 
   Status Run(std::vector<std::shared_ptr<const FileBlock>> blocks) {
-    bool wereSorted = false;  // unless only others know the smallest value of a text
+    bool wereSorted = false;  // false if only other processes know the smallest value of a text
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       for (const auto& block : blocks) AddPlaces({block->stored.data(), block->bytes}, rowLength, rows);
       wereSorted = std::ranges::is_sorted(rows, std::cref(isBefore));
@@ -89,7 +89,7 @@ class RowMerger {
   }
 
  private:
-  // As many for each owner, each small enough to be a block.
+  // Chooses key ranges by sampling: equally many for each owner, each small enough for a block.
   Status ChooseRanges() {
     constexpr std::size_t kBytesOfRange = std::size_t{2} << 20, kSamplesOfRange = 16;
     const auto all = static_cast<std::size_t>(ccx.Grid().Sum(std::ssize(rows)));
@@ -117,7 +117,7 @@ class RowMerger {
     });
   }
 
-  // One for each owner.
+  // Sends one range to each owner.
   Status MoveRanges(std::size_t first) {
     PartitionMail mail;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -160,7 +160,7 @@ class RowMerger {
   TableFile& file;
   const std::size_t rowLength = file.RowLength(), owners = static_cast<std::size_t>(ccx.Grid().Size() - 1);
   RowPlaces rows;                   // of this process
-  std::vector<std::size_t> begins;  // of the ranges among them, then the end
+  std::vector<std::size_t> begins;  // begin of each range, then the end
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// One order for the rows that several processes have written of their groups.
+// Parallel sort of the result rows of groups written by several processes.
 #pragma once
 
 #include <memory>
@@ -10,9 +10,9 @@
 
 namespace zolt {
 
-// Adds rows to a file in the order of their keys, whose columns they begin with: each goes to the process
-// that gets its range of these. The blocks are plain; the rows of a group, and the steps of a line, follow
-// each other in one process, and stay so. Collective.
+// Adds the rows to a file in the order of their keys, which are their first columns; each process gets a
+// range of the keys. The blocks must be uncompressed. The rows of a group and the steps of a time series must
+// be adjacent in one process; they keep their order. Collective.
 Status MergeRowsOfGroups(RequestContext& ccx, const GroupBy& groupBy, const RowLayout& layout,
                          std::vector<std::shared_ptr<const FileBlock>> blocks, TableFile& file);
 

@@ -1,4 +1,5 @@
-// Which keys some worker of a pass has met: whoever meets one of them again needn't keep it.
+// Shared cache of the keys that some thread of a scan has already encountered, so that repeated keys are
+// dropped early.
 #pragma once
 
 #include <algorithm>
@@ -15,8 +16,8 @@
 
 namespace zolt {
 
-// Each key has one place. If another one has come there first, it isn't remembered: nobody writes to places
-// that are taken, so all workers soon have them in their caches.
+// Direct-mapped: a key is stored only if its slot is free. Slots are never overwritten, so the cache lines
+// stay shared by all processors.
 class MetKeys {
  public:
   using Key = ShortKey<1>;
@@ -25,21 +26,21 @@ class MetKeys {
       : bits(std::clamp(static_cast<int>(std::bit_width(rows / 8)), 12, 21)),
         memory(sizeof(std::uint64_t) << bits) {}
 
-  // Leaves those that are new, and perhaps others. At most as many as a batch of rows has.
+  // Removes cached keys; may leave duplicates. Takes at most one batch of rows.
   std::span<Key> DropKnown(std::span<Key> keys) {
     if (!IsCleared()) return keys;
-    std::uint64_t* places[SelectedRows::kMost];
+    std::uint64_t* slots[SelectedRows::kMost];
     for (std::size_t i = 0; i < keys.size(); ++i) {
       constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
-      places[i] = First() + (keys[i].words[0] * kFactor >> (64 - bits));
-      __builtin_prefetch(places[i]);
+      slots[i] = First() + (keys[i].words[0] * kFactor >> (64 - bits));
+      __builtin_prefetch(slots[i]);
     }
     std::size_t count = 0;
     for (std::size_t i = 0; i < keys.size(); ++i) {
       const std::uint64_t key = keys[i].words[0];
-      const std::atomic_ref place(*places[i]);
-      const std::uint64_t known = place.load(std::memory_order_relaxed);
-      if (known == kFree) place.store(key, std::memory_order_relaxed);
+      const std::atomic_ref slot(*slots[i]);
+      const std::uint64_t known = slot.load(std::memory_order_relaxed);
+      if (known == kFree) slot.store(key, std::memory_order_relaxed);
       keys[count].words[0] = key;
       count += known != key || key == kFree;
     }
@@ -47,11 +48,11 @@ class MetKeys {
   }
 
  private:
-  static constexpr std::uint64_t kFree = ~std::uint64_t{0};  // no number, and hardly a text
+  static constexpr std::uint64_t kFree = ~std::uint64_t{0};  // not a number, and unlikely as a text
 
   std::uint64_t* First() const { return reinterpret_cast<std::uint64_t*>(memory.data()); }
 
-  // Whoever comes in the beginning helps.
+  // Threads that arrive early clear the cache together.
   bool IsCleared() {
     constexpr std::size_t kPart = std::size_t{1} << 15;
     const std::size_t size = std::size_t{1} << bits, parts = (size + kPart - 1) / kPart;
@@ -64,9 +65,9 @@ class MetKeys {
     return cleared == parts;
   }
 
-  const int bits;  // of a place
+  const int bits;  // of a slot number
   const RowMemory memory;
-  std::atomic<std::size_t> next = 0, cleared = 0;  // parts
+  std::atomic<std::size_t> next = 0, cleared = 0;  // parts of the cache
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Plain records that go to the processes of a grid that work on them.
+// Redistribution of plain records over the processes of a grid.
 #pragma once
 
 #include <cstddef>
@@ -14,7 +14,7 @@
 
 namespace zolt {
 
-// List i goes to process i; the lists that come are in the order of the processes. Collective.
+// Sends list i to process i. Afterwards `lists` contains the received lists in rank order. Collective.
 template <typename List>
 Status ExchangeLists(Communicator& grid, std::vector<List>& lists) {
   const std::size_t members = lists.size();
@@ -41,21 +41,21 @@ Status ExchangeLists(Communicator& grid, std::vector<List>& lists) {
     }
     return Status();
   }));
-  out[own] = {};  // it stays where it is
+  out[own] = {};  // not sent
   grid.AllToAll(out, in);
   come[own] = std::move(lists[own]);
   lists = std::move(come);
   return {};
 }
 
-// Each record of any lists goes to the process that `ownerOf` tells. Afterwards there are equally many
-// lists from each process, in the order of these. Little is under way at a time. Collective.
+// Sends each record to the process `ownerOf(record)`. Afterwards `lists` contains the same number of lists
+// from each process, in rank order. Sends in batches to limit the memory for buffers. Collective.
 template <typename Record, typename OwnerOf>
 Status MoveRecords(Communicator& grid, OwnerOf ownerOf, std::vector<std::vector<Record>>& lists) {
   constexpr std::size_t kAtOnce = (std::size_t{8} << 20) / sizeof(Record);
   if (grid.Size() == 1) return {};
   const auto members = static_cast<std::size_t>(grid.Size());
-  std::vector<std::size_t> ends;  // of the lists that go together
+  std::vector<std::size_t> ends;  // of the lists of each batch
   for (std::size_t i = 0, count = 0; i < lists.size(); ++i) {
     count += lists[i].size();
     if (count < kAtOnce && i + 1 < lists.size()) continue;
@@ -92,7 +92,7 @@ Status MoveRecords(Communicator& grid, OwnerOf ownerOf, std::vector<std::vector<
   return {};
 }
 
-// The last process gets what all have, one after the other, and nobody else keeps anything. Collective.
+// Moves the records of all processes to the last one, in rank order. Collective.
 template <typename Record>
 Status MoveToLast(Communicator& grid, std::vector<Record>& records) {
   if (grid.Size() == 1) return {};

@@ -13,12 +13,12 @@
 namespace zolt {
 namespace {
 
-// A level of one column, or a group, by the beginning of what it is ordered by, which decides most
-// comparisons. Texts often begin alike: what all of them have in common is left out.
+// A level or group with the first bytes of its sort key, which decide most comparisons. The common prefix of
+// all texts is omitted.
 using Entry = WordEntry;
 using Entries = WordEntries;
 
-// Calls job(i) for each i below `count`.
+// Calls job(i) for each i below `count`, in parallel if there is a pool.
 template <typename Job>
 void ForEach(WorkerPool* pool, std::size_t count, Job job) {
   if (!pool) {
@@ -29,20 +29,22 @@ void ForEach(WorkerPool* pool, std::size_t count, Job job) {
   if (status.Failed()) throw Interrupted{status};
 }
 
-// Sorts the entries of all partitions. Those that begin alike keep their order, too, until `sortAlike` has
-// changed it. Calls use(entries, first) for some that follow each other from place `first` on.
+// Parallel sample sort of the entries of all partitions. Entries with equal words keep their order unless
+// `sortAlike` changes it. Calls use(entries, first) for consecutive parts of the result, which begin at
+// position `first`.
 template <typename SortAlike, typename Use>
-void SortTogether(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlike, Use use) {
+void SampleSort(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlike, Use use) {
   constexpr std::size_t kSamplesInRange = 16, kUsualSamples = 512, kShortestStep = 64, kLongestStep = 1024;
   ForEach(pool, lists.size(), [&](std::size_t i) { SortByWord(lists[i]); });
 
-  // Ranges of about the same size, which many workers can sort.
+  // Ranges of similar size for parallel sorting.
   std::vector<std::uint64_t> samples, edges;
   std::size_t count = 0;
   for (const Entries& list : lists) count += list.size();
   const std::size_t step = std::clamp(count / kUsualSamples, kShortestStep, kLongestStep);
   for (std::size_t list = 0; list < lists.size(); ++list) {
-    const Entries& its = lists[list];  // each begins elsewhere, or all samples would be much the same
+    // Start at different offsets, else all lists would yield similar samples.
+    const Entries& its = lists[list];
     for (std::size_t i = list * step / lists.size(); i < its.size(); i += step)
       samples.push_back(its[i].word);
   }
@@ -67,20 +69,20 @@ void SortTogether(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlik
       entries.insert(entries.end(), begin + static_cast<std::ptrdiff_t>(begins[i][range]),
                      begin + static_cast<std::ptrdiff_t>(begins[i][range + 1]));
     }
-    // Where partitions are ranges of the keys, they follow each other as they are.
+    // If partitions are key ranges, the concatenated entries are already sorted.
     if (!std::ranges::is_sorted(entries, {}, &Entry::word)) SortByWord(entries);
     ForAlike(entries, sortAlike);
     use(entries, first);
   });
 }
 
-class ColumnOrder {
+class LevelSorter {
  public:
-  ColumnOrder(WorkerPool* itsPool, std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,
+  LevelSorter(WorkerPool* itsPool, std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,
               const LevelOrder& itsOrder)
       : pool(itsPool), partitions(itsPartitions), column(itsColumn), order(itsOrder), common(FindCommon()) {}
 
-  // As SortTogether.
+  // Sorts all levels; see SampleSort for `use`.
   template <typename Use>
   void Sort(Use use) const {
     std::vector<Entries> lists(partitions.size());
@@ -99,13 +101,13 @@ class ColumnOrder {
         return order.isDescending ? difference > 0 : difference < 0;
       });
     };
-    SortTogether(pool, lists, sortAlike, use);
+    SampleSort(pool, lists, sortAlike, use);
   }
 
   bool AreSame(const Entry& a, const Entry& b) const { return a.word == b.word && CompareEnds(a, b) == 0; }
 
  private:
-  // Of those that begin alike.
+  // Compares levels whose first bytes are equal.
   int CompareEnds(const Entry& a, const Entry& b) const {
     const Levels &left = LevelsOf(a), &right = LevelsOf(b);
     if (left.IsByNumber(order.byValue)) return 0;
@@ -120,7 +122,7 @@ class ColumnOrder {
     if (levels.IsByNumber(order.byValue)) return OrderWord(levels.Number(level));
     return order.collator ? 0 : OrderWord(TextOf(levels, level).substr(common));
   }
-  // How many bytes all texts begin with.
+  // Length of the common prefix of all texts.
   std::size_t FindCommon() const {
     std::vector<std::string_view> beginnings(partitions.size());
     ForEach(pool, partitions.size(), [&](std::size_t partition) {
@@ -145,11 +147,10 @@ class ColumnOrder {
   const std::size_t common;
 };
 
-// The places of levels among all of their column, by partition and level. One place for all that are the
-// same.
+// The ranks of the levels of a column, by partition and level. Equal levels have the same rank.
 struct Ranks {
   std::vector<std::vector<std::uint32_t>> places;
-  std::uint32_t count = 0;  // of the places
+  std::uint32_t count = 0;  // number of ranks
 
   std::uint32_t Of(std::span<const GroupKeys* const> partitions, GroupPlace group, std::size_t column) const {
     const std::size_t its = places.size() == 1 ? 0 : group.partition;  // partitions may share their levels
@@ -167,12 +168,12 @@ Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions,
   }
   if (size == 0) return ranks;
   const LevelOrder ascending{order.byValue, false, order.collator};
-  const ColumnOrder levels(pool, partitions, column, ascending);
+  const LevelSorter levels(pool, partitions, column, ascending);
   Entries sorted(size);
   levels.Sort([&](std::span<const Entry> some, std::size_t first) {
     std::ranges::copy(some, sorted.begin() + static_cast<std::ptrdiff_t>(first));
   });
-  // Where many values have one text, partitions may know different ones: the smallest of all decides.
+  // If several values have the same text, partitions may know different values; the smallest one counts.
   const Levels& any = partitions.front()->Column(column);
   const auto areExact = [&](const GroupKeys* keys) { return keys->Column(column).AreExact(); };
   const bool mayDiffer = order.byValue && !any.AreValues() && !std::ranges::all_of(partitions, areExact);
@@ -200,7 +201,7 @@ Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions,
 
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
                                     std::span<const LevelOrder> columns, WorkerPool* pool) {
-  constexpr std::size_t kWorthAPool = 4096;  // groups
+  constexpr std::size_t kWorthAPool = 4096;  // in groups
   constexpr int kMostBits = 64;
   std::size_t size = 0;
   for (const GroupKeys* const keys : partitions) size += keys->Size();
@@ -222,7 +223,7 @@ std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions
     return places;
   }
   if (columns.size() == 1) {
-    ColumnOrder(pool, partitions, 0, columns[0]).Sort(use);
+    LevelSorter(pool, partitions, 0, columns[0]).Sort(use);
     return places;
   }
   std::vector<Ranks> ranks;
@@ -235,7 +236,7 @@ std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions
     const auto partition = static_cast<std::uint32_t>(i);
     groups[i].reserve(partitions[i]->Size());
     for (std::uint32_t group = 0; group < partitions[i]->Size(); ++group) {
-      // The ranks side by side decide. Where there is no room for them, all entries begin alike.
+      // The word consists of the ranks of all columns. If they don't fit, all words are 0.
       std::uint64_t word = 0;
       for (std::size_t column = 0; column < columns.size() && bits <= kMostBits; ++column) {
         const std::uint32_t rank = ranks[column].Of(partitions, {partition, group}, column);
@@ -255,7 +256,7 @@ std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions
       return false;
     });
   };
-  SortTogether(pool, groups, sortAlike, use);
+  SampleSort(pool, groups, sortAlike, use);
   return places;
 }
 

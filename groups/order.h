@@ -1,4 +1,4 @@
-// The order of groups, made once when all are known.
+// Sorting of groups.
 #pragma once
 
 #include <span>
@@ -11,8 +11,8 @@ namespace zolt {
 
 class WorkerPool;
 
-// By their first key, groups with the same one by the second, and so on. Many are worth a pool's while;
-// without one this thread does it alone.
+// Sorts groups by their first key, then by the second, and so on. Many groups are sorted in parallel if
+// `pool` isn't null.
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
                                     std::span<const LevelOrder> columns, WorkerPool* pool = nullptr);
 
@@ -21,19 +21,19 @@ std::vector<GroupPlace> OrderGroups(const Groups<Parts>& groups, std::span<const
   return OrderGroups(groups.AllKeys(), columns);
 }
 
-// The places that the levels of some groups have in the order of their column; the same for the same level.
+// The ranks of the groups' levels in a column; equal levels have the same rank.
 std::vector<double> RankGroups(std::span<const GroupKeys* const> partitions,
                                std::span<const GroupPlace> groups, std::size_t column,
                                const LevelOrder& order);
 
-// By what else clients may want to see groups ordered: a number for each of them.
+// Another sort criterion: a number for each group.
 struct GroupRanking {
   std::vector<double> values;
   bool isDescending = false;
 };
 
-// Puts groups into the order of the first ranking, then of the second, and so on. Those that are the same in
-// all keep theirs. Only the first `most` stay.
+// Sorts groups by the first ranking, then by the second, and so on; a stable sort. Returns only the first
+// `most` groups.
 void SortGroups(std::vector<GroupPlace>& groups, std::span<const GroupRanking> rankings, std::size_t most);
 
 }  // namespace zolt

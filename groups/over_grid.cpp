@@ -15,33 +15,35 @@ std::size_t PartitionCount(Communicator& grid, std::size_t groupings) {
 
 namespace {
 
-// A process first gets a list of its letters from each other one. Short ones stand in it, behind their heads;
-// the others follow as messages of their own.
-struct LetterHead {
+// Protocol: each process first receives a list of its letters from each other process. Short letters are part
+// of the list, behind their headers; the others follow as separate messages.
+struct LetterHeader {
   std::uint64_t partition, length;
 
   bool IsShort() const { return length < 16 << 10; }
 };
 struct MailSize {
-  std::uint64_t ofList = 0, ofLongLetters = 0;  // bytes
+  std::uint64_t ofList = 0, ofLongLetters = 0;  // in bytes
 };
 
 PartitionMail::Bytes BytesOf(const PartitionMail::Letter& letter) {
   return letter.lent.empty() ? letter.bytes : letter.lent;
 }
-LetterHead HeadOf(const PartitionMail::Letter& letter) { return {letter.partition, BytesOf(letter).size()}; }
+LetterHeader HeadOf(const PartitionMail::Letter& letter) {
+  return {letter.partition, BytesOf(letter).size()};
+}
 
 MailSize SizeOf(std::span<const PartitionMail::Letter> letters) {
   MailSize size;
   for (const PartitionMail::Letter& letter : letters) {
-    const LetterHead head = HeadOf(letter);
+    const LetterHeader head = HeadOf(letter);
     size.ofList += sizeof head;
     (head.IsShort() ? size.ofList : size.ofLongLetters) += head.length;
   }
   return size;
 }
 
-// The parts of an exchange in which any number of them go to one member, or come from one.
+// Arguments of Communicator::AllToAll for any number of messages to or from each process.
 template <typename Part>
 class PartsOfMembers {
  public:
@@ -59,14 +61,14 @@ class PartsOfMembers {
   std::vector<std::size_t> counts;
 };
 
-// One exchange, as one process sees it.
-class MailDelivery {
+// A single exchange.
+class MailExchange {
  public:
-  MailDelivery(Communicator& itsGrid, PartitionMail& itsMail) : grid(itsGrid), mail(itsMail) {}
+  MailExchange(Communicator& itsGrid, PartitionMail& itsMail) : grid(itsGrid), mail(itsMail) {}
 
-  Status Run(std::size_t partitions, RowMemory& room) {
-    TellSizes();
-    RETURN_IF_FAILED(Agreed(grid, [&] { return WriteLists(), MakeRoom(room), Status(); }));
+  Status Run(std::size_t partitions, RowMemory& memory) {
+    ExchangeSizes();
+    RETURN_IF_FAILED(Agreed(grid, [&] { return WriteLists(), AllocateMemory(memory), Status(); }));
     grid.AllToAll(std::vector<Communicator::Bytes>(lists.begin(), lists.end()), listsIn);
     RETURN_IF_FAILED(Agreed(grid, [&] { return ReadLists(partitions); }));
     grid.AllToAll(longOut.all, longIn.all);
@@ -77,7 +79,7 @@ class MailDelivery {
   }
 
  private:
-  void TellSizes() {
+  void ExchangeSizes() {
     std::vector<Communicator::Bytes> out;
     std::vector<Communicator::Room> in;
     for (std::size_t i = 0; i < members; ++i) {
@@ -97,7 +99,7 @@ class MailDelivery {
         lists[i].insert(lists[i].end(), bytes.begin(), bytes.end());
       };
       for (const PartitionMail::Letter& letter : mail.out[i]) {
-        const LetterHead head = HeadOf(letter);
+        const LetterHeader head = HeadOf(letter);
         const PartitionMail::Bytes bytes = BytesOf(letter);
         write(std::as_bytes(std::span(&head, 1)));
         head.IsShort() ? write(bytes) : longOut.Add(i, bytes);
@@ -105,16 +107,16 @@ class MailDelivery {
     }
   }
 
-  void MakeRoom(RowMemory& room) {
-    constexpr std::size_t kWorthAsking = std::size_t{1} << 20;
+  void AllocateMemory(RowMemory& memory) {
+    constexpr std::size_t kMinBytesToCheck = std::size_t{1} << 20;
     std::size_t bytes = 0;
     for (const MailSize& size : received) bytes += size.ofList + size.ofLongLetters;
-    if (bytes >= kWorthAsking) CheckInterruption(bytes);
-    room = RowMemory(bytes);
-    free = {room.data(), bytes};
-    for (const MailSize& size : received) listsIn.push_back(TakeRoom(size.ofList));
+    if (bytes >= kMinBytesToCheck) CheckInterruption(bytes);
+    memory = RowMemory(bytes);
+    free = {memory.data(), bytes};
+    for (const MailSize& size : received) listsIn.push_back(AllocatePart(size.ofList));
   }
-  Communicator::Room TakeRoom(std::size_t bytes) {
+  Communicator::Room AllocatePart(std::size_t bytes) {
     return std::exchange(free, free.subspan(bytes)).first(bytes);
   }
 
@@ -132,7 +134,7 @@ class MailDelivery {
   }
   Status ReadList(std::size_t sender) {
     for (PartitionMail::Bytes rest = listsIn[sender]; !rest.empty();) {
-      LetterHead head;
+      LetterHeader head;
       const bool isWhole = TakeValue(rest, head) && head.partition < mail.in.size() &&
                            head.length <= (head.IsShort() ? rest.size() : free.size());
       if (!isWhole) return ZOLT_E_INVALID_OPTION;
@@ -140,9 +142,9 @@ class MailDelivery {
         mail.in[head.partition].push_back(TakeBytes(rest, head.length));
         continue;
       }
-      const Communicator::Room room = TakeRoom(head.length);
-      longIn.Add(sender, room);
-      mail.in[head.partition].push_back(room);
+      const Communicator::Room memory = AllocatePart(head.length);
+      longIn.Add(sender, memory);
+      mail.in[head.partition].push_back(memory);
     }
     return {};
   }
@@ -156,7 +158,7 @@ class MailDelivery {
   std::vector<Communicator::Room> listsIn;
   PartsOfMembers<Communicator::Bytes> longOut{members};
   PartsOfMembers<Communicator::Room> longIn{members};
-  Communicator::Room free;  // for what is still to come
+  Communicator::Room free;  // memory for further messages
 };
 
 }  // namespace
@@ -168,7 +170,7 @@ void PartitionMail::Lend(std::size_t owner, std::size_t partition, const KeptRow
 }
 
 Status PartitionMail::Exchange(Communicator& grid, std::size_t partitions) {
-  return MailDelivery(grid, *this).Run(partitions, come);
+  return MailExchange(grid, *this).Run(partitions, received);
 }
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Groups of several processes become those of all: each partition goes to one process, which merges it.
+// Merging of the groups of all processes: each partition is sent to one process, which merges it.
 #pragma once
 
 #include <algorithm>
@@ -12,50 +12,50 @@
 
 namespace zolt {
 
-// Partitions are dealt to the workers of a grid in turn, so their number is a multiple of that of the
-// workers. Each of many groupings has fewer.
+// Partitions are distributed round-robin over the worker processes of a grid, so their number is a multiple
+// of the number of these. If there are many groupings, each has fewer partitions.
 std::size_t PartitionCount(Communicator& grid, std::size_t groupings = 1);
 
-// Which of them has a partition in the end.
+// The process that merges a partition.
 inline int OwnerOf(Communicator& grid, std::size_t partition) {
   return static_cast<int>(partition % static_cast<std::size_t>(std::max(grid.Size() - 1, 1)));
 }
 
-// Partitions on their way between processes, as bytes. Letters are sent from where they lie and read where
-// they arrive, in memory that serves again; those of a process to itself don't move at all.
+// An exchange of serialized partitions between processes. Letters are sent from their original location and
+// read in the receive buffer; letters of a process to itself aren't copied.
 class PartitionMail {
  public:
   using Bytes = std::span<const std::byte>;
   struct Letter {
     std::uint64_t partition;
     std::vector<std::byte> bytes;
-    Bytes lent{};  // in their place: these stay where they are until `in` has been read
+    Bytes lent{};  // used instead of `bytes`; must remain valid until `in` has been read
   };
-  std::vector<std::vector<Letter>> out;  // for each process
-  std::vector<std::vector<Bytes>> in;    // by partition, those of one in the order of the senders
+  std::vector<std::vector<Letter>> out;  // by receiver
+  std::vector<std::vector<Bytes>> in;    // by partition, in the order of the senders
 
-  // Letters with these rows of a partition.
+  // Adds letters that refer to these rows of a partition.
   void Lend(std::size_t owner, std::size_t partition, const KeptRows& rows);
-  // Collective. What was to be sent to others is gone then.
+  // Exchanges all letters; frees those sent to other processes. Collective.
   Status Exchange(Communicator& grid, std::size_t partitions);
 
  private:
-  RowMemory come;
+  RowMemory received;
 };
 
-// Where the groups of all processes are in the end.
+// The final location of the merged groups.
 enum class GroupsAt {
-  General,     // all where the client is talked to, none elsewhere
-  TheirOwner,  // each in the process that its key chooses among those that hold rows
+  General,     // all in the coordinator
+  TheirOwner,  // each in the worker process determined by its key
 };
 
-// Moves partition i to process `owner(i)`; nothing stays of those that go. Whoever fails takes part until the
-// end, and all get the same status.
+// Moves partition i to process `owner(i)`, where it is merged. A process that fails takes part until the end;
+// all processes return the same status.
 template <typename Parts, typename Owner>
 Status MovePartitions(Communicator& grid, WorkerPool& pool, std::span<ByGroup<Parts>* const> partitions,
                       Owner owner) {
-  constexpr std::size_t kMostAtOnce = std::size_t{128} << 20;  // bytes, about
-  constexpr std::size_t kWorthAWorker = std::size_t{256} << 10;
+  constexpr std::size_t kMostAtOnce = std::size_t{128} << 20;  // approximate, in bytes
+  constexpr std::size_t kBytesPerThread = std::size_t{256} << 10;
   const std::size_t count = partitions.size();
   std::size_t bytes = 0;
   for (const ByGroup<Parts>* const each : partitions) {
@@ -71,7 +71,7 @@ Status MovePartitions(Communicator& grid, WorkerPool& pool, std::span<ByGroup<Pa
         status, Attempt([&] {
           std::vector<std::vector<std::byte>> saved(size);
           mail.out.resize(static_cast<std::size_t>(grid.Size()));
-          RETURN_IF_FAILED(RunJobs(pool, size, bytes / kWorthAWorker, [&](std::size_t i) {
+          RETURN_IF_FAILED(RunJobs(pool, size, bytes / kBytesPerThread, [&](std::size_t i) {
             ByGroup<Parts>& partition = *partitions[begin + i];
             if (owner(begin + i) == grid.Rank() || partition.keys.Size() == 0) return Status();
             partition.Save(saved[i]);
@@ -87,7 +87,7 @@ Status MovePartitions(Communicator& grid, WorkerPool& pool, std::span<ByGroup<Pa
     RETURN_IF_FAILED(ReconcileStatus(grid, status));
     RETURN_IF_FAILED(mail.Exchange(grid, count));
     status = Attempt([&] {
-      return RunJobs(pool, size, most / kWorthAWorker, [&](std::size_t i) -> Status {
+      return RunJobs(pool, size, most / kBytesPerThread, [&](std::size_t i) -> Status {
         for (const auto letter : mail.in[begin + i]) RETURN_IF_FAILED(partitions[begin + i]->Merge(letter));
         return {};
       });
@@ -96,7 +96,7 @@ Status MovePartitions(Communicator& grid, WorkerPool& pool, std::span<ByGroup<Pa
   return ReconcileStatus(grid, status);
 }
 
-// The same towards the last process, for few groups: those of each process travel in one message.
+// Sends all partitions to the last process, for few groups: one message per process.
 template <typename Parts>
 Status GatherPartitions(Communicator& grid, std::span<ByGroup<Parts>* const> partitions) {
   constexpr int kTag = 0;
@@ -137,8 +137,8 @@ Status GatherPartitions(Communicator& grid, std::span<ByGroup<Parts>* const> par
   return ReconcileStatus(grid, status);
 }
 
-// Many groups are merged by all workers before one process gets them. `all` are several groupings, each with
-// as many partitions as the others.
+// If there are many groups, all worker processes merge them before the coordinator receives them. `all` may
+// contain several groupings with the same number of partitions.
 template <typename Parts>
 Status MergeOverGrid(RequestContext& ccx, std::span<Groups<Parts>* const> all, GroupsAt place) {
   constexpr std::int64_t kFew = 1'000, kMany = 10'000;

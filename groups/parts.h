@@ -1,6 +1,6 @@
-// What is kept for each group.
+// Aggregate states of groups.
 //
-// Usually that is one small object a group, a Part:
+// Usually there is a small object for each group, the state:
 //
 //   struct Largest {
 //     ValuePlace column;
@@ -9,9 +9,9 @@
 //     void Merge(const Largest& other);
 //   };
 //
-// or a statistic of numbers for each of some columns, such as SummaryStats, in ColumnsPerGroup. Whoever can
-// do better with many rows at once writes a class with the functions of these two. To merge a part that has
-// had no rows changes nothing.
+// or a statistic such as SummaryStats for each of some columns, in ColumnsPerGroup. A class with the
+// functions of PartPerGroup or ColumnsPerGroup can process many rows at once more efficiently. Merging a
+// state without rows must have no effect.
 #pragma once
 
 #include <algorithm>
@@ -24,13 +24,13 @@
 
 namespace zolt {
 
-// Whether parts may be merged in another order than that of their rows.
+// Whether states may be merged in any order, not only in the order of their rows.
 template <typename Parts>
 concept TakesAnyOrder = requires {
   requires Parts::kTakesAnyOrder;
 };
 
-// Some keep each value by itself: then rows may as well wait as they are.
+// Whether states store each value separately; then buffering rows needs no more memory than aggregating them.
 template <typename Parts>
 bool KeepsValues(const Parts& parts) {
   if constexpr (requires { parts.KeepsValues(); }) return parts.KeepsValues();
@@ -47,7 +47,7 @@ struct RowCount {
 
 namespace parts {
 
-// Plain objects travel as they are; others have Save and Merge for bytes, as for MergeObjects.
+// Serialization: plain objects are copied; others must have Save and Merge as for MergeObjects.
 template <typename Part>
 void Save(const Part& part, std::vector<std::byte>& bytes) {
   if constexpr (std::is_trivially_copyable_v<Part>) {
@@ -95,7 +95,7 @@ class PartPerGroup {
       if (groups[i] != kNoGroup) parts[groups[i]].AddRow(rows, i);
     }
   }
-  // For parts that only count rows.
+  // For states that only count rows.
   void AddRows(std::uint32_t group, double count) requires requires(Part part) { part.AddRows(count); }
   { parts[group].AddRows(count); }
   void Merge(std::uint32_t mine, const PartPerGroup& other, std::uint32_t theirs) {
@@ -113,7 +113,7 @@ class PartPerGroup {
   AreaVector<Part> parts;
 };
 
-// When only the keys count.
+// For groupings without aggregates.
 class KeysAlone {
  public:
   static constexpr bool kTakesAnyOrder = true;
@@ -131,18 +131,18 @@ class KeysAlone {
   void AddKept(const char*, std::size_t, std::span<const std::uint32_t>) {}
 };
 
-// Texts have no number that could be added; they are 0 or missing.
+// The values of a numeric column. Texts are 0, or missing if they are blank.
 void GatherValues(const SelectedRows& rows, const ValuePlace& column, double* values);
-// The same as SelectedRows::Numbers gives them.
+// The same without copying if possible, like SelectedRows::Numbers.
 inline std::span<const double> ValuesOf(const SelectedRows& rows, const ValuePlace& column, double* room) {
   if (!column.isText) return rows.Numbers(column, room);
   GatherValues(rows, column, room);
   return {room, rows.Size()};
 }
-// Those of a row side by side, behind an offset in a place of its own.
+// Appends the values of each row to its buffer, after `offset` bytes.
 void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places,
                 std::size_t offset = 0);
-// Those of one column again, from places that are `stride` bytes apart: as many as there is room for.
+// Reads buffered values of one column, `stride` bytes apart, until `room` is full.
 inline std::span<const double> KeptValues(const char* first, std::size_t stride, std::span<double> room) {
   for (double& value : room) std::memcpy(&value, first, sizeof value), first += stride;
   return room;
@@ -153,14 +153,14 @@ class ColumnsPerGroup {
  public:
   static constexpr bool kTakesAnyOrder = true;
 
-  ColumnsPerGroup(std::span<const ValuePlace> itsColumns) : columns(itsColumns) {}  // the caller's
+  ColumnsPerGroup(std::span<const ValuePlace> itsColumns) : columns(itsColumns) {}  // owned by the caller
 
   std::size_t BytesPerGroup() const { return columns.size() * sizeof(Statistic); }
   void Grow(std::size_t groups) {
     AskForRoom(statistics, groups * columns.size());
     statistics.resize(groups * columns.size());
   }
-  // For those who know how many will come: else there is soon room for twice as many.
+  // Avoids overallocation if the number of groups is known.
   void Reserve(std::size_t groups) {
     AskForRoom(statistics, groups * columns.size());
     statistics.reserve(groups * columns.size());
@@ -177,9 +177,9 @@ class ColumnsPerGroup {
     }
   }
 
-  // Rows that wait for those who have their groups: their values side by side, those of the next row `stride`
-  // bytes further. Where most groups have few rows, this takes less room and time than statistics that would
-  // have to be merged.
+  // Buffered rows, which are added when their groups are known: the values of a row are adjacent, those of
+  // the next row `stride` bytes further. If most groups have few rows, this takes less memory and time than
+  // merging statistics.
   std::size_t KeptLength() const { return columns.size() * sizeof(double); }
   void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
   void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
@@ -206,7 +206,7 @@ class ColumnsPerGroup {
     return {};
   }
 
-  // Of a group, one a column.
+  // The statistics of a group, one per column.
   std::span<const Statistic> operator[](std::uint32_t group) const {
     return {statistics.data() + group * columns.size(), columns.size()};
   }

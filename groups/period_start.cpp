@@ -9,7 +9,8 @@ namespace zolt {
 
 PeriodStart::PeriodStart(const KeyColumn& key, DateKind kind) {
   if (kind == DateKind::None || !key.HidesValue()) return;
-  // A moment that begins no period. The longest one whose beginning has the same text is that of the format.
+  // A moment that doesn't begin any period. The period of the format is the longest one whose beginning has
+  // the same text.
   constexpr std::int32_t kDate = DayOf(CalendarDate{2024, 8, 14});
   constexpr double kMoment = kDate * kDayLength + 49'537.25;  // 13:45:37.25
   constexpr TextView kPeriods[] = {U"YEAR", U"QTR",  U"MONTH",  U"WEEK",  U"WEEKV",
@@ -17,7 +18,7 @@ PeriodStart::PeriodStart(const KeyColumn& key, DateKind kind) {
   const bool hasTimes = kind == DateKind::DateTimes;
   const double moment = hasTimes ? kMoment : kDate;
   for (const TextView name : kPeriods) {
-    if (!hasTimes && name == U"DAY") return;  // each of them has its own text
+    if (!hasTimes && name == U"DAY") return;  // each day has its own text
     QJIntervalDesc interval{};
     const bool isOfDays = name != U"HOUR" && name != U"MINUTE" && name != U"SECOND";
     if (ParseInterval((hasTimes && isOfDays ? U"DT" : U"") + Text(name), {}, interval) != kIntervalParsed)

@@ -1,6 +1,6 @@
-// Dates in tables of groups. A group whose text is 2024-07 has rows of many days: for our own client the
-// first day of the month stands for them in every table, so that tables can be joined. Other clients get the
-// smallest value that the rows have.
+// Values of date keys in tables of groups. A group with the text 2024-07 has rows of many days. For our own
+// client, its value is always the first day of the month, so that tables can be joined; other clients get the
+// smallest value among the rows.
 #pragma once
 
 #include <cstddef>
@@ -14,12 +14,13 @@ namespace zolt {
 
 class PeriodStart {
  public:
-  PeriodStart() = default;  // all values stay as they are
-  // Finds the periods that the texts of a key name, such as months. Texts that show whole values name none.
+  PeriodStart() = default;  // keeps all values
+  // Detects the period, such as a month, that the texts of a key represent. There is none if texts represent
+  // the values exactly.
   PeriodStart(const KeyColumn& key, DateKind kind);
 
   double Of(double value) const { return period ? StepIntervals(value, 0, *period) : value; }
-  // Values that lie `stride` bytes apart.
+  // Replaces `count` values that are `stride` bytes apart.
   void Replace(std::byte* values, std::size_t stride, std::size_t count) const;
 
  private:

@@ -19,7 +19,7 @@ namespace zolt {
 
 namespace {
 
-// A column that is a key for the second time gets a number: `year3` and `year3_f`.
+// If a column is a key for the second time, its name gets a number: `year3` and `year3_f`.
 Text NameOf(const GroupBy& groupBy, std::size_t place) {
   const auto isSame = [&](const FormattedColumn& other) {
     return other.column == groupBy.columns[place].column;
@@ -32,7 +32,7 @@ Text NameOf(const GroupBy& groupBy, std::size_t place) {
   return name.append(number.begin(), number.end());
 }
 
-// As rows keep it. Of a bin the number that stands for it.
+// Writes a value in its stored form; for a bin, its representative value.
 void AddRaw(const KeyColumn& column, std::string_view value, RowWriter& row) {
   if (column.place.isText) return void(row.Add(value));
   double number;
@@ -44,8 +44,8 @@ void AddPlace(const KeyColumn& column, double place, RowWriter& row) {
   row.Add(place).Add(column.TextOf(place));
 }
 
-// The smallest values that the rows of each group have in the columns of its keys, side by side. Where there
-// is an axis, only rows that have a step count.
+// Aggregate state with the smallest values of the key columns among the rows of each group, concatenated.
+// With an axis, only rows that have a step count.
 class SmallestValues {
  public:
   SmallestValues(std::span<const KeyColumn> keyColumns, const KeyColumn* itsSteps)
@@ -106,12 +106,12 @@ class SmallestValues {
 
   std::span<const KeyColumn> columns;
   const KeyColumn* steps;
-  std::string fresh;  // as a group begins
+  std::string fresh;  // initial values of a group
   std::vector<char> values;
 };
 
-// Of the groups that this process owns, at all steps of an axis together: some may have no rows. They take a
-// pass of their own, which groups with a single key don't need: these know their smallest value. Collective.
+// For the groups that this process owns, across all steps of an axis, some of which may have no rows. This
+// needs an additional scan, except for a single key, whose levels know their smallest values. Collective.
 Status FindSmallest(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValues>& found) {
   std::span<const KeyColumn> keys = groupBy.keys;
   const KeyColumn* const steps = keys.back().axis ? &keys.back() : nullptr;
@@ -128,8 +128,8 @@ Status FindSmallest(RequestContext& ccx, const GroupBy& groupBy, Groups<Smallest
   return MergeOverGrid(ccx, found, GroupsAt::TheirOwner);
 }
 
-// Gives all groups with the same text the smallest value that one of them has. Collective.
-Status LevelOut(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValues>& smallest) {
+// Assigns the same value to all groups with the same text: the smallest one. Collective.
+Status UnifyValues(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValues>& smallest) {
   std::size_t offset = 0;
   for (std::size_t i = 0; i < groupBy.keys.size(); offset += groupBy.keys[i++].RawLength()) {
     if (!groupBy.keys[i].HidesValue()) continue;
@@ -153,8 +153,8 @@ Status LevelOut(RequestContext& ccx, const GroupBy& groupBy, Groups<SmallestValu
   return {};
 }
 
-// Whether the texts of a key show their values, so that nobody has to find out which ones stand behind them.
-// Sorted groups that share their levels know that already. Collective.
+// Whether the values behind the texts of a key are known without a scan: the texts represent them exactly, or
+// sorted groups share their levels. Collective.
 bool AreValuesKnown(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
                     std::size_t column) {
   if (groupBy.keys.size() == 1 || !groupBy.keys[column].HidesValue()) return true;
@@ -164,10 +164,11 @@ bool AreValuesKnown(RequestContext& ccx, const GroupBy& groupBy, std::span<const
   return ccx.Grid().Maximum(!std::ranges::all_of(partitions, isKnown)) == 0;
 }
 
-// Where many values have one text: what is found out about those that stand for it.
+// For keys whose texts may represent several values: the value to be written for each text or group.
 struct HiddenValues {
-  std::vector<std::optional<Levels>> ofTexts;  // by column: what the keys of all partitions know
-  Groups<SmallestValues> ofGroups{};           // or what the rows tell
+  // By column: smallest values known to the keys of all partitions.
+  std::vector<std::optional<Levels>> ofTexts;
+  Groups<SmallestValues> ofGroups{};  // or smallest values found by a scan
 
   // Collective.
   Status Find(RequestContext& ccx, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
@@ -177,7 +178,7 @@ struct HiddenValues {
       if (AreValuesKnown(ccx, groupBy, partitions, i)) continue;
       if (values != KeyValues::KnownOfText && groupBy.sorted == Sorted::No) {
         RETURN_IF_FAILED(FindSmallest(ccx, groupBy, ofGroups));
-        return values == KeyValues::OfText ? LevelOut(ccx, groupBy, ofGroups) : Status();
+        return values == KeyValues::OfText ? UnifyValues(ccx, groupBy, ofGroups) : Status();
       }
       RETURN_IF_FAILED(Agreed(ccx, [&] {
         Levels& all = ofTexts[i].emplace(groupBy.keys[i]);
@@ -194,10 +195,10 @@ struct HiddenValues {
   }
 };
 
-// Rows of a block, in the memory where they stay. They come there while a near cache still has them.
+// Builds a block of rows in its final memory, copying them while they are still cached.
 class BlockRows {
  public:
-  explicit BlockRows(std::size_t expected) : memory(expected) {}  // bytes
+  explicit BlockRows(std::size_t expected) : memory(expected) {}  // in bytes
 
   void Add(std::span<const std::byte> rows) {
     if (size + rows.size() > memory.size()) Move(std::max(size + rows.size(), 2 * memory.size()));
@@ -205,15 +206,15 @@ class BlockRows {
     size += rows.size();
   }
   std::shared_ptr<const FileBlock> MakeBlock(const TableFile& file) {
-    constexpr std::size_t kMostSpare = 8;  // part
+    constexpr std::size_t kMostSpare = 8;  // at most an eighth may be unused
     if (memory.size() - size > size / kMostSpare) Move(size);
     return file.MakeBlock(std::move(memory), size);
   }
   std::size_t Size() const { return size; }
 
  private:
-  void Move(std::size_t room) {
-    RowMemory other(room);
+  void Move(std::size_t capacity) {
+    RowMemory other(capacity);
     std::copy_n(memory.data(), size, other.data());
     memory = std::move(other);
   }
@@ -222,7 +223,7 @@ class BlockRows {
   std::size_t size = 0;
 };
 
-// Groups in their order. Where they lie so, it takes no list of them.
+// The sorted groups; needs no list if they are sorted already.
 class GroupSequence {
  public:
   GroupSequence(WorkerPool& pool, std::span<const GroupKeys* const> partitions,
@@ -232,24 +233,25 @@ class GroupSequence {
   }
 
   std::size_t Size() const { return begins.back(); }
-  // So many from `first` on, or all that are left. They may be put into `room`.
-  std::span<const GroupPlace> Read(std::size_t first, std::span<GroupPlace> room) const {
-    const std::size_t count = std::min(room.size(), Size() - first);
+  // Returns up to capacity.size() groups from `first` on, possibly stored in `capacity`.
+  std::span<const GroupPlace> Read(std::size_t first, std::span<GroupPlace> capacity) const {
+    const std::size_t count = std::min(capacity.size(), Size() - first);
     if (!listed.empty()) return std::span(listed).subspan(first, count);
     auto partition = static_cast<std::uint32_t>(std::ranges::upper_bound(begins, first) - begins.begin() - 1);
     for (std::size_t i = 0; i < count; ++i) {
       while (first + i == begins[partition + 1]) ++partition;
-      room[i] = {partition, static_cast<std::uint32_t>(first + i - begins[partition])};
+      capacity[i] = {partition, static_cast<std::uint32_t>(first + i - begins[partition])};
     }
-    return room.first(count);
+    return capacity.first(count);
   }
 
  private:
-  std::vector<std::size_t> begins{0};  // of the partitions, then the end
+  std::vector<std::size_t> begins{0};  // begin of each partition, then the end
   std::vector<GroupPlace> listed;
 };
 
-// Enough blocks for all workers. Large ones lie in huge pages, and get the memory that the pass has left.
+// Chooses a block size so that all threads have work. Large blocks use huge pages and can reuse memory freed
+// by the scan.
 std::size_t RowsOfBlock(std::size_t rows, std::size_t rowLength) {
   constexpr std::size_t kFewest = 1024, kUsualBlocks = 256, kFewBlocks = 16;
   constexpr std::size_t kLarge = std::size_t{1} << 19, kHugePage = std::size_t{2} << 20;  // bytes
@@ -258,7 +260,7 @@ std::size_t RowsOfBlock(std::size_t rows, std::size_t rowLength) {
   return std::clamp(wanted, kFewest, std::max(kHugePage / rowLength, kFewest));
 }
 
-// Of the groups of this process, in their order, as `file` keeps them.
+// Writes the sorted groups of this process into blocks in the format of `file`.
 Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const GroupKeys* const> partitions,
                    HiddenValues& hidden, const RowLayout& layout, bool hasPeriodStarts,
                    const WriteGroup& write, std::size_t rowsOfGroup, const TableFile& file,
@@ -275,18 +277,18 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
   const std::size_t ofPiece =
       (RowsOfBlock(order.Size() * rowsOfGroup, layout.RowLength()) + rowsOfGroup - 1) / rowsOfGroup;
   const std::size_t atOnce = (kAtOnce + rowsOfGroup - 1) / rowsOfGroup;
-  // Plain tables ask for the room of all usual rows at once.
-  const std::size_t askedForGroup = file.IsCompressed() ? 0 : rowsOfGroup * layout.RowLength();
-  RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(order.Size() * askedForGroup)));
+  // For uncompressed tables, reserve the memory of all expected rows at once.
+  const std::size_t reservedPerGroup = file.IsCompressed() ? 0 : rowsOfGroup * layout.RowLength();
+  RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(order.Size() * reservedPerGroup)));
   blocks.resize((order.Size() + ofPiece - 1) / ofPiece);
   const auto writePiece = [&](std::size_t piece) -> Status {
     const std::size_t begin = piece * ofPiece, end = std::min(begin + ofPiece, order.Size());
-    const std::size_t expected = (end - begin) * askedForGroup;
+    const std::size_t expected = (end - begin) * reservedPerGroup;
     BlockRows block(expected);
     GroupRows rows(groupBy.keys.size(), layout);
     for (std::size_t first = begin; first < end; first += atOnce) {
-      GroupPlace room[kAtOnce + kAhead];
-      const std::span<const GroupPlace> groups = order.Read(first, room);
+      GroupPlace capacity[kAtOnce + kAhead];
+      const std::span<const GroupPlace> groups = order.Read(first, capacity);
       for (std::size_t i = 0; i < std::min(atOnce, end - first); ++i) {
         rows.soon = groups[std::min(i + kAhead, groups.size() - 1)];
         rows.Begin(groups[i], smallest.empty() ? nullptr : hidden.ofGroups[smallest[first + i]]);
@@ -305,8 +307,8 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
   return {};
 }
 
-// A partition takes several times as much memory as the one row that most groups have, and so many of them
-// nobody asks for one by one. Collective.
+// With too many groups, partitioning is useless: a partition needs several times the memory of the single row
+// that most groups have. Collective.
 bool HasManyGroups(RequestContext& ccx, const std::vector<const GroupKeys*>& partitions) {
   constexpr std::int64_t kMany = 100'000;
   std::int64_t count = 0;
@@ -378,13 +380,13 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
   HiddenValues hidden;
   RETURN_IF_FAILED(hidden.Find(ccx, groupBy, partitions, values));
   ServerTable& table = *made.table;
-  // Partitions of a table have an order of their own.
+  // Partitioned tables are sorted by partition.
   const bool mustMerge =
       ccx.Grid().Size() > 2 && !isPartitioned && !groupBy.keys.empty() && groupBy.sorted != Sorted::AsWanted;
   std::vector<std::shared_ptr<const FileBlock>> blocks;
   const auto writeFor = [&](const TableFile& file) {
-    return WriteBlocks(ccx.Workers(), groupBy, partitions, hidden, layout,
-                       Flags2(ccx) & flag2::zoltClient, write, rowsOfGroup, file, blocks);
+    return WriteBlocks(ccx.Workers(), groupBy, partitions, hidden, layout, Flags2(ccx) & flag2::zoltClient,
+                       write, rowsOfGroup, file, blocks);
   };
   if (mustMerge) {
     RETURN_IF_FAILED(
@@ -395,7 +397,7 @@ Status MakeGroupTable(RequestContext& ccx, const GroupBy& groupBy,
     RETURN_IF_FAILED(writeFor(*table.file));
     for (auto& block : blocks) table.file->ShareBlock(std::move(block));
     if (!isPartitioned) return Status();
-    const std::vector<TextView> catalogs = FormatCatalogs(ccx);  // those that the keys were written with
+    const std::vector<TextView> catalogs = FormatCatalogs(ccx);  // the ones used to write the keys
     table.formatCatalogs.assign(catalogs.begin(), catalogs.end());
     for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
       (table.partitionBy += (*table.columns)[2 * i].name) += U'\0';

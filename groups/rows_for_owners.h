@@ -1,8 +1,8 @@
-// Rows on their way to the owners of their groups.
+// Repartitioning of rows: sends each row to the process that owns its group.
 //
-// Where the processes of a grid have hardly more than one row of each group, finding the groups in all of
-// them and merging these afterwards is several times the work of one process. So each row travels as its key
-// and what the parts keep of it, and nobody but its owner looks for a group:
+// If the processes of a grid have hardly more than one row of each group, finding the groups in each of them
+// and merging the states takes several times as long as in a single process. So each row is sent as its key
+// and the values that the aggregate states need, and only the owner looks up the group:
 //
 //   Groups<Parts> found(keys, fresh, PartitionCount(grid));
 //   RETURN_IF_FAILED(RowsForOwners<Parts>(ccx, rows, keys, fresh).Send(found));
@@ -25,7 +25,8 @@ namespace zolt {
 template <typename Parts>
 class RowsForOwners {
  public:
-  // Values tell the groups apart, and the parts can keep rows. All of these are the caller's.
+  // Requires groups distinguished by value and states that support buffered rows. The caller owns all
+  // arguments.
   RowsForOwners(RequestContext& request, const RowSource& rows, std::span<const KeyColumn> columns,
                 const Parts& parts)
       : ccx(request),
@@ -35,18 +36,18 @@ class RowsForOwners {
         fresh(parts),
         pieces(CutForGroups(rows)) {}
 
-  // Collective. Parts get the rows in another order than that of the table, but always in the same one.
+  // The states get the rows in a different order than in the table, but always in the same one. Collective.
   Status Send(Groups<Parts>& found) {
-    constexpr std::size_t kMostAtOnce = std::size_t{12} << 20;  // bytes, whose memory serves again and again
+    constexpr std::size_t kMostAtOnce = std::size_t{12} << 20;  // bytes per process, in reused memory
     const std::size_t partitions = found.partitions.size();
     const auto rounds = static_cast<std::size_t>(
         ccx.Grid().Maximum(static_cast<std::int64_t>(rowCount * stride / kMostAtOnce + 1)));
     for (std::size_t i = 0; i < rounds; ++i) {
       const std::size_t begin = i * pieces.size() / rounds, end = (i + 1) * pieces.size() / rounds;
-      Waiting waiting{this, partitions, rowCount / std::max(pieces.size(), std::size_t{1})};
+      BufferedRows buffered{this, partitions, rowCount / std::max(pieces.size(), std::size_t{1})};
       PartitionMail mail;
       RETURN_IF_FAILED(
-          Agreed(ccx, [&] { return Post(std::span(pieces).subspan(begin, end - begin), waiting, mail); }));
+          Agreed(ccx, [&] { return Post(std::span(pieces).subspan(begin, end - begin), buffered, mail); }));
       RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), partitions));
       RETURN_IF_FAILED(Agreed(ccx, [&] {
         if (i == 0 && keyColumns.size() > 1) ShareLevels(mail, found);
@@ -57,39 +58,39 @@ class RowsForOwners {
   }
 
  private:
-  // Those of some pieces, by partition.
-  struct Waiting {
+  // Buffered rows of some chunks, by partition.
+  struct BufferedRows {
     const RowsForOwners* pass;
     std::size_t partitions, rowsOfPiece;
     std::vector<std::vector<KeptRows>> pieces{};
-    std::vector<char> lost{};  // what is kept for rows of no group
+    std::vector<char> discarded{};  // destination for rows without a group
 
     void Add(const SelectedRows& rows) {
       if (pieces.empty()) {
         pieces.push_back(KeptRows::Lists(partitions, rowsOfPiece, pass->stride));
-        lost.resize(pass->stride);
+        discarded.resize(pass->stride);
       }
       std::uint16_t ofRows[SelectedRows::kMost];
       char* places[SelectedRows::kMost];
       pass->keys.FindPartitions(rows, partitions, ofRows);
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        places[i] = ofRows[i] == kNoPartition ? lost.data() : pieces[0][ofRows[i]].Add(pass->stride);
+        places[i] = ofRows[i] == kNoPartition ? discarded.data() : pieces[0][ofRows[i]].Add(pass->stride);
       }
       pass->keys.Copy(rows, places);
       pass->fresh.Keep(rows, places);
     }
-    void Merge(Waiting& other) {
+    void Merge(BufferedRows& other) {
       for (std::vector<KeptRows>& piece : other.pieces) pieces.push_back(std::move(piece));
     }
   };
 
-  Status Post(std::span<const Share> some, Waiting& waiting, PartitionMail& mail) {
+  Status Post(std::span<const Share> some, BufferedRows& buffered, PartitionMail& mail) {
     mail.out.resize(static_cast<std::size_t>(ccx.Grid().Size()));
     if (some.empty() || rowCount == 0) return {};
-    RETURN_IF_FAILED(RowScan(pool, source, {some.begin(), some.end()}).Run(waiting));
-    for (std::size_t i = 0; i < waiting.partitions; ++i) {
+    RETURN_IF_FAILED(RowScan(pool, source, {some.begin(), some.end()}).Run(buffered));
+    for (std::size_t i = 0; i < buffered.partitions; ++i) {
       const auto owner = static_cast<std::size_t>(OwnerOf(ccx.Grid(), i));
-      for (const std::vector<KeptRows>& piece : waiting.pieces) mail.Lend(owner, i, piece[i]);
+      for (const std::vector<KeptRows>& piece : buffered.pieces) mail.Lend(owner, i, piece[i]);
     }
     return {};
   }
@@ -101,7 +102,7 @@ class RowsForOwners {
     for (const std::span<const std::byte> letter : letters) bytes += letter.size();
     return bytes / stride;
   }
-  // Calls use(rows, count, place) for some rows after the other, the first of which is in that place.
+  // Calls use(rows, count, place) for batches of rows; the first row of a batch has the number `place`.
   template <typename Use>
   void ForRows(const Letters& letters, Use use) const {
     std::size_t place = 0;
@@ -116,9 +117,9 @@ class RowsForOwners {
     }
   }
 
-  // Where columns have few levels, one thread numbers those of each column for all partitions.
+  // If columns have few levels, one thread numbers those of each column for all partitions.
   void ShareLevels(const PartitionMail& mail, Groups<Parts>& found) {
-    constexpr std::size_t kSeen = 4096;  // rows
+    constexpr std::size_t kSeen = 4096;  // in rows
     constexpr std::size_t kMostSharedLevels = 500'000;
     std::vector<Levels> some(keyColumns.begin(), keyColumns.end());
     std::size_t seen = 0;
@@ -142,7 +143,7 @@ class RowsForOwners {
     for (ByGroup<Parts>& partition : found.partitions) partition.keys.UseSharedLevels(levels);
   }
 
-  // The shared levels of all rows, by column and partition. Nothing where there are none.
+  // The shared levels of all rows, by column and partition; empty without shared levels.
   using RowLevels = std::vector<std::vector<std::vector<std::uint32_t>>>;
   Status FindLevels(const PartitionMail& mail, RowLevels& ofRows) {
     if (!levels) return {};
@@ -170,7 +171,7 @@ class RowsForOwners {
       std::vector<std::uint32_t> groups;
       AskForRoom(groups, CountRows(letters));
       groups.resize(CountRows(letters));
-      // All come first, so that there is room for as many parts as there are, and not for twice as many.
+      // Finds all groups before adding rows, so that the states are allocated with their final size.
       ForRows(letters, [&](const char* rows, std::size_t count, std::size_t place) {
         if (!levels) return target.keys.FindCopied(rows, stride, count, &groups[place]);
         const auto levelOf = [&](std::size_t i, std::size_t column) {
@@ -196,7 +197,7 @@ class RowsForOwners {
   const std::vector<Share> pieces;
   const std::size_t keyLength = keys.CopiedLength();
   const std::size_t stride = (keyLength + fresh.KeptLength() + 7) / 8 * 8;
-  std::shared_ptr<std::vector<Levels>> levels;  // that partitions share; null: each has its own
+  std::shared_ptr<std::vector<Levels>> levels;  // shared by the partitions; null if each has its own
 };
 
 }  // namespace zolt

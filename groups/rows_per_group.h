@@ -1,6 +1,7 @@
-// All rows of each group, for those who need more than sums of them: some numbers of a row, side by side.
+// Aggregate state that stores all rows of each group, as some numbers per row, for statistics that can't be
+// merged.
 //
-//   struct Sales : RowsPerGroup {  // with what reads these numbers
+//   struct Sales : RowsPerGroup {  // defines which numbers to store
 //     Sales Fresh() const;
 //     void Keep(const SelectedRows& rows, char* const* places) const;
 //   };
@@ -26,7 +27,7 @@ class RowsPerGroup {
 
   explicit RowsPerGroup(std::size_t numbersOfRow) : width(numbersOfRow) {}
 
-  // On the way, and else of no use.
+  // Used only for planning the transfer between processes.
   std::size_t BytesPerGroup() const {
     return begins.size() > 1 ? Rows() * KeptLength() / (begins.size() - 1) : 0;
   }
@@ -41,7 +42,7 @@ class RowsPerGroup {
 
   std::size_t Rows() const { return groupOf.size(); }
 
-  // Rows are found by their groups before any of these is read, saved or merged.
+  // Sorts the rows by group. Must be called before groups are read, saved or merged.
   void FindRows(std::size_t groups) {
     begins.assign(groups + 1, 0);
     for (const std::uint32_t group : groupOf) ++begins[group + 1];
@@ -85,13 +86,13 @@ class RowsPerGroup {
     return std::span(blocks[row / kInBlock]).subspan(row % kInBlock * width, width);
   }
 
-  AreaVector<std::uint32_t> groupOf;  // the rows
+  AreaVector<std::uint32_t> groupOf;  // group of each row
 
  private:
-  static constexpr std::size_t kInBlock = 1024;    // rows, which stay where they are when more come
-  static constexpr std::size_t kWorthAsking = 16;  // blocks
+  static constexpr std::size_t kInBlock = 1024;    // rows; blocks have stable addresses
+  static constexpr std::size_t kWorthAsking = 16;  // blocks per check of the memory limit
 
-  // Of rows behind those that have their groups.
+  // Adds the numbers of rows that are not in `groupOf` yet.
   void AddNumbers(const char* rows, std::size_t stride, std::size_t count) {
     for (std::size_t row = Rows(), end = row + count; row < end;) {
       if (row / kInBlock == blocks.size()) AddBlock();
@@ -107,15 +108,15 @@ class RowsPerGroup {
   void AddBlock() {
     if (blocks.size() % kWorthAsking == 1) CheckInterruption(kWorthAsking * kInBlock * KeptLength());
     blocks.emplace_back();
-    if (blocks.size() > 1) blocks.back().reserve(kInBlock * width);  // the first one may be all
+    if (blocks.size() > 1) blocks.back().reserve(kInBlock * width);  // a small state may need only one block
   }
 
   std::size_t width;
-  std::vector<AreaVector<double>> blocks;    // of one row after the other
-  AreaVector<std::uint32_t> begins, rowsOf;  // of groups
+  std::vector<AreaVector<double>> blocks;    // numbers of consecutive rows
+  AreaVector<std::uint32_t> begins, rowsOf;  // rows sorted by group
 };
 
-// Where ScanGroups has left rows in the processes that have them. Collective.
+// Moves the rows that ScanGroups has left in the processes where it found them. Collective.
 template <typename Parts>
 Status BringRowsToOwners(RequestContext& ccx, Groups<Parts>& groups) {
   if (ccx.Grid().Size() == 1) return {};

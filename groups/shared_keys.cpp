@@ -16,13 +16,13 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kWorthAJob = 4096;  // keys
+constexpr std::size_t kWorthAJob = 4096;  // keys per job
 constexpr std::uint32_t kShares = WaitingKeys::kShares;
-constexpr std::uint32_t kAhead = 16;    // keys whose places are fetched before they are looked for
-constexpr std::uint64_t kShown = 1024;  // keys by which processes find where to cut their order
+constexpr std::uint32_t kAhead = 16;    // prefetch distance in keys
+constexpr std::uint64_t kShown = 1024;  // sample size per process for choosing splitters
 
-// All keys of some lists without repetition, in lists by their words: each can be made by another worker.
-// `places` tells for each key of each list where it is then.
+// Merges lists of keys without duplicates, partitioned by hash so that threads work independently. `places`
+// contains the new location of each key of each list.
 Status FindDistinct(WorkerPool& pool, std::span<const TextKeys> lists, std::vector<TextKeys>& parts,
                     std::vector<AreaVector<KeyPlace>>& places) {
   constexpr std::size_t kMostParts = 64;
@@ -33,7 +33,7 @@ Status FindDistinct(WorkerPool& pool, std::span<const TextKeys> lists, std::vect
     std::uint64_t word;
     std::uint32_t number;
   };
-  std::vector<std::vector<std::vector<Known>>> byPart(lists.size());  // those of each list
+  std::vector<std::vector<std::vector<Known>>> byPart(lists.size());  // by list
   places.assign(lists.size(), {});
   RETURN_IF_FAILED(RunJobs(pool, lists.size(), jobs, [&](std::size_t i) {
     byPart[i].resize(jobs);
@@ -43,7 +43,7 @@ Status FindDistinct(WorkerPool& pool, std::span<const TextKeys> lists, std::vect
     for (std::uint32_t number = 0; number < lists[i].Size(); ++number) {
       effort.Spend(5);
       const std::uint64_t word = TextKeys::WordOf(lists[i][number]);
-      // As those that have waited are in shares, so that one worker finds most of his keys side by side.
+      // Buffered keys are partitioned by the same hash, so most keys of a thread are adjacent.
       byPart[i][(word >> 32) * jobs >> 32].push_back({word, number});
     }
     return Status();
@@ -64,7 +64,7 @@ Status FindDistinct(WorkerPool& pool, std::span<const TextKeys> lists, std::vect
   });
 }
 
-// What each member has, of any length, for all.
+// All-gather of byte sequences of any length.
 Status GatherWhole(Communicator& grid, std::span<const std::byte> mine,
                    std::vector<AreaVector<std::byte>>& all) {
   const std::vector<std::uint64_t> sizes = GatherOverGrid(grid, std::uint64_t{mine.size()});
@@ -82,7 +82,7 @@ Status GatherWhole(Communicator& grid, std::span<const std::byte> mine,
   return {};
 }
 
-// The same of all processes. `places` tells where the keys of this one are then, by its parts before.
+// Merges the distinct keys of all processes. `places` contains the new location of each key in `parts`.
 Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys>& parts,
                       std::vector<AreaVector<KeyPlace>>& places) {
   std::vector<std::byte> mine;
@@ -117,7 +117,7 @@ Status GatherDistinct(Communicator& grid, WorkerPool& pool, std::vector<TextKeys
   });
 }
 
-// How many bytes all texts begin with.
+// Length of the common prefix of all texts.
 template <typename Keys>
 std::size_t FindCommon(std::span<const Keys> parts) {
   CommonBeginning shared;
@@ -130,11 +130,11 @@ std::size_t FindCommon(std::span<const Keys> parts) {
 }
 
 struct PartKey {
-  std::uint64_t beginning;  // decides most comparisons
+  std::uint64_t beginning;  // the first bytes of the text, which decide most comparisons
   std::uint32_t part, number;
 };
 
-// A radix sort, by the bytes in which they differ. It takes as much memory again.
+// LSD radix sort that skips bytes which are equal in all entries. Needs a second array.
 void SortByBeginnings(AreaVector<PartKey>& entries) {
   std::uint64_t differing = 0;
   for (const PartKey& entry : entries) differing |= entry.beginning ^ entries[0].beginning;
@@ -151,18 +151,18 @@ void SortByBeginnings(AreaVector<PartKey>& entries) {
   }
 }
 
-// Numbers the keys of all parts in their order, and tells for each part what its keys are called then.
-// Several may have the same.
+// Numbers the distinct keys of all parts in sorted order; `numbers` contains the new number of each key of
+// each part.
 template <typename Keys>
-Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
-                  std::vector<AreaVector<std::uint32_t>>& numbers) {
+Status NumberInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
+                     std::vector<AreaVector<std::uint32_t>>& numbers) {
   const std::size_t common = FindCommon(parts);
   std::size_t count = 0;
   for (const Keys& part : parts) count += part.Size();
   AreaVector<PartKey> entries;
   AskForRoom(entries, count);
   entries.reserve(count);
-  bool areWhole = true;  // their beginnings are all that tells them apart
+  bool areWhole = true;  // the first bytes distinguish all keys
   for (std::uint32_t part = 0; part < parts.size(); ++part) {
     for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
       const TextKey key = parts[part][i];
@@ -172,7 +172,7 @@ Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
     }
   }
   const auto keyOf = [&](const PartKey& entry) { return parts[entry.part][entry.number]; };
-  constexpr std::size_t kMostAlone = std::size_t{1} << 20;  // more are worth all workers
+  constexpr std::size_t kMostAlone = std::size_t{1} << 20;  // larger lists are sorted in parallel
   if (areWhole && count <= kMostAlone) {
     SortByBeginnings(entries);
   } else {
@@ -180,30 +180,30 @@ Status PutInOrder(WorkerPool& pool, std::span<const Keys> parts, TextKeys& all,
       return areWhole || a.beginning != b.beginning ? a.beginning < b.beginning : keyOf(a) < keyOf(b);
     }));
   }
-  const auto isAgain = [&](std::size_t i) {
+  const auto isRepeated = [&](std::size_t i) {
     return areWhole && i > 0 && entries[i].beginning == entries[i - 1].beginning;
   };
   for (const Keys& part : parts) numbers.emplace_back(part.Size());
-  // Keys lie anywhere. Short loops without branches wait for many of them at once.
+  // Keys have random memory locations. Short branch-free loops let many cache misses overlap.
   constexpr std::size_t kAtOnce = 128;
   Effort effort;
   for (std::size_t begin = 0; begin < entries.size(); begin += kAtOnce) {
     effort.Spend(20 * kAtOnce);
     const std::size_t end = std::min(begin + kAtOnce, entries.size());
     std::size_t firsts[kAtOnce], size = 0;
-    for (std::size_t i = begin; i < end; ++i) firsts[size] = i, size += !isAgain(i);
+    for (std::size_t i = begin; i < end; ++i) firsts[size] = i, size += !isRepeated(i);
     TextKey keys[kAtOnce];
     for (std::size_t k = 0; k < size; ++k) keys[k] = keyOf(entries[firsts[k]]);
     for (std::size_t k = 0; k < size; ++k) __builtin_prefetch(keys[k].text.data());
     for (std::size_t k = 0; k < size; ++k) all.Fetch(TextKeys::WordOf(keys[k]));
     for (std::size_t i = begin, k = 0; i < end; ++i) {
-      numbers[entries[i].part][entries[i].number] = isAgain(i) ? all.Size() - 1 : all.FindOrAdd(keys[k++]);
+      numbers[entries[i].part][entries[i].number] = isRepeated(i) ? all.Size() - 1 : all.FindOrAdd(keys[k++]);
     }
   }
   return {};
 }
 
-// Keys on their way to another process.
+// Serialization of keys for other processes.
 std::size_t PackedSize(const TextKey& key) { return 2 * sizeof(std::uint32_t) + key.text.size(); }
 void Pack(const TextKey& key, AreaVector<std::byte>& bytes) {
   const std::uint32_t head[] = {static_cast<std::uint32_t>(key.text.size()), key.kind};
@@ -214,15 +214,15 @@ void Pack(const TextKey& key, AreaVector<std::byte>& bytes) {
   std::ranges::copy(std::as_bytes(std::span(key.text)), bytes.data() + begin + sizeof head);
 }
 
-// Cuts the order of all keys so that each owner gets about as many rows as the others: his begin with his
-// cut, and those of the first one before all. `rows` tells how many have a key. Processes only look at some
-// keys.
+// Chooses splitters for range partitioning so that each owner gets about the same number of rows. The keys of
+// an owner begin with its splitter; those of the first one have no lower bound. `rows` are the numbers of
+// rows per key. Uses a sample of the keys of each process.
 template <typename Keys>
 Status FindCuts(Communicator& grid, std::span<const Keys> parts,
                 std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners, TextKeys& cuts) {
   struct Shown {
     TextKey key;
-    std::uint64_t rows;  // for which it stands
+    std::uint64_t rows;  // the number of rows that it represents
   };
   std::uint64_t count = 0;
   for (const AreaVector<std::uint32_t>& its : rows) count = std::accumulate(its.begin(), its.end(), count);
@@ -230,7 +230,7 @@ Status FindCuts(Communicator& grid, std::span<const Keys> parts,
   AreaVector<std::byte> bytes;
   std::vector<std::uint64_t> rowsOfShown;
   std::vector<AreaVector<std::byte>> gathered;
-  const auto show = [&] {  // each key as often as one of so many rows has it
+  const auto show = [&] {  // samples keys in proportion to their rows
     std::uint64_t before = 0;
     for (std::size_t part = 0; part < parts.size(); ++part) {
       for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
@@ -260,18 +260,18 @@ Status FindCuts(Communicator& grid, std::span<const Keys> parts,
       }
     }
     std::ranges::sort(shown, [](const Shown& a, const Shown& b) { return a.key < b.key; });
-    const auto takers = static_cast<std::uint64_t>(grid.Size() - (owners == DealtTo::All ? 0 : 1));
+    const auto ownerCount = static_cast<std::uint64_t>(grid.Size() - (owners == DealtTo::All ? 0 : 1));
     for (const Shown& each : shown) {
-      if (before * takers >= all * (cuts.Size() + 1)) (void)cuts.FindOrAdd(each.key);
+      if (before * ownerCount >= all * (cuts.Size() + 1)) (void)cuts.FindOrAdd(each.key);
       before += each.rows;
     }
     return {};
   });
 }
 
-// The same for numbers, of which `shown` has some from this process.
+// The same for integers; `shown` is the sample of this process.
 std::vector<std::uint32_t> FindCuts(Communicator& grid, const std::vector<std::uint32_t>& shown,
-                                    std::size_t takers) {
+                                    std::size_t ownerCount) {
   std::vector<std::uint32_t> all, cuts;
   for (const std::vector<std::uint32_t>& its : GatherLists(grid, shown)) {
     all.insert(all.end(), its.begin(), its.end());
@@ -279,12 +279,12 @@ std::vector<std::uint32_t> FindCuts(Communicator& grid, const std::vector<std::u
   std::ranges::sort(all);
   for (std::size_t i = 0; i < all.size(); ++i) {
     const bool isNew = cuts.empty() || cuts.back() != all[i];
-    if (isNew && i * takers >= all.size() * (cuts.size() + 1)) cuts.push_back(all[i]);
+    if (isNew && i * ownerCount >= all.size() * (cuts.size() + 1)) cuts.push_back(all[i]);
   }
   return cuts;
 }
 
-// Of keys that stay where they are.
+// For keys that keep their location.
 AreaVector<KeyPlace> PlacesIn(std::uint32_t part, std::uint32_t count) {
   AreaVector<KeyPlace> places;
   AskForRoom(places, count);
@@ -344,12 +344,13 @@ Status SharedKeys::Number(std::span<WaitingKeys> waiting) {
   return TakeNumbers(waiting);
 }
 
-// A question has the keys of one share of its owner after the other, each behind the number of their bytes.
+// A request contains the keys of each partition that its receiver owns, each preceded by the size of all keys
+// in bytes.
 Status SharedKeys::NumberByOwners(Communicator& grid, std::span<WaitingKeys> waiting) {
   const auto members = static_cast<std::size_t>(grid.Size());
   if (members == 1) return Agreed(grid, [&] { return Number(waiting); });
   haveOwners = true;
-  std::vector<std::vector<char>> questions(members);
+  std::vector<std::vector<char>> requests(members);
   const auto ask = [&] {
     std::vector<std::size_t> sizes(members);
     std::uint64_t bytes[kShares]{};
@@ -358,9 +359,9 @@ Status SharedKeys::NumberByOwners(Communicator& grid, std::span<WaitingKeys> wai
       sizes[share % members] += sizeof bytes[share] + bytes[share];
     }
     for (std::size_t i = 0; i < members; ++i)
-      AskForRoom(questions[i], sizes[i]), questions[i].reserve(sizes[i]);
+      AskForRoom(requests[i], sizes[i]), requests[i].reserve(sizes[i]);
     for (std::size_t share = 0; share < kShares; ++share) {
-      const auto append = [&to = questions[share % members]](const auto& some) {
+      const auto append = [&to = requests[share % members]](const auto& some) {
         to.insert(to.end(), some.begin(), some.end());
       };
       append(std::bit_cast<std::array<char, sizeof bytes[share]>>(bytes[share]));
@@ -369,17 +370,17 @@ Status SharedKeys::NumberByOwners(Communicator& grid, std::span<WaitingKeys> wai
     return Status();
   };
   RETURN_IF_FAILED(Agreed(grid, ask));
-  RETURN_IF_FAILED(ExchangeLists(grid, questions));
-  std::vector<std::vector<std::uint32_t>> answers(members);
+  RETURN_IF_FAILED(ExchangeLists(grid, requests));
+  std::vector<std::vector<std::uint32_t>> replies(members);
   RETURN_IF_FAILED(
-      Agreed(grid, [&] { return Answer(static_cast<std::size_t>(grid.Rank()), questions, answers); }));
-  RETURN_IF_FAILED(ExchangeLists(grid, answers));
+      Agreed(grid, [&] { return Answer(static_cast<std::size_t>(grid.Rank()), requests, replies); }));
+  RETURN_IF_FAILED(ExchangeLists(grid, replies));
   return Agreed(grid, [&] {
     std::vector<std::array<std::uint32_t, kShares>> counts(waiting.size());
     for (std::size_t i = 0; i < waiting.size(); ++i) {
       for (const std::uint8_t share : waiting[i].shares) ++counts[i][share];
     }
-    std::vector<std::span<const std::uint32_t>> rests(answers.begin(), answers.end());
+    std::vector<std::span<const std::uint32_t>> rests(replies.begin(), replies.end());
     for (std::size_t share = 0; share < kShares; ++share) {
       std::span<const std::uint32_t>& rest = rests[share % members];
       for (std::size_t i = 0; i < waiting.size(); rest = rest.subspan(counts[i++][share])) {
@@ -390,11 +391,11 @@ Status SharedKeys::NumberByOwners(Communicator& grid, std::span<WaitingKeys> wai
   });
 }
 
-Status SharedKeys::Answer(std::size_t rank, std::span<const std::vector<char>> questions,
-                          std::vector<std::vector<std::uint32_t>>& answers) {
-  const std::size_t members = questions.size(), own = (kShares + members - 1 - rank) / members;
-  std::vector<std::span<const char>> texts;  // process by process, those of each share
-  for (std::span<const char> rest : questions) {
+Status SharedKeys::Answer(std::size_t rank, std::span<const std::vector<char>> requests,
+                          std::vector<std::vector<std::uint32_t>>& replies) {
+  const std::size_t members = requests.size(), own = (kShares + members - 1 - rank) / members;
+  std::vector<std::span<const char>> texts;  // by process and partition
+  for (std::span<const char> rest : requests) {
     for (std::size_t i = 0; i < own; ++i) {
       std::uint64_t bytes;
       std::memcpy(&bytes, rest.data(), sizeof bytes);
@@ -410,12 +411,12 @@ Status SharedKeys::Answer(std::size_t rank, std::span<const std::vector<char>> q
     return status;
   }));
   for (std::size_t k = 0; k < numbers.size(); ++k) {
-    answers[k / own].insert(answers[k / own].end(), numbers[k].begin(), numbers[k].end());
+    replies[k / own].insert(replies[k / own].end(), numbers[k].begin(), numbers[k].end());
   }
   return {};
 }
 
-// What the keys of its shares are called in the end, from each process to all.
+// Sends the final numbers of the keys of each partition from their owner to all processes.
 Status SharedKeys::ShareNumbers(Communicator& grid) {
   const auto members = static_cast<std::size_t>(grid.Size());
   std::array<std::uint64_t, kShares> sizes;
@@ -456,8 +457,8 @@ std::vector<SharedKeys::Found*> SharedKeys::Lists() {
   return lists;
 }
 
-// Keys that have waited are in one share each, and those of a single worker come once: they needn't be looked
-// for again.
+// Buffered keys are in exactly one partition, and the keys of a single thread are distinct, so both need no
+// further lookup.
 Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVector<KeyPlace>>& places) {
   std::vector<TextKeys> keys;
   for (Found* const list : Lists()) keys.push_back(std::exchange(list->keys.texts, {}));
@@ -491,8 +492,8 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
     seen = {seen.texts + its.texts, seen.wholes + its.wholes, std::max(seen.end, its.end),
             seen.rows + its.rows};
   }
-  constexpr std::uint64_t kClose = 16;
-  areDone = seen.texts == 0 && seen.wholes > 0 && seen.end <= kClose * seen.wholes;
+  constexpr std::uint64_t kMaxGap = 16;
+  areDone = seen.texts == 0 && seen.wholes > 0 && seen.end <= kMaxGap * seen.wholes;
   if (!areDone) {
     return Agreed(grid, [&] {
       for (Found& each : found) each.keys.WriteWholes();
@@ -500,10 +501,10 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
     });
   }
 
-  constexpr std::uint64_t kOfKey = 3, kOfRow = 2;  // as much as there is to do for them
+  constexpr std::uint64_t kOfKey = 3, kOfRow = 2;  // weights for load balancing
   constexpr std::uint32_t kBits = 64;
-  std::vector<std::uint64_t> areThere;  // a bit for each
-  std::vector<std::uint32_t> shown;     // each as often as one of so many rows here has it
+  std::vector<std::uint64_t> areThere;  // bitmap of the existing numbers
+  std::vector<std::uint32_t> shown;     // samples in proportion to their rows
   RETURN_IF_FAILED(Agreed(grid, [&] {
     areThere.resize(seen.end / kBits + 1);
     AreaVector<std::uint64_t> weights(owners ? seen.end : 0);
@@ -551,13 +552,13 @@ Status SharedKeys::Agree(Communicator& grid) {
   RETURN_IF_FAILED(AgreeOnWholes(grid, {}, {}, areDone));
   if (areDone) return {};
   std::vector<TextKeys> parts;
-  std::vector<AreaVector<KeyPlace>> places, placesOfAll;  // among those here, and among those of all
+  std::vector<AreaVector<KeyPlace>> places, placesOfAll;  // in this process, and among those of all processes
   RETURN_IF_FAILED(Agreed(grid, [&] { return TakeDistinct(parts, places); }));
   if (grid.Size() > 1) RETURN_IF_FAILED(GatherDistinct(grid, pool, parts, placesOfAll));
   return Agreed(grid, [&]() -> Status {
     all = {};
     std::vector<AreaVector<std::uint32_t>> numbers;
-    RETURN_IF_FAILED(PutInOrder<TextKeys>(pool, parts, all, numbers));
+    RETURN_IF_FAILED(NumberInOrder<TextKeys>(pool, parts, all, numbers));
     dealt = {{all.Size()}, 0};
     const std::vector<Found*> lists = Lists();
     return RunJobs(pool, lists.size(), all.Size() / kWorthAJob, [&](std::size_t i) {
@@ -579,7 +580,7 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const AreaVector<std::uint
   if (areDone) return {};
   std::vector<TextKeys> parts;
   std::vector<PackedKeys> listed;
-  std::vector<AreaVector<KeyPlace>> places;  // of the keys of each list among these
+  std::vector<AreaVector<KeyPlace>> places;  // of the keys of each list within `parts` or `listed`
   RETURN_IF_FAILED(Agreed(grid, [&] {
     if (std::ranges::none_of(found, [](const Found& each) { return each.keys.listed.Size() > 0; })) {
       return TakeDistinct(parts, places);
@@ -594,16 +595,16 @@ Status SharedKeys::Deal(Communicator& grid, std::span<const AreaVector<std::uint
                         : DealParts(grid, listed, places, rows, owners);
 }
 
-// Each process sends every owner those of his part of the order. He numbers them with those of the others,
-// and answers with the numbers.
+// Each process sends the keys to the owners of their ranges. The owners number the keys of all processes and
+// return the numbers.
 template <typename Keys>
 Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
                              std::span<const AreaVector<KeyPlace>> places,
                              std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners) {
   const auto members = static_cast<std::size_t>(grid.Size());
-  std::vector<AreaVector<std::uint32_t>> rowsOf;  // the keys of the parts
+  std::vector<AreaVector<std::uint32_t>> rowsOf;  // rows per key of each part
   const Status weighed = Agreed(grid, [&] {
-    constexpr std::uint32_t kOfKey = 3;  // rows that take as long as to number it
+    constexpr std::uint32_t kOfKey = 3;  // numbering a key takes as long as processing so many rows
     for (const Keys& part : parts) rowsOf.emplace_back(part.Size(), kOfKey);
     for (std::size_t list = 0; list < places.size(); ++list) {
       for (std::size_t i = 0; i < places[list].size(); ++i) {
@@ -616,8 +617,9 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
 
   TextKeys cuts;
   RETURN_IF_FAILED(FindCuts<Keys>(grid, parts, rowsOf, owners, cuts));
-  std::vector<AreaVector<std::byte>> questions(members);
-  std::vector<AreaVector<KeyPlace>> asked(parts.size());  // of each key: whom, and where among his
+  std::vector<AreaVector<std::byte>> requests(members);
+  // For each key, its owner and its index in the request.
+  std::vector<AreaVector<KeyPlace>> requested(parts.size());
   RETURN_IF_FAILED(Agreed(grid, [&] {
     std::vector<TextKey> begins;
     for (std::uint32_t i = 0; i < cuts.Size(); ++i) begins.push_back(cuts[i]);
@@ -625,36 +627,36 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
     std::vector<std::size_t> bytes(members);
     Effort effort;
     for (std::size_t part = 0; part < parts.size(); ++part) {
-      AskForRoom(asked[part], parts[part].Size());
-      asked[part].reserve(parts[part].Size());
+      AskForRoom(requested[part], parts[part].Size());
+      requested[part].reserve(parts[part].Size());
       for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
         effort.Spend(5);
         const TextKey key = parts[part][i];
         const auto owner =
             static_cast<std::uint32_t>(std::upper_bound(begins.begin(), begins.end(), key) - begins.begin());
-        asked[part].push_back({owner, counts[owner]++});
+        requested[part].push_back({owner, counts[owner]++});
         bytes[owner] += PackedSize(key);
       }
     }
     for (std::size_t i = 0; i < members; ++i) {
-      AskForRoom(questions[i], bytes[i]);
-      questions[i].reserve(bytes[i]);
+      AskForRoom(requests[i], bytes[i]);
+      requests[i].reserve(bytes[i]);
     }
     for (std::size_t part = 0; part < parts.size(); ++part) {
       const Keys keys = std::move(parts[part]);
-      for (std::uint32_t i = 0; i < keys.Size(); ++i) Pack(keys[i], questions[asked[part][i].part]);
+      for (std::uint32_t i = 0; i < keys.Size(); ++i) Pack(keys[i], requests[requested[part][i].part]);
     }
     return Status();
   }));
-  RETURN_IF_FAILED(ExchangeLists(grid, questions));
+  RETURN_IF_FAILED(ExchangeLists(grid, requests));
 
-  std::vector<AreaVector<std::uint32_t>> answers;  // for the processes that have asked
+  std::vector<AreaVector<std::uint32_t>> replies;  // for the requesting processes
   const Status numbered = Agreed(grid, [&] {
     std::vector<PackedKeys> sent(members);
-    RETURN_IF_FAILED(RunJobs(pool, members, members,
-                             [&](std::size_t i) { return sent[i].Read(std::move(questions[i])); }));
+    RETURN_IF_FAILED(
+        RunJobs(pool, members, members, [&](std::size_t i) { return sent[i].Read(std::move(requests[i])); }));
     all = {};
-    return PutInOrder<PackedKeys>(pool, sent, all, answers);
+    return NumberInOrder<PackedKeys>(pool, sent, all, replies);
   });
   RETURN_IF_FAILED(numbered);
 
@@ -665,18 +667,18 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
   }
   if (end >= TextKeys::kNone) return ZOLT_E_NO_MEMORY;
 
-  for (AreaVector<std::uint32_t>& its : answers) {
+  for (AreaVector<std::uint32_t>& its : replies) {
     for (std::uint32_t& number : its) number += First();
   }
-  RETURN_IF_FAILED(ExchangeLists(grid, answers));
+  RETURN_IF_FAILED(ExchangeLists(grid, replies));
   const Status told = Agreed(grid, [&] {
     const std::vector<Found*> lists = Lists();
     return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
       lists[i]->numbers.clear();
       AskForRoom(lists[i]->numbers, places[i].size());
       for (const KeyPlace place : places[i]) {
-        const auto [owner, number] = asked[place.part][place.number];
-        lists[i]->numbers.push_back(answers[owner][number]);
+        const auto [owner, number] = requested[place.part][place.number];
+        lists[i]->numbers.push_back(replies[owner][number]);
       }
       return Status();
     });

@@ -1,6 +1,7 @@
-// Numbers of keys on which all threads and processes agree.
+// Global numbering of keys for all threads and processes.
 //
-// Each worker numbers the keys that it finds; once all are known, they are numbered for good, in their order:
+// Each thread first assigns provisional numbers to the keys that it finds. When all keys are known, they get
+// their final numbers in sorted order:
 //
 //   SharedKeys words(pool);
 //   pool.Run([&](Worker& worker) {
@@ -9,18 +10,18 @@
 //   });
 //   RETURN_IF_FAILED(words.Agree(grid));
 //   for (std::uint32_t& word : found.Of(worker)) word = words.NumbersOf(worker.Index())[word];
-//   words.All()[17].text;  // the same one in all processes
+//   words.All()[17].text;  // the same in all processes
 //
-// Where there are so many that each worker would know most of them, keys wait until all workers number them
-// together, each worker some of the keys:
+// If there are so many keys that each thread would need a copy of most of them, they are buffered and then
+// numbered in parallel, partitioned by hash:
 //
-//   WaitingKeys some;  // of a piece of the rows
+//   WaitingKeys some;  // of a row chunk
 //   const std::uint32_t place = some.Add({word, role});
 //   RETURN_IF_FAILED(words.Number({&some, 1}));
 //   RETURN_IF_FAILED(words.Agree(grid));
 //   words.NumberOf(some.numbers[place]);
 //
-// Items, users and vertices stand in columns: ColumnKeys tells which keys rows have there.
+// Items, users and vertices are keys in table columns; ColumnKeys determines the keys of rows.
 #pragma once
 
 #include <algorithm>
@@ -46,20 +47,21 @@
 
 namespace zolt {
 
-// Keys in the order in which they were found, which get their numbers later.
+// Buffered keys in the order in which they were found; they are numbered later.
 class WaitingKeys {
  public:
   static constexpr int kBitsOfShare = 6;
-  static constexpr std::uint32_t kShares = 1 << kBitsOfShare;  // by the words of keys
+  static constexpr std::uint32_t kShares = 1 << kBitsOfShare;  // partitions by hash
 
   std::uint32_t Add(const TextKey& key) {
     const std::uint64_t word = HashOfKey(key.text, Numbering::Mix(std::uint64_t{key.kind} + 1, chance | 1));
     const auto share = static_cast<std::uint8_t>(word >> (64 - kBitsOfShare));
     std::vector<char>& its = texts[share];
     const Header header{word, static_cast<std::uint32_t>(key.text.size()), key.kind};
-    constexpr std::size_t kWorthAsking = std::size_t{64} << 10;  // no list is long, but there are many
-    if ((unasked += sizeof header + key.text.size()) >= kWorthAsking) {
-      CheckInterruption(std::exchange(unasked, 0));
+    // Lists are short, but there are many of them.
+    constexpr std::size_t kWorthAsking = std::size_t{64} << 10;
+    if ((unchecked += sizeof header + key.text.size()) >= kWorthAsking) {
+      CheckInterruption(std::exchange(unchecked, 0));
     }
     const char* const bytes = reinterpret_cast<const char*>(&header);
     its.insert(its.end(), bytes, bytes + sizeof header);
@@ -68,9 +70,9 @@ class WaitingKeys {
     return static_cast<std::uint32_t>(shares.size() - 1);
   }
 
-  // What words are made with. Processes that number their keys together take that of one of them.
+  // Random seed of the hashes. Processes that number their keys together must use the same one.
   std::uint64_t chance = Numbering::Mix(1);
-  std::vector<std::uint32_t> numbers;  // once they have them, until all agree
+  std::vector<std::uint32_t> numbers;  // provisional numbers, valid until the numbering is final
 
  private:
   friend class SharedKeys;
@@ -80,13 +82,13 @@ class WaitingKeys {
     std::uint32_t length, kind;
   };
 
-  std::size_t unasked = 0;                    // bytes
-  std::vector<std::uint8_t> shares;           // of each
-  std::vector<char> texts[kShares];           // behind their headers
-  std::vector<std::uint32_t> found[kShares];  // numbers
+  std::size_t unchecked = 0;                  // in bytes
+  std::vector<std::uint8_t> shares;           // of each key
+  std::vector<char> texts[kShares];           // each key after its header
+  std::vector<std::uint32_t> found[kShares];  // provisional numbers
 };
 
-// Keys one behind the other, as they go to another process. Nobody looks for them, and one may come again.
+// Serialized keys without an index; there may be duplicates.
 class PackedKeys {
  public:
   std::uint32_t Add(const TextKey& key);
@@ -105,7 +107,7 @@ class PackedKeys {
   AreaVector<std::uint64_t> begins;
 };
 
-// The key of a number that is told apart by its value: such keys are in the order of their numbers.
+// The key of a number that is distinguished by value. Such keys sort like the numbers.
 inline std::array<char, 8> KeyOfNumber(double number) {
   return std::bit_cast<std::array<char, 8>>(__builtin_bswap64(OrderWord(number)));
 }
@@ -117,14 +119,14 @@ inline double NumberOfKey(std::string_view key) {
   return IsMissing(number) ? MissingOfRank(static_cast<int>(word)) : number;
 }
 
-// The keys of a column that one worker finds. Most numbers that are keys are whole and not large: they need
-// no text before all agree, and perhaps none in this process.
+// The keys that one thread finds in a column. Most numeric keys are small integers: their texts are created
+// only when the final numbers are assigned, and perhaps not in this process.
 class FoundKeys {
  public:
   static constexpr std::uint32_t kEndOfWholes = 1 << 20;
 
-  // To be called first. Keys that are to be dealt to other processes are only listed: these find out which
-  // are the same.
+  // Must be called first. With `areToBeListed`, keys are only listed, because other processes will own and
+  // deduplicate them.
   void Expect(const KeyColumn& itsColumn, bool areToBeListed) {
     column = itsColumn;
     areListed = areToBeListed;
@@ -132,15 +134,15 @@ class FoundKeys {
     const bool isShown = column.ShowsNumbers() && column.IsShownWhole(kEndOfWholes - 1);
     takesWholes = isNumber && (column.byValue || isShown);
   }
-  // Whether such numbers are in the order of their texts.
+  // Whether small integers sort like their texts, so that AddWholes may be used.
   bool TakesWholes() const { return takesWholes; }
 
   std::uint32_t Add(const TextKey& key) {
     if (!wholes.empty()) WriteWholes();
     return areListed ? listed.Add(key) : texts.FindOrAdd(key);
   }
-  // Before any others. `known` tells the keys of numbers that have come, and `unknown` for the rest. Without
-  // branches: nobody can foresee which ones are new.
+  // Adds small integers; only possible before other keys. `known` contains the numbers of known integers and
+  // `unknown` for all others. Branch-free, since new keys are unpredictable.
   void AddWholes(std::span<const std::uint32_t> some, std::uint32_t unknown, std::uint32_t* known,
                  std::uint32_t* numbers) {
     auto next = static_cast<std::uint32_t>(wholes.size());
@@ -167,11 +169,11 @@ class FoundKeys {
     const double number = whole;
     if (column.byValue) {
       const std::array<char, 8> key = KeyOfNumber(number);
-      return room.assign(key.data(), key.size());
+      return buffer.assign(key.data(), key.size());
     }
-    room.resize(column.width);
-    column.Write(reinterpret_cast<const char*>(&number), room);
-    return TrimRight(room);
+    buffer.resize(column.width);
+    column.Write(reinterpret_cast<const char*>(&number), buffer);
+    return TrimRight(buffer);
   }
   void WriteWholes() {
     for (const std::uint32_t whole : std::exchange(wholes, {})) Add({TextOf(whole)});
@@ -179,18 +181,18 @@ class FoundKeys {
 
   KeyColumn column;
   bool areListed = false, takesWholes = false;
-  AreaVector<std::uint32_t> wholes;  // unless there are others
+  AreaVector<std::uint32_t> wholes;  // empty once there are other keys
   TextKeys texts;
   PackedKeys listed;
-  std::string room;  // for the text of one
+  std::string buffer;  // buffer for a text
 };
 
-// Where a key is among those of all.
+// Location of a key in a partitioned set.
 struct KeyPlace {
   std::uint32_t part, number;
 };
 
-// The process that talks to clients holds no rows of tables, but may have its part of what is made of them.
+// The coordinator has no rows of tables, but may own a part of derived data.
 enum class DealtTo { Workers, All };
 
 class SharedKeys {
@@ -198,26 +200,26 @@ class SharedKeys {
   explicit SharedKeys(WorkerPool& workers)
       : pool(workers), found(workers.Size()), shares(WaitingKeys::kShares) {}
 
-  // Those that a worker has found, until all agree.
+  // The keys found by a thread, before the final numbering.
   TextKeys& Of(const Worker& worker) { return found[worker.Index()].keys.texts; }
-  // In their place, for keys that are to be dealt to other processes: these find out which are the same.
+  // Used instead of Of() for keys that other processes will own and deduplicate.
   PackedKeys& ListOf(const Worker& worker) { return found[worker.Index()].keys.listed; }
-  // The same for those of a column, whichever they are.
+  // The same for the keys of a column of any type.
   FoundKeys& FoundBy(std::size_t worker) { return found[worker].keys; }
 
-  // Gives keys that wait their numbers. Not collective.
+  // Assigns provisional numbers to buffered keys. Not collective.
   Status Number(std::span<WaitingKeys> waiting);
-  // The same for keys that are to be dealt, and of which each process would meet most: each is numbered only
-  // by the process that its word chooses. Collective.
+  // The same for keys that Deal will distribute and of which each process would encounter most: each key is
+  // numbered only by the process determined by its hash. Collective.
   Status NumberByOwners(Communicator& grid, std::span<WaitingKeys> waiting);
 
-  // Collective. Every process gets all keys, also one that has found none.
+  // Assigns the final numbers. All processes get all keys. Collective.
   Status Agree(Communicator& grid);
 
-  // The same for keys that are too many for that. Each of the owners gets some that follow each
-  // other in the order of all: `All()` are those of this process then, of which the first is number First().
-  // Others know no more of theirs than their numbers. `rows` tells for each worker how many have his keys, so
-  // that processes get as much to do as others; or each key counts the same. Collective.
+  // Assigns the final numbers if there are too many keys for every process. Each owner gets a contiguous
+  // range of the sorted keys: `All()` then contains those of this process, whose first number is First();
+  // processes know only the numbers of other keys. `rows` contains for each thread the number of rows per
+  // key, for load balancing; without it, all keys have the same weight. Collective.
   Status Deal(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows = {},
               DealtTo owners = DealtTo::Workers);
   const DealtNumbers& Dealt() const { return dealt; }
@@ -226,7 +228,7 @@ class SharedKeys {
 
   const TextKeys& All() const { return all; }
   TextKeys TakeAll() { return std::exchange(all, {}); }
-  // What the keys that a worker had are called now, by their numbers there.
+  // The final numbers of a thread's keys, indexed by provisional number.
   std::span<const std::uint32_t> NumbersOf(std::size_t worker) const { return found[worker].numbers; }
   std::uint32_t NumberOf(std::uint32_t number) const {
     return shares[number % WaitingKeys::kShares].numbers[number / WaitingKeys::kShares];
@@ -239,103 +241,105 @@ class SharedKeys {
   };
 
   std::vector<Found*> Lists();
-  // Appends the numbers of keys of one share, as they wait.
+  // Appends the provisional numbers of the buffered keys of one partition.
   Status NumberShare(std::size_t share, std::span<const char> texts, std::vector<std::uint32_t>& numbers);
   Status TakeNumbers(std::span<WaitingKeys> waiting);
   Status Answer(std::size_t rank, std::span<const std::vector<char>> questions,
                 std::vector<std::vector<std::uint32_t>>& answers);
   Status ShareNumbers(Communicator& grid);
-  // Agrees on keys that are small whole numbers in all processes, and close to each other: counted by number,
-  // they needn't be looked for nor sent. Others get their texts. Without `owners` all know all.
+  // Fast path if the keys of all processes are small integers without large gaps: a bitmap replaces hashing
+  // and sending keys. Otherwise converts them to texts. Without `owners` all processes get all keys.
   Status AgreeOnWholes(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows,
                        std::optional<DealtTo> owners, bool& areDone);
-  // All keys here without repetition, which leave their lists, and where those of each list are then.
+  // Moves all distinct keys of this process to `parts`; `places` contains the new location of each key of
+  // each list.
   Status TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVector<KeyPlace>>& places);
   template <typename Keys>
   Status DealParts(Communicator& grid, std::vector<Keys>& parts, std::span<const AreaVector<KeyPlace>> places,
                    std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners);
 
   WorkerPool& pool;
-  std::vector<Found> found;   // by each worker
-  std::vector<Found> shares;  // of those that have waited
-  bool haveOwners = false;    // these shares: one after the other is that of the next process
+  std::vector<Found> found;   // by thread
+  std::vector<Found> shares;  // buffered keys, by partition
+  // whether the partitions in `shares` are distributed round-robin over the processes
+  bool haveOwners = false;
   TextKeys all;
-  DealtNumbers dealt;  // one process has them all, or each thinks so
+  DealtNumbers dealt;  // all keys belong to one process, or each process has all
 };
 
-// Which keys rows have in a column: their texts without the blanks behind them, or their numbers. Values are
-// formatted when they are first seen. Serves one thread, always with the same keys.
+// Determines the keys of rows in a column: texts without trailing blanks, or numbers. Values are formatted
+// only when they first occur. For use by one thread, always with the same set of keys.
 class ColumnKeys {
  public:
   explicit ColumnKeys(const KeyColumn& column, std::uint32_t itsKind = 0) : levels(column), kind(itsKind) {}
-  // For keys that are only listed: it forgets no number, so that each is listed once.
+  // For keys that are only listed: remembers all numbers, so that each is listed only once.
   static ColumnKeys ForLists(const KeyColumn& column) {
     if (column.place.isText || !column.HidesValue()) return ColumnKeys(column);
-    ColumnKeys made({.place = column.place, .keepsMissing = column.keepsMissing, .byValue = true});
-    made.shown = column;
-    made.room.resize(column.width);
-    return made;
+    ColumnKeys result({.place = column.place, .keepsMissing = column.keepsMissing, .byValue = true});
+    result.shown = column;
+    result.buffer.resize(column.width);
+    return result;
   }
 
-  // TextKeys::kNone for rows that miss a value.
+  // Finds or adds keys; TextKeys::kNone for rows with a missing value.
   void Find(const SelectedRows& rows, TextKeys& keys, std::uint32_t* numbers) {
     Find(rows, numbers, [&](const TextKey& key) { return keys.FindOrAdd(key); });
   }
-  // The same for keys that all agree on: TextKeys::kNone for others, too.
+  // Looks up keys after the final numbering; also TextKeys::kNone for unknown keys.
   void Find(const SelectedRows& rows, const TextKeys& keys, std::uint32_t* numbers) {
     Find(rows, numbers, [&](const TextKey& key) { return keys.Find(key); });
   }
-  // The same for those of a worker, who expects this column.
+  // Finds or adds keys of a thread, which must expect this column.
   void Find(const SelectedRows& rows, FoundKeys& keys, std::uint32_t* numbers) {
     const auto numberOf = [&](const TextKey& key) { return keys.Add(key); };
     if (!keys.TakesWholes()) return Find(rows, numbers, numberOf);
     std::uint32_t wholes[SelectedRows::kMost];
-    if (!areWhole || !FindWholes(rows, wholes)) return FindAny(rows, numbers, numberOf);
-    keys.AddWholes({wholes, rows.Size()}, kUnknown, ofWhole.data(), numbers);
+    if (!areIntegers || !FindWholes(rows, wholes)) return FindAny(rows, numbers, numberOf);
+    keys.AddWholes({wholes, rows.Size()}, kUnknown, ofIntegers.data(), numbers);
   }
-  // The same with the numbers that `numberOf(key)` has. It may be asked for a key again.
+  // The same with the number `numberOf(key)` for each key; it may be called several times for a key.
   template <typename NumberOf>
   requires std::invocable<NumberOf, TextKey>
   void Find(const SelectedRows& rows, std::uint32_t* numbers, NumberOf numberOf) {
     std::uint32_t wholes[SelectedRows::kMost];
-    if (!areWhole || !FindWholes(rows, wholes)) return FindAny(rows, numbers, numberOf);
+    if (!areIntegers || !FindWholes(rows, wholes)) return FindAny(rows, numbers, numberOf);
     std::uint16_t unknown[SelectedRows::kMost], places[SelectedRows::kMost];
     std::size_t count = 0;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      numbers[i] = ofWhole[wholes[i]];
+      numbers[i] = ofIntegers[wholes[i]];
       unknown[count] = static_cast<std::uint16_t>(i);
       count += numbers[i] == kUnknown;
     }
     std::uint32_t found[SelectedRows::kMost];
     if (count > 0) FindAny(rows.Choose({unknown, count}, places), found, numberOf);
     for (std::size_t k = 0; k < count; ++k) {
-      numbers[unknown[k]] = ofWhole[wholes[unknown[k]]] = found[k];
+      numbers[unknown[k]] = ofIntegers[wholes[unknown[k]]] = found[k];
     }
   }
 
  private:
   static constexpr std::uint32_t kUnknown = TextKeys::kNone - 1;
 
-  // Most numbers that are keys are whole and not large, and needn't be hashed. False once there are others.
+  // Fast path without hashing for small integers. Returns false once there are other values.
   bool FindWholes(const SelectedRows& rows, std::uint32_t* wholes) {
     constexpr double kEnd = FoundKeys::kEndOfWholes;
     double values[SelectedRows::kMost];
     rows.Gather(levels.Key().place, values);
     std::uint32_t most = 0;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      // Below zero, whose sign may be shown, and of missing values there are greater words.
+      // The bits of negative numbers, including -0, and missing values are greater.
       const bool isIn = std::bit_cast<std::uint64_t>(values[i]) < std::bit_cast<std::uint64_t>(kEnd);
       wholes[i] = static_cast<std::uint32_t>(isIn ? values[i] : 0);
-      areWhole &= isIn && wholes[i] == values[i];
+      areIntegers &= isIn && wholes[i] == values[i];
       most = std::max(most, wholes[i]);
     }
-    if (!areWhole) {
-      ofWhole = {};
-    } else if (most >= ofWhole.size()) {
-      AskForRoom(ofWhole, std::bit_ceil(most + 1));
-      ofWhole.resize(std::bit_ceil(most + 1), kUnknown);
+    if (!areIntegers) {
+      ofIntegers = {};
+    } else if (most >= ofIntegers.size()) {
+      AskForRoom(ofIntegers, std::bit_ceil(most + 1));
+      ofIntegers.resize(std::bit_ceil(most + 1), kUnknown);
     }
-    return areWhole;
+    return areIntegers;
   }
 
   template <typename NumberOf>
@@ -348,8 +352,8 @@ class ColumnKeys {
     while (known.size() < levels.Size()) {
       const auto level = static_cast<std::uint32_t>(known.size());
       if (shown) {
-        shown->Write(levels.Raw(level).data(), room);
-        known.push_back(numberOf({TrimRight(room), kind}));
+        shown->Write(levels.Raw(level).data(), buffer);
+        known.push_back(numberOf({TrimRight(buffer), kind}));
       } else if (levels.Key().byValue && !levels.Key().place.isText) {
         const std::array<char, 8> key = KeyOfNumber(levels.Number(level));
         known.push_back(numberOf({{key.data(), key.size()}, kind}));
@@ -364,11 +368,11 @@ class ColumnKeys {
 
   Levels levels;
   const std::uint32_t kind;
-  bool areWhole = !levels.Key().place.isText;  // all values so far, and not too large
-  AreaVector<std::uint32_t> ofWhole;           // their numbers
-  AreaVector<std::uint32_t> known;             // by level
-  std::optional<KeyColumn> shown;              // where levels are its values, and keys their texts
-  std::string room;                            // for one of these
+  bool areIntegers = !levels.Key().place.isText;  // whether all values so far were small integers
+  AreaVector<std::uint32_t> ofIntegers;           // numbers of small integers
+  AreaVector<std::uint32_t> known;                // by level
+  std::optional<KeyColumn> shown;                 // set if levels are numbers and keys their texts
+  std::string buffer;                             // buffer for such a text
 };
 
 }  // namespace zolt

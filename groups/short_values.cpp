@@ -13,9 +13,10 @@ namespace zolt {
 namespace {
 
 template <typename Key>
-class ValuePass {
+class DistinctValueScan {
  public:
-  ValuePass(WorkerPool& workers, const RowSource& rows, const ShortValues& itsWish, std::size_t itsPartitions)
+  DistinctValueScan(WorkerPool& workers, const RowSource& rows, const ShortValues& itsWish,
+                    std::size_t itsPartitions)
       : pool(workers),
         source(rows),
         wanted(itsWish),
@@ -23,12 +24,12 @@ class ValuePass {
         setCount(wanted.columns.size() * partitions),
         shared(wanted.columns.size()) {}
 
-  // Of the rows of this process.
+  // Counts the values of the rows of this process.
   Status Count() {
     ShareKeys(!wanted.see && wanted.groups.ColumnCount() == 0);
     return FillSets([this](Worker& worker, std::size_t i, const Set& set) { Count(worker, i, set); });
   }
-  // On a grid each process tells its own values apart, then those that count them get all.
+  // On a grid, each process removes its own duplicates and sends the rest to the processes that count them.
   Status Send(Communicator& grid, PartitionMail& mail) {
     ShareKeys(false);
     std::vector<std::vector<std::byte>> letters(setCount);
@@ -78,8 +79,8 @@ class ValuePass {
  private:
   using Set = KeySet<Key>;
 
-  // Takes megabytes, so it belongs to a step that may fail. Only where nobody wants to see the values of all
-  // rows can numbers be marked instead.
+  // Allocates megabytes, so it is called in a step that may fail. Bitmaps can only replace sets if the caller
+  // doesn't need the values and all rows form one group.
   void ShareKeys(bool canMark) {
     const bool areFew = shared.size() <= ValueReader<Key>::kFewColumns;
     if (!areFew || !source.file || !std::is_same_v<Key, MetKeys::Key>) return;
@@ -89,7 +90,7 @@ class ValuePass {
     }
   }
 
-  // Calls `use(worker, i, set)` for each set that has all its values.
+  // Calls `use(worker, i, set)` for each complete set.
   template <typename Use>
   Status FillSets(Use use) {
     std::vector<Set> sets(setCount);
@@ -101,7 +102,7 @@ class ValuePass {
       const bool isLast = next >= pieces.size();
       const auto fill = [&](Worker& worker, std::size_t i) {
         Set &set = sets[i], &last = lastSet.Of(worker);
-        if (set.Size() == 0) std::swap(set, last);  // which had about as many keys
+        if (set.Size() == 0) std::swap(set, last);  // it has about the right size
         readers.ForEach([&](ValueReader<Key>& reader) {
           reader.Take(i).ForEach([&](std::span<const Key> keys) { set.Add(keys); });
         });
@@ -117,7 +118,7 @@ class ValuePass {
     return {};
   }
 
-  // Until enough waits for the sets.
+  // Reads chunks until the buffered values exceed the memory limit.
   Status ReadPieces(Worker& worker) {
     ValueReader<Key>& reader = readers.Of(worker, wanted.groups, wanted.columns, partitions, shared);
     RowReader& rows = rowReaders.Of(worker, source);
@@ -164,29 +165,29 @@ class ValuePass {
   const std::size_t partitions;
   const std::size_t setCount;  // one for each list of a reader
   std::vector<Share> pieces;
-  std::atomic<std::size_t> next = 0;     // piece
-  std::atomic<std::size_t> waiting = 0;  // bytes
+  std::atomic<std::size_t> next = 0;     // next chunk
+  std::atomic<std::size_t> waiting = 0;  // in bytes
   std::deque<MetKeys> met;
   std::deque<DecimalMarks::Power> powers;
   std::vector<typename ValueReader<Key>::Shared> shared;  // by column
   PerWorker<RowReader> rowReaders{pool};
   PerWorker<ValueReader<Key>> readers{pool};
   PerWorker<std::vector<double>> distinct{pool};
-  PerWorker<Set> lastSet{pool};  // of a worker, for the room that it has
+  PerWorker<Set> lastSet{pool};  // reuses the memory of the thread's previous set
 };
 
 template <std::size_t kWords>
 Status CountColumns(Communicator& grid, WorkerPool& pool, const RowSource& rows, const ShortValues& wanted,
                     std::vector<ValueCounts>& counts) {
-  const bool isAlone = grid.Size() == 1;
-  ValuePass<ShortKey<kWords>> pass(pool, rows, wanted, PartitionCount(grid));
+  const bool isOneProcess = grid.Size() == 1;
+  DistinctValueScan<ShortKey<kWords>> pass(pool, rows, wanted, PartitionCount(grid));
   PartitionMail mail;
-  if (!isAlone) {
+  if (!isOneProcess) {
     RETURN_IF_FAILED(Agreed(grid, [&] { return pass.Send(grid, mail); }));
     RETURN_IF_FAILED(mail.Exchange(grid, pass.SetCount()));
   }
   const auto count = [&]() -> Status {
-    RETURN_IF_FAILED(isAlone ? pass.Count() : pass.Count(mail));
+    RETURN_IF_FAILED(isOneProcess ? pass.Count() : pass.Count(mail));
     counts = pass.Counts();
     return {};
   };
@@ -216,11 +217,12 @@ Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& r
   const auto rowCount = static_cast<std::size_t>(grid.Maximum(rows.file ? rows.file->LocalRows() : 0));
   const auto workers = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
   for (std::size_t begin = 0, end; begin < all; begin = end) {
-    // As many columns at once as have room. Each worker has lists for them, and counts of all groups.
+    // Processes as many columns at once as fit in memory. Each thread needs lists for them and counts for all
+    // groups.
     const std::size_t words = WordsOfValue(wanted.columns[begin], isGrouped);
-    const std::size_t ofWorker =
+    const std::size_t bytesPerThread =
         PartitionCount(grid) * kKeysInChunk * words * 8 + wanted.groups.Size() * sizeof(ValueCounts);
-    const std::size_t bytes = rowCount * words * 8 + workers * ofWorker;
+    const std::size_t bytes = rowCount * words * 8 + workers * bytesPerThread;
     const std::size_t most = std::max<std::size_t>(wanted.mostWaiting / bytes, 1);
     end = begin + 1;
     while (end < all && end < begin + most && WordsOfValue(wanted.columns[end], isGrouped) == words) ++end;

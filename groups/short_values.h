@@ -1,7 +1,8 @@
-// Counts the different values of several columns in one pass over the rows, where they take a few bytes each.
+// Counts the distinct values of several columns with short values in a single scan.
 //
-// Each worker deals the values of its rows to lists, by their hashes. Then a set for each list tells them
-// apart: all workers fill sets, which are so small that they stay in near caches.
+// Radix partitioning: each thread distributes the values of its rows over lists by their hashes. Then the
+// values of each list are added to a hash set that fits the L2 cache; different threads process different
+// sets.
 #pragma once
 
 #include <algorithm>
@@ -31,20 +32,21 @@ struct ValueCounts {
   }
 };
 
-// How many words have room for a value, as rows keep it, and for the number of its group.
+// Number of 64-bit words for a value in its stored form and the number of its group.
 std::size_t WordsOfValue(const KeyColumn& column, bool isGrouped);
-inline constexpr std::size_t kMostWords = 2;  // of short values
+inline constexpr std::size_t kMostWords = 2;  // per value
 
 struct ShortValues {
-  const GroupKeys& groups;             // the same in all processes; rows of others don't count
-  std::span<const KeyColumn> columns;  // by value; those that take as many words stand side by side
-  std::size_t mostWaiting = std::size_t{256} << 20;  // bytes, about
-  // Sees the different values when they are numbers of all rows together: each once, in one of the processes,
-  // some at a time. Workers don't wait for each other to call it.
+  const GroupKeys& groups;  // identical in all processes; rows of other groups are ignored
+  // distinguished by value; columns with equal numbers of words must be adjacent
+  std::span<const KeyColumn> columns;
+  std::size_t mostWaiting = std::size_t{256} << 20;  // approximate memory limit in bytes
+  // Called with the distinct values if they are numbers and all rows form one group: each value once, in one
+  // of the processes, in batches. Several threads may call it at once.
   std::function<void(Worker&, std::span<const double>)> see{};
 };
-GroupKeys OneGroup();  // of all rows together
-// Fills in the counts of all columns for the first group, then for the next one, and so on. Collective.
+GroupKeys OneGroup();  // contains all rows
+// Sets the counts of all columns for the first group, then for the second, and so on. Collective.
 Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& rows,
                         const ShortValues& wanted, std::span<ValueCounts> counts);
 

@@ -12,9 +12,9 @@ namespace {
 struct Sample {
   const RowSource& rows;
   const GroupBy& groupBy;
-  double read = 0, seen = 0, ofLargest = 0;  // rows
+  double read = 0, seen = 0, ofLargest = 0;  // in rows
 
-  // Rows lie side by side with others of their group as a rule, so they come from many places.
+  // Adjacent rows often belong to the same group, so the sample is taken from many locations.
   Status Take() {
     constexpr std::size_t kPlaces = 256;
     constexpr std::int64_t kRowsThere = 16;
@@ -49,7 +49,7 @@ Status AreSmallGroups(RequestContext& ccx, const Work& work, const GroupBy& grou
   constexpr double kSmallPart = 1.0 / 64;
   areSmall = false;
   if (groupBy.keys.empty()) return {};
-  std::array<double, 2> counts{};  // of all rows that are seen, and of those of the largest groups
+  std::array<double, 2> counts{};  // estimated number of visible rows, and of those in the largest group
   const Status status = Attempt([&] {
     RowSource rows;
     RETURN_IF_FAILED(FindRows(ccx, work, rows));
@@ -57,7 +57,8 @@ Status AreSmallGroups(RequestContext& ccx, const Work& work, const GroupBy& grou
     return ccx.Workers().Run(1, [&](Worker&) {
       Sample sample{rows, groupBy};
       RETURN_IF_FAILED(sample.Take());
-      const double each = static_cast<double>(rows.file->LocalRows()) / sample.read;  // stands for so many
+      // Number of rows that a sampled row represents.
+      const double each = static_cast<double>(rows.file->LocalRows()) / sample.read;
       counts = {sample.seen * each, sample.ofLargest * each};
       return Status();
     });

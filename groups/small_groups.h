@@ -1,4 +1,4 @@
-// Whether groups are for one worker each, or for all workers together.
+// Chooses whether to parallelize over groups or within them.
 #pragma once
 
 #include "groups/group_by.h"
@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-// Tells by a sample whether none of the groups has more than a small part of the rows that a request sees:
-// then there are so many that each worker may as well have some groups as some rows. Collective.
+// Estimates by a sample whether every group has only a small part of the visible rows. Then there are so many
+// groups that each thread can process whole groups. Collective.
 Status AreSmallGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, bool& areSmall);
 
 }  // namespace zolt

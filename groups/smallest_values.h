@@ -1,4 +1,4 @@
-// What stands for the texts of keys, for answers that show both.
+// Representative values for key texts, for results that contain both.
 #pragma once
 
 #include <algorithm>
@@ -11,8 +11,8 @@
 
 namespace zolt {
 
-// Where many values have one text, each partition knows the smallest that has come to it. Lets all of them
-// know that of all groups. Collective.
+// If several values have the same text, each partition knows only the smallest one that it has received. This
+// assigns the smallest value of all groups to every partition. Collective.
 template <typename Parts>
 Status ShareSmallestValues(RequestContext& ccx, const GroupBy& groupBy, GroupsAt place,
                            Groups<Parts>& groups) {
@@ -42,7 +42,7 @@ Status ShareSmallestValues(RequestContext& ccx, const GroupBy& groupBy, GroupsAt
           all[i].Save(all[i].Find(identity), key);
         }
         std::span<const std::byte> bytes = key;
-        (void)partition.keys.Load(bytes);  // the same group
+        (void)partition.keys.Load(bytes);  // updates the existing group
       }
     }
     return Status();

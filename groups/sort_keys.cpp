@@ -13,7 +13,7 @@ constexpr std::size_t kBatch = SelectedRows::kMost;
 
 SortKeys::SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLevels, const WorkerPool& pool)
     : groupBy(itsGroupBy),
-      noters(pool),
+      encoders(pool),
       ranked(std::make_shared<std::vector<Levels>>(groupBy.keys.begin(), groupBy.keys.end())) {
   for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
     if (haveFewLevels[i]) {
@@ -26,8 +26,8 @@ SortKeys::SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLe
   }
 }
 
-SortKeys::Noter& SortKeys::NoterOf(const Worker& worker) {
-  Noter& noter = noters.Of(worker);
+SortKeys::RowEncoder& SortKeys::EncoderOf(const Worker& worker) {
+  RowEncoder& noter = encoders.Of(worker);
   if (noter.levels.empty()) {
     for (const KeyColumn& key : groupBy.keys) noter.levels.emplace_back(key);
     noter.seen.resize(valueWords);
@@ -35,11 +35,11 @@ SortKeys::Noter& SortKeys::NoterOf(const Worker& worker) {
   return noter;
 }
 
-// What the others have in their columns isn't learned: it would stand for the text of a group that may have
-// no such value.
+// Values of incomplete rows must not be added to levels, where they could represent the text of a group that
+// doesn't contain them.
 SelectedRows SortKeys::WithKeys(const Worker& worker, const SelectedRows& rows, std::uint16_t* room) {
   bool isMissing[kBatch] = {};
-  for (MetLevels& column : NoterOf(worker).levels) {
+  for (MetLevels& column : EncoderOf(worker).levels) {
     const KeyColumn& key = column.levels.Key();
     if (!key.keepsMissing || key.IsDivided()) column.levels.FindMissing(rows, isMissing);
   }
@@ -54,7 +54,7 @@ SelectedRows SortKeys::WithKeys(const Worker& worker, const SelectedRows& rows, 
 }
 
 SortKeys::Notes SortKeys::Note(const Worker& worker, const SelectedRows& rows, std::uint64_t* room) {
-  Noter& noter = NoterOf(worker);
+  RowEncoder& noter = EncoderOf(worker);
   const std::size_t count = rows.Size();
   auto* const levels = reinterpret_cast<std::uint32_t*>(room + valueWords * count);
   for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -77,20 +77,20 @@ Status SortKeys::Settle(RequestContext& ccx) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
       if (columns[i].words) continue;
       keys.push_back({&groupBy.orders[i], {}, &(*ranked)[i]});
-      noters.ForEach([&](Noter& noter) { keys.back().workers.push_back(&noter.levels[i]); });
+      encoders.ForEach([&](RowEncoder& noter) { keys.back().workers.push_back(&noter.levels[i]); });
     }
     seen.resize(valueWords);
-    noters.ForEach([&](const Noter& noter) {
+    encoders.ForEach([&](const RowEncoder& noter) {
       for (std::size_t i = 0; i < valueWords; ++i) seen[i].Merge(noter.seen[i]);
     });
     return Status();
   }));
   if (!seen.empty()) MergeOverGrid(ccx.Grid(), std::span(seen));
   RETURN_IF_FAILED(RankLevelsOfAll(ccx, keys));
-  return Agreed(ccx, [&] { return Arrange(seen), Status(); });
+  return Agreed(ccx, [&] { return ChoosePacking(seen), Status(); });
 }
 
-void SortKeys::Arrange(std::span<const SeenBits> seen) {
+void SortKeys::ChoosePacking(std::span<const SeenBits> seen) {
   std::size_t count = 0;
   const auto add = [&](std::span<const SeenBits> values) {
     for (const SeenBits bits : values) packing.Add(bits);
@@ -102,7 +102,7 @@ void SortKeys::Arrange(std::span<const SeenBits> seen) {
     column.packed =
         add(column.words ? seen.subspan(column.noted, column.words->OfLevel()) : std::span(&ofRanks, 1));
   }
-  if (packing.Words() == 0) {  // all rows have one key, and it takes a word all the same
+  if (packing.Words() == 0) {  // all rows have the same key; it still needs a word
     const SeenBits any = SeenBits::Below(2);
     (void)add({&any, 1});
   }
@@ -137,14 +137,15 @@ void SortKeys::Pack(const Notes& notes, std::size_t first, std::size_t count, st
   }
 }
 
-// The rows of a level follow each other in the first column; in others it is looked for by its words.
+// In the first column, the rows of a level are adjacent; in other columns, levels are looked up by their
+// words.
 Levels SortKeys::ListValues(std::size_t i, const std::uint64_t* rows, std::size_t stride,
                             std::span<std::uint32_t> ofRows) const {
   constexpr std::size_t kValueWords = ValueWords::kLongest / sizeof(std::uint64_t);
   const Column& column = columns[i];
   const std::size_t ofLevel = column.words->OfLevel(), ofValue = column.words->OfValue();
   Levels levels(groupBy.keys[i]);
-  if (columns.size() == 1 && !ofRows.empty()) {  // the rows have their groups, which are the levels
+  if (columns.size() == 1 && !ofRows.empty()) {  // the rows have their groups already, which are the levels
     levels.EndSearch();
     levels.Reserve(ofRows.back() + 1);
   }
@@ -159,20 +160,20 @@ Levels SortKeys::ListValues(std::size_t i, const std::uint64_t* rows, std::size_
                      rows + begin * stride, stride, {words + k * count, count});
     }
     for (std::size_t row = 0; row < count; ++row) {
-      bool isOther = levels.Size() == 0;
+      bool isNewLevel = levels.Size() == 0;
       for (std::size_t k = 0; k < ofLevel; ++k) {
-        isOther |= std::exchange(last[k], words[k * count + row]) != words[k * count + row];
+        isNewLevel |= std::exchange(last[k], words[k * count + row]) != words[k * count + row];
       }
-      bool isOtherValue = isOther;  // as a rule, rows of a level have the same one
+      bool isNewValue = isNewLevel;  // rows of a level usually have the same value
       for (std::size_t k = ofLevel; k < ofLevel + ofValue; ++k) {
-        isOtherValue |= std::exchange(last[k], words[k * count + row]) != words[k * count + row];
+        isNewValue |= std::exchange(last[k], words[k * count + row]) != words[k * count + row];
       }
-      if (isOther) {
+      if (isNewLevel) {
         level = i == 0 ? static_cast<std::uint32_t>(levels.Size())
                        : known.FindOrAdd(reinterpret_cast<const char*>(last));
       }
       ofRows[begin + row] = level;
-      if (!isOtherValue) continue;
+      if (!isNewValue) continue;
       char value[ValueWords::kLongest];
       column.words->Restore(words, count, row, value);
       level == levels.Size() ? levels.List(value) : levels.AddRaw(level, value);

@@ -1,9 +1,10 @@
-// The key of each row in a word or a few, which compare as the groups follow each other.
+// Normalized sort keys: packs the group key of each row into a few 64-bit words that compare like the groups.
 //
-// A column with few levels gives the rank of its level, any other the words of its value. What these are, and
-// which of their bits matter, is known only when all rows have been read; until then they wait as notes:
+// A column with few levels is represented by the rank of its level, any other by the words of its value. The
+// ranks, and which bits of the values are significant, are known only after all rows have been read; until
+// then keys are buffered as notes:
 //
-//   keys.Note(worker, rows, notes);  // all workers, for all rows
+//   keys.Note(worker, rows, notes);  // by all threads, for all rows
 //   RETURN_IF_FAILED(keys.Settle(ccx));
 //   keys.Pack(worker, notes, ..., words);
 //   GroupKeys groups = keys.List(sortedRows, stride, groupsOfRows);
@@ -23,57 +24,60 @@ namespace zolt {
 
 class SortKeys {
  public:
-  // What one worker knows of the rows that it has noted.
+  // What a thread knows about the rows that it has noted.
   class Noter {
     friend SortKeys;
     std::vector<MetLevels> levels;  // by column
-    std::vector<SeenBits> seen;     // by word of values
+    std::vector<SeenBits> seen;     // by word of the values
   };
-  // Of some rows.
+  // The keys of a batch of rows before packing.
   struct Notes {
     const Noter* by;
     const std::uint64_t* words;
     std::size_t rows;
   };
 
-  // The grouping is the caller's. Columns that haven't few levels are such as ValueWords can hold.
+  // `itsGroupBy` is owned by the caller. ValueWords must be able to represent all columns that don't have few
+  // levels.
   SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLevels, const WorkerPool& pool);
 
-  // Whether keys follow each other as the grouping wants. Otherwise some do as their bytes.
+  // Whether packed keys sort in the order that the grouping requests. Otherwise some columns are sorted by
+  // their bytes.
   bool AreInOrder() const;
 
-  // Those of the rows that belong to a group. `room` is used as long as they are.
+  // Selects the rows that belong to a group. `room` must live as long as the result.
   SelectedRows WithKeys(const Worker& worker, const SelectedRows& rows, std::uint16_t* room);
   std::size_t NoteWords(std::size_t rows) const { return valueWords * rows + (rankCount * rows + 1) / 2; }
   Notes Note(const Worker& worker, const SelectedRows& rows, std::uint64_t* room);
-  Status Settle(RequestContext& ccx);  // collective
+  Status Settle(RequestContext& ccx);  // determines ranks and significant bits; collective
 
-  std::size_t Words() const { return packing.Words(); }  // of a row
-  std::size_t KeyWords() const { return keyWords; }      // the first ones, which tell its group
-  // So many rows from `first` on. Without steps they stand before all of their line of an axis.
+  std::size_t Words() const { return packing.Words(); }  // per row
+  std::size_t KeyWords() const { return keyWords; }      // the first words, which identify the group
+  // Packs `count` rows, beginning with `first`. Steps::Without omits the step of an axis, so that the key
+  // sorts before all steps of its time series.
   enum class Steps { With, Without };
   void Pack(const Notes& notes, std::size_t first, std::size_t count, std::uint64_t* words,
             Steps steps = Steps::With) const;
 
-  // The groups of sorted rows, which are `stride` words apart. For those who only read them.
+  // The groups of sorted rows, which are `stride` words apart. The result is only for reading.
   GroupKeys List(const std::uint64_t* rows, std::size_t stride, std::span<std::uint32_t> groups) const;
 
  private:
   struct Column {
-    std::optional<ValueWords> words;          // none: it has ranks
-    std::size_t noted;                        // words or ranks of other columns before it
-    std::size_t packed = 0, packedValue = 0;  // where its level and its value begin among what is packed
+    std::optional<ValueWords> words;          // none if the column has ranks
+    std::size_t noted;                        // offset in the notes, in words or ranks
+    std::size_t packed = 0, packedValue = 0;  // index of its level and its value in `packing`
   };
 
-  Noter& NoterOf(const Worker& worker);
-  void Arrange(std::span<const SeenBits> seen);
+  Noter& EncoderOf(const Worker& worker);
+  void ChoosePacking(std::span<const SeenBits> seen);
   Levels ListValues(std::size_t column, const std::uint64_t* rows, std::size_t stride,
                     std::span<std::uint32_t> ofRows) const;
 
   const GroupBy& groupBy;
   std::vector<Column> columns;
-  std::size_t valueWords = 0, rankCount = 0;  // noted of each row
-  PerWorker<Noter> noters;
+  std::size_t valueWords = 0, rankCount = 0;  // per row in the notes
+  PerWorker<Noter> encoders;
   const std::shared_ptr<std::vector<Levels>> ranked;  // by column
   BitPacking packing;
   std::size_t keyWords = 0;

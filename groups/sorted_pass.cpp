@@ -13,14 +13,14 @@ namespace {
 using Word = std::uint64_t;
 using Words = AreaVector<Word>;
 
-// A range is so large that its lists lie in huge pages, and is cut further into slices that a near cache
-// holds.
+// Ranges are large enough for their lists to use huge pages. Each is divided into slices that fit the L2
+// cache.
 constexpr std::size_t kRowsOfRange = 160'000, kSlicesOfRange = 8;
-constexpr std::size_t kFewestPieces = 16;  // otherwise they are as large as ranges
+constexpr std::size_t kFewestPieces = 16;  // with more rows, chunks are as large as ranges
 
-// Calls job(i, worker) for each i below `count`.
+// Calls job(i, worker) for each i below `count`, on all threads.
 template <typename Job>
-Status ShareJobs(WorkerPool& pool, std::size_t count, Job job) {
+Status RunOnThreads(WorkerPool& pool, std::size_t count, Job job) {
   std::atomic<std::size_t> next = 0;
   return pool.Run(std::clamp(count, std::size_t{1}, pool.Size()), [&](Worker& worker) -> Status {
     for (std::size_t i; (i = next++) < count && !worker.MustStop();) RETURN_IF_FAILED(job(i, worker));
@@ -28,9 +28,9 @@ Status ShareJobs(WorkerPool& pool, std::size_t count, Job job) {
   });
 }
 
-// Without its values.
+// Enlarges a buffer without preserving its contents.
 template <typename Vector>
-auto* MakeRoom(Vector& room, std::size_t count) {
+auto* EnsureSize(Vector& room, std::size_t count) {
   if (room.size() < count) {
     room.clear();
     AskForRoom(room, count);
@@ -39,20 +39,20 @@ auto* MakeRoom(Vector& room, std::size_t count) {
   return room.data();
 }
 
-RowMemory TakeWords(std::size_t count) {
-  constexpr std::size_t kWorthAsking = std::size_t{1} << 20;  // bytes
-  if (count * sizeof(Word) >= kWorthAsking) CheckInterruption(count * sizeof(Word));
+RowMemory AllocateWords(std::size_t count) {
+  constexpr std::size_t kMinBytesToCheck = std::size_t{1} << 20;  // in bytes
+  if (count * sizeof(Word) >= kMinBytesToCheck) CheckInterruption(count * sizeof(Word));
   return RowMemory(count * sizeof(Word));
 }
 
-// Rows have so few that a call would take longer.
+// Rows have so few words that a call of memcpy would take longer.
 Word* CopyWords(const Word* from, std::size_t count, Word* to) {
   if (count == 1) return *to = *from, to + 1;
   if (count == 2) return to[0] = from[0], to[1] = from[1], to + 2;
   return std::copy_n(from, count, to);
 }
 
-// By their keys from `word` on, which the entries have. Those with the same key keep their order.
+// Stable sort by the key words from `word` on; the entries contain the word `word`.
 template <typename RowOf>
 void SortByKeys(std::span<WordEntry> entries, WordEntry* room, RowOf rowOf, std::size_t word,
                 std::size_t words) {
@@ -66,7 +66,7 @@ void SortByKeys(std::span<WordEntry> entries, WordEntry* room, RowOf rowOf, std:
 
 }  // namespace
 
-// Some rows as they were read, until their keys can be packed.
+// The rows of a chunk until their keys can be packed.
 class SortedPass::Piece {
  public:
   struct Batch {
@@ -74,11 +74,12 @@ class SortedPass::Piece {
     const Word* kept;
   };
 
-  // Memory comes little by little, as a clause may leave few of the rows. No more than `most` are needed.
+  // Allocates memory in steps, since a WHERE clause may exclude most rows. At most `most` words will be
+  // needed in total.
   Word* Take(std::size_t words, std::size_t most) {
     constexpr std::size_t kAtOnce = std::size_t{1} << 18;
     if (words > left.size()) {
-      const RowMemory& more = memory.emplace_back(TakeWords(std::max(std::min(most, kAtOnce), words)));
+      const RowMemory& more = memory.emplace_back(AllocateWords(std::max(std::min(most, kAtOnce), words)));
       left = {reinterpret_cast<Word*>(more.data()), more.size() / sizeof(Word)};
     }
     return std::exchange(left, left.subspan(words)).data();
@@ -92,15 +93,15 @@ class SortedPass::Piece {
   std::span<Word> left;
 };
 
-// What a worker needs again and again.
+// Reusable buffers of a thread.
 class SortedPass::Room {
  public:
-  // Copies the rows of some lists in the order of their keys, and returns their end.
+  // Copies the rows of some lists in key order and returns the end of the copy.
   Word* Sort(std::span<const std::span<const Word>> lists, std::size_t stride, std::size_t keyWords,
              Word* to) {
     std::size_t count = 0;
     for (const std::span<const Word> list : lists) count += list.size() / stride;
-    WordEntry* next = MakeRoom(entries, count);
+    WordEntry* next = EnsureSize(entries, count);
     for (std::uint32_t list = 0; list < lists.size(); ++list) {
       const Word* const end = lists[list].data() + lists[list].size();
       std::uint32_t number = 0;
@@ -108,7 +109,7 @@ class SortedPass::Room {
     }
     const auto rowOf = [=](const WordEntry& entry) { return &lists[entry.partition][entry.number * stride]; };
     const std::span sorted(entries.data(), count);
-    SortByKeys(sorted, MakeRoom(others, count), rowOf, 0, keyWords);
+    SortByKeys(sorted, EnsureSize(others, count), rowOf, 0, keyWords);
     for (const WordEntry& entry : sorted) to = CopyWords(rowOf(entry), stride, to);
     return to;
   }
@@ -129,12 +130,12 @@ Status IsWorthSorting(RequestContext& ccx, const Work& work, const GroupBy& grou
     return std::max(key.RawLength(), key.width) > kLongestLevel;
   };
   forecast = {};
-  // Who watches a limit of levels or groups has to see them on the way.
+  // A limit on levels or groups must be checked during the scan.
   if (groupBy.chosen || groupBy.mergeLimit > 0 || groupBy.IsTooMany(kNoGroup)) return {};
   if (keys.empty() || keys[0].axis || std::ranges::any_of(keys, isLong)) return {};
   RETURN_IF_FAILED(ForeseeGroups(ccx, work, groupBy, keepsValues, forecast));
   for (std::size_t i = 0; forecast.areMany && i < keys.size(); ++i) {
-    // The levels of a single key are the groups, which no partition shares with others.
+    // For a single key, the levels are the groups, which aren't shared between partitions.
     forecast.haveFewLevels[i] = keys.size() > 1 && (forecast.haveFewLevels[i] || keys[i].IsDivided());
     forecast.areMany = forecast.haveFewLevels[i] || ValueWords::CanHold(keys[i]);
   }
@@ -160,8 +161,8 @@ Status SortedPass::DealRows(std::size_t keptLength, const Keep& keep) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     piles.resize(pieces.size());
     PerWorker<Room> rooms(pool);
-    return ShareJobs(pool, pieces.size(), [&](std::size_t i, Worker& worker) {
-      piles[i] = PileUp(pieces[i], rooms.Of(worker));
+    return RunOnThreads(pool, pieces.size(), [&](std::size_t i, Worker& worker) {
+      piles[i] = Partition(pieces[i], rooms.Of(worker));
       return Status();
     });
   }));
@@ -196,7 +197,7 @@ Status SortedPass::ReadRows(const Keep& keep) {
   RowSource source;
   RETURN_IF_FAILED(FindRows(ccx, work, source));
   if (!source.file || source.file->LocalRows() == 0) return {};
-  // So many rows come at least. Where there is no room for them, nobody needs to find that out by filling it.
+  // At least this many rows are expected. If there is too little memory for them, fail early.
   constexpr std::size_t kLeastRows = 100'000;
   const std::size_t least = kLeastRows / owners * keptWords * sizeof(Word);
   RETURN_IF_FAILED(pool.Run(1, [=](Worker&) { return CheckInterruption(least), Status(); }));
@@ -204,13 +205,14 @@ Status SortedPass::ReadRows(const Keep& keep) {
   const std::vector<Share> shares = zolt::DealRows(source, std::max(count, kFewestPieces));
   pieces.resize(shares.size());
   PerWorker<RowReader> readers(pool);
-  return ShareJobs(pool, shares.size(), [&](std::size_t i, Worker& worker) {
+  return RunOnThreads(pool, shares.size(), [&](std::size_t i, Worker& worker) {
     Reading reading{*this, keep, worker, pieces[i], RowsIn(shares[i])};
     return AddRows(worker, readers.Of(worker, source), shares[i], reading);
   });
 }
 
-// Cuts at the keys of some rows of all processes, so that about as many rows come to each range.
+// Chooses splitters from a sample of the keys of all processes, so that ranges have about the same number of
+// rows.
 Status SortedPass::ChooseRanges() {
   constexpr std::size_t kFewest = 32, kMost = 1024, kSamplesOfRange = 128;
   std::int64_t mine = 0;
@@ -258,7 +260,7 @@ Status SortedPass::ChooseRanges() {
   });
 }
 
-// All rows take each step of their searches together, so that none waits for the one before.
+// Branch-free binary search for all rows at once, so that their cache misses overlap.
 void SortedPass::FindSlices(const Word* words, std::span<std::uint16_t> ofRows) const {
   const std::size_t length = keys.Words(), keyWords = keys.KeyWords();
   const Word* const begins = edgeBegins.data();
@@ -271,7 +273,7 @@ void SortedPass::FindSlices(const Word* words, std::span<std::uint16_t> ofRows) 
   }
   for (std::size_t i = 0; i < ofRows.size(); ++i, words += length) {
     if (begins[ofRows[i]] != *words) continue;
-    std::size_t slice = ofRows[i];  // among those that begin as the row does
+    std::size_t slice = ofRows[i];  // binary search among the splitters with the same first word
     for (std::size_t end = rangeCount * kSlicesOfRange - 1; slice < end;) {
       const std::size_t middle = (slice + end) / 2;
       const Word* const edge = &edges[middle * keyWords];
@@ -282,20 +284,20 @@ void SortedPass::FindSlices(const Word* words, std::span<std::uint16_t> ofRows) 
   }
 }
 
-// The piece is gone then.
-SortedPass::Pile SortedPass::PileUp(Piece& itsPiece, Room& room) const {
+// Partitions the rows of a chunk by slice and frees the chunk.
+SortedPass::PartitionedRows SortedPass::Partition(Piece& itsPiece, Room& room) const {
   const Piece piece = std::exchange(itsPiece, {});
   const std::size_t length = keys.Words(), kept = keptWords, stride = Stride(),
                     slices = rangeCount * kSlicesOfRange;
-  Word* words = MakeRoom(room.words, piece.rows * length);
-  std::uint16_t* ofRows = MakeRoom(room.slices, piece.rows);
+  Word* words = EnsureSize(room.words, piece.rows * length);
+  std::uint16_t* ofRows = EnsureSize(room.slices, piece.rows);
   std::size_t row = 0;
   for (const Piece::Batch& batch : piece.batches) {
     keys.Pack(batch.notes, 0, batch.notes.rows, words + row * length);
     FindSlices(words + row * length, {ofRows + row, batch.notes.rows});
     row += batch.notes.rows;
   }
-  Pile pile{TakeWords(piece.rows * stride), std::vector<Word>(slices + 1)};
+  PartitionedRows pile{AllocateWords(piece.rows * stride), std::vector<Word>(slices + 1)};
   for (const std::uint16_t slice : std::span(ofRows, piece.rows)) pile.begins[slice + 1u] += stride;
   std::partial_sum(pile.begins.begin(), pile.begins.end(), pile.begins.begin());
   std::vector<Word*> next(slices);
@@ -312,24 +314,25 @@ SortedPass::Pile SortedPass::PileUp(Piece& itsPiece, Room& room) const {
 Status SortedPass::SendToOwners() {
   Communicator& grid = ccx.Grid();
   const std::size_t members = owners + 1, each = rangeCount / owners * kSlicesOfRange;
-  std::vector<Pile> out, in;  // by member; the last one gets nothing
+  std::vector<PartitionedRows> out, in;  // by process; the coordinator gets nothing
   std::vector<Communicator::Bytes> from;
   std::vector<Communicator::Room> to;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    in = out = std::vector(members, Pile{{}, std::vector<Word>(each + 1)});
+    in = out = std::vector(members, PartitionedRows{{}, std::vector<Word>(each + 1)});
     from.resize(members);
     to.resize(members);
     return RunJobs(pool, owners, owners, [&](std::size_t owner) {
-      Pile& its = out[owner];
+      PartitionedRows& its = out[owner];
       for (std::size_t i = 0; i < each; ++i) {
         its.begins[i + 1] = its.begins[i];
-        for (const Pile& pile : piles)
+        for (const PartitionedRows& pile : piles)
           its.begins[i + 1] += pile.Of(owner * each + i, owner * each + i + 1).size();
       }
-      its.rows = TakeWords(its.begins.back());
+      its.rows = AllocateWords(its.begins.back());
       Word* next = its.Of(0, each).data();
       for (std::size_t slice = owner * each; slice < (owner + 1) * each; ++slice) {
-        for (const Pile& pile : piles) next = std::ranges::copy(pile.Of(slice, slice + 1), next).out;
+        for (const PartitionedRows& pile : piles)
+          next = std::ranges::copy(pile.Of(slice, slice + 1), next).out;
       }
       return Status();
     });
@@ -342,22 +345,22 @@ Status SortedPass::SendToOwners() {
     }
     grid.AllToAll(from, to);
   };
-  exchange([](Pile& pile) { return std::span(pile.begins); });
+  exchange([](PartitionedRows& pile) { return std::span(pile.begins); });
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (Pile& pile : in) pile.rows = TakeWords(pile.begins.back());
+    for (PartitionedRows& pile : in) pile.rows = AllocateWords(pile.begins.back());
     return Status();
   }));
-  exchange([&](Pile& pile) { return pile.Of(0, each); });
+  exchange([&](PartitionedRows& pile) { return pile.Of(0, each); });
   piles = std::move(in);
   return {};
 }
 
-// Partitions are dealt to their owners in turn.
+// Partitions are distributed round-robin over their owners.
 Status SortedPass::SortRanges(const UseRange& use) {
   const auto rank = static_cast<std::size_t>(ccx.Grid().Rank());
   if (rank >= owners) return {};
   PerWorker<Room> rooms(pool);
-  return ShareJobs(pool, rangeCount / owners, [&](std::size_t i, Worker& worker) {
+  return RunOnThreads(pool, rangeCount / owners, [&](std::size_t i, Worker& worker) {
     Range range = Sort(i, rooms.Of(worker));
     use(i * owners + rank, range);
     return Status();
@@ -367,9 +370,9 @@ Status SortedPass::SortRanges(const UseRange& use) {
 SortedPass::Range SortedPass::Sort(std::size_t range, Room& room) const {
   const std::size_t stride = Stride(), first = range * kSlicesOfRange, end = first + kSlicesOfRange;
   std::size_t count = 0;
-  for (const Pile& pile : piles) count += pile.Of(first, end).size() / stride;
+  for (const PartitionedRows& pile : piles) count += pile.Of(first, end).size() / stride;
   if (count >= kNoGroup) throw std::bad_alloc();
-  Word* const rows = MakeRoom(room.words, count * stride + stride);
+  Word* const rows = EnsureSize(room.words, count * stride + stride);
   Word* next = rows;
   std::vector<std::span<const Word>> lists(piles.size());
   for (std::size_t slice = first; slice < end; ++slice) {
@@ -377,7 +380,7 @@ SortedPass::Range SortedPass::Sort(std::size_t range, Room& room) const {
     for (std::size_t i = 0; i < piles.size(); ++i) lists[i] = piles[i].Of(slice, slice + 1);
     next = room.Sort(lists, stride, keys.KeyWords(), next);
   }
-  const std::span groups(MakeRoom(room.groups, count), count);
+  const std::span groups(EnsureSize(room.groups, count), count);
   return {keys.List(rows, stride, groups), reinterpret_cast<const char*>(rows + keys.Words()),
           stride * sizeof(Word), groups};
 }

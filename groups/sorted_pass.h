@@ -1,13 +1,13 @@
-// Groups that are nearly as many as their rows, found by sorting the rows.
+// Sort-based aggregation, for groupings with nearly as many groups as rows.
 //
-// Hardly any row would find its group in a table of known ones, and answers want groups in their order
-// anyway. So each row becomes its packed key and what the parts keep of it, and goes to the range that has
-// its key, in whichever process. A range is sorted slice by slice, while a cache holds that, and is a
-// partition of the result.
+// A hash table would be useless here, since hardly any row belongs to a known group, and results are usually
+// sorted anyway. So each row is reduced to its packed key and the values that the aggregate states need, and
+// sent to the process that owns its key range. Ranges are sorted slice by slice, each of which fits the
+// cache. A range becomes a partition of the result.
 //
-// The partitions of a process follow each other in the order of their keys, and so do the processes. A line
-// of an axis stays in one partition. Parts get all their rows at once, group after group: those of a
-// group in the order of the processes, and those of a process in the order of the table.
+// The partitions of a process are sorted by key, and so are the processes. All steps of a time series are in
+// the same partition. The states receive all rows at once, group by group; the rows of a group are sorted by
+// process and then in table order.
 #pragma once
 
 #include <functional>
@@ -21,19 +21,20 @@
 
 namespace zolt {
 
-// Whether the rows of a grouping are best sorted, and what the pass needs to know then. Collective.
+// Predicts whether sorting is the fastest method for a grouping, and returns the forecast that SortedPass
+// needs. Collective.
 Status IsWorthSorting(RequestContext& ccx, const Work& work, const GroupBy& groupBy, bool keepsValues,
                       GroupForecast& forecast);
 
 class SortedPass {
  public:
-  // All of these are the caller's.
+  // The caller owns all arguments.
   SortedPass(RequestContext& request, const Work& itsWork, const GroupBy& itsGroupBy,
              const GroupForecast& forecast);
   ~SortedPass();
 
   bool IsInOrder() const { return keys.AreInOrder(); }
-  // Each process gets the groups that it owns. Collective.
+  // Computes the groups that each process owns. Collective.
   template <typename Parts>
   Status Run(const Parts& fresh, Groups<Parts>& found) {
     const auto keep = [&](const SelectedRows& rows, char* const* places) { fresh.Keep(rows, places); };
@@ -53,17 +54,17 @@ class SortedPass {
   using Keep = std::function<void(const SelectedRows& rows, char* const* places)>;
   struct Range {
     GroupKeys keys;
-    const char* kept;    // of its first row
-    std::size_t stride;  // bytes
+    const char* kept;    // values of the first row
+    std::size_t stride;  // in bytes
     std::span<const std::uint32_t> groups;
   };
   using UseRange = std::function<void(std::size_t partition, Range& range)>;
   class Piece;
   class Room;
-  // Rows, one slice after the other: those of a piece, or what a process has sent.
-  struct Pile {
+  // Rows partitioned by slice, of a chunk or received from a process.
+  struct PartitionedRows {
     RowMemory rows;
-    std::vector<std::uint64_t> begins;  // words; of each slice, then the end
+    std::vector<std::uint64_t> begins;  // begin of each slice in words, then the end
 
     std::span<std::uint64_t> Of(std::size_t begin, std::size_t end) const {
       return {reinterpret_cast<std::uint64_t*>(rows.data()) + begins[begin], begins[end] - begins[begin]};
@@ -74,7 +75,7 @@ class SortedPass {
   Status ReadRows(const Keep& keep);
   Status ChooseRanges();
   void FindSlices(const std::uint64_t* words, std::span<std::uint16_t> ofRows) const;
-  Pile PileUp(Piece& piece, Room& room) const;
+  PartitionedRows Partition(Piece& piece, Room& room) const;
   Status SendToOwners();
   Status SortRanges(const UseRange& use);
   Range Sort(std::size_t range, Room& room) const;
@@ -88,10 +89,11 @@ class SortedPass {
   SortKeys keys;
   std::size_t keptWords = 0;
   std::vector<Piece> pieces;
-  std::size_t rangeCount = 0;             // as many for each owner
-  std::vector<std::uint64_t> edges;       // the first key of each slice but the first
-  std::vector<std::uint64_t> edgeBegins;  // their first words, and the largest ones up to a power of two
-  std::vector<Pile> piles;
+  std::size_t rangeCount = 0;        // a multiple of the number of owners
+  std::vector<std::uint64_t> edges;  // first key of each slice except the first one
+  // first words of these keys, padded to a power of two with the largest value
+  std::vector<std::uint64_t> edgeBegins;
+  std::vector<PartitionedRows> piles;
 };
 
 }  // namespace zolt

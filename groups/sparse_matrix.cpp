@@ -3,7 +3,7 @@
 namespace zolt {
 
 std::vector<std::uint32_t> CutEvenly(std::span<const std::size_t> begins, std::size_t mostPieces) {
-  constexpr std::size_t kWorthAPiece = 4096;  // entries and rows
+  constexpr std::size_t kWorthAPiece = 4096;  // entries and rows per chunk
   const std::size_t rows = begins.size() - 1, work = begins.back() + rows;
   const std::size_t pieces = std::clamp(work / kWorthAPiece, std::size_t{1}, mostPieces);
   std::vector<std::uint32_t> cuts{0};

@@ -1,13 +1,12 @@
-// Numbers for pairs of keys, of which most have none: terms in texts, ratings by users, items in baskets,
-// edges of a graph. Rows are compressed (CSR).
+// Sparse matrices in CSR format: terms in texts, ratings by users, items in baskets, edges of a graph.
 //
-//   std::vector<std::vector<SparseEntry<double>>> found;  // by pieces of the rows: {user, item, rating}
+//   std::vector<std::vector<SparseEntry<double>>> found;  // by row chunk: {user, item, rating}
 //   SparseMatrix<double> ratings, byItem;
 //   RETURN_IF_FAILED(ratings.Make(pool, found, users, items));
 //   RETURN_IF_FAILED(ratings.Transpose(pool, byItem));
 //   const auto [items, values] = ratings[user];
 //
-// Passes over the rows take an accumulator, as scans do:
+// Passes over the rows take an accumulator, like table scans:
 //
 //   struct Squares {
 //     double sum = 0;
@@ -38,7 +37,7 @@
 
 namespace zolt {
 
-// Where it only counts which pairs there are.
+// The value type of matrices that only store which entries exist.
 struct NoValue {
   NoValue& operator+=(const NoValue&) { return *this; }
 };
@@ -52,9 +51,9 @@ struct SparseEntry {
 template <typename Value>
 struct SparseRow {
   std::span<const std::uint32_t> columns;  // ascending
-  std::span<const Value> values;           // of these columns; none for NoValue
+  std::span<const Value> values;           // of these columns; empty for NoValue
 
-  // Those from `begin` to below `end`.
+  // The entries with columns from `begin` to below `end`.
   SparseRow Between(std::uint32_t begin, std::uint32_t end) const {
     const auto first = static_cast<std::size_t>(std::ranges::lower_bound(columns, begin) - columns.begin());
     const auto size =
@@ -63,11 +62,11 @@ struct SparseRow {
   }
 };
 
-// Where pieces of rows begin that have about as many entries each, then the end. `begins` tells where rows
-// begin among the entries, then their number.
+// Splits rows into chunks with about the same number of entries; returns the begin of each chunk, then the
+// end. `begins` contains the index of each row's first entry, then the number of entries.
 std::vector<std::uint32_t> CutEvenly(std::span<const std::size_t> begins, std::size_t mostPieces = 256);
 
-// Ranges of rows that follow each other, for entries that come in any order: there they wait for the others.
+// Ranges of rows for partitioning unsorted entries.
 class RowRanges {
  public:
   explicit RowRanges(std::uint32_t rows)
@@ -79,14 +78,14 @@ class RowRanges {
   std::size_t FirstOf(std::size_t range) const { return range << shift; }
 
  private:
-  static constexpr int kBits = 10;  // so many that a processor writes to all of them at once
+  static constexpr int kBits = 10;  // so few that a processor can write to all of them alternately
 
   int shift;
   std::size_t count;
 };
 
-// Not filled ahead, as a vector would be. Large ones come in huge pages, and serve the next one. Whoever
-// makes one asks the limit first.
+// An uninitialized array. Large ones use huge pages and are recycled by a free list. Callers must check the
+// memory limit before.
 struct FreeArray {
   std::size_t bytes;
   void operator()(void* items) const { FreeListMemory(items, bytes); }
@@ -98,21 +97,22 @@ AreaArray<Item> MakeArray(std::size_t count) {
   return {static_cast<Item*>(TakeListMemory(count * sizeof(Item))), {count * sizeof(Item)}};
 }
 
-// Entries that lie in ranges of rows, those of each place in their order. Where they have come from isn't
-// needed any more.
+// Entries partitioned by ranges of rows; those of the same position keep their order. The original lists
+// aren't needed afterwards.
 template <typename Value>
 struct EntriesInRanges {
   using Entry = SparseEntry<Value>;
 
   explicit EntriesInRanges(std::uint32_t itsRows) : rows(itsRows), ranges(itsRows) {}
 
-  // From lists; those beyond the rows and columns are left out, such as keys without a number.
+  // Partitions the entries of some lists. Ignores entries outside the matrix, such as those of keys without a
+  // number.
   template <typename Lists>
   Status Sort(WorkerPool& pool, const Lists& lists, std::uint32_t columns);
 
   std::uint32_t rows;
-  RowRanges ranges;                  // each of which is one worker's in the end
-  std::vector<std::size_t> edges{};  // where each range begins, then the end
+  RowRanges ranges;                  // each is processed by a single thread later
+  std::vector<std::size_t> edges{};  // begin of each range, then the end
   AreaArray<Entry> all{};
 };
 
@@ -126,7 +126,7 @@ class SparseMatrix {
   std::uint32_t Rows() const { return static_cast<std::uint32_t>(begins.size() - 1); }
   std::uint32_t Columns() const { return columnCount; }
   std::size_t Entries() const { return begins.back(); }
-  std::size_t BeginOf(std::uint32_t row) const { return begins[row]; }  // among all entries
+  std::size_t BeginOf(std::uint32_t row) const { return begins[row]; }  // index among all entries
   SparseRow<Value> operator[](std::uint32_t row) const {
     const std::size_t begin = begins[row], size = begins[row + 1] - begin;
     const std::span<const std::uint32_t> its(columns.get() + begin, size);
@@ -134,17 +134,17 @@ class SparseMatrix {
     return {its, {values.get() + begin, size}};
   }
 
-  // The entries of all rows, one after the other.
+  // The entries of all rows, concatenated.
   SparseRow<Value> All() const {
     return {{columns.get(), Entries()}, {values.get(), kHasValues ? Entries() : 0}};
   }
 
-  // For those who go on with another row than the next one.
+  // Prefetches a row, for non-sequential access.
   void Fetch(std::uint32_t row) const { __builtin_prefetch(columns.get() + begins[row]); }
-  // The same for those who read rows from their ends: first one of them, then another one. Processors fetch
-  // ahead by themselves only when they have waited several times.
+  // The same for reading rows from their end: prefetches the row needed soon and the index of a later one.
+  // The hardware prefetcher starts only after several cache misses.
   void FetchEnd(std::uint32_t soon, std::uint32_t later) const {
-    constexpr std::size_t kMost = 64, kLine = 8;  // entries, and those that memory brings together
+    constexpr std::size_t kMost = 64, kLine = 8;  // in entries: maximum, and size of a cache line
     __builtin_prefetch(&begins[later + 1]);
     const std::size_t end = begins[soon + 1], count = std::min(end - begins[soon], kMost);
     for (std::size_t back = 0; back <= count; back += kLine) {
@@ -153,9 +153,9 @@ class SparseMatrix {
     }
   }
 
-  // From entries in any order; those beyond the rows and columns are left out, such as keys without a number.
-  // `merge(value, next)` joins those of the same place, in the order of the lists. One that returns false
-  // leaves both.
+  // Builds the matrix from entries in any order. Ignores entries outside the matrix, such as those of keys
+  // without a number. `merge(value, next)` combines entries of the same position, in the order of the lists;
+  // if it returns false, both entries are kept.
   template <typename Merge, typename Lists = std::span<const std::vector<Entry>>>
   Status Make(WorkerPool& pool, const Lists& lists, std::uint32_t rows, std::uint32_t itsColumns,
               Merge merge) {
@@ -163,16 +163,16 @@ class SparseMatrix {
     RETURN_IF_FAILED(entries.Sort(pool, lists, itsColumns));
     return Make(pool, entries, itsColumns, merge);
   }
-  // The same from sorted ones, which lie in no order then.
+  // The same from partitioned entries, whose order is lost.
   template <typename Merge>
   Status Make(WorkerPool& pool, const EntriesInRanges<Value>& entries, std::uint32_t itsColumns, Merge merge);
-  // Adds them.
+  // Sums up entries of the same position.
   Status Make(WorkerPool& pool, std::span<const std::vector<Entry>> lists, std::uint32_t rows,
               std::uint32_t itsColumns) {
     return Make(pool, lists, rows, itsColumns, [](Value& sum, const Value& next) { sum += next; });
   }
 
-  // The places of all entries, one row after the other.
+  // Direct access to all entries, for writing.
   struct Room {
     std::span<std::uint32_t> columns;
     std::span<Value> values;
@@ -186,32 +186,32 @@ class SparseMatrix {
       if constexpr (kHasValues) std::ranges::copy(some.values, values.data() + place);
     }
   };
-  // For those who know where the rows begin, and then their end, and fill them themselves. The memory of what
-  // it was before serves again.
+  // Allocates the entries of rows that begin at `itsBegins`, which also contains the end; the caller then
+  // writes them. Reuses the previous memory of the matrix.
   Room Shape(AreaVector<std::size_t> itsBegins, std::uint32_t itsColumns);
 
-  // Takes little memory beside that of both. The columns of the one that is made begin with `first`. Its rows
-  // are empty unless they are wanted.
+  // Transposes the matrix with little additional memory. The columns of the result begin with the number
+  // `first`. Rows of the result for which isWanted(row) is false are empty.
   template <typename IsWanted>
   Status Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first, IsWanted isWanted) const;
   Status Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first = 0) const {
     return Transpose(pool, made, first, [](std::uint32_t) { return true; });
   }
 
-  // A pass over the rows. Results don't depend on the number of workers.
+  // Runs a pass over the rows. The result doesn't depend on the number of threads.
   template <typename Accumulator>
   Status Run(WorkerPool& pool, Accumulator& total) const {
     const std::vector<std::uint32_t> pieces = Cut();
     return RunPieces(pool, pieces.size() - 1, total,
                      [&](Worker& worker, std::size_t piece, Accumulator& part) -> Status {
                        for (std::uint32_t row = pieces[piece]; row < pieces[piece + 1]; ++row) {
-                         if (row % kRowsBetweenQuestions == 0 && worker.MustStop()) return {};
+                         if (row % kRowsPerCheck == 0 && worker.MustStop()) return {};
                          part.Add(row, (*this)[row]);
                        }
                        return {};
                      });
   }
-  // Calls use(number, row) for each, on all workers.
+  // Calls use(number, row) for each row, on all threads.
   template <typename Use>
   Status ForEachRow(WorkerPool& pool, Use use) const {
     struct Each {
@@ -222,7 +222,7 @@ class SparseMatrix {
     return Run(pool, each);
   }
 
-  // The same with use(number, columns, values), which may change the values.
+  // Calls use(number, columns, values) for each row; it may change the values.
   template <typename Use>
   Status ChangeEachRow(WorkerPool& pool, Use use) {
     return ForEachRow(pool, [&](std::uint32_t number, const SparseRow<Value>& row) {
@@ -235,7 +235,7 @@ class SparseMatrix {
 
  private:
   static constexpr bool kHasValues = !std::is_empty_v<Value>;
-  static constexpr std::uint32_t kRowsBetweenQuestions = 1024;
+  static constexpr std::uint32_t kRowsPerCheck = 1024;
 
   template <typename Merge>
   static bool Join(Merge& merge, Value& value, const Value& next) {
@@ -244,22 +244,22 @@ class SparseMatrix {
     return true;
   }
   Room Places() const { return {{columns.get(), Entries()}, {values.get(), kHasValues ? Entries() : 0}}; }
-  // Puts all entries of the rows from `first` to below `end` there, in order and each place once. They have
-  // room from `place` on, and `sizes[row + 1]` will tell how much of it a row needs.
+  // Sorts the entries of the rows from `first` to below `end` and merges those of the same position. The rows
+  // have space from `place` on; `sizes[row + 1]` returns how much of it a row uses.
   template <typename Merge>
   void FillRows(std::size_t first, std::size_t end, std::size_t place, std::span<Entry> its, Merge& merge,
                 AreaVector<std::size_t>& sizes);
-  // Closes the gaps that joined entries have left, and gives back their memory where it is much.
+  // Removes the gaps left by merged entries, and frees their memory if it is large.
   void CloseGaps(AreaVector<std::size_t> sizes);
-  // Those of one column stay in their order. A radix sort, for which it doesn't matter how long rows are. It
-  // ends in one of the two.
+  // Stable LSD radix sort by column, independent of the lengths of rows. Uses both buffers and returns the
+  // one with the result.
   std::span<Entry> SortByColumns(std::span<Entry> entries, std::span<Entry> other) const;
 
   std::uint32_t columnCount = 0;
-  AreaVector<std::size_t> begins{0};  // of the rows, then the end
+  AreaVector<std::size_t> begins{0};  // begin of each row, then the end
   AreaArray<std::uint32_t> columns;
   AreaArray<Value> values;
-  std::size_t capacity = 0;  // of these two, where there are any
+  std::size_t capacity = 0;  // of both arrays, if allocated
 };
 
 template <typename Value>
@@ -284,7 +284,7 @@ Status SparseMatrix<Value>::Make(WorkerPool& pool, const EntriesInRanges<Value>&
                                  std::uint32_t itsColumns, Merge merge) {
   const std::vector<std::size_t>& edges = entries.edges;
   AreaVector<std::size_t> ends(std::size_t{entries.rows} + 1), sizes(ends.size());
-  ends.back() = edges.back();  // of those that lie there
+  ends.back() = edges.back();  // number of unmerged entries
   (void)Shape(std::move(ends), itsColumns);
   const RowRanges& ranges = entries.ranges;
   RETURN_IF_FAILED(RunJobs(pool, ranges.Size(), edges.back() / 4096, [&](std::size_t range) {
@@ -340,7 +340,7 @@ template <typename Value>
 std::span<SparseEntry<Value>> SparseMatrix<Value>::SortByColumns(std::span<Entry> entries,
                                                                  std::span<Entry> other) const {
   constexpr int kBits = 8;
-  constexpr std::size_t kFew = 64;  // for which it isn't worth counting
+  constexpr std::size_t kFew = 64;  // too few for a radix sort
   if (entries.size() <= kFew) return std::ranges::stable_sort(entries, {}, &Entry::column), entries;
   for (int shift = 0; std::uint64_t{columnCount} >> shift > 0; shift += kBits) {
     const auto digitOf = [shift](const Entry& entry) { return entry.column >> shift & ((1u << kBits) - 1); };
@@ -357,12 +357,13 @@ template <typename Value>
 template <typename IsWanted>
 Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first,
                                       IsWanted isWanted) const {
-  constexpr std::size_t kMostPieces = 32, kWorthCounting = 4;  // entries of a piece in a column
+  // Average number of entries per chunk and column.
+  constexpr std::size_t kMostPieces = 32, kWorthCounting = 4;
   const std::size_t wanted = Entries() / kWorthCounting / std::max<std::size_t>(columnCount, 1);
   const std::vector<std::uint32_t> cuts = Cut(std::clamp(wanted, std::size_t{1}, kMostPieces));
   const std::size_t pieces = cuts.size() - 1;
 
-  AreaVector<std::uint32_t> places(pieces * columnCount);  // of each piece in each column
+  AreaVector<std::uint32_t> places(pieces * columnCount);  // position of each chunk in each column
   const auto placesOf = [&](std::size_t piece) { return places.data() + piece * columnCount; };
   RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
     std::uint32_t* const its = placesOf(piece);
@@ -400,7 +401,7 @@ Status EntriesInRanges<Value>::Sort(WorkerPool& pool, const Lists& lists, std::u
     }
   };
   std::vector<std::vector<std::size_t>> places(
-      lists.size());  // where each list has its entries of each range
+      lists.size());  // position of each list's entries in each range
   RETURN_IF_FAILED(RunJobs(pool, lists.size(), lists.size(), [&](std::size_t list) {
     places[list].resize(ranges.Size());
     visit(list, [&, counts = places[list].data()](const Entry& entry) { ++counts[ranges.Of(entry.row)]; });

@@ -25,11 +25,11 @@ std::uint32_t TextKeys::Add(std::uint64_t word, const TextKey& key) {
   ends.push_back(texts.size());
   kinds.resize(number);
   kinds.push_back(key.kind);
-  return words.Add(word, reinterpret_cast<const char*>(&word));  // only now it is there
+  return words.Add(word, reinterpret_cast<const char*>(&word));  // from now on Size() includes the key
 }
 
 void TextKeys::FindMany(std::span<const TextKey> some, std::uint32_t* numbers) const {
-  // Each step fetches what the next one needs, of many keys at once.
+  // Each step prefetches what the next one needs, for many keys at once.
   std::uint64_t hashes[64];
   for (std::size_t count; !some.empty(); some = some.subspan(count), numbers += count) {
     count = std::min(some.size(), std::size(hashes));

@@ -1,11 +1,11 @@
-// Numbers keys that have no length of their own, in the order in which they first come: words with their
-// role, vertices with their namespace, items, documents.
+// Numbers keys of variable length in the order of their first occurrence: words with their role, vertices
+// with their namespace, items, documents.
 //
 //   TextKeys words;
 //   const std::uint32_t cat = words.FindOrAdd({"cat", kNoun});
 //   words[cat].text;
 //
-// Nothing is allocated to find a key that is known.
+// Finding a known key doesn't allocate memory.
 #pragma once
 
 #include <cstddef>
@@ -21,9 +21,9 @@ namespace zolt {
 
 struct TextKey {
   std::string_view text;
-  std::uint32_t kind = 0;  // tells keys with the same text apart
+  std::uint32_t kind = 0;  // distinguishes keys with the same text
   friend bool operator==(const TextKey&, const TextKey&) = default;
-  // By their texts, as CompareBytes has them, then by their kinds.
+  // Compares texts like CompareBytes, then kinds.
   friend bool operator<(const TextKey& a, const TextKey& b);
 };
 
@@ -44,10 +44,10 @@ class TextKeys {
   std::uint32_t Find(const TextKey& key) const { return Find(WordOf(key), key).number; }
   std::uint32_t FindOrAdd(const TextKey& key) { return FindOrAdd(WordOf(key), key); }
 
-  // The same for many keys: kNone for those that aren't known.
+  // The same for many keys: kNone for unknown ones.
   void FindMany(std::span<const TextKey> some, std::uint32_t* numbers) const;
 
-  // Whoever looks for many keys makes their words first, and fetches some ahead.
+  // For many lookups, compute the hashes first and prefetch some keys ahead.
   static std::uint64_t WordOf(const TextKey& key) {
     return HashOfKey(key.text, Numbering::Mix(std::uint64_t{key.kind} + 1));
   }
@@ -57,14 +57,14 @@ class TextKeys {
     return place.number != kNone ? place.number : Add(place.word, key);
   }
 
-  void EndSearch() { words.EndSearch(); }  // as for Numbering
+  void EndSearch() { words.EndSearch(); }  // see Numbering
 
-  // As for MergeObjects.
+  // For MergeObjects.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
 
  private:
-  // The word under which a key is known, or could be.
+  // The hash under which a key is stored, or the free one that it would get.
   struct Place {
     std::uint64_t word;
     std::uint32_t number;
@@ -77,10 +77,9 @@ class TextKeys {
   }
   std::uint32_t Add(std::uint64_t word, const TextKey& key);
 
-  // Each key has the number of its word. Should another key have the same, it takes the next one that is
-  // free.
+  // Maps hashes to key numbers. If two keys have the same hash, the second one gets the next free hash.
   Numbering words{sizeof(std::uint64_t)};
-  AreaVector<char> texts;  // one behind the other
+  AreaVector<char> texts;  // concatenated
   AreaVector<std::uint64_t> ends;
   AreaVector<std::uint32_t> kinds;
 };

@@ -1,5 +1,5 @@
-// Paths of keys, such as customers, what each has bought and when. Paths that begin alike share their
-// beginning, and every node on the way has something of its own. A trie, or prefix tree.
+// A trie (prefix tree) of key sequences, for example customers, the products that each has bought, and the
+// dates. Sequences with a common prefix share its nodes, and each node has a payload.
 //
 //   struct Sold {
 //     double pieces = 0;
@@ -10,11 +10,11 @@
 //   sold.Sort();
 //   for (std::uint32_t i = 0; i < sold.Size(2); ++i) Write(sold.KeyOf({2, i}), sold[{2, i}].pieces);
 //
-// Keys are numbers, since those are found and sent quickly. Texts have the numbers of their Levels, and
-// doubles are in the order of their OrderWord. Who wants another order gives keys other numbers in a Merge.
+// Keys are integers, which can be found and sent quickly: the numbers of texts in their Levels, or the
+// OrderWord of doubles. To change the sort order, merge the trie into another one with renumbered keys.
 //
-// Processes merge and share tries with MergeObjects and ShareObject. Threads may read one together; whoever
-// changes it must be alone.
+// Processes merge and broadcast tries with MergeObjects and ShareObject. Several threads may read a trie at
+// once, but changing it requires exclusive access.
 #pragma once
 
 #include <algorithm>
@@ -32,16 +32,16 @@
 
 namespace zolt {
 
-// The end of a path with `level` keys.
+// The last node of a path with `level` keys.
 struct TrieNode {
   std::uint32_t level;
-  std::uint32_t number;  // among those of its level
+  std::uint32_t number;  // within the level
   friend bool operator==(const TrieNode&, const TrieNode&) = default;
 };
 inline constexpr TrieNode kTrieRoot{0, 0};
 
-// A node begins with Payload(), which takes over all of another one that it is merged with. Plain payloads
-// travel as they are; others have Save and Merge for bytes, too.
+// A new node has the payload Payload(); merging another one into it must copy that. Plain payloads are
+// serialized as they are; others need Save and Merge for bytes, too.
 template <typename Payload, std::integral Key = std::uint32_t>
 class Trie {
   static_assert(sizeof(Key) >= sizeof(std::uint32_t));
@@ -54,10 +54,10 @@ class Trie {
     Add(parent.level + 1, {&number, 1}, {&key, 1});
     return {parent.level + 1, number};
   }
-  // Many at once, such as those of a batch of rows, take a fraction of the time. `numbers` are those of their
-  // parents and then their own.
+  // Adds many nodes at once, such as those of a batch of rows, which is several times faster. `numbers`
+  // contains the parents on entry and the new nodes on return.
   void Add(std::uint32_t level, std::span<std::uint32_t> numbers, std::span<const Key> keys) {
-    if (keys.empty()) return;  // no level without nodes
+    if (keys.empty()) return;  // a level has at least one node
     if (level == levels.size()) levels.emplace_back();
     levels[level].FindOrAdd(numbers, keys);
   }
@@ -75,18 +75,17 @@ class Trie {
     return {node.level - 1, static_cast<std::uint32_t>(levels[node.level][node.number].parent)};
   }
 
-  // The nodes of a level have the numbers below its size: as they have come, or in the order of their paths
-  // once the trie is sorted.
+  // Nodes of a level are numbered from 0 to below its size: in the order of insertion, or of their paths
+  // after Sort().
   std::uint32_t Size(std::size_t level) const {
     return level < levels.size() ? static_cast<std::uint32_t>(levels[level].payloads.size()) : 0;
   }
-  std::size_t Depth() const { return levels.size() - 1; }  // of the longest path
+  std::size_t Depth() const { return levels.size() - 1; }  // length of the longest path
 
   void Sort() {
     Rearrange([](std::size_t, std::vector<Entry>& nodes) { std::ranges::sort(nodes); });
   }
-  // The nodes below this one have the numbers from the first of these to before the second, in their level.
-  // The trie must be sorted.
+  // The range of the node's children in the next level: the first one, and the end. The trie must be sorted.
   std::pair<std::uint32_t, std::uint32_t> Children(TrieNode node) const {
     const std::uint32_t level = node.level + 1;
     const auto firstBelow = [&](std::uint32_t parent) {
@@ -100,11 +99,11 @@ class Trie {
     return {firstBelow(node.number), firstBelow(node.number + 1)};
   }
 
-  enum class Parents { Stay, GoWithTheLast };  // of their children
+  enum class Parents { Stay, GoWithTheLast };  // whether parents are removed with their last child
 
-  // Keeps those nodes of a level whose numbers `isKept` accepts, and takes the others away with all below
-  // them. Those that stay get new numbers in the same order. It looks at the whole trie, so take many at
-  // once.
+  // Removes the nodes of a level for which isKept(number) is false, with all their descendants. The remaining
+  // nodes are renumbered in the same order. Takes time proportional to the whole trie, so remove many nodes
+  // at once.
   template <typename IsKept>
   void KeepIf(std::size_t level, IsKept isKept, Parents parents = Parents::Stay) {
     if (level == 0) {  // the root itself stays
@@ -128,11 +127,11 @@ class Trie {
     });
   }
 
-  // Adds all paths of another trie. Its keys are here what `keyHere(level, key)` says.
+  // Merges all paths of another trie, whose keys are translated by `keyHere(level, key)`.
   template <typename KeyHere>
   void Merge(const Trie& other, KeyHere keyHere) {
     (*this)[kTrieRoot].Merge(other[kTrieRoot]);
-    std::vector<std::uint32_t> places{0};  // here, of the nodes above
+    std::vector<std::uint32_t> places{0};  // numbers of the previous level's nodes in this trie
     for (std::uint32_t level = 1; level < other.levels.size(); ++level) {
       auto [numbers, keys] = other.levels[level].Steps();
       for (std::uint32_t& number : numbers) number = places[number];
@@ -179,38 +178,39 @@ class Trie {
   }
 
  private:
-  // From a node to the next one of its path.
-  struct Step {
-    std::make_unsigned_t<Key> parent;  // its number, as wide as the key: steps are compared by their bytes
+  // The edge from a node to a child.
+  struct Edge {
+    // Number of the parent, as wide as the key because edges are compared bytewise.
+    std::make_unsigned_t<Key> parent;
     Key key;
-    friend auto operator<=>(const Step&, const Step&) = default;
+    friend auto operator<=>(const Edge&, const Edge&) = default;
   };
   struct Entry {
-    Step step;
+    Edge step;
     std::uint32_t number;
     friend auto operator<=>(const Entry&, const Entry&) = default;
   };
 
   struct Level {
-    std::uint32_t Find(const Step& step) const { return steps.Find({Bytes(step), sizeof step}); }
+    std::uint32_t Find(const Edge& step) const { return steps.Find({Bytes(step), sizeof step}); }
     void FindOrAdd(std::span<std::uint32_t> numbers, std::span<const Key> keys) {
       constexpr std::size_t kAhead = 16;
       Effort effort;
       for (std::size_t i = 0; i < keys.size(); ++i) {
         effort.Spend(10);
         if (i + kAhead < keys.size()) {
-          const Step later{numbers[i + kAhead], keys[i + kAhead]};
+          const Edge later{numbers[i + kAhead], keys[i + kAhead]};
           steps.Fetch(steps.Word(Bytes(later)));
         }
-        const Step step{numbers[i], keys[i]};
+        const Edge step{numbers[i], keys[i]};
         numbers[i] = steps.FindOrAdd(Bytes(step));
         if (numbers[i] < payloads.size()) continue;
         AskForRoom(payloads, steps.Size());
         payloads.resize(steps.Size());
       }
     }
-    Step operator[](std::uint32_t number) const {
-      Step step;
+    Edge operator[](std::uint32_t number) const {
+      Edge step;
       std::memcpy(&step, steps[number].data(), sizeof step);
       return step;
     }
@@ -218,20 +218,20 @@ class Trie {
     std::pair<std::vector<std::uint32_t>, std::vector<Key>> Steps() const {
       std::pair<std::vector<std::uint32_t>, std::vector<Key>> all;
       for (std::uint32_t i = 0; i < payloads.size(); ++i) {
-        const Step step = (*this)[i];
+        const Edge step = (*this)[i];
         all.first.push_back(static_cast<std::uint32_t>(step.parent));
         all.second.push_back(step.key);
       }
       return all;
     }
-    static const char* Bytes(const Step& step) { return reinterpret_cast<const char*>(&step); }
+    static const char* Bytes(const Edge& step) { return reinterpret_cast<const char*>(&step); }
 
-    Numbering steps{sizeof(Step)};
+    Numbering steps{sizeof(Edge)};
     std::vector<Payload> payloads;
   };
 
-  // `choose(level, nodes)` takes nodes out of a level or moves them. It gets them in their old order, with
-  // the new numbers of their parents.
+  // Calls `choose(level, nodes)` for each level to remove or reorder nodes. It gets the nodes in their old
+  // order, with the new numbers of their parents.
   template <typename Choose>
   void Rearrange(Choose choose) {
     std::vector<std::uint32_t> places{0};
@@ -260,7 +260,7 @@ class Trie {
     while (levels.size() > 1 && levels.back().payloads.empty()) levels.pop_back();
   }
 
-  std::vector<Level> levels;  // the first one has the root alone
+  std::vector<Level> levels;  // the first one contains only the root
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Deals the values of some columns to lists, by their hashes: equal ones come into the same list.
+// Partitions the values of some columns by their hashes.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,7 @@
 
 namespace zolt {
 
-// The same in all processes. Its upper half is the good one.
+// Identical in all processes. The upper half is well distributed.
 template <typename Key>
 std::uint64_t SharedHash(const Key& key) {
   constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
@@ -27,20 +27,21 @@ std::uint64_t SharedHash(const Key& key) {
   return hash * kFactor;
 }
 
-// The keys that a worker has met lately in a column: all of them where they are few, or sorted. Where a few
-// thousand hardly ever come again, more of them may, and those that others have met.
+// Cache of the keys that a thread has recently encountered in a column, to drop repeated keys early. Starts
+// small; if keys are rarely repeated there, it switches to a larger cache, or to the shared cache of all
+// threads.
 template <typename Key>
-class LateKeys {
+class RecentKeys {
  public:
-  LateKeys(bool canBeMany, MetKeys* ofAll) : mostBits(canBeMany ? 17 : kFirstBits), all(ofAll) {}
+  RecentKeys(bool canBeMany, MetKeys* ofAll) : mostBits(canBeMany ? 17 : kFirstBits), all(ofAll) {}
 
-  // Whether they have been met again often enough.
+  // Whether the cache still drops enough keys to pay off.
   bool AreWorthIt() const { return credit >= 0; }
 
-  // Leaves those that are new, and perhaps others.
+  // Removes cached keys; may leave duplicates.
   std::span<Key> DropKnown(std::span<Key> keys) {
     const std::size_t count = Drop(keys);
-    const std::size_t gain = bits == kFirstBits ? 8 : 4;  // of a key that needn't wait, in looks at these
+    const std::size_t gain = bits == kFirstBits ? 8 : 4;  // cache lookups saved per dropped key
     credit +=
         static_cast<std::int64_t>(gain * (keys.size() - count)) - static_cast<std::int64_t>(keys.size());
     if (credit < 0 && bits < mostBits) {
@@ -73,24 +74,24 @@ class LateKeys {
   }
 
   int mostBits, bits = kFirstBits;
-  MetKeys* all;  // null: nobody tells others
+  MetKeys* all;  // null without a shared cache
   std::vector<Key> places;
   std::int64_t credit = 16'384;
 };
 
-// Serves one worker.
+// For use by one thread.
 template <typename Key>
 class ValueReader {
  public:
-  static constexpr std::size_t kFewColumns = 8;  // for which many keys don't take much memory
+  static constexpr std::size_t kFewColumns = 8;  // for larger caches, which need memory per column
 
-  // What the workers of a pass know together of a column.
+  // State of a column shared by all threads.
   struct Shared {
-    MetKeys* met = nullptr;                // null: they don't tell each other
-    DecimalMarks::Power* power = nullptr;  // null: numbers aren't marked
+    MetKeys* met = nullptr;                // null without a shared cache
+    DecimalMarks::Power* power = nullptr;  // null without bitmaps
   };
 
-  // Values are those of `columns`. Rows of groups that aren't in `keys` don't count.
+  // Reads the values of `columns`. Ignores rows whose group isn't in `keys`.
   ValueReader(const GroupKeys& keys, std::span<const KeyColumn> itsColumns, std::size_t partitionCount,
               std::span<const Shared> shared)
       : groups(keys),
@@ -100,11 +101,11 @@ class ValueReader {
         missing(groupCount * columns.size()),
         lists(columns.size() * partitions) {
     for (const Shared& each : shared) {
-      late.emplace_back(columns.size() <= kFewColumns, each.met);
+      recent.emplace_back(columns.size() <= kFewColumns, each.met);
       marks.emplace_back(each.power);
     }
     for (KeyColumn column : columns) {
-      column.keepsMissing = false;  // so that it tells which ones are missing
+      column.keepsMissing = false;  // so that missing values are reported
       values.emplace_back(column);
     }
   }
@@ -121,27 +122,27 @@ class ValueReader {
                           std::find(isMissing, isMissing + keys.size(), true) == isMissing + keys.size();
       if (!areAll) keys = Choose(column, numbers, isMissing, keys);
       if constexpr (std::is_same_v<Key, DecimalMarks::Key>) keys = marks[column].Mark(keys);
-      if (!keys.empty() && late[column].AreWorthIt()) keys = late[column].DropKnown(keys);
+      if (!keys.empty() && recent[column].AreWorthIt()) keys = recent[column].DropKnown(keys);
       KeyList<Key>* const its = &lists[column * partitions];
       for (const Key& key : keys) its[(SharedHash(key) >> 32) * partitions >> 32].Add(key, room);
       waiting += keys.size_bytes();
     }
   }
 
-  // Gives away what waits in one of the lists. Many threads may ask, each for other lists.
+  // Removes a list. Several threads may take different lists at once.
   KeyList<Key> Take(std::size_t list) { return std::exchange(lists[list], {}); }
-  // When nothing waits any more.
+  // Frees the memory of all lists. All of them must have been taken.
   void Clear() { room = {}; }
-  std::size_t Waiting() const { return waiting; }  // bytes, since the beginning
+  std::size_t Waiting() const { return waiting; }  // total bytes added to lists
 
-  // Of numbers that wait in no list.
+  // The numbers stored in a bitmap instead of a list.
   const DecimalMarks& Marks(std::size_t column) const { return marks[column]; }
 
-  // How many rows of each group miss a value, column by column.
+  // The number of missing values by group and column.
   std::span<const double> Missing() const { return missing; }
 
  private:
-  // Those that count, with the numbers of their groups.
+  // Selects the values to be counted and adds the numbers of their groups.
   std::span<Key> Choose(std::size_t column, const std::uint32_t* numbers, const bool* isMissing,
                         std::span<Key> keys) {
     const bool keepsMissing = columns[column].keepsMissing;
@@ -164,9 +165,9 @@ class ValueReader {
   const std::size_t partitions;
   std::vector<Levels> values;
   std::vector<DecimalMarks> marks;
-  std::vector<LateKeys<Key>> late;
+  std::vector<RecentKeys<Key>> recent;
   std::vector<double> missing;
-  std::vector<KeyList<Key>> lists;  // of a column one for each partition, then those of the next one
+  std::vector<KeyList<Key>> lists;  // one per partition of the first column, then those of the next one
   ListRoom room;
   std::size_t waiting = 0;
 };

@@ -9,22 +9,22 @@ namespace {
 
 std::size_t WordsFor(std::size_t bytes) { return (bytes + kWordLength - 1) / kWordLength; }
 
-void BytesToWords(std::string_view bytes, std::uint64_t turned, std::uint64_t* words, std::size_t stride) {
+void BytesToWords(std::string_view bytes, std::uint64_t inversion, std::uint64_t* words, std::size_t stride) {
   for (std::size_t at = 0; at < bytes.size(); at += kWordLength, words += stride) {
-    *words = OrderWord(bytes.substr(at)) ^ turned;
+    *words = OrderWord(bytes.substr(at)) ^ inversion;
   }
 }
 
-void WordsToBytes(const std::uint64_t* words, std::size_t stride, std::uint64_t turned,
+void WordsToBytes(const std::uint64_t* words, std::size_t stride, std::uint64_t inversion,
                   std::span<char> bytes) {
   for (std::size_t at = 0; at < bytes.size(); at += kWordLength, words += stride) {
-    const std::uint64_t word = __builtin_bswap64(*words ^ turned);
+    const std::uint64_t word = __builtin_bswap64(*words ^ inversion);
     std::memcpy(&bytes[at], &word, std::min(kWordLength, bytes.size() - at));
   }
 }
 
 bool IsOrderedByNumber(const KeyColumn& key, const LevelOrder& order) {
-  constexpr std::size_t kWideEnough = 8;  // for any number: no asterisks stand for some
+  constexpr std::size_t kWideEnough = 8;  // for any number, so that none is replaced by asterisks
   if (key.byValue) return !key.place.isText;
   return key.ShowsNumbers() && key.width >= kWideEnough && order.byValue;
 }
@@ -37,7 +37,7 @@ ValueWords::ValueWords(const KeyColumn& itsKey, const LevelOrder& itsOrder)
       isNumber(IsOrderedByNumber(key, order)),
       ofLevel(WordsFor(isNumber || key.ShowsRaw() ? key.RawLength() : key.width)),
       ofValue(key.ShowsRaw() ? 0 : WordsFor(key.RawLength())),
-      turned(order.isDescending ? ~std::uint64_t{0} : 0) {}
+      inversion(order.isDescending ? ~std::uint64_t{0} : 0) {}
 
 bool ValueWords::CanHold(const KeyColumn& key) {
   return !key.IsDivided() && key.RawLength() <= kLongest && key.width <= kLongest;
@@ -58,32 +58,32 @@ void ValueWords::Read(const SelectedRows& rows, std::uint64_t* words) const {
       key.Write(value.data(), {text, key.width});
       BytesToWords(value, 0, &words[ofLevel * count + row], count);
     }
-    BytesToWords(ofValue > 0 ? std::string_view(text, key.width) : value, turned, &words[row], count);
+    BytesToWords(ofValue > 0 ? std::string_view(text, key.width) : value, inversion, &words[row], count);
   }
 }
 
-// The word of a value is how it differs from the number that its text says. Where none does, as a rule, that
-// takes no bit.
+// The value word is the difference between a number and its text. Usually there is none, and packing omits
+// the word.
 void ValueWords::ReadNumbers(const SelectedRows& rows, std::uint64_t* words) const {
-  double room[SelectedRows::kMost];
-  const std::span<const double> values = rows.Numbers(key.place, room);
+  double buffer[SelectedRows::kMost];
+  const std::span<const double> values = rows.Numbers(key.place, buffer);
   for (std::size_t row = 0; row < values.size(); ++row) {
     const std::uint64_t word = OrderWord(values[row]);
     const std::uint64_t shown = ofValue > 0 ? OrderWord(key.Shown(values[row])) : word;
-    words[row] = shown ^ turned;
+    words[row] = shown ^ inversion;
     if (ofValue > 0) words[values.size() + row] = shown ^ word;
   }
 }
 
 void ValueWords::Restore(const std::uint64_t* words, std::size_t count, std::size_t row, char* value) const {
-  constexpr std::uint64_t kOfMissing = 32;  // words
+  constexpr std::uint64_t kOfMissing = 32;  // in words
   words += row;
   if (!isNumber) {
     const std::span bytes(value, key.RawLength());
     return ofValue > 0 ? WordsToBytes(words + ofLevel * count, count, 0, bytes)
-                       : WordsToBytes(words, count, turned, bytes);
+                       : WordsToBytes(words, count, inversion, bytes);
   }
-  const std::uint64_t word = *words ^ turned ^ (ofValue > 0 ? words[count] : 0);
+  const std::uint64_t word = *words ^ inversion ^ (ofValue > 0 ? words[count] : 0);
   const double number = word < kOfMissing ? MissingOfRank(static_cast<int>(word)) : NumberOfWord(word);
   std::memcpy(value, &number, sizeof number);
 }

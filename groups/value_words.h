@@ -1,5 +1,5 @@
-// The values of a key as words that compare as its levels follow each other: for keys with so many levels
-// that sorting rows is less work than numbering these.
+// Converts key values to words that compare like their levels, for keys with so many levels that sorting rows
+// is faster than numbering the levels.
 #pragma once
 
 #include <cstdint>
@@ -10,31 +10,33 @@ namespace zolt {
 
 class ValueWords {
  public:
-  // Both are the caller's.
+  // The caller owns both arguments.
   ValueWords(const KeyColumn& itsKey, const LevelOrder& itsOrder);
   static bool CanHold(const KeyColumn& key);
 
-  // The first words tell the levels apart. Where many values have one text, others tell the value.
+  // The first words identify the level. If several values may have the same text, further words contain the
+  // value.
   std::size_t OfLevel() const { return ofLevel; }
   std::size_t OfValue() const { return ofValue; }
-  // Otherwise levels are in the order of the bytes of their texts, and another one is wanted.
+  // Whether the words compare in the requested order; otherwise levels are sorted by the bytes of their
+  // texts.
   bool IsInOrder() const;
 
-  // Word i of a row is words[i * count + row], where there are `count` rows.
+  // Word i of a row is at words[i * count + row], where `count` is the number of rows.
   void Read(const SelectedRows& rows, std::uint64_t* words) const;
-  // Gives the value back, as rows keep it.
+  // Restores a value in its stored form.
   void Restore(const std::uint64_t* words, std::size_t count, std::size_t row, char* value) const;
 
-  static constexpr std::size_t kLongest = 64;  // bytes of a value, and of its text
+  static constexpr std::size_t kLongest = 64;  // maximum length of a value and its text in bytes
 
  private:
   void ReadNumbers(const SelectedRows& rows, std::uint64_t* words) const;
 
   const KeyColumn& key;
   const LevelOrder& order;
-  const bool isNumber;  // that orders the levels
+  const bool isNumber;  // whether levels are sorted numerically
   const std::size_t ofLevel, ofValue;
-  const std::uint64_t turned;  // bits of the words of levels
+  const std::uint64_t inversion;  // mask that inverts the level words for descending order
 };
 
 }  // namespace zolt

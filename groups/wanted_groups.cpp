@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// Of each pair the column with the values; the texts stand behind it.
+// The value columns of a table of groups; each is followed by its text column.
 struct ListedColumns {
   std::vector<const qjVar*> keys;
   const qjVar* score = nullptr;
@@ -33,7 +33,7 @@ Status FindTable(RequestContext& ccx) {
   return ccx.journal->Report(ZOLT_E_NOT_A_GROUP_TABLE, {name});
 }
 
-// None for an empty text.
+// An empty text means no bound.
 Status ReadKeyBound(std::string_view texts, const GroupBy& groupBy, std::vector<std::string>& key) {
   if (texts.empty()) return {};
   for (const KeyColumn& column : groupBy.keys) {
@@ -47,8 +47,8 @@ Status ReadKeyBound(std::string_view texts, const GroupBy& groupBy, std::vector<
   return {};
 }
 
-// The same columns in the table that the request works on, with the formats that they have in that of groups:
-// as if the client had named both, so that groups come in the same order.
+// Adds the same columns of the request's table with the formats that they have in the table of groups. They
+// count as explicitly specified by the client, so that groups are sorted in the same way.
 Status GroupByColumns(RequestContext& ccx, const std::vector<FormattedColumn>& listed, GroupBy& groupBy) {
   for (const auto& [column, format] : listed) {
     const qjVar* mine;
@@ -64,7 +64,7 @@ Status GroupByColumns(RequestContext& ccx, const std::vector<FormattedColumn>& l
 Status LoadGroupByTable(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy) {
   GroupBy listed;
   groupBy.options = listed.options = options;
-  listed.options.showsDecimals = false;  // the groups are those that the table lists
+  listed.options.showsDecimals = false;  // the groups are exactly the listed ones
   BestWanted wanted;
   ScoreRule rule;
   const auto read = [&]() -> Status {

@@ -1,4 +1,4 @@
-// Which groups a request wants: all that its columns make, or some of those that a table lists.
+// Selection of groups for a request: all groups, or some of those that a table lists.
 #pragma once
 
 #include "groups/best.h"
@@ -7,8 +7,8 @@ namespace zolt {
 
 inline constexpr TextView kScoreColumn = U"_Score_";
 
-// Which groups a client wants, as it says so: `flags` and `limit` are those of GroupBySpec, keys have a text
-// for each column, which a NUL ends.
+// A client's selection criteria. `flags` and `limit` have the format of GroupBySpec. Keys consist of a text
+// for each column, terminated by NUL.
 struct GroupWishes {
   double lowerScore, upperScore;
   std::string_view lowerKey, upperKey;
@@ -17,7 +17,8 @@ struct GroupWishes {
 };
 Status ReadWishes(const GroupWishes& wishes, const GroupBy& groupBy, BestWanted& wanted);
 
-// The groups that a request wants: those that it has chosen in a table, or what its header says. Collective.
+// Reads the grouping of a request, which either selects groups from a table or specifies key columns in its
+// header. Collective.
 Status SetupGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy);
 inline Status SetupGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   return SetupGroupBy(ccx, ReadLevelOptions(ccx.header), groupBy);

@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::size_t kFewEntries = 24;
 
-// Fast where none has far to go. `to` may be where they are.
+// Insertion sort, for entries close to their final position. `to` may be the same memory.
 void InsertEach(std::span<const WordEntry> entries, WordEntry* to) {
   for (std::size_t i = 0; i < entries.size(); ++i) {
     const WordEntry entry = entries[i];
@@ -22,11 +22,11 @@ void InsertEach(std::span<const WordEntry> entries, WordEntry* to) {
 
 }  // namespace
 
-// The span of the words is cut into about as many parts as there are entries, so that most are alone in
-// theirs. Where many come together, that is done again.
+// Distribution sort: divides the range of the words into about as many buckets as there are entries, so that
+// most buckets have at most a few. Larger buckets are sorted recursively.
 void SortByWord(std::span<WordEntry> entries, WordEntry* room) {
-  constexpr std::size_t kInCache = std::size_t{1} << 16;  // entries
-  constexpr int kBitsOfMore = 10;
+  constexpr std::size_t kInCache = std::size_t{1} << 16;  // in entries
+  constexpr int kBitsForMany = 10;
   if (entries.size() <= kFewEntries) return InsertEach(entries, entries.data());
   std::uint64_t least = entries[0].word, most = least;
   for (const WordEntry& entry : entries) {
@@ -35,19 +35,19 @@ void SortByWord(std::span<WordEntry> entries, WordEntry* room) {
   }
   if (least == most) return;
   const int bits =
-      entries.size() > kInCache ? kBitsOfMore : static_cast<int>(std::bit_width(entries.size())) + 1;
+      entries.size() > kInCache ? kBitsForMany : static_cast<int>(std::bit_width(entries.size())) + 1;
   const int shift = std::max(static_cast<int>(std::bit_width(most - least)) - bits, 0);
-  const auto partOf = [=](std::uint64_t word) { return (word - least) >> shift; };
-  std::vector<std::uint32_t> places(partOf(most) + 1);
-  for (const WordEntry& entry : entries) ++places[partOf(entry.word)];
-  std::vector<std::pair<std::uint32_t, std::uint32_t>> crowds;  // where each begins, and its size
+  const auto bucketOf = [=](std::uint64_t word) { return (word - least) >> shift; };
+  std::vector<std::uint32_t> places(bucketOf(most) + 1);
+  for (const WordEntry& entry : entries) ++places[bucketOf(entry.word)];
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> largeBuckets;  // begin and size of large buckets
   std::uint32_t begin = 0;
   for (std::uint32_t& place : places) {
-    if (place > kFewEntries) crowds.emplace_back(begin, place);
+    if (place > kFewEntries) largeBuckets.emplace_back(begin, place);
     begin += std::exchange(place, begin);
   }
-  for (const WordEntry& entry : entries) room[places[partOf(entry.word)]++] = entry;
-  for (const auto& [first, size] : crowds) SortByWord({room + first, size}, &entries[first]);
+  for (const WordEntry& entry : entries) room[places[bucketOf(entry.word)]++] = entry;
+  for (const auto& [first, size] : largeBuckets) SortByWord({room + first, size}, &entries[first]);
   InsertEach({room, entries.size()}, entries.data());
 }
 

@@ -1,4 +1,4 @@
-// Sorts groups, levels or rows by a word in which their keys stand side by side, or begin.
+// Sorting by a 64-bit word that contains the packed key of a group, level or row, or its first bytes.
 #pragma once
 
 #include <cstdint>
@@ -16,12 +16,12 @@ struct WordEntry {
 };
 using WordEntries = AreaVector<WordEntry>;
 
-// Those with the same word keep their order.
+// Stable sort.
 void SortByWord(WordEntries& entries);
-// The same with room for as many entries.
+// The same with a buffer for as many entries.
 void SortByWord(std::span<WordEntry> entries, WordEntry* room);
 
-// Calls use(some) wherever several entries with the same word follow each other.
+// Calls use(some) for each run of at least two entries with the same word.
 template <typename Use>
 void ForAlike(std::span<WordEntry> entries, Use use) {
   for (std::size_t begin = 0, end; begin < entries.size(); begin = end) {
