@@ -16,7 +16,7 @@ class KeptRows {
  public:
   // Creates `count` buffers for `rows` rows of `length` bytes, distributed about evenly. Their first blocks
   // share one allocation of huge pages, which is freed with the last of them.
-  static std::vector<KeptRows> CreateMany(std::size_t count, std::size_t rows, std::size_t length) {
+  static std::vector<KeptRows> Lists(std::size_t count, std::size_t rows, std::size_t length) {
     const std::size_t bytes = (rows / count + 1) * 9 / 8 * length;
     CheckInterruption(count * bytes);
     std::vector<KeptRows> lists(count);

@@ -65,11 +65,11 @@ void GroupKeys::Find(const SelectedRows& rows, std::uint32_t* groups) {
   const std::size_t width = columns.size(), count = rows.Size();
   if (width == 1) return columns[0].Find(rows, groups);
   if (width == 0) return void(std::fill_n(groups, count, AddGroup()));
-  if (hidesValues && FindWhole(rows, groups)) return;
+  if (hidesValues && FindComplete(rows, groups)) return;
   FindCombined(rows, groups);
 }
 
-bool GroupKeys::FindWhole(const SelectedRows& rows, std::uint32_t* groups) {
+bool GroupKeys::FindComplete(const SelectedRows& rows, std::uint32_t* groups) {
   bool isMissing[SelectedRows::kMost] = {};
   for (Levels& column : columns) column.FindMissing(rows, isMissing);
   std::uint16_t whole[SelectedRows::kMost], buffer[SelectedRows::kMost];

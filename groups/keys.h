@@ -204,7 +204,7 @@ class GroupKeys {
   std::vector<int> ShiftsOfLevels() const;  // for all current levels; empty if they don't fit a word
   // If some rows miss a key, finds the groups of the other rows only. Values of incomplete rows must not be
   // added to levels, where they could represent the text of a group that doesn't contain them.
-  bool FindWhole(const SelectedRows& rows, std::uint32_t* groups);
+  bool FindComplete(const SelectedRows& rows, std::uint32_t* groups);
   // Shared levels of all columns usually fit one word, which is faster to look up. Adjusts the packed format
   // to the current number of levels; groups keep their numbers. Returns false if the levels don't fit.
   bool Pack();

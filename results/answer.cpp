@@ -11,7 +11,7 @@ namespace zolt {
 Status SendAnswer(RequestContext& ccx, Status status, std::span<TemporaryTable> kept, AfterFailure after,
                   const std::function<void()>& write) {
   if (!kept.empty()) status = CheckTempTablePreSend(ccx, status, kept);
-  if (status.Failed() && after == AfterFailure::Nothing) return status;  // the server answers with it
+  if (status.Failed() && after == AfterFailure::Nothing) return status;  // the server replies with it
   status = Answer(ccx, status);
   if (status.Failed()) {
     ccx.client.Write(std::int32_t{0});

@@ -1,11 +1,11 @@
-// Answers of actions that make tables. Result tables go to the client as they are; temporary ones stay with
-// the server, and the client gets their names.
+// Replies of actions that create tables. Result tables are sent to the client; temporary tables remain in the
+// server, and the client gets their names.
 //
 //   TableAnswer answer;
 //   const Status status = Compute(ccx, question, answer);
 //   return SendAnswer(ccx, status, answer, AfterFailure::Zero);
 //
-// An action with more to tell, or with another order, writes that itself:
+// An action with additional results, or in a different order, writes the reply itself:
 //
 //   return SendAnswer(ccx, status, answer.kept, AfterFailure::Zero, [&] {
 //     ccx.client.Write(record);
@@ -23,22 +23,23 @@
 namespace zolt {
 
 struct TableAnswer {
-  std::vector<QJTable> tables{};       // where the client is talked to
-  std::vector<TemporaryTable> kept{};  // in all processes
+  std::vector<QJTable> tables{};       // in the coordinator
+  std::vector<TemporaryTable> kept{};  // temporary tables, in all processes
 };
 
-// What the client of an action waits for behind the status of a failure.
+// What the client expects after the status of a failed action.
 enum class AfterFailure { Nothing, Zero };
 
-// Answers with the status and, after a success, with what `write` sends. The tables that are kept stay if all
-// of that reaches the client. Collective.
+// Sends the status and, after a success, the reply that `write` writes. The temporary tables are kept only if
+// all of this reaches the client. Collective.
 Status SendAnswer(RequestContext& ccx, Status status, std::span<TemporaryTable> kept, AfterFailure after,
                   const std::function<void()>& write);
 Status SendAnswer(RequestContext& ccx, Status status, TableAnswer& answer, AfterFailure after);
 
-// Behind their number, in the middle of what clients expect there.
+// Sends the tables, preceded by their number, in the format that clients expect within a reply.
 void SendTables(RequestContext& ccx, std::span<const QJTable> tables);
-// The number of tables, and the name of each. One that wasn't made doesn't count but has an empty name.
+// Sends the number of temporary tables and their names. A table that wasn't created has an empty name and
+// isn't counted.
 void SendKept(RequestContext& ccx, std::span<const TemporaryTable> kept);
 
 }  // namespace zolt

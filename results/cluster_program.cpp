@@ -35,9 +35,9 @@ class ClusterProgram {
   }
 
  private:
-  // Names carry the number of the program, so that others can stand beside it.
+  // Variable names contain the number of the program, so that several programs can be combined.
   std::string Own(const char* name) const { return name + std::to_string(options.id) + '_'; }
-  // A column may have that name.
+  // Avoids the names of existing columns.
   std::string AnswerName(const Text& name) const {
     return NameInProgram(
         FreeName(name, [&](TextView wanted) { return ColumnsOf(ccx.work).FindName(wanted) != nullptr; }));
@@ -132,7 +132,7 @@ class ClusterProgram {
 
   void AddAnswer() {
     text.Add(Label() + ':');
-    // A text that is no number has no distance either.
+    // A text that isn't a number has no distance either.
     AddBlock("if (_badval_ eq 1) or missing(" + distance + ") then do;",
              {cluster + " = -1;", distance + " = .;"});
     AddBlock("else do;", {cluster + " = _id_;", distance + " = sqrt(" + distance + ");"});
@@ -145,7 +145,7 @@ class ClusterProgram {
   const RequestContext& ccx;
   const ClusterResult& found;
   const ProgramOptions& options;
-  const std::string cluster, distance;  // as the program tells them
+  const std::string cluster, distance;  // variables with the results
   ProgramText text;
 };
 

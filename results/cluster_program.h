@@ -1,4 +1,4 @@
-// A program that tells of a row which of some centres it is nearest to.
+// Generates a program that assigns rows to their nearest cluster centre.
 #pragma once
 
 #include "engines/clusters/find_clusters.h"

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-constexpr int kWidth = 4;  // shows any size and ratio with three digits
+constexpr int kWidth = 4;  // enough for any size and ratio with three digits
 
 std::string SizeText(std::int64_t bytes) {
   double size = static_cast<double>(bytes) / 1024;

@@ -6,7 +6,8 @@
 
 namespace zolt {
 
-// "Compress", which tells how large a table is and would be. `written` is the table that holds the rows now.
+// "Compress": the size of a table with and without compression. `written` is the name of the table that
+// contains the rows now.
 QJTable CompressTable(const RequestContext& ccx, TextView written, const TableSize& size);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// What clients learn of searches for the best parameters.
+// Result tables of iterative searches for the best parameters.
 #pragma once
 
 #include <cstdint>
@@ -12,22 +12,23 @@ namespace zolt {
 
 struct Convergence {
   Text reason;
-  std::int32_t status;  // 0 converged, 1 with reservations, 2 stopped before, 3 failed
+  std::int32_t status;  // 0 converged, 1 converged with reservations, 2 stopped early, 3 failed
 };
 
 struct SearchLimits : NewtonSearch::Limits {
   double seconds = 0;
 };
 
-// By the code of the end and the number of the technique.
+// Describes the end of a search, given its code and the number of the technique.
 Convergence ConvStatusMsg(std::int32_t end, std::int32_t technique, const SearchLimits& limits);
 
-// What a search has found on its way, and how it has ended.
+// The iteration history of a search, and the reason why it ended.
 void AddSteps(std::span<const NewtonSearch::Step> steps, QJTable& table);
 void AddConvergence(const Convergence& found, QJTable& table, TextView reason = U"Reason",
                     TextView status = U"Status");
 
-// By these, fits with different numbers of parameters compare. Missing where the deviance is.
+// Information criteria, for comparing models with different numbers of parameters. Missing if the deviance is
+// missing.
 struct FitCriteria {
   double aic, aicc, bic;
 

@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// By their numbers, from 1 on.
+// Indexed by number, from 1.
 constexpr Status kDistributions[] = {ZOLT_T_SCORECODE_917, ZOLT_T_SCORECODE_918, ZOLT_T_SCORECODE_8E4,
                                      ZOLT_T_SCORECODE_8E5, ZOLT_T_SCORECODE_919, ZOLT_T_SCORECODE_91A,
                                      ZOLT_T_SCORECODE_91B, ZOLT_T_SCORECODE_91C, ZOLT_T_SCORECODE_91D,

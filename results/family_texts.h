@@ -1,4 +1,4 @@
-// What clients read of the distributions and links of models.
+// Names of distributions and link functions for clients.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// No status for numbers that stand for none.
+// No status for unknown numbers.
 Status DistributionText(std::int32_t distribution);
 Status LinkText(std::int32_t link);
 

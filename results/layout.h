@@ -1,5 +1,4 @@
-// Result tables and how they are laid out. A layout is a function that makes the table from what an action
-// has found:
+// Layout of result tables. A layout is a function that creates a table from the results of an action:
 //
 //   QJTable LevelsTable(const RequestContext& ccx, const RowOrigin& origin, const Levels& levels) {
 //     QJTable table = MakeQJTab(ccx, U"ClassLevels", origin);
@@ -8,8 +7,8 @@
 //     return table;
 //   }
 //
-// A table belongs to who makes it; one that couldn't be finished is gone with the exception that tells why.
-// Make tables before the client gets its status, so that it learns of a failure there.
+// The caller owns the table; if it can't be completed, an exception reports the reason. Create tables before
+// sending the status to the client, so that it learns of a failure.
 #pragma once
 
 #include <string_view>
@@ -21,22 +20,22 @@
 namespace zolt {
 
 struct GroupCell {
-  TextView name;          // of a group-by variable
-  std::string_view text;  // of its value, in the encoding of the request's table
+  TextView name;          // name of the group-by variable
+  std::string_view text;  // its value, in the encoding of the request's table
 };
 
-// What rows are about, in columns that stand in front of a layout's own: "Table", "Partition" if there is a
-// key, and the group-by variables.
+// Identifies the rows that a result describes, in columns that precede those of the layout: "Table",
+// "Partition" if there is a key, and the group-by variables.
 struct RowOrigin {
   std::string_view partitionKey{};
   std::vector<GroupCell> groups{};
 };
 
-// An empty table. It takes 8-bit texts as the request's table has them.
+// Creates an empty table. 8-bit texts have the encoding of the request's table.
 QJTable MakeQJTab(const RequestContext& ccx, TextView name);
 QJTable MakeQJTab(const RequestContext& ccx, TextView name, const RowOrigin& origin);
 
-// From here on the rows are about another partition or group.
+// The following rows describe another partition or group.
 void AddSourceAndKey(const RequestContext& ccx, const RowOrigin& origin, QJTable& table);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// What only models by maximum likelihood have to tell.
+// Result tables of models fitted by maximum likelihood.
 #include <algorithm>
 #include <cmath>
 
@@ -10,14 +10,14 @@
 namespace zolt {
 namespace {
 
-bool IsBetween0And1(double share) {
+bool IsBetween0And1(double probability) {
   constexpr double kTiny = 1e-12;
-  return share > kTiny && share < 1 - kTiny;
+  return probability > kTiny && probability < 1 - kTiny;
 }
 
 double XLogY(double x, double y) { return x == 0 ? 0 : x * std::log(y); }
 
-// -2 times the logarithm of the likelihood of the model without any effect but the intercept.
+// -2 log likelihood of the model that contains only the intercept.
 double NullDeviance(const ModelDesign& design, const ModelReport& report, const LikelihoodTotals& totals) {
   if (design.offset) return kMissing;
   const double events = totals.weightedEvents, trials = totals.weightedTrials, others = trials - events;
@@ -28,8 +28,8 @@ double NullDeviance(const ModelDesign& design, const ModelReport& report, const 
   };
   if (!(trials > 0)) return kMissing;
   if (design.hasIntercept) {
-    const double share = events / trials;
-    return isBinomial || IsBetween0And1(share) ? withChance(share) : kMissing;
+    const double probability = events / trials;
+    return isBinomial || IsBetween0And1(probability) ? withChance(probability) : kMissing;
   }
   const double chance = InverseLink({static_cast<Link::Kind>(report.link)}, 0);
   return chance > 0 && chance < 1 ? withChance(chance) : kMissing;
@@ -37,7 +37,7 @@ double NullDeviance(const ModelDesign& design, const ModelReport& report, const 
 
 }  // namespace
 
-// Counts frequencies, whatever the weights.
+// Counts frequencies, regardless of the weights.
 std::optional<QJTable> ModelTables::ResponseProfile(const FittedModel& model) const {
   if (!design.levels) return {};
   const ResponseLevels& its = *design.levels;
@@ -71,7 +71,7 @@ QJTable ModelTables::IterHistory(const FittedModel& model) const {
 
 QJTable ModelTables::ConvergenceStatus(const FittedModel& model) const {
   QJTable table = Begin(U"ConvergenceStatus", model);
-  Convergence found{{}, 0};  // without rows there was nothing to search for
+  Convergence found{{}, 0};  // without rows no search was necessary
   if (model.counts.used > 0) found = ConvStatusMsg(model.likelihood.end, report.technique, report.limits);
   if (model.likelihood.isSeparated) {
     found.reason =
@@ -118,8 +118,8 @@ void ModelTables::AddLikelihoodStatistics(const FittedModel& model, QJTable& tab
   const double null = NullDeviance(design, report, its.totals);
   const double rows = report.distribution == Family::kBinomial ? its.totals.trials : n;
   double rSquare = kMissing, rescaled = kMissing;
-  constexpr double kNothing = 1.110223024625157e-12;
-  if (null - deviance > kNothing && rows > 0) {
+  constexpr double kNegligible = 1.110223024625157e-12;
+  if (null - deviance > kNegligible && rows > 0) {
     rSquare = -std::expm1(-(null - deviance) / rows);
     const double most = -std::expm1(-null / rows);
     if (most > 0) rescaled = rSquare / most;

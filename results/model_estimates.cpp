@@ -1,8 +1,8 @@
-// The estimates of many groups or levels as a table, and the statements that look them up. A row is found by
-// the number of its term and by texts: the values of the group, then the levels of the effect's classes. Term
-// n is the nth effect, -n tells that a group does without it, and 0 has the scale. Behind the effects stand
-// the centres of the continuous variables. Nothing is found for a group or a level without a model, which
-// leaves the prediction missing.
+// Stores the estimates of many groups or levels in a table, and generates statements that look them up. A row
+// is identified by the number of its term and by texts: the values of the group, then the levels of the
+// effect's class variables. Term n is the nth effect, -n marks that a group's model omits it, and 0 is the
+// scale. The terms after the effects are the centres of continuous variables. Lookups fail for groups or
+// levels without a model, which makes the prediction missing.
 #include <algorithm>
 
 #include "results/model_program.h"
@@ -25,7 +25,7 @@ std::size_t ModelProgram::KeyCount() const {
   return design.groups.columns.size() + most;
 }
 
-// All name all keys, so that one index serves them.
+// All lookups specify all keys, so that a single index suffices.
 std::string ModelProgram::LookUp(std::string_view column, std::int64_t term, const EffectVars& levels) const {
   std::vector<std::string> keys;
   for (const FormattedColumn& group : design.groups.columns) keys.push_back(WorkNameOf(*group.column));

@@ -94,7 +94,7 @@ void ModelProgram::AddGroups() {
 
 std::string ModelProgram::NameOf(const qjVar& column) const { return NameInProgram(column.name); }
 
-// One that neither the table nor the program has yet.
+// Returns a name that neither the table nor the program uses yet.
 std::string ModelProgram::OwnName(const Text& name) {
   const auto isTaken = [&](TextView wanted) {
     const auto isSame = [&](const Text& other) { return IsSameName(other, wanted); };
@@ -203,7 +203,7 @@ void ModelProgram::AddResponseCheck() {
   text.Add();
 }
 
-// Of the numbers that the model needs, or all models without one.
+// For the numeric variables of a model, or of all models if it is null.
 void ModelProgram::AddMissingCheck(const FittedModel* model) {
   std::set<const qjVar*> checked;
   for (std::size_t i = 0; i < design.effects.Effects().size(); ++i) {
@@ -270,7 +270,7 @@ void ModelProgram::AddGroup(std::size_t place) {
   text.AddComments({"Compute the linear predictor"});
   text.Add("do " + index + "=1 to " + count + ';');
   text.Indent(1);
-  // Not as a statement of sums, which would pass over a text that is no number.
+  // Not a sum statement, which would ignore a text that isn't a number.
   text.Add(sum + " = " + sum + " + " + row + '{' + index + "} * " + beta + '{' + index + "};");
   text.Indent(-1);
   text.Add("end;");
@@ -278,7 +278,7 @@ void ModelProgram::AddGroup(std::size_t place) {
   EndGroup();
 }
 
-// Null when missing numbers have none.
+// Null if missing values aren't replaced by means.
 const std::vector<double>* ModelProgram::MeansOf(std::size_t place) {
   if (!groupsOfMeans) return nullptr;
   const std::uint32_t group = design.groups.columns.empty()
@@ -417,7 +417,7 @@ void ModelProgram::AddLevels(const Placed& placed,
   text.Add("end;");
 }
 
-// From the scale of a Weibull distribution, or from the normal one that was folded.
+// Weibull: computed from the scale; folded normal: from the underlying normal distribution.
 void ModelProgram::AddMean(const std::string& predicted) {
   if (fitted.family.kind == Family::kWeibull) {
     text.Add(predicted + " = " + predicted + " * exp(lgamma(1 + " + scale + "));");
@@ -430,7 +430,7 @@ void ModelProgram::AddMean(const std::string& predicted) {
 }
 
 void ModelProgram::AddPrediction() {
-  constexpr std::size_t kLongestName = 29;  // that has room for what comes before it
+  constexpr std::size_t kLongestName = 29;  // leaves space for the prefix
   const Text& response = design.response->name;
   const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
   const std::string predicted = NameInProgram(U"P_" + response.substr(0, length));

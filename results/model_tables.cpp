@@ -17,7 +17,7 @@
 namespace zolt {
 namespace {
 
-constexpr double kNothing = skMissVal('_');  // where a column doesn't apply
+constexpr double kNothing = skMissVal('_');  // for columns that don't apply
 constexpr double kInfinite = skMissVal('I');
 
 bool IsOwnClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
@@ -28,11 +28,11 @@ double Divide(double sum, double df) { return !IsMissing(sum) && df > 0 ? sum / 
 
 double ProbabilityOfF(double f, double df, double errorDF) {
   double probability = kMissing;
-  (void)zprbfNew(&probability, f, df, errorDF);  // missing where there is none
+  (void)zprbfNew(&probability, f, df, errorDF);  // missing if it is undefined
   return probability;
 }
 
-// The test of all effects together.
+// F test of all effects together.
 struct OverallTest {
   double modelDF, errorDF, totalDF;
   double f = kMissing, probability = kMissing, rSquare = kMissing;
@@ -197,7 +197,7 @@ QJTable ModelTables::FitStatistics(const FittedModel& model) const {
   const double adjusted = !IsMissing(test.rSquare) && test.errorDF > 0
                               ? 1 - (1 - test.rSquare) * test.totalDF / test.errorDF
                               : kMissing;
-  // Of maximum likelihood; the criteria have no value without it.
+  // Maximum likelihood estimate of the variance; the information criteria are missing without it.
   const double likely = test.errorDF == 0 ? skMissVal('M') : fit.errorSS > 0 ? fit.errorSS / n : kMissing;
   const auto criterion = [&](double penalty) {
     return IsMissing(likely) ? likely : n * std::log(likely) + penalty;
@@ -221,8 +221,8 @@ QJTable ModelTables::FitStatistics(const FittedModel& model) const {
 
 void ModelTables::AddValidation(const FittedModel& model, QJTable& table) const {
   if (!design.validation.IsOn()) return;
-  const double kept = model.counts.observationsTaken - model.counts.observationsUsed;
-  table.AddRow(ZOLT_T_MODELTAB_954, Divide(model.validationSS, kept));
+  const double validated = model.counts.observationsTaken - model.counts.observationsUsed;
+  table.AddRow(ZOLT_T_MODELTAB_954, Divide(model.validationSS, validated));
 }
 
 QJTable ModelTables::OverallAnova(const FittedModel& model) const {
@@ -249,7 +249,7 @@ QJTable ModelTables::OverallAnova(const FittedModel& model) const {
   return table;
 }
 
-// Those that have variables.
+// Effects with variables.
 std::vector<std::size_t> ModelTables::TestedEffects(const FittedModel& model) const {
   std::vector<std::size_t> tested;
   const auto& effects = design.effects.Effects();
@@ -319,7 +319,7 @@ std::optional<QJTable> ModelTables::Tests3(const FittedModel& model) const {
   return table;
 }
 
-// A row for each column of the effects that are reported.
+// Adds a row for each column of the reported effects.
 void ModelTables::AddEstimates(const FittedModel& model, QJTable& table) const {
   const auto& effects = design.effects.Effects();
   const std::optional<LinearFit> raw = RawFit(design, model);
@@ -352,15 +352,15 @@ void ModelTables::AddEstimate(const FittedModel& model, const LinearFit& fit, st
   const double variance = design.IsLinear() ? model.Variance() : 1, df = isTestedByT ? model.DF() : kInfinite;
   const auto place = static_cast<std::size_t>(column);
   const bool isEstimated = fit.isEstimated[place] == '1', hasError = isEstimated && report.hasErrors;
-  // A level without an estimate is the one that others are compared with. Of a number nothing is known then,
-  // for which other clients expect a 0.
+  // A level without an estimate is the reference level, with an estimate of 0. For a continuous variable, our
+  // own client gets a missing value, while other clients expect 0.
   const bool isKnown = model.counts.used > 0, isLost = isKnown && !isEstimated && model.isIn[number] &&
                                                        effect.classVars.empty() && IsOwnClient(ccx);
   const double estimate = isEstimated ? fit.Estimates()[place] : isKnown && !isLost ? 0 : kMissing;
-  const double share = hasError ? fit.Variance(column) : kMissing;  // of the variance
+  const double share = hasError ? fit.Variance(column) : kMissing;  // relative to the error variance
   const double error = variance * share >= 0 ? std::sqrt(variance * share) : kMissing;
   const ParameterTest test = TestParameter(estimate, error, df, report.hasLimits ? report.alpha : kMissing);
-  // Centres make no column depend on others more than it does.
+  // Centring never increases the dependence between columns.
   const double inflation = hasError ? model.fit.variation[place] * model.fit.Variance(column) : kMissing;
   if (isLost) {
     table.notes.push_back(effect.name + U" has no estimate: the other columns determine it.");
@@ -369,8 +369,8 @@ void ModelTables::AddEstimate(const FittedModel& model, const LinearFit& fit, st
                test.lower, test.upper, inflation > 0 ? 1 / inflation : kMissing, inflation);
 }
 
-// The levels of the class variables that make a column of an effect, each behind a blank and at the right end
-// of its field.
+// The levels of the class variables that define a column of an effect, each preceded by a blank and
+// right-justified in its field.
 std::string ModelTables::LevelText(std::size_t classEffect, const FittedModel& model,
                                    std::int32_t place) const {
   const ClassColumns::Effect& effect = models.columns.Effects()[classEffect];

@@ -1,4 +1,4 @@
-// The tables that tell of fitted models: one set for all groups of a request, and one for each of them.
+// Result tables of fitted models: one set for the whole request and one for each group.
 #pragma once
 
 #include <algorithm>
@@ -29,29 +29,29 @@ inline constexpr std::uint32_t iterHistory = 0x400;
 inline constexpr std::uint32_t modelAnova = 0x1000;
 inline constexpr std::uint32_t globalTests = 0x2000;
 
-// In the order in which clients expect them.
+// In the order that clients expect.
 inline constexpr std::uint32_t kOfRequest[] = {modelInfo, classLevels};
 inline constexpr std::uint32_t kOfGroup[] = {responseProfile,    iterHistory, convergenceStatus, dimensions,
                                              fitStatistics,      globalTests, overallAnova,      modelAnova,
                                              parameterEstimates, tests3};
 }  // namespace model_table
 
-// What else the tables tell, and how.
+// Report options and further contents of the tables.
 struct ModelReport {
   Text modelName;
   std::int32_t distribution = 0;
   std::int32_t link = 0;
   double alpha = 0.05;
-  std::optional<double> stayLevel;  // when effects were selected
-  std::int32_t levelLimit = 0;      // a variable with as many levels doesn't list them
-  bool hasLimits = false;           // of confidence
+  std::optional<double> stayLevel;  // set if effects were selected
+  std::int32_t levelLimit = 0;      // variables with at least this many levels don't list them
+  bool hasLimits = false;           // confidence limits
   bool hasNormalTests = false;      // instead of t and F tests
   bool hasVarianceInflation = false;
-  bool hasErrors = true;        // of estimates
-  bool onlySelected = false;    // effects that were dropped have no rows
-  bool isByPartition = false;   // each group is one
-  bool hasCommonNames = false;  // columns of different tables that hold the same have one name
-  std::int32_t technique = 0;   // of the search for the best likelihood
+  bool hasErrors = true;        // standard errors of estimates
+  bool onlySelected = false;    // omits effects that were removed from the model
+  bool isByPartition = false;   // each group is a partition
+  bool hasCommonNames = false;  // columns with the same contents have the same name in all tables
+  std::int32_t technique = 0;   // optimization technique for the likelihood
   SearchLimits limits{};
 };
 
@@ -60,18 +60,18 @@ class ModelTables {
   ModelTables(const RequestContext& request, const ModelDesign& itsDesign, const FittedModels& itsModels,
               ModelReport itsReport);
 
-  // One of the tables of the request.
+  // Creates one of the tables of the request.
   std::optional<QJTable> Make(std::uint32_t kind) const;
-  // One of the tables of a group. Nothing when there is nothing to show.
+  // Creates one of the tables of a group, if it has any contents.
   std::optional<QJTable> Make(std::uint32_t kind, std::size_t model) const;
-  // The values of the group, as wide as its columns and each ended by a NUL.
+  // The values of the group, each padded to the width of its column and terminated by NUL.
   std::string Key(std::size_t model) const { return design.groups.keys.empty() ? "" : models.Key(model); }
 
  private:
   // The levels of a variable of a class effect.
   struct VariableLevels {
-    std::vector<std::string> texts;  // by their numbers
-    std::size_t width = 0;           // characters of the longest
+    std::vector<std::string> texts;  // by level number
+    std::size_t width = 0;           // of the longest text in characters
   };
 
   std::size_t CountCharacters(std::string_view text) const;
@@ -101,7 +101,7 @@ class ModelTables {
   std::optional<QJTable> Tests3(const FittedModel& model) const;
   std::optional<QJTable> ParameterEstimates(const FittedModel& model) const;
   void AddEstimates(const FittedModel& model, QJTable& table) const;
-  // `fit` is that of the columns as they were asked for.
+  // `fit` is the fit for the original columns.
   void AddEstimate(const FittedModel& model, const LinearFit& fit, std::int32_t column, std::size_t effect,
                    std::string_view label, QJTable& table) const;
 
@@ -109,7 +109,7 @@ class ModelTables {
   const ModelDesign& design;
   const FittedModels& models;
   const ModelReport report;
-  std::vector<std::vector<VariableLevels>> levels;  // of the class effects
+  std::vector<std::vector<VariableLevels>> levels;  // by class effect
 };
 
 }  // namespace zolt

@@ -45,7 +45,7 @@ class NetworkProgram {
 
  private:
   std::string Number(double value) const { return FormatNumber(value, options.numberWidth); }
-  // An element of one of the arrays, which count from 1.
+  // An element of one of the arrays, which are indexed from 1.
   std::string Element(const char* array, std::size_t place) const {
     return array + id + "_{" + std::to_string(place + 1) + '}';
   }
@@ -55,7 +55,7 @@ class NetworkProgram {
   void Add(std::initializer_list<std::string_view> lines) {
     for (const std::string_view line : lines) text.Add(line);
   }
-  // Lines between do and end.
+  // Adds a do block.
   template <typename Body>
   void AddBlock(const std::string& head, Body body) {
     text.Add(head);
@@ -64,7 +64,7 @@ class NetworkProgram {
     text.Indent(-1);
     text.Add("end;");
   }
-  void AddRemark(const std::string& remark) {
+  void AddSectionComment(const std::string& remark) {
     if (!options.layout.hasComments) return;
     text.Add();
     text.AddComment(' ' + remark + ' ');
@@ -138,7 +138,7 @@ class NetworkProgram {
   }
 
   void AddInputs() {
-    AddRemark("set input node values");
+    AddSectionComment("set input node values");
     std::size_t node = 0;
     for (const NetworkVariable& variable : model.inputs) {
       const FormattedColumn& column = FindSource(sources, variable)->column;
@@ -180,8 +180,8 @@ class NetworkProgram {
   void AddMember(std::size_t number) {
     const NetworkWeights& weights = model.members[number];
     const std::string next = "NextTime_" + id + (HasMany() ? '_' + std::to_string(number) : "");
-    AddRemark((network.hasLoops ? "Recurrent Propagation of Net " : "Forward Propagation of Net ") +
-              std::to_string(number));
+    AddSectionComment((network.hasLoops ? "Recurrent Propagation of Net " : "Forward Propagation of Net ") +
+                      std::to_string(number));
     if (network.hasLoops) {
       for (std::size_t node = 0; node < network.nodes.size(); ++node) {
         text.Add(Element("_node_old_", node) + " = " +
@@ -199,7 +199,7 @@ class NetworkProgram {
     }
     if (network.hasLoops) AddRepetition(next);
     if (!HasMany()) return;
-    AddRemark("Sum Node Output");
+    AddSectionComment("Sum Node Output");
     for (std::size_t i = 0; i < network.outputs; ++i) {
       text.Add("_numval_ = " + Value(network.FirstOutput() + i) + ';');
       text.Add(Element("_node_out_", i) + (number == 0 ? " = _numval_;" : " + _numval_;"));
@@ -208,7 +208,7 @@ class NetworkProgram {
 
   void AddNode(const NetworkWeights& weights, std::size_t node) {
     const NetworkNode& each = network.nodes[node];
-    AddRemark("Combination for Node " + std::to_string(node));
+    AddSectionComment("Combination for Node " + std::to_string(node));
     text.Add("_numval_ = 0.0;");
     text.Add("_bias_   = " + Number(weights.biases[node]) + ';');
     bool hasSources = false;
@@ -229,12 +229,12 @@ class NetworkProgram {
       text.Add("_numval_ + _tval_;");
     }
     if (each.combination == Combination::Linear || !hasSources) text.Add("_numval_ + _bias_;");
-    AddRemark("Activation for Node " + std::to_string(node));
+    AddSectionComment("Activation for Node " + std::to_string(node));
     AddActivation(each.activation);
     text.Add(Value(node) + " = _numval_;");
   }
 
-  // Exponents beyond these count as they do.
+  // Clamps the exponent.
   void AddLimits(const char* exponent) {
     text.Add(std::string("_tval_ = min(max(") + exponent + ", " + Number(kLeastExponent) + "), " +
              Number(kMostExponent) + ");");
@@ -273,7 +273,7 @@ class NetworkProgram {
     text.Add("_sumval_ = 0.0;");
   }
 
-  // Until the outputs have settled.
+  // Repeats the propagation until the outputs have converged.
   void AddRepetition(const std::string& next) {
     text.Add("_itime_ + 1;");
     AddBlock("if (_itime_ lt " + std::to_string(network.mostSweeps) + ") then do;", [&] {
@@ -295,7 +295,7 @@ class NetworkProgram {
   }
 
   void AddMeans() {
-    AddRemark("Average Node Output");
+    AddSectionComment("Average Node Output");
     for (std::size_t i = 0; i < network.outputs; ++i) {
       text.Add("_numval_ = " + Element("_node_out_", i) + ';');
       text.Add(Value(network.FirstOutput() + i) + " = _numval_ / " + std::to_string(model.members.size()) +
@@ -313,7 +313,7 @@ class NetworkProgram {
   void AddPrediction() {
     const bool isClass = model.kind == NetworkTarget::Class;
     AddBlock("if (_badval_ eq 1) then do;", [&] {
-      // They would keep the values of the row before.
+      // Otherwise they would retain the values of the previous row.
       for (std::size_t i = 0; i < options.listed.size(); ++i) text.Add(Element("_node_", i) + " = .;");
       if (model.kind == NetworkTarget::Inputs) return;
       text.Add(prediction + (isClass ? " = ' ';" : " = .;"));
@@ -351,7 +351,7 @@ class NetworkProgram {
   const NetworkModel& model;
   const Network& network;
   const NetworkProgramOptions& options;
-  const std::string id, skip;  // leaves a row without prediction
+  const std::string id, skip;  // skips a row without prediction
   std::string prediction, share;
   ProgramText text;
 };

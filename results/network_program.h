@@ -1,4 +1,5 @@
-// Networks as a program that predicts the target in the rows of any table with the same columns.
+// Generates a program that predicts the target with trained neural networks, for any table with the same
+// columns.
 #pragma once
 
 #include "engines/networks/network_columns.h"
@@ -9,7 +10,7 @@ namespace zolt {
 
 struct NetworkProgramOptions : ProgramOptions {
   Replacement replacement = Replacement::None;
-  std::vector<std::size_t> listed{};  // nodes whose values become variables, too
+  std::vector<std::size_t> listed{};  // nodes whose values are also output as variables
 };
 
 QJTable CodeGenForANN(const RequestContext& ccx, const std::vector<NetworkSource>& sources,

@@ -169,7 +169,7 @@ QJTable ScoreInfo(const RequestContext& ccx, const NetworkModel& model, const Ne
   AddFact(table, ZOLT_T_ANN_CONNECTIONS, static_cast<double>(network.connections.size()));
   AddFact(table, ZOLT_T_ANNTAB_8D7, score.rows);
   AddFact(table, ZOLT_T_ANNTAB_8D8, static_cast<double>(score.read));
-  // A row without a target can't be wrong.
+  // Only rows with a target count.
   const double mean = IsMissing(score.error) || score.judged <= 0 ? kMissing : score.error / score.judged;
   if (model.kind == NetworkTarget::Class) {
     AddFact(table, ZOLT_T_ANN_MISCLASSIFICATION, IsMissing(mean) ? mean : 100 * mean);

@@ -1,4 +1,4 @@
-// The tables that tell of trained networks, and of how well they fit rows.
+// Result tables of trained neural networks and their fit.
 #pragma once
 
 #include "engines/networks/network_fit.h"
@@ -8,7 +8,7 @@
 namespace zolt {
 
 struct NetworkReport {
-  std::int64_t read;  // rows, used or not
+  std::int64_t read;  // including unused rows
   const NetworkModel& model;
   const NetworkRules& rules;
   const NetworkFit& fit;
@@ -19,14 +19,14 @@ struct NetworkReport {
 QJTable NetworkConvergence(const RequestContext& ccx, const NetworkReport& report);
 QJTable OptIterHistory(const RequestContext& ccx, const NetworkReport& report);
 QJTable NetworkInfo(const RequestContext& ccx, const NetworkReport& report);
-// The rows that the networks would have as a table of the server.
+// The networks in the format of a saved model table.
 QJTable ANNWeightInfo(const RequestContext& ccx, const NetworkModel& model);
 
 struct NetworkScore {
   double rows = 0;    // with all inputs
-  double judged = 0;  // those of them that have a target, by their weights
+  double judged = 0;  // weight of the rows that also have a target
   double error =
-      0;  // squares of errors, or wrong classes, by the same; missing when no row can have a target
+      0;  // weighted sum of squared errors or number of wrong classes; missing if there is no target column
   std::int64_t read = 0;
 
   void Add(const NetworkScore& other);
@@ -34,7 +34,7 @@ struct NetworkScore {
 QJTable ScoreInfo(const RequestContext& ccx, const NetworkModel& model, const NetworkScore& score);
 
 const char* NameOf(Architecture architecture);
-// Of networks with loops none count as layers.
+// Networks with loops have no layers.
 inline std::int32_t HiddenLayers(const Network& network) {
   return network.hasLoops ? 0 : network.nodes.back().layer - 1;
 }

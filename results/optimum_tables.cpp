@@ -20,7 +20,7 @@ void AddStarts(const OptimumReport& report, const Optimum& found, QJTable& table
   }
 }
 
-// The function as the logarithm of a likelihood.
+// Interprets the function as a log likelihood.
 void AddStatistics(const OptimumReport& report, const Optimum& found, QJTable& table) {
   table.AddColumns({{U"Descr", CellType::Character}, {U"Value"}});
   const double deviance = NewtonSearch::IsConverged(found.end) ? 2 * found.value : kMissing;

@@ -1,4 +1,4 @@
-// The tables that tell where a function is as large as it can be.
+// Result tables of the maximization of a function.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-// What all of them have in common.
+// Common contents of all tables.
 struct OptimumReport {
   std::vector<Text> parameters;
   std::vector<std::string> constraints;
@@ -22,7 +22,7 @@ struct OptimumReport {
   bool hasHistory;
 };
 
-// In the order in which clients expect them.
+// In the order that clients expect.
 std::vector<QJTable> MakeTables(const RequestContext& ccx, std::string_view partitionKey,
                                 const OptimumReport& report, const Optimum& found);
 

@@ -11,8 +11,8 @@ void ProgramLines::AddLines(std::string_view lines) {
     const std::string_view line = lines.substr(0, lines.find('\n'));
     lines.remove_prefix(std::min(line.size() + 1, lines.size()));
     const std::size_t blanks = std::min(line.find_first_not_of(' '), line.size());
-    const bool goesOn = line.substr(blanks).starts_with('(');  // with the one above, at its level
-    if (!goesOn) levels = blanks / Layout().indentation;
+    const bool isContinuation = line.substr(blanks).starts_with('(');  // it belongs to the previous line
+    if (!isContinuation) levels = blanks / Layout().indentation;
     const std::string_view own = line.substr(levels * Layout().indentation);
     AddDeeper(static_cast<int>(levels), own);
 

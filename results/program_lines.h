@@ -1,4 +1,4 @@
-// Programs that drop what they assign to names of their own, such as _numval_, in the end.
+// A program that drops its own variables, such as _numval_, at the end.
 #pragma once
 
 #include <string>
@@ -13,16 +13,16 @@ class ProgramLines : public ProgramText {
  public:
   using ProgramText::ProgramText;
 
-  // Lines as they shall stand, with three blanks for each level. An empty one at the beginning doesn't count.
+  // Adds lines that are indented with three blanks per level. Ignores an empty first line.
   void AddLines(std::string_view lines);
-  // Items on as many lines as they take.
+  // Adds a list, broken into as many lines as necessary.
   void AddList(std::string_view head, const std::vector<std::string>& items, std::string_view end);
   void AddDrop();
 
  private:
   void AddDeeper(int levels, std::string_view line);
 
-  std::vector<std::string> dropped;  // its own, as it writes them
+  std::vector<std::string> dropped;  // variables assigned by the program itself
 };
 
 }  // namespace zolt

@@ -26,7 +26,7 @@ ProgramLayout LayoutOf(const QJPLIM_CODEGEN_PARMS& wanted) {
 }
 
 int NumberWidthOf(const QJPLIM_CODEGEN_PARMS& wanted) {
-  constexpr int kLeast = 12;  // fewer digits make another model
+  constexpr int kLeast = 12;  // fewer digits would change the model
   return std::max(Within(wanted.formatWidth, 1, 32, 20), kLeast);
 }
 

@@ -1,4 +1,4 @@
-// How clients want to have their score code.
+// The client's options for generated score code.
 #pragma once
 
 #include <cstddef>
@@ -13,14 +13,15 @@ namespace zolt {
 #pragma GCC diagnostic push
 #pragma GCC diagnostic error "-Wpadded"
 struct QJPLIM_CODEGEN_PARMS {
-  static constexpr std::int32_t kKeepBlanks = 0x1;  // around the values of groups and classes
+  static constexpr std::int32_t kKeepBlanks = 0x1;  // around the values of group and class variables
   static constexpr std::int32_t kComments = 0x2;
   static constexpr std::int32_t kRowPerLine = 0x4;
-  static constexpr std::int32_t kStatements = 0x8;  // by which users would ask for the model, too
+  // Also returns the statements with which users would request the model.
+  static constexpr std::int32_t kStatements = 0x8;
   static constexpr std::int32_t kOnlyStatements = 0x10;
-  // Models of groups or of many levels leave their numbers to a second table, "Estimates", so that the
-  // program is as short for a million of them as for one. It looks them up in kEstimatesTable, which the
-  // client has to make of that.
+  // For models with many groups or levels, the estimates are returned in a second table, "Estimates", so that
+  // the length of the program doesn't depend on their number. The program looks them up in kEstimatesTable,
+  // which the client has to create from that table.
   static constexpr std::int32_t kLookUp = 0x10000;
   static constexpr std::string_view kEstimatesTable = "_Model_";
 
@@ -28,7 +29,7 @@ struct QJPLIM_CODEGEN_PARMS {
   std::int32_t lineSize;
   std::int32_t formatWidth;
   std::int32_t indentSize;
-  std::uint32_t modelID;  // in the names of its arrays, which other programs may stand beside
+  std::uint32_t modelID;  // part of the names of arrays, so that several programs can be combined
   std::byte rest[36];
 };
 #pragma GCC diagnostic pop
@@ -41,14 +42,14 @@ inline CodeGenOptions LogOptions(const QJPLIM_CODEGEN_PARMS& wanted) {
 struct ProgramOptions {
   ProgramLayout layout;
   int numberWidth = 20;
-  std::uint32_t id = 0;      // in the names of arrays and labels, so that programs can be joined
-  bool keepsBlanks = false;  // around the values of groups and classes
-  // For our own client: the program needs no response, and takes no text for the shorter one that it begins
-  // with, however long the texts of its rows are.
+  std::uint32_t id = 0;  // part of the names of arrays and labels, so that several programs can be combined
+  bool keepsBlanks = false;  // around the values of group and class variables
+  // For our own client: the program doesn't need the response, and a text that is longer than those of the
+  // model's table doesn't match its truncated form.
   bool isForNewRows = false;
 };
 
-// What can't be used has its usual value.
+// Replaces invalid options by their defaults.
 ProgramLayout LayoutOf(const QJPLIM_CODEGEN_PARMS& wanted);
 int NumberWidthOf(const QJPLIM_CODEGEN_PARMS& wanted);
 ProgramOptions ReadProgramOptions(const RequestContext& ccx, const QJPLIM_CODEGEN_PARMS& wanted);

@@ -48,7 +48,7 @@ void AddOrigin(const RequestContext& ccx, ProgramText& text) {
   if (ccx.body.locale) text.Add("  Locale            : " + ToUtf8(ccx.body.locale->Name()));
 }
 
-// Clients leave out what stands between the comments where a table has the column already.
+// Clients omit the statements between the comments if a table already has the column.
 void AddComputedColumns(const RequestContext& ccx, ProgramText& text) {
   const auto add = [&](const ComputedColumns* computed, std::size_t ruleLength, const auto& titleOf) {
     if (!computed) return;

@@ -1,4 +1,4 @@
-// What programs for columns of a table have in common, whatever they work out.
+// Common parts of generated programs for columns of a table.
 #pragma once
 
 #include <string>
@@ -9,30 +9,31 @@
 
 namespace zolt {
 
-std::string NameInProgram(TextView name);  // quoted where it has to be
-// The same in a program with names of its own, from which quotes tell those of columns.
+std::string NameInProgram(TextView name);  // quoted if necessary
+// The same for programs with variables of their own, which are distinguished from columns by quotes.
 std::string ColumnInProgram(TextView name);
-std::string CommentName(TextView name);  // that can't end the comment
+std::string CommentName(TextView name);  // can't contain the end of a comment
 std::string QuoteInProgram(TextView value);
 
-// BEST12. for numbers without a format of their own.
+// BEST12. for numbers without a format.
 std::string FormatInProgram(const FormattedColumn& column);
 
-// Assigns the formatted value of a column. In programs for new rows `skip` is what happens to a text that is
-// longer than any in the table of the model, unless a narrower format cuts them all.
+// Assigns the formatted value of a column to `target`. In programs for new rows, `skip` is executed if a text
+// is longer than any text in the model's table, unless a narrower format truncates all of them.
 void AddFormattedValue(ProgramText& text, const FormattedColumn& column, const std::string& name,
                        const std::string& target, const ProgramOptions& options, const std::string& skip);
-// The length that a text has in the program, where rows may have another encoding.
+// The length of a text variable in the program; rows to be scored may have a different encoding.
 std::string LengthInProgram(const RequestContext& ccx, std::size_t bytes, const ProgramOptions& options);
 
-// Who has written the program, and when.
+// Adds a comment with the server that generated the program and the time.
 void AddOrigin(const RequestContext& ccx, ProgramText& text);
 
-// A table that has the columns itself couldn't be scored with a program that works them out, so they are left
-// to programs that need some.
+// Adds the expressions of the table's computed columns. Only for programs that use such columns, because a
+// table that already contains them couldn't be scored otherwise.
 void AddComputedColumns(const RequestContext& ccx, ProgramText& text);
 
-// Behind them: what the program calls its own must differ from all columns.
+// Reserves the names of all columns, so that the program's own variables get different names. Call it after
+// AddComputedColumns.
 void KeepColumnNames(const RequestContext& ccx, ProgramText& text);
 
 }  // namespace zolt

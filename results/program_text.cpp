@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::string_view kRule = "------------------------------------------";
 
-// Finds blanks at which a line may be broken.
+// Finds blanks where a line may be broken.
 class BreakFinder {
  public:
   bool IsBreak(std::string_view line, std::size_t i) {

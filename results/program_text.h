@@ -1,5 +1,5 @@
-// Programs that the server writes for its clients in the language of clauses and formulas, such as fitted
-// models that they can apply to other tables.
+// Builds programs in the language of clauses and formulas for clients, such as fitted models that can be
+// applied to other tables.
 //
 //   ProgramText program({.hasComments = true});
 //   program.Add("if missing(x) then do;");
@@ -20,32 +20,32 @@ namespace zolt {
 
 struct ProgramLayout {
   std::size_t lineLength = 72;
-  std::size_t indentation = 3;  // blanks for each level
+  std::size_t indentation = 3;  // blanks per level
   std::size_t rowLength = 1024;
   bool hasComments = false;
-  bool hasRowPerLine = false;  // otherwise a row of the table has as many lines as it can take
+  bool hasRowPerLine = false;  // else each row of the table contains as many lines as fit
 };
 
-// Texts are in UTF-8.
+// All texts are in UTF-8.
 class ProgramText {
  public:
   explicit ProgramText(const ProgramLayout& itsLayout) : layout(itsLayout) {}
 
   const ProgramLayout& Layout() const { return layout; }
 
-  // From now on the program calls a variable of its own otherwise, such as _numval_, where a column has that
-  // name. What stands in quotes stays as it is: columns do (ColumnInProgram).
+  // Renames a variable of the program, such as _numval_, if a column has the same name. Doesn't change quoted
+  // names, which denote columns (see ColumnInProgram).
   void KeepName(const Text& columnName);
 
   void Indent(int levels) { level += levels; }
-  // A line, or several: where it's too long it is broken at blanks outside of quotes, comments and brackets.
+  // Adds one or several lines. Long lines are broken at blanks outside of quotes, comments and brackets.
   void Add(std::string_view line = {});
-  // Nothing without comments.
+  // Does nothing if comments are disabled.
   void AddComment(std::string_view text);
-  // A box around lines of comments.
+  // Adds a box of comment lines.
   void AddComments(std::initializer_list<std::string_view> lines);
 
-  // The table of what has been written: one column of text, "ULBCode".
+  // Returns the program as a table with a text column, "ULBCode".
   QJTable Finish(TextView name);
 
  private:
@@ -57,13 +57,13 @@ class ProgramText {
   void Append(std::string_view line);
 
   const ProgramLayout layout;
-  std::vector<std::string> taken;  // names that look like the program's own
+  std::vector<std::string> taken;  // column names that look like variables of the program
   int level = 1;
   std::vector<std::string> rows;
-  bool isOpen = false;  // the last row takes more lines
+  bool isOpen = false;  // whether the last row can take more lines
 };
 
-// Text that a comment can hold without being ended by it.
+// Modifies a text so that it can't end the comment that contains it.
 std::string CommentText(std::string_view text);
 
 }  // namespace zolt

@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// The rows of a table, each behind its length, and a length of 0.
+// Sends the rows of a table, each preceded by its length, then a length of 0.
 class RecordSender {
  public:
   explicit RecordSender(const QJTable& itsTable)
@@ -39,14 +39,14 @@ class RecordSender {
   std::vector<std::byte> records;
 };
 
-// A table ready to be sent: what could fail for want of memory is done.
-struct Parcel {
+// A serialized table. Sending it doesn't allocate memory, so it can't fail for lack of memory.
+struct SerializedTable {
   std::optional<TableBlob> blob;
   std::optional<RecordSender> records;
 };
 
 Status Pack(RequestContext& ccx, const QJTable& table, bool rowsSeparately, std::size_t largest,
-            Parcel& parcel) {
+            SerializedTable& parcel) {
   TableBlob blob(table, rowsSeparately ? TableBlob::Part::Columns : TableBlob::Part::Everything);
   if (blob.Length() > largest) {
     ccx.journal->Message(StatusLevel::Error, U"The table " + table.Name() + U" is too large to be sent.");
@@ -57,7 +57,7 @@ Status Pack(RequestContext& ccx, const QJTable& table, bool rowsSeparately, std:
   return {};
 }
 
-// As a ClientLink takes what it sends.
+// Collects output in a buffer; has the same interface as ClientLink.
 struct BytesToSend {
   std::vector<std::byte>& bytes;
 
@@ -71,7 +71,7 @@ struct BytesToSend {
 
 template <typename Link>
 void Send(RequestContext& ccx, const QJTable& table, TableSetForm form, std::size_t largest, Link& client) {
-  Parcel parcel;
+  SerializedTable parcel;
   const Status status = Attempt([&] { return Pack(ccx, table, form.rowsSeparately, largest, parcel); });
   if (status.Failed()) (void)ccx.journal->Report(status);
 

@@ -1,5 +1,4 @@
-// Result tables on their way to the client. Writes fail as those of a ClientLink do: flush it to learn how
-// they went.
+// Sends result tables to the client. Errors are reported like those of ClientLink: when it is flushed.
 #pragma once
 
 #include <span>
@@ -10,22 +9,22 @@
 
 namespace zolt {
 
-// A table that can't be written as one stream of less than 2 GiB arrives as its name alone, and the journal
-// tells why.
+// If a table can't be written as a single stream of less than 2 GiB, only its name is sent and the journal
+// contains the reason.
 inline constexpr std::size_t kLargestBlob = 0x7FFFFFFF;
 
-// The name and the stream of a table; 0 without one.
+// Sends the name and the stream of a table; 0 if it is null.
 void SendQJTabTable(RequestContext& ccx, const QJTable* table, std::size_t largestBlob = kLargestBlob);
 
-// The same behind other bytes that are on their way to the client. Used by several threads at once.
+// Appends the same to other data for the client. Thread-safe.
 void AppendQJTabTable(RequestContext& ccx, const QJTable* table, std::vector<std::byte>& bytes);
 
 struct TableSetForm {
   bool withNames = false;
-  bool rowsSeparately = false;  // the streams hold the columns only; rows of any number follow as records
+  bool rowsSeparately = false;  // streams contain only the columns; the rows follow as records, in any number
 };
 
-// All tables of an answer behind their number. Sent by the process that talks to the client.
+// Sends all tables of a reply, preceded by their number. Only called by the coordinator.
 void SendQJTabs(RequestContext& ccx, std::span<const QJTable> tables, TableSetForm form = {});
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Result tables of several kinds in one table of the server: it has the columns of all of them, those of one
-// name and type in common, and each row tells the name of its result table.
+// Combines result tables of several kinds into one table of the server. It has the columns of all of them;
+// columns with equal name and type are merged. Each row contains the name of its result table.
 #pragma once
 
 #include <cstddef>
@@ -21,20 +21,20 @@ class StackedTables {
                 {U"Descr", false},
                 {U"Value", false}} {}
 
-  // Every table that is to be written comes here first.
+  // Must be called for every table before AddColumns.
   void Measure(const QJTable& table);
-  // For MergeObjects and ShareObject, where several processes have measured tables.
+  // For MergeObjects and ShareObject if several processes have measured tables.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
   void AddColumns(RowLayout& layout);
-  // Writes into rows that are missing and blank so far.
+  // Writes into rows that contain only missing values and blanks.
   void Write(const QJTable& table, std::byte* rows, std::size_t rowLength);
 
  private:
   struct Column {
     Text name;
     bool isNumeric;
-    std::size_t width = 0;  // of texts; columns without any are left out
+    std::size_t width = 0;  // width of texts; columns without texts are omitted
     qjVar place{};
   };
 
@@ -42,7 +42,7 @@ class StackedTables {
 
   const Transcoder& encoding;
   std::vector<Column> columns;
-  std::map<Text, qjVarList> placesOf;  // of the columns of each result table
+  std::map<Text, qjVarList> placesOf;  // locations of the columns of each result table
 };
 
 }  // namespace zolt

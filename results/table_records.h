@@ -1,4 +1,4 @@
-// Rows of a result table in the form in which tables of the server keep theirs.
+// Converts rows of a result table to the format of server tables.
 #pragma once
 
 #include <cstddef>
@@ -9,15 +9,15 @@
 namespace zolt {
 
 struct RecordFormat {
-  const qjVarList& columns;  // as many as the result table has, of the same types
+  const qjVarList& columns;  // same number and types as in the result table
   std::size_t rowLength;
   const Transcoder& encoding;
 };
 
-// Texts get the width that they have so far.
+// Text columns get the width of their longest text.
 RowLayout LayOutRecords(const QJTable& table);
 
-// Texts are cut or padded to the width of their columns. Allocates nothing when the encoding is UTF-8.
+// Truncates or pads texts to the width of their columns. Doesn't allocate memory if the encoding is UTF-8.
 void WriteRecords(const QJTable& table, std::size_t firstRow, std::size_t count, const RecordFormat& format,
                   std::byte* target);
 

@@ -5,7 +5,8 @@
 namespace zolt {
 namespace {
 
-// The lines below have methods by these codes, and bins by 1 for equal ones and 2 for those between cuts.
+// The programs below contain the numeric codes of methods, and 1 for equal-width bins or 2 for bins with cut
+// points.
 static_assert(kNoPhase == 99 && int(Imputation::Value) == 3);
 static_assert(int(OutlierTreatment::Trim) == 1 && int(OutlierTreatment::Winsor) == 2);
 static_assert(int(FunctionType::Center) == 1 && int(FunctionType::Standardize) == 2 &&
@@ -13,7 +14,7 @@ static_assert(int(FunctionType::Center) == 1 && int(FunctionType::Standardize) =
 static_assert(int(FunctionType::Power) == 4 && int(FunctionType::Log) == 7 &&
               int(FunctionType::BoxCox) == 14);
 
-// The lines of the program for a kind of function.
+// The statements of a function type.
 std::string_view LinesOf(FunctionType type) {
   switch (type) {
     case FunctionType::Center: return "_numval_  = _numval_ - _tnn_functuniqueargs_{_functargct_ + 1};";
@@ -163,7 +164,7 @@ if _tnn_outlierdef_{_i_} ne 99 then
       _ubnd_ = _tnn_outlierbnds_{_index_ + 1};
       if missing(_numval_) then goto _outlier_done_;)");
   text.AddLines("      else if (missing(_lbnd_) | missing(_ubnd_)) then \n         goto _outlier_done_;");
-  // Only bounds that have lost digits need a tolerance: among small numbers it would hide all outliers.
+  // A tolerance is needed only if the bounds are rounded: among small numbers it would hide all outliers.
   text.AddLines(hasAllDigits ? "      else if ((_numval_ < _lbnd_) | (_numval_ > _ubnd_)) then" : R"(
       else if ((_numval_ < (_lbnd_ - _fuzcmp_)) |
                (_numval_ > (_ubnd_ + _fuzcmp_) )) then)");
@@ -248,8 +249,8 @@ if (missing(_numval_) | (_numval_ < (_lb_ - _fuzcmp_)) |
    end;)");
   if (plan.hasOpenBins) text.AddLines("_numval_ = min(max(_numval_, _lb_), _ub_);");
   if (hasEqual) {
-    // The small numbers are kNegligible and kRoundingOfEnds: a value on an edge has the same bin here, and so
-    // narrow a range is one bin there, too.
+    // The small constants are kNegligible and kRoundingOfEnds, so that values on an edge, and very narrow
+    // ranges, are binned as in the server.
     text.AddLines(R"(
 if _tnn_binttype_{_i_} = 1 then
    do;

@@ -1,5 +1,5 @@
-// The loops of programs that transform rows. They go through arrays, transformation by transformation and
-// column by column, with running counters: one text serves any number of columns.
+// The loops of programs that transform rows. They iterate over arrays, by transformation and by column, with
+// running counters, so the text doesn't depend on the number of columns.
 #pragma once
 
 #include "engines/transform/plan.h"
@@ -7,7 +7,8 @@
 
 namespace zolt {
 
-// Which arrays there are. Arguments of functions are those of a transformation, of each column, or none.
+// These functions determine which arrays exist. Arguments of functions belong to the transformation or to
+// each column.
 inline bool HasCommonArgument(const Transformation& t) {
   return t.function == FunctionType::Power || t.function == FunctionType::Log ||
          t.function == FunctionType::BoxCox;
@@ -21,7 +22,7 @@ inline int ArgumentsOfColumn(const Transformation& t) {
 inline bool HasEqualBins(const Transformation& t) { return t.binning == Binning::Bucket; }
 inline bool HasCutPoints(const Transformation& t) { return t.HasBins() && !HasEqualBins(t); }
 
-// `hasAllDigits`: bounds are written so that they are the same numbers when they are read.
+// `hasAllDigits` means that bounds are written without rounding.
 void AddTransformLogic(const TransformPlan& plan, bool hasAllDigits, ProgramLines& text);
 
 }  // namespace zolt

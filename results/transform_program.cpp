@@ -66,7 +66,7 @@ class Writer {
   std::string Number(double value) const { return FormatNumber(value, width); }
   bool HasAllDigits() const { return width >= 24; }
 
-  // Ends of what is let through. Digits that are lost must not shut out the values at the ends.
+  // Bounds of valid values. Rounding must not exclude values at the ends.
   Items Ends(double low, double high) const { return {Beyond(low, -1), Beyond(high, 1)}; }
   std::string Beyond(double end, double direction) const {
     std::string nearest = Number(end);
@@ -88,7 +88,7 @@ class Writer {
     const std::string head = "array " + std::string(name) + '{' + std::to_string(items.size()) + '}';
     text.AddList(head + std::string(gap) + "_temporary_   (", items, ");");
   }
-  // With what find(transformation) tells of those for which something holds.
+  // Lists the result of find(transformation) for each transformation that satisfies the condition.
   template <typename Condition, typename Find>
   void AddPerTransformation(std::string_view name, Condition holds, Find find) {
     Items items;
@@ -97,7 +97,7 @@ class Writer {
     }
     AddArray(name, items);
   }
-  // With what find(column, transformation) tells of their columns.
+  // Lists the result of find(column, transformation) for each column of these transformations.
   template <typename Condition, typename Find>
   void AddPerColumn(std::string_view name, Condition holds, Find find) {
     Items items;
@@ -229,7 +229,7 @@ class Writer {
   const int width;
   ProgramLines text;
   std::vector<const Transformation*> active;
-  std::vector<std::size_t> inputs;  // variables
+  std::vector<std::size_t> inputs;  // variable indices
 };
 
 }  // namespace

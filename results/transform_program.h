@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-// A program that does the same to other rows as transformations have done to these. Its results have the
-// names that columns of a new table would have.
+// Generates a program that applies the same transformations to other rows. Its variables have the names that
+// the columns of a new table would have.
 QJTable TransformProgram(const RequestContext& ccx, const TransformPlan& plan, bool binsMissing,
                          const CodeGenOptions& options);
 

@@ -16,7 +16,7 @@ namespace {
 
 constexpr CellType kText = CellType::Character;
 
-// Of the code of a method; blank where it has none.
+// The label of a method's code; blank without one.
 template <typename Method, std::size_t count>
 std::string_view Label(const std::array<std::string_view, count>& labels, Method method) {
   const auto code = static_cast<std::size_t>(method);
@@ -37,7 +37,7 @@ constexpr std::array<std::string_view, 14> kBinnings{" ",         "Bucket", "Bin
                                                      "ChiMerge",  "EChi2",  "KHIOPS", "WOEMONO"};
 constexpr std::array<std::string_view, 4> kFirstBins{" ", "Bucket", "Quantile", "Exact"};
 
-// What some transformation does; columns are there for nothing else.
+// The phases that occur in some transformation; the table has columns only for these.
 struct Phases {
   explicit Phases(const TransformPlan& plan) {
     for (const Transformation& t : plan.transformations) {
@@ -130,8 +130,8 @@ QJTable TransInfo(const RequestContext& ccx, const TransformPlan& plan, const Ph
   return table;
 }
 
-// "(5% - 95%, 12.5)" for each different way in which a column's mean leaves out or pulls in its ends. What
-// finds outliers and what they leave have means of their own, even if in the same way.
+// "(5% - 95%, 12.5)" for each distinct way in which a column's mean is trimmed or winsorized. Outlier
+// detection and treatment use separate means, even if trimmed in the same way.
 class EndedMeans {
  public:
   explicit EndedMeans(LocationType wanted) : type(wanted) {}
@@ -265,7 +265,8 @@ QJTable VarTransInfo(const RequestContext& ccx, const TransformPlan& plan, const
   return table;
 }
 
-// Ends of ranges, in 8 characters with up to 4 decimals, or more where these would show next to nothing.
+// Formats ends of ranges with up to 4 decimals in 8 characters, or with more if hardly any digits would
+// remain.
 class RangeText {
  public:
   explicit RangeText(const RequestContext& ccx)

@@ -1,4 +1,4 @@
-// What transformations have found and done, as tables for people.
+// Result tables that describe transformations.
 #pragma once
 
 #include <vector>
@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-// "TransInfo", "NumVarSummary", "NomVarSummary", "VarTransInfo" and, if totals of bins are there,
+// Creates "TransInfo", "NumVarSummary", "NomVarSummary", "VarTransInfo" and, if totals of bins are available,
 // "BinDetails".
 std::vector<QJTable> TransformTables(const RequestContext& ccx, const TransformPlan& plan, bool binsMissing);
 

@@ -23,7 +23,7 @@ class TreeProgram {
         text(options.layout) {}
 
   QJTable Write() {
-    if (levels == 0) return text.Finish(U"CodeGen");  // grown from no rows
+    if (levels == 0) return text.Finish(U"CodeGen");  // grown without rows
     AddHeader();
     KeepColumnNames(ccx, text);
     AddDeclarations();
@@ -93,7 +93,7 @@ class TreeProgram {
     text.Add("do _i_=1 to " + count + "; " + Labelled("_rf_vote_") + "{_i_} = 0; end;");
     text.Add();
   }
-  // Of each level the first node that predicts it; null where none does.
+  // For each target level the first node that predicts it; null if there is none.
   std::vector<const TreeNode*> Predictors() const {
     std::vector<const TreeNode*> found(levels);
     for (const TreeModel& tree : forest.trees) {
@@ -181,7 +181,7 @@ class TreeProgram {
     } else if (IsMissing(leaf.low)) {
       text.AddComment("---Dont count votes with missing values---");
     } else {
-      // The squares are those of the distances from the mean: those of times have no digits left for them.
+      // Sums squared deviations from the mean; sums of squares of times would lose all significant digits.
       text.Add("_sumx2_ + (_i_*(" + mean + ") - _sumx_)**2/(max(_i_,1)*(_i_+1));");
       text.Add("_sumx_  + " + mean + ';');
       text.Add("_i_     + 1;");

@@ -1,4 +1,5 @@
-// Trees as programs that tell, for the rows of any table with the same columns, where each of them ends.
+// Generates programs that determine the leaf of each row in decision trees, for any table with the same
+// columns.
 #pragma once
 
 #include "engines/trees/tree_model.h"

@@ -1,4 +1,4 @@
-// The tables that tell of trees and forests.
+// Result tables of decision trees and forests.
 #pragma once
 
 #include <span>
@@ -10,9 +10,9 @@
 
 namespace zolt {
 
-// How each column would split each node.
+// How well each column would split each node.
 QJTable DTreeVarStatInfo(const RequestContext& ccx, const TreeDesign& design, const GrownTree& tree);
-// From the most important column on.
+// Sorted by importance, in descending order.
 QJTable VarImpInfo(const RequestContext& ccx, TextView name, const TreeDesign& design,
                    const Importance& found);
 
@@ -20,10 +20,10 @@ struct ForestReport {
   const TreeDesign& design;
   const TreeRules& rules;
   const ForestRules& forest;
-  double seed;  // that the client has chosen; 0: none
+  double seed;  // chosen by the client; 0 if none
   std::span<const GrownTree> trees;
   double fraction;             // of the rows, in percent
-  std::vector<double> errors;  // of the first trees; none when nobody asks for them
+  std::vector<double> errors;  // errors of the first 1, 2, … trees; empty if not requested
 };
 QJTable ForestInfo(const RequestContext& ccx, const ForestReport& report);
 QJTable TreeInfo(const RequestContext& ccx, const ForestReport& report);

@@ -180,7 +180,7 @@ class DenseScan : Passes {
   const DenseColumns columns;
   PerWorker<DenseReader> readers{pool};
   PerWorker<DenseMemory> memories{pool};
-  std::vector<KeptDenseRows> kept{MostPieces()};
+  std::vector<KeptDenseRows> kept{MaxChunks()};
   std::atomic<std::size_t> taken = 0;
 };
 

@@ -16,29 +16,29 @@ namespace zolt {
 // its cache may still contain them, and then takes chunks from other threads.
 class PieceDealer {
  public:
-  PieceDealer(std::size_t begin, std::size_t end, std::size_t workers) : piles(workers) {
+  PieceDealer(std::size_t begin, std::size_t end, std::size_t workers) : queues(workers) {
     for (std::size_t i = 0; i < workers; ++i) {
-      piles[i].next = begin + (end - begin) * i / workers;
-      piles[i].end = begin + (end - begin) * (i + 1) / workers;
+      queues[i].next = begin + (end - begin) * i / workers;
+      queues[i].end = begin + (end - begin) * (i + 1) / workers;
     }
   }
 
   std::optional<std::size_t> Next(std::size_t thread) {
-    for (std::size_t i = 0; i < piles.size(); ++i) {
-      Pile& pile = piles[(thread + i) % piles.size()];
-      if (pile.next.load(std::memory_order_relaxed) >= pile.end) continue;
-      const std::size_t piece = pile.next++;
-      if (piece < pile.end) return piece;
+    for (std::size_t i = 0; i < queues.size(); ++i) {
+      Queue& queue = queues[(thread + i) % queues.size()];
+      if (queue.next.load(std::memory_order_relaxed) >= queue.end) continue;
+      const std::size_t piece = queue.next++;
+      if (piece < queue.end) return piece;
     }
     return {};
   }
 
  private:
-  struct alignas(64) Pile {  // a cache line of its own
+  struct alignas(64) Queue {  // a cache line of its own
     std::atomic<std::size_t> next = 0;
     std::size_t end = 0;
   };
-  std::vector<Pile> piles;
+  std::vector<Queue> queues;
 };
 
 // Merges the states of adjacent chunks, in a binary tree, as soon as both are ready. The tree depends only on

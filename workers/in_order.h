@@ -1,4 +1,4 @@
-// Passes things on in the order of their numbers, whichever thread brings them first.
+// Passes items to a consumer in the order of their numbers, regardless of which thread adds them first.
 #pragma once
 
 #include <condition_variable>
@@ -13,42 +13,43 @@
 
 namespace zolt {
 
-template <typename Thing>
+template <typename Item>
 class InOrder {
  public:
-  // Gets one thing at a time.
-  using Take = std::function<Status(Thing&)>;
+  // Called with one item at a time.
+  using Take = std::function<Status(Item&)>;
 
   explicit InOrder(Take next, std::int64_t itsMostWaiting = std::numeric_limits<std::int64_t>::max())
       : take(std::move(next)), mostWaiting(itsMostWaiting) {}
 
-  // Every number from 0 on comes once, unless somebody gives up. Who is too far ahead waits for the others.
-  Status Add(std::int64_t number, Thing thing) {
+  // Adds an item. Every number from 0 on must be added once, unless GiveUp is called. Blocks while the item
+  // is more than `itsMostWaiting` numbers ahead.
+  Status Add(std::int64_t number, Item thing) {
     std::unique_lock guard(lock);
-    goesOn.wait(guard, [&] { return number - expected <= mostWaiting || hasFailed; });
-    if (hasFailed) return {};  // whoever has failed tells why
+    changed.wait(guard, [&] { return number - expected <= mostWaiting || hasFailed; });
+    if (hasFailed) return {};  // the thread that has failed reports the reason
     waiting.emplace(number, std::move(thing));
     while (!waiting.empty() && waiting.begin()->first == expected) {
-      Thing first = std::move(waiting.extract(waiting.begin()).mapped());
+      Item first = std::move(waiting.extract(waiting.begin()).mapped());
       ++expected;
       RETURN_IF_FAILED(take(first));
     }
-    goesOn.notify_all();
+    changed.notify_all();
     return {};
   }
-  // Ends the waiting for those who won't come.
+  // Releases all waiting threads if some items won't be added.
   void GiveUp() {
     const std::lock_guard guard(lock);
     hasFailed = true;
-    goesOn.notify_all();
+    changed.notify_all();
   }
 
  private:
   const Take take;
   const std::int64_t mostWaiting;
   std::mutex lock;
-  std::condition_variable goesOn;
-  std::map<std::int64_t, Thing> waiting;
+  std::condition_variable changed;
+  std::map<std::int64_t, Item> waiting;
   std::int64_t expected = 0;
   bool hasFailed = false;
 };

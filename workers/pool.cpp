@@ -13,13 +13,13 @@ constexpr Milliseconds kWatchEvery{100};
 
 constexpr std::uint64_t kPresent = std::uint64_t{1} << 32;
 
-// Whether all who are present wait, if anybody does.
+// Whether there are waiting threads and no others are running.
 bool IsComplete(std::uint64_t present) {
   const std::uint64_t waiting = present % kPresent;
   return waiting > 0 && waiting == present / kPresent;
 }
 
-// To a few milliseconds, which is what it takes to be read in a few nanoseconds.
+// The resolution is a few milliseconds, but reading takes only a few nanoseconds.
 std::int64_t CoarseMilliseconds() {
   timespec now;
   clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
@@ -87,7 +87,7 @@ void WorkerPool::Work(std::size_t index) {
     return bytes > 0 && room ? room(bytes) : Status();
   });
   cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(worker); })); });
-  // Those who stay don't wait for those who have gone.
+  // The remaining threads don't wait for those that have finished.
   if (IsComplete(present.fetch_sub(kPresent, std::memory_order_acq_rel) - kPresent)) GoOn();
 }
 
@@ -105,21 +105,21 @@ void WorkerPool::AskWatch() {
 }
 
 bool WorkerPool::Meet(std::size_t index) {
-  const std::uint32_t before = met.Count();
+  const std::uint32_t before = allArrived.Count();
   if (IsComplete(present.fetch_add(1, std::memory_order_acq_rel) + 1)) {
     GoOn();
   } else {
-    while (!met.Wait(before, kWatchEvery)) {
+    while (!allArrived.Wait(before, kWatchEvery)) {
       if (index == 0) AskWatch();
     }
   }
   return !HasFailed();
 }
 
-// Everybody else waits, so nobody comes or goes meanwhile.
+// All other threads are waiting, so the counts can't change meanwhile.
 void WorkerPool::GoOn() {
   present.fetch_and(~(kPresent - 1), std::memory_order_relaxed);
-  met.Give();
+  allArrived.Give();
 }
 
 }  // namespace zolt

@@ -1,13 +1,13 @@
-// The workers of a request: threads that carry out one pass after another. The request's own thread is the
-// first of them, so a pass over few rows wakes nobody. A thread pool for parallel loops.
+// A thread pool for parallel loops within a request. The request's own thread is the first member, so passes
+// over few rows wake no other threads.
 //
 //   PerWorker<Tree> trees(pool);
 //   Status status = pool.Run([&](Worker& worker) { return Grow(trees.Of(worker)); });
 //
-// Passes follow each other within microseconds, and a worker finds in the next one what it has kept.
+// Passes follow each other within microseconds, and per-thread state persists between them.
 //
-// An engine gets the pool on which its passes run. Where it works for one group among many, a task gives it a
-// pool of that worker alone:
+// Algorithms take the pool as an argument. To process one of many groups on a single thread, a task creates a
+// pool that consists only of its own thread:
 //
 //   pool.Run([&](Worker& worker) {
 //     WorkerPool alone(worker);
@@ -31,17 +31,18 @@ namespace zolt {
 
 class WorkerPool;
 
-// One worker, as the task of a pass sees it.
+// A thread of the pool, as seen by the task that it runs.
 class Worker {
  public:
   std::size_t Index() const { return index; }
-  std::size_t Count() const;  // of the workers in this pass
+  std::size_t Count() const;  // number of threads in this pass
 
-  // Whether the pass has failed or is cancelled, so that nobody wants the rest of its work. Cheap enough to
-  // be asked for every thousand rows; a task that doesn't ask can't be cancelled.
+  // Whether the pass has failed or was cancelled, so that its results aren't needed. Fast enough to be called
+  // every thousand rows; a task that doesn't call it can't be cancelled.
   bool MustStop();
 
-  // Waits until all workers have come here or left the pass. False when the task must stop.
+  // Barrier: waits until all threads of the pass have arrived or finished. Returns false if the task must
+  // stop.
   bool Meet();
 
  private:
@@ -55,13 +56,13 @@ class Worker {
 class WorkerPool {
  public:
   using Task = std::function<Status(Worker&)>;
-  // Tells why the request should stop, if it should. Asked several times a second, on the request's thread.
+  // Returns an error if the request should stop. Called several times a second on the request's thread.
   using Watch = std::function<Status()>;
-  // Tells whether a task may take that many bytes when it calls CheckInterruption. Asked by any worker.
+  // Checks whether a task may allocate so many bytes, on behalf of CheckInterruption. Called by any thread.
   using Room = std::function<Status(std::size_t bytes)>;
 
   WorkerPool(ThreadCache& threads, std::size_t size, Watch watch = {}, Room room = {});
-  // Of one worker, on its thread. Its passes stop when that worker must.
+  // A pool that consists only of this thread. Its passes stop when that thread must stop.
   explicit WorkerPool(Worker& worker);
   ~WorkerPool() { Release(); }
   WorkerPool(const WorkerPool&) = delete;
@@ -69,13 +70,14 @@ class WorkerPool {
 
   std::size_t Size() const { return size; }
 
-  // Runs the task on all workers, or on the first `count`, and returns when all have left it. The status is
-  // the first failure: what a task returned or threw, faults included, or the reason of a cancellation. The
-  // next pass starts afresh. A task that starts another one on its own pool gets ZOLT_E_EXCEPTION.
+  // Runs the task on all threads, or on the first `count`, and returns when all have finished. Returns the
+  // first failure: a status or exception of a task, including processor faults, or the reason of a
+  // cancellation. Failures don't affect the next pass. A task that calls Run on its own pool gets
+  // ZOLT_E_EXCEPTION.
   Status Run(const Task& task) { return Run(size, task); }
   Status Run(std::size_t count, const Task& task);
 
-  // Gives the threads to other requests until the next pass.
+  // Returns the threads to the cache for other requests until the next pass.
   void Release();
 
  private:
@@ -96,18 +98,19 @@ class WorkerPool {
   ThreadCache::Helpers helpers;
   std::vector<std::function<void()>> jobs;
 
-  // The pass.
+  // State of the current pass.
   std::atomic<bool> isBusy = false;
   const Task* current = nullptr;
   std::size_t workers = 0;
   std::atomic<std::uint32_t> failure = 0;
-  std::atomic<std::size_t> running = 0;  // helpers
+  std::atomic<std::size_t> running = 0;  // threads other than the first
   Signal done;
   std::int64_t nextWatch;
 
-  // Who meets whom: the workers in the pass, and in the lower half those of them who wait for the others.
+  // State of the barrier: upper half the number of threads in the pass, lower half the number of those
+  // waiting.
   std::atomic<std::uint64_t> present = 0;
-  Signal met;
+  Signal allArrived;
 };
 
 inline std::size_t Worker::Count() const { return pool.workers; }
@@ -117,8 +120,8 @@ inline bool Worker::MustStop() {
   return pool.HasFailed();
 }
 
-// Calls job(i) for each i below `count`, on as many workers as are worth their while. A job may return a
-// status, whose failure ends them all.
+// Calls job(i) for each i below `count`, on up to `workers` threads. A job may return a status; a failure
+// cancels the others.
 template <typename Job>
 Status RunJobs(WorkerPool& pool, std::size_t count, std::size_t workers, Job job) {
   std::atomic<std::size_t> next = 0;
@@ -129,8 +132,8 @@ Status RunJobs(WorkerPool& pool, std::size_t count, std::size_t workers, Job job
                   });
 }
 
-// What a task keeps for each worker from pass to pass: results, trees, buffers, a random stream. A worker
-// makes its part when it first asks for it, and all parts go with this object.
+// Thread-local state that persists from pass to pass: results, trees, buffers, random streams. Created at a
+// thread's first access; destroyed with this object.
 template <typename Part>
 class PerWorker {
  public:
@@ -143,7 +146,7 @@ class PerWorker {
     return *part;
   }
 
-  // Visits the parts that were made, in the order of the workers.
+  // Visits all existing states in the order of their threads.
   template <typename Visit>
   void ForEach(Visit visit) {
     for (Slot& slot : slots) {

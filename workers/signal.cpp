@@ -16,13 +16,13 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// To wake up a thread takes some 50 µs, so it stays awake as long as that pays. Who waited long lets go
-// sooner the next time: it has little to do, or others want its processor.
-constexpr auto kPatience = 100us;
-constexpr auto kImpatience = 10us;
-thread_local Clock::duration patience = kPatience;
+// Waking a thread takes about 50 µs, so waiting threads spin first. A thread whose last spin was in vain
+// spins for a shorter time, as it has little work or others need its processor.
+constexpr auto kLongSpin = 100us;
+constexpr auto kShortSpin = 10us;
+thread_local Clock::duration spinTime = kLongSpin;
 
-// Sleeps for some time at most while the word has this value. May return early.
+// Sleeps while the word has this value, for up to `limit`. May return early.
 void SleepOn(std::atomic<std::uint32_t>& word, std::uint32_t value, Clock::duration limit) {
   const auto nanoseconds = std::chrono::nanoseconds(limit).count();
   const timespec time{nanoseconds / 1'000'000'000, nanoseconds % 1'000'000'000};
@@ -35,15 +35,16 @@ void Signal::Give() {
   std::uint32_t before = state.load(std::memory_order_relaxed);
   while (!state.compare_exchange_weak(before, (before | 1) + 1, std::memory_order_acq_rel)) {
   }
-  // Only the address counts here, which may be anything else by now: whoever sleeps on that looks again.
+  // Only the address is used. Its memory may have been reused by now; threads that are woken there in error
+  // check their condition again.
   if (before & 1) syscall(SYS_futex, &state, FUTEX_WAKE_PRIVATE, INT_MAX, nullptr, nullptr, 0);
 }
 
 bool Signal::Wait(std::uint32_t seen, Milliseconds limit) {
   const auto isGiven = [&] { return Count() != seen; };
   const Clock::time_point start = Clock::now();
-  if (SpinUntil(isGiven, start + patience)) {
-    patience = kPatience;
+  if (SpinUntil(isGiven, start + spinTime)) {
+    spinTime = kLongSpin;
     return true;
   }
   const std::uint32_t awake = seen << 1, asleep = awake | 1;
@@ -54,7 +55,7 @@ bool Signal::Wait(std::uint32_t seen, Milliseconds limit) {
     state.compare_exchange_strong(expected, asleep, std::memory_order_acq_rel);
     SleepOn(state, asleep, left);
   }
-  patience = Clock::now() - start < 2 * kPatience ? kPatience : kImpatience;
+  spinTime = Clock::now() - start < 2 * kLongSpin ? kLongSpin : kShortSpin;
   return true;
 }
 

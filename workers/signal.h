@@ -1,5 +1,5 @@
-// Lets threads go on that wait. They stay awake for a while, because passes over rows follow each other
-// closely, and sleep afterwards. They spin, then park.
+// An event that threads wait for. They spin for a while, as parallel passes follow each other closely, and
+// then sleep on a futex.
 #pragma once
 
 #include <atomic>
@@ -9,10 +9,11 @@
 
 namespace zolt {
 
-// Given again and again, by one thread at a time. Whoever waits says how many it has seen:
+// The event occurs repeatedly, triggered by one thread at a time. A waiting thread specifies the number of
+// occurrences that it has seen:
 //
 //   const std::uint32_t seen = signal.Count();
-//   AskSomebodyToGiveIt();
+//   RequestTheEvent();
 //   signal.Wait(seen);
 class Signal {
  public:
@@ -20,15 +21,14 @@ class Signal {
 
   bool HasSleeper() const { return state.load(std::memory_order_relaxed) & 1; }
 
-  // Those who have waited may destroy the signal before this returns.
+  // Waiting threads may destroy the signal before this returns.
   void Give();
 
-  // False when the limit passed first.
+  // Returns false after a timeout.
   bool Wait(std::uint32_t seen, Milliseconds limit = kNoLimit);
 
  private:
-  std::atomic<std::uint32_t> state =
-      0;  // how often it was given, and in the lowest bit whether anybody sleeps
+  std::atomic<std::uint32_t> state = 0;  // number of occurrences; the lowest bit marks sleeping threads
 };
 
 }  // namespace zolt

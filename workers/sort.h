@@ -1,4 +1,4 @@
-// Sorts on all workers: each of them a piece, then neighbours are merged. A parallel merge sort.
+// Parallel merge sort: each thread sorts a part, then adjacent parts are merged.
 #pragma once
 
 #include <algorithm>
@@ -8,10 +8,10 @@
 
 namespace zolt {
 
-// Items that are equal come in any order.
+// Not stable.
 template <typename Items, typename IsBefore>
 Status SortOnWorkers(WorkerPool& pool, Items& items, IsBefore isBefore) {
-  constexpr std::size_t kWorthAWorker = 16384;  // items
+  constexpr std::size_t kWorthAWorker = 16384;  // items per thread
   const std::size_t pieces = std::clamp(items.size() / kWorthAWorker, std::size_t{1}, pool.Size());
   const auto edge = [&](std::size_t i) {
     return items.begin() + static_cast<std::ptrdiff_t>(items.size() * std::min(i, pieces) / pieces);

@@ -21,7 +21,7 @@ std::vector<std::size_t> ProcessorsOf(const cpu_set_t& allowed) {
   return processors;
 }
 
-// It is no failure when the system refuses: the thread stays free.
+// If the system refuses, the thread simply isn't bound.
 void Bind(pid_t thread, std::size_t processor) {
   cpu_set_t chosen;
   CPU_ZERO(&chosen);
@@ -29,7 +29,7 @@ void Bind(pid_t thread, std::size_t processor) {
   sched_setaffinity(thread, sizeof chosen, &chosen);
 }
 
-// Counts only the processors that this process may use, round and round.
+// Binds to the processors that this process may use, round-robin.
 void StayOn(unsigned number) {
   cpu_set_t allowed;
   if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return;
@@ -49,7 +49,7 @@ ThreadCache::Helper::~Helper() {
 
 void ThreadCache::Helper::WakeOn(std::size_t processor, const cpu_set_t& allowed) {
   Bind(number, processor);
-  freedom = allowed;
+  allowedLater = allowed;
 }
 
 Status ThreadCache::Helper::Serve(std::optional<unsigned> processor) {
@@ -57,9 +57,9 @@ Status ThreadCache::Helper::Serve(std::optional<unsigned> processor) {
   if (processor) StayOn(*processor);
   for (std::uint32_t jobs = 0;;) {
     go.Wait(jobs);
-    jobs = go.Count();  // the next one comes when this one is done
-    if (freedom) sched_setaffinity(0, sizeof *freedom, &*freedom);
-    freedom.reset();
+    jobs = go.Count();  // the next job can't arrive before this one is done
+    if (allowedLater) sched_setaffinity(0, sizeof *allowedLater, &*allowedLater);
+    allowedLater.reset();
     if (!job) break;
     (*job)();
   }
@@ -82,9 +82,9 @@ Status ThreadCache::Take(Helpers& helpers, std::size_t count) {
   return {};
 }
 
-// In virtual machines the system takes idle processors for busy ones. It wakes several threads on one, and
-// deals them out milliseconds later, when many a pass could be over. Where all processors are wanted there is
-// nothing to choose: each gets one.
+// In virtual machines the scheduler often considers idle processors busy. It then wakes several threads on
+// one processor and distributes them only milliseconds later, when many passes could be complete. If there
+// are as many threads as processors, each thread gets a processor.
 void ThreadCache::Spread(std::span<const std::unique_ptr<Helper>> helpers) const {
   if (pins || std::ranges::none_of(helpers, &Helper::IsAsleep)) return;
   cpu_set_t allowed;

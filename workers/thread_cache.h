@@ -1,5 +1,4 @@
-// Threads that wait for work between requests: to take one costs a microsecond, to start one a hundred. The
-// thread pool of the server.
+// Caches idle threads between requests: reusing a thread takes a microsecond, starting one takes a hundred.
 #pragma once
 
 #include <sched.h>
@@ -19,17 +18,17 @@ namespace zolt {
 
 class ThreadCache {
  public:
-  // Runs one job after another for whoever holds it.
+  // A thread that runs one job after another for its current owner.
   class Helper {
    public:
-    Helper(QJHandle& host, std::optional<unsigned> processor);  // to stay on
+    Helper(QJHandle& host, std::optional<unsigned> processor);  // to bind the thread to, if any
     ~Helper();
     bool HasThread() const { return thread != nullptr; }
 
     bool IsAsleep() const { return go.HasSleeper(); }
-    // For its next job. Then it may run on all of these again.
+    // Binds the thread to a processor until it has woken up; then it may run on all `allowed` ones again.
     void WakeOn(std::size_t processor, const cpu_set_t& allowed);
-    // The job must not throw, and lives until it has told its owner that it is done.
+    // The job must not throw. It must exist until it has notified its owner.
     void Start(const std::function<void()>& next) {
       job = &next;
       go.Give();
@@ -39,22 +38,22 @@ class ThreadCache {
     Status Serve(std::optional<unsigned> processor);
 
     Signal go;
-    const std::function<void()>* job = nullptr;  // none: the thread ends
-    std::atomic<pid_t> number = 0;               // of the thread
-    std::optional<cpu_set_t> freedom;            // that it gets back
+    const std::function<void()>* job = nullptr;  // null ends the thread
+    std::atomic<pid_t> number = 0;               // thread id
+    std::optional<cpu_set_t> allowedLater;       // processors allowed after waking up
     std::unique_ptr<QJThread> thread;
   };
   using Helpers = std::vector<std::unique_ptr<Helper>>;
 
   explicit ThreadCache(QJHandle& theHost, bool pinThreads = false) : host(theHost), pins(pinThreads) {}
 
-  // Adds helpers until there are `count`. ZOLT_E_NO_MEMORY when the system refuses another thread.
+  // Adds threads until there are `count`. Returns ZOLT_E_NO_MEMORY if the system refuses another thread.
   Status Take(Helpers& helpers, std::size_t count);
-  // Before these start to work beside the calling thread.
+  // Assigns sleeping threads to different processors before they start to work beside the calling thread.
   void Spread(std::span<const std::unique_ptr<Helper>> helpers) const;
-  // They have no job any more.
+  // Returns threads that have finished their jobs.
   void Return(Helpers helpers);
-  // Ends those that nobody has needed since the last call.
+  // Ends the threads that haven't been used since the last call.
   void GiveBack();
 
   QJHandle& host;
@@ -66,7 +65,7 @@ class ThreadCache {
   std::atomic<unsigned> started = 0;
   std::mutex lock;
   Helpers idle;
-  std::size_t unneeded = 0;  // at the beginning of `idle`
+  std::size_t unneeded = 0;  // the first ones in `idle`, unused since the last GiveBack
 };
 
 }  // namespace zolt
