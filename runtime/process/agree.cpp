@@ -15,7 +15,7 @@ Status CaughtStatus() {
     throw;
   } catch (const std::bad_alloc&) {
     return ZOLT_E_NO_MEMORY;
-  } catch (const std::length_error&) {  // a container that can't grow so far
+  } catch (const std::length_error&) {  // thrown by containers for sizes beyond their maximum
     return ZOLT_E_NO_MEMORY;
   } catch (const Fault& fault) {
     return fault.Code();
@@ -30,8 +30,9 @@ Status CaughtStatus() {
 
 namespace {
 
-constexpr std::size_t kSmall = 4096;        // bytes that travel with what is said about them
-constexpr std::size_t kLetter = 32 * 1024;  // to one member: a question first would take twice as long
+constexpr std::size_t kSmall = 4096;  // bytes that are sent together with their status
+// Sent without a preceding handshake, which would take twice as long.
+constexpr std::size_t kLetter = 32 * 1024;
 
 }  // namespace
 
@@ -99,7 +100,7 @@ void LeaveOthersBehind(Communicator& grid) {
 
 namespace {
 
-// The smallest code of all, as signed numbers.
+// Reduces to the smallest code, compared as signed numbers.
 struct Outcome {
   std::int64_t code;
   void Merge(Outcome other) { code = std::min(code, other.code); }

@@ -1,5 +1,6 @@
-// Steps that may fail in one process only. Do, agree, then act: no process acts on an outcome that another
-// one may not share, and none leaves between two collectives.
+// Error handling in collective operations. First run the steps that may fail in a single process, then agree
+// on the status, then act: no process acts on a result that others may not share, and none returns between
+// two collective calls.
 #pragma once
 
 #include <cstddef>
@@ -15,18 +16,19 @@
 
 namespace zolt {
 
-// The status of the exception that is being handled.
+// The status of the exception being handled.
 Status CaughtStatus();
 
-// Thrown by all members at the same place: nobody waits for one that catches it.
+// Thrown by all processes at the same place, so that a process that catches it doesn't leave the others
+// waiting.
 struct FailedTogether {
   Status status;
 };
 
-// For whoever is handling an exception. Ends the grid if others have gone on.
+// Must be called while handling an exception. Ends the grid if other processes have continued.
 void LeaveOthersBehind(Communicator& grid);
 
-// Runs a step and turns what it throws, faults included, into a status.
+// Runs a step and converts its exceptions, including processor faults, to a status.
 template <typename Step>
 Status Attempt(Step&& step) {
   try {
@@ -36,8 +38,8 @@ Status Attempt(Step&& step) {
   }
 }
 
-// The same for a step that may have agreements of its own. After one of them nothing may be thrown: the
-// others would wait for the next one for ever, so that ends the grid.
+// The same for a step that may contain collective agreements. After the first one it mustn't throw, because
+// the other processes would wait forever for the next one; so an exception then ends the grid.
 template <typename Step>
 Status AttemptTogether(Communicator& grid, Step&& step) {
   const std::uint64_t before = grid.agreements;
@@ -51,25 +53,26 @@ Status AttemptTogether(Communicator& grid, Step&& step) {
   });
 }
 
-// Runs the step in every process and gives all of them the same outcome.
+// Runs the step in every process. All processes return the same status.
 template <typename Step>
 Status Agreed(Communicator& grid, Step&& step) {
   return ReconcileStatus(grid, AttemptTogether(grid, std::forward<Step>(step)));
 }
 
-// What one member has received, for all: the status and, unless that is a failure, the data. The others can't
-// fail here, so there is one message and no agreement.
+// Broadcasts the status of one process and, unless that is a failure, its data. As the receivers can't fail
+// here, a single message suffices.
 Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> data);
 
-// A message from one member to another one, who may have no room for it: then it fails there, and the sender
-// goes on.
+// Sends a message to another process. If the receiver lacks the memory for it, the receiver fails and the
+// sender continues.
 void SendWhole(Communicator& grid, std::span<const std::byte> data, int to, int tag);
 Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, int tag);
 
-// Gives all members the text or vector of one of them. Where one has no room for much, all throw.
+// Broadcasts the text or vector of one process. If any process lacks the memory for a large one, all of them
+// throw.
 template <typename Container>
 void BroadcastWhole(Communicator& grid, int from, Container& values) {
-  constexpr std::size_t kMuch = 4096;  // bytes; for less there is room, or else the grid ends
+  constexpr std::size_t kMuch = 4096;  // in bytes; if a process lacks memory for even less, the grid ends
   std::uint64_t count = values.size();
   grid.Broadcast(count, from);
   const auto makeRoom = [&] {
@@ -84,7 +87,7 @@ void BroadcastWhole(Communicator& grid, int from, Container& values) {
   grid.Broadcast(std::as_writable_bytes(std::span(values)), from);
 }
 
-// What each member has, in the order of the members; all get the same.
+// All-gather: a record of each process, in rank order.
 template <typename Record>
 std::vector<Record> GatherOverGrid(Communicator& grid, const Record& mine) {
   static_assert(std::is_trivially_copyable_v<Record>);
@@ -93,11 +96,11 @@ std::vector<Record> GatherOverGrid(Communicator& grid, const Record& mine) {
   return all;
 }
 
-// The same for lists of any length. Where one has no room for much, all throw.
+// The same for lists of any length. If any process lacks the memory for large ones, all of them throw.
 template <typename Record>
 std::vector<std::vector<Record>> GatherLists(Communicator& grid, const std::vector<Record>& mine) {
   static_assert(std::is_trivially_copyable_v<Record>);
-  constexpr std::uint64_t kMuch = 4096;  // bytes, as above
+  constexpr std::uint64_t kMuch = 4096;  // in bytes, as above
   if (grid.Size() == 1) return {mine};
   const std::vector<std::uint64_t> sizes = GatherOverGrid(grid, std::uint64_t{mine.size()});
   std::vector<std::vector<Record>> all(sizes.size());
@@ -120,8 +123,9 @@ std::vector<std::vector<Record>> GatherLists(Communicator& grid, const std::vect
   return all;
 }
 
-// Agrees on the status of a step that should have made these records, and merges them if it has succeeded
-// everywhere. There are as many of them where it has failed: what is little travels with the status.
+// Agrees on the status of the step that has computed the records, and reduces them if it has succeeded in all
+// processes. After a failure the number of records must be the same. Small data is sent together with the
+// status.
 Status ReduceAgreed(Communicator& grid, Status mine, std::span<std::byte> records, std::size_t recordSize,
                     const Communicator::Merge& merge);
 
@@ -137,8 +141,8 @@ void MergeRecords(const std::byte* from, std::byte* into, std::size_t count) {
   }
 }
 
-// Merges what the processes have found, record by record; all get the result. Records are plain bytes with a
-// Merge of their own. With the status of the step that has found them all agree on that, too.
+// All-reduce: merges the records of all processes element by element. Records are trivially copyable and have
+// a Merge function. If the status of the step that computed them is passed, all processes also agree on that.
 template <typename Record>
 void MergeOverGrid(Communicator& grid, std::span<Record> records) {
   grid.Reduce(std::as_writable_bytes(records), sizeof(Record), MergeRecords<Record>);
@@ -148,11 +152,11 @@ Status MergeOverGrid(Communicator& grid, Status mine, std::span<Record> records)
   return ReduceAgreed(grid, mine, std::as_writable_bytes(records), sizeof(Record), MergeRecords<Record>);
 }
 
-// Adds numbers up, each with those in the same place of the other processes; all get the same sums.
+// All-reduce that sums up numbers element by element.
 void AddOverGrid(Communicator& grid, std::span<double> numbers);
 Status AddOverGrid(Communicator& grid, Status mine, std::span<double> numbers);
 
-// The same for bytes that are 0 but in one of the processes.
+// Combines bytes that are 0 in all processes except one.
 void UniteOverGrid(Communicator& grid, std::span<std::byte> bytes);
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Wall-clock time. A date-time counts seconds since the midnight that began 1960, as the date-time formats
-// do.
+// Wall-clock time. A date-time is the number of seconds since midnight of 1 January 1960, as in date-time
+// formats.
 #pragma once
 
 #include <ctime>
@@ -9,15 +9,16 @@
 
 ZOLT_EXPORT double qjzdttme();  // local time
 ZOLT_EXPORT double qjzdtgmt(
-    double* offset);          // universal time; local time less that goes to `offset`, if given
+    // Universal time; stores local time minus universal time in `offset` unless that is null.
+    double* offset);
 ZOLT_EXPORT double bkztod();  // seconds since 1970, universal time
 
 namespace zolt {
 
-// Seconds that pass evenly, for ages and limits of time: the clocks on the wall jump, too, when summer comes.
+// Seconds of a monotonic clock, for ages and time limits: wall clocks jump, for example to summer time.
 double SteadyTime();
 
-// A local time in the form that strftime takes; without one like "Fri Jan  1 12:00:00 1960".
+// Formats a local time with strftime; by default like "Fri Jan  1 12:00:00 1960".
 std::string TimeText(std::time_t time, const char* form = "%a %b %e %T %Y");
 
 }  // namespace zolt

@@ -27,7 +27,7 @@ std::unique_ptr<QJSocket> Doorkeeper::LetIn(Milliseconds limit) {
 }
 
 void Doorkeeper::Greet() {
-  constexpr std::size_t kMost = 64;  // who knows the secret says it before so many others come
+  constexpr std::size_t kMost = 64;  // the expected client sends the secret before so many others can connect
   auto socket = listener.Accept(Milliseconds(1));
   if (!socket || all.Add(socket->Descriptor()).Failed()) return;
   visitors.push_back({std::move(socket)});
@@ -39,11 +39,11 @@ void Doorkeeper::SendAway(Visitors::iterator visitor) {
   visitors.erase(visitor);
 }
 
-// Returns his connection when he knows the secret.
+// Reads from a connection. Returns it if its client has sent the secret.
 std::unique_ptr<QJSocket> Doorkeeper::Hear(int descriptor) {
   const auto visitor = std::ranges::find_if(
       visitors, [&](const Visitor& each) { return each.socket->Descriptor() == descriptor; });
-  if (visitor == visitors.end()) return nullptr;  // who has been sent away meanwhile
+  if (visitor == visitors.end()) return nullptr;  // disconnected meanwhile
   std::vector<std::byte>& said = visitor->said;
   const std::size_t before = said.size();
   said.resize(secret.size());

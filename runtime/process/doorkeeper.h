@@ -1,5 +1,4 @@
-// Lets in who is expected at a port of one's own. Others may find it, too, and say nothing: they keep nobody
-// waiting.
+// Accepts an expected client at a port. Other clients may connect and remain silent without blocking it.
 #pragma once
 
 #include <cstddef>
@@ -14,10 +13,10 @@ namespace zolt {
 
 class Doorkeeper {
  public:
-  // Who is expected says the secret first.
+  // The expected client must first send the secret.
   Doorkeeper(QJListener& port, std::span<const std::byte> itsSecret);
 
-  // Null when nobody who knows the secret has come within the limit.
+  // Returns null if no client has sent the secret within the limit.
   std::unique_ptr<QJSocket> LetIn(Milliseconds limit);
 
  private:
@@ -34,7 +33,7 @@ class Doorkeeper {
   QJListener& listener;
   const std::vector<std::byte> secret;
   QJSelector all;
-  Visitors visitors;  // in the order of their arrival
+  Visitors visitors;  // in order of arrival
 };
 
 }  // namespace zolt

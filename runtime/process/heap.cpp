@@ -20,15 +20,15 @@
 namespace zolt {
 namespace {
 
-constexpr int kMostAtHand = 256 << 20;  // bytes
-constexpr int kTopPad = 2 << 20;        // which buffers of a pass use again and again
+constexpr int kMaxCached = 256 << 20;  // in bytes
+constexpr int kTopPad = 2 << 20;       // for buffers that passes allocate repeatedly
 constexpr std::size_t kHugePage = std::size_t{2} << 20;
-// Lists of partitions are seldom longer than a megabyte, but many. Fresh small pages for them would take
-// longer than what is done there.
-constexpr std::size_t kLongList = std::size_t{64} << 10;  // bytes
+// Lists of partitions are rarely longer than a megabyte, but numerous. Zeroing new small pages would take
+// longer than the work on them.
+constexpr std::size_t kLongList = std::size_t{64} << 10;  // in bytes
 
-// Where another heap takes the place of the usual one, nobody has prepared that yet. Threads that were the
-// first to ask it for something, at the same moment, would break it.
+// Initializes a replacement allocator, which may be linked instead of malloc. Otherwise several threads could
+// make the first request at the same moment and corrupt its heap.
 [[maybe_unused]] const int isPrepared = malloc_trim(0);
 
 std::size_t InPages(std::size_t bytes) {
@@ -38,23 +38,23 @@ std::size_t InPages(std::size_t bytes) {
 
 using Bytes = std::span<std::byte>;
 
-// Where the next huge page begins, from `begin` on.
+// The distance to the next huge page boundary from `begin` on.
 std::size_t ToHugePage(const std::byte* begin) {
   return -reinterpret_cast<std::uintptr_t>(begin) % kHugePage;
 }
 std::byte* PageFrom(std::byte* begin) { return begin + ToHugePage(begin); }
 std::byte* PageOf(std::byte* at) { return PageFrom(at + 1) - kHugePage; }
 
-// Null when the system has none.
+// Returns null if the system has no memory.
 std::byte* Map(std::size_t bytes) {
   void* const area = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   return area == MAP_FAILED ? nullptr : static_cast<std::byte*>(area);
 }
 
-// The same, and whole ones.
+// The same, aligned to huge pages.
 std::byte* MapHugePages(std::size_t bytes) {
   std::byte* area = Map(bytes);
-  if (ToHugePage(area) > 0) {  // which newer systems see to
+  if (ToHugePage(area) > 0) {  // newer kernels align large areas themselves
     munmap(area, bytes);
     std::byte* const larger = Map(bytes + kHugePage);
     if (!larger) return nullptr;
@@ -62,12 +62,12 @@ std::byte* MapHugePages(std::size_t bytes) {
     if (larger < area) munmap(larger, ToHugePage(larger));
     munmap(area + bytes, kHugePage - ToHugePage(larger));
   }
-  if (area) madvise(area, bytes, MADV_HUGEPAGE);  // a wish: it works without
+  if (area) madvise(area, bytes, MADV_HUGEPAGE);  // optional; works without huge pages, too
   return area;
 }
 
-// Those that were freed lately. The system clears what it gives, which takes as long as to fill it.
-class SpareAreas {
+// Cache of recently freed areas. The kernel zeroes new memory, which takes as long as filling it.
+class AreaCache {
  public:
   void Begin() {
     constexpr std::size_t kPart = 8;  // of the machine's memory
@@ -75,7 +75,7 @@ class SpareAreas {
     most = static_cast<std::size_t>(TotalMemory()) / kPart;
   }
 
-  // Null when none is large enough. What is much too large is divided.
+  // Returns null if no area is large enough. Splits areas that are much too large.
   void* Take(std::size_t bytes) {
     const std::lock_guard guard(lock);
     const auto found = bySize.lower_bound({bytes, nullptr});
@@ -106,7 +106,7 @@ class SpareAreas {
     const std::lock_guard guard(lock);
     return atHand + bytes <= most;
   }
-  // More than that lies only in edges of pages, where nobody finds room for much.
+  // Cached bytes beyond the limit are fragments at page boundaries, which hardly any request can use.
   double AtHand() {
     const std::lock_guard guard(lock);
     return static_cast<double>(std::min(atHand, most));
@@ -126,7 +126,7 @@ class SpareAreas {
   }
 
  private:
-  using Areas = std::map<std::byte*, std::size_t>;  // and their sizes
+  using Areas = std::map<std::byte*, std::size_t>;  // with their sizes
 
   void Add(Bytes area) {
     if (area.empty()) return;
@@ -134,9 +134,9 @@ class SpareAreas {
     bySize.emplace(area.size(), area.data());
     atHand += area.size();
   }
-  // All but the whole huge pages that `part` has some of: these are to be given back. Of one that others have
-  // a part of the system would get nothing, and they would have slow small ones. It also counts the gaps
-  // between areas: once there are too many it neither takes nor gives memory.
+  // Keeps everything except the whole huge pages that `part` overlaps, which are returned to the system.
+  // Returning only a part of a huge page would free nothing and replace it by slow small pages. Also counts
+  // the gaps between areas: if there are too many, the cache stops exchanging memory with the system.
   Bytes AddEdges(Bytes area, Bytes part) {
     std::byte* const areaEnd = area.data() + area.size();
     std::byte* const begin = std::max(PageFrom(area.data()), PageOf(part.data()));
@@ -151,8 +151,8 @@ class SpareAreas {
     bySize.erase({area->second, area->first});
     return spare.erase(area);
   }
-  // Takes what lies beside an area, so that they become one: many small ones serve whoever wants a large one
-  // next.
+  // Merges an area with adjacent free ones, so that many small areas can serve a later request for a large
+  // one.
   Bytes Join(Bytes area) {
     auto next = spare.lower_bound(area.data());
     if (next != spare.end() && area.data() + area.size() == next->first) {
@@ -168,21 +168,22 @@ class SpareAreas {
   }
 
   BriefMutex lock;
-  std::size_t most = 0, atHand = 0;  // bytes
+  std::size_t most = 0, atHand = 0;  // in bytes
   Areas spare;
   std::set<std::pair<std::size_t, std::byte*>> bySize;
-  std::map<void*, std::size_t> larger;  // sizes of areas that are in use, where these are more than asked for
+  std::map<void*, std::size_t> larger;  // actual sizes of areas in use that are larger than requested
 };
-SpareAreas& Spare() {
-  static SpareAreas* const all = new SpareAreas;  // areas may be freed after everything else
+AreaCache& Spare() {
+  // Never destroyed, since areas may be freed after all other objects.
+  static AreaCache* const all = new AreaCache;
   return *all;
 }
 
-// Threads that ask the system at the same time wait for each other, also for pages that it clears. So it
-// gives much at once, and the next ones find the rest here.
+// Threads that request memory from the kernel at the same time block each other, also while it zeroes pages.
+// So memory is requested in large blocks, which later requests share.
 class UntouchedMemory {
  public:
-  // Null when the system has none.
+  // Returns null if the system has no memory.
   void* Take(std::size_t bytes) {
     constexpr std::size_t kAtOnce = std::size_t{64} << 20;
     bytes = InPages(bytes);
@@ -202,7 +203,7 @@ class UntouchedMemory {
   }
 
  private:
-  // What is left of a page that others have a part of isn't untouched.
+  // The rest of a partly used page isn't untouched.
   void Replace(Bytes other) {
     const std::size_t touched = std::min(ToHugePage(rest.data()), rest.size());
     if (touched > 0) Spare().Free(rest.data(), touched);
@@ -230,20 +231,20 @@ void* TakeArea(std::size_t bytes) {
 }
 
 void* TakeLastingArea(std::size_t bytes) {
-  return MemoryAtHand() > static_cast<double>(bytes) + kMostAtHand ? TakeArea(bytes)
-                                                                   : Untouched().Take(bytes);
+  return MemoryAtHand() > static_cast<double>(bytes) + kMaxCached ? TakeArea(bytes) : Untouched().Take(bytes);
 }
 
 void UseHugePages(void* memory, std::size_t bytes) {
   const auto page = static_cast<std::size_t>(getpagesize());
   if (bytes < kHugePage || !std::align(page, page, memory, bytes)) return;
-  madvise(memory, bytes, MADV_HUGEPAGE);  // a wish: it works without
+  madvise(memory, bytes, MADV_HUGEPAGE);  // optional; works without huge pages, too
 }
 
 void FreeArea(void* area, std::size_t bytes) { Spare().Free(area, bytes); }
 
 void* TakeListMemory(std::size_t bytes) {
-  constexpr std::size_t kAskedFor = std::size_t{512} << 10;  // by those who make such lists
+  // The size from which callers of lists check the memory limit.
+  constexpr std::size_t kAskedFor = std::size_t{512} << 10;
   if (bytes < kLongList) return ::operator new(bytes);
   if (void* const spare = Spare().Take(bytes)) return spare;
   if (bytes < kAskedFor) CheckInterruption(bytes);
@@ -260,7 +261,7 @@ void KeepMemoryAtHand() {
   constexpr int kLargestPiece = 32 << 20;
   mallopt(M_MMAP_THRESHOLD, kLargestPiece);
   mallopt(M_TOP_PAD, kTopPad);
-  mallopt(M_TRIM_THRESHOLD, kMostAtHand);
+  mallopt(M_TRIM_THRESHOLD, kMaxCached);
 }
 
 void GiveBackMemory() {
@@ -284,7 +285,8 @@ void MakeRoomForPieces() {
 
 void GiveBackMemoryOfThread() {
   hasRoomForPieces = false;
-  constexpr std::size_t kMuch = std::size_t{128} << 10;  // when it is freed, heaps look at their ends
+  // When a block of this size is freed, allocators trim their heap.
+  constexpr std::size_t kMuch = std::size_t{128} << 10;
   static std::mutex lock;
   const std::lock_guard guard(lock);
   mallopt(M_TRIM_THRESHOLD, 0);
@@ -292,7 +294,7 @@ void GiveBackMemoryOfThread() {
   void* const volatile piece = std::malloc(kMuch);
   std::free(piece);
   mallopt(M_TOP_PAD, kTopPad);
-  mallopt(M_TRIM_THRESHOLD, kMostAtHand);
+  mallopt(M_TRIM_THRESHOLD, kMaxCached);
 }
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Freed memory that the process keeps: requests that follow each other take much and free it soon, and the
-// system is slow to give it. Memory limits count it as used.
+// Caches freed memory in the process, since successive requests allocate and free much memory, and getting it
+// from the system is slow. Memory limits count cached memory as used.
 #pragma once
 
 #include <chrono>
@@ -9,17 +9,17 @@
 
 namespace zolt {
 
-// Large areas of memory, in huge pages where there are some. Null when the system has none.
+// Allocates a large area, in huge pages if available. Returns null if the system has no memory.
 void* TakeArea(std::size_t bytes);
-// Leaves at hand what the next request will want again.
+// The same for long-lived memory: doesn't use areas that the next request will need.
 void* TakeLastingArea(std::size_t bytes);
-// Also for one that comes from the system itself.
+// Also accepts areas that were allocated directly from the system.
 void FreeArea(void* area, std::size_t bytes);
 
-// For other memory that nobody has touched yet: it comes in huge pages, too.
+// Requests huge pages for other memory that hasn't been accessed yet.
 void UseHugePages(void* memory, std::size_t bytes);
 
-// For lists: those of more than a few pages lie in such areas. Throws std::bad_alloc.
+// For lists: uses such areas if the list is longer than a few pages. Throws std::bad_alloc.
 void* TakeListMemory(std::size_t bytes);
 void FreeListMemory(void* memory, std::size_t bytes);
 
@@ -38,16 +38,16 @@ struct AreaAllocator {
 template <typename Item>
 using AreaVector = std::vector<Item, AreaAllocator<Item>>;
 
-// From now on the process keeps what is freed until somebody gives it back.
+// From now on caches freed memory until it is explicitly returned to the system.
 void KeepMemoryAtHand();
-// For small pieces that this thread will ask for. Its heap would grow by a few pages each time, and make all
-// other threads wait that need some from the system.
+// Prepares the heap of this thread for many small allocations. Otherwise it would grow by a few pages at a
+// time, and block all other threads that request memory from the system.
 void MakeRoomForPieces();
 void GiveBackMemory();
-// To be called after `count` small pieces of memory were freed: the same if they were many.
+// Call this after freeing `count` small blocks: returns memory to the system if there were many.
 void GiveBackPieces(std::size_t count);
-// What threads have freed last nobody else can give back for them: each does so before it ends, or when it
-// has waited for so long.
+// No other thread can return the memory that a thread has freed last. So each thread calls this before it
+// ends, and after being idle for so long.
 inline constexpr std::chrono::seconds kLongWait{2};
 void GiveBackMemoryOfThread();
 

@@ -18,8 +18,8 @@ namespace {
 constexpr unsigned kOwner = 0700;
 constexpr unsigned kOthersRead = 0044;
 
-// The time in milliseconds, or a little more: no two calls get the same. A client that keeps the keys of a
-// table makes their files itself, and until then their names look free.
+// The time in milliseconds, increased if necessary so that all results differ. A client that uses the keys of
+// a table creates their files itself, and until then their names appear to be free.
 std::uint64_t UniqueTime() {
   static std::atomic<std::uint64_t> last = 0;
   std::uint64_t before = last, next;
@@ -31,7 +31,7 @@ std::uint64_t UniqueTime() {
 
 }  // namespace
 
-// The mask can only be read by changing it, which threads mustn't do at the same time.
+// The mask can only be read by changing it, which isn't thread-safe.
 unsigned UsualAccess() {
   static const unsigned access = [] {
     const mode_t mask = umask(077);
@@ -51,7 +51,7 @@ std::uint64_t NewKey(QJHandle& host) {
 
 Status MakeFileName(TextView directory, std::string_view stem, Text& path) {
   constexpr int kAttempts = 10;
-  constexpr std::size_t kLongestStem = 200;  // leaves room in a file name for the rest
+  constexpr std::size_t kLongestStem = 200;  // leaves space for the rest of the file name
   std::string plain(stem.substr(0, kLongestStem));
   std::replace_if(
       plain.begin(), plain.end(), [](unsigned char byte) { return byte > 'z' || !std::isalnum(byte); }, '_');
@@ -65,7 +65,7 @@ Status MakeFileName(TextView directory, std::string_view stem, Text& path) {
 }
 
 Status WriteKey(const ProtectionEntry& entry, int right, unsigned access, std::optional<Item> about) {
-  // The bit of the right takes the place of the reading bit.
+  // The bit of the right replaces the read permission.
   const unsigned rights = kOwner | ((access ? access : UsualAccess()) << right & kOthersRead);
   const Item key("Key", entry.key);
   return about ? WriteItemStore(entry.name, rights, {*about, key})
@@ -78,13 +78,13 @@ StoredKey ReadKey(TextView path) {
   const ItemStore store(path);
   StoredKey found{.owner = store.Owner()};
   if (store.Read("Key", found.key).Failed()) return {};
-  (void)store.Read(kServerUser, found.serverUser);  // not all have it
+  (void)store.Read(kServerUser, found.serverUser);  // optional
   return found;
 }
 
 void PublishedKeys::Withdraw() const {
   for (const ProtectionEntry& entry : entries) {
-    if (!entry.name.empty()) (void)RemovePath(entry.name);  // somebody else may have cleaned up
+    if (!entry.name.empty()) (void)RemovePath(entry.name);  // may have been removed already
   }
 }
 

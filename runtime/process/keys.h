@@ -1,5 +1,5 @@
-// Rights as keys. A key lies in an item store whose path everybody may know: who can read the file may use
-// the right.
+// Access rights as keys. A key is stored in an item store whose path may be public: the file's read
+// permission determines who can use the right.
 #pragma once
 
 #include <array>
@@ -16,31 +16,34 @@
 namespace zolt {
 
 struct ProtectionEntry {
-  static constexpr std::uint64_t kNoKey = ~std::uint64_t{0};  // what a client answers who has none
+  static constexpr std::uint64_t kNoKey = ~std::uint64_t{0};  // sent by clients without a key
 
-  Text name;  // of the item store
+  Text name;  // path of the item store
   std::uint64_t key = kNoKey;
 };
 
-// From the system's random source; neither 0 nor all ones, which stand for no key.
+// Generates a random key; never 0 or all ones, which mean "no key".
 std::uint64_t NewKey(QJHandle& host);
 
-// Creates an empty item store, for its owner alone, under a name that nobody has: the directory, the stem
-// with all but letters and digits replaced, the time and the process.
+// Creates an empty item store with a unique name, accessible only by its owner. The name consists of the
+// directory, the stem with all characters other than letters and digits replaced, the time and the process
+// id.
 Status MakeFileName(TextView directory, std::string_view stem, Text& path);
 
-// The permission bits that this process gives its files, where nothing else is said.
+// Default permission bits of files created by this process.
 unsigned UsualAccess();
 
-// Writes the key of right 0, 1 or 2. `access` are the permission bits of a file: who may read it has the
-// first right, who may write it the second, who may execute it the third. 0 stands for the usual ones.
+// Writes the key of right 0, 1 or 2. `access` contains permission bits: users with read permission get the
+// first right, with write permission the second, and with execute permission the third. 0 means the default
+// permissions.
 Status WriteKey(const ProtectionEntry& entry, int right, unsigned access = 0, std::optional<Item> about = {});
 
-// The key in the item store of that path, or kNoKey.
+// Returns the key in the item store of this path, or kNoKey.
 std::uint64_t getKeyFromStore(TextView path);
 
-// The same with the users who have it anyway. Servers write their files themselves. Those of a table belong
-// to the client who has loaded it, and say in the item kServerUser for whom the server runs.
+// The same with the users who have the right in any case. Servers write the files of their own rights. The
+// files of a table's rights are owned by the client that has loaded it, and contain the server's user in the
+// item kServerUser.
 inline constexpr std::string_view kServerUser = "ServerUser";
 struct StoredKey {
   std::uint64_t key = ProtectionEntry::kNoKey;
@@ -49,7 +52,7 @@ struct StoredKey {
 };
 StoredKey ReadKey(TextView path);
 
-// The three rights to the server or to a table. Their item stores exist as long as this object.
+// The keys of the three rights to the server or to a table. Their item stores exist as long as this object.
 class PublishedKeys {
  public:
   PublishedKeys() = default;
@@ -57,13 +60,13 @@ class PublishedKeys {
   PublishedKeys(const PublishedKeys&) = delete;
   PublishedKeys& operator=(const PublishedKeys&) = delete;
 
-  // Draws the keys and creates their stores, still empty. After a failure nobody has the keys.
+  // Generates the keys and creates their empty stores. After a failure nobody has the keys.
   Status Create(QJHandle& host, TextView directory, std::string_view stem);
 
-  // Writes them, as WriteKey does.
+  // Writes the keys; see WriteKey.
   Status Publish(unsigned access, std::optional<std::int32_t> port = {}) const;
 
-  // Removes the stores before the time. The rights stay.
+  // Removes the stores early. The rights remain valid.
   void Withdraw() const;
 
   const std::array<ProtectionEntry, 3>& Entries() const { return entries; }

@@ -85,7 +85,7 @@ std::string FindLimitedGroup(const std::string& root, std::string_view groups) {
 
 std::optional<MemoryState> MemoryOfGroup(const std::string& folder) {
   const GroupReports group(folder);
-  const double limit = group.Limit();  // which may have changed
+  const double limit = group.Limit();  // read again, since it may change
   if (!(limit < std::numeric_limits<double>::infinity())) return {};
   const double used = group.Used();
   return MemoryState{limit, used, limit - used};

@@ -1,4 +1,4 @@
-// How much memory the machine has, and how much of that is meant for this process and its neighbours.
+// Physical memory of the machine, and the limit that applies to this process and its cgroup.
 #pragma once
 
 #include <optional>
@@ -7,30 +7,31 @@
 
 namespace zolt {
 
-// Reports of the kernel have lines of a label and a number.
-std::string ReadReport(const std::string& path);                         // empty without one
-double NumberInReport(std::string_view report, std::string_view label);  // -1 without such a line
+// Kernel reports consist of lines with a label and a number.
+std::string ReadReport(const std::string& path);                         // empty if it can't be read
+double NumberInReport(std::string_view report, std::string_view label);  // -1 if there is no such line
 
 struct MemoryState {
-  double total, used;  // bytes; what the system would give back at once isn't used
-  double available;    // to new programs, as the system estimates it; less than the rest when some is pinned
+  double total, used;  // in bytes; immediately reclaimable memory isn't used
+  // For new programs, as estimated by the kernel; less than total - used if some memory is pinned.
+  double available;
 };
 
-// Nothing when the system doesn't tell.
+// Empty if the system doesn't provide this information.
 std::optional<MemoryState> MemoryOfMachine();
 
-// A container or a service that may have less. Nothing when there is none.
+// The limit of a container or service (cgroup). Empty without a limit.
 std::optional<MemoryState> MemoryOfGroup();
 
-// The folder of the group with the least limit of all that are around a process: `groups` is what the system
-// says of it. Empty without a limit.
+// The folder of the group with the lowest limit among all groups that contain a process; `groups` is the
+// kernel's list of them. Empty without a limit.
 std::string FindLimitedGroup(const std::string& root, std::string_view groups);
 std::optional<MemoryState> MemoryOfGroup(const std::string& folder);
 
-// The smaller of the two.
+// The smaller of both totals.
 double TotalMemory();
 
-// What this process has freed and will use again before it asks the system for more.
+// Freed memory that the process will reuse before it requests more from the system.
 double MemoryAtHand();
 
 }  // namespace zolt

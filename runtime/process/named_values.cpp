@@ -21,7 +21,7 @@ void Trace(std::string_view function, TextView name, std::string_view format, Me
   Exported_QJHandle->Journal().Message(StatusLevel::Trace, qjzFormat("%s(%s)=%s", {function, name, shown}));
 }
 
-// What is missing is no failure.
+// A missing value isn't an error.
 Status Check(std::string_view operation, std::string_view function, TextView name, Status status) {
   if (status.Ok() || status == QJ_E_VALUE_NOT_FOUND) return {};
   QJJournal& journal = Exported_QJHandle->Journal();
@@ -50,7 +50,7 @@ Text Option(const QJHandle& host, TextView name) {
 Text qjnrtget(TextView name) {
   if (!CanHold(name)) return {};
   Text value;
-  (void)Check("qjNameValueGet", "qjnrtget", name, Get(name, value));  // the caller gets the fallback
+  (void)Check("qjNameValueGet", "qjnrtget", name, Get(name, value));  // the caller gets the fallback value
   Trace("qjnrtget", name, "'%s'", value);
   return value;
 }
@@ -58,7 +58,7 @@ Text qjnrtget(TextView name) {
 double qjnrdget(TextView name, double fallback) {
   if (!CanHold(name)) return fallback;
   double value = fallback;
-  (void)Check("qjNameValueGet", "qjnrdget", name, Get(name, value));  // the caller gets the fallback
+  (void)Check("qjNameValueGet", "qjnrdget", name, Get(name, value));  // the caller gets the fallback value
   Trace("qjnrdget", name, "%20g", value);
   return value;
 }
@@ -132,7 +132,7 @@ std::int64_t qjnrlimit(TextView name, std::int64_t limit) {
     limit = std::max<std::int64_t>((before == kUnreadable ? kInstead : before) - 1, -1);
     if (before == 1) (void)Exported_QJHandle->Journal().Report(QJRNG_E_NAMEVALUE_8CA, {name});
   }
-  (void)qjnrlset(name, limit);  // reported there; the limit holds for this call all the same
+  (void)qjnrlset(name, limit);  // errors are reported there; the limit is valid for this call in any case
   return limit;
 }
 
@@ -145,7 +145,7 @@ std::int32_t qjnrlook(TextView name, std::int32_t fallback, std::span<const Keyw
   if (found != keywords.end()) return found->second;
 
   (void)Exported_QJHandle->Journal().Report(QJRNG_E_NAMEVALUE_8C9, {given, name});
-  (void)qjnrtset(name, U"");  // reported there
+  (void)qjnrtset(name, U"");  // errors are reported there
   return fallback;
 }
 

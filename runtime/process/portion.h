@@ -1,4 +1,4 @@
-// How the workers of a grid divide what all of them can reach.
+// Distribution of shared data over the worker processes of a grid.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,8 @@ struct Portion {
   std::size_t begin, end;
 };
 
-// Of so many items in a row. The General, who is the last member, has none; a process alone has all.
+// The range of `items` for this process. The General, which has the last rank, gets none; a single process
+// gets all.
 inline Portion PortionOf(const Communicator& grid, std::size_t items) {
   const auto workers = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
   const auto edge = [&](int rank) {

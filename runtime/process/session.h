@@ -1,12 +1,12 @@
-// The encoding in which the process exchanges bytes with its surroundings: options, environment, logs. It is
-// chosen while the instance is set up and read by everybody after.
+// The session encoding, in which the process exchanges bytes with its environment: options, variables, logs.
+// It is set during initialization and only read afterwards.
 #pragma once
 
 #include "host/api/language.h"
 
 namespace zolt {
 
-// Switches the session's encoding and tells it to those who read the named value "QJNLS.RUX_SESSION_CEI".
+// Sets the session encoding and updates the named value "QJNLS.RUX_SESSION_CEI".
 Status zsknls(EncodingId encoding);
 EncodingId zSessCei();
 const Transcoder& SessionTranscoder();

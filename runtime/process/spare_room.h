@@ -1,4 +1,5 @@
-// A vector that has lost most of its items keeps its memory, and needs as much again to move into less.
+// Vectors keep their capacity when most of their items are removed, and shrinking them would temporarily need
+// additional memory.
 #pragma once
 
 #include <cstddef>
@@ -6,10 +7,10 @@
 
 namespace zolt {
 
-// The system takes back what lies there in whole pages. Whoever writes there again gets them anew.
+// Returns the whole pages in this range to the system. They are allocated again when they are written.
 void GiveBackPages(void* memory, std::size_t bytes);
 
-// What lies behind the last item goes, and the others stay where they are.
+// Returns the unused capacity; the items keep their addresses.
 template <typename Item>
 void GiveBackSpareRoom(std::vector<Item>& items) {
   GiveBackPages(items.data() + items.size(), (items.capacity() - items.size()) * sizeof(Item));

@@ -1,4 +1,4 @@
-// The people for whom processes run and files lie there.
+// Users of processes and files.
 #pragma once
 
 #include <sys/stat.h>
@@ -8,28 +8,27 @@
 
 namespace zolt {
 
-// Empty for a user whom the system doesn't know.
+// Empty for an unknown user.
 std::string UserName(uid_t user);
-// His number then.
+// Falls back to the user's number.
 std::string NameOrNumber(uid_t user);
 
-// Who may read a file: its owner, and those whom its permissions let in beside him. Who may do everything on
-// the machine doesn't count.
+// The users who can read a file: its owner, and others according to its permissions. Ignores superusers.
 class Readers {
  public:
-  explicit Readers(const std::string& path = {});  // nobody where there is no such file
+  explicit Readers(const std::string& path = {});  // empty if the file doesn't exist
   explicit Readers(int descriptor);
 
-  std::string Owner() const;  // his name, or number; empty where there is no file
+  std::string Owner() const;  // name or number; empty if the file doesn't exist
   gid_t Group() const { return file.st_gid; }
   bool AreAll() const { return others == kAll; }
-  // Whether all of the others are among these.
+  // Whether all readers of the other file can read this one.
   bool Include(const Readers& some) const { return IncludeOwner(some) && IncludeGuests(some); }
-  bool IncludeUser(uid_t user) const;  // as far as the permissions name him
+  bool IncludeUser(uid_t user) const;  // considering only permissions for named users
   bool IncludeOwner(const Readers& some) const;
-  bool IncludeGuests(const Readers& some) const;  // all but the owner
+  bool IncludeGuests(const Readers& some) const;  // all except the owner
 
-  // Of the permissions of a new file those that let in nobody else beside its owner.
+  // Removes permissions of a new file that would admit other readers than these.
   mode_t Limit(mode_t access, gid_t group) const;
 
  private:
@@ -40,7 +39,7 @@ class Readers {
   struct stat file {};
   mode_t others = 0;
   bool isThere = false;
-  bool isUnclear = false;  // whom it lets in, as it is a link or has a list of people
+  bool isUnclear = false;  // permissions can't be determined for a link or a file with an access control list
 };
 
 }  // namespace zolt

@@ -30,7 +30,7 @@ class Parser {
 
   bool IsAtEnd() const { return pattern.empty(); }
 
-  // Takes the first character off the pattern if it is one of `characters`.
+  // Removes the first character of the pattern if it is one of `characters`.
   char Skip(std::string_view characters) {
     return !pattern.empty() && characters.find(pattern[0]) != std::string_view::npos ? Take() : '\0';
   }
@@ -57,7 +57,7 @@ class Parser {
  private:
   static constexpr int kLargestCount = 1000;
 
-  // Digits, or the integer argument that stands for an asterisk.
+  // Reads digits, or the integer argument for an asterisk.
   std::optional<int> ReadCount() {
     std::optional<int> count;
     if (Skip("*")) {
@@ -75,7 +75,7 @@ class Parser {
   MessageArguments::const_iterator end;
 };
 
-// An argument in the place of a directive, not yet as wide as it asks.
+// Converts an argument to the text for a directive, before padding.
 struct ToText {
   const Directive& directive;
 
@@ -105,7 +105,7 @@ struct ToText {
     const auto form = directive.conversion == 'f'   ? std::chars_format::fixed
                       : directive.conversion == 'e' ? std::chars_format::scientific
                                                     : std::chars_format::general;
-    std::array<char, 512> digits;  // the largest number has 309 before the point
+    std::array<char, 512> digits;  // the largest number has 309 digits before the point
     const int precision = std::min(directive.precision.value_or(kUsualPrecision), kLargestPrecision);
     const auto [last, error] = std::to_chars(digits.begin(), digits.end(), value, form, precision);
     return Text(digits.begin(), last);

@@ -1,4 +1,4 @@
-// Short texts made of a pattern, as printf makes them.
+// printf-like formatting of short texts.
 #pragma once
 
 #include <string>
@@ -9,14 +9,15 @@
 
 namespace zolt {
 
-// %s stands for a text, %d for an integer, %x and %X for one in hexadecimal, %g, %f and %e for a number, each
-// with the widths, precisions, "-" and "0" of printf. An argument of another type than its place is shown in
-// its own way, a missing one not at all, and sizes (%lld, %hs) are accepted and ignored. The decimal
+// Supports %s for texts, %d for integers, %x and %X for hexadecimal integers, and %g, %f and %e for numbers,
+// with widths, precisions, "-" and "0" as in printf. An argument of another type is formatted according to
+// its own type, a missing argument as nothing, and length modifiers (%lld, %hs) are ignored. The decimal
 // separator is a point in every locale.
 //
-// Two things differ: "%.g" shows all digits of a number, and "%.*s" takes a text without its length.
+// Two differences: "%.g" shows all significant digits of a number, and "%.*s" takes a text without its
+// length.
 Text qjzFormat(std::string_view pattern, MessageArguments arguments);
 
-std::string BytesText(double bytes);  // 7.2 MB
+std::string BytesText(double bytes);  // such as 7.2 MB
 
 }  // namespace zolt

@@ -1,17 +1,17 @@
-// Names and texts in the programs that the system writes itself.
+// Names and texts in generated programs.
 #pragma once
 
 #include "host/api/text.h"
 
 namespace zolt {
 
-// With every single quote doubled, to stand between two of them.
+// Doubles all single quotes, for a text to be enclosed in quotes.
 Text DupSingleQuote(TextView text);
 
-// A column's name as programs read it: `sales`, but `'net sales'n`.
+// A column name as a literal: `sales`, but `'net sales'n`.
 Text GenerateNLiteral(TextView name);
 
-// Where a program names this next, written as above but in any case. npos if it doesn't.
+// Finds the next occurrence of a name literal in a program, ignoring case. Returns npos if there is none.
 std::size_t FindLiteral(TextView program, TextView literal, std::size_t begin = 0);
 
 }  // namespace zolt

@@ -81,7 +81,7 @@ bool CheckNameInList(TextView name, TextView list) {
 }
 
 std::size_t HashName(TextView name) {
-  // Who could foresee the hashes would choose names that all meet in one place.
+  // With a fixed seed, clients could choose names with colliding hashes.
   static const std::uint64_t seed = [] {
     std::random_device random;
     return std::uint64_t{random()} << 32 | random();

@@ -1,4 +1,4 @@
-// Names and short texts. Trailing blanks carry no meaning anywhere.
+// Names and short texts. Trailing blanks are never significant.
 #pragma once
 
 #include <cstdlib>
@@ -13,32 +13,32 @@
 
 namespace zolt {
 
-// Puts U+FFFD in the place of numbers that are no characters, which strict readers wouldn't take.
+// Replaces invalid code points by U+FFFD, since strict readers wouldn't accept them.
 void ReplaceNonCharacters(std::span<QJChar> text);
 
-// Changes a name to the one by which a table is known: in upper case, with "?" for what is no character.
+// Converts a table name to its canonical form: upper case, with "?" for invalid characters.
 void SettleTableName(std::span<char> name, EncodingId encoding);
 
-bool IsSpace(QJChar character);  // blanks of any width, tabs and ends of lines
+bool IsSpace(QJChar character);  // blanks of any width, tabs and line ends
 
-// Names, and other texts, make lists in which each ends with a NUL; the last one may lack it. These take the
-// first one off.
+// Lists of names or texts are terminated by NUL after each element; it may be missing after the last one.
+// These functions remove the first element.
 TextView TakeName(TextView& list);
 std::string_view TakeText(std::string_view& list);
 
 std::string JoinTexts(std::span<const std::string> texts);
 std::vector<std::string> SplitTexts(std::string_view list);
 
-// The order of names: 0 when they are the same, -1 or 1 when they differ in case only, -2 or 2 when they are
+// Compares names: returns 0 if they are equal, -1 or 1 if they differ only in case, and -2 or 2 if they are
 // different names.
 int qjzsncmp(TextView a, TextView b);
 inline bool IsSameName(TextView a, TextView b) { return std::abs(qjzsncmp(a, b)) < 2; }
 
-// Whether `list`, names that each end with a NUL, has one of the same length that IsSameName takes for
-// `name`.
+// Whether `list`, which contains NUL-terminated names, has one of the same length that equals `name`
+// according to IsSameName.
 bool CheckNameInList(TextView name, TextView list);
 
-// The same for all names that IsSameName takes for one.
+// Equal for all names that are the same according to IsSameName.
 std::size_t HashName(TextView name);
 
 struct NameHash {

@@ -22,13 +22,14 @@ const QJCustomIntervalSet* HostSet() {
   return set ? static_cast<const QJCustomIntervalSet*>(*set) : nullptr;
 }
 
-// The last row whose beginning isn't above the value, by halves. 0 when there is none.
+// Binary search for the last row that begins at or before the value; 0 if there is none.
 std::int32_t LastBegunRow(const QJCustomIntervalDefs& rows, double value) {
   const auto& begins = rows.Begins();
   return static_cast<std::int32_t>(std::upper_bound(begins.begin(), begins.end(), value) - begins.begin());
 }
 
-// The first row that holds a value, or 0. The last row of a table without ends holds nothing by itself.
+// The first row that contains a value, or 0. The last row of a table without ends contains no values by
+// itself.
 std::int32_t RowOf(const QJCustomIntervalDefs& rows, double value) {
   const auto holds = [&](std::int32_t row) { return rows.Begin(row) <= value && value <= rows.End(row); };
   if (rows.Ascends()) {
@@ -41,7 +42,8 @@ std::int32_t RowOf(const QJCustomIntervalDefs& rows, double value) {
   return 0;
 }
 
-// A row, or the stretch before the first or after the last one, with the row's number as identifier.
+// The row that contains a value, or the range before the first or after the last row; the identifier is the
+// row number.
 std::optional<CustomInterval> FindRow(const QJCustomIntervalDefs& rows, double value) {
   const std::int32_t count = rows.Count();
   if (!rows.HasEnds() && count < 2) return {};
@@ -63,7 +65,7 @@ std::optional<CustomInterval> FindRow(const QJCustomIntervalDefs& rows, double v
   return {};
 }
 
-// How a multiplier and a shift group the rows. Identifiers of rows run from 0 to `last`.
+// Grouping of rows by a multiplier and a shift. Row identifiers range from 0 to `last`.
 struct Groups {
   std::int64_t size;
   std::int64_t shift;
@@ -85,7 +87,7 @@ std::optional<CustomInterval> IntervalBefore(const QJCustomIntervalDefs& rows, s
   return CustomInterval{0, kBeforeIntervals, end, kMissing};
 }
 
-// Where the stretch after the last row begins, which for a table without ends is that row.
+// The beginning of the range after the last row; in a table without ends this is the last row.
 double AfterLastRow(const QJCustomIntervalDefs& rows) {
   if (rows.Count() == 0) return kMissing;
   const double end = rows.End(rows.Count());
@@ -235,7 +237,7 @@ std::optional<IntervalFormat> FormatOfCustom(const QJIntervalDesc& interval) {
     const std::int16_t width = FormatWidth(rows->FormatWidth());
     return IntervalFormat{rows->FormatName(), width, width};
   }
-  // A table without a format holds datetimes as soon as one of its bounds lies a day or more from 0.
+  // A table without a format contains datetimes if one of its bounds is a day or more away from 0.
   const double low = LowBound(*rows).value, high = HighBound(*rows).value;
   if (IsMissing(low)) return {};
   if (std::abs(low) >= kDayLength || std::abs(high) >= kDayLength) return IntervalFormat{U"DATETIME", 16, 16};

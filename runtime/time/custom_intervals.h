@@ -1,6 +1,6 @@
-// Arithmetic on the intervals that users have listed. With a multiplier and a shift an interval takes in
-// several rows. Interval 0 is all that lies before the first one, and what lies after the last row counts as
-// a row of its own; so values outside the table are counted too, but not those in a hole between rows.
+// Arithmetic on custom intervals, which users define in a table. With a multiplier and a shift, an interval
+// consists of several rows. Interval 0 is everything before the first one, and the range after the last row
+// counts as another row; so values outside the table can be counted, but not those in a gap between rows.
 #pragma once
 
 #include <optional>
@@ -12,37 +12,37 @@ namespace zolt {
 
 struct CustomInterval {
   double identifier;
-  double begin;   // kBeforeIntervals when there is none
-  double end;     // kAfterIntervals when there is none
-  double season;  // of a single row
+  double begin;   // kBeforeIntervals if it is unbounded
+  double end;     // kAfterIntervals if it is unbounded
+  double season;  // for single rows
 };
 
-// Of the missing values only two stand for places that a column may hold.
+// Two kinds of missing values represent positions outside the table, which a column may contain.
 inline bool IsCustomValue(double value) {
   return !IsMissing(value) || IsPlace(value, kAfterIntervals) || IsPlace(value, kBeforeIntervals);
 }
 
-// What the user called the interval: the name without multiplier and shift.
+// The name given by the user, without multiplier and shift.
 TextView CustomNameOf(const QJIntervalDesc& interval);
 
-// The definitions that the parser left, or else those that the interval has in its set or in the host's. Null
-// when there are none; the first form says why.
+// Returns the definitions cached by the parser, or else those of the interval's set or the host's. If there
+// are none, the first function returns the reason and the second one null.
 Status LoadDefinitions(const QJIntervalDesc& interval, const QJCustomIntervalDefs*& definitions);
 const QJCustomIntervalDefs* DefinitionsOf(const QJIntervalDesc& interval);
 
-// The interval with an identifier; kLastInterval is the one of the last row.
+// The interval with this identifier; kLastInterval means the interval of the last row.
 std::optional<CustomInterval> getIndexC(const QJIntervalDesc& interval, double identifier);
-// The interval that holds a value, which may be one of the places that missing values stand for.
+// The interval that contains a value, which may be one of the missing values that represent positions.
 std::optional<CustomInterval> findIndexC(const QJIntervalDesc& interval, double value);
-// The interval n after the one that holds a value. A missing n is 0.
+// The nth interval after the one that contains the value. A missing n counts as 0.
 std::optional<CustomInterval> StepCustom(const QJIntervalDesc& interval, double value, double n);
 
-// From the interval of one value to that of another.
+// Number of intervals from that of one value to that of another.
 double CountCustom(const QJIntervalDesc& interval, double from, double to);
 
 std::optional<IntervalFormat> FormatOfCustom(const QJIntervalDesc& interval);
 
-// The smallest or the largest value of a table, and where it stands.
+// The smallest or largest value of a table, and its location.
 struct TableBound {
   double value = kMissing;
   std::int32_t row = -1;
@@ -52,8 +52,8 @@ struct TableBound {
 TableBound LowBound(const QJCustomIntervalDefs& rows);
 TableBound HighBound(const QJCustomIntervalDefs& rows);
 
-// Where a value lies among the rows as they stand in the table. The result is the row that holds it, or ".B"
-// before the rows, ".A" after them and ".H" in a hole between two.
+// Locates a value among the rows in their original order. The result is the row that contains it, or ".B"
+// before the rows, ".A" after them and ".H" in a gap between two rows.
 struct RawPlace {
   double result;
   double row;

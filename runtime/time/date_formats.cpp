@@ -24,7 +24,8 @@ struct Decimals {
   int places = 0;
 };
 
-// The fewest that restore a value, but no fewer than `least`. Those of a part below one don't become one.
+// The smallest number of decimals that restores the value, but at least `least`. Fractions aren't rounded up
+// to 1.
 template <typename Restores>
 Decimals FindDecimals(double fraction, int least, Restores restores) {
   constexpr int kMost = 15;
@@ -48,7 +49,7 @@ DateKind DatesOfFormat(TextView name) {
   constexpr TextView kDates[] = {U"DATE",   U"DDMM",    U"MMDD",    U"YYMM",  U"MMYY",
                                  U"MONYY",  U"YYMON",   U"YYQ",     U"WEEK",  U"YYWEEK",
                                  U"JULIAN", U"E8601DA", U"B8601DA", U"NLDAT", U"WORDDAT"};
-  // Others may have longer names that begin so: days may be those that something takes.
+  // Other formats may have longer names with the same beginning: DAYS could format a duration.
   constexpr TextView kParts[] = {U"DAY", U"JULDAY", U"MONTH", U"MONNAME", U"QTR", U"QTRR", U"YEAR"};
   const auto begins = [&](TextView start) { return name.starts_with(start); };
   if (std::ranges::any_of(kDateTimes, begins)) return DateKind::DateTimes;

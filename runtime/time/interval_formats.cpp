@@ -27,7 +27,7 @@ constexpr CalendarFormat kMonthYear{U"MONYY", U"DTMONYY", 7, 5};
 constexpr CalendarFormat kYearQuarter{U"YYQC", U"DTYYQC", 6, 4};
 constexpr CalendarFormat kYearNumber{U"YEAR", U"DTYEAR", 4, 2};
 
-// A shifted quarter or year is named by its first month.
+// Shifted quarters and years are represented by their first month.
 const CalendarFormat* FindCalendarFormat(std::int32_t code, bool isShifted) {
   switch (code) {
     case kDay:
@@ -52,7 +52,7 @@ bool HasDatetimePrefix(const QJIntervalDesc& interval) {
   return interval.name[0] == U'D' || interval.name[0] == U'd';
 }
 
-// The times of day that an interval of a length makes, and how they are best shown.
+// Formats for the time of day, by the length of the interval.
 constexpr struct {
   std::uint8_t code;
   std::int32_t longest;
@@ -63,12 +63,12 @@ constexpr struct {
     {kSecond, 15, {U"MMSS", 6, 5}}, {kSecond, 86399, {U"TIME", 8, 5}},
 };
 
-// Larger values are datetimes, not times of day.
+// Larger values are datetimes instead of times of day.
 double LastTime(const QJIntervalDesc& interval) {
   return interval.multiplier * kDayLength + interval.shiftIndex;
 }
 
-// One less than the digits of a number.
+// Number of digits before the decimal point, minus 1.
 int Magnitude(double number) {
   int magnitude = 0;
   for (; number >= 10; number /= 10) ++magnitude;
@@ -136,7 +136,7 @@ IntervalFormat FormatOfSpan(const QJIntervalDesc* interval, double first, double
 std::string_view IntervalOf(TextView format, int width) {
   constexpr struct {
     TextView format;
-    int width;  // the largest
+    int width;  // maximum width
     std::string_view interval;
   } kKnown[] = {
       {U"YEAR", 99, "YEAR"},       {U"DTYEAR", 99, "DTYEAR"},   {U"YYQ", 99, "QTR"},

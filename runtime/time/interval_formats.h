@@ -1,4 +1,4 @@
-// The formats that suit the values of an interval: years for YEAR, a month and a year for MONTH.
+// Suitable formats for the values of an interval: years for YEAR, month and year for MONTH.
 #pragma once
 
 #include <string_view>
@@ -16,13 +16,14 @@ struct IntervalFormat {
 };
 
 IntervalFormat FormatOf(const QJIntervalDesc* interval);
-// For times of day these know more: the value, the interval's length alone, or the span to be shown.
+// More specific formats for times of day, given the value, only the length of the interval, or the range of
+// values.
 IntervalFormat FormatOfValue(const QJIntervalDesc* interval, double value);
 IntervalFormat FormatOfLength(const QJIntervalDesc* interval);
 IntervalFormat FormatOfSpan(const QJIntervalDesc* interval, double first, double second);
 
-// The other way round: the interval whose values have one text in a format of this width, such as DTMONTH for
-// DTYYMMD7. Empty for formats that tell days of the calendar or more, and for those that aren't of time.
+// The inverse: the interval whose values have the same text in a format of this width, such as DTMONTH for
+// DTYYMMD7. Empty for formats that show single days or more detail, and for other formats.
 std::string_view IntervalOf(TextView format, int width);
 
 }  // namespace zolt

@@ -22,7 +22,8 @@ TextView WithoutLastDigits(TextView text) {
   return text;
 }
 
-// Capitals for comparing with keywords, which are ASCII: other characters become one that no keyword has.
+// Upper case for comparison with ASCII keywords: other characters are replaced by one that no keyword
+// contains.
 std::string Capitals(TextView name) {
   std::string capitals;
   for (const QJChar character : name) {
@@ -32,15 +33,15 @@ std::string Capitals(TextView name) {
   return capitals;
 }
 
-// A name cut into its parts. Views into the name itself.
+// The parts of an interval name, as views into it.
 struct NameParts {
-  TextView base;                    // a keyword, or what a user called an interval
-  std::optional<TextView> weekend;  // the days before a "W"
-  TextView count;                   // multiplier and shift: "2.3"
-  bool isPlain = true;              // the base is all letters
+  TextView base;                    // a keyword or the name of a custom interval
+  std::optional<TextView> weekend;  // digits of the weekend days before a "W"
+  TextView count;                   // multiplier and shift, such as "2.3"
+  bool isPlain = true;              // whether the base consists only of letters
 };
 
-// Where the digits of a name such as R445MON are, which belong to the keyword.
+// The position of digits that belong to a keyword such as R445MON.
 std::size_t RetailDigits(std::string_view capitals) {
   const auto startsWithAny = [](std::string_view text, std::initializer_list<std::string_view> beginnings) {
     return std::ranges::any_of(beginnings, [&](auto beginning) { return text.starts_with(beginning); });
@@ -63,7 +64,7 @@ TextView KeywordOf(TextView name) {
   return name.substr(0, length);
 }
 
-// Names that users gave may hold anything. A multiplier and a shift are then the digits at the end.
+// Names given by users may contain any characters; the multiplier and shift are then the trailing digits.
 IntervalStatus SplitFreeName(TextView name, NameParts& parts) {
   const std::size_t dot = name.rfind(U'.');
   if (dot != name.npos && !WithoutLastDigits(name.substr(dot + 1)).empty()) return kBadNameCharacter;
@@ -93,7 +94,7 @@ IntervalStatus SplitName(TextView name, NameParts& parts) {
   return kIntervalParsed;
 }
 
-// Leaves the value alone when there are no digits.
+// Keeps the value if there are no digits.
 IntervalStatus ReadCount(TextView digits, IntervalStatus outOfRange, std::int32_t& value) {
   if (digits.empty()) return kIntervalParsed;
   std::int64_t read = 0;
@@ -138,7 +139,7 @@ std::int32_t UsualKind(std::uint8_t code) {
   return code < kDay ? 's' : 'd';
 }
 
-// THOUR and DTDAY are intervals of datetimes; TENDAY has a "T" of its own.
+// The prefix T or DT denotes intervals of datetimes, as in THOUR and DTDAY, but not in TENDAY.
 const IntervalType* FindKeyword(TextView keyword, bool& ofDatetimes) {
   const std::string capitals = Capitals(keyword);
   std::string_view name = capitals;
@@ -163,7 +164,7 @@ IntervalStatus ParseStandard(const IntervalType& type, const NameParts& parts, Q
   return ReadMultiplierAndShift(parts.count, type.shiftUnits, interval);
 }
 
-// A number alone counts observations, which it can't shift.
+// A number alone denotes that many observations, which can't be shifted.
 IntervalStatus ParseNumber(const NameParts& parts, QJIntervalDesc& interval) {
   if (parts.weekend) return kBadNameCharacter;
   interval.code = kObservations;
@@ -226,7 +227,7 @@ void AppendName(std::string_view ascii, QJIntervalDesc& interval) {
   }
 }
 
-// What the parser makes of the plain name of an interval.
+// The descriptor of an interval without multiplier and shift.
 QJIntervalDesc MakeInterval(const IntervalType& type, bool ofDatetimes, const WeekendDays& weekend) {
   QJIntervalDesc interval{};
   interval.kind = ofDatetimes ? 's' : UsualKind(type.code);

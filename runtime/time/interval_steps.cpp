@@ -9,14 +9,14 @@
 namespace zolt {
 namespace {
 
-// A standard interval as arithmetic sees it: stretches of one length on a scale. All is kept in doubles,
-// which hold the product of any multiplier and scale exactly. A missing value, or one that isn't in the
-// calendar or of another kind, makes numbers and beginnings missing.
+// Arithmetic on a standard interval: consecutive ranges of equal length on a time scale. Calculates in
+// doubles, which represent the product of any multiplier and scale exactly. Returns missing values for values
+// that are missing, outside the calendar or of a different kind.
 class Ruler {
  public:
   explicit Ruler(const QJIntervalDesc& interval);
 
-  // Both of whole values.
+  // Both arguments must be integers.
   double NumberOf(double value) const { return std::floor((MarkOf(value) - anchor) / length); }
   double BeginOf(double number) const { return ValueOf(number * length + anchor + lead); }
   IntervalBounds BoundsOf(double value) const;
@@ -33,7 +33,7 @@ class Ruler {
   WorkWeek workWeek = 0;
   bool ofDatetimes;
   double length = 1;
-  double anchor = kMissing;  // where interval 0 begins; missing when the kind of values doesn't fit
+  double anchor = kMissing;  // beginning of interval 0; missing if the kind of values is invalid
   double lead = 0;
 };
 
@@ -57,7 +57,7 @@ Ruler::Ruler(const QJIntervalDesc& interval) : ofDatetimes(interval.kind == 's')
   }
   length = static_cast<double>(std::max(interval.multiplier, 1)) * type->shiftUnits * type->unitLength;
   anchor = static_cast<double>(interval.shiftIndex) * type->unitLength + type->origin;
-  // Observations are numbered as if there were no shift.
+  // Observations are numbered without the shift.
   if (type->code == kObservations) std::swap(anchor, lead);
 }
 
@@ -72,13 +72,13 @@ double Ruler::MarkOf(double value) const {
 
 double Ruler::ValueOf(double mark) const {
   if (!IsOfDays()) return IsMissing(mark) || (scale == TimeScale::Seconds && !ofDatetimes) ? kMissing : mark;
-  // No scale has higher numbers than the days themselves.
+  // No scale has higher numbers than days.
   if (!(mark >= kFirstDay && mark <= kLastDay)) return kMissing;
   const std::int64_t day = DayOfMark(scale, static_cast<std::int32_t>(mark), workWeek);
   return day >= kFirstDay && day <= kLastDay ? static_cast<double>(day) * ValuesOfDay() : kMissing;
 }
 
-// Where a bound isn't in the calendar, the value stands for itself.
+// If a bound is outside the calendar, the value itself is used.
 IntervalBounds Ruler::BoundsOf(double value) const {
   const double number = NumberOf(value);
   if (IsMissing(number)) return {};
@@ -86,7 +86,7 @@ IntervalBounds Ruler::BoundsOf(double value) const {
   return {IsMissing(begin) ? value : begin, IsMissing(next) ? value : next - 1};
 }
 
-// Rounded down, unless earlier arithmetic has left the value a hair below a whole number.
+// Rounds down, tolerating rounding errors just below an integer.
 double Whole(double value) { return IsMissing(value) ? value : std::floor(value + 1e-12); }
 
 bool IsStep(double n) { return std::abs(n) <= 0x1p53; }
@@ -142,8 +142,8 @@ double StepIntervals(double start, double n, const QJIntervalDesc& interval, Ali
   return alignment == Alignment::End ? next - 1 : Middle(begin, next - 1);
 }
 
-// As many shift units, and as far into the last one, after the beginning of the interval `n` later. What
-// isn't there, as 31 February, becomes the last day before.
+// The result has the same offset from the beginning of its interval, in whole shift units and within the last
+// unit. Nonexistent dates such as 31 February are replaced by the preceding day.
 double StepToSamePosition(double start, double n, const QJIntervalDesc& interval,
                           const QJIntervalDesc& shift) {
   if (interval.code == kCustomInterval) return StepIntervals(start, n, interval);
@@ -156,7 +156,7 @@ double StepToSamePosition(double start, double n, const QJIntervalDesc& interval
   const double targetUnit = unit.NumberOf(begin) + ownUnit - unit.NumberOf(ruler.BeginOf(number));
   const double position = unit.BeginOf(targetUnit) + (start - unit.BeginOf(ownUnit));
   const double day = unit.ValuesOfDay();
-  // Missing beginnings, at the end of the calendar, are no limit.
+  // At the end of the calendar the next beginning is missing, and fmin ignores it.
   const double limit = std::fmin(ruler.BeginOf(target + 1), unit.BeginOf(targetUnit + 1));
   if (!(position >= limit)) {
     return unit.IsOfDays() && !(position < (kLastDay + 1) * day) ? kMissing : position;

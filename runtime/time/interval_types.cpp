@@ -8,7 +8,7 @@ namespace {
 
 using enum TimeScale;
 
-// Day 0 is a Friday: weeks begin on Sunday, 5 days before, WEEKV on Monday.
+// Day 0 is a Friday: weeks begin on Sunday, 5 days earlier; WEEKV begins on Monday.
 constexpr IntervalType kTypes[] = {
     {0, 0, 1, Numbers, 1, 0, "NONE"},
     {1, 1, 1, Numbers, 1, 0, "OBS"},

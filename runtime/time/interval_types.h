@@ -1,4 +1,4 @@
-// The standard intervals as data: what they are called and how they divide time.
+// Definitions of the standard intervals: their names and how they divide time.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +8,7 @@
 
 namespace zolt {
 
-// Codes of intervals, as they stand in descriptors. Those below kDay measure the time of day or no time at
-// all.
+// Codes of intervals in descriptors. Those below kDay divide the time of day, or no time at all.
 enum IntervalCode : std::uint8_t {
   kNone = 0,
   kObservations = 1,
@@ -29,17 +28,17 @@ enum IntervalCode : std::uint8_t {
 
 struct IntervalType {
   std::uint8_t code;
-  std::uint8_t shiftCode;   // of the interval that shifts count in
-  std::uint8_t shiftUnits;  // in one interval
+  std::uint8_t shiftCode;   // code of the interval in which shifts are counted
+  std::uint8_t shiftUnits;  // number of these per interval
   TimeScale scale;
-  std::int16_t unitLength;  // of a shift unit on the scale
-  std::int8_t origin;       // where an interval begins on the scale
-  std::string_view names;   // in capitals; the first one is its own
+  std::int16_t unitLength;  // length of a shift unit on the scale
+  std::int8_t origin;       // beginning of an interval on the scale
+  std::string_view names;   // in upper case; the first one is the official name
 
   std::string_view Name() const { return names.substr(0, names.find(' ')); }
 };
 
-// Null when no standard interval has the code or the name.
+// Returns null if no standard interval has this code or name.
 const IntervalType* FindIntervalType(std::int32_t code);
 const IntervalType* FindIntervalType(std::string_view name);
 

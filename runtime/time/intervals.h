@@ -1,9 +1,9 @@
-// Date and time intervals. A name says what they are: MONTH, WEEK2.3 (every second week, from its third day),
-// DTDAY (days of datetimes), WEEKDAY67W (without Friday and Saturday), or the name of intervals that a user
-// has listed. Values are days since 1 January 1960, seconds since its midnight, or plain numbers.
+// Date and time intervals, specified by name: MONTH, WEEK2.3 (every second week, beginning with its third
+// day), DTDAY (days of datetimes), WEEKDAY67W (weekdays without Friday and Saturday), or the name of a custom
+// interval. Values are days since 1 January 1960, seconds since midnight of that day, or plain numbers.
 //
-// Intervals are numbered: a count is the difference of two numbers, a step goes to the interval of another
-// number. What can't be counted or reached is the missing value ".".
+// Intervals are numbered consecutively: counting subtracts two numbers, stepping adds to one. Results that
+// are undefined or outside the calendar are the missing value ".".
 #pragma once
 
 #include <array>
@@ -15,15 +15,15 @@
 
 namespace zolt {
 
-// A parsed interval. It is copied freely and owns nothing; custom intervals belong to their set.
+// A parsed interval. It can be copied freely; the definitions of custom intervals are owned by their set.
 struct QJIntervalDesc {
-  std::int32_t kind;          // of the values: 'd' dates, 's' datetimes, 'o' observations, 'u' any
-  std::uint8_t code;          // of an IntervalType
+  std::int32_t kind;          // kind of values: 'd' dates, 's' datetimes, 'o' observations, 'u' any
+  std::uint8_t code;          // see IntervalType
   std::int32_t multiplier;    // 1 or more
-  std::int32_t shiftIndex;    // intervals begin so many shift units later; 0 or more
-  std::uint8_t workdayCount;  // of a week, for WEEKDAY
-  std::array<std::uint8_t, 7> weekendDays;  // 1 for a day without work, from Sunday on
-  std::array<QJChar, 21> name;              // as the caller wrote it
+  std::int32_t shiftIndex;    // number of shift units by which intervals begin later; 0 or more
+  std::uint8_t workdayCount;  // workdays per week, for WEEKDAY
+  std::array<std::uint8_t, 7> weekendDays;  // 1 for weekend days, beginning with Sunday
+  std::array<QJChar, 21> name;              // as specified by the caller
   std::int16_t nameLength;
   const QJCustomIntervalDefs* customDefs;
   const QJCustomIntervalSet* customSet;
@@ -46,30 +46,29 @@ enum IntervalStatus : std::int32_t {
   kNoIntervalName = 1001,
 };
 
-// The sets that may know a name as a custom interval, in the order in which they are asked. They may be null.
+// Sets of custom intervals in which a name is looked up, in this order. They may be null.
 using CustomIntervalSets = std::array<const QJCustomIntervalSet*, 2>;
 
-// Changes the descriptor only for a name that is valid.
+// Changes `interval` only if the name is valid.
 IntervalStatus ParseInterval(TextView name, const CustomIntervalSets& sets, QJIntervalDesc& interval);
-// The interval that the shift counts in: months for YEAR, days for WEEK. All zero for an unknown code.
+// The interval in which shifts are counted: months for YEAR, days for WEEK. All zero for an unknown code.
 QJIntervalDesc ShiftIntervalOf(const QJIntervalDesc& interval);
 
-// How many intervals begin after `from` and not after `to`; negative when `to` is the earlier one.
+// The number of intervals that begin after `from` and not after `to`; negative if `to` is earlier.
 double CountIntervals(double from, double to, const QJIntervalDesc& interval);
 
-// A place in the interval that lies n after the one of `start`. The values are letters by which callers know
-// them; any other letter is the beginning.
+// Returns a position in the nth interval after that of `start`. Callers may convert the alignment from a
+// letter; unknown letters mean the beginning.
 enum class Alignment : QJChar { Beginning = U'B', Middle = U'M', End = U'E' };
 double StepIntervals(double start, double n, const QJIntervalDesc& interval,
                      Alignment alignment = Alignment::Beginning);
-// The place that `start` has in its own interval, counted in units of `shift`, which is that of
-// ShiftIntervalOf or another one for the same kind of values.
+// Moves `start` to the same position in another interval. The position is counted in units of `shift`,
+// usually ShiftIntervalOf(interval).
 double StepToSamePosition(double start, double n, const QJIntervalDesc& interval,
                           const QJIntervalDesc& shift);
 
-// Whole values from `first` to `last` lie in one interval: the same steps lead them to the same beginning,
-// middle or end, and they count the same. Whoever asks about many values in order keeps these and what came
-// of them.
+// All integers from `first` to `last` are in the same interval and have the same results of counting and
+// stepping. Callers that process many values in order can cache these bounds with their results.
 struct IntervalBounds {
   double first = HUGE_VAL;
   double last = -HUGE_VAL;

@@ -33,7 +33,7 @@ const RetailCalendar& RetailCalendarOf(TimeScale scale) {
   return *FindRetailCalendar(scale == TimeScale::Months445 ? 445 : scale == TimeScale::Months454 ? 454 : 544);
 }
 
-// Day 0 is a Friday: every seven days from day 1 on are a working week.
+// Day 0 is a Friday: working weeks begin on day 1 and every seven days after it.
 std::int32_t WorkdayOf(std::int32_t day, WorkWeek workWeek) {
   const auto week = static_cast<std::int32_t>(FloorDivide(day - 1, 7));
   const unsigned begun = (2u << (day - 1 - week * 7)) - 1;

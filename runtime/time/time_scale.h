@@ -1,5 +1,5 @@
-// Scales to measure intervals on. Their marks are numbered without gaps, also before 1960; mark 0 is in the
-// first days of 1960.
+// Time scales for intervals. Their units are numbered without gaps, also before 1960; unit 0 is in the first
+// days of 1960.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ namespace zolt {
 enum class TimeScale : std::uint8_t {
   Numbers,
   Seconds,
-  // The scales of days:
+  // Scales that consist of days:
   Days,
   Workdays,
   TenDays,     // from the 1st, 11th and 21st of a month
@@ -18,15 +18,16 @@ enum class TimeScale : std::uint8_t {
   Months445,
   Months454,
   Months544,
-  Weeks,  // 52 a year of ISO 8601; the last one takes in a 53rd week
+  Weeks,  // 52 per year according to ISO 8601; the last one includes a 53rd week
 };
 
-// The working days from Saturday to Friday, from bit 0 on. Only Workdays needs them, and at least one.
+// The working days as bits, beginning with Saturday in bit 0. Only used by Workdays, which needs at least
+// one.
 using WorkWeek = std::uint8_t;
 
-// The last mark that isn't after a valid day.
+// The last unit that begins at or before a valid day.
 std::int32_t MarkOfDay(TimeScale scale, std::int32_t day, WorkWeek workWeek);
-// The day of a mark, which may lie a little outside the calendar when the mark is near its ends.
+// The first day of a unit; for units at the ends of the calendar, it may be slightly outside.
 std::int64_t DayOfMark(TimeScale scale, std::int32_t mark, WorkWeek workWeek);
 
 }  // namespace zolt

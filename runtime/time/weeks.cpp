@@ -12,7 +12,7 @@ constexpr RetailCalendar k544{{0, 5, 9, 13, 18, 22, 26, 31, 35, 39, 44, 48}};
 constexpr std::int32_t kShiftedYear = 8000;
 constexpr std::int32_t kSkippedWeek = 9;
 
-// The days before a date since the year 0, by the length of their years.
+// The number of days before a date since the year 0, in common and in leap years.
 struct DaysBefore {
   std::int64_t common;
   std::int64_t leap;

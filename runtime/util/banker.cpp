@@ -17,8 +17,8 @@ void Set(SubsetMask mask, std::size_t member, bool isMember) {
 }  // namespace
 
 void NextBanker(SubsetMask mask, std::size_t n) {
-  // Members in one block at the end can't move on. The last one before the block does, and the block follows
-  // it.
+  // A block of members at the end can't move. The last member before it moves by one, and the block follows
+  // directly behind it.
   std::size_t atEnd = 0;
   while (atEnd < n && Has(mask, n - 1 - atEnd)) ++atEnd;
   std::size_t moving = n - atEnd;
@@ -26,7 +26,7 @@ void NextBanker(SubsetMask mask, std::size_t n) {
 
   if (moving == 0 && atEnd == n) return;
   const std::size_t first =
-      moving;  // the place of the moved member, or 0 for the first subset of the next size
+      moving;  // position of the moved member, or 0 for the first subset of the next size
   if (moving > 0) Set(mask, moving - 1, false);
   for (std::size_t member = first; member < n; ++member) Set(mask, member, member <= first + atEnd);
 }

@@ -1,5 +1,5 @@
-// Subsets in banker's order: by their number of members, those of one size by their members in ascending
-// order. After the last subset the same one comes again.
+// Enumerates subsets in banker's order: by their size, then lexicographically by their members. After the
+// last subset, it is returned again.
 #pragma once
 
 #include <cstddef>
@@ -8,18 +8,17 @@
 
 namespace zolt {
 
-// A subset of n members as bits, member 0 being the highest bit of the first byte. Bits behind the n-th are
-// 0.
+// A subset of n elements as a bitmap; element 0 is the highest bit of the first byte. Unused bits are 0.
 using SubsetMask = std::span<std::uint8_t>;
 
 void NextBanker(SubsetMask mask, std::size_t n);
 
-// A subset as the numbers of its members, from 0 to n - 1 and ascending. The next one has as many.
+// A subset as ascending element numbers from 0 to n - 1. The next subset has the same size.
 void NextBankerIdx(std::span<std::int64_t> members, std::int64_t n);
 
 struct BankerDifference {
-  std::size_t first;   // the first member that only one subset has, n when they are equal
-  std::size_t before;  // members of the first subset that come before it
+  std::size_t first;   // first element that is in only one of the subsets; n if they are equal
+  std::size_t before;  // number of preceding elements of the first subset
 };
 BankerDifference CompareBanker(std::span<const std::uint8_t> a, std::span<const std::uint8_t> b,
                                std::size_t n);

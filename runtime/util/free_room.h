@@ -1,4 +1,4 @@
-// Gives back the memory that a vector or text has room in. With `values = {}` it is empty, but keeps that.
+// Frees the memory of a vector or text, including its capacity, which `values = {}` would keep.
 #pragma once
 
 namespace zolt {

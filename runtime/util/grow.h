@@ -1,4 +1,4 @@
-// Long vectors: the system clears each page when it is first touched, which may take seconds for a few
+// For long vectors: the kernel zeroes each page when it is first accessed, which may take seconds for several
 // gigabytes.
 #pragma once
 
@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-// As values.resize(count), but the work may be interrupted meanwhile.
+// Like values.resize(count), but can be interrupted.
 template <typename Vector>
 void GrowTo(Vector& values, std::size_t count) {
   constexpr std::size_t kStep = std::size_t{16} << 20;  // bytes

@@ -1,4 +1,4 @@
-// Orders of numbers beside the exact one of CompareNumbers.
+// Further comparisons of numbers besides the exact one of CompareNumbers.
 #pragma once
 
 #include <algorithm>
@@ -11,14 +11,15 @@
 
 namespace zolt {
 
-// -1, 0 or 1. Numbers that differ by a few roundings are equal; missing values come first, by kind.
+// Returns -1, 0 or 1. Numbers that differ only by a few rounding errors are equal; missing values come first,
+// sorted by kind.
 inline constexpr double kFuzziness = 1.110223024625157e-13;
 inline int CompareDoubleFuzzy(double a, double b) {
   const bool isClose = std::abs(a - b) < std::max(std::abs(a), std::abs(b)) * kFuzziness;
   return isClose ? 0 : CompareNumbers(a, b);
 }
 
-// The places of the values in ascending order; equal ones keep theirs.
+// Stable sort: returns the indices of the values in ascending order.
 template <typename Values>
 std::vector<std::int32_t> IndexVec(const Values& values) {
   std::vector<std::int32_t> places(values.size());

@@ -10,11 +10,11 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kFirstSlots = 8;  // a power of two, as always
+constexpr std::size_t kFirstSlots = 8;  // all sizes are powers of two
 
 }  // namespace
 
-// Who could foresee the places would choose values that all meet in one.
+// With a fixed factor, clients could choose values with colliding hashes.
 const std::uint64_t Numbering::factor = [] {
   std::random_device random;
   return std::uint64_t{random()} << 32 | random() | 1;

@@ -1,7 +1,7 @@
-// Numbers values of one length in the order in which they first come. A hash table with open addressing and
-// linear probing, for dictionary encoding.
+// Numbers values of a fixed length in the order of their first occurrence, for dictionary encoding. A hash
+// table with open addressing and linear probing.
 //
-// Nothing is allocated to find a value that is known. Whoever looks for many finds them together:
+// Lookups don't allocate memory. Many values are looked up fastest together:
 //
 //   if (!known.FindMany(count, [&](std::size_t i) { return values[i]; }, numbers)) {
 //     for (i...) if (numbers[i] == known.kNone) numbers[i] = known.FindOrAdd(values[i]);
@@ -20,7 +20,7 @@
 
 namespace zolt {
 
-// The same in all processes.
+// Identical in all processes.
 inline std::uint64_t HashOfKey(std::string_view key, std::uint64_t before) {
   constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
   const auto mix = [](std::uint64_t hash, std::uint64_t word) {
@@ -34,7 +34,7 @@ inline std::uint64_t HashOfKey(std::string_view key, std::uint64_t before) {
     hash = mix(hash, word);
   }
   if (length == wholeWords) return hash;
-  // The rest, with zeros above it. A word that is copied in parts would wait for them.
+  // The remaining bytes, padded with zeros. Copying them in parts first would stall on store forwarding.
   if (wholeWords > 0) {
     std::memcpy(&word, key.data() + length - 8, 8);
     return mix(hash, word >> 8 * (wholeWords + 8 - length));
@@ -48,16 +48,16 @@ class Numbering {
  public:
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
-  // Values can have room for more behind them, which is blank.
+  // Each value may be followed by padding: `itsRoom` is the total length.
   explicit Numbering(std::size_t bytesPerValue, std::size_t itsRoom = 0);
 
   std::size_t Size() const { return size; }
-  std::size_t Length() const { return length; }  // of a value
+  std::size_t Length() const { return length; }  // length of a value
   std::size_t Bytes() const { return values.capacity() + slots.capacity() * sizeof(Slot); }
-  // With its room.
+  // Includes the padding.
   std::string_view operator[](std::uint32_t number) const { return {values.data() + number * room, room}; }
 
-  // The value itself when it is short, else its hash.
+  // The value itself if it is short, else its hash.
   std::uint64_t Word(const char* value) const { return length <= 8 ? ShortWord(value) : LongWord(value); }
   void Fetch(std::uint64_t word) const { __builtin_prefetch(&slots[PlaceOf(word)]); }
   std::uint32_t Find(std::uint64_t word, const char* value) const {
@@ -69,31 +69,31 @@ class Numbering {
     }
   }
   std::uint32_t Find(std::string_view value) const { return Find(Word(value.data()), value.data()); }
-  // The numbers of many values, of which `valueAt(i)` is one: kNone for those that aren't known. False when
-  // there are such.
+  // Looks up many values, where `valueAt(i)` returns the address of one: kNone for unknown ones. Returns
+  // false if there are any.
   template <typename ValueAt>
   bool FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const;
-  void Reserve(std::size_t count);  // room for as many values, and to find them unless that has ended
-  // Of a value that isn't known yet. FindMany can show another number for it.
+  void Reserve(std::size_t count);  // also reserves hash slots unless EndSearch was called
+  // Adds an unknown value. FindMany can return a different number, `shown`, for it.
   std::uint32_t Add(std::uint64_t word, const char* value) {
     return Add(word, value, static_cast<std::uint32_t>(size));
   }
   std::uint32_t Add(std::uint64_t word, const char* value, std::uint32_t shown);
 
-  // The next number, for a value that nobody will look for.
+  // Appends a value that can't be looked up.
   void List(const char* value) {
     values.insert(values.end(), value, value + length);
     if (room > length) values.resize(values.size() + room - length, ' ');
     ++size;
   }
 
-  // For those who only read the values from now on, by their numbers: what finds them takes the most memory.
+  // Frees the hash table, which takes most of the memory. Afterwards values can only be read by number.
   void EndSearch() {
     slots = Slots(1);
     mask = 0;
   }
 
-  // Nobody can foresee it.
+  // Unpredictable for clients.
   static std::uint64_t Mix(std::uint64_t word, std::uint64_t by = factor);
 
   std::uint32_t FindOrAdd(const char* value) {
@@ -106,7 +106,7 @@ class Numbering {
   struct Slot {
     std::uint64_t word;
     std::uint32_t number = kNone;
-    std::uint32_t shown = kNone;  // instead of the number
+    std::uint32_t shown = kNone;  // returned by FindMany
   };
   using Slots = AreaVector<Slot>;
 
@@ -116,14 +116,14 @@ class Numbering {
     std::memcpy(&piece, from, sizeof piece);
     return piece;
   }
-  // Its beginning and its end, which overlap.
+  // Combines the first and last bytes, which may overlap.
   std::uint64_t ShortWord(const char* value) const {
     if (length == 8) return Load<std::uint64_t>(value);
     if (length >= 4) return Load<std::uint32_t>(value) | Load<std::uint32_t>(value + length - 4) << 32;
     if (length >= 2) return Load<std::uint16_t>(value) | Load<std::uint16_t>(value + length - 2) << 16;
     return length ? Load<std::uint8_t>(value) : 0;
   }
-  // Calls `use` with a function that gives the words of short values, made for their length.
+  // Calls `use` with a function that computes the word of a value, specialized for the length.
   template <typename Use>
   auto WithWords(Use use) const {
     if (length == 8) return use([](const char* value) { return Load<std::uint64_t>(value); });
@@ -133,7 +133,7 @@ class Numbering {
     });
   }
   std::uint64_t LongWord(const char* value) const;
-  // For many values of more than a word.
+  // For lookups of many values longer than a word.
   std::uint64_t HashOf(const char* value) const {
     std::uint64_t hash = factor;
     for (std::size_t at = 0; at + 8 < length; at += 8)
@@ -168,7 +168,7 @@ inline std::uint64_t Numbering::Mix(std::uint64_t word, std::uint64_t by) {
 
 template <typename ValueAt>
 bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const {
-  constexpr std::size_t kSlotsAtHand = 8192;  // stay in a near cache
+  constexpr std::size_t kSlotsAtHand = 8192;  // fit the L2 cache
   const Slot* const first = slots.data();
   const std::size_t last = mask;
   const std::uint64_t by = factor;
@@ -176,7 +176,8 @@ bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numb
   const auto find = [=, this](std::uint64_t word, const char* value) {
     const auto isOther = [&](const Slot& slot) {
       if (slot.word != word) return slot.number != kNone;
-      return !isShort && slot.number != kNone && !IsAt(slot.number, value);  // a free slot shows kNone, too
+      // `shown` of a free slot is kNone, too.
+      return !isShort && slot.number != kNone && !IsAt(slot.number, value);
     };
     std::size_t place = Mix(word, by) & last;
     while (isOther(first[place])) place = (place + 1) & last;

@@ -1,5 +1,4 @@
-// Merges sorted runs on many threads: each takes some ranges of the result, which end at the same entries in
-// all runs.
+// Parallel merge of sorted runs: splitters divide the result into ranges, which different threads can merge.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +13,7 @@ namespace zolt {
 template <typename Entry, typename Less = std::less<>>
 class RunMerger {
  public:
-  // No two entries are equal. There are fewer ranges where they would be short.
+  // All entries must be distinct. Creates up to `most` ranges, fewer if they would be short.
   RunMerger(std::vector<std::span<const Entry>> sorted, std::size_t most, Less itsLess = {})
       : runs(std::move(sorted)), isLess(itsLess) {
     constexpr std::size_t kWorthARange = 16 * 1024;
@@ -22,7 +21,7 @@ class RunMerger {
     for (const auto& run : runs) count += run.size();
     const std::size_t ranges = std::min(count / kWorthARange + 1, most);
     std::vector<Entry> samples;
-    constexpr std::size_t kSamples = 32;  // of a run for each range
+    constexpr std::size_t kSamples = 32;  // per run and range
     for (const auto& run : runs) {
       const std::size_t step = run.size() / (ranges * kSamples) + 1;
       for (std::size_t i = step / 2; i < run.size(); i += step) samples.push_back(run[i]);
@@ -43,7 +42,7 @@ class RunMerger {
 
   std::size_t Ranges() const { return ends.size() - 1; }
 
-  // Calls take(place, entry) for those of a range, unless their place in the result is `end` or behind it.
+  // Calls take(place, entry) for each entry of a range whose position in the result is less than `end`.
   template <typename Take>
   void Merge(std::size_t range, std::size_t end, Take take) const {
     std::vector<std::span<const Entry>> left;
@@ -65,7 +64,8 @@ class RunMerger {
  private:
   const std::vector<std::span<const Entry>> runs;
   const Less isLess;
-  std::vector<std::vector<std::size_t>> ends;  // of each range in each run, after the beginnings of the first
+  // Begin of the first range in each run, then the ends of all ranges.
+  std::vector<std::vector<std::size_t>> ends;
 };
 
 }  // namespace zolt

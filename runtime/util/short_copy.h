@@ -1,4 +1,4 @@
-// Copies values whose length isn't known when this is compiled, most of them without a call.
+// Copies values whose length isn't known at compile time, in most cases without a function call.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// Its beginning and its end, which overlap.
+// Copies the first and last bytes, which may overlap.
 inline void CopyShort(char* to, const char* from, std::size_t length) {
   if (length < 4 || length > 16) return void(std::memcpy(to, from, length));
   const auto copyEnds = [=](auto bytes) {

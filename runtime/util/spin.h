@@ -1,5 +1,5 @@
-// Waiting without sleep. To wake a thread takes some 50 µs; in a virtual machine it may then stand behind the
-// one who has woken it for milliseconds, while its own processor is idle.
+// Busy waiting. Waking a thread takes about 50 µs; in a virtual machine the woken thread may then be queued
+// for milliseconds behind the waking one while its own processor is idle.
 #pragma once
 
 #include <chrono>
@@ -7,8 +7,8 @@
 
 namespace zolt {
 
-// False when the end came first. Time counts and not turns, which last ten times longer on some processors
-// than on others.
+// Returns false if the time is over. Measures time instead of counting iterations, because the pause
+// instruction takes ten times longer on some processors.
 template <typename Condition>
 bool SpinUntil(Condition condition, std::chrono::steady_clock::time_point end) {
   constexpr int kTurnsPerLook = 16;
@@ -25,13 +25,14 @@ bool SpinUntil(Condition condition, std::chrono::steady_clock::time_point end) {
   return false;
 }
 
-// For what all workers of a pass want at the same moment, and each for microseconds.
+// A mutex that is held for microseconds and that all threads of a pass may need at the same moment. Spins
+// before it blocks.
 class BriefMutex {
  public:
   void lock() {
-    constexpr std::chrono::microseconds kPatience{100};
+    constexpr std::chrono::microseconds kSpinTime{100};
     const auto isTaken = [this] { return mutex.try_lock(); };
-    if (!isTaken() && !SpinUntil(isTaken, std::chrono::steady_clock::now() + kPatience)) mutex.lock();
+    if (!isTaken() && !SpinUntil(isTaken, std::chrono::steady_clock::now() + kSpinTime)) mutex.lock();
   }
   void unlock() { mutex.unlock(); }
 

@@ -1,4 +1,4 @@
-// Shortcuts for whoever sorts many texts by their bytes.
+// Speeds up sorting of many texts by their bytes.
 #pragma once
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-// How many bytes all texts begin with, which needn't be compared.
+// The length of the common prefix of all texts, which needn't be compared.
 class CommonBeginning {
  public:
   std::size_t Add(std::string_view text) {

@@ -12,15 +12,15 @@ constexpr std::int32_t kKeepsNamesakes = 1;  // flag
 
 struct BlobHeader {
   BlobRepresentation representation;
-  std::int64_t size;  // bytes, of the whole blob
+  std::int64_t size;  // of the whole blob in bytes
   std::int32_t count;
   std::int32_t characterBytes;
   std::int32_t flags;
 };
-constexpr std::size_t kHeaderSize = 44;  // the compiler's has four bytes more at its end
+constexpr std::size_t kHeaderSize = 44;  // the compiler's structure has four bytes of padding at its end
 static_assert(offsetof(BlobHeader, flags) + sizeof(std::int32_t) == kHeaderSize);
 
-// Followed by name, format, label and extra bytes.
+// Followed by name, format, label and additional bytes.
 struct BlobRecord {
   std::int32_t type, measure, role, attrA, attrB, tag;
   std::int32_t nameLength, formatLength, attrC;
@@ -82,7 +82,7 @@ void Append(std::vector<std::byte>& blob, const Text& text) {
   Append(blob, text.data(), text.size() * sizeof(QJChar));
 }
 
-// Takes pieces off the front of the blob and turns their numbers into this machine's byte order.
+// Reads elements from the front of the blob and converts their numbers to this machine's byte order.
 class BlobReader {
  public:
   explicit BlobReader(std::span<const std::byte> blob) : rest(blob) {}
@@ -136,7 +136,7 @@ class BlobReader {
     return true;
   }
 
-  // The byte order of `count` values, be they members of one type that follow one another in a record.
+  // Reverses the byte order of `count` consecutive values, which may be record members of the same type.
   template <typename Value>
   static void Reverse(Value* first, std::size_t count) {
     auto* const bytes = reinterpret_cast<std::byte*>(first);

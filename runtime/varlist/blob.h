@@ -1,5 +1,5 @@
-// A list of variables as bytes, for files and other processes: the form in which a client sends the columns
-// of a table that it uploads.
+// Serialization of a list of variables for files and other processes: the format in which clients send the
+// columns of an uploaded table.
 #pragma once
 
 #include <array>
@@ -12,14 +12,14 @@
 
 namespace zolt {
 
-// How the writer writes numbers, as the server's hello tells it; only passed on here.
+// The writer's number format, as specified in the server's hello message; not interpreted here.
 using BlobRepresentation = std::array<std::byte, 24>;
 
 std::vector<std::byte> zqjvCreateBlobFromVarList(const qjVarList& list,
                                                  const BlobRepresentation& representation = {});
 
-// Reads blobs of either byte order, and all their variables, namesakes too. Nothing for a blob that is
-// damaged or longer than the bytes that are there.
+// Reads blobs of either byte order with all variables, including several with the same name. Returns nothing
+// if the blob is damaged or truncated.
 std::optional<qjVarList> zqjvCreateVarListFromBlob(std::span<const std::byte> blob);
 
 }  // namespace zolt

@@ -21,7 +21,7 @@ bool Matches(const qjVar& var, const VarKey& key) {
          (!key.tag || var.tag == *key.tag);
 }
 
-// The smallest by `rank` of the entries that `matches` accepts.
+// Among the entries accepted by `matches`, the one with the smallest `rank`.
 template <typename Range, typename Matcher, typename Rank>
 const qjVar* FindFirst(const Range& range, Matcher matches, Rank rank) {
   auto* best = decltype(range.first->second)();
@@ -47,7 +47,7 @@ bool hasSameFormatVV(const qjVar& a, const qjVar& b) {
 }
 
 const qjVar& qjVarList::AddVar(qjVar var) {
-  constexpr std::size_t kMany = 4096;  // which take some memory
+  constexpr std::size_t kMany = 4096;  // enough variables to check the memory limit
   if (vars.size() % kMany == kMany - 1) CheckInterruption(2 * kMany * sizeof(Entry));
   for (Text* const text : {&var.name, &var.label, &var.format}) ReplaceNonCharacters(*text);
   const qjVar* const namesake =

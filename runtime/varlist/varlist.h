@@ -1,4 +1,4 @@
-// The columns of a table or the variables of a request, in order.
+// Columns of a table or variables of a request, in a defined order.
 #pragma once
 
 #include <array>
@@ -20,59 +20,58 @@ struct qjVar {
   static constexpr std::int32_t kNumeric = 1;
   static constexpr std::int32_t kRoles = 12;
 
-  std::int32_t type = kNumeric;  // or 2, a third kind
+  std::int32_t type = kNumeric;  // 2 is a third type
   std::int32_t measure = 0;      // 1 for a class variable
   std::int32_t role =
       0;                 // 0 to 11; in models 0 effect, 1 response, 2 trials, 3 offset, 4 weight, 5 frequency
-  std::int32_t tag = 0;  // the number of the column, from 1 on
+  std::int32_t tag = 0;  // column number, from 1
   Text name;
   Text label;
 
-  std::int64_t length = 8;  // bytes of a value
-  std::int32_t offset = 0;  // of the value in a row; negative for a computed column
+  std::int64_t length = 8;  // bytes per value
+  std::int32_t offset = 0;  // of the value in a row; negative for computed columns
 
   Text format;
   std::int64_t formatWidth = 12;
   std::int32_t formatW = 12;
   std::int32_t formatD = 0;
 
-  // What only clients and files give a meaning.
+  // Only interpreted by clients and files.
   std::int32_t attrA = 0, attrB = 0, attrC = 0, attrD = 0, attrG = 0, attrH = 0;
   std::vector<std::byte> extra;
 };
 
 bool isSameVar(const qjVar& a, const qjVar& b);        // by name
-bool hasSameFormatVV(const qjVar& a, const qjVar& b);  // name, width and decimals
+bool hasSameFormatVV(const qjVar& a, const qjVar& b);  // by name, width and decimals
 bool hasSameFormatVS(const qjVar& var, const FormatText& format);
 
-// What a variable must have to be found; names are compared as they are.
+// Search criteria for a variable. Names must match exactly.
 struct VarKey {
   std::optional<TextView> name{};
   std::optional<std::int32_t> role{};
   std::optional<std::int32_t> tag{};
 };
 
-// The variables of a list by what they are for, each in list order.
+// The variables of a list grouped by their purpose, each group in list order.
 struct VarGroups {
   using Vars = std::vector<const qjVar*>;
 
   std::array<Vars, qjVar::kRoles> ofRole;
-  std::array<std::array<Vars, 2>, 2> ofRoleAndMeasure;  // of roles 0 and 1
-  std::array<Vars, 2> ofMeasure;                        // of roles 0 and 1 together
+  std::array<std::array<Vars, 2>, 2> ofRoleAndMeasure;  // for roles 0 and 1
+  std::array<Vars, 2> ofMeasure;                        // for roles 0 and 1 together
 };
 
-// Owns its variables, which keep their addresses until they are dropped. Finding one by name or number takes
-// the same time in a list of ten and of ten thousand. Used by one thread at a time, or by many that only
-// read.
+// Owns its variables; their addresses remain valid until they are dropped. Lookups by name or number take
+// constant time. Not thread-safe, except for concurrent reading.
 class qjVarList {
   struct Entry : qjVar {
-    std::uint64_t order;  // ascending in the list
+    std::uint64_t order;  // ascending within the list
   };
   using Entries = std::vector<std::unique_ptr<Entry>>;
 
  public:
   enum class Namesakes {
-    Replace,  // a new variable takes the place of one with its role and name
+    Replace,  // a new variable replaces an existing one with the same role and name
     Keep,
   };
   class Iterator : public Entries::const_iterator {
@@ -93,12 +92,12 @@ class qjVarList {
 
   const qjVar& AddVar(qjVar var);
   void DropVar(const qjVar& var);
-  // Of several the one with the lowest role, of those the first.
+  // If there are several matches, returns the one with the lowest role, then the first one.
   const qjVar* FindVar(const VarKey& key) const;
-  // The first one of that name, by the rules of names: neither case nor trailing blanks matter.
+  // The first variable with this name, ignoring case and trailing blanks.
   const qjVar* FindName(TextView name) const;
 
-  // Nothing when one of the roles 2 to 5, which a model has once, has two variables.
+  // Fails if a role that can occur only once in a model (2 to 5) has several variables.
   std::optional<VarGroups> FinalizeTheList() const;
 
  private:
@@ -108,7 +107,7 @@ class qjVarList {
   Namesakes namesakes;
   std::uint64_t nextOrder = 0;
   Entries vars;
-  NameIndex byName;  // by HashName
+  NameIndex byName;  // key: HashName
   TagIndex byTag;
 };
 
