@@ -221,7 +221,7 @@ class GroupKeys {
   // Looks up the levels of all columns, then their combination.
   void FindCombined(const SelectedRows& rows, std::uint32_t* groups);
   // The same with the lookup table, from the levels in `byColumn`.
-  void FindAtAGlance(std::size_t rows, std::uint32_t* groups);
+  void FindInTable(std::size_t rows, std::uint32_t* groups);
   // Finds or adds the groups with these `levels`, which are stored row by row.
   void Combine(std::size_t count, std::uint32_t* groups);
   // Finds or adds the group with the first row of `levels`.

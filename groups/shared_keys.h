@@ -244,8 +244,8 @@ class SharedKeys {
   // Appends the provisional numbers of the buffered keys of one partition.
   Status NumberShare(std::size_t share, std::span<const char> texts, std::vector<std::uint32_t>& numbers);
   Status TakeNumbers(std::span<WaitingKeys> waiting);
-  Status Answer(std::size_t rank, std::span<const std::vector<char>> questions,
-                std::vector<std::vector<std::uint32_t>>& answers);
+  Status Answer(std::size_t rank, std::span<const std::vector<char>> requests,
+                std::vector<std::vector<std::uint32_t>>& replies);
   Status ShareNumbers(Communicator& grid);
   // Fast path if the keys of all processes are small integers without large gaps: a bitmap replaces hashing
   // and sending keys. Otherwise converts them to texts. Without `owners` all processes get all keys.

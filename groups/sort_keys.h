@@ -25,14 +25,14 @@ namespace zolt {
 class SortKeys {
  public:
   // What a thread knows about the rows that it has noted.
-  class Noter {
+  class RowEncoder {
     friend SortKeys;
     std::vector<MetLevels> levels;  // by column
     std::vector<SeenBits> seen;     // by word of the values
   };
   // The keys of a batch of rows before packing.
   struct Notes {
-    const Noter* by;
+    const RowEncoder* by;
     const std::uint64_t* words;
     std::size_t rows;
   };
@@ -69,7 +69,7 @@ class SortKeys {
     std::size_t packed = 0, packedValue = 0;  // index of its level and its value in `packing`
   };
 
-  Noter& EncoderOf(const Worker& worker);
+  RowEncoder& EncoderOf(const Worker& worker);
   void ChoosePacking(std::span<const SeenBits> seen);
   Levels ListValues(std::size_t column, const std::uint64_t* rows, std::size_t stride,
                     std::span<std::uint32_t> ofRows) const;
@@ -77,7 +77,7 @@ class SortKeys {
   const GroupBy& groupBy;
   std::vector<Column> columns;
   std::size_t valueWords = 0, rankCount = 0;  // per row in the notes
-  PerWorker<Noter> encoders;
+  PerWorker<RowEncoder> encoders;
   const std::shared_ptr<std::vector<Levels>> ranked;  // by column
   BitPacking packing;
   std::size_t keyWords = 0;

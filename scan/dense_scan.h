@@ -124,8 +124,8 @@ class DenseMemory {
     DenseRows rows;
     std::size_t most;  // capacity in rows
   };
-  bool AddArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
-               std::atomic<std::size_t>& taken);
+  bool AllocateArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
+                    std::atomic<std::size_t>& taken);
 
   std::vector<Area> areas;
   // Number of areas before this chunk, and of rows in the last of them.

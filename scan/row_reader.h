@@ -114,7 +114,7 @@ class RowReader {
   const std::unique_ptr<WhereProgram> where;
   const std::unique_ptr<RowProgram> program;  // for source.fresh
   std::vector<char> freshValues;
-  const char* kept = nullptr;      // values in source.computed
+  const char* cached = nullptr;    // values in source.computed
   const RowMark* marks = nullptr;  // null if no row is deleted
   BlockReader blocks;
   BatchColumns columns;

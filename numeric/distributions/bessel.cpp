@@ -14,9 +14,9 @@ namespace {
 
 constexpr double kLogTwoPi = 1.8378770664093453;
 
-// ln(e^-x I_nu(x)), in which no large numbers cancel, by three methods.
+// ln(e^-x I_nu(x)), without cancellation of large numbers, by three methods.
 
-// All terms of this series are positive: it serves as long as there aren't too many.
+// Power series. All terms are positive; suitable if few terms are needed.
 double PowerSeries(double x, double nu) {
   const double square = 0.25 * x * x;
   double term = 1, sum = 1;
@@ -36,7 +36,7 @@ double LargeArgument(double x, double nu) {
 
 constexpr int kDebye = 12;
 
-// Debye's polynomials: u_k(t) = t^k (c[k][0] + c[k][1] t^2 + ...), by their recurrence.
+// Debye's polynomials u_k(t) = t^k (c[k][0] + c[k][1] t^2 + ...), by their recurrence.
 constexpr auto kDebyeCoefficients = [] {
   std::array<std::array<double, kDebye>, kDebye> c{};
   c[0][0] = 1;
@@ -50,7 +50,7 @@ constexpr auto kDebyeCoefficients = [] {
   return c;
 }();
 
-// Uniform in x.
+// Debye's expansion for large orders, uniform in x.
 double LargeOrder(double x, double nu) {
   const double root = std::hypot(x, nu), t = nu / root;
   double sum = 0;

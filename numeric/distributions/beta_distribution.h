@@ -16,14 +16,14 @@ ZOLT_EXPORT std::int32_t zldnbet(double x, double a, double b, double* logDensit
 // The x with Pr(X <= x) = p. Returns 1, with x = -1, where there is none.
 ZOLT_EXPORT std::int32_t zprobin(double* x, double p, double a, double b);
 
-// What `zlogbet` is to do, and its answer. Clear the record before filling it in. Fields named `unused` keep
-// its layout, which other modules know.
+// Request and result of `zlogbet`. Clear the record before filling it in. Fields named `unused` keep the
+// layout compatible with other modules.
 struct BetaDistRecord {
   std::int32_t flags;  // 1, or 0: the logarithms at x; 2: logPdf alone; 4: x from prob; 8: x from upperProb
   double x;
   double a, b;
   double logCdf, logSdf, logPdf;
-  double tol;  // results are exact to the last digits whatever it says; raised to 5.6e-16
+  double tol;  // has no effect on the precision, which is always full; raised to 5.6e-16
   double unused1[7];
   double prob;
   std::int32_t unused2[3];
@@ -35,6 +35,6 @@ struct BetaDistRecord {
 };
 static_assert(sizeof(BetaDistRecord) == 256);
 
-// Returns 0 or 1. Of the requests 1, 8, 4 and 2 the first wins. A quantile closer to 0 than 2.2e-293 or to 1
-// than 1.1e-13 is a failure.
+// Returns 0 or 1. If several of the requests 1, 8, 4 and 2 are set, the first one counts. Quantiles closer to
+// 0 than 2.2e-293 or to 1 than 1.1e-13 are failures.
 ZOLT_EXPORT std::int32_t zlogbet(BetaDistRecord* record);

@@ -19,8 +19,8 @@ LogTails ChiSquareTails(double x, double df, double nc) {
                         [=](double k) { return LogTails::Of(GammaTails(y, shape + k)); });
 }
 
-// NaN when the quantile is beyond the doubles. The search starts from the central distribution with the same
-// mean and variance (Patnaik).
+// Returns NaN if the quantile exceeds the range of doubles. The search starts from the central distribution
+// with the same mean and variance (Patnaik).
 double ChiSquareQuantile(const LogTails& wanted, double df, double nc) {
   const double ratio = (df + 2 * nc) / (df + nc);
   double v = std::log(2 * ratio) + GammaQuantile(wanted, 0.5 * (df + nc) / ratio);

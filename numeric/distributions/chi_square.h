@@ -21,15 +21,15 @@ ZOLT_EXPORT std::int32_t zplbcnc(double x, double df, double nc, double* lower, 
 // The logarithm of the density. Returns 1, and writes nothing, for arguments out of range.
 ZOLT_EXPORT std::int32_t zldncnc(double x, double df, double nc, double* logDensity);
 
-// What `zlogcnc` is to do, and its answer. Clear the record before filling it in. Fields named `unused` keep
-// its layout, which other modules know.
+// Request and result of `zlogcnc`. Clear the record before filling it in. Fields named `unused` keep the
+// layout compatible with other modules.
 struct CncRecord {
   double p;
   double x;
   double df;
   double nc;
   double logP, logQ, logDensity;  // ln Pr(X <= x), ln Pr(X > x)
-  double eps;                     // results are exact to the last digits whatever it says; raised to 8.9e-16
+  double eps;                     // has no effect on the precision, which is always full; raised to 8.9e-16
   double q;
   std::int32_t unused1;
   std::int32_t request;  // 1: logP and logQ at x; 2: logDensity; 4: x from p; 8: x from q
@@ -40,6 +40,6 @@ struct CncRecord {
 };
 static_assert(sizeof(CncRecord) == 160);
 
-// Returns 0 or 1. Of the requests 8, 4 and 1 the first wins; 1 and 2 go together. A quantile from p needs a p
-// up to 1 - 1.05e-8; one from q leaves "." when it fails.
+// Returns 0 or 1. If several of the requests 8, 4 and 1 are set, the first one counts; 1 and 2 can be
+// combined. A quantile from p requires p <= 1 - 1.05e-8; a failed one from q sets x to ".".
 ZOLT_EXPORT std::int32_t zlogcnc(CncRecord* record);

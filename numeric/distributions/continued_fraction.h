@@ -4,11 +4,11 @@
 
 namespace zolt {
 
-// 1 / (1 + c(1) / (1 + c(2) / (1 + ...))), for coefficients that make it converge; else NaN.
+// The continued fraction 1 / (1 + c(1) / (1 + c(2) / (1 + ...))); NaN if it doesn't converge.
 template <typename Coefficient>
 double ContinuedFraction(Coefficient c) {
-  // Every second convergent, by its own recurrence: numerators a and denominators b, kept in range by powers
-  // of two.
+  // Computes every second convergent with its own recurrence, where a are numerators and b denominators, and
+  // rescales them by powers of two.
   double last = c(2);
   double a0 = 1, a1 = 1 + last, b0 = 1, b1 = 1 + c(1) + last, value = a1 / b1;
   for (int n = 3; n < 10000; n += 2) {

@@ -9,7 +9,7 @@ double zln1px(double x) { return std::log1p(x); }
 double zexpm1(double x) { return std::expm1(x); }
 
 double zlnSumOfExp(double a, double b) {
-  if (a == b) return a + std::log(2);  // equal infinities too
+  if (a == b) return a + std::log(2);  // also for equal infinities
   return a > b ? a + std::log1p(std::exp(b - a)) : b + std::log1p(std::exp(a - b));
 }
 

@@ -10,8 +10,8 @@
 namespace zolt {
 namespace {
 
-// At an x of `odds` ddf / ndf. With odds = w / (1 - w), w has a beta distribution; noncentrality adds to its
-// first shape.
+// The tails at x = `odds` ddf / ndf. If odds = w / (1 - w), then w has a beta distribution, to whose first
+// shape noncentrality adds.
 LogTails TailsAtOdds(double odds, double ndf, double ddf, double nc) {
   if (std::isinf(odds)) return kAllBelow;
   const double y = 1 / (1 + odds), w = odds < 1 ? odds * y : 1 / (1 + 1 / odds);
@@ -27,8 +27,8 @@ LogTails FTails(double x, double ndf, double ddf, double nc) {
   return TailsAtOdds(x * (ndf / ddf), ndf, ddf, nc);
 }
 
-// NaN when the quantile is beyond the doubles. The search starts from a central distribution, its numerator
-// fitted to the noncentral one's mean and variance.
+// Returns NaN if the quantile exceeds the range of doubles. The search starts from a central distribution
+// whose numerator is fitted to the mean and variance of the noncentral one.
 double FQuantile(const LogTails& wanted, double ndf, double ddf, double nc) {
   const double sum = ndf + nc, fitted = sum / (ndf + 2 * nc) * sum;
   double v = std::log(sum / fitted) + BetaQuantile(wanted, 0.5 * fitted, 0.5 * ddf);
@@ -97,7 +97,8 @@ std::int32_t zqt(double* t, double p, double df) {
   if (!(p > 0 && p < 1 && IsShape(df))) return 1;
   *t = 0;
   if (p == 0.5) return 0;
-  // Beyond -t and t lies the lower tail of df / (df + t^2), which is beta. Near the median the rest is exact.
+  // The probability outside of [-t, t] is the lower tail of df / (df + t^2), which has a beta distribution.
+  // Near the median its complement is exact.
   const LogTails wanted{std::log(2 * std::fmin(p, 1 - p)), std::log(std::fabs(2 * p - 1))};
   const double size = std::sqrt(df) * std::exp(-0.5 * BetaQuantile(wanted, 0.5 * df, 0.5));
   if (!std::isfinite(size)) return 1;

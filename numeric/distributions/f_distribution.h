@@ -29,26 +29,26 @@ ZOLT_EXPORT std::int32_t zldnfnc(double x, double ndf, double ddf, double nc, do
 ZOLT_EXPORT std::int32_t zlogFNCApproxLarge(double f, double ndf, double ddf, double nc, double* logP,
                                             double* logQ);
 
-// What `zlogfnc` is to do, and its answer. Clear the record before filling it in. Fields named `unused` keep
-// its layout, which other modules know.
+// Request and result of `zlogfnc`. Clear the record before filling it in. Fields named `unused` keep the
+// layout compatible with other modules.
 struct FncRecord {
   double x;
   double ndf, ddf;  // above 2^-10 and up to 2^53
   double nc;
   double logP, logQ, logDensity;  // ln Pr(X <= x), ln Pr(X > x)
-  double eps;                     // results are exact to the last digits whatever it says; raised to 8.9e-16
+  double eps;                     // has no effect on the precision, which is always full; raised to 8.9e-16
   double q;
   std::int32_t unused1;
   std::int32_t request;  // 1: logP and logQ at x; 2: logDensity; 4: x from p; 8: x from q
   double unused2[8];
   double p;
   double unused3;
-  std::int32_t haveMoments;  // 0: fill in the moments with each probability
-  double mean, sd;           // "." where they don't exist
+  std::int32_t haveMoments;  // 0 computes the moments with each probability
+  double mean, sd;           // "." if they don't exist
   double unused4[2];
 };
 static_assert(sizeof(FncRecord) == 200);
 
-// Returns 0 or 1. Of the requests 8, 4 and 1 the first wins; 1 and 2 go together. A quantile from p needs a p
-// up to 1 - 1.05e-8; one from q leaves "." when it fails.
+// Returns 0 or 1. If several of the requests 8, 4 and 1 are set, the first one counts; 1 and 2 can be
+// combined. A quantile from p requires p <= 1 - 1.05e-8; a failed one from q sets x to ".".
 ZOLT_EXPORT std::int32_t zlogfnc(FncRecord* record);

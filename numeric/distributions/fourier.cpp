@@ -10,7 +10,7 @@ namespace {
 
 using Complex = std::complex<double>;
 
-// The standard operator looks for infinities.
+// Faster than the standard operator, which checks for infinities.
 Complex Multiply(Complex a, Complex b) {
   return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
 }

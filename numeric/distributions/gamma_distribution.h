@@ -12,8 +12,8 @@ ZOLT_EXPORT std::int32_t zigamma(double x, double shape, double* lower, double* 
 // x or a shape that isn't positive.
 ZOLT_EXPORT std::int32_t zldngam(double x, double shape, double* logDensity);
 
-// What `zloggam` is to do, and its answer. Clear the record before filling it in. Fields named `unused` keep
-// its layout, which other modules know.
+// Request and result of `zloggam`. Clear the record before filling it in. Fields named `unused` keep the
+// layout compatible with other modules.
 struct GammaDistRecord {
   std::int32_t
       flags;  // 1: the logarithms at x; 2: the density by `zldngam`; 4: x from prob; 8: from upperProb
@@ -21,12 +21,12 @@ struct GammaDistRecord {
   double x;
   double shape;
   double logCdf, logSdf, logPdf;
-  double tol;  // results are exact to the last digits whatever it says; raised to 8.9e-16
+  double tol;  // has no effect on the precision, which is always full; raised to 8.9e-16
   double upperProb;
   double unused[6];
 };
 static_assert(sizeof(GammaDistRecord) == 120);
 
-// Returns 0 or 1. A quantile from `prob` needs a probability up to 1 - 1.05e-8; one from `upperProb` leaves
-// "." when it fails. Requests 4, 8 and 1 precede each other in this order.
+// Returns 0 or 1. If several of the requests 4, 8 and 1 are set, the first one counts. A quantile from `prob`
+// requires a probability <= 1 - 1.05e-8; a failed one from `upperProb` sets x to ".".
 ZOLT_EXPORT std::int32_t zloggam(GammaDistRecord* record);

@@ -15,7 +15,7 @@ constexpr double kPi = std::numbers::pi;
 constexpr double kLeastArgument = 2.225073858507202e-308;
 constexpr double kPoleDistance = 1e-12;
 
-// ln Gamma(1 + x) for x in [0, 1]. Both forms keep its relative precision at their zero.
+// ln Gamma(1 + x) for x in [0, 1]. Both formulas are precise near their zeros.
 double LogGammaOneToTwo(double x) {
   if (x < 0.5) {
     return x *
@@ -32,7 +32,7 @@ double LogGammaOneToTwo(double x) {
                     0.0016767266689027731, 2.1326962979603636e-05);
 }
 
-// ln z - 1/(2z) - psi(z) for z from 20 on.
+// ln z - 1/(2z) - psi(z) for z >= 20.
 double DigammaTail(double z) {
   const double u = 1 / (z * z);
   return u * Polynomial(u, 0.08333333333333333, -0.008333333333333333, 0.003968253968253968,
@@ -45,7 +45,7 @@ double DigammaOfPositive(double x) {
   double sum = 0;
   while (x > 2) sum += 1 / --x;
   for (; x < 1; ++x) sum -= 1 / x;
-  const double t = x - 1.4616321449683622;  // from the zero of psi
+  const double t = x - 1.4616321449683622;  // distance from the zero of psi
   return sum + t *
                    Polynomial(t, 0.9676722454476212, 1.204498326430075, 0.5378360457327382,
                               0.10584618401804752, 0.008905175232167111, 0.0002457423193842438,
@@ -75,7 +75,7 @@ double TrigammaOfPositive(double x) {
                               0.002766415611841837, 8.552400846207363e-05);
 }
 
-// How far x is from the nearest whole number. Sines and tangents of pi x keep their digits through it.
+// Distance of x from the nearest integer; keeps the precision of sines and tangents of pi x.
 double FromWhole(double x) { return x - std::round(x); }
 
 }  // namespace
@@ -102,7 +102,7 @@ double zlbeta(double a, double b) {
   if (a <= kLeastArgument || b <= kLeastArgument) return 99;
   const double p = std::min(a, b), q = std::max(a, b), sum = a + b;
   if (q < 15) return zlgamma(q) + zlgamma(p) - zlgamma(sum);
-  // Stirling's formula for Gamma(q) and Gamma(p + q), whose large terms cancel before they are formed.
+  // Stirling's formula for Gamma(q) and Gamma(p + q), rearranged so that their large terms don't cancel.
   return (q - 0.5 + p) * std::log1p(-p / sum) + p - p * std::log(q) + zlgamma(p) + zlgbern(q) - zlgbern(sum);
 }
 
@@ -113,7 +113,7 @@ std::int32_t zlgammaMV(double a, std::int32_t order, double* result) {
   double sum = order * 0.28618247146235004 * (order - 1);  // ln(pi) / 4
   double last[2] = {zlgamma(least), order > 1 ? zlgamma(least + 0.5) : 0};
   for (std::int32_t i = 0; i < order; ++i) {
-    // Gamma(y + 1) = y Gamma(y), along the whole steps and along the half ones.
+    // Gamma(y + 1) = y Gamma(y), separately for integer and half-integer steps.
     if (i >= 2) last[i % 2] += std::log(least + (i - 2) * 0.5);
     sum += last[i % 2];
   }

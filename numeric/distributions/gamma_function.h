@@ -1,4 +1,4 @@
-// The gamma function's logarithm and its derivatives, and the beta function's logarithm.
+// The log-gamma function and its derivatives, and the log-beta function.
 #pragma once
 
 #include <cstdint>
@@ -8,11 +8,12 @@
 ZOLT_EXPORT double zlgamma(double x);           // ln Gamma(x); -99 for x <= 0
 ZOLT_EXPORT double zlbeta(double a, double b);  // ln B(a, b); 99 unless both are positive
 
-// What Stirling's formula (x - 1/2) ln x - x + ln sqrt(2 pi) lacks of ln Gamma(x), for x from 10 on.
+// The remainder of Stirling's formula: ln Gamma(x) - ((x - 1/2) ln x - x + ln sqrt(2 pi)), for x >= 10.
 ZOLT_EXPORT double zlgbern(double x);
 
-// The same for symmetric positive definite matrices of `order` rows. 0, or 1 for arguments outside the
-// domain: then `zlgammaMV` leaves "." and `zlbetaMV` nothing.
+// The multivariate gamma and beta functions, for symmetric positive definite matrices of `order` rows. Return
+// 0, or 1 for arguments outside the domain; then `zlgammaMV` sets the result to "." and `zlbetaMV` doesn't
+// change it.
 ZOLT_EXPORT std::int32_t zlgammaMV(double a, std::int32_t order, double* result);
 ZOLT_EXPORT std::int32_t zlbetaMV(double a, double b, std::int32_t order, double* result);
 

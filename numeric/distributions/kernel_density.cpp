@@ -22,7 +22,7 @@ bool IsGridSize(std::int64_t points) {
   return points >= 8 && std::has_single_bit(static_cast<std::uint64_t>(points));
 }
 
-// The Fourier transform of a kernel at the angle t > 0, in which h is 1.
+// The Fourier transform of a kernel with h = 1 at t > 0.
 double KernelFactor(std::int32_t kernel, double t) {
   switch (kernel) {
     case 1: return std::exp(-0.5 * t * t);
@@ -34,11 +34,11 @@ double KernelFactor(std::int32_t kernel, double t) {
   }
 }
 
-// Rounding leaves ripples of either sign where there is no density: single values that differ in sign from
-// their neighbours become 0.
+// Rounding errors cause ripples of either sign where the density is 0: sets single values whose sign differs
+// from their neighbours to 0.
 void RemoveRipples(std::span<double> y) {
   const auto turns = [&](std::size_t i, std::size_t j) { return j < y.size() && y[i] * y[j] < 0; };
-  double run = 0;  // of the same sign as the last values
+  double run = 0;  // sum of consecutive values with the same sign
   for (std::size_t i = 0; i < y.size(); ++i) {
     if (run == 0) {
       if (i + 1 == y.size() || turns(i, i + 1) || turns(i, i + 2)) y[i] = 0;
@@ -51,12 +51,12 @@ void RemoveRipples(std::span<double> y) {
   }
 }
 
-// A density seen from one end of its grid, in steps of the grid.
+// Access to a density from either end of its grid, with distances in grid steps.
 class FromEnd {
  public:
   FromEnd(std::span<double> density, bool fromTop) : d(density), top(fromTop) {}
 
-  // Folds what lies before `bound`, down to `reach`, over to the other side of it.
+  // Reflects the part outside of `bound`, up to the distance `reach`, to the inside.
   void Fold(double bound, double reach) {
     const double nearest = std::round(bound);
     if (std::fabs(bound - nearest) < 1e-9) bound = nearest;

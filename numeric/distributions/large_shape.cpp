@@ -1,6 +1,6 @@
-// In zeta, the density is that of a normal distribution times zeta / u(zeta), where u = x / mean - 1 solves
-// u u' = zeta (1 + u) (1 - p - p u). The series of that factor is integrated term by term. It converges far
-// beyond the tails that doubles can tell from 0.
+// As a function of zeta, the density is that of a normal distribution times zeta / u(zeta), where u = x /
+// mean - 1 solves u u' = zeta (1 + u) (1 - p - p u). The series of this factor is integrated term by term. It
+// converges far beyond the tails that doubles can distinguish from 0.
 #include "numeric/distributions/large_shape.h"
 
 #include <cmath>
@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kTerms = 30;
 
-// The coefficients of zeta / u(zeta), one by one.
+// The coefficients of zeta / u(zeta), computed one by one.
 class Factor {
  public:
   explicit Factor(double mean) : p(mean), q(1 - mean) {
@@ -46,7 +46,7 @@ class Factor {
 double LargeShapeRatio(double a, double p, double zeta) {
   const double z = std::fabs(zeta), sign = std::copysign(1, zeta);
   Factor factor(p);
-  // Of t^n e^(-a (t^2 - z^2) / 2) from z on, for the last even n and the last odd one.
+  // Integrals of t^n e^(-a (t^2 - z^2) / 2) from z to infinity, for the last even and the last odd n.
   double integrals[2] = {0, 1 / a};
   zmillsr(z * std::sqrt(a), &integrals[0]);
   integrals[0] /= std::sqrt(a);

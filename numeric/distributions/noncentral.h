@@ -9,13 +9,13 @@
 
 namespace zolt {
 
-// The tails at infinity.
+// The tails at x = infinity.
 inline constexpr LogTails kAllBelow{0, kLogOfZero, kLogOfZero};
 
-// The tails of a mixture whose component k has the weight e^-mean mean^k / k! and the tails at(k). It sums
-// the lower tail or the upper one, which should be the smaller, from the component on that adds most: the
-// positive root of k^2 + 2 b k = c. Far from 0 the terms lie on a smooth hump, so that a few of them, evenly
-// spaced, have the same sum as all: the cost doesn't grow with the mean.
+// The tails of a mixture whose component k has the weight e^-mean mean^k / k! and the tails at(k). Sums up
+// the lower or the upper tail, which should be the smaller one, beginning with the component that contributes
+// most: the positive root of k^2 + 2 b k = c. Far from 0 the terms form a smooth curve, so a few equidistant
+// terms approximate the sum: the cost doesn't grow with the mean.
 template <typename Component>
 LogTails PoissonMixture(double mean, double b, double c, bool lower, Component at) {
   const double root = std::sqrt(b * b + c);
@@ -45,8 +45,8 @@ LogTails PoissonMixture(double mean, double b, double c, bool lower, Component a
   return {lower ? sum : other, lower ? other : sum, first.slope + std::log(step * slope)};
 }
 
-// Serves the record of a noncentral distribution. `evaluate` fills in the tails at x, `density` the logarithm
-// of the density there; both return 0 or 1. `quantile` gives the x that has the wanted tails, or NaN.
+// Processes the request record of a noncentral distribution. `evaluate` computes the tails at x, `density`
+// the log density; both return 0 or 1. `quantile` returns the x with the given tails, or NaN.
 template <typename Record, typename Evaluate, typename Quantile, typename Density>
 std::int32_t ServeRequest(Record& r, Evaluate evaluate, Quantile quantile, Density density) {
   if (r.request <= 0 || r.request > 15) return 1;

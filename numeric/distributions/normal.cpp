@@ -16,8 +16,8 @@ constexpr double kDensityAtZero = 0.3989422804014327;
 
 constexpr double kSmall = 0.46875;
 
-// erf(x) / x for |x| up to kSmall, in z = x^2. This and the next function are W. J. Cody's rational
-// Chebyshev approximations (1969).
+// erf(x) / x for |x| <= kSmall, as a function of z = x^2. This and the next function are W. J. Cody's
+// rational Chebyshev approximations (1969).
 double ErfOverX(double z) {
   return Polynomial(z, 3209.37758913846947, 377.485237685302021, 113.864154151050156, 3.16112374387056560,
                     0.185777706184603153) /
@@ -77,7 +77,7 @@ std::int32_t zmillsr(double x, double* ratio) {
 std::int32_t zlognrm(double x, double* logLower, double* logUpper, double* logDensity) {
   *logDensity = -0.5 * x * x - kLogSqrtTwoPi;
   const double distance = std::fabs(x);
-  double tail;  // beyond the distance
+  double tail;  // beyond this distance
   if (distance >= 5) {
     zmillsr(distance, &tail);
     tail = std::log(tail) + *logDensity;
@@ -90,19 +90,19 @@ std::int32_t zlognrm(double x, double* logLower, double* logUpper, double* logDe
 }
 
 double zprobit(double p) {
-  if (p == 0) return -37.64030867301702;  // from here down `zprbnrm` gives 0
-  if (p == 1) return 7.941345326170997;   // of 1 - 1e-15
+  if (p == 0) return -37.64030867301702;  // `zprbnrm` returns 0 for smaller arguments
+  if (p == 1) return 7.941345326170997;   // the quantile of 1 - 1e-15
   if (p < 1e-16) {
     const double target = std::log(p);
     double x = -std::sqrt(-2 * target), difference, lower, upper, density;
-    do {  // Newton's method; a negative p makes all of them NaN
+    do {  // Newton's method; NaN for a negative p
       zlognrm(x, &lower, &upper, &density);
       difference = lower - target;
       x -= std::exp(lower - density) * difference;
     } while (std::fabs(difference) > 1e-9 * std::fabs(target));
     return x;
   }
-  // r = sqrt(-2 ln q) - sqrt(2 ln 2), formed without cancellation near the median.
+  // r = sqrt(-2 ln q) - sqrt(2 ln 2), computed without cancellation near the median.
   const double q = p <= 0.5 ? p : 1 - p;
   const double ofHalf = q > 0.25 ? std::log1p(2 * q - 1) : std::log(2 * q);
   const double r = -2 * ofHalf / (std::sqrt(2 * (std::numbers::ln2 - ofHalf)) + 1.1774100225154747);

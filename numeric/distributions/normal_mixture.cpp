@@ -38,7 +38,7 @@ std::int32_t Prepare(NormalMixtureRecord& r) {
 }
 
 LogTails MixtureTails(const NormalMixtureRecord& r, double x) {
-  constexpr double none = -0x1p53;  // stands for ln 0
+  constexpr double none = -0x1p53;  // represents ln 0
   LogTails sum{none, none, none};
   for (std::int64_t i = 0; i < r.count; ++i) {
     if (!(r.weights[i] > 0)) continue;
@@ -60,7 +60,7 @@ void Evaluate(NormalMixtureRecord& r) {
 }
 
 std::int32_t Quantile(NormalMixtureRecord& r, const LogTails& wanted) {
-  // It lies between the least and the greatest quantile of the components.
+  // The quantile is between the smallest and the largest quantile of the components.
   const double deviate = NormalDeviate(wanted);
   double least = std::numeric_limits<double>::infinity(), most = -least;
   for (std::int64_t i = 0; i < r.count; ++i) {

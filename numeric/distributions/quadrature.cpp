@@ -11,8 +11,7 @@ namespace {
 
 constexpr double kHuge = 1.3407807929943e+154;
 
-// The sum of one terms. The walk goes along t by equal steps. u is t when the interval is all numbers, else
-// e^t.
+// Sums up terms at equal steps of t. If the interval contains all numbers, u is t, else e^t.
 class TermSum {
  public:
   explicit TermSum(QuadratureState& state) : s(state) {}
@@ -22,8 +21,8 @@ class TermSum {
     bool atEnd;
     return Add(u, s.mode == 1 ? 0 : 1, &atEnd);
   }
-  // Adds terms from `first` steps away from the centre on, `count` + 1 of them or, when adaptive, up to the
-  // last one that matters, which becomes the count.
+  // Adds terms that begin `first` steps away from the centre: `count` + 1 terms or, if adaptive, all
+  // significant ones, whose number is returned in `count`.
   bool Walk(double first, double step, std::int32_t& count, bool adaptive);
 
   double sum = 0;
@@ -35,10 +34,10 @@ class TermSum {
   bool Rescale();
 
   QuadratureState& s;
-  double last[3] = {kHuge, kHuge, kHuge};  // the magnitudes of the last terms
+  double last[3] = {kHuge, kHuge, kHuge};  // magnitudes of the last terms
 };
 
-// Adds the term at u and moves u on. Returns false when the integration fails.
+// Adds the term at u and advances u. Returns false if the integration fails.
 bool TermSum::Add(double& u, double step, bool* atEnd) {
   double x = u, weight = 1;
   if (s.mode == 2) {
@@ -67,7 +66,7 @@ bool TermSum::Add(double& u, double step, bool* atEnd) {
   return s.overflow == 0 && u <= kHuge;
 }
 
-// Brings what was summed so far to the exponent of the newest term.
+// Converts the sum to the exponent of the latest term.
 bool TermSum::Rescale() {
   if (s.scaled == 0 || s.termExponent == s.sumExponent) return true;
   const double exponent = (static_cast<double>(s.sumExponent) - s.termExponent) * std::log(s.base);
@@ -106,7 +105,7 @@ void TransformCentre(QuadratureState& s) {
   }
 }
 
-// One pass with the step `offset`.
+// Sums up the terms with the step `offset`.
 bool FirstPass(QuadratureState& s, bool adaptive) {
   if (s.mode < 1 || s.mode > 3) return false;
   s.step = s.offset;
@@ -123,7 +122,7 @@ bool FirstPass(QuadratureState& s, bool adaptive) {
   return true;
 }
 
-// Adds the points between those of all passes before.
+// Adds the midpoints between all previous points.
 bool Halve(QuadratureState& s, std::int32_t left, std::int32_t right) {
   s.offset = s.step * 0.5;
   TermSum terms(s);
@@ -134,7 +133,7 @@ bool Halve(QuadratureState& s, std::int32_t left, std::int32_t right) {
   return true;
 }
 
-// What has to agree: of a scaled integral the logarithm.
+// The value whose convergence is tested: for a scaled integral its logarithm.
 double Compared(const QuadratureState& s) {
   return s.scaled == 0 ? s.result : std::log(std::fabs(s.result)) / std::log(s.base) + s.termExponent;
 }

@@ -22,7 +22,7 @@ class Solver {
     double x, value, logit;
   };
 
-  // These return false when the search has ended, with `result`.
+  // These return false if the search has ended with `result`.
   bool Evaluate(double x);
   bool StartFromGuess();
   bool FindBracket();
@@ -36,7 +36,7 @@ class Solver {
     return false;
   }
 
-  double Logit(double value) const;  // of the lower tail, whatever the values are
+  double Logit(double value) const;  // of the lower tail, for any scale
   double Distance(double logit) const { return std::fabs(logit - p.targetLogit); }
   bool IsClose(double logit) const { return Distance(logit) < std::fabs(p.targetLogit) * p.tolerance; }
   Point Current() const { return {p.x, p.currentValue, p.currentLogit}; }
@@ -47,7 +47,7 @@ class Solver {
   }
 
   QuantProblem& p;
-  Point before{}, last{};  // the two ends of the secant
+  Point before{}, last{};  // the two points of the secant
   std::int32_t result = 1;
 };
 
@@ -78,7 +78,7 @@ bool Solver::StartFromGuess() {
   if (p.initialGuess(&p) != 0) return false;
   if (p.stepMode != 1) return true;
   if (!Evaluate(0)) return false;
-  // The factors lead away from 0 on either side of it.
+  // The factors increase the distance from 0 on either side of it.
   const double beyond = p.scale == 2 ? p.target - *p.value : *p.value - p.target;
   if (beyond != 0) p.startX = std::copysign(p.startX, -beyond);
   if (beyond > 0) std::swap(p.growFactor, p.shrinkFactor);
@@ -111,11 +111,11 @@ bool Solver::EvaluateBracket() {
   return true;
 }
 
-// Moves the secant on to the point where it meets the target.
+// Moves to the point where the secant reaches the target.
 bool Solver::Step() {
   if (last.logit == before.logit) return End(IsClose(last.logit) ? 0 : 1);
   const double share = (p.targetLogit - before.logit) / (last.logit - before.logit);
-  double x, move;  // the move relative to x
+  double x, move;  // the step relative to x
   if (p.stepMode == 2) {
     if (last.x <= 0) return End(1);
     move = std::fmin(5, share * std::log(last.x / before.x));
@@ -139,11 +139,12 @@ bool Solver::Step() {
   return last.value != p.target || End(0);
 }
 
-// Takes the middle of the bracket in place of the secant's point when that one is no better.
+// Uses the middle of the bracket instead of the secant's point if that isn't closer.
 bool Solver::TryMiddle(double middle) {
   const Point secant = Current();
   if (!Evaluate(middle)) return false;
-  for (int i = 0; i < 10 && p.currentLogit == secant.logit; ++i) {  // both lie where the distribution is flat
+  // The distribution is constant between both.
+  for (int i = 0; i < 10 && p.currentLogit == secant.logit; ++i) {
     middle = 0.5 * (middle + (secant.logit == p.aboveLogit ? p.belowX : p.aboveX));
     if (!Evaluate(middle)) return false;
   }

@@ -1,4 +1,4 @@
-// Solves F(x) = p for distributions that other modules bring along.
+// Solves F(x) = p for distributions provided by other modules.
 #pragma once
 
 #include <cstdint>
@@ -7,29 +7,29 @@
 
 // Clear the record before filling it in.
 struct QuantProblem {
-  std::int32_t scale;     // a value is 0: a probability; 1: its logarithm; 2: the logarithm of the upper tail
-  std::int32_t stepMode;  // steps go 1: in x; 2: in ln x
-  std::int32_t status;    // 1: not found; 12345677: the target is missing or startX below lowerBound
-  std::int32_t haveBracket;  // the target is in currentValue, and belowX and aboveX enclose the quantile
-  double tolerance;          // of a value, relative; at least 1.05e-8
-  double valueTolerance;     // of the logit between the steps
-  double* value;             // holds the target at first, and then what `evaluate` leaves there
+  std::int32_t scale;     // values are 0: probabilities; 1: their logarithms; 2: logarithms of the upper tail
+  std::int32_t stepMode;  // steps in 1: x; 2: ln x
+  std::int32_t status;    // 1: not found; 12345677: the target is missing or startX is below lowerBound
+  std::int32_t haveBracket;  // the target is in currentValue, and the quantile is between belowX and aboveX
+  double tolerance;          // relative tolerance of values; at least 1.05e-8
+  double valueTolerance;     // tolerance of the logit between steps
+  double* value;             // initially the target; then the result of `evaluate`
   double currentValue;
   double belowValue, aboveValue;
   double currentLogit, belowLogit, aboveLogit;
   double targetLogit;
   double target;
-  double growFactor, shrinkFactor;  // above and below 1: they lead from startX to a bracket
-  double belowX;                    // where the value is below the target: for scale 2 the larger x
-  double x;                         // where `evaluate` is to look; the quantile in the end
+  double growFactor, shrinkFactor;  // above and below 1: factors for finding a bracket from startX
+  double belowX;                    // where the value is below the target: the larger x for scale 2
+  double x;                         // argument of `evaluate`; finally the quantile
   double aboveX;
   double startX;
   double lowerBound;
   void* context;
   bool converged;
   std::int32_t (*initialGuess)(QuantProblem* problem);  // may be null; sets startX and the factors
-  std::int32_t (*evaluate)(QuantProblem* problem);      // both return 0 unless they fail
-  bool bisect;                                          // try the middle of the bracket beside each step
+  std::int32_t (*evaluate)(QuantProblem* problem);      // both return 0 on success
+  bool bisect;                                          // also tries the middle of the bracket in each step
 };
 static_assert(sizeof(QuantProblem) == 200);
 

@@ -12,12 +12,12 @@
 namespace zolt {
 namespace {
 
-constexpr double kStirling = 10;     // from here on Stirling's formula holds
-constexpr double kLargeShape = 100;  // from here on the normal distribution leads to the tails fastest
+constexpr double kStirling = 10;     // minimum argument for Stirling's formula
+constexpr double kLargeShape = 100;  // minimum shape for which the normal approximation is fastest
 
 constexpr double kHalfInversePi = 0.5 * std::numbers::inv_pi;
 
-// s ln(s / x) + x - s, where the difference x - s may hold digits that x can't.
+// s ln(s / x) + x - s, where `difference` is x - s, possibly more precise than x.
 double Deviance(double s, double x, double difference) {
   const double u = difference / s;
   if (std::fabs(u) > 0.2) return s * std::log(s / x) + difference;
@@ -28,14 +28,15 @@ double Deviance(double s, double x, double difference) {
 }
 
 double BetaDeviance(double x, double y, double a, double b) {
-  const double sum = a + b, above = b * x - a * y;  // x less the mean, times the sum
+  const double sum = a + b, above = b * x - a * y;  // x minus the mean, times the sum
   return Deviance(a, sum * x, above) + Deviance(b, sum * y, -above);
 }
 
-// ln x where x + y = 1.
-double LogOfShare(double x, double y) { return x < 0.5 ? std::log(x) : std::log1p(-y); }
+// ln x, where x + y = 1.
+double LogOfFraction(double x, double y) { return x < 0.5 ? std::log(x) : std::log1p(-y); }
 
-// The sum of the terms from `first` on, each made from the one before by next(n) for n = 0, 1, ...
+// Sums up a series: the first term is `first`, and each further one is the previous term times next(n) for n
+// = 0, 1, ...
 template <typename Next>
 double Series(double first, Next next) {
   double term = first, sum = first;
@@ -43,7 +44,7 @@ double Series(double first, Next next) {
   return sum;
 }
 
-// The upper tail over the slope, for shapes of which a few steps of 1 lead to 1/2 or 1.
+// The upper tail divided by the slope, for shapes that are a few steps of 1 above 1/2 or 1.
 double WholeOrHalfShapeRatio(double x, double shape) {
   const double r = 1 / x;
   double s = 1, ratio = r;
@@ -65,7 +66,7 @@ double LogGammaSlope(double x, double shape) {
 }
 
 double LogBetaSlope(double x, double y, double a, double b) {
-  if (std::min(a, b) < kStirling) return a * LogOfShare(x, y) + b * LogOfShare(y, x) - zlbeta(a, b);
+  if (std::min(a, b) < kStirling) return a * LogOfFraction(x, y) + b * LogOfFraction(y, x) - zlbeta(a, b);
   const double sum = a + b;
   return 0.5 * std::log(a / sum * b * kHalfInversePi) - BetaDeviance(x, y, a, b) - zlgbern(a) - zlgbern(b) +
          zlgbern(sum);
@@ -74,7 +75,7 @@ double LogBetaSlope(double x, double y, double a, double b) {
 Tails GammaTails(double x, double shape) {
   Tails tails;
   tails.logSlope = LogGammaSlope(x, shape);
-  tails.lower = x <= shape || x <= 1;  // up to 1 the fraction would be slow
+  tails.lower = x <= shape || x <= 1;  // up to 1 the continued fraction converges slowly
   if (shape >= kLargeShape && std::fabs(x - shape) < 0.3 * shape) {
     const double zeta = std::sqrt(2 * Deviance(shape, x, x - shape) / shape);
     tails.ratio = LargeShapeRatio(shape, 0, tails.lower ? -zeta : zeta);
@@ -94,8 +95,8 @@ Tails GammaTails(double x, double shape) {
 }
 
 Tails BetaTails(double x, double y, double a, double b) {
-  const double sum = a + b, below = a * y - b * x;  // the mean less x, times the sum
-  // At either end a few terms of a series do, whichever tail is the smaller one there.
+  const double sum = a + b, below = a * y - b * x;  // the mean minus x, times the sum
+  // Near either end a series with few terms suffices, regardless of which tail is smaller there.
   const bool small = x < 0.5 && sum * x < 1 + 0.5 * a;
   const bool large = y < 0.5 && sum * y < 1 + 0.5 * b;
   if (large || (below < 0 && !small)) {
@@ -129,7 +130,7 @@ double NormalDeviate(const LogTails& wanted) {
 }
 
 double GammaQuantile(const LogTails& wanted, double shape) {
-  // The cube root is close to normal (Wilson and Hilferty); a small x is a power of its tail.
+  // The cube root is approximately normal (Wilson and Hilferty); for small x the tail is a power of x.
   const double root = 1 - 1 / (9 * shape) + NormalDeviate(wanted) / (3 * std::sqrt(shape));
   double start = std::log(shape) + 3 * std::log(root);
   if (!(root > 0.3) || shape < 0.3) {
@@ -142,7 +143,7 @@ double GammaQuantile(const LogTails& wanted, double shape) {
 
 double BetaQuantile(const LogTails& wanted, double a, double b) {
   double start = std::log(a / b);
-  if (a > 1 && b > 1) {  // the start of AS 109
+  if (a > 1 && b > 1) {  // initial value of AS 109
     const double z = NormalDeviate(wanted), lambda = (z * z - 3) / 6;
     const double s = 1 / (2 * a - 1), t = 1 / (2 * b - 1), h = 2 / (s + t);
     const double w = z * std::sqrt(h + lambda) / h + (t - s) * (lambda + 0.8333 - 0.6666 / h);

@@ -1,9 +1,9 @@
-// The core of this folder. Chi-square, t, F and binomial limits are gamma and beta distributions in disguise,
-// and the noncentral ones are mixtures of them: all of them are computed here, on the log scale where it
-// matters, and always the smaller tail first, so that neither tail loses its digits.
+// Gamma and beta distributions, on which all others in this folder are based: chi-square, t, F and binomial
+// limits are transformations of them, and noncentral distributions are mixtures. Computes the smaller tail
+// first, on the log scale if necessary, so that neither tail loses precision.
 //
-// Every function of the folder works on its arguments alone: it may be called on any thread and needs no
-// running host. Those with a C name are called by other modules too.
+// All functions in this folder are thread-safe and don't need a running host. Those with a C name are also
+// called by other modules.
 #pragma once
 
 #include <algorithm>
@@ -12,31 +12,31 @@
 
 namespace zolt {
 
-// Stands for ln 0, so that differences of logarithms stay numbers.
+// Represents ln 0, so that differences of logarithms remain numbers.
 inline constexpr double kLogOfZero = -0x1p512;
 
-// ln(1 - e^t) for t <= 0: one tail from the other.
+// ln(1 - e^t) for t <= 0: computes one tail from the other.
 inline double LogComplement(double t) {
   if (t == 0) return kLogOfZero;
   return t > -0.7 ? std::log(-std::expm1(t)) : std::log1p(-std::exp(t));
 }
 
-// Shapes and degrees of freedom whose squares and reciprocals are doubles, too. Others are refused.
+// Shapes and degrees of freedom must have squares and reciprocals in the range of doubles.
 inline bool IsShape(double value) { return value > 1e-150 && value < 1e150; }
 inline bool IsNoncentrality(double value) { return value >= 0 && value <= 0x1p53; }
 
-// A distribution at a point. Its coordinate v is ln x, for the beta distribution ln(x / (1 - x)).
+// A distribution at a point. Its coordinate v is ln x, or ln(x / (1 - x)) for the beta distribution.
 struct Tails {
   double logSlope;  // ln(dP / dv)
-  double ratio;     // the computed tail over that slope
-  bool lower;       // the lower tail is the computed one
+  double ratio;     // the computed tail divided by the slope
+  bool lower;       // whether the lower tail was computed
 
   double Computed() const { return std::min(ratio * std::exp(logSlope), 1.0); }
   double Lower() const { return lower ? Computed() : 1 - Computed(); }
   double Upper() const { return lower ? 1 - Computed() : Computed(); }
 };
 
-// The same in logarithms. A quantile is asked for by the tails that it has.
+// The logarithms of both tails. They also specify a quantile to be found.
 struct LogTails {
   double lower;
   double upper;
@@ -53,25 +53,25 @@ struct LogTails {
   }
 };
 
-// The quantile of a lower-tail probability above this one is left to those who know the upper tail.
+// Quantiles of larger lower-tail probabilities must be requested by their upper tail.
 inline constexpr double kMostLowerProb = 0.9999999894632878;
 
-// For positive arguments. y is 1 - x, which may hold digits that x can't.
+// For positive arguments. y = 1 - x, possibly more precise than x.
 Tails GammaTails(double x, double shape);
 Tails BetaTails(double x, double y, double a, double b);
 
-// Their slopes alone, in logarithms: x^shape e^-x / Gamma(shape) and x^a y^b / B(a, b).
+// Only the logarithms of the slopes: x^shape e^-x / Gamma(shape) and x^a y^b / B(a, b).
 double LogGammaSlope(double x, double shape);
 double LogBetaSlope(double x, double y, double a, double b);
 
 double NormalDeviate(const LogTails& wanted);
 
-// The coordinates at which the distributions have the wanted tails; NaN where they are beyond the doubles.
+// The coordinates at which the distributions have the given tails; NaN outside the range of doubles.
 double GammaQuantile(const LogTails& wanted, double shape);
 double BetaQuantile(const LogTails& wanted, double a, double b);
 
-// Newton's method on the logit of the lower tail, kept between bounds. `at` gives the tails at a v. A bound
-// itself means that the quantile isn't between them; NaN is for tails that are none.
+// Newton's method on the logit of the lower tail, restricted to bounds. `at` returns the tails at v. Returns
+// a bound if the quantile isn't between them, and NaN for invalid tails.
 template <typename At>
 double FindQuantile(const LogTails& wanted, double least, double most, double start, At at) {
   const double target = wanted.lower - wanted.upper;
@@ -84,7 +84,7 @@ double FindQuantile(const LogTails& wanted, double least, double most, double st
     const double next = v + missing * std::exp(tails.lower + tails.upper - tails.slope);
     const bool inside = next > least && next < most;
     if (std::fabs(missing) <= 1e-8 * std::fmax(1, std::fabs(target))) return inside ? next : v;
-    // Far out the slope has no digits left, and steps by it would lead nowhere.
+    // Far out the slope loses its precision, so its steps would be useless; bisect instead.
     const bool closer = std::fabs(missing) < 0.5 * lastMissing;
     lastMissing = std::fabs(missing);
     v = inside && closer ? next : 0.5 * (least + most);
@@ -93,7 +93,7 @@ double FindQuantile(const LogTails& wanted, double least, double most, double st
   return std::nan("");
 }
 
-// The same where v is a logarithm: NaN where its power is beyond the doubles.
+// The same if v is a logarithm: NaN if its exponential is outside the range of doubles.
 template <typename At>
 double FindLogQuantile(const LogTails& wanted, double start, At at) {
   constexpr double most = 708;

@@ -17,7 +17,7 @@ namespace {
 constexpr double kLogSqrtPi = 0.5723649429247002;
 constexpr double kLargestMean = 1.3407807929943e154;
 
-// As GuardedLog.
+// Like GuardedLog.
 template <int kVariables>
 Jet<kVariables> L(const Jet<kVariables>& x) {
   if (x.value > kSmallMean) return Log(x);
@@ -28,13 +28,13 @@ Jet<kVariables> Log1p(const Jet<kVariables>& x) {
   const double inverse = 1 / (1 + x.value);
   return Jet<kVariables>::Chain(x, std::log1p(x.value), inverse, -inverse * inverse);
 }
-// log(1 + x) / x - 1, which is 0 at 0.
+// log(1 + x) / x - 1, which is 0 at x = 0.
 template <int kVariables>
 Jet<kVariables> LogShare(const Jet<kVariables>& x) {
   const double t = x.value;
   double value = 0, slope = 0, curvature = 0;
   if (t < 0.1) {
-    for (double n = 17; n > 0; --n) {  // the sum of (-t)^n / (n + 1)
+    for (double n = 17; n > 0; --n) {  // sums up (-t)^n / (n + 1)
       curvature = -2 * slope - t * curvature;
       slope = -value - t * slope;
       value = 1 / (n + 1) - t * value;
@@ -49,15 +49,14 @@ Jet<kVariables> LogShare(const Jet<kVariables>& x) {
   }
   return Jet<kVariables>::Chain(x, value, slope, curvature);
 }
-// The logarithm of gamma(y + k) / gamma(k) / k^y, for k = 1 / x. Without differences of large numbers it
-// comes to 0 with x.
+// log(gamma(y + k) / gamma(k) / k^y) for k = 1 / x, without cancellation; its limit for x = 0 is 0.
 template <int kVariables>
 Jet<kVariables> LogRise(double y, const Jet<kVariables>& x) {
   if (x.value > 0.01) {
     const Jet<kVariables> k = 1 / x;
     return LogGamma(y + k) - LogGamma(k) + y * Log(x);
   }
-  const auto lack = [](const Jet<kVariables>& z) {  // of Stirling's formula
+  const auto lack = [](const Jet<kVariables>& z) {  // remainder of Stirling's formula
     const Jet<kVariables> square = z * z;
     return z * (1 / 12.0 - square * (1 / 360.0 - square * (1 / 1260.0)));
   };
@@ -95,7 +94,7 @@ Number WithScale(const Family& family, const Observation& row, const Number& mu,
     case Family::kInverseGaussian: return -0.5 * (Log(phi / w) + w * Square(y - mu) / (y * phi * Square(mu)));
     case Family::kNegativeBinomial: {
       const Number excess = phi / w,
-                   part = mu * excess;  // of the variance over that of a Poisson distribution
+                   part = mu * excess;  // variance relative to a Poisson distribution
       return LogRise(y, excess) + y * (L(mu) - Log1p(part)) - mu * (1 + LogShare(part));
     }
     case Family::kBeta: {
@@ -106,7 +105,7 @@ Number WithScale(const Family& family, const Observation& row, const Number& mu,
       const Number v = Exp(-phi) / w, theta = mu - (mu - y) * (1 - v);
       return (y - 1) * L(theta) + L(mu * v) - theta;
     }
-    case Family::kBetaBinomial: {  // of a binomial distribution, and how chances that vary add to it
+    case Family::kBetaBinomial: {  // the binomial part, plus the effect of varying probabilities
       const Number rest = 1 - mu, excess = 1 / phi;
       return w * (y * Log(mu) + (n - y) * Log(rest) + LogRise(y, excess / mu) +
                   LogRise(n - y, excess / rest) - LogRise(n, excess));
@@ -135,8 +134,8 @@ RowLikelihood LogisticLikelihoodOf(const Observation& row, double eta) {
   return {row.weight * found.value, row.weight * found.slope, row.weight * found.curvature};
 }
 
-// Of a predictor far out a mean is 0 or 1 to the last digit. Where that is what the row has seen it must be
-// possible: a search that one row stops has no way on for all others.
+// For an extreme predictor the mean rounds to 0 or 1. This must be allowed if it agrees with the response,
+// since a single invalid row would stop the optimization.
 bool IsInRange(const Family& family, double mu, double scale, double response) {
   const bool mayCount = mu > 0 || (mu == 0 && response == 0);
   switch (family.kind) {
@@ -229,11 +228,11 @@ double VarianceofDist(const Family& family, double mu, const double* scale, cons
       }
       case Family::kBetaBinomial: return among(mu * (1 - mu) * (trials ? 1 + (*trials - 1) / (1 + phi) : 1));
       case Family::kT: return phi * (family.tDF > 2 ? family.tDF / (family.tDF - 2) : 1);
-      case Family::kWeibull: {  // of the scale, which the predictor gives
+      case Family::kWeibull: {  // variance for the scale given by the predictor
         const double mean = GuardedExp(zlgamma(1 + phi));
         return mu * mu * (GuardedExp(zlgamma(1 + 2 * phi)) - mean * mean);
       }
-      case Family::kFoldedNormal: {  // of the normal distribution's mean
+      case Family::kFoldedNormal: {  // variance for the mean of the underlying normal distribution
         const double mean = MeanOfDist(family, mu, phi);
         return mu * mu + phi - mean * mean;
       }
@@ -287,7 +286,7 @@ bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse
     return true;
   }
   const double adjustment = family.HasEvents() ? 0.25 : 0.5, mean = row.response / n;
-  // Away from means that no row may have, or that no row would vary about.
+  // Avoids means that no row can have or at which the variance would be 0.
   const bool isShare =
       family.HasEvents() || family.kind == Family::kBeta || family.kind == Family::kBetaBinomial;
   const bool isLinkOfShares = family.link.kind == Link::kLogit || family.link.kind == Link::kProbit ||

@@ -1,5 +1,4 @@
-// Distributions of responses in generalized linear models: how far they vary about their mean, how likely
-// they are, and from where a fit may start.
+// Response distributions of generalized linear models: variances, likelihoods and initial values.
 #pragma once
 
 #include <cstdint>
@@ -31,25 +30,25 @@ struct Family {
 
   Kind kind = kNone;
   Link link{};
-  double tDF = 3;  // of kT
+  double tDF = 3;  // for kT
 
   static Link::Kind UsualLink(Kind kind);
-  // Whether responses are events: one, or some out of trials.
+  // Whether responses are events: a single one, or a number out of trials.
   bool HasEvents() const { return kind == kBinary || kind == kBinomial; }
   bool IsLogistic() const { return HasEvents() && link.kind == Link::kLogit; }
-  // Whether the link leads to the mean of responses, not to another parameter.
+  // Whether the link function applies to the mean of responses instead of another parameter.
   bool PredictsMean() const { return kind != kWeibull && kind != kFoldedNormal; }
-  // Whether any predictor is a chance. The likelihood is concave then, and has a largest value unless columns
-  // tell some events for certain.
+  // Whether the inverse link is a probability for any predictor. Then the likelihood is concave and has a
+  // maximum unless the data are separated.
   bool HasChances() const;
-  // Whether it has a parameter of its own beside the mean: a shape for gamma, the inverse shape for Weibull,
-  // a precision for beta, squared scales for normal and t.
+  // Whether there is a parameter besides the mean: a shape for gamma, the inverse shape for Weibull, a
+  // precision for beta, squared scales for normal and t.
   bool HasScale() const;
-  // Whether that depends on the units of the response, so that any number may be usual.
+  // Whether this parameter depends on the units of the response, so that it may have any magnitude.
   bool HasScaleInUnits() const;
 };
 
-// Of one row. A weight divides the variance of its response.
+// Data of one row. The variance of the response is divided by the weight.
 struct Observation {
   double response;
   double trials = 1;
@@ -57,31 +56,32 @@ struct Observation {
   double offset = 0;
 };
 
-// The mean of a response by the parameter to which the link leads.
+// The mean of a response as a function of the parameter to which the link function applies.
 double MeanOfDist(const Family& family, double mu, double scale);
-// The variance of a response, which has `trials` where that is not null. Missing where there is none.
+// The variance of a response, given the number of `trials` unless null. Missing if undefined.
 double VarianceofDist(const Family& family, double mu, const double* scale, const double* trials);
 
-// The logarithm of the likelihood of a row without what depends on no parameter, and its derivatives.
+// The log likelihood of a row, without terms that depend on no parameter, and its derivatives.
 struct RowLikelihood {
-  double value;                                          // missing when the parameters can't be right
+  double value;                                          // missing for invalid parameters
   double slope, curvature;                               // by the linear predictor
   double scaleSlope = 0, scaleCurvature = 0, mixed = 0;  // by the scale, and by both
 };
 RowLikelihood LikelihoodOf(const Family& family, const Observation& row, double eta, double scale);
-// What it lacks.
+// The terms that LikelihoodOf omits.
 double LikelihoodConstant(const Family& family, const Observation& row);
 
-// A response on the scale of the linear predictor, and its weight there: least squares of these are a good
-// start. False for a row that has none.
+// A transformed response on the scale of the linear predictor with its weight; their least-squares fit
+// provides initial values. Returns false if a row has none.
 struct WorkingResponse {
   double response, weight;
 };
 bool GetPseudoData(const Family& family, const Observation& row, WorkingResponse& working);
-// Of such a fit, by its error sum of squares, the number of rows, their mean response and their weights.
+// The initial scale, given the error sum of squares of this fit, the number of rows, their mean response and
+// their weights.
 double DetermineScale(const Family& family, double errorSS, double observations, double meanResponse);
 
-// Fails for a response that no such distribution has.
+// Fails for a response outside the range of the distribution.
 Status CheckResponseValue(Family::Kind kind, double response);
 
 }  // namespace zolt

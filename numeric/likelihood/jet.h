@@ -1,5 +1,5 @@
-// Numbers that know their first and second derivatives by some variables, exactly. Formulas that are written
-// with them have theirs for nothing:
+// Automatic differentiation: numbers with their exact first and second derivatives by some variables. A
+// formula written with them also computes its derivatives:
 //
 //   const auto mu = Jet<2>::Variable(0, 3.0), phi = Jet<2>::Variable(1, 0.5);
 //   const Jet<2> f = Log(mu / phi) * mu;
@@ -19,7 +19,7 @@ struct Jet {
 
   double value = 0;
   std::array<double, kVariables> first{};
-  std::array<double, kPairs> second{};  // packed, a row for each variable
+  std::array<double, kPairs> second{};  // packed lower triangle
 
   Jet(double constant = 0) : value(constant) {}
   static Jet Variable(int which, double value) {
@@ -28,7 +28,7 @@ struct Jet {
     return jet;
   }
 
-  // A function of x with these derivatives at its value.
+  // A function of x with this value and these derivatives at x.
   static Jet Chain(const Jet& x, double value, double slope, double curvature) {
     Jet jet(value);
     std::size_t pair = 0;

@@ -1,4 +1,4 @@
-// How the mean of a response follows from a linear predictor. Where there is no value the result is missing.
+// Link functions of generalized linear models. Undefined results are missing.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@ namespace zolt {
 
 struct Link {
   enum Kind : std::int32_t {
-    kDefault,  // that of the distribution
+    kDefault,  // the default of the distribution
     kIdentity,
     kLogit,
     kProbit,
@@ -20,8 +20,8 @@ struct Link {
   };
 
   Kind kind = kIdentity;
-  double power = 1;         // of kPower; 0 stands for the logarithm
-  bool isOddPower = false;  // whole and odd: numbers below 0 have one, too
+  double power = 1;         // for kPower; 0 means the logarithm
+  bool isOddPower = false;  // odd integer: the inverse is defined for negative numbers, too
 };
 
 double InverseLink(const Link& link, double eta);              // the mean
@@ -29,10 +29,10 @@ double DerMuDerLinp(const Link& link, double mu, double eta);  // its derivative
 double Der2MuDerLinp2(const Link& link, double mu, double eta);
 double LinpFromInverseLink(const Link& link, double mu);  // the predictor
 
-// Exponentials and logarithms of predictors and means, which may lie anywhere.
+// Exponentials and logarithms that are safe for extreme predictors and means.
 inline constexpr double kSmallMean = 1.110223024625157e-12;
-double GuardedExp(double x);     // missing where it would be infinite
-double GuardedLog(double x);     // goes on as a line below kSmallMean
+double GuardedExp(double x);     // missing if it would be infinite
+double GuardedLog(double x);     // continued linearly below kSmallMean
 double GuardedLog1m(double mu);  // of 1 - mu
 
 }  // namespace zolt

@@ -18,9 +18,10 @@ inline double Polynomial(double x, double sum, Next... next) {
   return sum;
 }
 
-// Without calls and branches, so that loops with it run on vectors. Beyond 708 it is that of 708.
+// Exponential function without calls and branches, so that loops can be vectorized. Arguments are limited to
+// 708.
 inline double ExpOf(double x) {
-  constexpr double kRound = 0x1.8p52;  // whole numbers stand in the last bits of sums with it
+  constexpr double kRound = 0x1.8p52;  // adding it rounds to an integer in the lowest bits
   constexpr double kLog2High = 0x1.62e42feep-1, kLog2Low = 0x1.a39ef35793c76p-33;
   const double bounded = std::min(std::max(x, -708.0), 708.0);
   const double shifted = bounded * 1.4426950408889634 + kRound, whole = shifted - kRound;
@@ -29,12 +30,12 @@ inline double ExpOf(double x) {
                                     Polynomial(r, 1 / 6227020800.0, 1 / 479001600.0, 1 / 39916800.0,
                                                1 / 3628800.0, 1 / 362880.0, 1 / 40320.0, 1 / 5040.0,
                                                1 / 720.0, 1 / 120.0, 1 / 24.0, 1 / 6.0, 0.5));
-  constexpr int kFraction = 52;  // bits
+  constexpr int kFraction = 52;  // bits of the mantissa
   return std::bit_cast<double>(std::bit_cast<std::uint64_t>(power) +
                                (std::bit_cast<std::uint64_t>(shifted) << kFraction));
 }
 
-// Of 1 + x, for x from 0 to 1.
+// log(1 + x) for x from 0 to 1.
 inline double LogOf1(double x) {
   const double s = x / (2 + x), square = s * s;
   const double sum =
@@ -43,12 +44,12 @@ inline double LogOf1(double x) {
   return 2 * s * sum;
 }
 
-// Of normal numbers above 0.
+// Logarithm of positive normal numbers.
 inline double LogOf(double x) {
   constexpr std::uint64_t kRootOfHalf = 0x3fe6a09e667f3bcd, kBias = std::uint64_t{1024} << 52;
   constexpr std::uint64_t kExponent = std::uint64_t{0xfff} << 52, kWhole = 0x4330000000000000;  // 2^52
   const auto bits = std::bit_cast<std::uint64_t>(x), shifted = bits - kRootOfHalf + kBias;
-  // x is a number near 1 times a power of 2.
+  // Splits x into a number near 1 and a power of 2.
   const double near1 = std::bit_cast<double>(bits - (shifted & kExponent) + kBias);
   const double power = std::bit_cast<double>((shifted >> 52) | kWhole) - (0x1p52 + 1024);
   const double s = (near1 - 1) / (near1 + 1), square = s * s;
@@ -81,7 +82,7 @@ ZOLT_CLONES void FindExponential(const double* predictors, const double* respons
   }
 }
 
-struct GammaTerms {  // what all rows have in common
+struct GammaTerms {  // constants for all rows
   double shape, value, scaleSlope, scaleCurvature;
 };
 ZOLT_CLONES void FindGamma(const double* predictors, const double* responses, std::size_t count,
@@ -147,7 +148,8 @@ ZOLT_CLONES void FindLogistic(const double* predictors, const double* events, co
                               double* __restrict curvatures) {
   for (std::size_t i = 0; i < count; ++i) {
     const double eta = predictors[i], odds = ExpOf(-std::abs(eta));
-    const double most = 1 / (1 + odds), least = odds * most;  // chances of what is likely and of what isn't
+    // Probabilities of the likely and the unlikely outcome.
+    const double most = 1 / (1 + odds), least = odds * most;
     const double chance = eta > 0 ? most : least;
     const double others = eta > 0 ? trials[i] : 0;
     values[i] = (events[i] - others) * eta - trials[i] * LogOf1(odds);

@@ -1,5 +1,5 @@
-// Likelihoods of many rows at the speed of vector registers, for the distributions and links that are used
-// most. What they find is what LikelihoodOf finds.
+// Vectorized likelihoods of many rows for the most common distributions and links, with the same results as
+// LikelihoodOf.
 #pragma once
 
 #include <cstddef>
@@ -8,19 +8,19 @@
 
 namespace zolt {
 
-// Column by column.
+// One array per value.
 struct RowLikelihoods {
   double *values, *slopes, *curvatures;
-  double *scaleSlopes, *scaleCurvatures, *mixed;  // only with a scale
+  double *scaleSlopes, *scaleCurvatures, *mixed;  // only for distributions with a scale
 };
 
-// Of each row the logarithm of the likelihood and its derivatives by the predictor. Events are counted out of
-// `trials`.
+// Logistic regression: the log likelihood of each row and its derivatives by the predictor. `trials` are the
+// numbers of trials of the events.
 void FindLogistic(const double* predictors, const double* events, const double* trials, std::size_t count,
                   double* values, double* slopes, double* curvatures);
 
-// The same for rows without weights, where the predictor is the mean of a normal distribution or the
-// logarithm of the mean of a Poisson, an exponential or a gamma distribution. False for others.
+// The same for rows without weights, if the predictor is the mean of a normal distribution or the logarithm
+// of the mean of a Poisson, exponential or gamma distribution. Returns false for other models.
 bool FindLikelihoods(const Family& family, const double* predictors, const double* responses,
                      std::size_t count, double scale, const RowLikelihoods& found);
 

@@ -59,7 +59,7 @@ void zolt::SolveFactored(const std::vector<double>& factor, std::vector<double>&
   const int64_t n = std::ssize(b);
   double* const x = b.data();
   const auto rowOf = [&](int64_t i) { return factor.data() + shape.Row(i); };
-  // What columns that are apart have before their own element is nothing.
+  // Columns that are apart have no elements before their own one.
   const auto before = [&](int64_t i) { return i < shape.apart.count ? 0 : i; };
   const auto own = [&](int64_t i) { return rowOf(i)[before(i)]; };
   for (int64_t i = 0; i < n; ++i) x[i] = (x[i] - hzvdot11(rowOf(i), x, before(i))) / own(i);

@@ -30,9 +30,9 @@ class ClassSweep {
     }
   }
 
-  // Of columns that explain each other the first ones get estimates. So a level that earlier columns explain
-  // with the help of others can't be eliminated, as the last one beside an intercept: it is kept among the
-  // rest. So is the largest one, that something is left of those columns.
+  // Of linearly dependent columns the first ones get estimates. So a level that earlier columns determine
+  // together with others can't be eliminated, such as the last one if there is an intercept; it is kept among
+  // the remaining columns. The same applies to the largest level, so that those columns don't vanish.
   bool Run() {
     std::pair<double, std::int32_t> largest, last;
     for (std::int32_t level = 0; level < levelCount && !firsts.empty(); ++level) {
@@ -66,21 +66,21 @@ class ClassSweep {
 
  private:
   static constexpr std::size_t kMost = 1 + PackedShape::kMostSlopes;
-  using Weights = std::array<double, kMost>;  // of the columns of a level, by their effects
+  using Weights = std::array<double, kMost>;  // of the columns of a level, by effect
 
-  struct Share {
-    std::size_t place;  // in the rest
+  struct Coefficient {
+    std::size_t place;  // index in `rest`
     double product;
   };
-  // A column that was freed from those of its level that come before it.
+  // A column orthogonalized against the preceding columns of its level.
   struct Freed {
     std::int32_t column;
-    std::size_t effect;       // among `firsts`
-    Weights weights;          // of the columns in it
-    double squares;           // what is left
-    std::vector<Share> with;  // its products with the rest, of which most are 0 where another class is large
+    std::size_t effect;             // index in `firsts`
+    Weights weights;                // of the columns in it
+    double squares;                 // remaining sum of squares
+    std::vector<Coefficient> with;  // products with `rest`; most are 0 if another class has many levels
   };
-  // One of which nothing is left.
+  // A column that is linearly dependent on the others.
   struct Explained {
     std::int32_t level;
     std::size_t effect;
@@ -89,8 +89,8 @@ class ClassSweep {
 
   double Product(std::int32_t i, std::int32_t j) const { return std::as_const(fit).Element(i, j); }
   void Write(std::int32_t i, std::int32_t j, double value) { fit.Element(i, j) = value; }
-  // Of two columns of the rest, or of an eliminated one and one of these. Nobody asks for elements of those
-  // that are apart, but for the share that one has in a later one that is explained.
+  // Writes an element for two columns of the rest, or for an eliminated column and one of these. Elements of
+  // columns that are apart aren't stored, except coefficients for later dependent columns.
   void WriteIfKnown(std::int32_t column, std::int32_t ofRest, bool isExplained, double value) {
     if (!fit.shape.AreApart(column, ofRest)) return Write(column, ofRest, value);
     if (!isExplained || column > ofRest) return;
@@ -99,7 +99,7 @@ class ClassSweep {
     shares[static_cast<std::size_t>(column)] = value;
   }
 
-  // The columns that aren't eliminated, ascending, and the response.
+  // Determines the columns that aren't eliminated, in ascending order, and the response.
   void FindRest() {
     rest = common;
     for (std::int32_t level = 0; level < levelCount && !firsts.empty(); ++level) {
@@ -151,15 +151,15 @@ class ClassSweep {
         Subtract(share, other.with, freed.with);
       }
       if (freed.squares > kSingular * size) {
-        TakeOff(freed);
+        Eliminate(freed);
         eliminated.push_back(std::move(freed));
       } else {
         explained.push_back({level, effect, shares});
       }
     }
   }
-  static void Subtract(double factor, const std::vector<Share>& other, std::vector<Share>& from) {
-    std::vector<Share> found;
+  static void Subtract(double factor, const std::vector<Coefficient>& other, std::vector<Coefficient>& from) {
+    std::vector<Coefficient> found;
     auto next = from.begin();
     for (const auto& [place, product] : other) {
       while (next != from.end() && next->place < place) found.push_back(*next++);
@@ -169,9 +169,9 @@ class ClassSweep {
     found.insert(found.end(), next, from.end());
     from = std::move(found);
   }
-  // What a column explains of the rest.
-  void TakeOff(const Freed& freed) {
-    const std::vector<Share>& with = freed.with;
+  // Subtracts the contribution of an eliminated column from the cross-products of the rest.
+  void Eliminate(const Freed& freed) {
+    const std::vector<Coefficient>& with = freed.with;
     if (with.size() * 4 >= rest.size()) {
       line.assign(rest.size(), 0);
       for (const auto& [place, product] : with) line[place] = product;
@@ -185,8 +185,8 @@ class ClassSweep {
     }
   }
 
-  // An unswept column has the last place among those that explain it, unless eliminated ones come later. Then
-  // the last one of these has to lose its estimate. Tells whether there were any.
+  // Among linearly dependent columns the last one must be unswept. If this is an eliminated level, it is kept
+  // instead. Returns whether there were any.
   bool KeepExplained() {
     bool areAny = false;
     for (std::size_t i = 0; i + 1 < rest.size(); ++i) {
@@ -210,7 +210,7 @@ class ClassSweep {
   std::size_t LevelOf(const Freed& freed) const {
     return static_cast<std::size_t>(freed.column - firsts[freed.effect]);
   }
-  // The product of an eliminated column with an unswept one, beside the swept ones.
+  // The product of an eliminated column with an unswept one after removing the effect of the swept ones.
   double LeftWith(const Freed& freed, std::size_t unswept) const {
     double sum = 0;
     for (const auto& [place, product] : freed.with) {
@@ -229,8 +229,8 @@ class ClassSweep {
     }
   }
 
-  // What the inverse and the shares of unswept columns have in the rows of a level, whose columns begin
-  // there. Returns the end of these.
+  // Writes the rows of a level in the inverse and in the coefficients of unswept columns. `begin` is its
+  // first column; returns their end.
   std::size_t WriteLevel(std::size_t begin) {
     std::size_t end = begin;
     for (; end < eliminated.size() && LevelOf(eliminated[end]) == LevelOf(eliminated[begin]); ++end) {
@@ -267,7 +267,7 @@ class ClassSweep {
     }
     return end;
   }
-  // Of what an eliminated column has with the rest, after the sweeps.
+  // Computes the coefficients of an eliminated column for the rest, after the sweeps.
   void FindShares(const Freed& freed, std::vector<double>& with) const {
     with.assign(rest.size(), 0);
     for (const auto& [place, product] : freed.with) {
@@ -283,7 +283,7 @@ class ClassSweep {
     }
   }
 
-  // Only its own level has a share in it.
+  // Only its own level has a coefficient.
   void WriteExplained(const Explained& each) {
     const std::int32_t column = firsts[each.effect] + each.level;
     for (const std::size_t place : places) Write(column, rest[place], 0);
@@ -295,14 +295,14 @@ class ClassSweep {
   LevelShares& ofLevels;
   const int threads;
   const std::int32_t levelCount;
-  std::vector<char> isKept;          // by the levels
-  std::vector<std::int32_t> firsts;  // columns of the wanted effects with these levels
+  std::vector<char> isKept;          // by level
+  std::vector<std::int32_t> firsts;  // first column of each wanted effect with these levels
   std::vector<std::int32_t> common;  // other wanted columns
   std::vector<std::int32_t> rest;
-  std::vector<std::size_t> places;  // in the rest, of the common columns and of the response
-  std::vector<double> left;         // of the cross-products of the rest
-  std::vector<double> sizes;        // its sums of squares before
-  std::string isSwept;              // by place in the rest
+  std::vector<std::size_t> places;  // indices in `rest` of the common columns and the response
+  std::vector<double> left;         // remaining cross-products of `rest`
+  std::vector<double> sizes;        // original sums of squares of `rest`
+  std::string isSwept;              // by index in `rest`
   std::vector<Freed> eliminated;
   std::vector<Explained> explained;
   std::vector<double> line;

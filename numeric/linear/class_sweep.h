@@ -1,6 +1,6 @@
-// Sweeps the columns of a linear model around a class of many levels. A row has one of them, so their
-// cross-products are 0 but on the diagonal, and what is left when they are eliminated first is a small
-// matrix. The same holds for slopes of the levels, which only meet their own one.
+// Sweeps the columns of a linear model with a class variable of many levels. Each row belongs to one level,
+// so the block of their cross-products is diagonal; eliminating them first leaves a small matrix (Schur
+// complement). The same applies to slopes per level, which overlap only with their own level.
 #pragma once
 
 #include <cstdint>
@@ -13,12 +13,11 @@
 
 namespace zolt {
 
-// What other levels have in those that they explain, for which a matrix has no element when they are apart.
+// Coefficients of levels for dependent columns of other levels, which have no element in the matrix.
 using LevelShares = std::map<std::int32_t, std::vector<double>>;
 
-// Leaves in the cross-products of columns and response, which are the matrix of the fit, and in the flags
-// what a SweepObject leaves that sweeps one wanted range after the other. False, with nothing changed, where
-// no levels are apart or too few of them can be eliminated.
+// The result in the fit's matrix and in `flags` is the same as if a SweepObject swept one wanted range after
+// the other. Returns false without changes if no levels are apart or too few of them can be eliminated.
 bool SweepAroundClass(LinearFit& fit, std::span<const ColumnRange> wanted, std::string& flags,
                       LevelShares& ofLevels, int threads);
 

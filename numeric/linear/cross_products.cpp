@@ -23,7 +23,7 @@ ZOLT_CLONES void Weigh(const double* x, const double* weights, std::int32_t n, d
   for (std::int32_t k = 0; k < n; ++k) product[k] = x[k] * weights[k];
 }
 
-// Four sums at a time, so that the weighted column is read once for them.
+// Computes four sums at a time to read the weighted column less often.
 ZOLT_CLONES void AddRow(const double* weighted, const double* columns, std::size_t stride, std::size_t n,
                         std::size_t count, double* row) {
   constexpr std::size_t kTogether = 4, kLanes = 4;
@@ -59,7 +59,7 @@ CrossProducts::CrossProducts(std::int32_t n, double* packed)
 
 bool CrossProducts::Add(const double* x, double weight) {
   if (weight == 0) return false;
-  // In a matrix product an infinite value would meet the zeros of its row.
+  // In a matrix product an infinite value would be multiplied with zeros of other rows.
   if (!std::isfinite(weight) || !AllFinite(x, order)) return zscp(x, order, matrix, weight) == 1;
   const std::int64_t row = std::int64_t{rows} * order;
   std::copy_n(x, order, values.data() + row);
@@ -86,7 +86,7 @@ void ColumnProducts::Add(const double* columns, std::size_t stride, std::size_t 
   weighted.resize(std::min(n, kPanel) * count);
   panel.resize(kPanel * n);
   const auto rows = static_cast<std::int32_t>(count);
-  if (n <= kPanel) {  // not worth the way to BLAS, where threads wait for each other
+  if (n <= kPanel) {  // too small for BLAS, whose threads synchronize
     for (std::size_t i = 0; i < n; ++i) {
       Weigh(columns + i * stride, weights, rows, weighted.data());
       AddRow(weighted.data(), columns, stride, i + 1, count, packed + PackedPlace(i, 0));

@@ -1,5 +1,5 @@
-// Numbers of about 32 digits: the sum of two doubles, of which the second is what rounding left of the first.
-// The product of two doubles is exact in them.
+// Double-double arithmetic with about 32 digits: a number is the sum of two doubles, the second of which is
+// the rounding error of the first. Products of two doubles are exact.
 #pragma once
 
 #include <cmath>
@@ -16,7 +16,7 @@ struct DoubleDouble {
   static DoubleDouble Product(double a, double b) { return {a * b, std::fma(a, b, -(a * b))}; }
 
   DoubleDouble operator-() const { return {-high, -low}; }
-  // Its error is that of the larger term, not of the result.
+  // The error is relative to the larger operand, not to the result.
   DoubleDouble operator+(const DoubleDouble& other) const {
     const DoubleDouble sum = Sum(high, other.high);
     return Sum(sum.high, sum.low + (low + other.low));

@@ -25,7 +25,7 @@ void Place(ModelEffect& effect, std::span<const qjVar* const> vars, std::int32_t
   effect.leadClassCount = std::min(leadClassCount, static_cast<std::int32_t>(effect.classVars.size()));
 }
 
-// Lists the distinct variables that the effects have there, by number, and where each of an effect stands.
+// Lists the distinct variables of the effects, and sets their indices for each effect.
 EffectVars Collect(const std::vector<std::unique_ptr<ModelEffect>>& effects, EffectVars ModelEffect::*group,
                    std::vector<std::int32_t> ModelEffect::*index) {
   EffectVars all;

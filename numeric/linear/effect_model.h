@@ -1,5 +1,5 @@
-// The effects of a linear model: what its design is built from. An effect is the crossing of its variables,
-// so that one variable makes a main effect, several an interaction, and none the intercept.
+// The effects that define the design of a linear model. An effect is the crossing of its variables: one
+// variable makes a main effect, several an interaction, and none the intercept.
 #pragma once
 
 #include <cstdint>
@@ -28,9 +28,9 @@ struct ModelEffect {
 
   Text name;
   EffectVars classVars, contVars;
-  // The first of the class variables, which form a group of their own.
+  // The number of class variables at the front that form a group of their own.
   std::int32_t leadClassCount = 0;
-  // Where the variables stand in the model's lists. Set by Finalize.
+  // Indices of the variables in the model's lists. Set by Finalize.
   std::vector<std::int32_t> classIndex, contIndex;
 
   std::int32_t RestClassCount() const { return static_cast<std::int32_t>(classVars.size()) - leadClassCount; }
@@ -39,10 +39,10 @@ struct ModelEffect {
 
 enum class Containment { Contains = 1, Same = 0, IsContained = -1, Unrelated = 999 };
 
-// Effects with the same continuous variables contain each other by their class variables.
+// Compares two effects by their class variables; effects with different continuous variables are unrelated.
 Containment EffectContainment(const ModelEffect& a, const ModelEffect& b);
 
-// Owns the variables and the effects, which keep their addresses. Open until it is finalized.
+// Owns the variables and effects, whose addresses remain valid. Can be modified until it is finalized.
 class EffectModel {
  public:
   enum Type : std::int32_t {
@@ -55,27 +55,26 @@ class EffectModel {
     kMixedEffects = 7
   };
 
-  // Several variables may have one name.
+  // Several variables may have the same name.
   qjVarList vars{qjVarList::Namesakes::Keep};
 
   const std::vector<std::unique_ptr<ModelEffect>>& Effects() const { return effects; }
 
-  // Takes an effect as it is, a copy from another model for example.
+  // Adds an effect without changes, for example a copy from another model.
   ModelEffect& NewEffect(ModelEffect effect);
-  // Only variables of the roles 0 and 11 take part. An effect without name and variables is the intercept.
+  // Uses only variables with the roles 0 and 11. An effect without name and variables is the intercept.
   ModelEffect& AddEffect(TextView name, std::span<const qjVar* const> effectVars,
                          std::int32_t leadClassCount);
-  // An effect of each variable alone.
+  // Adds a main effect for each variable.
   void PopulateMainEffectModel();
-  // Adds variables that the effect doesn't have yet. The first `leadCount` are class variables and join the
-  // leading group. Does nothing in a finalized model.
+  // Adds variables that the effect doesn't have yet. The first `leadCount` ones are class variables and join
+  // the leading group. Has no effect in a finalized model.
   void AddToEffect(ModelEffect& effect, std::span<const qjVar* const> newVars, std::int32_t leadCount);
   ModelEffect* FindEffect(TextView name) const;
-  // Hands the effect over; null when it isn't one of the model's or the model is finalized.
+  // Removes the effect and returns it; null if it isn't part of the model or the model is finalized.
   std::unique_ptr<ModelEffect> DropEffect(const ModelEffect* effect);
 
-  // Lists the distinct variables of all effects by their numbers. False when the variables can't make a
-  // model.
+  // Numbers the distinct variables of all effects. Returns false if the variables don't form a valid model.
   bool Finalize();
   const EffectVars& ClassVars() const { return classVars; }
   const EffectVars& ContVars() const { return contVars; }

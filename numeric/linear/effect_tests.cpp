@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-constexpr double kNothing = 1e-8;  // of the weight of a column
+constexpr double kNothing = 1e-8;  // relative to the weight of a column
 constexpr double kUntestable = 1.110223024625157e-12;
 
 using Row = std::vector<double>;
@@ -29,18 +29,18 @@ bool IsIn(const ColumnRange& range, std::int32_t column) {
   return column >= range.first && column < range.End();
 }
 
-// Functions of the parameters that can be estimated, by their weights. Each has a column of its own, which no
-// other one has, and weights in a few common ones: however many functions there are, they take little room.
+// Estimable functions of the parameters, given by their weights. Each has a column of its own, which no other
+// function contains, and weights in a few common columns; so even many functions need little memory.
 class Functions {
  public:
   explicit Functions(std::size_t columnCount) : commonPlace(columnCount, kNone) {}
 
   void AddCommon(std::size_t column) { commonPlace[column] = common.size(), common.push_back(column); }
-  // With its weights in the common columns.
+  // `weights` are those in the common columns.
   void Add(std::size_t own, Row weights) { all.push_back({own, std::move(weights)}); }
 
-  // Frees all functions but one from a column. That one is taken out, and its place among those taken
-  // returned; kNone when all are free of it.
+  // Eliminates a column from all functions except one, removes that one and returns its former index; kNone
+  // if no function contains the column.
   std::size_t Take(std::size_t column) {
     AskBetweenSteps(std::ssize(all));
     const auto weight = [&](const Function& each) {
@@ -64,9 +64,9 @@ class Functions {
     return taken.size() - 1;
   }
 
-  // What a function that was taken has beside all that are left, by the first columns.
+  // The part of a removed function that is orthogonal to all remaining ones, as weights of the first columns.
   Rows BesideOthers(std::span<const std::size_t> wanted, std::size_t columnCount) const {
-    // Vectors that are orthogonal to those left: one for each common column.
+    // Vectors orthogonal to the remaining functions: one for each common column.
     Rows basis;
     for (std::size_t i = 0; i < common.size(); ++i) {
       if (common[i] >= columnCount) continue;
@@ -104,15 +104,16 @@ class Functions {
     }
   }
 
-  std::vector<std::size_t> common;       // columns
-  std::vector<std::size_t> commonPlace;  // of the columns, or kNone
+  std::vector<std::size_t> common;       // column numbers
+  std::vector<std::size_t> commonPlace;  // index in `common` by column, or kNone
   std::vector<Function> all;
   Rows taken;
 };
 
-// Of the estimates of some columns, but for the variance of the errors. Levels that are apart have no element
-// for each other. They depend on each other by the columns that all of them meet: when C are the covariances
-// of these, and A and B those of two levels with them, that of the levels is A C^-1 B'.
+// Covariances of the estimates of some columns, without the factor of the error variance. The matrix has no
+// elements for pairs of levels that are apart; these covariances result from the columns that overlap with
+// all levels: if C is the covariance matrix of these columns, and A and B are the covariances of two levels
+// with them, the covariance of the levels is A C^-1 B'.
 class Covariances {
  public:
   Covariances(const LinearFit& itsFit, std::span<const double> itsMatrix,
@@ -132,7 +133,7 @@ class Covariances {
     if (count > 0) SweepObject({.n = count, .matrix = inverse.data(), .eps = kNoError}).Sweep(0, count);
   }
 
-  // Those of a sum of the estimates with each of them.
+  // The covariances of a linear combination of the estimates with each estimate.
   Row With(const Row& weights) const {
     Row found(columns.size()), ofCommon(common.size());
     std::map<std::int64_t, std::vector<std::size_t>> levels;
@@ -144,7 +145,7 @@ class Covariances {
         for (std::size_t m = 0; m < columns.size(); ++m) found[m] += weights[k] * At(columns[k], columns[m]);
       }
     }
-    // As if all levels were apart, then what those of the same one have beside.
+    // First as if all levels were apart, then the additional part for columns of the same level.
     const Row byCommon = TimesInverse(ofCommon);
     for (std::size_t m = 0; m < columns.size(); ++m) {
       if (levels.empty()) break;
@@ -179,12 +180,12 @@ class Covariances {
   const PackedShape shape;
   const std::span<const double> matrix;
   const std::vector<std::int32_t>& columns;
-  std::vector<std::int32_t> common;  // estimated columns that meet all levels
-  Row inverse;                       // of their covariances
+  std::vector<std::int32_t> common;  // estimated columns that overlap with all levels
+  Row inverse;                       // of their covariance matrix
 };
 
-// The same hypothesis by the shifted columns, with the `values` of its functions. Each of these is freed from
-// what varies most in those before it.
+// Expresses the hypothesis in terms of the shifted columns, and computes the `values` of its functions. Each
+// function is orthogonalized against the preceding ones, with the column of the largest variation as pivot.
 Hypothesis ByShiftedColumns(const LinearFit& fit, const Hypothesis& hypothesis, Row& values) {
   Hypothesis shifted{{}, Rows(hypothesis.rows.size())};
   auto& [columns, rows] = shifted;
@@ -226,13 +227,13 @@ Hypothesis ByShiftedColumns(const LinearFit& fit, const Hypothesis& hypothesis, 
 
 }  // namespace
 
-// Functions that can be estimated are sums of one row for each estimated column: that column, and the shares
-// that it has in explained ones. Those of effects that must be left alone can't be in such a sum at all, so
-// the rows of the tested effect and of those that contain it are enough.
+// Estimable functions are linear combinations of one row per estimated column: this column, and its
+// coefficients in dependent columns. Rows of effects that must not contribute can't be part of such a
+// combination, so the rows of the tested effect and of those that contain it suffice.
 Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect> effects) {
   Hypothesis hypothesis;
   std::vector<const ExplainedColumn*> forbidden;
-  std::vector<std::size_t> tested;  // places in `hypothesis.columns`
+  std::vector<std::size_t> tested;  // indices in `hypothesis.columns`
   for (const auto& [range, standing] : effects) {
     for (std::int32_t column = range.first; column < range.End() && standing != Standing::Other; ++column) {
       if (standing == Standing::Tested) tested.push_back(hypothesis.columns.size());
@@ -247,13 +248,13 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
     explained[static_cast<std::size_t>(each.column)] = &each;
   }
 
-  // Behind the columns of the hypothesis stand those that must have no weight.
+  // The columns of the hypothesis are followed by those whose weight must be 0.
   const std::size_t own = hypothesis.columns.size();
   const auto share = [](const ExplainedColumn* of, std::size_t in) {
     return of && in < of->shares.size() ? of->shares[in] : 0;
   };
-  // A small share of numbers that lie far apart may explain a whole level: shares in columns that must have
-  // no weight are told by what varies most here, in terms of what varies most there.
+  // A small coefficient of a column with a large variation may determine a whole level. So coefficients in
+  // columns whose weight must be 0 are scaled by the largest variations on both sides.
   double most = 0;
   for (const std::int32_t column : hypothesis.columns)
     most = std::max(most, fit.variation[static_cast<std::size_t>(column)]);
@@ -303,7 +304,7 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
   }
   const auto [columns, rows] = fit.shifted ? ByShiftedColumns(fit, hypothesis, values) : hypothesis;
   const Covariances covariances(fit, fit.shifted ? fit.shifted->matrix : fit.matrix, columns);
-  Row matrix(static_cast<std::size_t>(PackedRow(count + 1)));  // their covariances, then their values
+  Row matrix(static_cast<std::size_t>(PackedRow(count + 1)));  // their covariances, followed by their values
   for (std::int32_t i = 0; i < count; ++i) {
     AskBetweenSteps(std::ssize(columns));
     const Row product = covariances.With(rows[static_cast<std::size_t>(i)]);
@@ -313,7 +314,7 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
   }
   std::ranges::copy(values, matrix.begin() + PackedRow(count));
 
-  // Sweeping all functions leaves minus the sum of squares in the corner.
+  // Sweeping all functions leaves the negative sum of squares in the corner.
   std::string flags(static_cast<std::size_t>(count) + 1, '0');
   Row work(flags.size()), diagonal;
   for (std::int32_t i = 0; i < count; ++i)

@@ -1,8 +1,8 @@
-// Tests of the effects of a linear model: whether its columns could do without those of one effect.
+// Type III tests of the effects of a linear model.
 //
-// A hypothesis consists of functions of the parameters that can be estimated, that leave all effects alone
-// but the tested one and those that contain it, and that are orthogonal to the functions of the latter alone.
-// For balanced and unbalanced data alike it asks the same question, known as that of type III.
+// A hypothesis consists of estimable functions of the parameters that involve only the tested effect and
+// those that contain it, and that are orthogonal to the functions of the latter effects. So it doesn't depend
+// on whether the data are balanced.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-// How an effect stands to the tested one.
+// Relation of an effect to the tested one.
 enum class Standing { Tested, Contains, Other };
 
 struct TestedEffect {
@@ -22,18 +22,18 @@ struct TestedEffect {
 };
 
 struct Hypothesis {
-  std::vector<std::int32_t> columns;      // that have weights in it
-  std::vector<std::vector<double>> rows;  // their weights in each function
+  std::vector<std::int32_t> columns;      // columns with weights in the hypothesis
+  std::vector<std::vector<double>> rows;  // weights of these columns in each function
 };
 
-// `effects` are those of the model. Without rows nothing of the effect can be tested.
+// `effects` are all effects of the model. Without rows the effect isn't testable.
 Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect> effects);
 
-// That all functions of a hypothesis are 0. Multiplied with the inverse of the variance of the errors the sum
-// of squares has a chi-square distribution.
+// Tests whether all functions of a hypothesis are 0. The sum of squares divided by the error variance has a
+// chi-square distribution.
 struct HypothesisTest {
-  double df = 0;  // of the functions that can be told apart
-  double ss = 0;  // missing without them; .I when they are surely not 0 but have no variance
+  double df = 0;  // number of linearly independent functions
+  double ss = 0;  // missing without functions; .I if they certainly differ from 0 but have no variance
 };
 HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis);
 

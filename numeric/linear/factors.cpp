@@ -10,7 +10,7 @@
 #include "host/api/interruption.h"
 #include "runtime/process/spare_room.h"
 
-// Of LAPACK, which has its columns where we have rows.
+// LAPACK functions, which are column-major, while matrices here are row-major.
 extern "C" void dsyevd_(const char* job, const char* triangle, const int* n, double* a, const int* lda,
                         double* w, double* work, const int* workSize, int* integers, const int* integerCount,
                         int* info);
@@ -23,25 +23,26 @@ namespace {
 
 constexpr std::size_t kRowsOfAPiece = 2048;
 
-// Of an eigenvalue. What isn't there looks as if it were as large as the largest one's last digits.
+// The root of an eigenvalue. Rounding errors of the largest eigenvalue make zero eigenvalues look nonzero.
 double RootOf(double value, double largest) { return value > 1e-14 * largest ? std::sqrt(value) : 0; }
 
 int Int(std::size_t number) { return static_cast<int>(number); }
 
-// C (m x n) = scale C + factor op(A) B with `inner` numbers in each sum; op transposes if it is told.
+// C (m x n) = scale C + factor op(A) B, where `inner` is the common dimension and op(A) is A' if `transpose`
+// is set.
 void Multiply(bool transpose, std::size_t m, std::size_t n, std::size_t inner, double factor, const double* a,
               std::size_t lda, const double* b, std::size_t ldb, double scale, double* c, std::size_t ldc) {
   cblas_dgemm(CblasRowMajor, transpose ? CblasTrans : CblasNoTrans, CblasNoTrans, Int(m), Int(n), Int(inner),
               factor, a, Int(lda), b, Int(ldb), scale, c, Int(ldc));
 }
 
-// Columns of numbers, of which some stand together in a matrix.
+// Some adjacent columns of a matrix.
 struct Columns {
   double* first;
   std::size_t stride, count;
 };
 
-// Work on long columns, cut into pieces of their rows.
+// Operations on long columns, processed in chunks of rows.
 class LongColumns {
  public:
   LongColumns(std::size_t itsRows, const Loop& itsLoop)
@@ -55,7 +56,7 @@ class LongColumns {
     });
   }
 
-  // a'b, added up in the order of the pieces.
+  // a'b, summed up in the order of the chunks.
   Status Product(const Columns& a, const Columns& b, std::vector<double>& product) const {
     const std::size_t size = a.count * b.count;
     std::vector<double> parts(pieces * size);
@@ -78,7 +79,7 @@ class LongColumns {
     });
   }
 
-  // The columns become their products with `factors`, of which there are no more than columns.
+  // Replaces the columns by their product with `factors`, which must not have more columns.
   Status Combine(const Columns& a, const std::vector<double>& factors, std::size_t count) const {
     return ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
       std::vector<double> made(many * count);
@@ -96,8 +97,8 @@ class LongColumns {
   const Loop& loop;
 };
 
-// Finds the eigenvalues of XX' in a space that products with it enlarge, a block of columns at a time. When
-// it is full, it begins anew with the best vectors in it.
+// Block Lanczos method: finds the eigenvalues of XX' in a Krylov subspace that grows by a block of columns at
+// a time. When the basis is full, it restarts with the best vectors in it.
 class BlockLanczos {
  public:
   explicit BlockLanczos(const SingularQuestion& its)
@@ -105,7 +106,7 @@ class BlockLanczos {
         most(MostOf(question, width)),
         long_(question.rows, question.loop),
         projected(most * most) {
-    // What is found lies beside the basis at last, and its turned copy, too.
+    // In the end the result is stored in addition to the basis, and temporarily also a transposed copy.
     CheckInterruption(question.rows * (most + 2 * width + 2 * question.count) * sizeof(double));
     basis.resize(question.rows * most);
     block.resize(question.rows * width);
@@ -127,8 +128,9 @@ class BlockLanczos {
   }
 
  private:
-  // Beside the vectors that are wanted there is room for others that show where these lie, but for no more
-  // than there can be. The first block may have nothing of them, and the last one may be partly theirs.
+  // The basis has space for more vectors than requested, which improve convergence, but not more than the
+  // rank allows. The first block may be orthogonal to the requested vectors, and the last one may contain
+  // them only partly.
   static std::size_t MostOf(const SingularQuestion& question, std::size_t width) {
     const std::size_t count = question.count;
     const std::size_t all = std::min(std::max(question.most, count), question.rows) + 2 * width;
@@ -139,8 +141,8 @@ class BlockLanczos {
   Columns Basis() { return {basis.data(), most, size}; }
   Columns Block() { return {block.data(), width, width}; }
 
-  // Makes the columns of the block orthogonal to each other and of length 1. `factor` leads back. What is
-  // hardly there is chosen at random: nothing leads there.
+  // Orthonormalizes the columns of the block; `factor` is the inverse transformation. Columns of negligible
+  // length are replaced by random ones, whose factor is 0.
   Status Normalize(std::vector<double>& factor) {
     std::vector<double> lengths, axes;  // squares of the lengths
     RETURN_IF_FAILED(long_.Product(Block(), Block(), axes));
@@ -170,13 +172,13 @@ class BlockLanczos {
     return {};
   }
 
-  // Takes what lies in the basis out of the block, and tells how much that was.
+  // Orthogonalizes the block against the basis; `parts` contains the removed coefficients.
   Status Separate(std::vector<double>& parts) {
     RETURN_IF_FAILED(long_.Product(Basis(), Block(), parts));
     return long_.Subtract(Basis(), parts, Block());
   }
 
-  // Adds the block to the basis; the next one is its product without what is there already.
+  // Adds the block to the basis. The next block is its product, orthogonalized against the basis.
   Status Enlarge(std::vector<double>& coupling) {
     const std::size_t before = size;
     RETURN_IF_FAILED(long_.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
@@ -201,7 +203,7 @@ class BlockLanczos {
 
   Status FindNext(std::vector<double>& coupling) {
     RETURN_IF_FAILED(Normalize(coupling));
-    // What was short before may still have a part in the basis, and what was chosen at random has.
+    // Short columns may still have components in the basis after normalization; random ones do.
     constexpr double kShort = 1e-8;
     const bool isShort = shortest < largest * largest * kShort;
     for (int times = !isWhole ? 2 : isShort ? 1 : 0; times > 0; --times) {
@@ -221,14 +223,14 @@ class BlockLanczos {
     return FindEigenvalues(vectors, values) ? Status() : ZOLT_E_TEXTPARSE_DECOMPOSITION;
   }
 
-  // Vectors whose values are hardly apart can't be told from each other: the longer it takes, the less that
-  // matters. What has no shape at all takes some rounds, not all of them.
+  // Vectors with nearly equal values can't be separated, and this matters less the longer it takes. Data
+  // without structure needs some rounds, but not the maximum.
   double Tolerance(int round) const {
     constexpr int kSureRounds = 2;
     return question.tolerance * std::pow(10, std::max(round - kSureRounds, 0));
   }
 
-  // The block is how far the products are from the space of the basis.
+  // The block is the residual of the products outside of the subspace.
   bool HasConverged(const std::vector<double>& coupling, double tolerance) const {
     for (std::size_t i = 0; i < question.count; ++i) {
       double distance = 0;
@@ -242,7 +244,7 @@ class BlockLanczos {
     return true;
   }
 
-  // The best vectors of the basis become its first ones.
+  // Restarts the basis with its best vectors.
   Status Keep(std::size_t count) {
     std::vector<double> factors(size * count);
     for (std::size_t i = 0; i < size; ++i) {
@@ -272,22 +274,22 @@ class BlockLanczos {
 
   const SingularQuestion& question;
   const std::size_t width = 8;  // of a block
-  const std::size_t most;       // columns of the basis
+  const std::size_t most;       // maximum number of columns of the basis
   const LongColumns long_;
   std::mt19937_64 random;
   std::vector<double> basis;
-  std::size_t size = 0;  // columns that it has
+  std::size_t size = 0;  // current number of columns of the basis
   std::vector<double> block, made;
-  std::vector<double> projected;  // XX' as the basis sees it
+  std::vector<double> projected;  // XX' projected onto the basis
   std::vector<double> values, vectors;
   double largest = 0, shortest = 0;
-  bool isWhole = true;  // nothing in the block was chosen at random
+  bool isWhole = true;  // whether the block contains no random columns
 };
 
-// For few rows XX' itself.
+// For few rows: computes XX' explicitly.
 Status SolveWhole(const SingularQuestion& question, SingularValues& found) {
   const std::size_t n = question.rows;
-  constexpr std::size_t kAtOnce = 16;  // columns: what a product needs beside them grows with their number
+  constexpr std::size_t kAtOnce = 16;  // columns per product, which needs additional memory for each
   CheckInterruption(n * n * 4 * sizeof(double));
   std::vector<double> whole(n * n), unit, product, values;
   for (std::size_t begin = 0; begin < n; begin += kAtOnce) {
@@ -309,7 +311,7 @@ Status SolveWhole(const SingularQuestion& question, SingularValues& found) {
   return {};
 }
 
-// u and v' of the matrix u s v', multiplied: the turn that is nearest to it.
+// The orthogonal matrix nearest to a given one: u v' of its singular value decomposition u s v'.
 bool FindNearestTurn(std::vector<double>& matrix, std::size_t count) {
   const int n = Int(count);
   int info = 0, workSize = -1;
@@ -324,14 +326,14 @@ bool FindNearestTurn(std::vector<double>& matrix, std::size_t count) {
   workSize = static_cast<int>(needed);
   std::vector<double> work(static_cast<std::size_t>(workSize));
   solve(work.data());
-  // Its columns are our rows, and so they are in the product.
+  // BLAS is column-major, so it multiplies the transposed matrices.
   cblas_dgemm(CblasColMajor, CblasNoTrans, CblasNoTrans, n, n, n, 1, u.data(), n, v.data(), n, 0,
               matrix.data(), n);
   return info == 0;
 }
 
-// Turns columns, a little at a time, to where the squares of their numbers differ most. Each step goes on
-// with a part of the last one, which takes far fewer of them.
+// Varimax rotation by gradient steps. Each step includes a part of the previous one (momentum), which reduces
+// their number considerably.
 class Varimax {
  public:
   Varimax(std::vector<double>& itsColumns, std::size_t itsCount, const Loop& loop)
@@ -350,7 +352,7 @@ class Varimax {
     const Columns all{columns.data(), count, count};
     RETURN_IF_FAILED(rows.Product(all, all, products));
     double before = 0;
-    int swing = 0;  // steps since it last stood still
+    int swing = 0;  // steps since the last restart
     std::vector<double> slopes, last;
     for (int step = 0; step < kMostSteps; ++step) {
       CheckInterruption();
@@ -358,7 +360,7 @@ class Varimax {
       const double now = cblas_ddot(Int(slopes.size()), slopes.data(), 1, turn.data(), 1);
       if (now < before * (1 + kGain)) {
         if (swing == 1) break;
-        swing = 0;  // it went too far
+        swing = 0;  // the momentum was too large
       }
       before = now;
       turn = slopes;
@@ -381,7 +383,7 @@ class Varimax {
   }
 
  private:
-  // Rows count alike.
+  // Normalizes the rows, so that all have the same weight (Kaiser normalization).
   Status Scale() {
     return rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
       for (std::size_t row = begin; row < begin + many; ++row) {
@@ -399,9 +401,9 @@ class Varimax {
     return turned;
   }
 
-  // x'(z^3 - z s / n) for the columns x, z as they are turned, and the sums s of the squares of z.
+  // x'(z^3 - z s / n), where z are the rotated columns x and s the sums of squares of z.
   Status FindSlopes(std::vector<double>& slopes) const {
-    const std::size_t size = count * count + count;  // of a piece: x'z^3, and s
+    const std::size_t size = count * count + count;  // per chunk: x'z^3 and s
     std::vector<double> parts(rows.pieces * size), sums(size);
     RETURN_IF_FAILED(rows.ForEachPiece([&](std::size_t piece, std::size_t begin, std::size_t many) {
       double* const part = &parts[piece * size];
@@ -429,7 +431,7 @@ class Varimax {
   std::vector<double>& columns;
   const std::size_t count;
   const LongColumns rows;
-  std::vector<double> lengths;  // of the rows, as they were
+  std::vector<double> lengths;  // original lengths of the rows
   std::vector<double> turn, products;
 };
 

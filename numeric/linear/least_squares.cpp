@@ -12,17 +12,18 @@
 namespace zolt {
 namespace {
 
-constexpr double kSumRounding = 1e-15;  // of a sum of squares, at best
-constexpr double kLeastSum = 1e-292;    // of squares that have all their digits
+constexpr double kSumRounding = 1e-15;  // relative precision of a sum of squares, at best
+constexpr double kLeastSum = 1e-292;    // smallest sum of squares with full precision
 
-// Leaves nothing of a column that has no estimate.
+// Sets the elements of a column without an estimate to 0.
 void Clear(LinearFit& fit, std::int32_t column) {
   fit.shape.ForPartners(column, fit.columns + 1, [&](std::int64_t other) { fit.Element(other, column) = 0; });
 }
 
-// `squares` are those of all columns. Beside large ones a share of 1 is no rounding, though it looks small.
-void KeepShares(LinearFit& fit, std::int32_t column, std::span<const double> squares,
-                const LevelShares& ofLevels) {
+// `squares` are the sums of squares of all columns. A coefficient that looks like a rounding error may be
+// significant if it applies to a column with large values.
+void SaveCoefficients(LinearFit& fit, std::int32_t column, std::span<const double> squares,
+                      const LevelShares& ofLevels) {
   const double scale = squares[static_cast<std::size_t>(column)];
   ExplainedColumn explained{column, std::vector<double>(static_cast<std::size_t>(column))};
   const double tolerance = kNoError * (scale > 0 ? scale : 1);
@@ -40,7 +41,7 @@ void KeepShares(LinearFit& fit, std::int32_t column, std::span<const double> squ
   fit.explained.push_back(std::move(explained));
 }
 
-// With an element for all columns, as sweeps of one after the other need it.
+// Converts the matrix to one with elements for all pairs of columns, which sweeping single columns requires.
 void Fill(LinearFit& fit) {
   if (fit.shape.apart.count == 0) return;
   const std::vector<double> products = std::move(fit.matrix);
@@ -115,7 +116,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
 
   for (const ColumnRange& range : wanted) {
     for (std::int32_t i = range.first; i < range.End(); ++i) {
-      if (fit.isEstimated[static_cast<std::size_t>(i)] == '0') KeepShares(fit, i, diagonal, ofLevels);
+      if (fit.isEstimated[static_cast<std::size_t>(i)] == '0') SaveCoefficients(fit, i, diagonal, ofLevels);
     }
   }
   for (std::int32_t i = 0; i < n; ++i) {
@@ -123,7 +124,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
   }
   Unshift(fit, problem.shifts);
   if (fit.rank > 0 && problem.responseShift != 0) fit.Element(n, 0) += problem.responseShift;
-  // Of sums that are infinite nothing is known.
+  // Infinite sums make the results unknown.
   const auto check = [](double& value) { value = std::isfinite(value) ? value : kMissing; };
   std::for_each(fit.matrix.begin() + fit.shape.Row(n), fit.matrix.end(), check);
   check(fit.totalSS);

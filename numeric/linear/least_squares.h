@@ -1,4 +1,4 @@
-// The least-squares fit of a linear model, from the cross-products of its columns.
+// Least-squares fit of a linear model from the cross-products of its columns.
 #pragma once
 
 #include <algorithm>
@@ -17,15 +17,15 @@ inline double& ElementOf(std::vector<double>& matrix, std::int64_t row, std::int
   return matrix[static_cast<std::size_t>(PackedRow(std::max(row, column)) + std::min(row, column))];
 }
 
-// A column that others explain, and the share that each of the first ones has in it.
+// A column that depends linearly on others, with the coefficient of each of the preceding columns.
 struct ExplainedColumn {
   std::int32_t column;
   std::vector<double> shares;
 };
 
-// What was taken off a column, or off the response behind them, before it was multiplied: so many times
-// another column. That is the intercept, or a level of one class, which has lost nothing. Keeps digits where
-// values vary little around a large one.
+// A multiple of another column that was subtracted from a column, or from the response, before multiplying
+// them. The base is the intercept or a level of a class, which isn't shifted itself. Preserves precision if
+// values vary little around a large mean.
 struct ColumnShift {
   std::int32_t column;
   std::int32_t base;
@@ -37,7 +37,7 @@ struct LeastSquaresProblem {
   std::vector<double> products;  // packed, with the response as the last row
   bool hasIntercept = false;     // in column 0
   std::vector<ColumnShift> shifts{};
-  double responseShift = 0;  // only beside an intercept
+  double responseShift = 0;  // only with an intercept
   int threads = 1;
   PackedShape shape{};
 };
@@ -46,32 +46,33 @@ struct ShiftedFit;
 
 struct LinearFit {
   std::int32_t columns = 0;
-  // Of the columns that have an estimate the inverse of their cross-products, of the others 0. Estimates are
-  // the last row, which ends with the error sum of squares.
+  // The inverse of the cross-products for columns with an estimate, 0 for other columns. The last row
+  // contains the estimates and the error sum of squares.
   std::vector<double> matrix;
-  PackedShape shape{};      // of this, which doesn't tell what it has for columns that are apart
+  PackedShape shape{};      // of `matrix`; elements of columns that are apart aren't stored
   std::string isEstimated;  // '1' or '0' for each column
   std::vector<ExplainedColumn> explained;
-  std::vector<double> variation;  // sums of squares of the columns, about their means beside an intercept
+  // Sums of squares of the columns, about their means if there is an intercept.
+  std::vector<double> variation;
   std::int32_t rank = 0;
   double totalSS = 0;
   double errorSS = 0;
-  // The smallest part that all others leave of the squares of an estimated column or of the response, as
-  // these were multiplied. So many more digits are lost.
+  // The smallest fraction of the sum of squares of an estimated column, or of the response, that the other
+  // columns don't explain. It measures the loss of precision.
   double leastLeft = 1;
-  std::shared_ptr<const ShiftedFit> shifted;  // for tests, where columns were shifted along levels
+  std::shared_ptr<const ShiftedFit> shifted;  // for tests if columns were shifted by levels
 
   std::span<const double> Estimates() const {
     return std::span(matrix).subspan(shape.Place(columns, 0), static_cast<std::size_t>(columns));
   }
   double Element(std::int64_t i, std::int64_t j) const { return shape.Get(matrix, i, j); }
   double& Element(std::int64_t i, std::int64_t j) { return matrix[shape.Place(i, j)]; }
-  // To be multiplied with that of the errors.
+  // To be multiplied by the error variance.
   double Variance(std::int32_t column) const { return Element(column, column); }
 };
 
-// Of several columns that explain each other the first ones get estimates. `wanted` tells which ranges take
-// part at all; without it all columns do.
+// Of linearly dependent columns the first ones get estimates. `wanted` selects the ranges of columns that
+// take part; the default is all columns.
 LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRange> wanted);
 LinearFit FitLeastSquares(LeastSquaresProblem problem);
 

@@ -24,8 +24,8 @@ constexpr int32_t kNoPivot = 2;
 constexpr int32_t kNoLastPivot = 3;
 constexpr int32_t kOverflow = 100;
 
-// A matrix whose rows stay in place: only `order`, the row of each pivot, is permuted. The multipliers stand
-// where the eliminated elements were.
+// LU factorization in which rows stay in place: only `order`, the row of each pivot, is permuted. The
+// multipliers replace the eliminated elements.
 class LuMatrix {
  public:
   LuMatrix(double* matrix, int64_t size, double* work)
@@ -39,7 +39,7 @@ class LuMatrix {
   double* PivotRow(int64_t k) const { return a + order[k] * n; }
   double Pivot(int64_t k) const { return PivotRow(k)[k]; }
 
-  // `sign` is that of the permutation.
+  // `sign` is the sign of the permutation.
   int32_t Factorise(int32_t& sign) {
     bool zeroRow = false;
     for (int32_t i = 0; i < n; ++i) {

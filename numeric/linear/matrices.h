@@ -1,13 +1,14 @@
-// Products, forms and congruence transforms of small matrices, in the layouts of vectors.h.
+// Products, quadratic forms and congruence transformations of small matrices, in the formats of vectors.h.
 //
-// In the names r is a matrix stored row after row, s a packed symmetric one, l a packed lower-triangular one
-// and u its transpose, t a transpose, v a vector, q a quadratic form, in an inner product, bi a bilinear
-// form, tr a trace, out an outer product and sc a cross-product. Packed matrices are read in place, never
+// Letters in function names: r is a row-major matrix, s a packed symmetric one, l a packed lower-triangular
+// one and u its transpose, t a transpose, v a vector, q a quadratic form, in an inner product, bi a bilinear
+// form, tr a trace, out an outer product and sc a cross-product. Packed matrices are read in place and never
 // unpacked.
 //
-// Other modules call them by name. Nothing is checked or allocated. An output is distinct from every input
-// and from the work area, whose content is free unless told; matrices that are "replaced" are both. Where a
-// flag `f` is taken, 0 stores the result and another value adds f times it.
+// Other modules call these functions by name. They don't check arguments or allocate memory. Outputs must not
+// overlap inputs or the work area, whose content is undefined afterwards unless documented; "replaced"
+// matrices are both input and output. The flag `f` determines whether the result is stored (0) or multiplied
+// by f and added.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +25,7 @@ ZOLT_EXPORT double zmxq2(const double* x, const double* r, std::int32_t n, std::
 ZOLT_EXPORT double zmxtq(const double* r, const double* s, std::int32_t n, std::int32_t m);   // trace R'SR
 ZOLT_EXPORT double zmxbi(const double* x, const double* y, const double* s, std::int32_t n);  // x'Sy
 
-// C = AB with A m x k and B k x n; the others are square where only one size is taken.
+// C = AB, where A is m x k and B is k x n. Functions with a single size take square matrices.
 ZOLT_EXPORT void zmxrr(const double* a, const double* b, double* c, std::int32_t m, std::int32_t k,
                        std::int32_t n);
 ZOLT_EXPORT void zmxrl(const double* r, const double* l, double* c, std::int32_t m, std::int32_t n);
@@ -36,23 +37,23 @@ ZOLT_EXPORT void zmxvs(const double* v, const double* s, double* out, std::int32
 // These results are packed: SS, and AB + BA.
 ZOLT_EXPORT void zmxs2(const double* s, double* c, std::int32_t n);
 ZOLT_EXPORT void zmxss1(const double* a, const double* b, double* c, std::int32_t n);
-// The lower triangle of A'B, packed, for n rows of p each; missing values spread into it.
+// The packed lower triangle of A'B, for n rows with p columns. Missing values propagate.
 ZOLT_EXPORT void zmpscr(double* c, const double* a, const double* b, std::int64_t p, std::int64_t n);
 
-// Additions to a matrix: RR' with R m x k, R'R with R k x m, w xx', xx', xy'. A row whose own x is 0 stays as
-// it is. `zmxscp` returns 0 when w is 0, else 1.
+// These add to a matrix: RR' with R m x k, R'R with R k x m, w xx', xx' and xy'. Rows whose own x is 0 aren't
+// changed. `zmxscp` returns 0 if w is 0, else 1.
 ZOLT_EXPORT void zmxrrt(const double* r, std::int32_t m, std::int32_t k, double* s);
 ZOLT_EXPORT void zmxrtr(const double* r, std::int32_t k, std::int32_t m, double* s);
 ZOLT_EXPORT std::int32_t zmxscp(const double* x, std::int32_t n, double* c, double w);
 ZOLT_EXPORT std::int32_t zmxsc1(const double* x, std::int32_t n, double* c);
 ZOLT_EXPORT void zmxout(const double* x, const double* y, double* c, std::int32_t m, std::int32_t n);
 
-// C = RSR' with R m x n, and R'SR with R n x m and n doubles of work.
+// C = RSR' with R m x n, and R'SR with R n x m and a work area of n doubles.
 ZOLT_EXPORT void zmxrsr(const double* r, const double* s, double* c, std::int32_t m, std::int32_t n,
                         std::int32_t f);
 ZOLT_EXPORT void zmxrts(const double* r, const double* s, double* c, std::int32_t n, std::int32_t m,
                         double* work, std::int32_t f);
-// Q = XSX' with X k x n, packed. Any flag but 0 adds the result once.
+// Q = XSX' with X k x n, packed. A nonzero flag adds the result once.
 ZOLT_EXPORT void zqform(const double* s, std::int32_t n, const double* x, std::int32_t k, double* q,
                         double* work, std::int32_t f);
 
@@ -60,9 +61,9 @@ ZOLT_EXPORT void zqform(const double* s, std::int32_t n, const double* x, std::i
 ZOLT_EXPORT void zmxllt(double* l, std::int32_t n);
 ZOLT_EXPORT void zmxltl(double* l, std::int32_t n);
 
-// S is replaced by ASA, LSL' or L'SL; the work area takes n x n doubles. `zmxsss` leaves AS there. A profile
-// tells for each row of L how many elements up to the diagonal may differ from 0; for L'SL their first
-// columns must not decrease from row to row.
+// Replace S by ASA, LSL' or L'SL; the work area has n x n doubles. `zmxsss` returns AS there. A profile
+// contains, for each row of L, the number of elements up to the diagonal that may differ from 0; for L'SL the
+// first column of these must not decrease from row to row.
 ZOLT_EXPORT void zmxsss(const double* a, double* s, std::int32_t n, double* work);
 ZOLT_EXPORT void zmxlsu(const double* l, double* s, std::int32_t n, double* work);
 ZOLT_EXPORT void zmxls1(const double* l, double* s, std::int32_t n, double* work,

@@ -1,4 +1,4 @@
-// Where a packed symmetric matrix has its elements, row by row.
+// The layout of packed symmetric matrices with omitted elements.
 #pragma once
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-// Columns of a design that belong together, such as those of the levels of a variable.
+// Adjacent columns of a design matrix, such as those of the levels of a class variable.
 struct ColumnRange {
   std::int32_t first = 0;
   std::int32_t count = 0;
@@ -19,17 +19,18 @@ struct ColumnRange {
   bool Has(std::int64_t column) const { return column >= first && column < End(); }
 };
 
-// Two levels of a class never meet in a row of a table, so that the product of their columns is 0. Those that
-// are `apart` have no element for it: a class of thousands takes little room then.
+// Two levels of a class never occur in the same row of a table, so the cross-product of their columns is 0.
+// No elements are stored for pairs of the levels in `apart`, so a class with thousands of levels needs little
+// memory.
 struct PackedShape {
   static constexpr std::size_t kMostSlopes = 3;
 
   ColumnRange apart{};
-  // First columns of effects behind it that have a slope for each of these levels, ascending; then zeros.
-  // They meet the level and the other slopes of their own level only.
+  // First columns of later effects that consist of a slope for each of these levels, in ascending order,
+  // followed by zeros. They overlap only with their own level and its other slopes.
   std::array<std::int32_t, kMostSlopes> slopes{};
 
-  // Of a column that has one; else -1.
+  // The level of a column, or -1.
   std::int64_t LevelOf(std::int64_t column) const {
     if (apart.Has(column)) return column - apart.first;
     for (const std::int32_t first : slopes) {
@@ -63,7 +64,7 @@ struct PackedShape {
     addUpTo(i);
     return row;
   }
-  // Of two columns that aren't apart.
+  // The columns must not be apart.
   std::size_t Place(std::int64_t i, std::int64_t j) const {
     const std::int64_t row = std::max(i, j), column = std::min(i, j);
     return static_cast<std::size_t>(Row(row) + (LevelOf(row) < 0 ? column : PlaceInLevel(column)));
@@ -72,7 +73,7 @@ struct PackedShape {
     return AreApart(i, j) ? 0 : matrix[Place(i, j)];
   }
 
-  // Calls visit(j) for the columns before `end` that aren't apart from a column, in their order.
+  // Calls visit(j) for the columns before `end` that aren't apart from `column`, in ascending order.
   template <typename Visit>
   void ForPartners(std::int64_t column, std::int64_t end, Visit visit) const {
     const std::int64_t level = LevelOf(column);
@@ -95,7 +96,7 @@ struct PackedShape {
   }
 
  private:
-  // Of a column in the row of one that has the same level, if any.
+  // Index of a column within the row of a column of the same level.
   std::int64_t PlaceInLevel(std::int64_t column) const {
     std::int64_t place = column - std::clamp<std::int64_t>(column - apart.first, 0, apart.count - 1);
     for (const std::int32_t first : slopes) {

@@ -13,7 +13,8 @@ namespace {
 
 using LongNumbers = PreciseFit::Numbers;
 
-// What rounding is likely to leave of the squares of the terms that cancel out in a freed column.
+// Typical rounding error of the sum of squares of an orthogonalized column, relative to the terms that
+// cancel.
 constexpr double kLongRounding = 1e-30;
 
 DoubleDouble LongDot(std::span<const DoubleDouble> few, const DoubleDouble* others) {
@@ -28,10 +29,10 @@ void AddTimes(const DoubleDouble& factor, std::span<const DoubleDouble> numbers,
   for (std::size_t i = 0; i < numbers.size(); ++i) sum[i] += factor * numbers[i];
 }
 
-// The packed products of sums of columns.
+// The packed cross-products of linear combinations of columns.
 LongNumbers ProductsOfSums(std::span<const LongNumbers> sums, std::span<const DoubleDouble> products) {
   LongNumbers found, line;
-  std::size_t longest = 0;  // up to here
+  std::size_t longest = 0;  // so far
   for (std::size_t a = 0; a < sums.size(); ++a) {
     AskBetweenSteps(std::ssize(products));
     longest = std::max(longest, sums[a].size());
@@ -62,7 +63,7 @@ std::vector<double> PreciseProblem::Variation() const {
 
 PreciseFit::PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnRange> wanted)
     : problem(itsProblem), freed(static_cast<std::size_t>(problem.columns) + 1) {
-  AskForRoom(Numbers(), problem.products.size());  // twice as many: weights and shares
+  AskForRoom(Numbers(), problem.products.size());  // twice as much, for weights and coefficients
   std::vector<std::int32_t> columns;
   for (const ColumnRange& range : wanted) {
     for (std::int32_t column = range.first; column < range.End(); ++column) columns.push_back(column);
@@ -85,7 +86,8 @@ void PreciseFit::Free(std::int32_t column) {
   const DoubleDouble* const products = &problem.At(column, 0);
   shares.resize(place);
   squares = products[place];
-  // Products with freed columns follow from each other: by the weights they would lose twice the digits.
+  // Products with orthogonalized columns are computed from each other: using the weights would lose twice as
+  // many digits.
   LongNumbers withFreed(place);
   for (const std::int32_t before : estimated) {
     const auto i = static_cast<std::size_t>(before);
@@ -116,9 +118,9 @@ PreciseFit::Terms PreciseFit::FindWeights(std::int32_t column) {
   return terms;
 }
 
-// Whether a freed column gets an estimate.
+// Decides whether an orthogonalized column gets an estimate.
 void PreciseFit::Judge(std::int32_t column, const Terms& terms, double rounding) {
-  Freed& its = freed[static_cast<std::size_t>(column)];
+  Orthogonalized& its = freed[static_cast<std::size_t>(column)];
   const double squares = its.squares.high;
   its.scale = 0;
   its.lost = rounding / squares;
@@ -127,13 +129,13 @@ void PreciseFit::Judge(std::int32_t column, const Terms& terms, double rounding)
   const bool isNearLevels = squares < kLittleLeft * terms.ofClasses;
   isDelicate |= isNearLevels;
   if (column == problem.columns) return;
-  // What other numbers nearly explain counts as explained, as in any other fit.
+  // Columns that are nearly dependent on other continuous variables count as dependent, as in any other fit.
   if (!keepsAll && !isNearLevels && squares <= kSingular * problem.VariationOf(column)) return;
   its.scale = std::sqrt(problem.weight / squares);
   estimated.push_back(column);
 }
 
-// Some columns of a design, freed with the classes in front. The response is the last one.
+// Some columns of a design, orthogonalized with the class columns first. The response is the last one.
 struct PreciseFit::Axes {
   std::vector<std::int32_t> columns;
   PreciseProblem sorted;
@@ -148,14 +150,14 @@ struct PreciseFit::Axes {
       return problem.kinds[static_cast<std::size_t>(column)] != PreciseProblem::Number ||
              (column == 0 && problem.hasIntercept);
     });
-    AskForRoom(sorted.products, 4 * problem.products.size());  // with their fit and the vectors
+    AskForRoom(sorted.products, 4 * problem.products.size());  // including their fit and the vectors
     sorted.products = Sort(problem.products, columns.size());
     fit.emplace(PreciseFit(sorted));
   }
 
   DoubleDouble Length(std::size_t axis) const { return Root(fit->freed[axis].squares); }
 
-  // Of products of all columns those of the first ones here.
+  // Selects the products of the first columns in this order.
   Numbers Sort(std::span<const DoubleDouble> products, std::size_t count) const {
     Numbers found;
     for (std::size_t i = 0; i < count; ++i) {
@@ -165,7 +167,7 @@ struct PreciseFit::Axes {
     return found;
   }
 
-  // Behind the axes that explain a column there is nothing but rounding.
+  // Coordinates beyond the axes that determine a column are only rounding errors.
   Vector VectorOf(std::int32_t column) const {
     const auto place = static_cast<std::size_t>(std::ranges::find(columns, column) - columns.begin());
     Vector found{Numbers(columns.size())};
@@ -182,14 +184,14 @@ struct PreciseFit::Axes {
     return found;
   }
 
-  // With the places of the design; the response has the last one.
+  // Indexed by column of the design; the response is the last one.
   std::vector<Vector> Vectors() const {
     std::vector<Vector> found(static_cast<std::size_t>(std::ranges::max(columns)) + 1);
     for (const std::int32_t column : columns) found[static_cast<std::size_t>(column)] = VectorOf(column);
     return found;
   }
 
-  // The axes as sums of the columns here.
+  // The axes as linear combinations of the columns.
   std::vector<Numbers> Sums() const {
     std::vector<Numbers> sums(columns.size() - 1);
     for (std::size_t k = 0; k < sums.size(); ++k) {
@@ -213,7 +215,7 @@ void PreciseFit::FreeByCoordinates(std::span<const std::int32_t> columns) {
   estimated.clear();
   for (const std::int32_t column : columns) {
     AskBetweenSteps(std::ssize(problem.products));
-    Freed& its = freed[static_cast<std::size_t>(column)];
+    Orthogonalized& its = freed[static_cast<std::size_t>(column)];
     Numbers& vector = vectors[static_cast<std::size_t>(column)].place;
     std::ranges::fill(its.shares, DoubleDouble());
     for (const std::int32_t before : estimated) {
@@ -230,9 +232,9 @@ void PreciseFit::FreeByCoordinates(std::span<const std::int32_t> columns) {
   }
 }
 
-// A column that was given up here may have an estimate in a fit that took it about the values of its levels.
+// A column dropped here may have an estimate in a fit that centres it within levels.
 bool PreciseFit::IsNearlyPerfect() const {
-  const auto isGivenUp = [](const Freed& its) { return its.scale == 0 && its.squares.high > 0; };
+  const auto isGivenUp = [](const Orthogonalized& its) { return its.scale == 0 && its.squares.high > 0; };
   if (std::any_of(freed.begin(), freed.end() - 1, isGivenUp)) return false;
   const double left = ErrorSS().high, all = problem.VariationOf(problem.columns);
   return left < kLittleLeft * all && left >= kNoError * std::min(all, 1.0);
@@ -269,7 +271,7 @@ LinearFit PreciseFit::Fit() const {
 void PreciseFit::ToDesign(LinearFit& fit) const {
   std::vector<ColumnShift> shifts;
   for (const std::int32_t column : estimated) {
-    const Freed& its = Of(column);
+    const Orthogonalized& its = Of(column);
     fit.Element(fit.columns, column) *= its.scale;
     for (const std::int32_t other : estimated) {
       if (other > column) break;
@@ -284,13 +286,14 @@ void PreciseFit::ToDesign(LinearFit& fit) const {
   }
 }
 
-// Tests of effects take any share for a real one, and most are whole: those that may be so are.
+// Tests of effects treat any coefficient as significant, and most are integers: rounds those that may be
+// integers.
 ExplainedColumn PreciseFit::Explain(std::int32_t column) const {
-  const Freed& its = Of(column);
+  const Orthogonalized& its = Of(column);
   std::vector<double> variances(its.shares.size()), shares;
   for (const std::int32_t before : estimated) {
     if (before > column) break;
-    const Freed& other = Of(before);
+    const Orthogonalized& other = Of(before);
     for (std::size_t i = 0; i < other.weights.size(); ++i) {
       variances[i] += other.weights[i].high * other.weights[i].high / other.squares.high;
     }

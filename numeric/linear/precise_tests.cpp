@@ -10,7 +10,8 @@
 namespace zolt {
 namespace {
 
-// Of the squares of a column. The axes themselves lie that far off where many nearly explain each other.
+// Relative to the sum of squares of a column. The axes have errors of this size if many of them are nearly
+// dependent.
 constexpr double kLeastPart = 1e-39;
 
 using LongRow = PreciseFit::Numbers;
@@ -30,20 +31,20 @@ void Divide(LongRow& row, const DoubleDouble& length) {
   for (DoubleDouble& each : row) each = each / length;
 }
 
-// Columns that are freed from those before them, where something is left.
-class FreedColumns {
+// Columns orthogonalized against the preceding ones, if anything remains.
+class OrthogonalizedColumns {
  public:
   void Add(const PreciseFit::Vector& column) {
     constexpr double kLittle = 1e-4;
     AskBetweenSteps(std::ssize(freed));
     LongRow left = column.place;
-    std::vector<double> weights(roundings.size());  // of all columns in what is left
+    std::vector<double> weights(roundings.size());  // weights of all columns in the remainder
     weights.push_back(1);
     roundings.push_back(column.rounding);
     DoubleDouble squares = LongDot(left, left, left.size());
     const double least = kLeastPart * squares.high;
     for (double before = HUGE_VAL; squares.high > least && !(squares.high > kLittle * before);) {
-      before = squares.high;  // where little is left of it, rounding has left shares of the others
+      before = squares.high;  // if little remains, repeat the step because of rounding errors
       for (const Freed& each : freed) {
         const DoubleDouble share = LongDot(each.place, left, left.size());
         SubtractLong(left, share, each.place);
@@ -59,7 +60,7 @@ class FreedColumns {
     freed.push_back({std::move(left), std::move(weights)});
   }
   std::size_t Size() const { return freed.size(); }
-  // What the columns have of one that was freed.
+  // The coefficients of the columns for an orthogonalized one.
   LongRow SharesIn(std::span<const PreciseFit::Vector* const> columns, std::size_t of) const {
     LongRow shares;
     for (const PreciseFit::Vector* const each : columns)
@@ -76,7 +77,8 @@ class FreedColumns {
   std::vector<double> roundings;
 };
 
-// By their first numbers, from the longest row on. Others are freed from them.
+// Gram-Schmidt orthonormalization by the first `count` numbers, beginning with the longest row. Also
+// orthogonalizes `others` against the rows.
 void MakeOrthonormal(LongRows& rows, std::size_t count, LongRows* others = nullptr) {
   const auto squares = [count](const LongRow& row) { return LongDot(row, row, count); };
   for (auto next = rows.begin(); next != rows.end(); ++next) {
@@ -91,7 +93,7 @@ void MakeOrthonormal(LongRows& rows, std::size_t count, LongRows* others = nullp
   }
 }
 
-// In the places of the design. Levels make the best axes: nothing of them is rounded.
+// Indexed by column of the design. Levels are the best axes, since they have no rounding errors.
 std::vector<PreciseFit::Vector> VectorsOf(const PreciseProblem& problem, std::vector<std::int32_t> columns) {
   std::ranges::stable_sort(columns, std::greater(), [&](std::int32_t column) {
     const bool isIntercept = problem.hasIntercept && column == 0;
@@ -100,8 +102,8 @@ std::vector<PreciseFit::Vector> VectorsOf(const PreciseProblem& problem, std::ve
   return PreciseFit::FindVectors(problem, std::move(columns));
 }
 
-// Of functions of the parameters, once they are orthogonal to others. A row has so many weights, the value,
-// and how much of each independent error is in it.
+// The sum of squares of functions of the parameters after orthogonalizing them against others. A row consists
+// of its weights, the value, and the coefficients of the independent errors.
 double SumOfSquares(LongRows tested, LongRows others, std::size_t weights) {
   MakeOrthonormal(others, weights, &tested);
   for (LongRow& row : tested) {
@@ -115,10 +117,11 @@ double SumOfSquares(LongRows tested, LongRows others, std::size_t weights) {
 
 }  // namespace
 
-// A freed column is a function of the parameters: each column has the share as its weight that it has of the
-// freed one, and the value is the share in the response. All these functions have errors of the same size
-// that don't depend on each other. Those of the tested effect leave all others alone but those that contain
-// it, if these come last; and they are made orthogonal to the functions of the latter.
+// Each orthogonalized column defines a function of the parameters: the weight of each column is its
+// coefficient for the orthogonalized one, and the value is the coefficient of the response. The errors of
+// these functions are independent and have the same size. If the tested effect and those that contain it come
+// last, their functions involve no other effects; they are then orthogonalized against the functions of the
+// containing effects.
 std::optional<HypothesisTest> TestPrecisely(const PreciseProblem& problem,
                                             std::span<const TestedEffect> effects, std::int32_t rank) {
   std::vector<std::int32_t> columns;
@@ -133,7 +136,7 @@ std::optional<HypothesisTest> TestPrecisely(const PreciseProblem& problem,
   constexpr std::size_t kMostColumns = 150;
   if (columns.size() > kMostColumns) return {};
   const std::vector<PreciseFit::Vector> vectors = VectorsOf(problem, columns);
-  FreedColumns freed;
+  OrthogonalizedColumns freed;
   std::vector<std::size_t> ranks;
   for (std::size_t i = 0; const std::size_t end : ends) {
     for (; i < end; ++i) freed.Add(vectors[static_cast<std::size_t>(columns[i])]);

@@ -1,6 +1,6 @@
-// Tests of effects where columns nearly explain each other. There a small share may matter as much as a large
-// one, so that nothing is told by shares: columns are freed from each other in the order that each test
-// needs.
+// Tests of effects for nearly dependent columns. There a small coefficient may be as significant as a large
+// one, so coefficients can't be used; instead, columns are orthogonalized in the order that each test
+// requires.
 #pragma once
 
 #include <optional>
@@ -11,8 +11,8 @@
 
 namespace zolt {
 
-// As TestHypothesis finds it for a TypeIIIHypothesis. Nothing for more columns than can be worked out in a
-// moment, or when their rank isn't that of the fit, which has given up what numbers nearly explain.
+// The same result as TestHypothesis for a TypeIIIHypothesis. Empty if there are too many columns for this
+// method, or if their rank differs from that of the fit, which has dropped nearly dependent columns.
 std::optional<HypothesisTest> TestPrecisely(const PreciseProblem& problem,
                                             std::span<const TestedEffect> effects, std::int32_t rank);
 

@@ -15,10 +15,10 @@
 namespace zolt {
 namespace {
 
-// A swept matrix of cross-products, from which effects are taken away.
+// A swept matrix of cross-products from which effects are removed.
 struct SweptModel {
   std::vector<double> matrix{};
-  std::string flags{};  // of the columns, and of the response
+  std::string flags{};  // of the columns and the response
   std::span<const double> diagonal{};
 
   std::int32_t Columns() const { return static_cast<std::int32_t>(flags.size()) - 1; }
@@ -32,7 +32,7 @@ struct SweptModel {
     const double tolerance = Flag(column) == '1' ? 0 : kSingular * diagonal[static_cast<std::size_t>(column)];
     qjzsweep(matrix.data(), column, Columns() + 1, flags.data(), work.data(), tolerance);
   }
-  // Columns of the others may take the place of those that leave.
+  // Removes an effect. Columns of other effects may replace the removed ones if they depended on them.
   void Drop(std::size_t effect, std::span<const SelectableEffect> effects, const std::vector<char>& isIn) {
     const ColumnRange& gone = effects[effect].columns;
     for (std::int32_t column = gone.End(); column-- > gone.first;) {
@@ -63,7 +63,7 @@ std::vector<double> DiagonalOf(const LeastSquaresProblem& problem) {
 
 class SweptEffects {
  public:
-  // `sizes` are the sums of squares of the columns, before others were eliminated from the products.
+  // `sizes` are the sums of squares of the columns before other columns were eliminated.
   SweptEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> itsEffects,
                std::vector<double> sizes)
       : effects(itsEffects), diagonal(std::move(sizes)) {
@@ -99,11 +99,11 @@ class SweptEffects {
   const std::span<const SelectableEffect> effects;
   std::vector<double> diagonal;
   SweptModel model;
-  SweptModel trial;  // keeps its memory from one effect to the next
+  SweptModel trial;  // reused for all effects
 };
 
-// The same where the levels of a class are apart. They are eliminated once, and the other columns make a
-// small problem, both beside the levels and without them.
+// The same if the levels of a class are apart. They are eliminated once; the other columns form a small
+// problem, both with the levels in the model and without them.
 class EffectsBesideLevels {
  public:
   EffectsBesideLevels(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects)
@@ -119,7 +119,7 @@ class EffectsBesideLevels {
         its.first -= apart.count;
       }
     }
-    const std::int32_t end = all.back().End();  // columns behind the effects always stay
+    const std::int32_t end = all.back().End();  // columns after the effects always remain
     all.push_back({end, problem.columns - end});
     isEstimated = FitLeastSquares(problem, all).isEstimated;
 
@@ -172,8 +172,7 @@ class EffectsBesideLevels {
   }
 
  private:
-  // Effects without an estimate are never in the model, though they might explain something without the
-  // levels.
+  // Effects without an estimate are never in the model, even if they had one without the levels.
   void ForgetExplained() {
     std::vector<char> isIn(others.size(), true);
     for (std::size_t i = 0; i < others.size(); ++i) {
@@ -188,15 +187,15 @@ class EffectsBesideLevels {
   }
 
   const ColumnRange apart;
-  std::vector<SelectableEffect> others;  // by their columns beside the levels, which have none there
-  std::size_t levels = 0;                // their effect
+  std::vector<SelectableEffect> others;  // their columns are numbered without those of the levels
+  std::size_t levels = 0;                // index of their effect
   std::string isEstimated;
   std::int32_t levelCount = 0;
   bool hasLevels = true;
   std::optional<SweptEffects> beside, without;
 };
 
-// A fit of double precision that answers as a PreciseFit does.
+// A fit in double precision with the interface of PreciseFit.
 class PlainFit {
  public:
   PlainFit(const LeastSquaresProblem& problem, std::span<const ColumnRange> wanted)
@@ -212,7 +211,7 @@ class PlainFit {
   LinearFit fit;
 };
 
-// The same by a fit of its own for each model.
+// The same, with a separate fit for each model.
 template <typename Problem, typename Fit>
 class RefittedEffects {
  public:
@@ -235,7 +234,7 @@ class RefittedEffects {
   }
 
  private:
-  // Columns behind the effects always stay.
+  // Columns after the effects always remain.
   std::vector<ColumnRange> Without(std::size_t effect, const std::vector<char>& isIn) const {
     std::vector<ColumnRange> ranges;
     for (std::size_t i = 0; i < effects.size(); ++i) {

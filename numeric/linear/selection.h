@@ -1,5 +1,5 @@
-// Backward elimination: takes effects out of a model one by one, the least significant first, until all that
-// are left are significant.
+// Backward elimination: removes effects from a model one by one, the least significant first, until all
+// remaining ones are significant.
 #pragma once
 
 #include <cstddef>
@@ -14,17 +14,17 @@ namespace zolt {
 struct SelectableEffect {
   ColumnRange columns;
   bool mayGo = true;
-  std::vector<std::size_t> heldBy{};  // effects that have to go before it
+  std::vector<std::size_t> heldBy{};  // effects that must be removed before
 };
 
-// The logarithm of the p-value of an effect whose loss adds `ss` to the error sum of squares and takes `df`
-// columns from the model; missing when it can't be told, so that the effect stays.
+// The log p-value of an effect whose removal increases the error sum of squares by `ss` and removes `df`
+// columns; missing if undefined, so that the effect remains.
 using DropTest = double (*)(double ss, double df, double errorSS, double errorDF);
 double LogPOfF(double ss, double df, double errorSS, double errorDF);
 double LogPOfChiSquare(double ss, double df, double errorSS, double errorDF);
 
-// Which effects stay. Those that explain nothing beside the others go first of all, and then `most` others at
-// most.
+// Returns which effects remain. Removes effects that depend linearly on others first, then up to `most`
+// further ones.
 std::vector<char> SelectEffects(const LeastSquaresProblem& problem, std::span<const SelectableEffect> effects,
                                 double observations, double stayLevel, DropTest test = LogPOfF,
                                 std::size_t most = std::numeric_limits<std::size_t>::max());

@@ -11,7 +11,7 @@ namespace {
 
 using Term = ShiftedFit::Term;
 
-// What each column has lost, and the response.
+// The shifts of each column and of the response.
 class ShiftsByColumn {
  public:
   explicit ShiftsByColumn(std::vector<ColumnShift> shifts) : all(std::move(shifts)) {
@@ -29,8 +29,8 @@ class ShiftsByColumn {
   std::vector<ColumnShift> all;
 };
 
-// Beside an intercept, which is left out of the shifts: it makes no difference about the mean. The other
-// bases of a column are levels of one class, which never meet, and aren't shifted themselves.
+// Sums of squares about the mean. A shift by the intercept makes no difference and is ignored. The other
+// bases of a column are levels of one class, which never overlap and aren't shifted themselves.
 class Variations {
  public:
   explicit Variations(const LeastSquaresProblem& itsProblem)
@@ -45,7 +45,7 @@ class Variations {
     if (ofOne.empty() || ShareInOne(column) != 0) {
       return std::max(Square(column, 0, Levels(column)) - sum * sum / weight, 0.0);
     }
-    // Large means are in the shifts: there they are taken off before anything is squared.
+    // Large means are part of the shifts, which are subtracted before anything is squared.
     std::vector<ColumnShift> levels;
     for (const auto& [its, base, size] : Levels(column)) {
       levels.push_back({its, base, std::fma(-mean, ShareInOne(base), size)});
@@ -70,7 +70,7 @@ class Variations {
     const auto found = std::ranges::lower_bound(ofOne, level, {}, &ColumnShift::base);
     return found != ofOne.end() && found->base == level ? found->size : 0;
   }
-  // Of the values of a column as it was multiplied.
+  // The sum of the shifted values of a column.
   double ShiftedSum(std::int32_t column) const {
     double sum = At(column, 0);
     if (const double share = ShareInOne(column); share != 0) return sum + share * At(column, column);
@@ -82,7 +82,7 @@ class Variations {
     for (const auto& [its, base, size] : Levels(column)) sum += size * ShiftedSum(base);
     return sum;
   }
-  // Of a shifted column, so many times the first one, and levels.
+  // The sum of squares of a shifted column plus `first` times the first column and multiples of levels.
   double Square(std::int32_t column, double first, std::span<const ColumnShift> levels) const {
     double sum = At(column, column);
     if (first != 0) sum += first * (2 * At(column, 0) + first * At(0, 0));
@@ -95,12 +95,12 @@ class Variations {
   const LeastSquaresProblem& problem;
   const ShiftsByColumn shifts;
   const std::span<const ColumnShift> ofOne;
-  double weight = 0;  // of all rows
+  double weight = 0;  // sum over all rows
 };
 
 constexpr double kRoundingOfTerms = 1e-13;
 
-// Whether nothing but rounding keeps a sum of such terms from being a whole number.
+// Whether a sum of such terms is an integer except for rounding errors.
 bool IsWhole(double value, double terms) {
   constexpr double kNearlyWhole = 1e-10, kNotWhole = 1e-3;
   const double whole = std::round(value);
@@ -108,7 +108,8 @@ bool IsWhole(double value, double terms) {
          std::clamp(kRoundingOfTerms * terms, whole != 0 ? kNearlyWhole : 0, kNotWhole);
 }
 
-// Weights with which columns add up to 0. What is left of one where large terms cancel out is rounding.
+// Weights of a linear combination of columns that is 0. After cancellation of large terms the remainder is a
+// rounding error.
 class Dependency {
  public:
   struct Weight {
@@ -116,7 +117,7 @@ class Dependency {
     double value, terms;
   };
 
-  // Not 0, in the order of the columns, once they are settled.
+  // Nonzero weights in column order, after rounding.
   const std::vector<Weight>& Weights() const { return weights; }
 
   void Add(std::int32_t column, double value, double terms) { weights.push_back({column, value, terms}); }
@@ -134,7 +135,7 @@ class Dependency {
     }
     weights.erase(kept, weights.end());
   }
-  // Of a column in which the other one has a weight of 1.
+  // Eliminates a column, using another combination in which it has the weight 1.
   void Free(std::int32_t column, const Dependency& other) {
     const auto found = std::ranges::lower_bound(weights, column, {}, &Weight::column);
     if (found == weights.end() || found->column != column) return;
@@ -155,8 +156,9 @@ class Dependency {
   std::vector<Weight> weights;
 };
 
-// The estimate of a shifted column is that of the column itself, and so many times less that of each base.
-// What then falls to columns without an estimate goes to those that explain them.
+// Converts the fit. The estimate of a shifted column also applies to the column itself, and is subtracted,
+// multiplied by the shift, from that of each base. Estimates of columns that should have none are then
+// distributed over those that determine them.
 class Unshifter {
  public:
   Unshifter(LinearFit& itsFit, const std::vector<ColumnShift>& itsShifts)
@@ -178,7 +180,7 @@ class Unshifter {
   bool IsEstimated(std::int32_t column) const { return fit.isEstimated[Place(column)] == '1'; }
   double Shifted(std::int32_t i, std::int32_t j) const { return fit.shape.Get(shifted.matrix, i, j); }
 
-  // The response counts as a column whose estimate is -1.
+  // The response counts as a column with the estimate -1.
   void FindTerms() {
     for (std::int32_t column = 0; column <= fit.columns; ++column) {
       const bool isResponse = column == fit.columns;
@@ -190,8 +192,8 @@ class Unshifter {
     }
   }
 
-  // Levels explain each other in whole shares, whose rounding would be multiplied with large shifts. Each
-  // share is rounded as much as if its column had to make up for all that the others contribute.
+  // Levels determine each other with integer coefficients, whose rounding errors large shifts would amplify.
+  // So each coefficient is rounded with a tolerance that depends on the contributions of the other columns.
   Dependency DependencyOf(const ExplainedColumn& explained) const {
     Dependency found;
     const auto add = [&](std::int32_t column, double weight, double terms) {
@@ -221,8 +223,9 @@ class Unshifter {
     return found;
   }
 
-  // Of columns that explain each other the last one has no estimate, which may be another one than among the
-  // shifted ones. A level that is apart keeps its own, because nothing is known of it beside the others.
+  // Of linearly dependent columns the last one has no estimate, which may be a different one than among the
+  // shifted columns. A level that is apart keeps its estimate, because its covariances with other levels
+  // aren't stored.
   void FindExplained() {
     std::vector<std::pair<std::int32_t, Dependency>> all;
     for (const ExplainedColumn& each : fit.explained) {
@@ -232,7 +235,7 @@ class Unshifter {
       const auto mayGo = [this](const Dependency::Weight& weight) {
         return fit.shape.LevelOf(weight.column) < 0 || !IsEstimated(weight.column);
       };
-      if (std::ranges::none_of(its.Weights(), mayGo)) {  // of sums that are infinite
+      if (std::ranges::none_of(its.Weights(), mayGo)) {  // for infinite sums
         its = {};
         its.Add(each.column, 1, 1);
       }
@@ -268,7 +271,7 @@ class Unshifter {
     }
   }
 
-  // Takes the response out of the terms.
+  // Removes the response from the terms.
   void MoveEstimates() {
     const auto isResponse = [this](const Term& term) { return term.column == fit.columns; };
     for (std::int32_t i = 0; i < fit.columns; ++i) {
@@ -281,9 +284,9 @@ class Unshifter {
     }
   }
 
-  // The inverse G becomes T G T', where T has the terms.
+  // Replaces the inverse G by T G T', where T contains the terms.
   void MoveInverse() {
-    std::vector<double> line(Place(fit.columns));  // of T G, where it has been found for the row
+    std::vector<double> line(Place(fit.columns));  // a row of T G, as far as computed
     std::vector<std::int32_t> rowOfLine(line.size(), -1);
     for (std::int32_t i = 0; i < fit.columns; ++i) {
       AskBetweenSteps(fit.columns);

@@ -1,5 +1,4 @@
-// Columns of a design that were shifted before they were multiplied: what their products and their fit say of
-// the columns themselves.
+// Conversion of cross-products and fits of shifted columns to the original columns of a design.
 #pragma once
 
 #include <cstdint>
@@ -9,22 +8,21 @@
 
 namespace zolt {
 
-// Sums of squares of the columns themselves and of the response, about their means beside an intercept.
+// Sums of squares of the original columns and the response, about their means if there is an intercept.
 std::vector<double> VariationOf(const LeastSquaresProblem& problem);
 
-// Variances of estimates that are sums of the same few large terms hide what differences between them have.
-// Those of the shifted columns don't.
+// If estimates are sums of the same few large terms, the variances of their differences can't be computed
+// from their own variances, but from those of the shifted columns.
 struct ShiftedFit {
   struct Term {
     std::int32_t column;
     double factor;
   };
-  std::vector<std::vector<Term>> terms;  // of each estimate, by the estimates of shifted columns
-  std::vector<double> matrix;            // as LinearFit has it, in the same shape
+  std::vector<std::vector<Term>> terms;  // each estimate in terms of the estimates of shifted columns
+  std::vector<double> matrix;            // see LinearFit; has the same shape
 };
 
-// Turns the fit of columns that were shifted into that of the columns themselves. Shifted ones may not be
-// apart.
+// Converts the fit of shifted columns to that of the original columns. Shifted columns must not be apart.
 void Unshift(LinearFit& fit, const std::vector<ColumnShift>& shifts);
 
 }  // namespace zolt

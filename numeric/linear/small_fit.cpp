@@ -9,11 +9,10 @@
 namespace zolt {
 namespace {
 
-// Observations wait until there are some, so that the sums are touched once for all of them. Rows end with
-// whole registers.
+// Observations are buffered and added to the sums together. Rows are padded to whole vector registers.
 constexpr std::size_t kRegister = 4, kAtOnce = 8;
 
-// Adds the products of each two values, row by row, to the lower triangle of a square matrix.
+// Adds the products of all pairs of values of a row to the lower triangle of a square matrix, row by row.
 ZOLT_CLONES void AddProducts(const double* values, std::size_t width, std::size_t stride, double* sums) {
   for (std::size_t i = 0; i < width; ++i, sums += stride) {
     double own[kAtOnce];
@@ -32,7 +31,7 @@ ZOLT_CLONES void AddProducts(const double* values, std::size_t width, std::size_
 
 }  // namespace
 
-// What is to come out stands behind the others, as if it were one of them.
+// The response is stored after the other values like one of them.
 SmallFit::SmallFit(std::size_t unknowns)
     : width(unknowns),
       stride((width + kRegister) / kRegister * kRegister),
@@ -47,7 +46,7 @@ void SmallFit::Add(const double* x, double y) {
   if (count % kAtOnce == 0) AddProducts(waiting.data(), width + 1, stride, sums.data());
 }
 
-// Of the sums with a ridge on their diagonal. False if they are singular.
+// Cholesky factorization of the sums with a ridge on their diagonal. Returns false if they are singular.
 bool SmallFit::Factor(double ridge) {
   for (std::size_t i = 0; i < width; ++i) {
     std::copy_n(&sums[i * stride], i + 1, &packed[PackedPlace(i, 0)]);
@@ -61,7 +60,8 @@ void SmallFit::Solve(double penalty, double* solution) {
     std::fill(waiting.begin() + static_cast<std::ptrdiff_t>(count % kAtOnce * stride), waiting.end(), 0.0);
     AddProducts(waiting.data(), width + 1, stride, sums.data());
   }
-  constexpr double kTiny = 1e-9;  // of the largest sum: a ridge that leads to the smallest solution
+  // Relative to the largest sum: a ridge that selects the solution of minimum length.
+  constexpr double kTiny = 1e-9;
   double largest = 0;
   for (std::size_t i = 0; i < width; ++i) largest = std::max(largest, sums[i * stride + i]);
   double* const products = &sums[width * stride];

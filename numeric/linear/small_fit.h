@@ -1,5 +1,5 @@
-// Least squares with few unknowns, one fit after the other: so that many can be solved each second, such as
-// one for each user of a shop.
+// Fast least squares with few unknowns, for solving many problems per second, such as one for each user of a
+// shop.
 //
 //   SmallFit fit(factors);
 //   for (...) fit.Add(x, y);
@@ -11,15 +11,15 @@
 
 namespace zolt {
 
-// Serves one thread.
+// For use by one thread.
 class SmallFit {
  public:
   explicit SmallFit(std::size_t unknowns);
 
-  // An observation: what the unknowns are to be multiplied by, and what is to come out.
+  // Adds an observation with the predictors x and the response y.
   void Add(const double* x, double y);
-  // With a penalty on the squares of the solution, once for each observation. If several solutions fit
-  // equally well, it is the smallest one. The next fit begins.
+  // Solves the problem with an L2 penalty per observation, and begins the next one. If there are several
+  // equally good solutions, returns the one of minimum length.
   void Solve(double penalty, double* solution);
 
  private:

@@ -1,4 +1,4 @@
-// Building blocks of the kernels of this folder.
+// Building blocks of the numerical kernels in this folder.
 #pragma once
 
 #include <algorithm>
@@ -9,15 +9,15 @@
 
 namespace zolt {
 
-// Where row i of a packed matrix begins.
+// Index of the first element of row i in a packed matrix.
 constexpr std::int64_t PackedRow(std::int64_t i) { return i * (i + 1) / 2; }
-// Where an element of its lower triangle stands: column <= row.
+// Index of an element of its lower triangle: column <= row.
 constexpr std::size_t PackedPlace(std::size_t row, std::size_t column) {
   return row * (row + 1) / 2 + column;
 }
 
-// Between the steps of a factorisation, each over a matrix or a part of it with that many columns: whoever
-// waits for a large one may have gone.
+// Call this between the steps of a factorization, each of which processes a matrix with this many columns:
+// the client of a large request may have disconnected.
 inline void AskBetweenSteps(std::int64_t columns) {
   constexpr std::int64_t kMany = 64;
   if (columns >= kMany) CheckInterruption();
@@ -41,8 +41,8 @@ inline double SumOver(std::int64_t first, std::int64_t end, Term term) {
   return total;
 }
 
-// Row i of a packed symmetric matrix: stored along the row up to the diagonal, then down column i. For a
-// lower-triangular matrix the two are a row of L and a row of L'.
+// Row i of a packed symmetric matrix: stored in the row up to the diagonal, then in column i. For a
+// lower-triangular matrix these are a row of L and a row of L'.
 struct PackedLine {
   const double* row;
   std::int64_t i;
@@ -51,7 +51,7 @@ struct PackedLine {
   double Down(std::int64_t k) const { return row[PackedRow(k) - PackedRow(i) + i]; }
 };
 
-// The sum of the elements first to end - 1 of a line times y(k).
+// The dot product of a line with y(k), for first <= k < end.
 template <typename Vector>
 inline double DotLine(const PackedLine& line, std::int64_t first, std::int64_t end, Vector y) {
   const std::int64_t turn = std::clamp(line.i + 1, first, std::max(first, end));

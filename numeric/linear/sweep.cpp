@@ -13,12 +13,13 @@ using std::int64_t;
 namespace zolt {
 namespace {
 
-constexpr double kLost = 1e-14;  // of a sum of many products, by rounding
-constexpr int kTogether = 32;    // pivots; their lines for one tile of columns stay in the first cache
+constexpr double kLost = 1e-14;  // rounding error relative to a sum of many products
+constexpr int kTogether = 32;    // pivots per batch; their lines for a tile of columns fit the L1 cache
 constexpr int kTile = 64;
-constexpr int kGroup = 16;  // rows that pass while those lines are in the second cache
+constexpr int kGroup = 16;  // rows that are updated while those lines are in the L2 cache
 
-// What one pivot's factors and signs depend on: whether another row is swept as the pivot was.
+// Determines the signs of a pivot's factors, which depend on whether another row has been swept like the
+// pivot.
 struct Signs {
   const char* flags;
   bool wasSwept;
@@ -26,13 +27,13 @@ struct Signs {
   double operator[](int64_t row) const { return (flags[row] == '1') == wasSwept ? 1 : -1; }
 };
 
-// Threads take some 50 microseconds to wake. Reading and writing the matrix costs as much as a few updates.
+// Waking threads takes about 50 µs. Reading and writing the matrix takes as long as a few updates.
 bool IsWorthThreads(int64_t order, int pivots) { return PackedRow(order) * (pivots + 4) > 1'000'000; }
 
 void Toggle(char& flag) { flag = flag == '1' ? '0' : '1'; }
 
-// row[m] -= lines[m] * factors[0], then the same for the next line `stride` further on, and so on. All
-// updates of all matrices pass here, so that an element sees the same operations whoever makes them.
+// row[m] -= lines[m] * factors[0], then the same with the line `stride` further on, and so on. Used for all
+// updates of all matrices, so that the operations on an element are the same for any number of threads.
 template <int kWidth>
 inline int64_t SubtractBlocks(double* row, int64_t m, int64_t length, const double* lines, int64_t stride,
                               const double* factors, int pivots) {
@@ -60,7 +61,7 @@ ZOLT_CLONES void SubtractFromRow(double* row, int64_t length, const double* line
   SubtractLines(row, length, lines, stride, factors, pivots);
 }
 
-// Rows first to end - 1 of the matrix, with the factors of row i at factors[i], factors[stride + i], ...
+// Updates rows first to end - 1 of the matrix; the factors of row i are factors[i], factors[stride + i], ...
 ZOLT_CLONES void SubtractFromRows(double* matrix, int64_t first, int64_t end, const double* lines,
                                   const double* factors, int64_t stride, int pivots) {
   double rowFactors[kGroup][kTogether];
@@ -132,9 +133,9 @@ void SweepObject::Sweep(int32_t first, int32_t end) {
   }
 }
 
-// Finishes the row and the column of a pivot, which other rows don't need any more, and keeps what their
-// updates take. `earlier` pivots have been prepared whose updates are still to be made: here they are made
-// for this row and column alone, and then struck out for them.
+// Completes the row and column of a pivot and stores what the updates of other rows need. The updates by
+// `earlier` prepared pivots are still pending: applies them to this row and column only, and removes them
+// from the pending ones.
 bool SweepObject::Prepare(int32_t k, int earlier) {
   double* line = lines.data() + earlier * order;
   double* factor = factors.data() + earlier * order;
@@ -159,7 +160,7 @@ bool SweepObject::Prepare(int32_t k, int earlier) {
 
   const double reciprocal = 1 / line[k];
   for (int64_t i = 0; i < k; ++i) {
-    row[i] = 0 - line[i] * reciprocal;  // never -0
+    row[i] = 0 - line[i] * reciprocal;  // avoids -0
     factor[i] = -signs[i] * row[i];
   }
   for (int64_t i = k + 1; i < order; ++i) {
@@ -172,8 +173,8 @@ bool SweepObject::Prepare(int32_t k, int earlier) {
   return true;
 }
 
-// What may be left of a pivot that is really 0. Its line holds the shares of the pivots that explain it;
-// large ones, which nearly cancel out, bring their rounding errors with them.
+// The possible rounding error of a pivot that is actually 0. Its line contains the coefficients of the pivots
+// that determine it; large ones that nearly cancel contribute large rounding errors.
 double SweepObject::RoundingOf(const double* line) const {
   double sum = 0;
   for (int64_t i = 0; i < order; ++i) {
@@ -187,8 +188,8 @@ void SweepObject::UpdateRows(int pivots) {
     SubtractFromRows(matrix, first, end, lines.data(), factors.data(), order, pivots);
   };
   if (puddle == nullptr || !IsWorthThreads(order, pivots)) return update(0, order);
-  // Row i has i + 1 elements: the root shares them out evenly. There are more chunks than threads, so that
-  // none waits long for one that comes late.
+  // Row i has i + 1 elements, so the square root distributes them evenly. There are more chunks than threads,
+  // to balance the load if a thread starts late.
   const int chunks = 4 * parms.threads;
   const auto boundary = [&](int chunk) {
     return static_cast<int64_t>(std::sqrt(static_cast<double>(chunk) / chunks) * static_cast<double>(order));
@@ -228,7 +229,7 @@ void qjzsweep(double* matrix, int32_t k, int32_t n, char* flags, double* work, d
 zolt::SweepHandle* qjsweepInit(const zolt::SweepParms* parms, zolt::QJJournal* journal) try {
   return std::make_unique<zolt::SweepHandle>(*parms).release();
 } catch (const std::bad_alloc&) {
-  if (journal != nullptr) (void)journal->Report(zolt::QJ_E_SERVICE_MISSING);  // null tells the caller
+  if (journal != nullptr) (void)journal->Report(zolt::QJ_E_SERVICE_MISSING);  // reported by returning null
   return nullptr;
 }
 

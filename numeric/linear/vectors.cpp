@@ -17,14 +17,14 @@ using zolt::SumOver;
 
 namespace {
 
-// From these lengths on a call of the library pays for itself.
+// Minimum lengths for which a library call pays off.
 constexpr int64_t kLongDot = 500;
 constexpr int64_t kLongUpdate = 250;
 constexpr int64_t kLongSum = 1000;
 
 }  // namespace
 
-// Called by name only: in a header it would catch calls that mean std::min.
+// Only called by name. Not declared in a header, where it would conflict with std::min.
 ZOLT_EXPORT int32_t min(int32_t a, int32_t b);
 int32_t min(int32_t a, int32_t b) { return std::min(a, b); }
 

@@ -12,21 +12,21 @@ namespace {
 
 constexpr double kTiny = 0x1p-53;
 
-// e^x as a fraction, which saves others a division.
+// e^x as a fraction, which avoids another division.
 struct Power {
   double above, below;
 };
 
-// Makes them exponents, in a loop of its own: beside other work the compiler would work out both ends for
-// each value.
+// Converts values to limited exponents. A separate loop, since within other loops the compiler would evaluate
+// both limits for each value.
 inline void TakeTimes(double factor, double* x, std::size_t count) {
   for (std::size_t i = 0; i < count; ++i)
     x[i] = std::min(std::max(factor * x[i], kLeastExponent), kMostExponent);
 }
 
-// 2^n e^2h with |h| below ln(2)/4, where a quotient of two polynomials is tanh h to the last digit.
+// 2^n e^2h with |h| < ln(2)/4, for which a rational function approximates tanh h with full precision.
 inline Power Exp(double x) {
-  constexpr double kShift = 0x1.8p52;  // its last bits are the whole number that is added
+  constexpr double kShift = 0x1.8p52;  // its last bits contain the integer part of the sum
   constexpr double kHalfHigh = 0x1.62e42fefap-2, kHalfLow = 0x1.cf79abc9e3b3ap-41;  // of ln(2)
   const double shifted = x * 0x1.71547652b82fep0 + kShift, n = shifted - kShift;
   const double h = (x / 2 - n * kHalfHigh) - n * kHalfLow, u = h * h;
@@ -51,14 +51,14 @@ ZOLT_CLONES void Tangent(double* x, std::size_t count) {
   }
 }
 
-// Beyond the largest exponent this takes the place of the result.
+// Results for larger exponents are limited to this value.
 void Exponential(double* x, std::size_t count) {
   const auto isTooLarge = [](double each) { return each > kMostExponent; };
   std::replace_if(x, x + count, isTooLarge, std::log(kMostExponent));
   ExpMany(x, count);
 }
 
-// Each row by its own sum.
+// Divides each row by its sum.
 void Normalize(double* layer, std::size_t nodes, std::size_t stride, std::size_t rows) {
   double sums[NetworkRows::kMost] = {};
   for (std::size_t node = 0; node < nodes; ++node) {
@@ -73,7 +73,7 @@ struct Error {
   double value, slope;
 };
 
-// Beyond these ends errors go on in a straight line.
+// Beyond these limits errors are continued linearly.
 constexpr double kLeast = 1e-10, kMost = 0.9999999999;
 
 Error GammaError(double target, double value) {
@@ -88,11 +88,11 @@ Error PoissonError(double target, double value) {
   return {2 * (ratio + v) + (value - v) * slope, slope};
 }
 
-// Of the share that the right answer has.
-Error DevianceError(double share) {
-  if (share > kMost) return {-2 * std::log(kMost), -2 / kMost};
-  if (share > kLeast) return {-2 * std::log(share), -2 / share};
-  return {-2 * std::log(kLeast) + std::max(-kLeast - share, 0.0) * 2 / kLeast, -2 / kLeast};
+// The deviance as a function of the predicted probability of the correct class.
+Error DevianceError(double probability) {
+  if (probability > kMost) return {-2 * std::log(kMost), -2 / kMost};
+  if (probability > kLeast) return {-2 * std::log(probability), -2 / probability};
+  return {-2 * std::log(kLeast) + std::max(-kLeast - probability, 0.0) * 2 / kLeast, -2 / kLeast};
 }
 Error DevianceError(double target, double value) {
   if (target > 0) return DevianceError(value);
@@ -113,7 +113,7 @@ double Sum(ErrorOf errorOf, const double* targets, const double* values, const d
 }
 
 Error NormalError(double target, double value) {
-  constexpr double kLargest = 1.3407807929942597e+152;  // squares of larger ones are infinite
+  constexpr double kLargest = 1.3407807929942597e+152;  // squares of larger numbers are infinite
   double difference = target - value;
   if (std::abs(difference) >= kLargest) difference = std::copysign(kLargest / 1000, difference);
   return {difference * difference / 2, -difference};

@@ -19,14 +19,14 @@ constexpr std::size_t kStride = NetworkRows::kMost;
 
 int Int(std::size_t size) { return static_cast<int>(size); }
 
-// Some nodes with the values that they have in the rows.
+// Some nodes with their values in all rows.
 struct Nodes {
   const double* values;
   std::size_t stride, count;
 };
 
-// The three products of a link. A single target is worth other ways: a matrix product copies its sources
-// first.
+// The three products for a link between layers. A single target node is treated separately, because a matrix
+// product would copy its sources first.
 
 // to += weights' from
 void AddProduct(const double* weights, const Nodes& from, double* to, std::size_t targets, std::size_t rows) {
@@ -51,7 +51,7 @@ void AddOuterProduct(const Nodes& from, const double* deltas, std::size_t target
   }
 }
 
-// back = weights deltas, or += if others have written there before
+// back = weights deltas, or += if another link has already written there.
 void PassBack(const double* weights, const double* deltas, std::size_t targets, double* back,
               std::size_t sources, std::size_t rows, bool adds) {
   if (targets > 1) {
@@ -66,7 +66,8 @@ void PassBack(const double* weights, const double* deltas, std::size_t targets, 
   }
 }
 
-// The first two for a class with many levels. Each row has one of them, and so one row of the weights.
+// The first two products for a class with many levels. Each row has one level, and therefore uses one row of
+// the weights.
 void AddWeights(const double* weights, const NetworkRows::Levels& levels, double* to, std::size_t targets,
                 std::size_t rows) {
   for (std::size_t target = 0; target < targets; ++target, to += kStride) {
@@ -84,7 +85,7 @@ void AddDeltas(const NetworkRows::Levels& levels, const double* deltas, std::siz
   }
 }
 
-// Visits the inputs in their order: those that stand together in columns, and classes with many levels.
+// Visits the inputs in their order: groups of ordinary columns, and classes with many levels.
 template <typename InColumns, typename OfClass>
 void VisitInputs(const NetworkRows& rows, std::size_t inputs, InColumns inColumns, OfClass ofClass) {
   const double* columns = rows.inputs;
@@ -102,21 +103,21 @@ void VisitInputs(const NetworkRows& rows, std::size_t inputs, InColumns inColumn
   visitUpTo(inputs);
 }
 
-// Nodes that do the same are one layer here.
-bool DoTheSame(const NetworkNode& a, const NetworkNode& b) {
+// Adjacent nodes with the same functions form a layer.
+bool HaveSameFunctions(const NetworkNode& a, const NetworkNode& b) {
   if (a.kind == NodeKind::Input || b.kind == NodeKind::Input) return a.kind == b.kind;
   return a.layer == b.layer && a.kind == b.kind && a.activation == b.activation &&
          a.combination == b.combination;
 }
 
-// Where those of a network begin, which has one for each two layers that are connected.
+// Offsets of the weight matrices, one for each pair of connected layers.
 struct Matrices {
-  using Link = std::pair<std::size_t, std::size_t>;  // the layer to which it leads comes first
+  using Link = std::pair<std::size_t, std::size_t>;  // the target layer comes first
 
   explicit Matrices(const Network& network) {
     std::vector<std::size_t> counts;
     for (std::size_t i = 0; i < network.nodes.size(); ++i) {
-      if (i == 0 || !DoTheSame(network.nodes[i], network.nodes[i - 1])) counts.push_back(0);
+      if (i == 0 || !HaveSameFunctions(network.nodes[i], network.nodes[i - 1])) counts.push_back(0);
       ++counts.back();
       layerOf.push_back(counts.size() - 1);
     }
@@ -179,7 +180,7 @@ LayeredNetwork::LayeredNetwork(const Network& network)
       layer.activated += std::exchange(layers[layers.size() - 2].activated, 0);
   }
   for (const auto& [link, begin] : matrices.begins) links.push_back({link.second, link.first, begin});
-  std::vector<char> hasDeltas(layers.size());  // those that lead nowhere keep the zeros of their room
+  std::vector<char> hasDeltas(layers.size());  // layers without links to later ones keep zeros
   for (auto link = links.rbegin(); link != links.rend(); ++link) {
     link->addsBack = std::exchange(hasDeltas[link->from], true);
   }
@@ -311,7 +312,7 @@ void LayeredNetwork::Backward(const NetworkRows& rows, Room& room, std::span<dou
   }
 }
 
-// The squares of biases times those of the distances between values and weights.
+// Adds the squared biases times the squared distances between values and weights (radial basis functions).
 void LayeredNetwork::AddDistances(const Link& link, const Source& source, std::size_t rows,
                                   Room& room) const {
   const Layer &from = layers[link.from], &to = layers[link.to];

@@ -1,11 +1,11 @@
-// Networks whose connections all lead to later layers. Many rows go through one layer after the other, as
-// matrix products.
+// Feed-forward networks: all connections lead to later layers. Processes many rows at once, layer by layer,
+// with matrix products.
 //
 //   LayeredNetwork network(shape);
 //   network.Take(weights);
-//   LayeredNetwork::Room room(network);                   // of each thread
+//   LayeredNetwork::Room room(network);                   // one per thread
 //   network.Forward(rows, room);
-//   ... network.OutputDeltas(room) gets the derivatives of the error by the outputs
+//   ... store the derivatives of the error by the outputs in network.OutputDeltas(room)
 //   network.Backward(rows, room, gradient);
 #pragma once
 
@@ -19,11 +19,11 @@ namespace zolt {
 
 class LayeredNetwork {
  public:
-  // False for loops and for connections within a layer, and when the nodes of a layer don't stand together,
-  // or those of them that share what adds up to 1.
+  // False for loops and for connections within a layer, and also if the nodes of a layer, or of a softmax
+  // group, aren't adjacent.
   static bool IsLayered(const Network& network);
 
-  // How many weights its matrices have room for. They are full of holes when few nodes are connected.
+  // The total size of the weight matrices, which are sparse if few nodes are connected.
   static double CountPlaces(const Network& network);
 
   explicit LayeredNetwork(const Network& network);
@@ -32,36 +32,39 @@ class LayeredNetwork {
 
   struct Room {
     explicit Room(const LayeredNetwork& network);
-    std::vector<double> values, cosines, deltas;  // of all nodes but the inputs
+    std::vector<double> values, cosines, deltas;  // of all nodes except inputs
   };
 
-  // The values of a node are at `Values` afterwards, those of the next one NetworkRows::kMost behind.
+  // Computes the values of all nodes. Values() returns those of a node; the next node's are
+  // NetworkRows::kMost further on.
   void Forward(const NetworkRows& rows, Room& room) const;
   const double* Values(const Room& room, std::size_t node) const { return At(room.values, node); }
   double* OutputDeltas(Room& room) const { return At(room.deltas, firstOutput); }
 
-  // Adds the derivatives of the error to a list that has a place for each weight and bias.
+  // Adds the derivatives of the error to `gradient`, which has an element for each weight and bias.
   void Backward(const NetworkRows& rows, Room& room, std::span<double> gradient) const;
   std::size_t GradientSize() const { return packed.size(); }
   std::size_t PlaceOfConnection(std::size_t i) const { return places[i]; }
   std::size_t PlaceOfBias(std::size_t node) const { return packed.size() - (nodes - inputs) + node - inputs; }
 
  private:
-  // Neighbours that do the same. In a network's layer several may follow each other.
+  // Adjacent nodes with the same functions. A layer of the network may consist of several of these.
   struct Layer {
     std::size_t first, count;
     Activation activation;
     Combination combination;
-    // How many nodes up to its last one are activated at once: all that add up to 1, and so none before that.
+    // The number of nodes that are activated together at the last node of this layer: the whole softmax
+    // group, and 0 before its end.
     std::size_t activated = 0;
 
     std::size_t FirstActivated() const { return first + count - activated; }
   };
-  // All connections between two layers: a row for each source. Those that aren't there weigh 0.
+  // The weight matrix between two layers, with a row for each source node. Missing connections have the
+  // weight 0.
   struct Link {
-    std::size_t from, to;   // layers
-    std::size_t begin;      // of the matrix
-    bool addsBack = false;  // to derivatives that a later link has left in the source
+    std::size_t from, to;   // layer numbers
+    std::size_t begin;      // offset of the matrix
+    bool addsBack = false;  // whether a later link has already stored derivatives in the source
   };
 
   std::size_t PlaceOf(std::size_t node) const { return (node - inputs) * NetworkRows::kMost; }
@@ -83,11 +86,11 @@ class LayeredNetwork {
 
   std::size_t nodes, inputs, firstOutput;
   std::vector<Layer> layers;
-  std::vector<Link> links;  // by the layers to which they lead
+  std::vector<Link> links;  // sorted by target layer
   std::vector<std::size_t> places;
   std::vector<double> packed;    // the matrices, then the biases
-  std::vector<char> isThere;     // connections, in the matrices
-  std::vector<char> hasSources;  // nodes
+  std::vector<char> isThere;     // marks existing connections in the matrices
+  std::vector<char> hasSources;  // by node
 };
 
 }  // namespace zolt

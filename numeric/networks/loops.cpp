@@ -25,7 +25,7 @@ void LoopRoom::Run(const Network& network, const NetworkWeights& weights, const 
   }
   std::vector<char> isSettled(rows.count);
   std::size_t left = rows.count;
-  Effort effort;  // they may never settle
+  Effort effort;  // the values may never converge
   for (std::int32_t sweep = 1; left > 0; ++sweep) {
     effort.Spend((network.connections.size() + network.nodes.size()) * rows.count);
     Sweep(network, weights, rows);

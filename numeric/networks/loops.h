@@ -1,5 +1,5 @@
-// Networks whose nodes may feed each other in any way: they work out their values from those that all had
-// before, until the outputs settle. Nothing is left from one row to the next.
+// Recurrent networks, whose nodes may be connected in any way: in each step all nodes compute their values
+// from those of the previous step, until the outputs converge. No state is kept between rows.
 #pragma once
 
 #include <vector>
@@ -13,15 +13,15 @@ class LoopRoom {
   explicit LoopRoom(const Network& network);
 
   void Run(const Network& network, const NetworkWeights& weights, const NetworkRows& rows);
-  // Of a node that is no input, row by row.
+  // The values of a node other than an input, by row.
   const double* Values(std::size_t node) const { return &settled[(node - inputs) * NetworkRows::kMost]; }
 
  private:
   void Sweep(const Network& network, const NetworkWeights& weights, const NetworkRows& rows);
 
   const std::size_t inputs;
-  std::vector<char> hasSources;              // nodes
-  std::vector<double> settled, now, before;  // of all nodes but the inputs
+  std::vector<char> hasSources;              // by node
+  std::vector<double> settled, now, before;  // of all nodes except inputs
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Neural networks: nodes that work out their values from those of others.
+// The structure of neural networks.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// By the codes that clients and kept networks have for them.
+// The numeric codes are used by clients and saved networks.
 enum class Activation : std::int32_t { Identity = 1, Logistic, Exponential, Sine, Tangent, Softmax };
 enum class Combination : std::int32_t { Add = 1, Linear, Radial };
 enum class NodeKind : std::int32_t { Input = 1, Hidden, Output };
@@ -15,7 +15,7 @@ enum class NodeKind : std::int32_t { Input = 1, Hidden, Output };
 struct NetworkNode {
   NodeKind kind = NodeKind::Input;
   std::int32_t layer = 0;
-  Activation activation{};  // 0 for inputs, which work out nothing, like the next one
+  Activation activation{};  // 0 for inputs, which compute nothing; likewise `combination`
   Combination combination{};
 };
 
@@ -27,17 +27,18 @@ struct NodeConnection {
 };
 
 struct Network {
-  std::vector<NetworkNode> nodes;  // inputs, then hidden ones, then outputs
+  std::vector<NetworkNode> nodes;  // inputs, then hidden nodes, then outputs
   std::size_t inputs = 0, outputs = 0;
   std::vector<NodeConnection> connections;  // in ascending order
 
-  // Nodes may feed themselves or those before them. All work out their values again and again, until those of
-  // the outputs settle.
+  // Whether nodes may depend on themselves or on earlier nodes. Then all values are computed repeatedly until
+  // the outputs converge.
   bool hasLoops = false;
   std::int32_t mostSweeps = 10;
   double tolerance = 1e-8;
 
-  // Some activations take all neighbours of a layer at once that have the same one. Whether these end here.
+  // Some activation functions, such as softmax, apply to all adjacent nodes of a layer that have the same
+  // one. Returns whether such a group ends with this node.
   bool EndsActivation(std::size_t node) const {
     const NetworkNode& its = nodes[node];
     return node + 1 == nodes.size() || nodes[node + 1].layer != its.layer ||
@@ -53,20 +54,20 @@ struct NetworkWeights {
   std::vector<double> biases;  // of all nodes; inputs have none
 };
 
-// Rows that a network works on, column by column.
+// A batch of rows for a network, stored column by column.
 struct NetworkRows {
   static constexpr std::size_t kMost = 256;
 
-  // A class with many levels, of which a row has one: that node is 1, and the others are 0.
+  // A class variable with many levels: the node of the row's level is 1, the others are 0.
   struct Levels {
-    std::size_t first, nodes;  // inputs
-    const std::uint32_t* of;   // the rows, counted from 0; a row without one has a larger number
+    std::size_t first, nodes;  // input nodes
+    const std::uint32_t* of;   // level of each row, from 0; larger than all levels if the row has none
   };
 
-  const double* inputs;  // without those of the levels
-  std::size_t stride;    // from one column to the next
+  const double* inputs;  // without nodes of class variables in `levels`
+  std::size_t stride;    // distance between columns
   std::size_t count;
-  std::vector<Levels> levels{};  // in the order of their nodes
+  std::vector<Levels> levels{};  // in node order
 
   double Input(std::size_t node, std::size_t row) const;
 };

@@ -1,4 +1,4 @@
-// The bounds of a minimisation, and which variables are free of them.
+// Bounds of a minimization, and the set of free variables.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@ namespace zolt {
 struct VariableBounds {
   const double* lower;
   const double* upper;
-  const std::int32_t* kind;  // a bit for a lower bound, one for an upper bound; only those are read
+  const std::int32_t* kind;  // bit 0: lower bound, bit 1: upper bound; only existing bounds are read
 
   double Lower(std::int64_t i) const { return kind[i] & 1 ? lower[i] : -kInfinity; }
   double Upper(std::int64_t i) const { return kind[i] & 2 ? upper[i] : kInfinity; }
@@ -22,8 +22,8 @@ struct VariableBounds {
   static constexpr double kInfinity = std::numeric_limits<double>::infinity();
 };
 
-// Some of the variables, in ascending order. A vector over the selection has a value for each of them; the
-// other vectors have one for each variable.
+// A selection of the variables, in ascending order. Vectors over the selection have one element for each of
+// its variables; other vectors have one for each variable.
 class VariableList {
  public:
   std::int64_t Size() const { return static_cast<std::int64_t>(indices.size()); }
@@ -31,11 +31,13 @@ class VariableList {
   void Clear() { indices.clear(); }
   void Append(std::int64_t variable) { indices.push_back(variable); }
 
-  // Those of one piece. Vectors are still those of the whole list, and of all variables.
+  // The part of the selection in a chunk of variables. Vectors still refer to the whole selection and to all
+  // variables.
   struct Part {
     const std::int64_t* indices;
-    std::int64_t position, size;  // in the list
-    bool isPlain;  // all from the piece's first one on, as without bounds: nothing has to be looked up
+    std::int64_t position, size;  // in the selection
+    // Whether it contains all variables of the chunk, as without bounds; then no indices are needed.
+    bool isPlain;
 
     double Dot(const double* a, const double* b) const;
     double DotSelected(const double* a, const double* selected) const;
@@ -48,12 +50,12 @@ class VariableList {
   std::vector<std::int64_t> indices;
 };
 
-// The variables in two lists, and what has changed since the lists were made before.
+// Partition into free and bound variables, and its changes since the last update.
 struct FreeSet {
   VariableList free, bound;
   VariableList entered, left;
 
-  // Of all processes.
+  // Total over all processes.
   std::int64_t freeCount = 0, boundCount = 0;
   bool hasChanged = false;
 

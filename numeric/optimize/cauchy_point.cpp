@@ -14,8 +14,8 @@ namespace zolt {
 CauchyPoint::CauchyPoint(const Variables& itsVariables, int64_t count, int64_t pairs)
     : z(count), isFree(count), c(2 * pairs), variables(itsVariables), d(count), p(2 * pairs), v(2 * pairs) {}
 
-// The steepest descent, without the variables that can't follow it. True when it ends at bounds in all
-// others.
+// The steepest-descent direction, without variables that are at their bounds. Returns true if the path ends
+// at bounds in all other variables.
 bool CauchyPoint::FindDirection(const VariableBounds& box, const double* x, const double* g) {
   ahead.clear();
   next.clear();
@@ -47,10 +47,10 @@ CauchyPoint::Breakpoint CauchyPoint::TakeFirst() {
   return first;
 }
 
-// Each process tells its next ones, the more the more have been passed. They count as far as nobody can have
-// earlier ones. Most searches pass one at most, so the heap is built for the second.
-void CauchyPoint::TellNext(const LimitedMemory& memory, const VariableBounds& box, const double* x,
-                           int64_t passed) {
+// Each process broadcasts its next breakpoints, the more the more have been passed. They are valid as long as
+// no process can have earlier ones. Most searches pass at most one, so the heap is only built for the second.
+void CauchyPoint::BroadcastNext(const LimitedMemory& memory, const VariableBounds& box, const double* x,
+                                int64_t passed) {
   constexpr int64_t kMostAtOnce = 4096;
   const int64_t pairs = memory.Pairs(), width = kRow + 2 * pairs;
   if (passed > 0 && !std::exchange(isHeap, true)) std::ranges::make_heap(ahead, IsLater());
@@ -88,7 +88,7 @@ void CauchyPoint::Find(const LimitedMemory& memory, const VariableBounds& box, c
   const bool isBounded = variables.AreAll(FindDirection(box, x, g));
   const auto count = static_cast<int64_t>(variables.Count({static_cast<double>(ahead.size())})[0]);
 
-  // The model along the path: its slope and its second derivative, which must stay positive.
+  // The quadratic model along the path: its slope and its second derivative, which must remain positive.
   p = variables.AddUp(2 * pairs + 1, [&](Variables::Piece piece, double* its) {
     const auto dot = [&](const double* a) {
       return hzvdot11(a + piece.begin, d.data() + piece.begin, piece.size);
@@ -108,7 +108,7 @@ void CauchyPoint::Find(const LimitedMemory& memory, const VariableBounds& box, c
 
   double time = 0, toMinimum = -slope / bend;
   for (int64_t passed = 0; passed < count; ++passed, next.pop_back()) {
-    if (next.empty()) TellNext(memory, box, x, passed);
+    if (next.empty()) BroadcastNext(memory, box, x, passed);
     const double *const its = next.back(), *const w = its + kRow;
     const double span = its[kTime] - time, step = its[kStep];
     if (toMinimum <= span) break;

@@ -1,5 +1,5 @@
-// The first half of an iteration: the first local minimiser of the quadratic model along the projected
-// steepest-descent path, which bends where a variable reaches its bound and stays there.
+// The first half of an L-BFGS-B iteration: the first local minimizer of the quadratic model along the
+// projected steepest-descent path, which bends where a variable reaches a bound.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@ namespace zolt {
 
 struct CauchyPoint {
   std::vector<double> z;
-  std::vector<char> isFree;  // the variables that the second half may move
+  std::vector<char> isFree;  // variables that the second half may change
   std::vector<double> c;     // W'(z - x)
 
   CauchyPoint(const Variables& itsVariables, std::int64_t count, std::int64_t pairs);
@@ -23,7 +23,7 @@ struct CauchyPoint {
     double time;
     std::int64_t variable;
   };
-  // What all processes are told of one: so many numbers, then its row of W.
+  // Layout of a broadcast breakpoint: these numbers, then its row of W.
   enum Told { kTime, kNumber, kStep, kDistance, kHasMore, kRow };
 
   struct IsLater {
@@ -34,7 +34,8 @@ struct CauchyPoint {
 
   bool FindDirection(const VariableBounds& box, const double* x, const double* g);
   Breakpoint TakeFirst();
-  void TellNext(const LimitedMemory& memory, const VariableBounds& box, const double* x, std::int64_t passed);
+  void BroadcastNext(const LimitedMemory& memory, const VariableBounds& box, const double* x,
+                     std::int64_t passed);
 
   const Variables& variables;
   std::vector<double> d;
@@ -42,7 +43,7 @@ struct CauchyPoint {
   std::vector<Breakpoint> ahead;
   bool isHeap = false;
   std::vector<double> told;
-  std::vector<const double*> next;  // of those that were told, the first one last
+  std::vector<const double*> next;  // received breakpoints, in reverse order
 };
 
 }  // namespace zolt

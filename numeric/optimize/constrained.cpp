@@ -41,8 +41,8 @@ double LargestOf(const Vector& v) {
   return largest;
 }
 
-// Goes from one set of constraints that hold as equations to the next, until none holds the function back
-// that would rather be left.
+// Active-set method: solves the problem with the active constraints as equations, and changes the set until
+// releasing no constraint would decrease the function.
 class ActiveSet {
  public:
   ActiveSet(const Vector& itsG, const Vector& itsH, const LinearConstraints& itsConstraints,
@@ -55,7 +55,7 @@ class ActiveSet {
   Vector Minimize() {
     const std::size_t mostSteps = 50 * (constraints.rows.size() + 2);
     for (std::size_t step = 0; step < mostSteps; ++step) {
-      CheckInterruption();  // with many constraints a step is long, too
+      CheckInterruption();  // steps are slow if there are many constraints
       Vector slope = TimesPacked(h, d), p;
       std::ranges::transform(slope, g, slope.begin(), std::plus());
       const Vector forces = Forces(slope, p);
@@ -77,13 +77,13 @@ class ActiveSet {
  private:
   static constexpr double kTiny = 1e-12, kRounding = 1e-14;
 
-  // Equations that follow from others say nothing new.
+  // Ignores equations that depend linearly on active ones.
   void Add(std::size_t row) {
     active.push_back(row);
     Vector products = Products();
     if (!FactorDefinite(products, active.size())) active.pop_back();
   }
-  Vector Products() const {  // of the active rows, in terms of H
+  Vector Products() const {  // of the active rows, with the metric of H
     Vector products;
     for (std::size_t i = 0; i < active.size(); ++i) {
       const Vector solved = Solve(factor, Row(i));
@@ -93,7 +93,7 @@ class ActiveSet {
   }
   const Vector& Row(std::size_t i) const { return constraints.rows[active[i]].a; }
 
-  // The step to the lowest point where the active rows stay as they are, and what holds each of them.
+  // The step to the minimum subject to the active rows, and the Lagrange multiplier of each.
   Vector Forces(const Vector& slope, Vector& p) {
     p = Solve(factor, slope);
     free = LargestOf(p);
@@ -114,16 +114,16 @@ class ActiveSet {
   }
 
   void Move(const Vector& p) {
-    double share = 1;
+    double fraction = 1;
     std::size_t blocking = constraints.rows.size();
     for (std::size_t i = constraints.equalities; i < constraints.rows.size(); ++i) {
       const auto& [a, b] = constraints.rows[i];
       const double fall = Times(a, p);
       if (fall >= -kTiny * LargestOf(a) * LargestOf(p) || std::ranges::count(active, i) > 0) continue;
       const double room = std::max(Times(a, x) + Times(a, d) - b, 0.0) / -fall;
-      if (room < share) share = room, blocking = i;
+      if (room < fraction) fraction = room, blocking = i;
     }
-    for (std::size_t i = 0; i < d.size(); ++i) d[i] += share * p[i];
+    for (std::size_t i = 0; i < d.size(); ++i) d[i] += fraction * p[i];
     if (blocking < constraints.rows.size()) Add(blocking);
   }
 
@@ -133,7 +133,7 @@ class ActiveSet {
   const Vector& x;
   Vector d;
   std::vector<std::size_t> active;
-  double free = 0;  // the length of a step without constraints
+  double free = 0;  // length of the step without constraints
 };
 
 }  // namespace
@@ -146,7 +146,8 @@ Vector MinimizeQuadratic(const Vector& g, const Vector& h, const LinearConstrain
   return d;
 }
 
-// With one more variable, the share of what is missing at x, the constraints hold there; then it falls to 0.
+// Adds a variable for the fraction of the constraint violation at x, so that the constraints hold initially;
+// then minimizes it to 0.
 std::optional<Vector> FindAllowed(const Vector& x, const LinearConstraints& constraints) {
   const std::size_t n = x.size();
   LinearConstraints wider = constraints;
@@ -162,7 +163,7 @@ std::optional<Vector> FindAllowed(const Vector& x, const LinearConstraints& cons
   wider.rows.back().a.back() = 1;
   Vector start = x, g(n + 1), h(PackedPlace(n + 1, 0));
   start.push_back(1);
-  g.back() = 1e6 * std::max(largest * largest, 1.0);  // dearer than any way
+  g.back() = 1e6 * std::max(largest * largest, 1.0);  // more important than any distance
   for (std::size_t i = 0; i <= n; ++i) h[PackedPlace(i, i)] = 1;
   const Vector d = MinimizeQuadratic(g, h, wider, start);
   if (1 + d.back() > 1e-9) return {};
@@ -178,7 +179,7 @@ bool ConstrainedSearch::IsActive(std::size_t row) const {
   return std::abs(Times(a, x) - b) <= 1e-8 * std::max(size, 1e-8);
 }
 
-// Solves for what holds the constraints, too, so that the function may be flat across them.
+// Solves for the Lagrange multipliers, too, so that the function may be flat across the constraints.
 Vector ConstrainedSearch::Inverse() const {
   const std::size_t n = x.size();
   std::vector<const Vector*> active;
@@ -213,12 +214,12 @@ Vector ConstrainedSearch::Inverse() const {
   return inverse;
 }
 
-// Goes a share of the way when the function is lower there, or hardly higher.
-bool ConstrainedSearch::Try(const Vector& d, double share, double slack) {
+// Moves by a fraction of the step if the function is lower there, or higher by at most `slack`.
+bool ConstrainedSearch::Try(const Vector& d, double fraction, double slack) {
   Vector next = x;
   for (std::size_t i = 0; i < x.size(); ++i) {
-    next[i] += share * d[i];
-    if (limits.lower.empty()) continue;  // else rounding may have led it out
+    next[i] += fraction * d[i];
+    if (limits.lower.empty()) continue;  // otherwise corrects rounding errors beyond a bound
     next[i] = std::max(limits.lower[i], std::min(next[i], limits.upper[i]));
   }
   std::optional<Values> found = function(next);
@@ -242,8 +243,8 @@ double ConstrainedSearch::OwnSize(std::size_t i) const {
   return std::max(std::abs(here.hessian[PackedPlace(i, i)]), leastSize);
 }
 
-// Adds a share of its own size to each own derivative, raised until all together are definite. False when
-// they never are.
+// Adds a ridge proportional to each diagonal element, and increases it until the matrix is positive definite.
+// Returns false if that is impossible.
 bool ConstrainedSearch::Raise(double& ridge, Vector& h) const {
   h = here.hessian;
   for (Vector factor; ridge <= kLargestRidge; ridge = std::max(kFactor * ridge, kLeastRidge)) {
@@ -256,8 +257,8 @@ bool ConstrainedSearch::Raise(double& ridge, Vector& h) const {
   return false;
 }
 
-// Adds to the second derivatives across constraints that hold, along which no step goes. False when the
-// others aren't definite, either.
+// Increases the second derivatives across active constraints, along which no step leads. Returns false if the
+// matrix isn't positive definite in the other directions, either.
 bool ConstrainedSearch::Stiffen(const std::vector<std::size_t>& held, double ridge, Vector& h) const {
   constexpr double kMost = 1e8, kMore = 100;
   for (double stiffness = 1; stiffness <= kMost && !held.empty(); stiffness *= kMore) {
@@ -279,7 +280,7 @@ bool ConstrainedSearch::Stiffen(const std::vector<std::size_t>& held, double rid
   return false;
 }
 
-// The way to the lowest point of the model of the function. The ridge is raised where that has none.
+// Computes the step to the minimum of the quadratic model. Increases the ridge if there is none.
 bool ConstrainedSearch::FindStep(double& ridge, Vector& h, Vector& d) const {
   const double wanted = ridge;
   if (!Raise(ridge, h)) return false;
@@ -293,15 +294,15 @@ bool ConstrainedSearch::FindStep(double& ridge, Vector& h, Vector& d) const {
   return true;
 }
 
-// In units that the own second derivative of each parameter sets.
+// Length relative to the second derivative of each parameter.
 double ConstrainedSearch::LengthOf(const Vector& way) const {
   double squares = 0;
   for (std::size_t i = 0; i < way.size(); ++i) squares += OwnSize(i) * way[i] * way[i];
   return std::sqrt(squares);
 }
 
-// Where the second derivatives leave a way open, most often all of its points are as good, and the smallest
-// of them is taken. From there the function may fall on, as it does from a saddle.
+// If the second derivatives vanish in some direction, usually all of its points are equally good, and the one
+// closest to 0 is chosen. The function may decrease further from there, as at a saddle point.
 bool ConstrainedSearch::LeaveSaddle() {
   Vector h, pull = x, down;
   double ridge = kOpen;
@@ -314,7 +315,7 @@ bool ConstrainedSearch::LeaveSaddle() {
   }
   Vector usual = x;
   for (std::size_t i = 0; i < x.size(); ++i) {
-    pull[i] = std::sqrt(OwnSize(i)) * static_cast<double>(i + 1);  // along no symmetry
+    pull[i] = std::sqrt(OwnSize(i)) * static_cast<double>(i + 1);  // avoids symmetric directions
     if (x[i] == 0) usual[i] = 1;
   }
   for (double far = kFar; far > kNear; far /= 4) {
@@ -325,10 +326,10 @@ bool ConstrainedSearch::LeaveSaddle() {
   return false;
 }
 
-// Along an open way a function without slope, such as a third power, may fall to one side all the same.
+// A function with zero slope and curvature, such as a cubic, may still decrease on one side.
 bool ConstrainedSearch::LeaveFlat(const Vector& h) {
   constexpr double kNoBend = 1e-6;
-  Vector pull;  // too weak for ways that aren't open
+  Vector pull;  // too weak to matter in other directions
   for (std::size_t i = 0; i < x.size(); ++i) {
     pull.push_back(kOpen * std::sqrt(OwnSize(i)) * static_cast<double>(i + 1));
   }
@@ -346,7 +347,8 @@ bool ConstrainedSearch::LeaveFlat(const Vector& h) {
   return false;
 }
 
-// Of values and second derivatives, by what the function is at the start. Where that is 0 its slopes tell.
+// The smallest significant size of values and second derivatives, relative to the function at the start, or
+// to its slopes if that is 0.
 double ConstrainedSearch::LeastSize() const {
   constexpr double kShare = 1e-12;
   double size = std::abs(here.value);
@@ -368,36 +370,36 @@ NewtonSearch::End ConstrainedSearch::Run(Vector start, Function itsFunction) {
     const bool hasStopped = end == NewtonSearch::kTooManySteps || end == NewtonSearch::kTooLate;
     if (hasStopped || !LeaveSaddle()) break;
     const NewtonSearch::End next = Descend();
-    if (before - here.value > kHardly * std::abs(before)) end = next;  // else nothing better was found
+    if (before - here.value > kHardly * std::abs(before)) end = next;  // otherwise no improvement was found
   }
   return end;
 }
 
 NewtonSearch::End ConstrainedSearch::Descend() {
   constexpr double kFirstRidge = 1e-4, kSmallRidge = 1e-3;
-  constexpr double kNoise = 1e-15;  // of the value
+  constexpr double kNoise = 1e-15;  // relative rounding error of values
   double ridge = 0, lastGain = std::numeric_limits<double>::infinity();
   bool isFreshRidge = true;
   while (std::ssize(steps) <= limits.mostSteps && evaluations < limits.mostEvaluations) {
-    // The more the model has been wrong, the less far it is trusted.
+    // The worse the model's predictions, the smaller its trust region.
     Vector h, d;
     if (!FindStep(ridge, h, d)) return NewtonSearch::kNoBottom;
     const double gain = -Times(here.gradient, d) - Times(d, TimesPacked(h, d)) / 2;
     const double size = std::max(std::abs(here.value), leastSize);
     const bool hasSettled = gain <= limits.gradient * size;
     if (hasSettled && ridge > kSmallRidge && !std::exchange(isFreshRidge, true)) {
-      ridge = 0;  // it was needed further up
+      ridge = 0;  // the ridge was needed in a different region
       continue;
     }
     const bool isNear = hasSettled && ridge <= kSmallRidge;
-    // Near a minimum each step gains far less than the one before. Else the function falls for ever, though
-    // hardly any more.
+    // Near a minimum each step improves the value much less than the previous one. Otherwise the function
+    // decreases forever, though slowly.
     const bool fallsOn = gain > lastGain / 10 && gain > 100 * kNoise * size;
     const auto endNear = fallsOn ? NewtonSearch::kNoBottom : NewtonSearch::kGradientConverged;
     if (!(gain > kNoise * size)) return isNear ? NewtonSearch::kGradientConverged : NewtonSearch::kNoBottom;
     if (!Try(d)) {
       if (isTooLate) return NewtonSearch::kTooLate;
-      if (isNear) return endNear;  // nothing is left but rounding
+      if (isNear) return endNear;  // only rounding errors remain
       ridge = std::max(kFactor * ridge, kFirstRidge);
       continue;
     }

@@ -1,5 +1,5 @@
-// Minimises a smooth function by its first and second derivatives, where linear constraints hold: at the
-// result to the last digits, and at every point on the way.
+// Minimizes a smooth function subject to linear constraints by Newton's method with second derivatives. The
+// constraints hold with full precision at every point.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-// a'x = b for the first of them, a'x >= b for the others.
+// a'x = b for the first `equalities` rows, a'x >= b for the others.
 struct LinearConstraints {
   struct Row {
     std::vector<double> a;
@@ -23,13 +23,13 @@ struct LinearConstraints {
   std::size_t equalities = 0;
 };
 
-// Minimises g'd + d'Hd/2 for a definite matrix H, given as a packed triangle, where the constraints hold for
-// x + d. They do for x. `held` gets the places of those that keep it from falling further.
+// Quadratic programming: minimizes g'd + d'Hd/2 for a positive definite matrix H, given as a packed triangle,
+// so that x + d satisfies the constraints, as x does. `held` returns the indices of the active constraints.
 std::vector<double> MinimizeQuadratic(const std::vector<double>& g, const std::vector<double>& h,
                                       const LinearConstraints& constraints, const std::vector<double>& x,
                                       std::vector<std::size_t>* held = nullptr);
 
-// The nearest point where the constraints hold. Nothing when there is none.
+// The nearest point that satisfies the constraints. Empty if there is none.
 std::optional<std::vector<double>> FindAllowed(const std::vector<double>& x,
                                                const LinearConstraints& constraints);
 
@@ -37,9 +37,9 @@ class ConstrainedSearch {
  public:
   struct Values {
     double value;
-    std::vector<double> gradient, hessian;  // packed
+    std::vector<double> gradient, hessian;  // packed lower triangle
   };
-  // Nothing ends the search. A missing value means that the function has none there.
+  // An empty result ends the search. A missing value means that the function is undefined at x.
   using Function = std::function<std::optional<Values>(const std::vector<double>& x)>;
 
   ConstrainedSearch(LinearConstraints itsConstraints, NewtonSearch::Limits itsLimits)
@@ -50,24 +50,25 @@ class ConstrainedSearch {
   const std::vector<double>& Best() const { return x; }
   const Values& AtBest() const { return here; }
   const std::vector<NewtonSearch::Step>& Steps() const { return steps; }
-  // Whether a constraint keeps the function from falling further.
+  // Whether the constraint prevents a further decrease of the function.
   bool IsActive(std::size_t row) const;
-  // The inverse of the second derivatives as far as the constraints leave room, packed. Empty when there is
-  // none.
+  // The packed inverse of the second derivatives within the constraints. Empty if it doesn't exist.
   std::vector<double> Inverse() const;
 
  private:
-  // A ridge that changes by small factors follows narrow valleys, where there is often a saddle nearby.
+  // The ridge changes by small factors, to follow narrow valleys, where saddle points are often close.
   static constexpr double kLeastRidge = 1e-6, kLargestRidge = 1e15, kFactor = 4;
-  static constexpr double kHardly = 1e-6;  // of a value: a difference that doesn't count
-  static constexpr double kOpen = 1e-12;   // of a second derivative: a ridge that holds open ways alone
-  static constexpr double kFar = 0.1, kNear = 1e-4;  // of the parameters: how far to look for a way down
+  static constexpr double kHardly = 1e-6;  // relative difference of values that is insignificant
+  // Relative to second derivatives: a ridge that affects only flat directions.
+  static constexpr double kOpen = 1e-12;
+  // Relative to the parameters: distances at which a descent direction is searched for.
+  static constexpr double kFar = 0.1, kNear = 1e-4;
 
   NewtonSearch::End Descend();
   bool LeaveSaddle();
   bool LeaveFlat(const std::vector<double>& h);
   double LengthOf(const std::vector<double>& way) const;
-  bool Try(const std::vector<double>& d, double share = 1, double slack = 0);
+  bool Try(const std::vector<double>& d, double fraction = 1, double slack = 0);
   double LeastSize() const;
   double OwnSize(std::size_t i) const;
   bool Raise(double& ridge, std::vector<double>& h) const;

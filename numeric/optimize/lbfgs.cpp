@@ -24,7 +24,7 @@ namespace {
 constexpr int kMaxRestarts = 100;
 constexpr int kMaxTrials = 20;
 
-// Adds the time until the end of its scope.
+// Adds the elapsed time at the end of its scope.
 class Stopwatch {
  public:
   explicit Stopwatch(double& sum) : seconds(sum) {}
@@ -74,7 +74,7 @@ class LbfgsRun {
 
   enum class Search { Accepted, Failed, FunctionFailed };
 
-  // False when the caller's function failed.
+  // Returns false if the caller's function has failed.
   bool Begin();
   int32_t Run();
   void FindCauchyPoint();
@@ -104,7 +104,7 @@ class LbfgsRun {
   LbfgsState& s;
   const Variables variables;
   const VariableBounds box;
-  const bool isConstrained, isBoxed;  // some bound, and all of them
+  const bool isConstrained, isBoxed;  // whether there are any bounds, and whether all variables have both
   LimitedMemory memory;
   CauchyPoint cauchy;
   FreeSet set;
@@ -112,9 +112,9 @@ class LbfgsRun {
   bool hasNewPair = false;
   bool restarted = false;
   int64_t active = 0;
-  int64_t evaluations = 0;  // without those of searches that led nowhere
+  int64_t evaluations = 0;  // without those of unsuccessful searches
 
-  std::vector<double> d, oldX, oldG;  // the search's direction and start
+  std::vector<double> d, oldX, oldG;  // direction and start of the line search
   double oldF = 0;
   double step = 0, slope = 0, oldSlope = 0;
 };
@@ -183,7 +183,7 @@ LbfgsRun::Pass LbfgsRun::Iterate() {
   if (s.iter >= LimitOf(s.maxIter)) return End(kLbfgsIterationLimit);
   if (s.projGradNorm <= s.pgtol) return End(kLbfgsGradientConverged);
   const double scale = std::max({std::abs(oldF), std::abs(*s.f), 1.0});
-  // Without a tolerance too, a value that stays the same ends the run: nothing else would.
+  // Even without a tolerance, a constant value ends the run, since nothing else would.
   if (oldF - *s.f <= s.factr * kRounding * scale) return End(kLbfgsValueConverged);
   Learn();
   return Pass::GoesOn;
@@ -194,7 +194,7 @@ void LbfgsRun::FindCauchyPoint() {
   cauchy.Find(memory, box, s.x, s.g);
 }
 
-// The minimiser of the quadratic model, in cauchy.z. False when the model has become useless.
+// The minimizer of the quadratic model, stored in cauchy.z. Returns false if the model is invalid.
 bool LbfgsRun::FindTarget() {
   if (isConstrained || memory.Pairs() == 0) {
     FindCauchyPoint();
@@ -215,7 +215,7 @@ bool LbfgsRun::FindTarget() {
   return true;
 }
 
-// Rounding must not carry a variable over its bound.
+// Corrects rounding errors beyond the bounds.
 void LbfgsRun::KeepInBox(double* point) const {
   if (!isConstrained) return;
   for (int64_t i = 0; i < s.n; ++i) point[i] = box.Clamp(i, point[i]);
@@ -229,7 +229,7 @@ LbfgsRun::Search LbfgsRun::SearchLine() {
   oldF = *s.f;
   oldSlope = variables.Dot(s.g, d.data());
 
-  // Nothing is known of the function's scale yet, unless the bounds tell it.
+  // The scale of the function isn't known yet, unless all variables have bounds.
   const double first = memory.Pairs() == 0 && !isBoxed ? 1 / std::sqrt(variables.Dot(d.data(), d.data())) : 1;
   LineSearch search({0, oldF, oldSlope}, first, LargestStep());
   if (!search.CanStart()) return Search::Failed;
@@ -288,7 +288,7 @@ void LbfgsRun::Learn() {
   hasNewPair = memory.Pairs() > 0;
 }
 
-// The largest component, where a variable can follow it: as far as its bound is away at most.
+// The largest component of the gradient, limited by the distance of the variable to its bound.
 double LbfgsRun::ProjectedGradient() const {
   double largest = 0;
   for (int64_t i = 0; i < s.n; ++i) {

@@ -9,12 +9,12 @@ namespace zolt {
 namespace {
 
 constexpr double kSmallestStep = kRootOfRounding;
-constexpr double kDecrease = 0.001;  // of what the first slope promises
-constexpr double kFlattening = 0.9;  // of the first slope
-constexpr double kNarrow = 0.1;      // relative width at which an interval is given up
+constexpr double kDecrease = 0.001;  // sufficient decrease relative to the initial slope
+constexpr double kFlattening = 0.9;  // relative to the initial slope
+constexpr double kNarrow = 0.1;      // relative width at which the interval is abandoned
 constexpr double kShrink = 0.66;
 
-// How far from one trial to another the cubic through both has its minimum, NaN when it has none.
+// Relative distance from one trial to the minimum of the cubic through both; NaN if there is none.
 double CubicRatio(const Trial& from, const Trial& to) {
   const double theta = 3 * (from.value - to.value) / (to.step - from.step) + from.slope + to.slope;
   const double scale = std::max({std::abs(theta), std::abs(from.slope), std::abs(to.slope)});
@@ -27,7 +27,7 @@ double StepAt(const Trial& from, const Trial& to, double ratio) {
   return from.step + ratio * (to.step - from.step);
 }
 
-// Adds a line to the function.
+// Adds a linear function.
 void Tilt(Trial& trial, double slope) {
   trial.value += trial.step * slope;
   trial.slope += slope;
@@ -35,7 +35,7 @@ void Tilt(Trial& trial, double slope) {
 
 }  // namespace
 
-// Where the first gradient is huge, even a step of unit length may have to be shortened a lot.
+// If the initial gradient is huge, even a step of length 1 may have to be shortened considerably.
 LineSearch::LineSearch(const Trial& start, double firstStep, double largestStep)
     : origin(start),
       best(start),
@@ -60,7 +60,7 @@ bool LineSearch::Examine(double value, double slope) {
   return step == trial.step;
 }
 
-// The function ends before this step: nothing beyond the next one is tried any more.
+// The function is undefined at this step: limits all further steps.
 void LineSearch::Shorten() {
   const bool isBeyond = step > best.step;
   step = best.step + 0.1 * (step - best.step);
@@ -80,12 +80,13 @@ bool LineSearch::IsGoodEnough(const Trial& trial, double limit) const {
 }
 
 void LineSearch::FindNextStep(const Trial& trial, double limit) {
-  // Until the function has passed a minimum low enough, it is taken without the line that it must stay under.
+  // Until a sufficiently low minimum has been passed, the search uses the function minus the line of
+  // sufficient decrease.
   const double tilt = !passedMinimum && trial.value <= best.value && trial.value > limit ? decrease : 0;
   Trial latest = trial;
   for (Trial* each : {&best, &other, &latest}) Tilt(*each, -tilt);
   CubicStepArgs args{bracketed, 0, &stepMax, &stepMin, &best, &other, &latest};
-  (void)ComputeNextStepFromCubic(&args);  // without a step the safeguards below find one
+  (void)ComputeNextStepFromCubic(&args);  // without a result, the safeguards below choose a step
   for (Trial* each : {&best, &other}) Tilt(*each, tilt);
   step = args.newStep;
   bracketed = args.bracketed != 0;

@@ -1,8 +1,8 @@
-// The search along a direction for a step that lowers a function enough and flattens its slope: the strong
-// Wolfe conditions, after Moré and Thuente (ACM Transactions on Mathematical Software 20, 1994).
+// Line search for a step that satisfies the strong Wolfe conditions, after Moré and Thuente (ACM Transactions
+// on Mathematical Software 20, 1994).
 //
-// It departs from the published search: a trial that is lower and flatter than the best one ends the search
-// unless a better step lies in the interval, and the step routine is bounded by the whole search's bounds.
+// Differences to the published algorithm: a trial that is lower and flatter than the best one ends the search
+// unless the interval contains a better step, and the step function uses the bounds of the whole search.
 #pragma once
 
 #include <cmath>
@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-// The function at a step along the direction, and its derivative along it.
+// The function value at a step along the direction, and the directional derivative.
 struct Trial {
   double step = 0;
   double value = 0;
@@ -20,7 +20,7 @@ struct Trial {
 };
 
 struct CubicStepArgs {
-  std::int32_t bracketed;  // a minimiser lies between `best` and `other`
+  std::int32_t bracketed;  // whether there is a minimum between `best` and `other`
   double newStep;
   const double *stepMax, *stepMin;
   Trial* best;         // the lowest so far
@@ -30,16 +30,17 @@ struct CubicStepArgs {
 
 class LineSearch {
  public:
-  // `start` is the trial of step 0.
+  // `start` is the trial at step 0.
   LineSearch(const Trial& start, double firstStep, double largestStep);
 
-  // False when the function has no value there, or the direction doesn't lead down or leaves no room.
+  // False if the function is undefined at the start, the direction doesn't descend, or the bounds leave no
+  // space.
   bool CanStart() const {
     return std::isfinite(origin.value) && origin.slope < 0 && step > 0 && stepMax >= stepMin;
   }
   double Step() const { return step; }
 
-  // Takes the function at Step(). True when that trial is accepted; otherwise Step() is the next one.
+  // Evaluates the trial at Step(). Returns true if it is accepted; otherwise Step() is the next trial.
   bool Examine(double value, double slope);
 
  private:
@@ -48,16 +49,16 @@ class LineSearch {
   void FindNextStep(const Trial& trial, double limit);
 
   Trial origin, best, other;
-  double decrease;  // the slope that the function must stay under
+  double decrease;  // slope of the line of sufficient decrease
   double stepMin, stepMax, step;
   bool bracketed = false;
-  double intervalMin = 0, intervalMax = 0;  // while bracketed
+  double intervalMin = 0, intervalMax = 0;  // valid if bracketed
   double width, previousWidth;
   bool passedMinimum = false;
 };
 
 }  // namespace zolt
 
-// The next step from cubic and quadratic models of the function, and the new ends of the interval. Returns 1
-// and changes nothing when no step can be formed.
+// Computes the next step from cubic and quadratic interpolation, and updates the ends of the interval.
+// Returns 1 without changes if no step can be computed.
 ZOLT_EXPORT std::int32_t ComputeNextStepFromCubic(zolt::CubicStepArgs* args);

@@ -13,7 +13,7 @@ namespace zolt {
 namespace {
 
 constexpr double kFirstRidge = 1e-3, kLargestRidge = 1e12;
-constexpr double kNoise = 1e-14;  // of the value
+constexpr double kNoise = 1e-14;  // relative rounding error of values
 
 }  // namespace
 
@@ -31,7 +31,7 @@ double NewtonSearch::SquareOfStep() const {
   return sum;
 }
 
-// At a bound that the function would like to pass.
+// Whether the variable is at a bound beyond which the function would decrease.
 bool NewtonSearch::IsFixed(std::size_t i) const {
   const bool isLow = !limits.lower.empty() && best[i] <= limits.lower[i] && bestGradient[i] > 0;
   const bool isHigh = !limits.upper.empty() && best[i] >= limits.upper[i] && bestGradient[i] < 0;
@@ -46,7 +46,7 @@ void NewtonSearch::Tell(double value, std::span<const double> gradient, std::spa
   const bool hasAll = !IsMissing(value) && std::ranges::none_of(gradient, IsMissing);
   if (!hasAll || value > bestValue + slack) {
     if (isFirst) return Stop(kNoValue);
-    if (isLast) return Stop(kGradientConverged);  // nothing is left but rounding
+    if (isLast) return Stop(kGradientConverged);  // only rounding errors remain
     return TurnDown();
   }
   const double change = isFirst ? kMissing : bestValue - value;
@@ -70,21 +70,22 @@ void NewtonSearch::Tell(double value, std::span<const double> gradient, std::spa
   if (!IsRunning() || number < limits.fewestSteps) return;
   const double size = std::max(std::abs(value), std::numeric_limits<double>::min());
   const bool isDone = ridge == 0 && gain <= limits.gradient * size;
-  if (FallsForEver(isDone ? 1e-1 : 1e-12)) {
+  if (DivergesToInfinity(isDone ? 1e-1 : 1e-12)) {
     Stop(kNoBottom);
   } else if (isDone && gain <= kNoise * size) {
     best = trial;
     Stop(kGradientConverged);
   } else if (isDone) {
-    isLast = true;  // the step is taken all the same: it squares what is left of the error
+    isLast = true;  // takes one more step, which squares the remaining error
   } else if (!isFirst && change <= limits.value * size) {
     Stop(kValueConverged);
   }
 }
 
-// Towards a bottom steps become ever shorter. Without one they don't, while there is less and less to gain.
-bool NewtonSearch::FallsForEver(double share) const {
-  return lastLength > 0 && length > lastLength / 4 && gain < share * length;
+// Near a minimum steps become shorter and shorter. If there is none they don't, while the possible gain
+// decreases.
+bool NewtonSearch::DivergesToInfinity(double fraction) const {
+  return lastLength > 0 && length > lastLength / 4 && gain < fraction * length;
 }
 
 void NewtonSearch::TurnDown() {
@@ -114,10 +115,10 @@ void NewtonSearch::FindStep() {
   }
 }
 
-// The step of those that aren't held, which goes with the steps of the others.
+// Computes the step of the variables that aren't held, given the steps of those that are.
 bool NewtonSearch::SolveForStep(const HeldSteps& held) {
   const std::size_t n = best.size();
-  // Of a diagonal element that the ridge is a share of.
+  // The smallest diagonal element to which the ridge is relative.
   const auto leastSize = [this](std::size_t place) {
     const double first = std::abs(firstHessian[place]);
     return 1e-13 * (first > 0 ? first : 1);
@@ -125,7 +126,7 @@ bool NewtonSearch::SolveForStep(const HeldSteps& held) {
   const auto placeOf = [this](std::size_t i, std::size_t k) {
     return shape.Place(static_cast<std::int64_t>(i), static_cast<std::int64_t>(k));
   };
-  // With those that it has second derivatives by.
+  // Visits the variables with which it has second derivatives.
   const auto forOthers = [this, n](std::size_t i, auto visit) {
     for (std::size_t k = 0; k < n; ++k) {
       if (k != i && !shape.AreApart(static_cast<std::int64_t>(i), static_cast<std::int64_t>(k))) visit(k);
@@ -156,7 +157,8 @@ bool NewtonSearch::SolveForStep(const HeldSteps& held) {
   return true;
 }
 
-// No step goes further than most of the way down to a bound, or up to another one. Tells whether some would.
+// Limits each step towards a bound to most of the distance, or to the bound if it has been close before.
+// Returns whether any step was limited.
 bool NewtonSearch::HoldAtBounds(HeldSteps& held) const {
   constexpr double kMostOfIt = 0.9;
   bool holdsMore = false;

@@ -1,5 +1,5 @@
-// Minimises a smooth function by its first and second derivatives. The search asks where it wants to know
-// them, so that many searches can share a pass over the data:
+// Newton's method for minimizing a smooth function with its first and second derivatives. The search requests
+// evaluations from the caller, so that many searches can fraction a pass over the data:
 //
 //   NewtonSearch search(start, limits);
 //   while (search.IsRunning()) {
@@ -7,7 +7,7 @@
 //     search.Tell(value, gradient, hessian);
 //   }
 //
-// Where the function isn't convex, or grows along a step, the step turns towards the steepest descent.
+// If the function isn't convex, or increases along a step, the step is turned towards the steepest descent.
 #pragma once
 
 #include <cstdint>
@@ -22,37 +22,39 @@ namespace zolt {
 
 class NewtonSearch {
  public:
-  // How a search has ended; codes as other modules know them.
+  // The reason for the end of a search; the codes are also used by other modules.
   enum End : std::int32_t {
     kGradientConverged = 6,
     kValueConverged = 5,
     kRunning = 1234567,
-    kNoValue = -1,       // at the start
-    kNoBottom = -5,      // the function falls for ever, or no step lowers it though the gradient isn't small
-    kTooManySteps = -8,  // or evaluations
+    kNoValue = -1,  // undefined at the start
+    // The function decreases forever, or no step decreases it although the gradient isn't small.
+    kNoBottom = -5,
+    kTooManySteps = -8,  // or too many evaluations
     kTooLate = -9
   };
   struct Limits {
-    double gradient = 1e-8;  // of what a step may still gain, in the value
-    double value = 0;        // of what the last step has gained, in the value
+    double gradient = 1e-8;  // tolerance of the possible gain of a step, relative to the value
+    double value = 0;        // tolerance of the last gain, relative to the value
     std::int32_t fewestSteps = 0;
     std::int32_t mostSteps = 50;
     std::int32_t mostEvaluations = 500;
-    std::vector<double> lower{}, upper{};  // of the variables; none without
+    std::vector<double> lower{}, upper{};  // bounds of the variables; empty without bounds
   };
-  // What was known when a step had been taken.
+  // The state after a step.
   struct Step {
     std::int32_t number;
-    std::int32_t evaluations;  // since the last one
+    std::int32_t evaluations;  // since the last step
     double value, change, gradient;
   };
 
-  // `itsShape` is that of the second derivatives. Variables that are apart come first.
+  // `itsShape` is the shape of the second derivatives. Variables that are apart must come first.
   NewtonSearch(std::vector<double> start, Limits itsLimits, const PackedShape& itsShape = {});
 
   bool IsRunning() const { return end == kRunning; }
   const std::vector<double>& Point() const { return trial; }
-  // The second derivatives are packed. A missing value means that the function has none there.
+  // Passes the function at Point(). `hessian` is packed. A missing value means that the function is undefined
+  // there.
   void Tell(double value, std::span<const double> gradient, std::span<const double> hessian);
   void Stop(End why) { end = why; }
 
@@ -60,20 +62,20 @@ class NewtonSearch {
   bool HasConverged() const { return IsConverged(end); }
   static bool IsConverged(End end) { return end >= 0 && end != kRunning; }
   const std::vector<Step>& Steps() const { return steps; }
-  // The best point so far, and what is known there.
+  // The best point so far, and the function there.
   const std::vector<double>& Best() const { return best; }
   double Value() const { return bestValue; }
   const std::vector<double>& Hessian() const { return bestHessian; }
 
  private:
-  using HeldSteps = std::vector<std::optional<double>>;  // of variables that bounds hold
+  using HeldSteps = std::vector<std::optional<double>>;  // steps of variables limited by bounds
 
   bool IsFixed(std::size_t i) const;
   void FindStep();
   bool SolveForStep(const HeldSteps& held);
   bool HoldAtBounds(HeldSteps& held) const;
   void TurnDown();
-  bool FallsForEver(double share) const;
+  bool DivergesToInfinity(double fraction) const;
 
   double SquareOfStep() const;
 
@@ -83,9 +85,9 @@ class NewtonSearch {
   std::vector<double> trial, best, bestGradient, bestHessian, step;
   double bestValue = std::numeric_limits<double>::infinity();
   double ridge = 0;
-  double gain = 0;  // that the step promises, in the value
+  double gain = 0;  // predicted decrease, relative to the value
   std::vector<double> firstHessian;
-  double length = 0, lastLength = 0;  // squares of the last steps' lengths, as the first one measures them
+  double length = 0, lastLength = 0;  // squared lengths of the last steps, in the metric of the first Hessian
   bool isLast = false;
   std::int32_t evaluations = 0, sinceStep = 0;
   std::vector<Step> steps;

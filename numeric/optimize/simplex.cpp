@@ -18,7 +18,7 @@ bool SimplexSearch::Evaluate(Corner& corner) {
   return true;
 }
 
-// A corner for each variable around the best one.
+// Creates a new simplex around the best corner, with a corner for each variable.
 bool SimplexSearch::Surround() {
   corners.resize(1);
   for (std::size_t i = 0; i < corners.front().x.size(); ++i) {
@@ -33,7 +33,7 @@ bool SimplexSearch::Surround() {
   return true;
 }
 
-// From the middle of all corners but the worst one, seen from there.
+// A point on the line from the worst corner through the centroid of the other corners.
 SimplexSearch::Corner SimplexSearch::Along(double factor) const {
   const std::size_t n = corners.size() - 1;
   Corner corner{std::vector<double>(n), 0};
@@ -101,7 +101,7 @@ NewtonSearch::End SimplexSearch::Run(std::vector<double> start) {
   Report();
   if (corners.front().x.empty()) return NewtonSearch::kValueConverged;
   if (!Surround()) return NewtonSearch::kTooLate;
-  // A flat simplex may have lost a direction: it has arrived when a new one finds nothing better.
+  // A flat simplex may have lost a dimension: the search ends only if a new one finds nothing better.
   for (double arrived = std::numeric_limits<double>::infinity();;) {
     if (std::cmp_greater(steps.size(), limits.mostSteps) || evaluations >= limits.mostEvaluations) {
       return NewtonSearch::kTooManySteps;

@@ -1,6 +1,5 @@
-// Minimises a function that has no derivatives: a simplex of points turns, grows and shrinks towards lower
-// values (Nelder and Mead), by steps that suit the number of variables (Gao and Han, Computational
-// Optimization and Applications 51, 2012).
+// Derivative-free minimization with the Nelder-Mead simplex method, with step factors adapted to the number
+// of variables (Gao and Han, Computational Optimization and Applications 51, 2012).
 #pragma once
 
 #include <cstdint>
@@ -13,10 +12,10 @@ namespace zolt {
 
 class SimplexSearch {
  public:
-  // Nothing ends the search. A missing value means that the function has none there.
+  // Returning false ends the search. A missing value means that the function is undefined there.
   using Function = std::function<bool(const std::vector<double>& x, double& value)>;
 
-  // `limits.value` is how far the values of the simplex may differ at the end, relative to them.
+  // `limits.value` is the tolerance of the differences between the simplex's values, relative to them.
   SimplexSearch(NewtonSearch::Limits itsLimits, Function itsFunction)
       : limits(std::move(itsLimits)), function(std::move(itsFunction)) {}
 

@@ -56,7 +56,7 @@ void Subspace::MakeNewRowsAndColsOfBlocksOfK(const LimitedMemory& memory, const 
 }
 
 void Subspace::ModifyTheBlocksOfK(const LimitedMemory& memory, const FreeSet& set, int64_t olderPairs) {
-  // What the free variables gain by the change; the bound ones lose it.
+  // The contribution of changed variables: free ones gain it and bound ones lose it.
   const int64_t count = 2 * PackedRow(olderPairs) + olderPairs * olderPairs;
   const std::vector<double> gains = variables.AddUp(count, [&](Variables::Piece piece, double* its) {
     const VariableList::Part entered = set.entered.In(piece), left = set.left.In(piece);
@@ -118,7 +118,7 @@ void Subspace::Minimise(const LimitedMemory& memory, const FreeSet& set, const V
     }
   });
 
-  // The direction to the minimiser.
+  // The direction to the minimizer.
   const Block2Record record{pairs, pairs, K11.data(), K12.data(), K22.data(), 0};
   Block2SymmetricSolve(&record, work.data());
   for (const Variables::Piece piece : variables.pieces) {
@@ -138,7 +138,7 @@ void Subspace::Move(const FreeSet& set, const VariableBounds& box, double* z) co
     int64_t blocking = -1;
   };
   const double* const r = direction.data();
-  std::vector<Limit> limits;  // of the pieces
+  std::vector<Limit> limits;  // of the chunks
   double least = 1;
   for (const Variables::Piece piece : variables.pieces) {
     const VariableList::Part free = set.free.In(piece);

@@ -1,5 +1,5 @@
-// The second half of an iteration: the quadratic model is minimised over the variables that are free at the
-// Cauchy point.
+// The second half of an L-BFGS-B iteration: minimizes the quadratic model over the variables that are free at
+// the Cauchy point.
 #pragma once
 
 #include <cstdint>
@@ -17,20 +17,20 @@ struct Block2Record {
   double* A11;  // packed
   double* A12;  // size2 rows of size1
   double* A22;  // packed
-  double eps;   // smallest pivot, relative to the diagonal
+  double eps;   // smallest pivot relative to the diagonal
 };
 
 class Subspace {
  public:
   Subspace(const Variables& itsVariables, std::int64_t count, std::int64_t pairs);
 
-  // Follows the memory and the free set. Called in every iteration that has pairs, whether or not a variable
-  // is free: the sums are not formed anew.
+  // Updates the sums for changes of the memory and the free set. Must be called in every iteration with
+  // pairs, even without free variables, because the sums are updated incrementally.
   void Follow(const LimitedMemory& memory, const FreeSet& set, bool hasNewPair);
-  // Factors K unless it is still factored. False when it is singular.
+  // Factorizes K unless its factors are valid. Returns false if it is singular.
   bool Factor(const LimitedMemory& memory);
 
-  // Moves the free variables from the Cauchy point z to the minimiser of the model, or as far towards it as
+  // Moves the free variables from the Cauchy point z to the minimizer of the model, or as far towards it as
   // the bounds allow. `c` is W'(z - x).
   void Minimise(const LimitedMemory& memory, const FreeSet& set, const VariableBounds& box, const double* x,
                 const double* g, const double* c, double* z);
@@ -38,13 +38,13 @@ class Subspace {
  private:
   void MakeNewRowsAndColsOfBlocksOfK(const LimitedMemory& memory, const FreeSet& set);
   void ModifyTheBlocksOfK(const LimitedMemory& memory, const FreeSet& set, std::int64_t olderPairs);
-  // From z along `direction`, which is one over the free variables.
+  // Moves z along `direction`, which has an element for each free variable.
   void Move(const FreeSet& set, const VariableBounds& box, double* z) const;
 
   const Variables& variables;
   std::int64_t m;
-  // Over free variables y'y, over bound ones s's, packed; and s'y over bound ones below the diagonal, over
-  // free ones on and above it.
+  // Packed sums y'y over free and s's over bound variables; s'y over bound variables below the diagonal and
+  // over free ones on and above it.
   std::vector<double> N11, N22, N21;
   std::vector<double> K11, K12, K22;
   bool isFactored = false;
@@ -53,7 +53,7 @@ class Subspace {
 
 }  // namespace zolt
 
-// Factors K in place; 1 when a pivot is too small.
+// Factorizes K in place; returns 1 if a pivot is too small.
 ZOLT_EXPORT std::int32_t Block2SymmetricFactor(zolt::Block2Record* record);
 // Replaces w by the solution of K v = w, with the factors. Returns 0.
 ZOLT_EXPORT std::int32_t Block2SymmetricSolve(const zolt::Block2Record* record, double* w);

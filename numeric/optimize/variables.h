@@ -1,6 +1,6 @@
-// Where the variables of a minimisation lie. Several processes may have some each, which follow each other:
-// all of them take the same steps then, and tell each other their sums. These are made piece by piece, so
-// they don't depend on who has the pieces.
+// Distribution of the variables of a minimization. Several processes may have a range of the variables each:
+// then all of them take the same steps and exchange their sums. Sums are computed by chunk, so they don't
+// depend on the distribution.
 #pragma once
 
 #include <cstdint>
@@ -12,10 +12,10 @@ namespace zolt {
 
 struct Variables {
   struct Piece {
-    std::int64_t begin, size;  // among those of this process
+    std::int64_t begin, size;  // within this process
   };
 
-  // `find(piece, its)` tells what a piece adds to each of so many sums.
+  // Sums up vectors of length `count`, where find(piece, its) computes the contribution of a chunk.
   template <typename Find>
   std::vector<double> AddUp(std::int64_t count, Find find) const {
     const auto width = static_cast<std::size_t>(count);
@@ -23,17 +23,16 @@ struct Variables {
     for (std::size_t i = 0; i < pieces.size(); ++i) find(pieces[i], terms.data() + i * width);
     return AddUpRows(std::move(terms), width);
   }
-  // Of whole numbers, whose order doesn't matter.
+  // Sums up integers, for which the order doesn't matter.
   std::vector<double> Count(const std::vector<double>& mine) const { return AddUpRows(mine, mine.size()); }
   double Dot(const double* a, const double* b) const;
-  // NaN where one of them is.
+  // The minimum over all processes; NaN if any of them is NaN.
   double Least(double mine) const;
   bool AreAll(bool mine) const { return Least(mine) == 1; }
 
   std::vector<Piece> pieces;
-  std::int64_t first = 0;  // the number of the first one here, among all
-  // Replaces numbers by those of all processes, one after the other. It may throw. Empty for one that is
-  // alone.
+  std::int64_t first = 0;  // global number of the first variable of this process
+  // Replaces numbers by the concatenated ones of all processes. May throw. Empty for a single process.
   std::function<void(std::vector<double>& numbers)> gather{};
 
  private:

@@ -1,5 +1,5 @@
-// Beta variates and the ratios made of them: a switching method when both parameters are below 1, Cheng's
-// algorithms BB and BC otherwise, closed forms where one is 1.
+// Beta variates and ratios derived from them: a switching method if both parameters are below 1, otherwise
+// Cheng's algorithms BB and BC; closed forms if a parameter is 1.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -11,15 +11,15 @@
 namespace zolt {
 namespace {
 
-// A beta variate with its distance from 1, which can be far below the precision of the variate.
-struct Share {
+// A beta variate and its distance from 1, which may be much smaller than the precision of the variate.
+struct Fraction {
   double x;
   double rest;
 
-  Share Reversed() const { return {rest, x}; }
+  Fraction Reversed() const { return {rest, x}; }
 };
 
-Share DrawSwitching(ZrandStream& stream, const BetaSetup& setup) {
+Fraction DrawSwitching(ZrandStream& stream, const BetaSetup& setup) {
   const double t = setup.split;
   const double toOne = setup.splitRest;
   for (Attempts attempts;; attempts.Spend()) {
@@ -38,8 +38,8 @@ Share DrawSwitching(ZrandStream& stream, const BetaSetup& setup) {
   }
 }
 
-// The share of the smaller parameter.
-Share DrawBB(ZrandStream& stream, const BetaSetup& setup) {
+// The fraction of the smaller parameter.
+Fraction DrawBB(ZrandStream& stream, const BetaSetup& setup) {
   for (Attempts attempts;; attempts.Spend()) {
     const double u1 = Uniform(stream);
     const double u2 = Uniform(stream);
@@ -57,8 +57,8 @@ Share DrawBB(ZrandStream& stream, const BetaSetup& setup) {
   }
 }
 
-// The share of the larger parameter.
-Share DrawBC(ZrandStream& stream, const BetaSetup& setup) {
+// The fraction of the larger parameter.
+Fraction DrawBC(ZrandStream& stream, const BetaSetup& setup) {
   for (Attempts attempts;; attempts.Spend()) {
     const double u1 = Uniform(stream);
     const double u2 = Uniform(stream);
@@ -78,23 +78,23 @@ Share DrawBC(ZrandStream& stream, const BetaSetup& setup) {
   }
 }
 
-// One of the parameters is 1.
-Share DrawPower(ZrandStream& stream, double a, double b) {
+// For a parameter that equals 1.
+Fraction DrawPower(ZrandStream& stream, double a, double b) {
   const double u = Uniform(stream);
   if (b != 1) return {1 - std::pow(u, 1 / b), std::pow(u, 1 / b)};
   return {std::pow(u, 1 / a), -std::expm1(std::log(u) / a)};
 }
 
-Share DrawShare(ZrandStream& stream, double a, double b) {
+Fraction DrawShare(ZrandStream& stream, double a, double b) {
   if (!(a > 0 && b > 0)) return {kMissing, kMissing};
   if (a == 1 || b == 1) return DrawPower(stream, a, b);
   const BetaSetup& setup = Prepare(stream.variates.beta, a, b);
   if (setup.larger < 1) return DrawSwitching(stream, setup);
   if (setup.smaller > 1) {
-    const Share share = DrawBB(stream, setup);
+    const Fraction share = DrawBB(stream, setup);
     return a == setup.smaller ? share : share.Reversed();
   }
-  const Share share = DrawBC(stream, setup);
+  const Fraction share = DrawBC(stream, setup);
   return a == setup.larger ? share : share.Reversed();
 }
 
@@ -122,7 +122,7 @@ BetaSetup::BetaSetup(double p, double q)
 double DrawBETA(ZrandStream& stream, double a, double b) { return DrawShare(stream, a, b).x; }
 
 double DrawF(ZrandStream& stream, double d1, double d2) {
-  const Share share = DrawShare(stream, d1 / 2, d2 / 2);
+  const Fraction share = DrawShare(stream, d1 / 2, d2 / 2);
   if (IsMissing(share.x)) return kMissing;
   return std::min(d2 * share.x / d1 / share.rest, kLargest);
 }

@@ -4,7 +4,7 @@
 
 namespace zolt {
 
-// Marsaglia's polar method makes two at a time.
+// Marsaglia's polar method, which generates two variates at a time.
 double DrawNORMAL(ZrandStream& stream) {
   VariateState& kept = stream.variates;
   if (kept.spareReady) {
@@ -25,7 +25,7 @@ double DrawNORMAL(ZrandStream& stream) {
 
 double DrawLOGNORMAL(ZrandStream& stream) { return std::exp(DrawNORMAL(stream)); }
 
-// The ratio of the coordinates of a point in a disc.
+// The ratio of the coordinates of a random point in a disc.
 double DrawCAUCHY(ZrandStream& stream) {
   for (Attempts attempts;; attempts.Spend()) {
     const double x = Uniform(stream) - 0.5;

@@ -1,5 +1,5 @@
-// Counts. Small means are found by a search through the probabilities, large ones by rounding a normal
-// variate.
+// Discrete variates. For small means by inversion (a search through the cumulative probabilities), for large
+// ones by rounding a normal variate.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -12,11 +12,11 @@
 namespace zolt {
 namespace {
 
-// A search ends where the probabilities that are left can't change a distribution function any more.
+// A search ends when the remaining probabilities can't change the distribution function any more.
 constexpr double kAlmostOne = 1 - 0x1p-53;
 constexpr double kNegligible = kRounding;
 
-// Sampling without replacement counts this many draws one by one.
+// The maximum number of draws without replacement that are simulated one by one.
 constexpr std::int64_t kMostDraws = 1'000'000;
 
 double RoundedNormal(ZrandStream& stream, double mean, double deviation, double most) {
@@ -28,7 +28,7 @@ double RoundedNormal(ZrandStream& stream, double mean, double deviation, double 
   }
 }
 
-// A Poisson variate, found from 0 upward; `zero` is the probability of 0.
+// A Poisson variate by inversion, searching from 0 upwards; `zero` is the probability of 0.
 double SearchFromZero(ZrandStream& stream, double mean, double zero) {
   const double u = Uniform(stream);
   double count = 0;
@@ -40,7 +40,7 @@ double SearchFromZero(ZrandStream& stream, double mean, double zero) {
   return count;
 }
 
-// A Poisson variate whose mean is the whole number setup.mode, found from there.
+// A Poisson variate with the integer mean setup.mode, searching from the mode.
 double SearchFromMode(ZrandStream& stream, const PoissonSetup& setup) {
   const double u = Uniform(stream);
   double count = setup.mode;
@@ -61,8 +61,8 @@ double SearchFromMode(ZrandStream& stream, const PoissonSetup& setup) {
   return count;
 }
 
-// Marked and drawn items can change places, and so can marked and unmarked ones. That leaves few draws in
-// most cases; what remains is close to normal, or to drawing with replacement.
+// Uses the symmetries between marked and drawn items and between marked and unmarked ones to reduce the
+// number of draws. The remaining cases are close to a normal distribution or to drawing with replacement.
 double DrawMany(ZrandStream& stream, std::int64_t population, std::int64_t successes, std::int64_t draws) {
   if (successes < draws) return DrawHYPERGEOMETRIC(stream, population, draws, successes);
   if (const std::int64_t failures = population - successes; failures < successes) {
@@ -155,15 +155,15 @@ double DrawPOISSON(ZrandStream& stream, double lambda) {
   return count + SearchFromZero(stream, lambda - setup.mode, setup.remainderZero);
 }
 
-// A Poisson variate whose mean is gamma distributed: the failures before the r-th success.
+// A Poisson variate with a gamma-distributed mean: the number of failures before the r-th success.
 double DrawNEGBINOMIAL(ZrandStream& stream, double p, double r) {
   if (!(p > 0 && p <= 1 && r > 0)) return kMissing;
   if (p == 1) return 0;
   return DrawPOISSON(stream, DrawGAMMA(stream, r) * (1 - p) / p);
 }
 
-// The first place at which the probabilities add up to a uniform number; one beyond the last if they never
-// do.
+// The first position at which the cumulative probability reaches a uniform number; one beyond the last if it
+// never does.
 double DrawTABLE(ZrandStream& stream, std::int64_t n, const double* probabilities) {
   const double u = Uniform(stream);
   double sum = 0;

@@ -1,4 +1,4 @@
-// What the distributions are written with.
+// Common functions for implementing distributions.
 #pragma once
 
 #include "host/api/missing.h"
@@ -6,7 +6,7 @@
 
 namespace zolt {
 
-// Thrown where an engine is stuck: always 0, or always a value that a distribution rejects. Callers get ".".
+// Thrown if an engine is stuck at 0 or at a value that a distribution rejects. Callers get ".".
 struct EngineStuck {};
 
 // Strictly between 0 and 1.
@@ -16,8 +16,8 @@ inline double Uniform(ZrandStream& stream) {
   return u;
 }
 
-// for (Attempts attempts;; attempts.Spend()) ends every loop that waits for an acceptable value. Each
-// distribution accepts a good part of its candidates, so a sound engine never needs a thousand.
+// for (Attempts attempts;; attempts.Spend()) limits every rejection loop. Each distribution accepts a
+// considerable fraction of its candidates, so a working engine never needs a thousand.
 class Attempts {
  public:
   void Spend() {
@@ -28,7 +28,7 @@ class Attempts {
   int spent = 0;
 };
 
-// The distributions themselves, behind the calls of variates.h.
+// The distributions behind the functions of variates.h.
 #define VARIATE(name, parameters, arguments) \
   double Draw##name(ZrandStream& stream ZRAND_AFTER_STREAM parameters);
 #include "numeric/random/variates.def"

@@ -1,16 +1,16 @@
-// What the engines share. An engine is a small type whose members are the whole state of a stream, byte for
-// byte, and whose Next() is one step of the generator:
+// Common implementation of random number engines. An engine is a small type whose members are the complete
+// state of a stream, byte for byte, and whose Next() is one step of the generator:
 //
 //   struct Engine : EngineTraits<Word> {          // Word: std::uint32_t or std::uint64_t, one output
 //     static constexpr char kName[], kDescription[];
 //     static constexpr std::size_t kStateBytes;   // the generator words, which are the first members
 //     Word Next();
 //     void Seed(Word seed);
-//     void Key(Word key), Thread(Word number), Count(Word position);   // where the engine has them
+//     void Key(Word key), Thread(Word number), Count(Word position);   // optional
 //   };
 //
-// MakeEngine<Engine>() turns it into the record that the rest of the system calls. No operation keeps
-// anything outside the state, and none runs for ever, whatever the state holds.
+// MakeEngine<Engine>() converts it to the record of functions that the rest of the system calls. No operation
+// stores anything outside of the state, and all of them terminate for any state.
 #pragma once
 
 #include <algorithm>
@@ -41,8 +41,8 @@ void DumpWords(const void* state, std::size_t wordSize, std::size_t size, std::i
 std::int32_t LoadState(void* state, std::size_t stateBytes, const void* bytes, std::int32_t length,
                        std::uint64_t mode);
 
-// What sets an engine's state. A seed of 0 asks for an automatic one; a seed that only folds to 0 is used as
-// it is. A key of 0 is not applied.
+// The operations that set an engine's state. A seed of 0 requests an automatic one; a nonzero seed that is
+// reduced to 0 is used as it is. A key of 0 is ignored.
 template <typename Engine>
 struct EngineControl {
   using Word = typename Engine::Word;
@@ -107,7 +107,7 @@ struct EngineControl {
   }
   static void zrng_count(void* state, Word position) { At(state).Count(position); }
 
-  // In place of the seed, key and thread operations of an engine that has none.
+  // Replaces the seed, key and thread operations that an engine doesn't have.
   template <typename Value>
   static std::int32_t Ignore(void*, Value) {
     return 0;

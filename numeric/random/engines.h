@@ -1,4 +1,4 @@
-// The engines and how one is chosen.
+// The available engines and their selection.
 #pragma once
 
 #include <string_view>
@@ -14,30 +14,32 @@ namespace zolt {
 #undef ENGINE
 
 struct EngineChoice {
-  const ZrngEngine* engine;  // lives as long as the program
+  const ZrngEngine* engine;  // static
   Status status;
 };
 
-// Blanks around the name and its case don't matter. An empty name takes the option "OSENV.ULB_RNG_METHOD".
-// What can't be had becomes MTHYBRID, with a status that says why.
+// Selects an engine by name, ignoring case and surrounding blanks. An empty name uses the option
+// "OSENV.ULB_RNG_METHOD". Unavailable engines are replaced by MTHYBRID, with a status that contains the
+// reason.
 EngineChoice ChooseEngine(TextView name, bool hardware = IsRdRandAvailable() != 0);
 
-// A name as callers of the exported functions give it; see zrngmeth.
+// Converts a name passed to an exported function; see zrngmeth.
 Text MethodText(const void* name, std::int32_t length, std::uint64_t flags);
 
-// How messages call an engine.
+// The name of an engine in messages.
 std::string_view EngineText(const ZrngMethod& method);
 
 }  // namespace zolt
 
-// Each fills a caller's record with its engine. The stream's flags are not used.
+// Each of these stores its engine in the caller's record. The stream's flags aren't used.
 #define ENGINE(name) ZOLT_EXPORT void zrnf##name(zolt::ZrngMethod* method, std::uint64_t flags);
 #include "numeric/random/engines.def"
 #undef ENGINE
 
-// The name is 8-bit text, or QJChar text with bit 0x1 of the flags; a negative length: it ends at its NUL.
+// The name is 8-bit text, or QJChar text if bit 0x1 of the flags is set. If the length is negative, it is
+// terminated by NUL.
 ZOLT_EXPORT std::int32_t zrngmeth(const void* name, std::int32_t length, zolt::ZrngMethod* method,
                                   std::uint64_t flags);
 
-// One step of the RANUNI engine on a word of the caller's: uniform in [0, 1).
+// One step of the RANUNI engine with the caller's state: uniform in [0, 1).
 ZOLT_EXPORT double zranuni(std::uint64_t* word);

@@ -1,4 +1,5 @@
-// Gamma variates and what is made of them: Cheng's rejection method above shape 1, two pieces below it.
+// Gamma variates and others derived from them: Cheng's rejection method for shapes above 1, a two-piece
+// method below.
 #include <cmath>
 
 #include "numeric/random/draw.h"

@@ -1,4 +1,4 @@
-// The processor's own random numbers.
+// The processor's hardware random number generator.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 
 ZOLT_EXPORT std::int32_t IsRdRandAvailable();
 
-// 0 also when the processor has none, or delivers nothing in a hundred attempts.
+// Returns 0 if the processor has none, or after a hundred failed attempts.
 ZOLT_EXPORT std::uint32_t RdRand32();
 ZOLT_EXPORT std::uint16_t RdRand16();
 ZOLT_EXPORT double RdRandDb();  // in [0, 1]

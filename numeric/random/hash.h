@@ -1,5 +1,5 @@
-// Hashes of the MurmurHash3 family. Keys and thread numbers reach the engines through them, so every bit of
-// their results is part of the streams.
+// Hashes of the MurmurHash3 family. Keys and thread numbers are hashed with them before they are passed to
+// the engines, so random streams depend on every bit of the results.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-// The finalisers: bijections that map 0, and only 0, to 0.
+// The finalizers: bijections that map only 0 to 0.
 constexpr std::uint32_t fmix32(std::uint32_t h) {
   h ^= h >> 16;
   h *= 0x85EBCA6B;
@@ -25,8 +25,8 @@ constexpr std::uint64_t fmix64(std::uint64_t x) {
   return x ^ x >> 33;
 }
 
-// That of SplitMix64, for numbers that follow each other (Steele, Lea and Flood, OOPSLA 2014). They are first
-// moved or multiplied by the golden ratio.
+// The finalizer of SplitMix64, for consecutive numbers (Steele, Lea and Flood, OOPSLA 2014). Callers first
+// add multiples of the golden ratio, or multiply by it.
 inline constexpr std::uint64_t kGoldenRatio = 0x9E3779B97F4A7C15;
 constexpr std::uint64_t smix64(std::uint64_t x) {
   x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
@@ -38,7 +38,7 @@ constexpr std::uint64_t smix64(std::uint64_t x) {
 
 ZOLT_EXPORT std::uint32_t zmurmur32(const void* bytes, std::int32_t length, std::uint32_t seed);
 
-// These two take whole 64-bit words; an odd count is completed with a word made from the seed.
+// These functions hash 64-bit words; an odd number of words is completed with one derived from the seed.
 ZOLT_EXPORT void zmurmur128(const std::uint64_t* words, std::int32_t count, std::uint64_t seed,
                             std::uint64_t* hash);
 ZOLT_EXPORT std::uint64_t zmurmur64(const std::uint64_t* words, std::int32_t count, std::uint64_t seed);

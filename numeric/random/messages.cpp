@@ -9,7 +9,7 @@ using zolt::StatusLevel;
 
 namespace {
 
-// The first two are above all messages: they keep them back, but no message can have their level.
+// The first two levels are above all messages, so they suppress them.
 constexpr zolt::Keyword kThresholds[] = {
     {U"NO", 9},       {U"NONE", 9}, {U"ERROR", 4}, {U"ERRORS", 4}, {U"WARN", 3}, {U"WARNING", 3},
     {U"WARNINGS", 3}, {U"NOTE", 2}, {U"NOTES", 2}, {U"YES", 2},    {U"INFO", 1}, {U"ALL", 0},
@@ -29,6 +29,6 @@ std::int32_t zrngmsg(StatusLevel level, zolt::Status status, zolt::MessageArgume
   level = std::max(level, StatusLevel::Note);
   const auto* limit = level == StatusLevel::Note ? U"OSENV.ULB_RNG_NOTE_LIMIT" : U"OSENV.ULB_RNG_ERROR_LIMIT";
   if (zolt::qjnrlimit(limit, 100) < 0) return 0;
-  (void)Exported_QJHandle->Journal().Report(level, status, arguments);  // it returns what it was given
+  (void)Exported_QJHandle->Journal().Report(level, status, arguments);  // it returns its argument
   return 0;
 }

@@ -1,10 +1,10 @@
-// The one way by which the random numbers report.
+// Messages about random numbers.
 #pragma once
 
 #include "host/api/export.h"
 #include "host/api/kernel.h"
 
-// Options decide from which level on messages are written, by default errors alone, and how many of them.
-// Nothing is written without a host. Always 0: a journal doesn't fail.
+// Options set the minimum level of messages, by default errors, and their maximum number. Does nothing
+// without a host. Always returns 0, since journals don't fail.
 ZOLT_EXPORT std::int32_t zrngmsg(zolt::StatusLevel level, zolt::Status status,
                                  zolt::MessageArguments arguments);

@@ -1,5 +1,5 @@
-// What the world knows of an engine: names, limits and a row of operations. Other modules read this record,
-// so its layout is fixed.
+// The interface of an engine: names, limits and a table of functions. Other modules use this record, so its
+// layout must not change.
 #pragma once
 
 #include <cstddef>
@@ -12,7 +12,7 @@ namespace zolt {
 
 enum ZrngFlags : std::uint64_t {
   ZRNG_DESCRIBED = 0x1,  // messages name the engine by its description
-  ZRNG_STATEFUL = 0x2,   // clear for the hardware engine alone
+  ZRNG_STATEFUL = 0x2,   // only clear for the hardware engine
   ZRNG_STATE_SIZED = 0x4,
   ZRNG_SEED_32 = 0x8,
   ZRNG_SEED_64 = 0x10,
@@ -27,18 +27,18 @@ enum ZrngFlags : std::uint64_t {
   ZRNG_FLAG_2000 = 0x2000,
 };
 
-// Modes of `state`, which loads an engine's generator words from bytes that may be too few.
+// Modes of `state`, which sets an engine's generator words from bytes, of which there may be too few.
 enum ZrngStateModes : std::uint64_t { kKeepRest = 0x1, kRepeatBytes = 0x2 };
 
-// Flag of the calls that take an engine's name: it is QJChar text, not 8-bit text.
+// Flag of functions with an engine's name as argument: it is QJChar text instead of 8-bit text.
 inline constexpr std::uint64_t kWideMethodName = 0x1;
 
-// Room for the state of any engine.
+// Maximum size of an engine's state.
 inline constexpr std::size_t kLargestState = 2504;
 
-// An operation that an engine lacks is null. All take the engine's state: a block of blob_size() bytes,
-// aligned to 8, that holds everything the engine knows. Seeds, keys and thread numbers are answered with 2
-// when they were applied as given, 1 when they were converted first, 0 when they weren't applied.
+// Missing operations are null. All take the engine's complete state: a block of blob_size() bytes, aligned to
+// 8. Functions that set seeds, keys and thread numbers return 2 if these were used as given, 1 if they were
+// converted, and 0 if they were ignored.
 struct ZrngMethod {
   using Double = double (*)(void* state);
 
@@ -47,7 +47,7 @@ struct ZrngMethod {
   char name[16];
   char description[64];
   QJChar name32[16];
-  std::uint64_t stateBytes;  // the generator words, which lead the state; positions and keys follow them
+  std::uint64_t stateBytes;  // size of the generator words, which are followed by positions and keys
   std::int32_t stateBits;
   std::int32_t outputBits;
   std::uint64_t flags;
@@ -94,8 +94,8 @@ struct ZrngMethod {
 static_assert(offsetof(ZrngMethod, stateBytes) == 152 && offsetof(ZrngMethod, blob_size) == 192);
 static_assert(sizeof(ZrngMethod) == 192 + 36 * 8);
 
-// An engine as this module keeps it, with an operation that others don't see: double_default for a whole
-// buffer. Returns the end, or the place of the first value that a stuck engine couldn't give.
+// An engine with an additional internal function: fills a buffer with double_default. Returns the end, or the
+// position of the first value that a stuck engine couldn't generate.
 struct ZrngEngine : ZrngMethod {
   double* (*fill)(void* state, double* next, double* end);
 };

@@ -1,5 +1,5 @@
-// The numbers that an engine gives: whole outputs and the doubles made of them. Each form uses up whole
-// outputs and keeps no bits for the next call.
+// Converts the outputs of an engine to integers and doubles. Each conversion uses whole outputs and saves no
+// bits for the next call.
 #pragma once
 
 #include <bit>
@@ -30,7 +30,7 @@ struct EngineOutput {
     return first << 32 | At(state).Next();
   }
 
-  // Redraws until the value lies inside (0, 1). Only an engine that is stuck needs 99 draws; it gives 0.
+  // Repeats until the value is within (0, 1). If an engine is stuck, returns 0 after 99 attempts.
   template <typename Draw>
   static double InsideUnit(Draw draw) {
     for (int i = 0; i < 99; ++i) {
@@ -39,7 +39,7 @@ struct EngineOutput {
     return 0;
   }
 
-  // From one 32-bit output. Every sum is exact.
+  // Conversions of one 32-bit output. Every sum is exact.
   static constexpr double kScale32 = Engine::kOutputBits == 31 ? 0x1p-31 : 0x1p-32;
   static double zrng_double_32_reject_zero(void* state) {
     return InsideUnit([state] { return zrng_uint32(state) * kScale32; });
@@ -52,7 +52,7 @@ struct EngineOutput {
     return static_cast<double>(u + (u & 1)) * kScale32;
   }
 
-  // From the upper 53 bits of a 64-bit output, as many as a double holds.
+  // Conversions of the upper 53 bits of a 64-bit output, the precision of a double.
   static std::int64_t Draw53(void* state) { return static_cast<std::int64_t>(zrng_uint64(state) >> 11); }
   static double Scale53(std::int64_t t) { return static_cast<double>(t) * 0x1p-53; }
   static double zrng_double_53_reject_zero(void* state) {
@@ -66,12 +66,12 @@ struct EngineOutput {
     return Scale53(t + (t & 1));
   }
 
-  // From a whole 64-bit output, rounded to the nearest double. Both halves are exact, so their sum rounds
-  // once; a direct conversion costs a branch that nobody can predict.
+  // Conversions of a whole 64-bit output, rounded to the nearest double. Both halves are exact, so their sum
+  // is rounded only once; a direct conversion would contain an unpredictable branch.
   static double Nearest(std::uint64_t u) {
     return static_cast<double>(u >> 32) * 0x1p32 + static_cast<double>(u & 0xFFFFFFFF);
   }
-  // Outputs that would round to 1 become small ones, made of their low bits.
+  // Replaces outputs that would be rounded to 1 by small ones, made of their low bits.
   static std::uint64_t BelowOne(std::uint64_t u) { return u >= 0xFFFFFFFFFFFFFC00 ? u << 54 : u; }
   static double zrng_double_64_reject_zero_one(void* state) {
     return InsideUnit([state] { return Nearest(zrng_uint64(state)) * 0x1p-64; });
@@ -87,7 +87,7 @@ struct EngineOutput {
   }
   static double zrng_double_64_closed_closed(void* state) { return Nearest(zrng_uint64(state)) * 0x1p-64; }
 
-  // Further outputs make up for leading zero bits, so that small values have all their digits too.
+  // Uses further outputs if there are leading zero bits, so that small values have full precision, too.
   static double zrng_double_infinite(void* state) {
     int exponent = -64;
     std::uint64_t u = zrng_uint64(state);
@@ -109,7 +109,7 @@ struct EngineOutput {
     return kWide ? zrng_double_64_reject_zero_one(state) : zrng_double_32_reject_zero(state);
   }
   static double* Fill(void* state, double* next, double* end) {
-    Engine engine = At(state);  // whose state may then stay in registers
+    Engine engine = At(state);  // a local copy can stay in registers
     for (; next != end; ++next) {
       *next = zrng_double_default(&engine);
       if (*next == 0) break;

@@ -1,4 +1,4 @@
-// What distributions compute once for parameters that repeat. A stream keeps the last of each.
+// Precomputed constants of distributions for repeated parameters. A stream caches the last one of each.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 namespace zolt {
 
-// Equal to no parameter, itself included.
+// Compares unequal to all parameters, including itself.
 inline constexpr double kNoParameter = std::numeric_limits<double>::quiet_NaN();
 
 struct GammaSetup {
@@ -15,8 +15,8 @@ struct GammaSetup {
   bool IsFor(double a) const { return a == shape; }
 
   double shape = kNoParameter;
-  double spread, base, slope;  // above 1
-  double left;                 // below 1: the probability of the left piece
+  double spread, base, slope;  // for shapes above 1
+  double left;                 // for shapes below 1: the probability of the left piece
 };
 
 struct BetaSetup {
@@ -27,10 +27,11 @@ struct BetaSetup {
   double a = kNoParameter;
   double b;
   double smaller, larger, sum;
-  double split, splitRest;  // both below 1: where the pieces meet, and how far from 1
-  double left;              // and the probability of the left one
-  double beta, gamma;       // both above 1
-  double k1, k2, overflow;  // one below 1, one above, with beta
+  // For both parameters below 1: the boundary between the pieces, and its distance from 1.
+  double split, splitRest;
+  double left;              // likewise: the probability of the left piece
+  double beta, gamma;       // for both parameters above 1
+  double k1, k2, overflow;  // for one parameter below 1 and one above, with beta
 };
 
 struct BinomialSetup {
@@ -40,9 +41,9 @@ struct BinomialSetup {
 
   std::int64_t n;
   double p = kNoParameter;
-  bool normal;             // a rounded normal variate will do
-  double mean, deviation;  // of that
-  double first, ratio;     // else: the probability of 0 for the rarer outcome, and its odds
+  bool normal;             // whether to round a normal variate
+  double mean, deviation;  // of the normal distribution
+  double first, ratio;     // otherwise: the probability of 0 for the rarer outcome, and its odds
 };
 
 struct PoissonSetup {
@@ -62,15 +63,15 @@ struct VariateState {
   BetaSetup beta;
   BinomialSetup binomial;
   PoissonSetup poisson;
-  bool spareReady = false;  // the second normal variate of the last pair
+  bool spareReady = false;  // the second normal variate of the last pair is available
   double spare = 0;
 };
 
-// The set-up for these parameters, computed unless the last call had the same.
+// Returns the constants for these parameters; recomputes them only if the parameters have changed.
 template <typename Setup, typename... Parameters>
-const Setup& Prepare(Setup& kept, Parameters... parameters) {
-  if (!kept.IsFor(parameters...)) kept = Setup(parameters...);
-  return kept;
+const Setup& Prepare(Setup& cached, Parameters... parameters) {
+  if (!cached.IsFor(parameters...)) cached = Setup(parameters...);
+  return cached;
 }
 
 }  // namespace zolt

@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-// Messages carry signed integers; what doesn't fit goes as a double.
+// Messages contain signed integers; larger values are passed as doubles.
 MessageArgument Number(std::uint64_t value) {
   if (value >> 63 != 0) return static_cast<double>(value);
   return static_cast<std::int64_t>(value);
@@ -64,7 +64,7 @@ void TakeKey(ZrandStream& stream) {
     const double refused = given != 0 ? given : static_cast<double>(stream.key);
     return Warn(stream, QJRNG_E_RNG_80F, QJRNG_E_RNG_81A, {engine, refused});
   }
-  // 2^64 is the nearest double to the largest 64-bit key, but no key.
+  // 2^64 is the nearest double to the largest 64-bit key, but not a valid key.
   const bool valid = given >= 0 && given < 0x1p64 && given == std::trunc(given) &&
                      static_cast<std::uint64_t>(given) <= method.maxKey;
   if (!valid) {
@@ -94,7 +94,7 @@ void WriteNote(ZrandStream& stream) {
 void ApplySeed(ZrandStream& stream) {
   const ZrngMethod& method = *stream.descriptor;
   if (!IsSeeded(stream)) return;
-  // A seed whose low half is 0 must not become an automatic one: the wide operation folds it.
+  // A nonzero seed whose low half is 0 must not request an automatic one: the 64-bit operation folds it.
   if (const auto low = static_cast<std::uint32_t>(stream.seed); IsNarrow(stream) && low != 0) {
     method.seed_32(stream.state, low);
   } else {
@@ -102,7 +102,7 @@ void ApplySeed(ZrandStream& stream) {
   }
 }
 
-// Engines without a thread operation of their own take key and thread number as one key.
+// For engines without a thread operation, combines key and thread number into one key.
 void ApplyKeyAndThread(ZrandStream& stream) {
   const ZrngMethod& method = *stream.descriptor;
   const bool narrow = IsNarrow(stream);
@@ -156,7 +156,7 @@ std::uint32_t zrand_init(ZrandStream* stream) {
   return stream->status.Code();
 }
 
-// The engine is chosen once: its name then stands in place of the one that was asked for.
+// The engine is selected only once: then its own name replaces the requested one.
 std::uint32_t zrand_method(const void* name, std::int32_t wantNote, ZrandStream* stream) {
   if (stream == nullptr) return QJ_E_SERVICE_MISSING.Code();
   if (stream->descriptor != nullptr && stream->methodName == stream->descriptor->name) return 0;
@@ -198,7 +198,7 @@ std::uint32_t zrand_crude(ZrandStream* stream) {
 
 std::uint32_t zrand_clone(ZrandStream* target, std::uint64_t key, const ZrandStream* source) {
   if (target == nullptr || source == nullptr) return QJ_E_SERVICE_MISSING.Code();
-  double* const buffer = target->fillBuffer;  // each has its own
+  double* const buffer = target->fillBuffer;  // each stream has its own
   const std::int64_t count = target->fillCount;
   *target = *source;
   target->fillBuffer = buffer;

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-// Arithmetic may leave any NaN where a parameter was one; callers see the missing value alone.
+// Arithmetic with a missing parameter may result in any NaN; callers only get the missing value.
 double Clean(double value) { return IsMissing(value) ? kMissing : value; }
 
 template <auto draw, typename... Parameters>
@@ -24,7 +24,8 @@ constexpr bool kIsUniform = false;
 template <>
 constexpr bool kIsUniform<DrawUNIFORM> = true;
 
-// Returns where it had to stop. An engine that is stuck stays so, so the rest is not tried.
+// Returns the end, or the position at which the engine got stuck; it would remain stuck, so the rest isn't
+// attempted.
 template <auto draw, typename... Parameters>
 double* FillUntilStuck(ZrandStream& stream, double* next, double* end, Parameters... parameters) {
   if constexpr (kIsUniform<draw>) {

@@ -1,12 +1,11 @@
 // The twenty distributions: GetOneVariateNORMAL(&stream) returns one variate, FillTheBufferNORMAL(&stream)
-// writes the next `fillCount` of them to the stream's `fillBuffer` and returns 0, or 1 when there is no
-// buffer. Whole numbers come as doubles. Parameters without a distribution, and an engine that has nothing to
-// give, yield the missing value ".".
+// writes the next `fillCount` variates to the stream's `fillBuffer` and returns 0, or 1 without a buffer.
+// Integers are returned as doubles. Invalid parameters and stuck engines result in the missing value ".".
 #pragma once
 
 #include "numeric/random/stream.h"
 
-// Parameters and arguments stand in parentheses in the table; this puts them behind the stream.
+// Appends the parenthesized parameters or arguments of the table after the stream.
 #define ZRAND_AFTER_STREAM(...) __VA_OPT__(, ) __VA_ARGS__
 
 namespace zolt {

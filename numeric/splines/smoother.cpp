@@ -11,8 +11,8 @@
 namespace zolt {
 namespace {
 
-// A symmetric matrix that is 0 far from its diagonal. A row holds its elements from the diagonal on. Rows
-// beyond the last one are 0, so that nobody needs to look where it ends.
+// A symmetric band matrix. Each row contains its elements from the diagonal on. There are additional zero
+// rows after the last one, so that loops needn't check for the end.
 struct Band {
   Band(std::size_t itsSize, std::size_t itsReach)
       : size(itsSize), reach(itsReach), elements((size + reach) * (reach + 1)) {}
@@ -25,10 +25,10 @@ struct Band {
   std::vector<double> elements;
 };
 
-// A definite band as L D L'. Rows that are 0 take no part: what is solved for is 0 there.
+// The factorization L D L' of a positive definite band matrix. Zero rows are ignored; their solution is 0.
 class BandFactor {
  public:
-  explicit BandFactor(Band matrix) : l(std::move(matrix)), shares(l.size) {
+  explicit BandFactor(Band matrix) : l(std::move(matrix)), inverseD(l.size) {
     for (std::size_t i = 0; i < l.size; ++i) {
       if (l[i][0] > 0) {
         Eliminate(i);
@@ -45,20 +45,20 @@ class BandFactor {
       for (std::size_t k = 1; k <= l.reach; ++k) b[i + k] -= l[i][k] * b[i];
     }
     for (std::size_t i = l.size; i-- > 0;) {
-      b[i] *= shares[i];
+      b[i] *= inverseD[i];
       for (std::size_t k = 1; k <= l.reach; ++k) b[i] -= l[i][k] * b[i + k];
     }
     b.resize(l.size);
     return b;
   }
 
-  // As far as the band reaches.
+  // Only the elements within the band.
   Band Inverse() const {
     Band inverse(l.size, l.reach);
     for (std::size_t i = l.size; i-- > 0;) {
       double* const row = inverse[i];
       for (std::size_t k = l.reach + 1; k-- > 0;) {
-        if (k == 0) row[0] = shares[i];
+        if (k == 0) row[0] = inverseD[i];
         for (std::size_t m = 1; m <= l.reach; ++m) row[k] -= l[i][m] * inverse.At(i + m, i + k);
       }
     }
@@ -68,26 +68,27 @@ class BandFactor {
  private:
   void Eliminate(std::size_t i) {
     double* const row = l[i];
-    shares[i] = 1 / row[0];
+    inverseD[i] = 1 / row[0];
     for (std::size_t k = 1; k <= l.reach; ++k) {
-      const double factor = row[k] * shares[i];
+      const double factor = row[k] * inverseD[i];
       for (std::size_t m = k; m <= l.reach; ++m) l[i + k][m - k] -= factor * row[m];
     }
-    for (std::size_t k = 1; k <= l.reach; ++k) row[k] *= shares[i];
+    for (std::size_t k = 1; k <= l.reach; ++k) row[k] *= inverseD[i];
   }
 
   Band l;
-  std::vector<double> shares;  // of each row in the inverse of D
+  std::vector<double> inverseD;  // elements of the inverse of D
 };
 
-constexpr double kTooFree = 1e6;  // the criterion of curves so close to their points that nothing is left
+constexpr double kTooFree = 1e6;  // criterion of curves with nearly as many degrees of freedom as points
 
-// The criterion of Hurvich, Simonoff and Tsai. Missing when the response has no squares.
+// The corrected Akaike criterion of Hurvich, Simonoff and Tsai. Missing if the sum of squares of the response
+// is 0.
 double Criterion(double rows, double residual, double freedom) {
   constexpr double kExact = 1.232595164407832e-32, kOfNoError = -91.84200142419276, kNothing = 0.01;
   const double rest = rows - 2 - freedom;
   if (!std::isfinite(residual)) return kMissing;
-  // Else the best curve would be one through all points. Smoother ones lead out of there.
+  // Otherwise the best curve would interpolate all points. Makes smoother ones better.
   if (rest < kNothing) return kTooFree * (1 + kNothing - rest);
   if (residual <= kExact) return kOfNoError;
   return std::log(residual) + 1 + 2 * (freedom + 1) / rest;
@@ -99,11 +100,11 @@ struct Trial {
 
 bool IsBetween(double x, double a, double b) { return (x - a) * (x - b) < 0; }
 
-// The lowest point of a function of one number, in a given number of steps: three points with the lowest in
-// the middle, then smaller and smaller ones.
-class LowestPoint {
+// Minimizes a function of one variable in a limited number of steps: first brackets the minimum by three
+// points, then narrows the interval.
+class BracketingSearch {
  public:
-  LowestPoint(const SmoothingRules& itsRules, std::function<double(double)> itsFunction)
+  BracketingSearch(const SmoothingRules& itsRules, std::function<double(double)> itsFunction)
       : rules(itsRules), function(std::move(itsFunction)), left(rules.mostSteps + 2) {}
 
   Trial Find() {
@@ -112,7 +113,7 @@ class LowestPoint {
     return b;
   }
   bool IsSettled() const { return isSettled; }
-  // As clients count them: with the begin and the end of the second part.
+  // As expected by clients: includes the begin and the end of the second phase.
   std::int32_t Steps() const { return rules.mostSteps + 2 - left + (isFlat ? 0 : isSettled ? 2 : 1); }
 
  private:
@@ -124,14 +125,14 @@ class LowestPoint {
     return true;
   }
 
-  // Where a parabola through the points has its lowest one.
+  // The minimum of the parabola through the three points.
   double Parabola() const {
     const double r = (b.x - a.x) * (b.f - c.f), q = (b.x - c.x) * (b.f - a.f), difference = q - r;
     const double scale = std::copysign(std::max(std::abs(difference), 1e-20), difference);
     return b.x - ((b.x - c.x) * q - (b.x - a.x) * r) / (2 * scale);
   }
 
-  // False when there are no steps left.
+  // Returns false if there are no steps left.
   bool Bracket() {
     double step = rules.firstStep;
     if (!Try(rules.firstPrice, a) || !Try(a.x + step, b)) return false;
@@ -214,7 +215,7 @@ class LowestPoint {
   Trial a, b, c;
 };
 
-// The degree + 1 splines that aren't 0 in an interval, at a place between its begin, 0, and its end, 1.
+// The degree + 1 splines that aren't 0 in an interval, at the relative position t from 0 to 1.
 inline void FindValues(std::int32_t degree, double t, double* values) {
   values[0] = 1;
   for (std::int32_t d = 1; d <= degree; ++d) {
@@ -249,8 +250,8 @@ SplineSums::SplineSums(const SplineBasis& itsBasis, std::vector<double> itsFirst
       first(std::move(itsFirst)),
       numbers(2 + first.size() * width) {}
 
-// Some points at a time: splines that are read right after they were written would keep the processor
-// waiting.
+// Processes several points at a time: reading spline values immediately after writing them would stall the
+// processor.
 template <int kDegree>
 void SplineSums::AddSome(const double* x, const double* y, std::size_t count) {
   const int degree = kDegree > 0 ? kDegree : basis.degree;
@@ -267,7 +268,7 @@ void SplineSums::AddSome(const double* x, const double* y, std::size_t count) {
     const double* const value = values[point];
     const auto interval = static_cast<std::size_t>(intervals[point]);
     const double* const curve = &first[interval];
-    double rest = y[point] - curve[0];  // the splines add up to 1
+    double rest = y[point] - curve[0];  // the splines sum up to 1
     for (int i = 1; i <= degree; ++i) rest -= value[i] * (curve[i] - curve[0]);
     ++numbers[0];
     numbers[1] += rest * rest;
@@ -293,7 +294,7 @@ void SplineSums::Add(const double* x, const double* y, std::size_t count) {
 
 namespace {
 
-// For the way from the first curve, which the sums are about, to the best one.
+// The normal equations for the difference between the best curve and the first one, to which the sums refer.
 struct Equations {
   Band matrix;
   std::vector<double> response;
@@ -305,11 +306,11 @@ struct Equations {
       std::copy_n(sums.Of(i) + 1, matrix.reach + 1, matrix[i]);
     }
   }
-  void AddPrice(std::span<const double> first, std::int32_t differences, double price);
+  void AddPenalty(std::span<const double> first, std::int32_t differences, double price);
 };
 
-// Of the squares of the differences between neighbours: 1 -1, 1 -2 1, ...
-void Equations::AddPrice(std::span<const double> first, std::int32_t differences, double price) {
+// Adds the penalty on squared differences between adjacent coefficients: 1 -1, 1 -2 1, ...
+void Equations::AddPenalty(std::span<const double> first, std::int32_t differences, double price) {
   std::vector<double> pattern{1};
   for (std::int32_t i = 0; i < differences; ++i) {
     pattern.push_back(0);
@@ -331,13 +332,14 @@ void Equations::AddPrice(std::span<const double> first, std::int32_t differences
 SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double price) {
   const std::span<const double> first = sums.First();
   const std::size_t size = first.size(), reach = sums.Reach();
-  // Where the points don't tell a coefficient, its neighbours do, not rounding: from one point to the next
-  // the curve leaves the first one evenly. Nor may rounding of a price hide what the points tell.
+  // If the points don't determine a coefficient, its neighbours must do so, not rounding errors: between
+  // points, the difference to the first curve changes evenly. A large penalty must not hide the points by
+  // rounding errors, either.
   constexpr double kHardly = 1e-11, kMost = 1e10;
   double most = 0;
   for (std::size_t i = 0; i < size; ++i) most = std::max(most, sums.Of(i)[1]);
   Equations equations(sums);
-  equations.AddPrice(first, differences, std::min(price, kMost * most));
+  equations.AddPenalty(first, differences, std::min(price, kMost * most));
   for (std::size_t i = 0; i < size; ++i) {
     double* const own = equations.matrix[i];
     own[0] += 10 * kRounding * own[0];
@@ -368,12 +370,12 @@ SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double pr
 }
 
 SmoothCurve FindCurve(const SplineSums& sums, const SmoothingRules& rules) {
-  LowestPoint search(
+  BracketingSearch search(
       rules, [&](double price) { return FitCurve(sums, rules.differences, std::max(price, 0.0)).criterion; });
   const double price = std::max(search.Find().x, 0.0);
   SmoothCurve curve = FitCurve(sums, rules.differences, price);
   curve.steps = search.Steps();
-  curve.isSettled = search.IsSettled() && curve.criterion < kTooFree;  // and not missing
+  curve.isSettled = search.IsSettled() && curve.criterion < kTooFree;  // false if the criterion is missing
   return curve;
 }
 

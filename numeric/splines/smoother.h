@@ -1,7 +1,7 @@
-// Smooth curves through noisy points: B-splines on equally spaced knots, whose coefficients may differ from
-// their neighbours only at a price. The price is chosen so that the curve would predict best.
+// Penalized splines: smooth curves through noisy points. B-splines on equidistant knots with a penalty on the
+// differences between adjacent coefficients, which is chosen for the best predictions.
 //
-// The points are added up once. No price needs another look at them.
+// A single pass over the points suffices for any number of penalties.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-// The splines of one degree over a range. Each is positive over degree + 1 intervals.
+// The B-splines of one degree over a range. Each is positive in degree + 1 intervals.
 struct SplineBasis {
   double low = 0, high = 1;
   std::int32_t intervals = 100;
@@ -24,26 +24,26 @@ struct SplineBasis {
   std::int32_t Size() const { return intervals + degree; }
   double Spacing() const { return (high - low) / intervals; }
   double FirstKnot() const { return low - degree * Spacing(); }
-  // Of the curve that has these coefficients. It ends at 0 beyond the outer knots.
+  // The curve with these coefficients. It is 0 beyond the outer knots.
   double Value(std::span<const double> coefficients, double x) const;
 };
 
-// Products of the splines with each other, and with what a first curve leaves of the response. A curve close
-// to the points saves the digits that large squares would lose: that of their mean, or one that fits well.
+// Cross-products of the splines with each other, and with the residuals of a first curve. A curve close to
+// the points, such as their mean or a previous fit, avoids the loss of precision caused by large squares.
 class SplineSums {
  public:
   SplineSums() = default;
   SplineSums(const SplineBasis& itsBasis, std::vector<double> itsFirst);
 
-  // Points within the range. Those that miss a value don't count.
+  // The points must be within the range. Ignores those with missing values.
   void Add(const double* x, const double* y, std::size_t count);
-  std::span<double> Numbers() { return numbers; }  // that add up
+  std::span<double> Numbers() { return numbers; }  // to be summed up over threads and processes
 
   double Rows() const { return numbers[0]; }
   double Squares() const { return numbers[1]; }
-  // Of one spline: the product with the response, then with itself and with those that follow it.
+  // For one spline: the product with the response, then with itself and the following ones.
   const double* Of(std::size_t spline) const { return &numbers[2 + spline * width]; }
-  std::span<const double> First() const { return first; }  // the coefficients of the first curve
+  std::span<const double> First() const { return first; }  // coefficients of the first curve
   std::size_t Reach() const { return width - 2; }
 
  private:
@@ -57,26 +57,26 @@ class SplineSums {
 };
 
 struct SmoothingRules {
-  std::int32_t differences = 1;  // of which order; 0: nothing is smoothed
+  std::int32_t differences = 1;  // order of the differences; 0: no smoothing
   double firstPrice = 0.001;
   double firstStep = 0.1;
-  double growth = 100;  // of the steps
+  double growth = 100;  // growth factor of the steps
   double tolerance = 0.01;
-  double flatness = 1e-6;  // of a criterion that needs no more looking
+  double flatness = 1e-6;  // changes of the criterion below which the search ends
   std::int32_t mostSteps = 15;
 };
 
 struct SmoothCurve {
   double price = kMissing;  // lambda
   double criterion = kMissing;
-  double freedom = kMissing;   // degrees of it that the curve uses
-  double residual = kMissing;  // mean of the squares
+  double freedom = kMissing;   // effective degrees of freedom
+  double residual = kMissing;  // mean squared residual
   std::int32_t steps = -1;
   bool isSettled = false;
   std::vector<double> coefficients;
 };
 
-// At a given price.
+// Fits a curve with a given penalty.
 SmoothCurve FitCurve(const SplineSums& sums, std::int32_t differences, double price);
 SmoothCurve FindCurve(const SplineSums& sums, const SmoothingRules& rules);
 

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-// How many rows each bin should have.
+// The desired number of rows in each bin.
 std::vector<double> SizesOf(double rows, std::int32_t bins) {
   const double count = std::min(static_cast<double>(bins), rows);
   const double most = count > 0 ? std::ceil(rows / count) : 0;
@@ -18,9 +18,9 @@ std::vector<double> SizesOf(double rows, std::int32_t bins) {
   return sizes;
 }
 
-// Calls visit(bin, segment, share) for each part of a segment that a bin takes.
+// Calls visit(bin, segment, share) for each overlap of a segment and a bin.
 template <typename RowsOf, typename Visit>
-void ShareOut(std::span<const double> sizes, std::size_t segments, RowsOf rowsOf, Visit visit) {
+void DistributeSegments(std::span<const double> sizes, std::size_t segments, RowsOf rowsOf, Visit visit) {
   std::size_t segment = 0;
   double left = rowsOf(segment);
   for (std::size_t bin = 0; bin < sizes.size(); ++bin) {
@@ -47,7 +47,7 @@ std::vector<LiftBin> ComputeAssessLift(std::span<const double> rows, std::span<c
   const double all = std::accumulate(events.begin(), events.end(), 0.0);
   const auto count = static_cast<double>(sizes.size());
   std::vector<LiftBin> table(sizes.size());
-  ShareOut(
+  DistributeSegments(
       sizes, rows.size(), [&](std::size_t i) { return rows[i]; },
       [&](std::size_t bin, std::size_t segment, double share) {
         table[bin].events += share * events[segment];
@@ -88,7 +88,7 @@ std::vector<LiftRegBin> ComputeAssessLiftReg(std::span<const PredictedRows> segm
   for (const PredictedRows& segment : segments) rows += segment.rows;
   const std::vector<double> sizes = SizesOf(rows, bins);
   std::vector<PredictedRows> found(sizes.size());
-  ShareOut(
+  DistributeSegments(
       sizes, segments.size(), [&](std::size_t i) { return segments[i].rows; },
       [&](std::size_t bin, std::size_t segment, double share) {
         PredictedRows part = segments[segment];

@@ -1,8 +1,8 @@
-// How well predictions tell events from other rows, or numbers from each other: lift tables and ROC curves.
+// Lift tables and ROC curves, which assess predictions of events or numbers.
 //
-// For lift, rows lie in segments by their predictions, from the largest on: those above the first boundary,
-// those that equal it, those between it and the second one, and so on. Bins take as many rows as they should
-// have, and where they end within a segment its rows are shared out in proportion.
+// For lift, rows are grouped into segments by their predictions, in descending order: those above the first
+// boundary, those equal to it, those between it and the second one, and so on. Each bin takes its number of
+// rows from these segments; rows of a segment that overlaps two bins are divided proportionally.
 #pragma once
 
 #include <cstdint>
@@ -16,15 +16,16 @@ namespace zolt {
 
 struct LiftBin {
   double depth, rows, events, eventsBest;
-  // The second of each two is that of predictions that put all events first.
+  // In each pair, the second value belongs to predictions that rank all events first.
   double resp, respBest, lift, liftBest, cumResp, cumRespBest, cumLift, cumLiftBest;
   double pctResp, pctRespBest, cumPctResp, cumPctRespBest, gain, gainBest;
 };
-// `rows` and the `events` among them by segment. Fewer rows than bins get one each.
+// `rows` and the `events` among them are given by segment. If there are fewer rows than bins, each row gets a
+// bin.
 std::vector<LiftBin> ComputeAssessLift(std::span<const double> rows, std::span<const double> events,
                                        std::int32_t bins);
 
-// Of some rows: of their predictions, or their targets.
+// Statistics of the predictions or targets of some rows.
 struct ValueRange {
   double sum = 0;
   double min = std::numeric_limits<double>::max(), max = std::numeric_limits<double>::lowest();
@@ -55,21 +56,21 @@ struct LiftRegBin {
 std::vector<LiftRegBin> ComputeAssessLiftReg(std::span<const PredictedRows> segments, std::int32_t bins);
 double RootMeanSquareError(std::span<const PredictedRows> segments);  // missing without rows
 
-// From 0 on, as often as the step can be added below 1.
+// From 0 in steps of `step` while they are below 1.
 std::vector<double> CutOffs(double step);
 
 struct RocPoint {
   double cutOff, tp, fp, fn, tn;
   double sensitivity, specificity;
-  double ks;  // 1 where sensitivity and specificity together are best, else 0
+  double ks;  // 1 at the maximum of sensitivity + specificity (Kolmogorov-Smirnov), else 0
   double fpr, acc, fdr, f1;
 };
-// Events and other rows by their predictions: those below the first cut-off, then from each one to the next.
-// No points without rows.
+// `events` and `others` are the numbers of events and other rows by prediction: below the first cut-off, then
+// between consecutive ones. Returns no points without rows.
 std::vector<RocPoint> ComputeAssessROC(std::span<const double> events, std::span<const double> others,
                                        std::span<const double> cutOffs);
 
-// What only the order of predictions matters for. Missing where there are no events, or nothing else.
+// Rank correlations between predictions and events. Missing if there are no events, or only events.
 struct RankMeasures {
   double c = kMissing, gini = kMissing, gamma = kMissing, tau = kMissing;
 };

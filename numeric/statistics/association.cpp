@@ -31,7 +31,7 @@ struct Totals {
   double all = 0;
 };
 
-// Prefix sums of numbers that change: a Fenwick tree.
+// Prefix sums of changing numbers: a Fenwick tree.
 class PrefixSums {
  public:
   explicit PrefixSums(std::size_t size) : sums(size + 1) {}
@@ -53,7 +53,7 @@ bool IsEmpty(const CountTable& table, const Totals& totals) {
   return table.rows < 2 || table.columns < 2 || !(totals.all > 0);
 }
 
-// A measure with its limits; `smallest` is the least that it can be.
+// A measure with its confidence limits; `smallest` is its minimum possible value.
 AssociationMeasure Measure(std::string_view name, double value, double variance, double smallest) {
   static const double kWidth = zprobit(0.975);
   AssociationMeasure result{name, std::clamp(value, smallest, 1.0), std::sqrt(std::max(variance, 0.0))};
@@ -62,7 +62,7 @@ AssociationMeasure Measure(std::string_view name, double value, double variance,
   return result;
 }
 
-// For ordered categories: pairs of observations that agree or disagree in the order of both.
+// For ordered categories: based on concordant and discordant pairs of observations.
 class OrdinalMeasures {
  public:
   OrdinalMeasures(const CountTable& itsTable, const Totals& itsTotals)
@@ -93,12 +93,13 @@ class OrdinalMeasures {
   struct Cell {
     std::size_t row, column;
     double count;
-    double agreeing;  // observations that are larger, or smaller, in both
-    double opposed;   // larger in one and smaller in the other
+    double agreeing;  // observations that are larger in both variables, or smaller in both
+    double opposed;   // larger in one variable and smaller in the other
   };
 
   void FindPairs() {
-    std::vector<double> left(table.columns), above(table.columns);  // totals of the columns left of each
+    // Totals of the columns to the left of each column.
+    std::vector<double> left(table.columns), above(table.columns);
     for (std::size_t j = 1; j < table.columns; ++j) left[j] = left[j - 1] + totals.ofColumns[j - 1];
     PrefixSums allAbove(table.columns);
     double rowsAbove = 0;
@@ -174,11 +175,11 @@ class OrdinalMeasures {
   const Totals& totals;
   const double n;
   std::vector<Cell> cells;
-  double freeRows, freeColumns;  // twice the pairs of observations that differ in the row, or the column
+  double freeRows, freeColumns;  // twice the number of pairs of observations in different rows, or columns
   double agreeing = 0, opposed = 0;
 };
 
-// How much better one category can be guessed when the other is known.
+// Goodman and Kruskal's lambda: how much knowing one category reduces the errors in predicting the other.
 class LambdaMeasures {
  public:
   LambdaMeasures(const CountTable& itsTable, const Totals& itsTotals)
@@ -209,7 +210,7 @@ class LambdaMeasures {
         static_cast<std::size_t>(std::ranges::max_element(totals.ofColumns) - totals.ofColumns.begin());
     const double sumOfRows = Sum(ofRows), sumOfColumns = Sum(ofColumns);
     const double largestRow = totals.ofRows[row], largestColumn = totals.ofColumns[column];
-    double inColumn = 0, inRow = 0;  // largest counts that stand in the largest column, or row
+    double inColumn = 0, inRow = 0;  // largest counts in the largest column, or row
     double inBoth = 0;
     for (const auto& [i, j, count] : table.cells) {
       const bool isRowElsewhere = rowsMatch[i] != kNone && rowsMatch[i] != column;
@@ -248,12 +249,12 @@ class LambdaMeasures {
   const CountTable& table;
   const Totals& totals;
   std::vector<double> ofRows, ofColumns;  // the largest counts
-  // Rows and columns that have their largest count in common, each in one pair at most.
+  // Rows and columns that share their largest count; each belongs to at most one such pair.
   std::vector<std::size_t> rowsMatch, columnsMatch;
   double matched = 0;
 };
 
-// How much of the uncertainty about one category the other one removes.
+// The uncertainty coefficient: how much knowing one category reduces the entropy of the other.
 void AddUncertainty(const CountTable& table, const Totals& totals,
                     std::vector<AssociationMeasure>& measures) {
   const double n = totals.all;
@@ -276,7 +277,7 @@ void AddUncertainty(const CountTable& table, const Totals& totals,
                             cells = logs(counts, ofBoth);
   const double shared = ofRows + ofColumns - ofBoth, sum = ofRows + ofColumns;
 
-  // The variance of a ratio: each cell's share in its numerator and in its denominator.
+  // The variance of a ratio, given the contribution of each cell to its numerator and denominator.
   const auto variance = [&](double scale, auto term) {
     double squares = 0;
     for (std::size_t i = 0; i < cells.size(); ++i) {
@@ -320,7 +321,7 @@ std::vector<AssociationMeasure> MeasureAssociation(const CountTable& table) {
 std::vector<AssociationMeasure> TestIndependence(const CountTable& table) {
   const Totals totals(table);
   if (IsEmpty(table, totals)) return {};
-  double squares = 0, logs = 0, elsewhere = totals.all;  // what is expected in the empty cells
+  double squares = 0, logs = 0, elsewhere = totals.all;  // expected counts of the empty cells
   for (const auto& [row, column, count] : table.cells) {
     const double expected = totals.ofRows[row] * totals.ofColumns[column] / totals.all;
     squares += Square(count - expected) / expected;

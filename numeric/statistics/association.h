@@ -1,4 +1,4 @@
-// How strongly the rows and the columns of a table of counts go together.
+// Measures of association between the rows and columns of a contingency table.
 #pragma once
 
 #include <cstddef>
@@ -9,15 +9,14 @@
 
 namespace zolt {
 
-// Stores the cells that aren't empty: two columns with thousands of values each have few of them.
+// Stores only nonempty cells, since a table with thousands of rows and columns has few of them.
 struct CountTable {
   struct Cell {
     std::size_t row, column;
     double count;
   };
 
-  // `counts` has all cells, row by row. Without it the caller adds those that aren't empty, in the same
-  // order.
+  // `counts` contains all cells, row by row. Without it the caller adds the nonempty ones in the same order.
   CountTable(std::size_t rowCount, std::size_t columnCount, const std::vector<double>& counts = {});
   void Add(std::size_t row, std::size_t column, double count) {
     if (count > 0) cells.push_back({row, column, count});
@@ -30,18 +29,18 @@ struct CountTable {
 struct AssociationMeasure {
   std::string_view name;
   double value = kMissing;
-  double error = kMissing;  // the asymptotic standard error of a measure
-  double lower = kMissing;  // its 95 % confidence limits
+  double error = kMissing;  // asymptotic standard error of a measure
+  double lower = kMissing;  // 95 % confidence limits
   double upper = kMissing;
-  double freedom = kMissing;  // of a test
+  double freedom = kMissing;  // degrees of freedom of a test
   double probability = kMissing;
 };
 
-// Eleven measures for ordered and for plain categories, C|R being the column given the row. What a table
-// doesn't determine stays missing. Nothing for a table without counts, or with less than two rows or columns.
+// Eleven measures for ordered and unordered categories; C|R means the column given the row. Undefined
+// measures are missing. Returns nothing for a table without counts, or with fewer than two rows or columns.
 std::vector<AssociationMeasure> MeasureAssociation(const CountTable& table);
 
-// Pearson's test of independence and the likelihood ratio. Nothing for the same tables.
+// Pearson's test of independence and the likelihood ratio test. Returns nothing for the same tables.
 std::vector<AssociationMeasure> TestIndependence(const CountTable& table);
 
 }  // namespace zolt

@@ -8,10 +8,10 @@
 namespace zolt {
 namespace {
 
-constexpr double kTolerance = kRootOfRounding;  // of a range
+constexpr double kTolerance = kRootOfRounding;  // relative to the range
 constexpr double kNiceWidths[] = {1, 1.2, 1.5, 2, 2.5, 3, 4, 5, 6, 8, 10};
 
-// A factor by a power of ten, from above 1 to 10.
+// The value divided by a power of ten: above 1, up to 10.
 double Mantissa(double value) {
   while (value <= 1) value *= 10;
   while (value > 10) value /= 10;
@@ -88,7 +88,7 @@ class BinChooser {
     return ScaleIt(request.count - 1, false, scale) ? Take(scale.low, scale.step, request.count) : Freely();
   }
 
-  // The width is given and wide enough: only the place of the bins is left to choose.
+  // The width is given and large enough: only the position of the bins must be chosen.
   Status FromCountAndWidth() {
     const double width = request.width, length = static_cast<double>(request.count) * width;
     if (request.isExact) return Take(low, width, request.count);
@@ -110,7 +110,7 @@ class BinChooser {
     if (request.count == 1) return Take(low + offset * range, range, 1);
     if (request.isExact) return Take(low, range / count, request.count);
     Scale scale{low, high};
-    if (!ScaleIt(request.count - 1, false, scale)) {  // as when two bins are to hold both signs
+    if (!ScaleIt(request.count - 1, false, scale)) {  // for example if two bins must contain both signs
       return Take(low + offset * range / count, range / count, request.count);
     }
     const bool startsEarly = scale.high > high + 2 * scale.step && scale.low < low + scale.step;
@@ -152,7 +152,7 @@ class BinChooser {
       anchor -= width;
     }
     (void)Take(anchor, width, count);
-    // The minimum can't lie on an open edge.
+    // The minimum must not be at an open edge.
     const auto missesLow = [&] { return request.isRightClosed ? bins.start >= low : bins.start > low; };
     const auto missesHigh = [&] { return high > bins.Edge(bins.count) + (high - low) * kTolerance; };
     while (missesLow()) (void)Take(bins.anchor - width, width, bins.count + 1);
@@ -163,13 +163,13 @@ class BinChooser {
   const BinRequest& request;
   Bins& bins;
   double low, high;
-  double offset = 0.5;  // of the anchor in its bin
+  double offset = 0.5;  // position of the anchor within its bin
 };
 
 }  // namespace
 
 double jitter(double x) {
-  if (std::abs(x) < 0x1p26) return kTolerance;  // most values, at once
+  if (std::abs(x) < 0x1p26) return kTolerance;  // most values
   int exponent;
   std::frexp(x, &exponent);
   return std::max(std::ldexp(1.0, exponent - 53), kTolerance);
@@ -219,7 +219,7 @@ bool ScaleIt(std::int64_t count, bool keepsLow, Scale& scale) {
   double low = scale.low, high = scale.high;
   double slack = (high - low) * kTolerance;
   const double largest = std::max(std::abs(low), std::abs(high));
-  if (largest + 0.0001 * (high - low) == largest) {  // the range is lost in the values
+  if (largest + 0.0001 * (high - low) == largest) {  // the range is negligible relative to the values
     const double middle = std::abs((low + high) / 2);
     const double step = middle == 0 ? 1 : middle;
     keepsLow ? high += 2 * step : (low -= step, high += step);

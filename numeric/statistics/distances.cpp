@@ -11,7 +11,7 @@ namespace {
 
 constexpr double kNoLength = 1e-12;
 
-// Of `kPoints` points from another one. `stride` leads to their next coordinate.
+// Distances between a point and `kPoints` others, whose coordinates are `stride` apart.
 template <std::size_t kPoints>
 [[gnu::always_inline]] inline void Find(std::size_t dimension, const double* x, const double* points,
                                         Distance kind, double* distances) {

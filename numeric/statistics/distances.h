@@ -1,4 +1,4 @@
-// How far points are from each other.
+// Distance measures between points.
 #pragma once
 
 #include <algorithm>
@@ -9,20 +9,19 @@
 
 namespace zolt {
 
-// By the numbers that clients know them by.
+// The numeric codes are used by clients.
 enum class Distance : std::int32_t {
   Euclidean,
   Squared,
   CityBlock,
   Chebyshev,
-  Cosine,  // from here on it has nothing to do with where points lie
+  Cosine,  // this and the following ones don't depend on positions in space
   Tanimoto,
-  Mismatches,  // coordinates that differ
+  Mismatches,  // number of different coordinates
 };
 
-// The larger one of the largest distance so far and that of two coordinates, for Distance::Chebyshev. What is
-// no number stays, as in a sum, for infinity is no distance from itself: its bits are above those of all
-// others.
+// For Distance::Chebyshev: the maximum of the largest difference so far and the next one. NaNs persist, as in
+// a sum (infinity minus infinity is a NaN): as integers, their bits exceed those of all numbers.
 inline double LargerGap(double most, double difference) {
   const double gap = std::abs(difference);
   return std::bit_cast<double>(std::max(std::bit_cast<std::int64_t>(most), std::bit_cast<std::int64_t>(gap)));
@@ -30,8 +29,8 @@ inline double LargerGap(double most, double difference) {
 
 double ComputeDist(std::size_t dimension, const double* x, const double* y, Distance kind);
 
-// Points side by side, coordinate by coordinate, whose distances from another one are found together. They
-// are those that ComputeDist finds, to the last bit.
+// Vectorized distances between a point and several others, which are stored coordinate by coordinate. The
+// results are bit-identical to those of ComputeDist.
 struct PointBlock {
   static constexpr std::size_t kPoints = 16;
 
@@ -39,7 +38,7 @@ struct PointBlock {
                             double* distances);
 };
 
-// How much points are alike, and their distance.
+// The similarity of two points and their distance.
 struct Similarity {
   double similarity, distance;
 };

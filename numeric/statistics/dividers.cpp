@@ -34,7 +34,7 @@ double Dividers::Last(std::size_t range) const {
 }
 
 ZOLT_CLONES void Dividers::Find(std::span<const double> values, std::uint32_t* ranges) const {
-  // Step by step for all of them: none waits for what another one finds.
+  // Performs each step of the binary search for all values, so that cache misses overlap.
   for (std::size_t i = 0; i < values.size(); ++i) ranges[i] = before[CellOf(values[i])];
   const double* const all = numbers.data();
   for (std::uint32_t step = largestStep; step > 0; step /= 2) {

@@ -1,4 +1,4 @@
-// Tells between which of many numbers others lie.
+// Fast lookup of the intervals between many sorted numbers that contain given values.
 #pragma once
 
 #include <algorithm>
@@ -10,11 +10,12 @@
 
 namespace zolt {
 
-// A range begins with one of the numbers and ends before the next one. The first one has no beginning.
+// Each interval begins with one of the numbers and ends before the next one. The first one has no lower
+// bound.
 class Dividers {
  public:
   Dividers() : Dividers(std::vector<double>()) {}
-  explicit Dividers(std::vector<double> itsNumbers);  // in any order; missing ones don't count
+  explicit Dividers(std::vector<double> itsNumbers);  // in any order; missing numbers are ignored
 
   std::size_t Ranges() const { return count + 1; }
   double First(std::size_t range) const {
@@ -33,16 +34,16 @@ class Dividers {
   static constexpr std::size_t kCells = 4096;
 
   std::size_t CellOf(double value) const {
-    // Not a number where both ends are infinite: the first cell then.
+    // NaN if both ends are infinite; then the first cell is used.
     const double place = std::max(0.0, (value - origin) * perUnit);
     return static_cast<std::size_t>(static_cast<std::int32_t>(std::min(kCells - 1.0, place)));
   }
-  std::vector<double> numbers;  // ascending, then as many that are no numbers as steps may go too far
+  std::vector<double> numbers;  // ascending, then enough NaNs for search steps beyond the end
   std::size_t count = 0;
-  // Cells of the same width, from the smallest number to the largest one, spare most of the steps of a
-  // search. A larger value is never in an earlier cell, so these needn't be exact.
+  // Equidistant cells from the smallest to the largest number save most steps of the binary search. They may
+  // be inexact, as long as a larger value never has an earlier cell.
   double origin = 0, perUnit = 0;
-  std::vector<std::uint32_t> before;  // numbers in the cells before each one
+  std::vector<std::uint32_t> before;  // number of numbers before each cell
   std::uint32_t largestStep = 0;
 };
 

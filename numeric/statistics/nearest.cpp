@@ -15,11 +15,11 @@ struct Eight {
   Lanes low{}, high{};
 };
 
-// Eight points, all that is known of them in registers.
+// Eight points whose data is kept in registers.
 struct Seekers {
   Eight squares, nearest;
 
-  // Compares them with some centres, one after the other.
+  // Compares the points with several centres.
   template <std::size_t kCentres>
   [[gnu::always_inline]] void Compare(const double* points, std::size_t stride, const double* centres,
                                       std::size_t dimension, double number) {

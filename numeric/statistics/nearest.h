@@ -1,4 +1,4 @@
-// Which of some centres points are nearest to.
+// Finds the nearest centre of each point (k-means assignment step).
 #pragma once
 
 #include <cstddef>
@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-// Points whose coordinates stand `stride` apart. Some may be read that lie
-// behind the last point, as many as make its number a multiple of kTogether.
+// Points stored by coordinate, `stride` apart. Points after the last one may be read, up to the next multiple
+// of kTogether.
 struct PointColumnsView {
   static constexpr std::size_t kTogether = 8;
 
@@ -15,9 +15,8 @@ struct PointColumnsView {
   std::size_t stride, count, dimension;
 };
 
-// Looks at `count` more centres, from number `first` on, that stand one after
-// the other. `squares` are those of the distances from the nearest ones so far.
-// Of several that are equally near the first one stays.
+// Considers `count` more centres, which are stored consecutively and numbered from `first`. `squares` are the
+// squared distances to the nearest centres so far. Among equally distant centres the first one wins.
 void FindNearest(const PointColumnsView& points, const double* centres, std::uint32_t first,
                  std::size_t count, std::uint32_t* nearest, double* squares);
 

@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-// Four values are added at a time. Behind the last ones there are zeros.
+// Four values are processed at a time; the last ones are padded with zeros.
 constexpr std::size_t kTogether = 4;
 using ValuesTogether = double __attribute__((vector_size(kTogether * sizeof(double))));
 
@@ -22,8 +22,8 @@ void FillUp(double* values, std::size_t count) {
   std::fill(values + count, values + (count + kTogether - 1) / kTogether * kTogether, 0.0);
 }
 
-// Whether none is missing.
-ZOLT_CLONES bool TakeOff(const Centre& centre, double* values, std::size_t count) {
+// Returns whether no value is missing.
+ZOLT_CLONES bool CentreValues(const Centre& centre, double* values, std::size_t count) {
   std::size_t missing = 0;
   const double scale = centre.scale, middle = centre.middle * scale;
   for (std::size_t i = 0; i < count; ++i) {
@@ -33,7 +33,7 @@ ZOLT_CLONES bool TakeOff(const Centre& centre, double* values, std::size_t count
   return missing == 0;
 }
 
-// Of a variable and some neighbours, whose sums fit into registers.
+// Adds the products of a variable with some adjacent ones; their sums fit the registers.
 template <std::size_t kMany>
 [[gnu::always_inline]] inline void AddSome(const double* x, const double* neighbours, std::size_t count,
                                            double* products) {
@@ -54,7 +54,7 @@ template <std::size_t kMany>
   }
 }
 
-// The lower triangle, and what else lies in its way.
+// Computes the lower triangle, and some elements above it.
 ZOLT_CLONES void AddOfFew(const double* values, std::size_t count, std::size_t variables, double* products) {
   for (std::size_t y = 0, many; y < variables; y += many) {
     const std::size_t left = variables - y;
@@ -74,8 +74,8 @@ ZOLT_CLONES void AddOfFew(const double* values, std::size_t count, std::size_t v
   }
 }
 
-// Products of very many variables take seconds. They are added for some observations at a time, between which
-// the work may be interrupted.
+// Products of very many variables take seconds. They are computed for some observations at a time, so that
+// the work can be interrupted in between.
 template <typename Step>
 void ForSome(std::size_t count, std::size_t variables, Step step) {
   constexpr std::size_t kMost = std::size_t{1} << 31;  // multiplications
@@ -87,7 +87,7 @@ void ForSome(std::size_t count, std::size_t variables, Step step) {
 }
 
 void AddProducts(const ObservedValues& observed, std::size_t variables, double* products) {
-  constexpr std::size_t kFew = 16;  // for which a matrix product isn't worth its preparations
+  constexpr std::size_t kFew = 16;  // too few for the overhead of a matrix product
   if (variables <= kFew) return AddOfFew(observed.values.data(), observed.count, variables, products);
   ForSome(observed.count, variables, [&](std::size_t begin, std::int32_t count) {
     const auto order = static_cast<std::int32_t>(variables);
@@ -110,7 +110,7 @@ ZOLT_CLONES void AddTotals(const double* values, std::size_t count, double& sum,
   }
 }
 
-// Moves those that miss something.
+// Removes and returns the incomplete observations.
 ObservedValues TakeIncomplete(ObservedValues& observed, std::size_t variables) {
   bool lacks[ObservedValues::kMost]{};
   for (std::size_t variable = 0; variable < variables; ++variable) {
@@ -138,7 +138,7 @@ void PairSums::Add(ObservedValues& observed, std::span<const Centre> centres) {
   Begin();
   bool areComplete = true;
   for (std::size_t i = 0; i < variables; ++i) {
-    areComplete &= TakeOff(centres[i], observed.Of(i), observed.count);
+    areComplete &= CentreValues(centres[i], observed.Of(i), observed.count);
   }
   if (!areComplete) {
     ObservedValues incomplete = TakeIncomplete(observed, variables);
@@ -154,7 +154,7 @@ void PairSums::Add(ObservedValues& observed, std::span<const Centre> centres) {
   observed.count = 0;
 }
 
-// What a variable adds to a pair depends on whether the other one is there: a product with 0 or 1.
+// The contribution of a variable to a pair depends on whether the other one is missing: multiplies by 0 or 1.
 void PairSums::AddIncomplete(ObservedValues& observed) {
   ObservedValues isThere(variables), squares(variables);
   for (std::size_t variable = 0; variable < variables; ++variable) {

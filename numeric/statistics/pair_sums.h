@@ -1,4 +1,4 @@
-// Sums over pairs of variables, each over the observations that have both: what correlations come from.
+// Sums over pairs of variables, each over the observations that have both, for computing correlations.
 #pragma once
 
 #include <cstddef>
@@ -7,23 +7,23 @@
 
 namespace zolt {
 
-// Observations, the values of each variable one behind the other.
+// A batch of observations, stored by variable.
 struct ObservedValues {
-  static constexpr std::size_t kMost = 512;          // a few variables of them stay in the nearest cache
-  static constexpr std::size_t kStride = kMost + 8;  // variables begin at different places there
+  static constexpr std::size_t kMost = 512;          // the values of a few variables fit the L1 cache
+  static constexpr std::size_t kStride = kMost + 8;  // padding avoids cache conflicts between variables
 
   explicit ObservedValues(std::size_t variables) : values(variables * kStride) {}
   double* Of(std::size_t variable) { return values.data() + variable * kStride; }
 
   std::vector<double> values;
-  std::size_t count = 0;  // of the observations
+  std::size_t count = 0;  // number of observations
 };
 
-// Sums are those of (value - middle) * scale. They should be small beside the deviations, so the middle
-// should be near the mean, and deviations not so far from 1 that their squares leave the range of numbers.
+// The sums refer to (value - middle) * scale. For precision, `middle` should be close to the mean, and
+// `scale` should prevent squares of deviations from exceeding the range of doubles.
 struct Centre {
   double middle = 0;
-  double scale = 1;  // a power of two, so that no digit is lost
+  double scale = 1;  // a power of two, which preserves all digits
 };
 
 class PairSums {
@@ -32,22 +32,22 @@ class PairSums {
     double n, x, y, xx, yy, xy;
   };
 
-  explicit PairSums(std::size_t variableCount);  // the first observations take the memory
+  explicit PairSums(std::size_t variableCount);  // memory is allocated with the first observations
 
-  // Changes the observations.
+  // Modifies the observations.
   void Add(ObservedValues& observed, std::span<const Centre> centres);
   void Merge(const PairSums& other);
 
   Pair Of(std::size_t x, std::size_t y) const;  // x >= y
-  // All of them as numbers that processes can add.
+  // All sums as numbers that can be added across processes.
   std::span<double> Numbers() {
     Begin();
     return sums;
   }
 
  private:
-  // Matrices with a row and a column for each variable. A missing value is 0 in the products; for the others
-  // only observations count that miss something.
+  // Matrices with a row and a column for each variable. Missing values count as 0 in the products; the other
+  // matrices only include incomplete observations.
   enum Matrix { kProducts, kCounts, kSums, kSquares, kMatrices };
 
   double* At(Matrix matrix) { return sums.data() + matrix * variables * variables; }
@@ -58,8 +58,8 @@ class PairSums {
   void AddIncomplete(ObservedValues& observed);
 
   std::size_t variables;
-  std::size_t whole;         // where the sums, the squares and the number of complete observations begin
-  std::vector<double> sums;  // none: all are 0
+  std::size_t whole;         // offset of the sums, squares and number of complete observations
+  std::vector<double> sums;  // empty if all are 0
 };
 
 }  // namespace zolt

@@ -1,15 +1,15 @@
-// Whether an estimated parameter may be 0, and the limits between which it probably lies.
+// Significance test and confidence limits of an estimated parameter.
 #pragma once
 
 namespace zolt {
 
 struct ParameterTest {
-  double statistic, probability;  // of t, or of z
+  double statistic, probability;  // of t or z
   double lower, upper;
 };
 
-// Missing degrees of freedom stand for a normal distribution, a missing alpha for no limits. An estimate that
-// is surely not 0 has a statistic of .I.
+// Missing degrees of freedom mean a normal distribution, a missing alpha no limits. An estimate without error
+// that isn't 0 has the statistic .I.
 ParameterTest TestParameter(double estimate, double standardError, double df, double alpha);
 
 }  // namespace zolt

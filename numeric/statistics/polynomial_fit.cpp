@@ -10,7 +10,8 @@
 namespace zolt {
 namespace {
 
-constexpr double kNoSpread = 1.110223024625157e-12;  // of what is a constant but for roundings
+// relative: the variation of a variable that is constant except for rounding errors.
+constexpr double kNoSpread = 1.110223024625157e-12;
 constexpr double kNoPivot = 1.110223024625157e-11;
 
 class Fitter {
@@ -45,7 +46,7 @@ class Fitter {
   std::array<double, kHighestOrder + 2> diagonal{};
 };
 
-// Goes down from the highest order until a coefficient counts.
+// Decreases the order until the highest coefficient is significant.
 int SelectOrder(const OrderSelection& selection, double n, int highest,
                 const std::array<double, 4>& residuals, Fitter& fit) {
   double freedom = n;
@@ -69,7 +70,7 @@ int SelectOrder(const OrderSelection& selection, double n, int highest,
   return order;
 }
 
-// The coefficients of the powers of x, from those of its scaled values.
+// Converts the coefficients of scaled values to those of x.
 void Expand(const Fitter& fit, int order, const ValueScale& x, const ValueScale& y, PolynomialFit& result) {
   std::array<double, 4> total{}, power{1};  // the coefficients of ((x - middle) / reach) ^ i
   for (int i = 0; i <= order; ++i) {

@@ -1,4 +1,4 @@
-// Curves through pairs of values: straight lines, parabolas and cubic ones.
+// Polynomial regression of up to the third order with one predictor.
 #pragma once
 
 #include <array>
@@ -11,8 +11,8 @@ namespace zolt {
 
 inline constexpr int kHighestOrder = 3;
 
-// Where the values of a variable lie. Curves are fitted between -1 and 1 about, where powers keep their
-// digits.
+// Location and scale of a variable. Curves are fitted for scaled values of about -1 to 1, whose powers are
+// precise.
 struct ValueScale {
   double middle = 0;
   double reach = 1;
@@ -20,12 +20,12 @@ struct ValueScale {
   double operator()(double value) const { return (value - middle) / reach; }
 };
 
-// What a curve of some order needs to know of its observations: the products of each two of 1, x, ..., y.
+// The sufficient statistics for a curve of some order: the cross-products of 1, x, ..., y.
 class PolynomialSums {
  public:
   explicit PolynomialSums(int itsOrder = 1) : order(itsOrder) {}
 
-  // Pairs with a missing value don't count.
+  // Ignores pairs with a missing value.
   void Add(std::span<const double> x, std::span<const double> y);
   void Merge(const PolynomialSums& other);
 
@@ -38,10 +38,10 @@ class PolynomialSums {
   std::array<double, 15> sums{};
 };
 
-// How far the order may fall when the highest powers add nothing.
+// Criteria for reducing the order if the highest powers aren't significant.
 struct OrderSelection {
-  double probability = 0.1;  // of a coefficient that is taken for chance
-  double leastGain = 0;      // of the residual sum of squares, as a part of it
+  double probability = 0.1;  // p-value above which a coefficient is insignificant
+  double leastGain = 0;      // minimum relative reduction of the residual sum of squares
 };
 
 struct PolynomialFit {
@@ -51,12 +51,12 @@ struct PolynomialFit {
   int order = 0;
   std::array<double, 4> coefficients{kMissing, kMissing, kMissing, kMissing};  // of the powers of x
   double residual = 0;                                                         // sum of squares
-  double total = 0;                                                            // that of y about its mean
+  double total = 0;  // sum of squares of y about its mean
   double rSquare = kMissing;
-  double correlation = kMissing;  // of a straight line
+  double correlation = kMissing;  // only for straight lines
 };
 
-// With a selection the order of the sums is the highest that is tried.
+// With a selection, the order of the sums is the maximum.
 PolynomialFit FitPolynomial(const PolynomialSums& sums, const ValueScale& x, const ValueScale& y,
                             const OrderSelection* selection = nullptr);
 

@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// Brings those that `isFirst` says to the front. Returns how many they are.
+// Moves the values for which `isFirst` is true to the front. Returns their number.
 template <typename IsFirst>
 std::size_t Divide(std::span<double> values, IsFirst isFirst) {
   std::size_t count = 0;
@@ -28,13 +28,13 @@ double MiddleOf(double a, double b, double c) {
 void PutInPlace(std::span<double> values, std::size_t place) {
   constexpr std::size_t kFew = 12;
   for (int left = 3 * static_cast<int>(std::bit_width(values.size())); values.size() > kFew; --left) {
-    if (left == 0) {  // somebody has chosen the worst order
+    if (left == 0) {  // an adversarial order: use a method with guaranteed complexity
       std::nth_element(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(place), values.end());
       return;
     }
     const double pivot = MiddleOf(values.front(), values[values.size() / 2], values.back());
     std::size_t first = Divide(values, [=](double value) { return value < pivot; });
-    if (first == 0) {  // it is the smallest, perhaps with others
+    if (first == 0) {  // it is the smallest value, possibly with equal ones
       first = Divide(values, [=](double value) { return value <= pivot; });
       if (place < first) return;
     }

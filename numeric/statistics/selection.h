@@ -1,4 +1,4 @@
-// The value that would stand at a place if all were sorted.
+// Quickselect: the value that would be at a position if all were sorted.
 #pragma once
 
 #include <cstddef>
@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-// As std::nth_element, for numbers without missing ones. Takes a fraction of its time, as no processor can
-// guess which way a comparison of them goes.
+// Like std::nth_element, for numbers without missing values. Several times faster, because it avoids
+// unpredictable branches.
 void PutInPlace(std::span<double> values, std::size_t place);
 
 }  // namespace zolt

@@ -14,10 +14,10 @@
 namespace zolt {
 namespace {
 
-constexpr double kNoMean = kRounding;               // a smaller mean is 0
-constexpr double kSmallestError = kRootOfRounding;  // a smaller standard error is 0
+constexpr double kNoMean = kRounding;               // a smaller mean counts as 0
+constexpr double kSmallestError = kRootOfRounding;  // a smaller standard error counts as 0
 
-// Four values side by side.
+// A vector register of four values.
 constexpr std::size_t kLanes = 4;
 using Lanes = double __attribute__((vector_size(kLanes * sizeof(double))));
 using Marks = std::int64_t __attribute__((vector_size(kLanes * sizeof(double))));
@@ -30,7 +30,7 @@ struct LaneSums {
   Lanes sumDev{};
   Lanes sumSqDev{};
 
-  // Where values are said to be present, a missing one makes `sumDev` a NaN.
+  // If values are assumed to be present, a missing one makes `sumDev` a NaN.
   template <bool kArePresent>
   __attribute__((always_inline)) void Add(const double* values, double shift) {
     Lanes x;
@@ -58,7 +58,7 @@ struct LaneSums {
   }
 };
 
-// The sums of deviations from another value.
+// Sums of deviations from another reference value.
 struct Deviations {
   double sum, squares;
 };
@@ -67,18 +67,18 @@ inline Deviations DeviationsFrom(double value, const SummaryStats& stats) {
   return {stats.sumDev + stats.n * delta, stats.sumSqDev + delta * (2 * stats.sumDev + stats.n * delta)};
 }
 
-// Any value close to the mean will do where the sum has passed the range of doubles.
+// If the sum has exceeded the range of doubles, any value close to the mean suffices.
 inline double CentreOf(const SummaryStats& stats, const SummaryStats& other, double sum, double n) {
   if (!std::isfinite(sum)) [[unlikely]]
     return std::midpoint(stats.shift, other.shift);
-  return n > 0 ? sum / n : stats.shift;  // weights may add up to nothing
+  return n > 0 ? sum / n : stats.shift;  // weights may sum up to 0
 }
 
-// Inlined, so that what many values have added up to needn't leave the registers.
+// Inlined so that the sums can stay in registers.
 __attribute__((always_inline)) inline void Join(const SummaryStats& other, SummaryStats& stats) {
   stats.nMiss += other.nMiss;
   if (other.n == 0 && other.min > other.max)
-    return;  // weighted values may count as none, and texts have no ends
+    return;  // weighted values may count as none, and texts have no range
   if (stats.min > stats.max) stats.min = other.min, stats.max = other.max, stats.shift = other.shift;
   const double n = stats.n + other.n, sum = stats.sum + other.sum;
   const double centre = CentreOf(stats, other, sum, n);
@@ -92,7 +92,7 @@ __attribute__((always_inline)) inline void Join(const SummaryStats& other, Summa
   stats.sumSqDev = mine.squares + others.squares;
 }
 
-// Adds as many values as go two by two, and tells how many these are.
+// Adds an even number of vectors and returns the number of values added.
 template <bool kArePresent>
 __attribute__((always_inline)) inline std::size_t AddPairs(std::span<const double> values, double shift,
                                                            LaneSums& even, LaneSums& odd) {
@@ -104,7 +104,7 @@ __attribute__((always_inline)) inline std::size_t AddPairs(std::span<const doubl
   return i;
 }
 
-// `values` has one that isn't missing, the first of which is `first`.
+// `values` contains at least one that isn't missing, the first of which is `first`.
 ZOLT_CLONES void AddUp(std::span<const double> values, double first, SummaryStats& stats) {
   constexpr std::size_t kStep = 2 * kLanes;
   SummaryStats added;
@@ -112,7 +112,8 @@ ZOLT_CLONES void AddUp(std::span<const double> values, double first, SummaryStat
   added.shift = stats.n == 0 ? first : stats.shift;
   LaneSums even, odd;
   std::size_t i = 0;
-  if (stats.nMiss == 0) i = AddPairs<true>(values, added.shift, even, odd);  // most columns miss none
+  // Most columns have no missing values.
+  if (stats.nMiss == 0) i = AddPairs<true>(values, added.shift, even, odd);
   if (stats.nMiss != 0 || even.HasNaN() || odd.HasNaN()) {
     even = odd = {};
     i = AddPairs<false>(values, added.shift, even, odd);
@@ -147,7 +148,7 @@ void SummaryStats::Add(std::span<const double> values) {
   }
 }
 
-static_assert(offsetof(SummaryStats, sumSqDev) == 3 * sizeof(double));  // Add takes the first four at once
+static_assert(offsetof(SummaryStats, sumSqDev) == 3 * sizeof(double));  // Add updates the first four together
 
 ZOLT_CLONES void SummaryStats::AddEach(std::span<const double> values, const std::uint32_t* places,
                                        SummaryStats* stats, std::size_t step) {
@@ -160,8 +161,9 @@ void SummaryStats::Merge(const SummaryStats& other) { Join(other, *this); }
 
 namespace {
 
-// Deviations keep digits that the sum has lost. But they are rounded: what they leave in the place of 0 would
-// have a coefficient of variation. And from a first value far away they pass the range of doubles sooner.
+// Deviations preserve digits that the sum has lost. But they are rounded: an error instead of 0 would result
+// in a coefficient of variation. And relative to a distant first value they exceed the range of doubles
+// earlier.
 double MeanOf(const SummaryStats& stats) {
   if (stats.sum == 0) return 0;
   const double mean = stats.shift + stats.sumDev / stats.n;
@@ -177,12 +179,13 @@ SimpleStats FinishSimpleStats(const SummaryStats& stats) {
   result.nMiss = stats.nMiss;
   if (n == 0) return result;
 
-  // Of 0 and -0 stays whichever came first, and that depends on who has which rows: both are told as 0.
+  // 0 and -0 are equal, and which one is the minimum depends on the distribution of the rows: returns 0 for
+  // both.
   const double min = stats.min + 0.0, max = stats.max + 0.0;
   const bool isConstant = min == max;
   const double mean = isConstant ? min : MeanOf(stats);
   const double spread = stats.sumSqDev - stats.sumDev * stats.sumDev / n;
-  const double css = isConstant || spread < 0 ? 0 : spread;  // a NaN when the squares have passed the range
+  const double css = isConstant || spread < 0 ? 0 : spread;  // NaN if the squares have exceeded the range
   const double uss = css + stats.sum * mean;
   const auto known = [](double value) { return std::isfinite(value) ? value : kMissing; };
   result.min = known(min);

@@ -1,4 +1,4 @@
-// Running statistics of one variable, over any number of values in any number of parts.
+// Running descriptive statistics of a variable, which can be merged.
 #pragma once
 
 #include <cstddef>
@@ -11,12 +11,12 @@
 
 namespace zolt {
 
-// Fills one cache line, so that a table can have one for each of its groups.
+// Fills exactly one cache line, so that tables of groups are efficient.
 struct SummaryStats {
-  // What each value changes, side by side: one addition does it.
-  double n = 0;  // values that aren't missing
+  // These four are adjacent, so that a single vector addition updates them.
+  double n = 0;  // number of values that aren't missing
   double sum = 0;
-  // Deviations from a value close to the mean: their squares keep the digits that those of the values lose.
+  // Deviations from a value close to the mean: their squares are more precise than those of the values.
   double sumDev = 0;
   double sumSqDev = 0;
 
@@ -26,8 +26,8 @@ struct SummaryStats {
   double nMiss = 0;
 
   void Add(double value);
-  void Add(std::span<const double> values);  // many at once, several times as fast
-  // Adds values of different groups: each to stats[place * step], or to none where the place is kNoPlace.
+  void Add(std::span<const double> values);  // several times faster for many values
+  // Adds values of different groups: each to stats[place * step], or to none if its place is kNoPlace.
   static constexpr std::uint32_t kNoPlace = 0xFFFFFFFF;
   static void AddEach(std::span<const double> values, const std::uint32_t* places, SummaryStats* stats,
                       std::size_t step);
@@ -38,7 +38,7 @@ struct SummaryStats {
 };
 static_assert(sizeof(SummaryStats) == 64);
 
-// For values beyond those that have come before. False for missing ones.
+// For values outside of the current range. Returns false for missing values.
 inline bool SummaryStats::Widen(double value) {
   if (IsMissing(value)) return ++nMiss, false;
   if (n == 0) shift = min = max = value;
@@ -48,7 +48,7 @@ inline bool SummaryStats::Widen(double value) {
 }
 
 inline void SummaryStats::Add(double value) {
-  if (!(value >= min && value <= max) && !Widen(value)) return;  // soon rare, which processors foresee
+  if (!(value >= min && value <= max) && !Widen(value)) return;  // soon rare and therefore well predicted
   using Sums = double __attribute__((vector_size(4 * sizeof(double))));
   const double dev = value - shift;
   Sums sums;
@@ -57,16 +57,16 @@ inline void SummaryStats::Add(double value) {
   std::memcpy(this, &sums, sizeof sums);
 }
 
-// What is reported. A statistic that the values don't determine is the missing value.
+// The reported statistics. Undefined ones are missing.
 struct SimpleStats {
   double n, nMiss, min, max, mean, sum;
   double std, stdErr, var;  // with the divisor n - 1
-  double uss, css;          // sums of squares, uncorrected and corrected for the mean
-  double cv;                // percent
-  double t;                 // of the mean against 0
+  double uss, css;          // uncorrected and corrected sums of squares
+  double cv;                // in percent
+  double t;                 // for the hypothesis that the mean is 0
 };
 
-// Values whose squares pass the range of doubles have no statistics that are made of these.
+// Statistics based on squares are missing if these exceed the range of doubles.
 SimpleStats FinishSimpleStats(const SummaryStats& stats);
 
 }  // namespace zolt

@@ -13,7 +13,7 @@ void TwelveBins::Add(std::span<const double> values) {
   for (const double value : values) {
     if (IsMissing(value)) continue;
     const double distance = width == 0 ? 0 : std::abs((value - start) / width) + kRootOfRounding;
-    ++counts[static_cast<std::size_t>(distance < last ? distance : last)];  // the last one for a NaN, too
+    ++counts[static_cast<std::size_t>(distance < last ? distance : last)];  // the last bin, also for NaNs
   }
 }
 

@@ -1,4 +1,4 @@
-// How values fall into twelve bins of one width.
+// A histogram with twelve bins of equal width.
 #pragma once
 
 #include <array>
@@ -10,13 +10,13 @@ namespace zolt {
 
 struct TwelveBins {
   double start = kMissing;
-  double width = 0;  // without one all values fall into the first bin
+  double width = 0;  // if 0, all values belong to the first bin
   std::array<double, 12> counts{};
 
   static TwelveBins Between(double from, double to) { return {from, (to - from) / 12}; }
 
-  // Missing values aren't counted. Those beyond the last bin count there, those before the first one by their
-  // distance from it.
+  // Ignores missing values. Values beyond the last bin belong to it; those before the first bin are assigned
+  // by their distance from it.
   void Add(std::span<const double> values);
   void Merge(const TwelveBins& other);
 };

@@ -1,11 +1,11 @@
-// The search for the best way to group the levels of a column into branches.
+// Search for the best grouping of the levels of a column into the branches of a tree node.
 //
-// Levels are known by sums over their rows, and a judge knows no more of a branch than the sums of its
-// levels. What it thinks of each is added up, so that a branch that stays as it was isn't judged again:
+// Levels are represented by sums over their rows, and a judge evaluates a branch only by the sums of its
+// levels. Its opinions of all branches are added up, so that unchanged branches needn't be evaluated again:
 //
 //   struct Opinion { void operator+=(const Opinion& ofAnother); };
 //   Opinion Of(std::span<const double> branch) const;
-//   std::optional<Merit> operator()(const Opinion& ofAll) const;  // nothing: a grouping that can't be
+//   std::optional<Merit> operator()(const Opinion& ofAll) const;  // empty for an invalid grouping
 #pragma once
 
 #include <algorithm>
@@ -24,7 +24,7 @@
 namespace zolt {
 
 struct LevelSums {
-  std::size_t width;  // numbers of a level
+  std::size_t width;  // numbers per level
   std::span<const double> numbers;
 
   std::size_t Size() const { return numbers.size() / width; }
@@ -33,8 +33,8 @@ struct LevelSums {
 
 struct Merit {
   double gain = 0;
-  double tie = 1;            // of groupings with the same gain the one with the smaller tie is better
-  double noise = kRounding;  // gains that differ by no more are the same
+  double tie = 1;            // tie-breaker for equal gains: smaller is better
+  double noise = kRounding;  // gains that differ by at most this are equal
 
   bool IsBetterThan(const Merit& other) const {
     if (std::abs(gain - other.gain) <= noise) return tie < other.tie;
@@ -58,12 +58,12 @@ struct Branching {
 template <typename Judge>
 class GroupingSearch {
  public:
-  // `present` are the levels to be grouped. The others go to no branch.
+  // `present` are the levels to be grouped; other levels belong to no branch.
   GroupingSearch(const LevelSums& itsSums, std::span<const std::int32_t> itsPresent, const Judge& itsJudge)
       : sums(itsSums), present(itsPresent), judge(itsJudge), branchOf(sums.Size(), -1) {}
 
-  // All groupings where these are few; otherwise branches are split one after the other, along an order of
-  // the levels that `orderLevels` gives.
+  // Tries all groupings if there are few levels; otherwise splits one branch after the other, considering
+  // only splits along the order of levels that `orderLevels` returns.
   template <typename Order>
   Branching Find(std::size_t mostBranches, Order orderLevels) {
     constexpr std::size_t kMostForPairs = 15, kMostForAll = 12;
@@ -75,15 +75,15 @@ class GroupingSearch {
       saved.resize(present.size() * sums.width);
       TryAll(0, 0);
     } else {
-      SplitOff(orderLevels());
+      SplitGreedily(orderLevels());
     }
     return best;
   }
 
-  // Only branches of neighbouring levels.
+  // Considers only branches of adjacent levels.
   Branching FindRanges(std::size_t mostBranches) {
     if (!Begin(mostBranches)) return best;
-    most == 2 ? Cut() : SplitOff(present);
+    most == 2 ? Cut() : SplitGreedily(present);
     return best;
   }
 
@@ -101,7 +101,7 @@ class GroupingSearch {
     const std::span<const double> source = sums.Of(static_cast<std::size_t>(level));
     for (std::size_t i = 0; i < target.size(); ++i) target[i] += source[i];
   }
-  // The merit where it counts.
+  // The merit of the current grouping; 0 if it is invalid.
   Merit Try(std::size_t count) {
     typename Judge::Opinion all;
     for (std::size_t i = 0; i < count; ++i) all += judge.Of(Branch(i));
@@ -115,7 +115,7 @@ class GroupingSearch {
     return *merit;
   }
 
-  // Each pair of branches once: those with the smaller second one first.
+  // Tries each division into two branches once, those with a smaller second branch first.
   void TryPairs() {
     std::uint8_t subset[kMostForMask / 8] = {0x80};
     for (std::size_t left = (std::size_t{1} << (present.size() - 1)) - 1; left > 0; --left) {
@@ -128,7 +128,7 @@ class GroupingSearch {
     }
   }
 
-  // The levels from `next` on go to the branches that have some already, or to a new one.
+  // Recursively assigns the levels from `next` on to the branches in use or to a new one.
   void TryAll(std::size_t next, std::size_t used) {
     if (next == present.size()) {
       if (used > 1) Try(used);
@@ -143,7 +143,7 @@ class GroupingSearch {
     }
   }
 
-  // The best one of two branches. Deep trees ask for millions of them.
+  // Finds the best split into two branches. Deep trees need millions of these.
   void Cut() {
     const std::vector<double> rests = Rests(present);
     std::vector<double> first(sums.width);
@@ -164,7 +164,7 @@ class GroupingSearch {
     for (std::size_t i = 0; i < bestCount; ++i) best.branchOf[static_cast<std::size_t>(present[i])] = 1;
   }
 
-  void SplitOff(std::span<const std::int32_t> order) {
+  void SplitGreedily(std::span<const std::int32_t> order) {
     std::vector<std::vector<std::int32_t>> groups{{order.begin(), order.end()}};
     const auto put = [&](std::int32_t level, std::size_t group) {
       branchOf[static_cast<std::size_t>(level)] = static_cast<std::int32_t>(group);
@@ -173,7 +173,7 @@ class GroupingSearch {
     while (groups.size() < most) {
       double bestGain = 0;
       std::size_t bestGroup = 0, bestCount = 0;
-      std::vector<std::vector<double>> rests;  // of each group, behind its first levels
+      std::vector<std::vector<double>> rests;  // sums of each group without its first levels
       for (const std::vector<std::int32_t>& group : groups) rests.push_back(Rests(group));
       const auto restOf = [&](std::size_t group, std::size_t count) {
         return std::span<const double>(rests[group]).subspan(count * sums.width, sums.width);
@@ -209,8 +209,8 @@ class GroupingSearch {
       groups.push_back(std::move(split));
     }
   }
-  // What is left of a group behind its first levels: added up from the end, so that nothing is lost by taking
-  // away.
+  // The sums of a group without its first 0, 1, … levels. Computed from the end, because subtraction would
+  // lose precision.
   std::vector<double> Rests(std::span<const std::int32_t> group) const {
     std::vector<double> rests((group.size() + 1) * sums.width);
     for (std::size_t i = group.size(); i-- > 0;) {

@@ -13,7 +13,8 @@ namespace {
 
 double Total(std::span<const double> numbers) { return std::accumulate(numbers.begin(), numbers.end(), 0.0); }
 
-// count * log2(count). Most nodes have few rows, and most time would go into their logarithms.
+// count * log2(count). Most nodes have few rows, so small logarithms are cached: they would take most of the
+// time.
 double TimesLog(double count) {
   static const std::array<double, 4096> known = [] {
     std::array<double, 4096> all{};
@@ -25,7 +26,7 @@ double TimesLog(double count) {
   return static_cast<double>(whole) == count ? known[whole] : count * std::log2(count);
 }
 
-// Of some rows in bits, times the number of all.
+// The entropy of some rows in bits, multiplied by their number.
 double Entropy(std::span<const double> classes, double rows) {
   double entropy = 0;
   for (const double count : classes) {
@@ -83,10 +84,10 @@ class ClassJudge {
   const std::size_t classes;
   const bool hasRanges;
   double rows;
-  double entropy;  // of the target in all of them
+  double entropy;  // of the target in all rows
 };
 
-// Of branches with rows, sum and sum of squares.
+// Evaluates branches by their number of rows, sum and sum of squares.
 struct MeanJudge {
   struct Opinion {
     double rows = 0, sum = 0, squares = 0;
@@ -128,7 +129,7 @@ std::vector<std::int32_t> FindPresent(const SplitColumn& column, bool hasClasses
   return present;
 }
 
-// The classic one. Where it leaves equal elements is part of how trees look.
+// Standard heap sort. The order in which it leaves equal elements determines the appearance of trees.
 template <typename IsLess>
 void HeapSort(std::span<std::int32_t> elements, IsLess isLess) {
   const auto sift = [&](std::size_t at, std::size_t size) {
@@ -147,8 +148,8 @@ void HeapSort(std::span<std::int32_t> elements, IsLess isLess) {
   }
 }
 
-// The levels that have rows: at random, or by the number of these, those with as many by their texts from the
-// last one on.
+// The levels with rows: in random order, or sorted by their number of rows, then by their texts in descending
+// order.
 std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses) {
   std::vector<double> rows(column.rows.Size());
   for (std::size_t i = 0; i < rows.size(); ++i) rows[i] = RowsOf(column, hasClasses, i);
@@ -159,8 +160,8 @@ std::vector<std::int32_t> OrderByRows(const SplitColumn& column, bool hasClasses
   const auto dropEmpty = [&] {
     std::erase_if(levels, [&](std::int32_t level) { return rows[static_cast<std::size_t>(level)] == 0; });
   };
-  // Most of many texts are in other nodes. Empty intervals count in the heap, which has equal ones in no
-  // order.
+  // If there are many texts, most occur only in other nodes. Empty intervals must take part in the heap sort,
+  // which doesn't preserve the order of equal elements.
   if (column.text) dropEmpty();
   HeapSort(levels, [&](std::int32_t a, std::int32_t b) {
     const auto i = static_cast<std::size_t>(a), j = static_cast<std::size_t>(b);
@@ -179,7 +180,7 @@ Branching TryGroupings(const SplitColumn& column, const SplitRules& rules, bool 
                      [&] { return column.isOrdered ? present : OrderByRows(column, hasClasses); });
 }
 
-// Brings levels together whose rows are spread over the classes in a similar way, by k-means.
+// Clusters levels with a similar distribution of classes by k-means.
 class ClassClusters {
  public:
   ClassClusters(const SplitColumn& itsColumn, const SplitRules& itsRules)
@@ -231,7 +232,8 @@ class ClassClusters {
     return sum;
   }
 
-  // Levels with most rows begin a cluster each. False when all are spread alike.
+  // Initializes each cluster with one of the levels with the most rows. Returns false if all have the same
+  // distribution.
   bool Seed(std::size_t count) {
     clusterOf.assign(column.rows.Size(), -1);
     std::vector<std::int32_t> first;  // of each cluster

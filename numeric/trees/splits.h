@@ -1,7 +1,7 @@
-// The best split of a tree's node by one column: which levels of the column go to which branch.
+// The best split of a tree node by one column: assigns the levels of the column to branches.
 //
-// The rows of the node are counted by the levels of the column and, when the target has classes, by these.
-// Otherwise each level has the number of its rows, the sum of the target and that of its squares.
+// The rows of the node are counted by level and, if the target has classes, by class. Otherwise each level
+// has its number of rows and the sum and sum of squares of the target.
 #pragma once
 
 #include <cstdint>
@@ -15,28 +15,28 @@
 
 namespace zolt {
 
-// Of columns with as many levels not all groupings are tried.
+// For columns with at least this many levels, not all groupings are tried.
 constexpr std::size_t kManyLevels = 1024;
 
 struct SplitRules {
-  double leastRows = 1;  // of a branch
+  double leastRows = 1;  // minimum rows per branch
   std::size_t mostBranches = 2;
-  // Of classes:
-  bool isStrict = false;     // every branch has the least rows; otherwise two of them do
-  bool byGainAlone = false;  // and not in relation to how much the branches tell
-  bool triesAll = false;     // groupings; otherwise levels of a similar kind come together
+  // For classes:
+  bool isStrict = false;     // all branches need the minimum number of rows; otherwise two of them
+  bool byGainAlone = false;  // instead of the gain ratio, which is relative to the entropy of the branches
+  bool triesAll = false;     // tries all groupings; otherwise clusters similar levels
 };
 
-// What the column of a node is like.
+// A column and its rows in a node.
 struct SplitColumn {
   LevelSums rows;
-  bool isOrdered = false;  // its levels are intervals, and don't lose their place when empty
-  bool hasRanges = false;  // every branch has neighbouring levels, of which none is empty
-  std::function<std::string_view(std::size_t)> text{};  // of a level; none of intervals
-  std::function<double()> random{};  // for the order of the levels; none: it follows from the rows
+  bool isOrdered = false;  // the levels are intervals, which keep their position if they are empty
+  bool hasRanges = false;  // every branch must consist of adjacent nonempty levels
+  std::function<std::string_view(std::size_t)> text{};  // text of a level; null for intervals
+  std::function<double()> random{};  // for a random order of the levels; null: the order depends on the rows
 };
 
-// How the target depends on the branches.
+// The association between branches and target.
 struct SplitStats {
   double chiSq = 0;
   double g2 = 0;
@@ -44,21 +44,21 @@ struct SplitStats {
   double pValueChiSq = 0;
   double logWorthG2 = 0;
   double logWorthChiSq = 0;
-  double gain = 0;  // of a target with numbers, in place of the others
+  double gain = 0;  // for numeric targets, which have no other statistics
 };
 
 Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules);
 SplitStats TestClassSplit(const SplitColumn& column, const Branching& split);
 
-// What rounding may leave where the sum of the squares of some rows is taken from itself. Nodes that differ
-// by no more are alike: on another number of processes it would be another rest.
+// The possible rounding error when the sum of the squares of some rows is subtracted from itself. Nodes that
+// differ less are equal; the actual error depends on the number of processes.
 inline double RoundingOf(double rows, double squares) { return rows * squares * kRounding; }
 
-// The gain is what the split takes from the squares of the errors.
+// The gain is the reduction of the sum of squared errors.
 Branching FindMeanSplit(const SplitColumn& column, const SplitRules& rules);
 
-// How many errors a node will make on other rows: the upper limit of what its own rows say, at a confidence
-// between 0 and 1.
+// The expected number of errors of a node for new rows: the upper confidence limit based on its own rows, for
+// a confidence between 0 and 1.
 double PredictedErrors(double rows, double errors, double confidence);
 
 }  // namespace zolt

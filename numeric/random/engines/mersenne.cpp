@@ -1,4 +1,4 @@
-// The Mersenne Twisters of Matsumoto and Nishimura: MT19937 with three ways to start from a seed, and
+// The Mersenne Twisters of Matsumoto and Nishimura: MT19937 with three initialization methods, and
 // MT19937-64.
 #include <algorithm>
 #include <bit>
@@ -62,7 +62,7 @@ struct MersenneTwister : EngineTraits<Word> {
   static constexpr std::size_t kStateBytes = Shape::kWords * sizeof(Word);
 
   Word words[Shape::kWords];
-  std::uint32_t next;  // kWords: all words are used up
+  std::uint32_t next;  // kWords: all words have been used
 
   void Seed(Word seed) {
     words[0] = seed;
@@ -73,7 +73,7 @@ struct MersenneTwister : EngineTraits<Word> {
     next = Shape::kWords;
   }
 
-  // The purpose keeps a key and a thread number of the same value apart.
+  // The first argument distinguishes keys and thread numbers of the same value.
   void Key(Word key) { Mix(15, key); }
   void Thread(Word number) { Mix(255, number); }
 
@@ -93,7 +93,7 @@ struct MersenneTwister : EngineTraits<Word> {
     return far ^ y >> 1 ^ (-(y & 1) & Shape::kMatrix);
   }
 
-  // Later words are made from words that this pass has already replaced.
+  // Later words are computed from words that this pass has already replaced.
   void Regenerate() {
     constexpr int left = Shape::kWords - Shape::kMiddle;
     for (int k = 0; k < left; ++k) words[k] = Recur(words[k], words[k + 1], words[k + Shape::kMiddle]);
@@ -108,14 +108,14 @@ struct Mt32 : MersenneTwister<std::uint32_t> {
   static constexpr char kDescription[] = "2002 32-bit Mersenne Twister";
   static constexpr std::uint64_t kOtherFlags = ZRNG_FLAG_2000;
 
-  // 0 is never delivered, unless the state has nothing else.
+  // Never returns 0, unless the state contains nothing else.
   std::uint32_t Next() {
     std::uint32_t output = MersenneTwister::Next();
     while (output == 0 && std::ranges::any_of(words, std::identity())) output = MersenneTwister::Next();
     return output;
   }
 
-  // The factor is the double just below 2^-32.
+  // The factor is the largest double below 2^-32.
   double Crude() { return Next() * std::bit_cast<double>(0x3DEFFFFFFFFFFFFF); }
 
  protected:
@@ -132,7 +132,7 @@ struct Mt1998 : Mt32 {
   static constexpr char kName[] = "MT1998";
   static constexpr char kDescription[] = "1998 32-bit Mersenne Twister";
 
-  // The 1998 start would make nothing but zeros of a zero.
+  // The initialization of 1998 would produce only zeros from the seed 0.
   void Seed(std::uint32_t seed) { seed != 0 ? Seed1998(seed) : Mt32::Seed(seed); }
 };
 
@@ -140,7 +140,7 @@ struct MtHybrid : Mt32 {
   static constexpr char kName[] = "MTHYBRID";
   static constexpr char kDescription[] = "Hybrid 1998/2002 32-bit Mersenne Twister";
 
-  // The 1998 start spreads seeds with many trailing zeros badly.
+  // The initialization of 1998 distributes seeds with many trailing zeros badly.
   void Seed(std::uint32_t seed) { (seed & 0x1FFF) != 0 ? Seed1998(seed) : Mt32::Seed(seed); }
 };
 

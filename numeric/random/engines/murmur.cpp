@@ -1,4 +1,4 @@
-// The finaliser of MurmurHash3, applied to its own result.
+// The finalizer of MurmurHash3, applied to its own result.
 #include "numeric/random/engine.h"
 #include "numeric/random/engines.h"
 #include "numeric/random/hash.h"

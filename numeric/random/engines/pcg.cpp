@@ -1,5 +1,5 @@
-// PCG: a linear congruential step and the RXS M XS permutation, formed from the new state. The increment is
-// odd and tells the streams of different keys apart.
+// PCG: a linear congruential step and the RXS M XS permutation, computed from the new state. The increment is
+// odd and distinguishes the streams of different keys.
 #include "numeric/random/engine.h"
 #include "numeric/random/engines.h"
 

@@ -1,4 +1,4 @@
-// A sequence to be checked by hand: every step subtracts the key.
+// A sequence for manual checks: every step subtracts the key.
 #include "numeric/random/engine.h"
 #include "numeric/random/engines.h"
 

@@ -1,5 +1,5 @@
 // Threefry generators of the Random123 family: each block is a function of a counter and a key, so a stream
-// can be placed anywhere without producing what comes before.
+// can start at any position without generating the previous ones.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -30,7 +30,7 @@ struct Rotations<std::uint64_t, 4> {
                                     {25, 33}, {46, 12}, {58, 22}, {32, 32}};
 };
 
-// 20 rounds, as published. The indices are constants, so everything stays in registers.
+// 20 rounds, as published. The indices are constants, so all words stay in registers.
 template <typename Word, std::size_t words>
 std::array<Word, words> Threefry(const std::array<Word, words>& counter, const std::array<Word, words>& key) {
   std::array<Word, words + 1> schedule;
@@ -68,7 +68,7 @@ struct CounterEngine : EngineTraits<Word> {
   std::array<Word, words> counter;  // least significant word first
   std::array<Word, words> key;
   std::array<Word, words> block;
-  Word position;  // of the next word in the block; 0: the block is still to be computed
+  Word position;  // next word in the block; 0: the block must be computed
 
   void Seed(Word seed) {
     key[0] = seed;

@@ -35,7 +35,7 @@ struct Xor128 : EngineTraits<std::uint64_t> {
     older = seed;
     newer = fmix64(seed + 1);
   }
-  // The state keeps the sum, not what went into it, unlike the published generator.
+  // Unlike in the published generator, the state contains the sum instead of its terms.
   std::uint64_t Next() {
     const std::uint64_t b = newer;
     const std::uint64_t t = older ^ older << 23;
