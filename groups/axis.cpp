@@ -22,59 +22,59 @@ double WholeBelow(double quotient) {
 
 class TimeAxis final : public Axis {
  public:
-  explicit TimeAxis(const TimeSteps& steps) : asked(steps) {
-    if (asked.intervalUnit.code == kNone) asked.intervalUnit = ShiftIntervalOf(asked.interval);
-    if (asked.windowUnit.code == kNone) asked.windowUnit = ShiftIntervalOf(asked.window);
+  explicit TimeAxis(const TimeSteps& steps) : options(steps) {
+    if (options.intervalUnit.code == kNone) options.intervalUnit = ShiftIntervalOf(options.interval);
+    if (options.windowUnit.code == kNone) options.windowUnit = ShiftIntervalOf(options.window);
   }
 
   Status Lay() {
-    if (asked.window.code != kNone && !FindWindowLength()) return ZOLT_E_BIN_INTERVAL;
-    first = Move(asked.first);
-    const double count = CountIntervals(first, Move(asked.last), asked.interval);
+    if (options.window.code != kNone && !FindWindowLength()) return ZOLT_E_BIN_INTERVAL;
+    first = Move(options.first);
+    const double count = CountIntervals(first, Move(options.last), options.interval);
     if (!(count >= 0 && count < kMostSteps)) return ZOLT_E_BIN_INTERVAL;
     last = static_cast<std::int64_t>(count);
     return IsMissing(Label(0)) || IsMissing(Label(count)) ? ZOLT_E_BIN_INTERVAL : Status();
   }
 
   double StepOf(double value) const override {
-    if (IsMissing(value) || CompareDoubleFuzzy(value, asked.first) < 0 ||
-        CompareDoubleFuzzy(value, asked.last) > 0) {
+    if (IsMissing(value) || CompareDoubleFuzzy(value, options.first) < 0 ||
+        CompareDoubleFuzzy(value, options.last) > 0) {
       return kMissing;
     }
     const double moved = Move(value);
-    if (IsAfter(moved, asked.intervalToDate, asked.interval, asked.intervalUnit) ||
-        IsAfter(moved, asked.windowToDate, asked.window, asked.windowUnit)) {
+    if (IsAfter(moved, options.intervalToDate, options.interval, options.intervalUnit) ||
+        IsAfter(moved, options.windowToDate, options.window, options.windowUnit)) {
       return kMissing;
     }
-    const double step = WithOneZero(CountIntervals(first, moved, asked.interval));
+    const double step = WithOneZero(CountIntervals(first, moved, options.interval));
     // A value that differs from the last one only by rounding belongs to the last step.
     return moved == value ? std::clamp(step, 0.0, static_cast<double>(last)) : step;
   }
   double Label(double step) const override {
-    return StepIntervals(first, step + asked.intervalShift, asked.interval, asked.label);
+    return StepIntervals(first, step + options.intervalShift, options.interval, options.label);
   }
   double PlaceOf(double value) const override {
-    return StepToSamePosition(Move(value), asked.intervalShift, asked.interval, asked.intervalUnit);
+    return StepToSamePosition(Move(value), options.intervalShift, options.interval, options.intervalUnit);
   }
   double WindowOf(double step) const override {
-    return windowLength == 0 ? 0 : CountIntervals(first, Label(step), asked.window);
+    return windowLength == 0 ? 0 : CountIntervals(first, Label(step), options.window);
   }
 
  private:
   // Tests the window around day 0: it must begin and end at interval boundaries.
   bool FindWindowLength() {
     const auto isEdge = [&](double place, Alignment edge) {
-      return !IsMissing(place) && StepIntervals(place, 0, asked.interval, edge) == place;
+      return !IsMissing(place) && StepIntervals(place, 0, options.interval, edge) == place;
     };
-    const double begin = StepIntervals(0, 0, asked.window, Alignment::Beginning);
-    const double end = StepIntervals(0, 0, asked.window, Alignment::End);
+    const double begin = StepIntervals(0, 0, options.window, Alignment::Beginning);
+    const double end = StepIntervals(0, 0, options.window, Alignment::End);
     if (!isEdge(begin, Alignment::Beginning) || !isEdge(end, Alignment::End)) return false;
-    windowLength = static_cast<std::int64_t>(CountIntervals(begin, end, asked.interval)) + 1;
+    windowLength = static_cast<std::int64_t>(CountIntervals(begin, end, options.interval)) + 1;
     return windowLength > 0;
   }
   double Move(double value) const {
-    if (windowLength == 0 || asked.windowShift == 0) return value;
-    return StepToSamePosition(value, asked.windowShift, asked.window, asked.windowUnit);
+    if (windowLength == 0 || options.windowShift == 0) return value;
+    return StepToSamePosition(value, options.windowShift, options.window, options.windowUnit);
   }
   // Whether the position of `value` within its interval is after the position of `date` in its own.
   static bool IsAfter(double value, double date, const QJIntervalDesc& interval, const QJIntervalDesc& unit) {
@@ -83,47 +83,48 @@ class TimeAxis final : public Axis {
     return !(value <= place);
   }
 
-  TimeSteps asked;
+  TimeSteps options;
   double first = kMissing;
 };
 
 class NumberAxis final : public Axis {
  public:
-  explicit NumberAxis(const NumberSteps& steps) : asked(steps), width(steps.end - steps.begin) {}
+  explicit NumberAxis(const NumberSteps& steps) : options(steps), width(steps.end - steps.begin) {}
 
   Status Lay() {
     if (!(width > 0)) return ZOLT_E_BIN_INTERVAL;
-    start = EdgeBelow(asked.first, asked.begin, width);
-    const double count = -WholeBelow((start - asked.last) / width);  // rounded up
+    start = EdgeBelow(options.first, options.begin, width);
+    const double count = -WholeBelow((start - options.last) / width);  // rounded up
     if (!(count < kMostSteps)) return ZOLT_E_BIN_INTERVAL;
     last = static_cast<std::int64_t>(std::max(count, 1.0)) - 1;
-    if (!IsMissing(asked.windowBegin) && !IsMissing(asked.windowEnd) && !FindWindowLength()) {
+    if (!IsMissing(options.windowBegin) && !IsMissing(options.windowEnd) && !FindWindowLength()) {
       return ZOLT_E_BIN_EDGES;
     }
-    shift = static_cast<double>(asked.windowShift) * static_cast<double>(windowLength) + asked.binShift;
+    shift = static_cast<double>(options.windowShift) * static_cast<double>(windowLength) + options.binShift;
     return {};
   }
 
   double StepOf(double value) const override {
-    if (IsMissing(value) || CompareDoubleFuzzy(value, asked.first) < 0 ||
-        CompareDoubleFuzzy(value, asked.last) > 0) {
+    if (IsMissing(value) || CompareDoubleFuzzy(value, options.first) < 0 ||
+        CompareDoubleFuzzy(value, options.last) > 0) {
       return kMissing;
     }
     // The last bin includes its upper edge.
     const double bin = std::clamp(WholeBelow((value - start) / width), 0.0, static_cast<double>(last));
     double inBin = std::max(value - start - bin * width, 0.0);
-    if (!IsMissing(asked.partOffset)) inBin -= asked.partOffset;
-    const bool isBeyond = !IsMissing(asked.partWidth) && CompareDoubleFuzzy(inBin, asked.partWidth) > 0;
+    if (!IsMissing(options.partOffset)) inBin -= options.partOffset;
+    const bool isBeyond = !IsMissing(options.partWidth) && CompareDoubleFuzzy(inBin, options.partWidth) > 0;
     return inBin < 0 || isBeyond ? kMissing : WithOneZero(bin);
   }
   double Label(double step) const override {
-    const double part = asked.label == Alignment::Middle ? 0.5 : asked.label == Alignment::End ? 1 : 0;
+    const double part = options.label == Alignment::Middle ? 0.5 : options.label == Alignment::End ? 1 : 0;
     return (step + shift) * width + (start + part * width);
   }
   double PlaceOf(double value) const override { return value + shift * width; }
   double WindowOf(double step) const override {
     if (windowLength == 0) return 0;
-    return WholeBelow(((step + shift) * width + start - windowStart) / (asked.windowEnd - asked.windowBegin));
+    return WholeBelow(((step + shift) * width + start - windowStart) /
+                      (options.windowEnd - options.windowBegin));
   }
 
  private:
@@ -131,9 +132,9 @@ class NumberAxis final : public Axis {
     return edge + WholeBelow((value - edge) / width) * width;
   }
   bool FindWindowLength() {
-    const double length = asked.windowEnd - asked.windowBegin;
+    const double length = options.windowEnd - options.windowBegin;
     if (!(length > 0)) return false;
-    windowStart = EdgeBelow(asked.first, asked.windowBegin, length);
+    windowStart = EdgeBelow(options.first, options.windowBegin, length);
     const auto isWhole = [](double bins) {
       return CompareDoubleFuzzy(std::abs(bins) + 1, std::round(std::abs(bins)) + 1) == 0;
     };
@@ -142,7 +143,7 @@ class NumberAxis final : public Axis {
     return windowLength > 0;
   }
 
-  const NumberSteps asked;
+  const NumberSteps options;
   const double width;
   double start = 0;  // lower edge of bin 0
   double windowStart = 0;

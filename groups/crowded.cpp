@@ -37,17 +37,17 @@ Status CountLevels(RequestContext& ccx, const GroupBy& groupBy, std::size_t colu
 
 }  // namespace
 
-bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool>& crowded) {
+bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool>& tooManyLevels) {
   bool isFinal = true;
-  for (std::size_t i = 0; i < crowded.size(); ++i) {
+  for (std::size_t i = 0; i < tooManyLevels.size(); ++i) {
     if (!MayBeDivided(groupBy, i)) continue;
     isFinal = false;
-    if (std::cmp_greater_equal(keys.Column(i).Size(), groupBy.mergeLimit)) crowded[i] = true;
+    if (std::cmp_greater_equal(keys.Column(i).Size(), groupBy.mergeLimit)) tooManyLevels[i] = true;
   }
   return isFinal;
 }
 
-Status LookForCrowded(const RowSource& rows, const GroupBy& groupBy, std::vector<bool>& crowded) {
+Status LookForCrowded(const RowSource& rows, const GroupBy& groupBy, std::vector<bool>& tooManyLevels) {
   constexpr std::int64_t kMostRows = 4096;
   if (groupBy.mergeLimit == 0 || groupBy.chosen || !rows.file) return {};
   RowReader reader(rows);
@@ -61,8 +61,8 @@ Status LookForCrowded(const RowSource& rows, const GroupBy& groupBy, std::vector
     RETURN_IF_FAILED(reader.Open({&place, 0, count}));
     while (const SelectedRows* const some = reader.Next()) {
       keys.Find(*some, groups);
-      (void)MarkCrowded(groupBy, keys, crowded);
-      if (std::ranges::count(crowded, true) > 0) return {};
+      (void)MarkCrowded(groupBy, keys, tooManyLevels);
+      if (std::ranges::count(tooManyLevels, true) > 0) return {};
     }
   }
   return {};
@@ -83,17 +83,17 @@ Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const 
   return {};
 }
 
-Status DivideIntoBins(RequestContext& ccx, const Work& work, const std::vector<bool>& crowded,
+Status DivideIntoBins(RequestContext& ccx, const Work& work, const std::vector<bool>& tooManyLevels,
                       GroupBy& groupBy) {
   std::vector<ValuePlace> divided;
-  for (std::size_t i = 0; i < crowded.size(); ++i) {
-    if (crowded[i]) divided.push_back(groupBy.keys[i].place);
+  for (std::size_t i = 0; i < tooManyLevels.size(); ++i) {
+    if (tooManyLevels[i]) divided.push_back(groupBy.keys[i].place);
   }
   ColumnWise<SummaryStats> ranges{divided, std::vector<SummaryStats>(divided.size())};
   RETURN_IF_FAILED(RowScan(ccx, work).Run(ranges));
   auto range = ranges.results.begin();
-  for (std::size_t i = 0; i < crowded.size(); ++i) {
-    if (!crowded[i]) continue;
+  for (std::size_t i = 0; i < tooManyLevels.size(); ++i) {
+    if (!tooManyLevels[i]) continue;
     Bins bins;
     RETURN_IF_FAILED(
         SetBinning({.minimum = range->min, .maximum = range->max, .count = groupBy.binCount}, bins));

@@ -11,10 +11,10 @@ namespace zolt {
 
 // Marks the columns that have too many levels in `keys`. Returns whether no column can be binned, so that the
 // groups are final.
-bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool>& crowded);
+bool MarkCrowded(const GroupBy& groupBy, const GroupKeys& keys, std::vector<bool>& tooManyLevels);
 
 // The same for a sample of the first rows. It usually suffices, so that a full scan is avoided.
-Status LookForCrowded(const RowSource& rows, const GroupBy& groupBy, std::vector<bool>& crowded);
+Status LookForCrowded(const RowSource& rows, const GroupBy& groupBy, std::vector<bool>& tooManyLevels);
 
 // Determines the columns that reach the limit of levels in a process or in the whole grid. `seen` initially
 // marks those that this process has found during its scan, which may have skipped rows since. Collective.
@@ -22,7 +22,7 @@ Status FindCrowded(RequestContext& ccx, const GroupBy& groupBy, std::span<const 
                    std::vector<bool>& seen);
 
 // Defines equal-width bins over the range of the rows of `work`. Collective.
-Status DivideIntoBins(RequestContext& ccx, const Work& work, const std::vector<bool>& crowded,
+Status DivideIntoBins(RequestContext& ccx, const Work& work, const std::vector<bool>& tooManyLevels,
                       GroupBy& groupBy);
 
 }  // namespace zolt

@@ -27,7 +27,7 @@ class DealtMatrix {
   Status Deal(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first, std::uint32_t total,
               std::size_t rowCost = 0) {
     RETURN_IF_FAILED(Cut(team, mine, first, total, rowCost));
-    if (!team.IsAlone()) return Fetch(team, mine, first);
+    if (!team.IsAlone()) return ReceiveRows(team, mine, first);
     all = &mine;
     return {};
   }
@@ -36,7 +36,7 @@ class DealtMatrix {
                   std::uint32_t first) {
     cuts = other.cuts;
     begins = other.begins;
-    if (!team.IsAlone()) return Fetch(team, mine, first);
+    if (!team.IsAlone()) return ReceiveRows(team, mine, first);
     all = &mine;
     if (mine.Rows() == 0) cuts = {0, 0};
     return {};
@@ -108,7 +108,7 @@ class DealtMatrix {
 
   // Receives the rows of this process's chunks from all processes that have entries of them, a few chunks at
   // a time.
-  Status Fetch(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first) {
+  Status ReceiveRows(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first) {
     constexpr std::size_t kPiecesAtOnce = 8;
     const auto size = static_cast<std::size_t>(team.Size()), rank = static_cast<std::size_t>(team.Rank());
     FromEach<std::uint32_t> sizes, columns;

@@ -49,13 +49,13 @@ Status BringToOwners(Communicator& grid, const Lists& lists, const OwnersOfNumbe
     grid.AllToAll(out, in);
   };
   std::size_t list = 0, next = 0;
-  const auto fill = [&, room = gone.get(), all = sent.data()] {
+  const auto fill = [&, buffer = gone.get(), all = sent.data()] {
     std::ranges::fill(sent, Sent{});
     for (; list < lists.size(); ++list, next = 0) {
       for (const Entry& entry : std::span(lists[list]).subspan(next)) {
-        Sent& his = all[owners.Of(entry.row)];
-        if (his.count == most) return void(next = static_cast<std::size_t>(&entry - lists[list].data()));
-        room[static_cast<std::size_t>(&his - all) * most + his.count++] = entry;
+        Sent& message = all[owners.Of(entry.row)];
+        if (message.count == most) return void(next = static_cast<std::size_t>(&entry - lists[list].data()));
+        buffer[static_cast<std::size_t>(&message - all) * most + message.count++] = entry;
       }
     }
     for (Sent& each : sent) each.isLast = true;

@@ -134,18 +134,18 @@ class KeysAlone {
 // The values of a numeric column. Texts are 0, or missing if they are blank.
 void GatherValues(const SelectedRows& rows, const ValuePlace& column, double* values);
 // The same without copying if possible, like SelectedRows::Numbers.
-inline std::span<const double> ValuesOf(const SelectedRows& rows, const ValuePlace& column, double* room) {
-  if (!column.isText) return rows.Numbers(column, room);
-  GatherValues(rows, column, room);
-  return {room, rows.Size()};
+inline std::span<const double> ValuesOf(const SelectedRows& rows, const ValuePlace& column, double* buffer) {
+  if (!column.isText) return rows.Numbers(column, buffer);
+  GatherValues(rows, column, buffer);
+  return {buffer, rows.Size()};
 }
 // Appends the values of each row to its buffer, after `offset` bytes.
 void KeepValues(const SelectedRows& rows, std::span<const ValuePlace> columns, char* const* places,
                 std::size_t offset = 0);
-// Reads buffered values of one column, `stride` bytes apart, until `room` is full.
-inline std::span<const double> KeptValues(const char* first, std::size_t stride, std::span<double> room) {
-  for (double& value : room) std::memcpy(&value, first, sizeof value), first += stride;
-  return room;
+// Reads buffered values of one column, `stride` bytes apart, until `buffer` is full.
+inline std::span<const double> KeptValues(const char* first, std::size_t stride, std::span<double> buffer) {
+  for (double& value : buffer) std::memcpy(&value, first, sizeof value), first += stride;
+  return buffer;
 }
 
 template <typename Statistic>
@@ -168,11 +168,11 @@ class ColumnsPerGroup {
   ColumnsPerGroup Fresh() const { return {columns}; }
 
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
-    double room[SelectedRows::kMost];
+    double buffer[SelectedRows::kMost];
     const bool isOnlyGroup = statistics.size() == columns.size() &&
                              std::all_of(groups, groups + rows.Size(), [](auto i) { return i == 0; });
     for (std::size_t column = 0; column < columns.size(); ++column) {
-      const std::span<const double> values = ValuesOf(rows, columns[column], room);
+      const std::span<const double> values = ValuesOf(rows, columns[column], buffer);
       isOnlyGroup ? statistics[column].Add(values) : AddColumn(values, groups, column);
     }
   }

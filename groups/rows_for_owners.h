@@ -44,7 +44,7 @@ class RowsForOwners {
         ccx.Grid().Maximum(static_cast<std::int64_t>(rowCount * stride / kMostAtOnce + 1)));
     for (std::size_t i = 0; i < rounds; ++i) {
       const std::size_t begin = i * pieces.size() / rounds, end = (i + 1) * pieces.size() / rounds;
-      BufferedRows buffered{this, partitions, rowCount / std::max(pieces.size(), std::size_t{1})};
+      ChunkBuffers buffered{this, partitions, rowCount / std::max(pieces.size(), std::size_t{1})};
       PartitionMail mail;
       RETURN_IF_FAILED(
           Agreed(ccx, [&] { return Post(std::span(pieces).subspan(begin, end - begin), buffered, mail); }));
@@ -59,7 +59,7 @@ class RowsForOwners {
 
  private:
   // Buffered rows of some chunks, by partition.
-  struct BufferedRows {
+  struct ChunkBuffers {
     const RowsForOwners* pass;
     std::size_t partitions, rowsOfPiece;
     std::vector<std::vector<KeptRows>> pieces{};
@@ -79,12 +79,12 @@ class RowsForOwners {
       pass->keys.Copy(rows, places);
       pass->fresh.Keep(rows, places);
     }
-    void Merge(BufferedRows& other) {
+    void Merge(ChunkBuffers& other) {
       for (std::vector<KeptRows>& piece : other.pieces) pieces.push_back(std::move(piece));
     }
   };
 
-  Status Post(std::span<const Share> some, BufferedRows& buffered, PartitionMail& mail) {
+  Status Post(std::span<const Share> some, ChunkBuffers& buffered, PartitionMail& mail) {
     mail.out.resize(static_cast<std::size_t>(ccx.Grid().Size()));
     if (some.empty() || rowCount == 0) return {};
     RETURN_IF_FAILED(RowScan(pool, source, {some.begin(), some.end()}).Run(buffered));

@@ -479,21 +479,21 @@ Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVe
 Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows,
                                  std::optional<DealtTo> owners, bool& areDone) {
   struct Seen {
-    std::uint64_t texts = 0, wholes = 0, end = 0, rows = 0;
+    std::uint64_t texts = 0, integers = 0, end = 0, rows = 0;
   } seen;
   for (const Found* const list : Lists()) {
     seen.texts += list->keys.HasTexts();
-    seen.wholes += list->keys.wholes.size();
-    for (const std::uint64_t whole : list->keys.wholes) seen.end = std::max(seen.end, whole + 1);
+    seen.integers += list->keys.integers.size();
+    for (const std::uint64_t integer : list->keys.integers) seen.end = std::max(seen.end, integer + 1);
   }
   for (const AreaVector<std::uint32_t>& its : rows)
     seen.rows = std::accumulate(its.begin(), its.end(), seen.rows);
   for (const Seen& its : GatherOverGrid(grid, std::exchange(seen, {}))) {
-    seen = {seen.texts + its.texts, seen.wholes + its.wholes, std::max(seen.end, its.end),
+    seen = {seen.texts + its.texts, seen.integers + its.integers, std::max(seen.end, its.end),
             seen.rows + its.rows};
   }
   constexpr std::uint64_t kMaxGap = 16;
-  areDone = seen.texts == 0 && seen.wholes > 0 && seen.end <= kMaxGap * seen.wholes;
+  areDone = seen.texts == 0 && seen.integers > 0 && seen.end <= kMaxGap * seen.integers;
   if (!areDone) {
     return Agreed(grid, [&] {
       for (Found& each : found) each.keys.WriteWholes();
@@ -509,17 +509,17 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
     areThere.resize(seen.end / kBits + 1);
     AreaVector<std::uint64_t> weights(owners ? seen.end : 0);
     for (std::size_t i = 0; i < found.size(); ++i) {
-      const AreaVector<std::uint32_t>& wholes = found[i].keys.wholes;
-      for (std::size_t k = 0; k < wholes.size(); ++k) {
-        areThere[wholes[k] / kBits] |= std::uint64_t{1} << wholes[k] % kBits;
-        if (owners) weights[wholes[k]] += kOfKey + kOfRow * (i < rows.size() ? rows[i][k] : 0);
+      const AreaVector<std::uint32_t>& integers = found[i].keys.integers;
+      for (std::size_t k = 0; k < integers.size(); ++k) {
+        areThere[integers[k] / kBits] |= std::uint64_t{1} << integers[k] % kBits;
+        if (owners) weights[integers[k]] += kOfKey + kOfRow * (i < rows.size() ? rows[i][k] : 0);
       }
     }
-    const std::uint64_t step = (kOfRow * seen.rows + kOfKey * seen.wholes) / kShown + 1;
+    const std::uint64_t step = (kOfRow * seen.rows + kOfKey * seen.integers) / kShown + 1;
     std::uint64_t before = 0;
-    for (std::uint32_t whole = 0; whole < weights.size(); ++whole) {
-      const std::uint64_t next = before + weights[whole];
-      shown.insert(shown.end(), next / step - before / step, whole);
+    for (std::uint32_t integer = 0; integer < weights.size(); ++integer) {
+      const std::uint64_t next = before + weights[integer];
+      shown.insert(shown.end(), next / step - before / step, integer);
       before = next;
     }
     return Status();
@@ -532,15 +532,16 @@ Status SharedKeys::AgreeOnWholes(Communicator& grid, std::span<const AreaVector<
     std::uint32_t count = 0;
     all = {};
     dealt = {{}, owners ? static_cast<std::size_t>(grid.Rank()) : 0};
-    for (std::uint32_t whole = 0; whole < seen.end; ++whole) {
-      if ((areThere[whole / kBits] >> whole % kBits & 1) == 0) continue;
-      while (dealt.ends.size() < cuts.size() && cuts[dealt.ends.size()] <= whole) dealt.ends.push_back(count);
-      if (dealt.ends.size() == dealt.own) (void)all.FindOrAdd({found[0].keys.TextOf(whole)});
-      numbers[whole] = count++;
+    for (std::uint32_t integer = 0; integer < seen.end; ++integer) {
+      if ((areThere[integer / kBits] >> integer % kBits & 1) == 0) continue;
+      while (dealt.ends.size() < cuts.size() && cuts[dealt.ends.size()] <= integer)
+        dealt.ends.push_back(count);
+      if (dealt.ends.size() == dealt.own) (void)all.FindOrAdd({found[0].keys.TextOf(integer)});
+      numbers[integer] = count++;
     }
     dealt.ends.resize(owners ? members : 1, count);
     return RunJobs(pool, found.size(), found.size(), [&](std::size_t i) {
-      found[i].numbers = std::exchange(found[i].keys.wholes, {});
+      found[i].numbers = std::exchange(found[i].keys.integers, {});
       for (std::uint32_t& number : found[i].numbers) number = numbers[number];
       return Status();
     });

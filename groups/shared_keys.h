@@ -138,26 +138,26 @@ class FoundKeys {
   bool TakesWholes() const { return takesWholes; }
 
   std::uint32_t Add(const TextKey& key) {
-    if (!wholes.empty()) WriteWholes();
+    if (!integers.empty()) WriteWholes();
     return areListed ? listed.Add(key) : texts.FindOrAdd(key);
   }
   // Adds small integers; only possible before other keys. `known` contains the numbers of known integers and
   // `unknown` for all others. Branch-free, since new keys are unpredictable.
   void AddWholes(std::span<const std::uint32_t> some, std::uint32_t unknown, std::uint32_t* known,
                  std::uint32_t* numbers) {
-    auto next = static_cast<std::uint32_t>(wholes.size());
-    AskForRoom(wholes, next + some.size());
-    wholes.resize(next + some.size());
+    auto next = static_cast<std::uint32_t>(integers.size());
+    AskForRoom(integers, next + some.size());
+    integers.resize(next + some.size());
     for (std::size_t i = 0; i < some.size(); ++i) {
       const std::uint32_t its = known[some[i]];
       numbers[i] = known[some[i]] = its == unknown ? next : its;
-      wholes[next] = some[i];
+      integers[next] = some[i];
       next += its == unknown;
     }
-    wholes.resize(next);
+    integers.resize(next);
   }
   std::uint32_t Size() const {
-    return texts.Size() + listed.Size() + static_cast<std::uint32_t>(wholes.size());
+    return texts.Size() + listed.Size() + static_cast<std::uint32_t>(integers.size());
   }
 
  private:
@@ -165,8 +165,8 @@ class FoundKeys {
 
   bool HasTexts() const { return texts.Size() + listed.Size() > 0; }
 
-  std::string_view TextOf(std::uint32_t whole) {
-    const double number = whole;
+  std::string_view TextOf(std::uint32_t integer) {
+    const double number = integer;
     if (column.byValue) {
       const std::array<char, 8> key = KeyOfNumber(number);
       return buffer.assign(key.data(), key.size());
@@ -176,12 +176,12 @@ class FoundKeys {
     return TrimRight(buffer);
   }
   void WriteWholes() {
-    for (const std::uint32_t whole : std::exchange(wholes, {})) Add({TextOf(whole)});
+    for (const std::uint32_t integer : std::exchange(integers, {})) Add({TextOf(integer)});
   }
 
   KeyColumn column;
   bool areListed = false, takesWholes = false;
-  AreaVector<std::uint32_t> wholes;  // empty once there are other keys
+  AreaVector<std::uint32_t> integers;  // empty once there are other keys
   TextKeys texts;
   PackedKeys listed;
   std::string buffer;  // buffer for a text
@@ -293,27 +293,27 @@ class ColumnKeys {
   void Find(const SelectedRows& rows, FoundKeys& keys, std::uint32_t* numbers) {
     const auto numberOf = [&](const TextKey& key) { return keys.Add(key); };
     if (!keys.TakesWholes()) return Find(rows, numbers, numberOf);
-    std::uint32_t wholes[SelectedRows::kMost];
-    if (!areIntegers || !FindWholes(rows, wholes)) return FindAny(rows, numbers, numberOf);
-    keys.AddWholes({wholes, rows.Size()}, kUnknown, ofIntegers.data(), numbers);
+    std::uint32_t integers[SelectedRows::kMost];
+    if (!areIntegers || !FindWholes(rows, integers)) return FindAny(rows, numbers, numberOf);
+    keys.AddWholes({integers, rows.Size()}, kUnknown, ofIntegers.data(), numbers);
   }
   // The same with the number `numberOf(key)` for each key; it may be called several times for a key.
   template <typename NumberOf>
   requires std::invocable<NumberOf, TextKey>
   void Find(const SelectedRows& rows, std::uint32_t* numbers, NumberOf numberOf) {
-    std::uint32_t wholes[SelectedRows::kMost];
-    if (!areIntegers || !FindWholes(rows, wholes)) return FindAny(rows, numbers, numberOf);
+    std::uint32_t integers[SelectedRows::kMost];
+    if (!areIntegers || !FindWholes(rows, integers)) return FindAny(rows, numbers, numberOf);
     std::uint16_t unknown[SelectedRows::kMost], places[SelectedRows::kMost];
     std::size_t count = 0;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      numbers[i] = ofIntegers[wholes[i]];
+      numbers[i] = ofIntegers[integers[i]];
       unknown[count] = static_cast<std::uint16_t>(i);
       count += numbers[i] == kUnknown;
     }
     std::uint32_t found[SelectedRows::kMost];
     if (count > 0) FindAny(rows.Choose({unknown, count}, places), found, numberOf);
     for (std::size_t k = 0; k < count; ++k) {
-      numbers[unknown[k]] = ofIntegers[wholes[unknown[k]]] = found[k];
+      numbers[unknown[k]] = ofIntegers[integers[unknown[k]]] = found[k];
     }
   }
 
@@ -321,7 +321,7 @@ class ColumnKeys {
   static constexpr std::uint32_t kUnknown = TextKeys::kNone - 1;
 
   // Fast path without hashing for small integers. Returns false once there are other values.
-  bool FindWholes(const SelectedRows& rows, std::uint32_t* wholes) {
+  bool FindWholes(const SelectedRows& rows, std::uint32_t* integers) {
     constexpr double kEnd = FoundKeys::kEndOfWholes;
     double values[SelectedRows::kMost];
     rows.Gather(levels.Key().place, values);
@@ -329,9 +329,9 @@ class ColumnKeys {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       // The bits of negative numbers, including -0, and missing values are greater.
       const bool isIn = std::bit_cast<std::uint64_t>(values[i]) < std::bit_cast<std::uint64_t>(kEnd);
-      wholes[i] = static_cast<std::uint32_t>(isIn ? values[i] : 0);
-      areIntegers &= isIn && wholes[i] == values[i];
-      most = std::max(most, wholes[i]);
+      integers[i] = static_cast<std::uint32_t>(isIn ? values[i] : 0);
+      areIntegers &= isIn && integers[i] == values[i];
+      most = std::max(most, integers[i]);
     }
     if (!areIntegers) {
       ofIntegers = {};

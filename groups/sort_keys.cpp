@@ -37,7 +37,7 @@ SortKeys::RowEncoder& SortKeys::EncoderOf(const Worker& worker) {
 
 // Values of incomplete rows must not be added to levels, where they could represent the text of a group that
 // doesn't contain them.
-SelectedRows SortKeys::WithKeys(const Worker& worker, const SelectedRows& rows, std::uint16_t* room) {
+SelectedRows SortKeys::WithKeys(const Worker& worker, const SelectedRows& rows, std::uint16_t* buffer) {
   bool isMissing[kBatch] = {};
   for (MetLevels& column : EncoderOf(worker).levels) {
     const KeyColumn& key = column.levels.Key();
@@ -50,27 +50,27 @@ SelectedRows SortKeys::WithKeys(const Worker& worker, const SelectedRows& rows, 
     whole[count] = i;
     count += !isMissing[i];
   }
-  return rows.Choose({whole, count}, room);
+  return rows.Choose({whole, count}, buffer);
 }
 
-SortKeys::Notes SortKeys::Note(const Worker& worker, const SelectedRows& rows, std::uint64_t* room) {
+SortKeys::Notes SortKeys::Note(const Worker& worker, const SelectedRows& rows, std::uint64_t* buffer) {
   RowEncoder& noter = EncoderOf(worker);
   const std::size_t count = rows.Size();
-  auto* const levels = reinterpret_cast<std::uint32_t*>(room + valueWords * count);
+  auto* const levels = reinterpret_cast<std::uint32_t*>(buffer + valueWords * count);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const Column& column = columns[i];
-    column.words ? column.words->Read(rows, room + column.noted * count)
+    column.words ? column.words->Read(rows, buffer + column.noted * count)
                  : noter.levels[i].levels.Find(rows, levels + column.noted * count);
   }
   for (std::size_t i = 0; i < valueWords; ++i) {
     SeenBits seen = noter.seen[i];
-    for (const std::uint64_t word : std::span(room + i * count, count)) seen.Add(word);
+    for (const std::uint64_t word : std::span(buffer + i * count, count)) seen.Add(word);
     noter.seen[i] = seen;
   }
-  return {&noter, room, count};
+  return {&noter, buffer, count};
 }
 
-Status SortKeys::Settle(RequestContext& ccx) {
+Status SortKeys::ChooseFormat(RequestContext& ccx) {
   std::vector<KeyToRank> keys;
   std::vector<SeenBits> seen;
   RETURN_IF_FAILED(Agreed(ccx, [&] {

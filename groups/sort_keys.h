@@ -5,7 +5,7 @@
 // then keys are buffered as notes:
 //
 //   keys.Note(worker, rows, notes);  // by all threads, for all rows
-//   RETURN_IF_FAILED(keys.Settle(ccx));
+//   RETURN_IF_FAILED(keys.ChooseFormat(ccx));
 //   keys.Pack(worker, notes, ..., words);
 //   GroupKeys groups = keys.List(sortedRows, stride, groupsOfRows);
 #pragma once
@@ -45,11 +45,11 @@ class SortKeys {
   // their bytes.
   bool AreInOrder() const;
 
-  // Selects the rows that belong to a group. `room` must live as long as the result.
-  SelectedRows WithKeys(const Worker& worker, const SelectedRows& rows, std::uint16_t* room);
+  // Selects the rows that belong to a group. `buffer` must live as long as the result.
+  SelectedRows WithKeys(const Worker& worker, const SelectedRows& rows, std::uint16_t* buffer);
   std::size_t NoteWords(std::size_t rows) const { return valueWords * rows + (rankCount * rows + 1) / 2; }
-  Notes Note(const Worker& worker, const SelectedRows& rows, std::uint64_t* room);
-  Status Settle(RequestContext& ccx);  // determines ranks and significant bits; collective
+  Notes Note(const Worker& worker, const SelectedRows& rows, std::uint64_t* buffer);
+  Status ChooseFormat(RequestContext& ccx);  // determines ranks and significant bits; collective
 
   std::size_t Words() const { return packing.Words(); }  // per row
   std::size_t KeyWords() const { return keyWords; }      // the first words, which identify the group

@@ -30,13 +30,13 @@ Status RunOnThreads(WorkerPool& pool, std::size_t count, Job job) {
 
 // Enlarges a buffer without preserving its contents.
 template <typename Vector>
-auto* EnsureSize(Vector& room, std::size_t count) {
-  if (room.size() < count) {
-    room.clear();
-    AskForRoom(room, count);
-    room.resize(count + count / 8);
+auto* EnsureSize(Vector& buffer, std::size_t count) {
+  if (buffer.size() < count) {
+    buffer.clear();
+    AskForRoom(buffer, count);
+    buffer.resize(count + count / 8);
   }
-  return room.data();
+  return buffer.data();
 }
 
 RowMemory AllocateWords(std::size_t count) {
@@ -54,13 +54,13 @@ Word* CopyWords(const Word* from, std::size_t count, Word* to) {
 
 // Stable sort by the key words from `word` on; the entries contain the word `word`.
 template <typename RowOf>
-void SortByKeys(std::span<WordEntry> entries, WordEntry* room, RowOf rowOf, std::size_t word,
+void SortByKeys(std::span<WordEntry> entries, WordEntry* buffer, RowOf rowOf, std::size_t word,
                 std::size_t words) {
-  SortByWord(entries, room);
+  SortByWord(entries, buffer);
   if (++word == words) return;
   ForAlike(entries, [&](std::span<WordEntry> alike) {
     for (WordEntry& entry : alike) entry.word = rowOf(entry)[word];
-    SortByKeys(alike, room, rowOf, word, words);
+    SortByKeys(alike, buffer, rowOf, word, words);
   });
 }
 
@@ -71,7 +71,7 @@ class SortedPass::Piece {
  public:
   struct Batch {
     SortKeys::Notes notes;
-    const Word* kept;
+    const Word* buffered;
   };
 
   // Allocates memory in steps, since a WHERE clause may exclude most rows. At most `most` words will be
@@ -154,9 +154,9 @@ SortedPass::SortedPass(RequestContext& request, const Work& itsWork, const Group
 SortedPass::~SortedPass() = default;
 
 Status SortedPass::DealRows(std::size_t keptLength, const Keep& keep) {
-  keptWords = (keptLength + sizeof(Word) - 1) / sizeof(Word);
+  bufferedWords = (keptLength + sizeof(Word) - 1) / sizeof(Word);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(keep); }));
-  RETURN_IF_FAILED(keys.Settle(ccx));
+  RETURN_IF_FAILED(keys.ChooseFormat(ccx));
   RETURN_IF_FAILED(ChooseRanges());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     piles.resize(pieces.size());
@@ -182,15 +182,16 @@ Status SortedPass::ReadRows(const Keep& keep) {
       const SelectedRows rows = pass.keys.WithKeys(worker, all, chosen);
       if (rows.Size() == 0) return;
       const auto wordsOf = [&](std::size_t count) {
-        return count * pass.keptWords + pass.keys.NoteWords(count);
+        return count * pass.bufferedWords + pass.keys.NoteWords(count);
       };
-      Word* const kept =
+      Word* const buffered =
           piece.Take(wordsOf(rows.Size()), wordsOf(rowsOfPiece - piece.rows + SelectedRows::kMost));
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i)
-        places[i] = reinterpret_cast<char*>(kept + i * pass.keptWords);
+        places[i] = reinterpret_cast<char*>(buffered + i * pass.bufferedWords);
       keep(rows, places);
-      piece.batches.push_back({pass.keys.Note(worker, rows, kept + rows.Size() * pass.keptWords), kept});
+      piece.batches.push_back(
+          {pass.keys.Note(worker, rows, buffered + rows.Size() * pass.bufferedWords), buffered});
       piece.rows += rows.Size();
     }
   };
@@ -199,7 +200,7 @@ Status SortedPass::ReadRows(const Keep& keep) {
   if (!source.file || source.file->LocalRows() == 0) return {};
   // At least this many rows are expected. If there is too little memory for them, fail early.
   constexpr std::size_t kLeastRows = 100'000;
-  const std::size_t least = kLeastRows / owners * keptWords * sizeof(Word);
+  const std::size_t least = kLeastRows / owners * bufferedWords * sizeof(Word);
   RETURN_IF_FAILED(pool.Run(1, [=](Worker&) { return CheckInterruption(least), Status(); }));
   const auto count = static_cast<std::size_t>(source.file->LocalRows()) / kRowsOfRange;
   const std::vector<Share> shares = zolt::DealRows(source, std::max(count, kFewestPieces));
@@ -285,12 +286,12 @@ void SortedPass::FindSlices(const Word* words, std::span<std::uint16_t> ofRows) 
 }
 
 // Partitions the rows of a chunk by slice and frees the chunk.
-SortedPass::PartitionedRows SortedPass::Partition(Piece& itsPiece, Room& room) const {
+SortedPass::PartitionedRows SortedPass::Partition(Piece& itsPiece, Room& buffer) const {
   const Piece piece = std::exchange(itsPiece, {});
-  const std::size_t length = keys.Words(), kept = keptWords, stride = Stride(),
+  const std::size_t length = keys.Words(), buffered = bufferedWords, stride = Stride(),
                     slices = rangeCount * kSlicesOfRange;
-  Word* words = EnsureSize(room.words, piece.rows * length);
-  std::uint16_t* ofRows = EnsureSize(room.slices, piece.rows);
+  Word* words = EnsureSize(buffer.words, piece.rows * length);
+  std::uint16_t* ofRows = EnsureSize(buffer.slices, piece.rows);
   std::size_t row = 0;
   for (const Piece::Batch& batch : piece.batches) {
     keys.Pack(batch.notes, 0, batch.notes.rows, words + row * length);
@@ -305,7 +306,7 @@ SortedPass::PartitionedRows SortedPass::Partition(Piece& itsPiece, Room& room) c
   for (const Piece::Batch& batch : piece.batches) {
     for (std::size_t i = 0; i < batch.notes.rows; ++i, words += length) {
       Word*& place = next[*ofRows++];
-      place = CopyWords(batch.kept + i * kept, kept, CopyWords(words, length, place));
+      place = CopyWords(batch.buffered + i * buffered, buffered, CopyWords(words, length, place));
     }
   }
   return pile;
@@ -367,20 +368,20 @@ Status SortedPass::SortRanges(const UseRange& use) {
   });
 }
 
-SortedPass::Range SortedPass::Sort(std::size_t range, Room& room) const {
+SortedPass::Range SortedPass::Sort(std::size_t range, Room& buffer) const {
   const std::size_t stride = Stride(), first = range * kSlicesOfRange, end = first + kSlicesOfRange;
   std::size_t count = 0;
   for (const PartitionedRows& pile : piles) count += pile.Of(first, end).size() / stride;
   if (count >= kNoGroup) throw std::bad_alloc();
-  Word* const rows = EnsureSize(room.words, count * stride + stride);
+  Word* const rows = EnsureSize(buffer.words, count * stride + stride);
   Word* next = rows;
   std::vector<std::span<const Word>> lists(piles.size());
   for (std::size_t slice = first; slice < end; ++slice) {
     CheckInterruption();
     for (std::size_t i = 0; i < piles.size(); ++i) lists[i] = piles[i].Of(slice, slice + 1);
-    next = room.Sort(lists, stride, keys.KeyWords(), next);
+    next = buffer.Sort(lists, stride, keys.KeyWords(), next);
   }
-  const std::span groups(EnsureSize(room.groups, count), count);
+  const std::span groups(EnsureSize(buffer.groups, count), count);
   return {keys.List(rows, stride, groups), reinterpret_cast<const char*>(rows + keys.Words()),
           stride * sizeof(Word), groups};
 }

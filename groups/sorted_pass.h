@@ -45,7 +45,7 @@ class SortedPass {
         ByGroup<Parts>& its = found.partitions[partition];
         its.keys = std::move(range.keys);
         its.parts.Grow(its.keys.Size());
-        its.parts.AddKept(range.kept, range.stride, range.groups);
+        its.parts.AddKept(range.buffered, range.stride, range.groups);
       });
     });
   }
@@ -54,8 +54,8 @@ class SortedPass {
   using Keep = std::function<void(const SelectedRows& rows, char* const* places)>;
   struct Range {
     GroupKeys keys;
-    const char* kept;    // values of the first row
-    std::size_t stride;  // in bytes
+    const char* buffered;  // values of the first row
+    std::size_t stride;    // in bytes
     std::span<const std::uint32_t> groups;
   };
   using UseRange = std::function<void(std::size_t partition, Range& range)>;
@@ -75,11 +75,11 @@ class SortedPass {
   Status ReadRows(const Keep& keep);
   Status ChooseRanges();
   void FindSlices(const std::uint64_t* words, std::span<std::uint16_t> ofRows) const;
-  PartitionedRows Partition(Piece& piece, Room& room) const;
+  PartitionedRows Partition(Piece& piece, Room& buffer) const;
   Status SendToOwners();
   Status SortRanges(const UseRange& use);
-  Range Sort(std::size_t range, Room& room) const;
-  std::size_t Stride() const { return keys.Words() + keptWords; }
+  Range Sort(std::size_t range, Room& buffer) const;
+  std::size_t Stride() const { return keys.Words() + bufferedWords; }
 
   RequestContext& ccx;
   WorkerPool& pool;
@@ -87,7 +87,7 @@ class SortedPass {
   const GroupBy& groupBy;
   const std::size_t owners;
   SortKeys keys;
-  std::size_t keptWords = 0;
+  std::size_t bufferedWords = 0;
   std::vector<Piece> pieces;
   std::size_t rangeCount = 0;        // a multiple of the number of owners
   std::vector<std::uint64_t> edges;  // first key of each slice except the first one

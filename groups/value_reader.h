@@ -124,7 +124,7 @@ class ValueReader {
       if constexpr (std::is_same_v<Key, DecimalMarks::Key>) keys = marks[column].Mark(keys);
       if (!keys.empty() && recent[column].AreWorthIt()) keys = recent[column].DropKnown(keys);
       KeyList<Key>* const its = &lists[column * partitions];
-      for (const Key& key : keys) its[(SharedHash(key) >> 32) * partitions >> 32].Add(key, room);
+      for (const Key& key : keys) its[(SharedHash(key) >> 32) * partitions >> 32].Add(key, arena);
       waiting += keys.size_bytes();
     }
   }
@@ -132,7 +132,7 @@ class ValueReader {
   // Removes a list. Several threads may take different lists at once.
   KeyList<Key> Take(std::size_t list) { return std::exchange(lists[list], {}); }
   // Frees the memory of all lists. All of them must have been taken.
-  void Clear() { room = {}; }
+  void Clear() { arena = {}; }
   std::size_t Waiting() const { return waiting; }  // total bytes added to lists
 
   // The numbers stored in a bitmap instead of a list.
@@ -168,7 +168,7 @@ class ValueReader {
   std::vector<RecentKeys<Key>> recent;
   std::vector<double> missing;
   std::vector<KeyList<Key>> lists;  // one per partition of the first column, then those of the next one
-  ListRoom room;
+  ListRoom arena;
   std::size_t waiting = 0;
 };
 

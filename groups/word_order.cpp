@@ -24,7 +24,7 @@ void InsertEach(std::span<const WordEntry> entries, WordEntry* to) {
 
 // Distribution sort: divides the range of the words into about as many buckets as there are entries, so that
 // most buckets have at most a few. Larger buckets are sorted recursively.
-void SortByWord(std::span<WordEntry> entries, WordEntry* room) {
+void SortByWord(std::span<WordEntry> entries, WordEntry* buffer) {
   constexpr std::size_t kInCache = std::size_t{1} << 16;  // in entries
   constexpr int kBitsForMany = 10;
   if (entries.size() <= kFewEntries) return InsertEach(entries, entries.data());
@@ -46,9 +46,9 @@ void SortByWord(std::span<WordEntry> entries, WordEntry* room) {
     if (place > kFewEntries) largeBuckets.emplace_back(begin, place);
     begin += std::exchange(place, begin);
   }
-  for (const WordEntry& entry : entries) room[places[bucketOf(entry.word)]++] = entry;
-  for (const auto& [first, size] : largeBuckets) SortByWord({room + first, size}, &entries[first]);
-  InsertEach({room, entries.size()}, entries.data());
+  for (const WordEntry& entry : entries) buffer[places[bucketOf(entry.word)]++] = entry;
+  for (const auto& [first, size] : largeBuckets) SortByWord({buffer + first, size}, &entries[first]);
+  InsertEach({buffer, entries.size()}, entries.data());
 }
 
 void SortByWord(WordEntries& entries) { SortByWord(entries, WordEntries(entries.size()).data()); }

@@ -19,7 +19,7 @@ using WordEntries = AreaVector<WordEntry>;
 // Stable sort.
 void SortByWord(WordEntries& entries);
 // The same with a buffer for as many entries.
-void SortByWord(std::span<WordEntry> entries, WordEntry* room);
+void SortByWord(std::span<WordEntry> entries, WordEntry* buffer);
 
 // Calls use(some) for each run of at least two entries with the same word.
 template <typename Use>

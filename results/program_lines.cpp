@@ -29,9 +29,9 @@ void ProgramLines::AddList(std::string_view head, const std::vector<std::string>
   std::string line(head);
   int depth = 0;
   const auto append = [&](std::string_view item) {
-    const std::size_t room =
+    const std::size_t capacity =
         Layout().lineLength - static_cast<std::size_t>(1 + depth) * Layout().indentation - 1;
-    if (line.size() + item.size() >= room) {
+    if (line.size() + item.size() >= capacity) {
       AddDeeper(depth, line);
       line.clear();
       depth = 1;

@@ -96,16 +96,16 @@ void ProgramText::Break(std::string_view line) {
 void ProgramText::AddComment(std::string_view text) {
   if (!layout.hasComments) return;
   constexpr std::size_t kMarks = 4;
-  const std::size_t room = layout.lineLength - kMarks;
+  const std::size_t capacity = layout.lineLength - kMarks;
   const std::string blanks = Blanks();
   std::string safe = CommentText(text);
-  if (safe.size() >= room) {
-    std::size_t end = room - std::min(blanks.size(), room - 1) - 1;
+  if (safe.size() >= capacity) {
+    std::size_t end = capacity - std::min(blanks.size(), capacity - 1) - 1;
     const auto isWithinCharacter = [&] { return (static_cast<unsigned char>(safe[end]) & 0xC0) == 0x80; };
     while (end > 0 && isWithinCharacter()) --end;
     safe.resize(end);
   }
-  const bool isIndented = safe.size() + blanks.size() < room;
+  const bool isIndented = safe.size() + blanks.size() < capacity;
   Append((isIndented ? blanks : "") + "/*" + safe + "*/");
 }
 

@@ -17,9 +17,9 @@ struct ColumnWise {
   std::vector<Statistic> results;       // one for each column, initially empty
 
   void Add(const SelectedRows& rows) {
-    double room[SelectedRows::kMost];
+    double buffer[SelectedRows::kMost];
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      results[i].Add(rows.Numbers(columns[i], room));
+      results[i].Add(rows.Numbers(columns[i], buffer));
     }
   }
   void Merge(const ColumnWise& other) {

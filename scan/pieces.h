@@ -93,9 +93,9 @@ template <typename Part, typename Add>
 Status AddPieces(WorkerPool& pool, std::size_t begin, std::size_t end, const Part& total,
                  PartMerger<Part>& merger, Add add) {
   const std::size_t workers = std::min(end - begin, pool.Size());
-  PieceDealer dealer(begin, end, workers);
+  PieceDealer scheduler(begin, end, workers);
   return pool.Run(workers, [&](Worker& thread) -> Status {
-    while (const std::optional<std::size_t> piece = dealer.Next(thread.Index())) {
+    while (const std::optional<std::size_t> piece = scheduler.Next(thread.Index())) {
       Part part = total;  // Local, so that compilers know that it has no aliases
       if constexpr (requires { part.Begin(thread); }) part.Begin(thread);
       RETURN_IF_FAILED(add(thread, *piece, part));

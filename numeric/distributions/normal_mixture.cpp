@@ -69,8 +69,8 @@ std::int32_t Quantile(NormalMixtureRecord& r, const LogTails& wanted) {
     least = std::min(least, x);
     most = std::max(most, x);
   }
-  const double room = 1e-9 * std::max(1.0, std::fabs(most) + std::fabs(least));
-  r.x = FindQuantile(wanted, least - room, most + room, 0.5 * (least + most),
+  const double margin = 1e-9 * std::max(1.0, std::fabs(most) + std::fabs(least));
+  r.x = FindQuantile(wanted, least - margin, most + margin, 0.5 * (least + most),
                      [&](double x) { return MixtureTails(r, x); });
   if (std::isnan(r.x)) return 1;
   const auto [first, last] = std::minmax_element(r.means, r.means + r.count);

@@ -54,19 +54,20 @@ void CauchyPoint::BroadcastNext(const LimitedMemory& memory, const VariableBound
   constexpr int64_t kMostAtOnce = 4096;
   const int64_t pairs = memory.Pairs(), width = kRow + 2 * pairs;
   if (passed > 0 && !std::exchange(isHeap, true)) std::ranges::make_heap(ahead, IsLater());
-  told.clear();
+  broadcast.clear();
   for (int64_t left = std::clamp<int64_t>(passed, 1, kMostAtOnce); left-- > 0 && !ahead.empty();) {
     const auto [time, b] = TakeFirst();
     const double bound = d[b] > 0 ? box.Upper(b) : box.Lower(b), hasMore = left == 0 && !ahead.empty();
-    told.insert(told.end(), {time, static_cast<double>(variables.first + b), d[b], bound - x[b], hasMore});
-    for (int64_t j = 0; j < pairs; ++j) told.push_back(memory.Y(j)[b]);
-    for (int64_t j = 0; j < pairs; ++j) told.push_back(memory.Theta() * memory.S(j)[b]);
+    broadcast.insert(broadcast.end(),
+                     {time, static_cast<double>(variables.first + b), d[b], bound - x[b], hasMore});
+    for (int64_t j = 0; j < pairs; ++j) broadcast.push_back(memory.Y(j)[b]);
+    for (int64_t j = 0; j < pairs; ++j) broadcast.push_back(memory.Theta() * memory.S(j)[b]);
   }
-  if (variables.gather) variables.gather(told);
+  if (variables.gather) variables.gather(broadcast);
   const auto placeOf = [&](const double* its) {
     return Breakpoint{its[kTime], static_cast<int64_t>(its[kNumber]) - variables.first};
   };
-  for (int64_t i = 0; i < std::ssize(told); i += width) next.push_back(&told[i]);
+  for (int64_t i = 0; i < std::ssize(broadcast); i += width) next.push_back(&broadcast[i]);
   std::ranges::sort(next, IsLater(), placeOf);
   auto last = next.begin();
   for (auto each = last; each != next.end(); ++each) last = (*each)[kHasMore] != 0 ? each : last;

@@ -42,7 +42,7 @@ struct CauchyPoint {
   std::vector<double> p, v;  // W'd, and a product with M
   std::vector<Breakpoint> ahead;
   bool isHeap = false;
-  std::vector<double> told;
+  std::vector<double> broadcast;
   std::vector<const double*> next;  // received breakpoints, in reverse order
 };
 

@@ -120,8 +120,8 @@ class ActiveSet {
       const auto& [a, b] = constraints.rows[i];
       const double fall = Times(a, p);
       if (fall >= -kTiny * LargestOf(a) * LargestOf(p) || std::ranges::count(active, i) > 0) continue;
-      const double room = std::max(Times(a, x) + Times(a, d) - b, 0.0) / -fall;
-      if (room < fraction) fraction = room, blocking = i;
+      const double allowed = std::max(Times(a, x) + Times(a, d) - b, 0.0) / -fall;
+      if (allowed < fraction) fraction = allowed, blocking = i;
     }
     for (std::size_t i = 0; i < d.size(); ++i) d[i] += fraction * p[i];
     if (blocking < constraints.rows.size()) Add(blocking);

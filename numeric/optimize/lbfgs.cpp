@@ -252,8 +252,8 @@ double LbfgsRun::LargestStep() const {
   double largest = 1e10;
   for (int64_t i = 0; i < s.n; ++i) {
     if (d[i] == 0) continue;
-    const double room = d[i] < 0 ? box.Lower(i) - s.x[i] : box.Upper(i) - s.x[i];
-    largest = std::min(largest, std::max(0.0, room / d[i]));
+    const double distance = d[i] < 0 ? box.Lower(i) - s.x[i] : box.Upper(i) - s.x[i];
+    largest = std::min(largest, std::max(0.0, distance / d[i]));
   }
   return variables.Least(largest);
 }

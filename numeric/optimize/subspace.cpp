@@ -145,8 +145,9 @@ void Subspace::Move(const FreeSet& set, const VariableBounds& box, double* z) co
     Limit limit;
     for (int64_t i = free.position; i < free.position + free.size; ++i) {
       const int64_t k = set.free[i];
-      const double room = r[i] < 0 ? std::min(0.0, box.Lower(k) - z[k]) : std::max(0.0, box.Upper(k) - z[k]);
-      if (!(std::abs(limit.fraction * r[i]) <= std::abs(room))) limit = {room / r[i], i};
+      const double distance =
+          r[i] < 0 ? std::min(0.0, box.Lower(k) - z[k]) : std::max(0.0, box.Upper(k) - z[k]);
+      if (!(std::abs(limit.fraction * r[i]) <= std::abs(distance))) limit = {distance / r[i], i};
     }
     limits.push_back(limit);
     if (limit.fraction < least || std::isnan(limit.fraction)) least = limit.fraction;

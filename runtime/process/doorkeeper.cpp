@@ -17,8 +17,8 @@ std::unique_ptr<QJSocket> Doorkeeper::LetIn(Milliseconds limit) {
   for (auto left = limit; left > kNoLimit; left = std::chrono::ceil<Milliseconds>(end - Clock::now())) {
     for (const int ready : all.Wait(left)) {
       if (ready == listener.Descriptor()) {
-        Greet();
-      } else if (auto expected = Hear(ready)) {
+        AcceptClients();
+      } else if (auto expected = ReadSecret(ready)) {
         return expected;
       }
     }
@@ -26,34 +26,34 @@ std::unique_ptr<QJSocket> Doorkeeper::LetIn(Milliseconds limit) {
   return nullptr;
 }
 
-void Doorkeeper::Greet() {
+void Doorkeeper::AcceptClients() {
   constexpr std::size_t kMost = 64;  // the expected client sends the secret before so many others can connect
   auto socket = listener.Accept(Milliseconds(1));
   if (!socket || all.Add(socket->Descriptor()).Failed()) return;
-  visitors.push_back({std::move(socket)});
-  if (visitors.size() > kMost) SendAway(visitors.begin());
+  clients.push_back({std::move(socket)});
+  if (clients.size() > kMost) Disconnect(clients.begin());
 }
 
-void Doorkeeper::SendAway(Visitors::iterator visitor) {
-  all.Remove(visitor->socket->Descriptor());
-  visitors.erase(visitor);
+void Doorkeeper::Disconnect(Clients::iterator client) {
+  all.Remove(client->socket->Descriptor());
+  clients.erase(client);
 }
 
 // Reads from a connection. Returns it if its client has sent the secret.
-std::unique_ptr<QJSocket> Doorkeeper::Hear(int descriptor) {
-  const auto visitor = std::ranges::find_if(
-      visitors, [&](const Visitor& each) { return each.socket->Descriptor() == descriptor; });
-  if (visitor == visitors.end()) return nullptr;  // disconnected meanwhile
-  std::vector<std::byte>& said = visitor->said;
-  const std::size_t before = said.size();
-  said.resize(secret.size());
-  said.resize(before + visitor->socket->ReadAtOnce(std::span(said).subspan(before)));
-  const bool isOver = said.size() == before;
-  if (!isOver && said.size() < secret.size()) return nullptr;
+std::unique_ptr<QJSocket> Doorkeeper::ReadSecret(int descriptor) {
+  const auto client = std::ranges::find_if(
+      clients, [&](const Client& each) { return each.socket->Descriptor() == descriptor; });
+  if (client == clients.end()) return nullptr;  // disconnected meanwhile
+  std::vector<std::byte>& received = client->received;
+  const std::size_t before = received.size();
+  received.resize(secret.size());
+  received.resize(before + client->socket->ReadAtOnce(std::span(received).subspan(before)));
+  const bool isOver = received.size() == before;
+  if (!isOver && received.size() < secret.size()) return nullptr;
   std::unique_ptr<QJSocket> expected;
   all.Remove(descriptor);
-  if (said == secret) expected = std::move(visitor->socket);
-  visitors.erase(visitor);
+  if (received == secret) expected = std::move(client->socket);
+  clients.erase(client);
   return expected;
 }
 

@@ -20,20 +20,20 @@ class Doorkeeper {
   std::unique_ptr<QJSocket> LetIn(Milliseconds limit);
 
  private:
-  struct Visitor {
+  struct Client {
     std::unique_ptr<QJSocket> socket;
-    std::vector<std::byte> said{};
+    std::vector<std::byte> received{};
   };
-  using Visitors = std::list<Visitor>;
+  using Clients = std::list<Client>;
 
-  void Greet();
-  void SendAway(Visitors::iterator visitor);
-  std::unique_ptr<QJSocket> Hear(int descriptor);
+  void AcceptClients();
+  void Disconnect(Clients::iterator client);
+  std::unique_ptr<QJSocket> ReadSecret(int descriptor);
 
   QJListener& listener;
   const std::vector<std::byte> secret;
   QJSelector all;
-  Visitors visitors;  // in order of arrival
+  Clients clients;  // in order of arrival
 };
 
 }  // namespace zolt

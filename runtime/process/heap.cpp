@@ -278,9 +278,9 @@ void GiveBackPieces(std::size_t count) {
 void MakeRoomForPieces() {
   constexpr std::size_t kMany = std::size_t{8} << 20;
   if (std::exchange(hasRoomForPieces, true)) return;
-  void* const room = std::malloc(kMany);
-  if (room) UseHugePages(room, kMany);
-  std::free(room);
+  void* const buffer = std::malloc(kMany);
+  if (buffer) UseHugePages(buffer, kMany);
+  std::free(buffer);
 }
 
 void GiveBackMemoryOfThread() {

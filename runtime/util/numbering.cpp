@@ -22,7 +22,7 @@ const std::uint64_t Numbering::factor = [] {
 
 Numbering::Numbering(std::size_t bytesPerValue, std::size_t itsRoom)
     : length(bytesPerValue),
-      room(std::max(bytesPerValue, itsRoom)),
+      paddedLength(std::max(bytesPerValue, itsRoom)),
       mask(kFirstSlots - 1),
       slots(kFirstSlots) {}
 
@@ -41,7 +41,7 @@ std::uint32_t Numbering::Add(std::uint64_t word, const char* value, std::uint32_
 void Numbering::Reserve(std::size_t count) {
   const std::size_t wanted = std::bit_ceil(count * 4 / 3 + 1);
   if (mask > 0 && wanted > slots.size()) Grow(wanted);
-  values.reserve(count * room);
+  values.reserve(count * paddedLength);
 }
 
 void Numbering::Grow(std::size_t slotCount) {

@@ -55,7 +55,9 @@ class Numbering {
   std::size_t Length() const { return length; }  // length of a value
   std::size_t Bytes() const { return values.capacity() + slots.capacity() * sizeof(Slot); }
   // Includes the padding.
-  std::string_view operator[](std::uint32_t number) const { return {values.data() + number * room, room}; }
+  std::string_view operator[](std::uint32_t number) const {
+    return {values.data() + number * paddedLength, paddedLength};
+  }
 
   // The value itself if it is short, else its hash.
   std::uint64_t Word(const char* value) const { return length <= 8 ? ShortWord(value) : LongWord(value); }
@@ -64,7 +66,8 @@ class Numbering {
     for (std::size_t place = PlaceOf(word);; place = (place + 1) & mask) {
       const Slot& slot = slots[place];
       if (slot.number == kNone) return kNone;
-      if (slot.word == word && (length <= 8 || std::memcmp(&values[slot.number * room], value, length) == 0))
+      if (slot.word == word &&
+          (length <= 8 || std::memcmp(&values[slot.number * paddedLength], value, length) == 0))
         return slot.number;
     }
   }
@@ -83,7 +86,7 @@ class Numbering {
   // Appends a value that can't be looked up.
   void List(const char* value) {
     values.insert(values.end(), value, value + length);
-    if (room > length) values.resize(values.size() + room - length, ' ');
+    if (paddedLength > length) values.resize(values.size() + paddedLength - length, ' ');
     ++size;
   }
 
@@ -141,7 +144,7 @@ class Numbering {
     return Mix(hash ^ Load<std::uint64_t>(value + length - 8));
   }
   bool IsAt(std::uint32_t number, const char* value) const {
-    const char* const known = &values[number * room];
+    const char* const known = &values[number * paddedLength];
     if (length > 16) return std::memcmp(known, value, length) == 0;
     const auto isSame = [=](std::size_t at) {
       return Load<std::uint64_t>(known + at) == Load<std::uint64_t>(value + at);
@@ -154,7 +157,7 @@ class Numbering {
   const static std::uint64_t factor;
 
   std::size_t length;
-  std::size_t room;
+  std::size_t paddedLength;
   std::size_t size = 0;
   std::size_t mask;
   Slots slots;
@@ -201,7 +204,7 @@ bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numb
     for (std::size_t i = begin; i < end; ++i) Fetch(hashes[i - begin] = HashOf(valueAt(i)));
     for (std::size_t i = begin; slots.size() > kSlotsAtHand && i < end; ++i) {
       const std::uint32_t likely = first[Mix(hashes[i - begin], by) & last].number;
-      __builtin_prefetch(values.data() + (likely == kNone ? 0 : likely) * room);
+      __builtin_prefetch(values.data() + (likely == kNone ? 0 : likely) * paddedLength);
     }
     for (std::size_t i = begin; i < end; ++i) {
       numbers[i] = find(hashes[i - begin], valueAt(i));
