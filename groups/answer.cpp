@@ -95,10 +95,10 @@ void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfG
     };
     std::atomic<std::size_t> job = 0;
     // Leave a processor to a client on the same machine.
-    const std::size_t workers = std::min(next.size(), ccx.Workers().Size() / 2 + 1);
-    const Status status = ccx.Workers().Run(workers, [&](Worker& worker) {
-      if (worker.Index() == 0) send();
-      for (std::size_t i; (i = job++) < next.size() && !worker.MustStop();) make(i);
+    const std::size_t threads = std::min(next.size(), ccx.Workers().Size() / 2 + 1);
+    const Status status = ccx.Workers().Run(threads, [&](Worker& thread) {
+      if (thread.Index() == 0) send();
+      for (std::size_t i; (i = job++) < next.size() && !thread.MustStop();) make(i);
       return Status();
     });
     if (status.Failed()) {  // a reply that has begun is completed if the client still reads it

@@ -17,8 +17,8 @@ constexpr std::size_t kMaxResults = 2048;               // results per message
 // Serializes results, each after its length, into reused buffers.
 class ResultSerializer {
  public:
-  ResultSerializer(WorkerPool& workers, const AnswerOfGroup& itsAnswerOf)
-      : pool(workers), answerOf(itsAnswerOf) {}
+  ResultSerializer(WorkerPool& threads, const AnswerOfGroup& itsAnswerOf)
+      : pool(threads), answerOf(itsAnswerOf) {}
 
   // Completes the batch even if the request is interrupted. Valid until the next call.
   std::span<const std::byte> Serialize(std::span<const std::uint32_t> groups) {

@@ -68,8 +68,8 @@ Status ScanBestNumbers(RequestContext& ccx, const Work& work, GroupBy& groupBy, 
   PerWorker<Ends> ends(ccx.Workers());
   const GroupKeys allRows = OneGroup();
   ShortValues values{allRows, groupBy.keys};
-  values.see = [&](Worker& worker, std::span<const double> numbers) {
-    Ends& mine = ends.Of(worker, wanted);
+  values.see = [&](Worker& thread, std::span<const double> numbers) {
+    Ends& mine = ends.Of(thread, wanted);
     mine.smallest.Add(numbers);
     mine.largest.Add(numbers);
   };

@@ -45,7 +45,7 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
   constexpr std::size_t kWorthAWorker = 4096;  // groups per thread
   constexpr std::size_t kEffort = 50;          // effort per group
   constexpr std::size_t kAhead = 8;
-  const std::size_t count = byValue.partitions.size(), workers = byValue.Size() / kWorthAWorker;
+  const std::size_t count = byValue.partitions.size(), threads = byValue.Size() / kWorthAWorker;
 
   while (found.partitions.size() < count) found.partitions.push_back(found.partitions.front().Fresh());
 
@@ -58,7 +58,7 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
     return {};
   }
   std::atomic<bool> areExact = true;
-  RETURN_IF_FAILED(RunJobs(pool, count, workers, [&](std::size_t i) {
+  RETURN_IF_FAILED(RunJobs(pool, count, threads, [&](std::size_t i) {
     if (areExact && !found.partitions[i].keys.TakeExact(byValue.partitions[i].keys)) areExact = false;
     return Status();
   }));
@@ -69,7 +69,7 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
   if (areExact) return {};
 
   std::vector<PartitionLists> lists(count);
-  RETURN_IF_FAILED(RunJobs(pool, count, workers, [&](std::size_t i) {
+  RETURN_IF_FAILED(RunJobs(pool, count, threads, [&](std::size_t i) {
     const GroupKeys& values = byValue.partitions[i].keys;
     GroupKeys texts = found.partitions[i].keys.Fresh();
     std::vector<std::uint16_t> partitions(values.Size());
@@ -84,7 +84,7 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
     lists[i] = PartitionLists(partitions, count);
     return Status();
   }));
-  return RunJobs(pool, count, workers, [&](std::size_t partition) {
+  return RunJobs(pool, count, threads, [&](std::size_t partition) {
     GroupKeys& keys = found.partitions[partition].keys;
     auto& parts = found.partitions[partition].parts;
     std::size_t most = 0;  // upper bound of the number of groups, rarely missed by much

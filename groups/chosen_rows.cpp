@@ -20,7 +20,7 @@ Status MarkRows(RequestContext& ccx, const GroupBy& groupBy, const Work& work, M
   const std::span<const TableFile::Place> places = work.file->Blocks();
   marks.resize(places.size());
   std::atomic<std::size_t> next = 0;
-  return ccx.Workers().Run([&](Worker& worker) -> Status {
+  return ccx.Workers().Run([&](Worker& thread) -> Status {
     RowReader reader(source);
     WorkerGroups groups(groupBy.keys, 1, groupBy.chosen.get());
     std::uint32_t ofRows[SelectedRows::kMost];
@@ -29,7 +29,7 @@ Status MarkRows(RequestContext& ccx, const GroupBy& groupBy, const Work& work, M
       std::vector<RowMark> ofBlock(static_cast<std::size_t>(place.block->rows), RowMark::Deleted);
       RETURN_IF_FAILED(reader.Open({&place, 0, place.block->rows}));
       while (const SelectedRows* rows = reader.Next()) {
-        if (worker.MustStop()) return {};
+        if (thread.MustStop()) return {};
         groups.Find(*rows, ofRows);
         for (std::size_t row = 0; row < rows->Size(); ++row) {
           if (ofRows[row] == kNoGroup) continue;

@@ -55,9 +55,9 @@ class DealtMatrix {
   template <typename Accumulator>
   Status Run(const Team& team, Accumulator& total) const {
     return team.RunPieces(cuts.size() - 1, total,
-                          [&](Worker& worker, std::size_t piece, Accumulator& part) -> Status {
-                            for (std::uint32_t row = cuts[piece]; row < cuts[piece + 1]; ++row) {
-                              if (row % 1024 == 0 && worker.MustStop()) return {};
+                          [&](Worker& thread, std::size_t chunk, Accumulator& part) -> Status {
+                            for (std::uint32_t row = cuts[chunk]; row < cuts[chunk + 1]; ++row) {
+                              if (row % 1024 == 0 && thread.MustStop()) return {};
                               part.Add(row, (*this)[row]);
                             }
                             return {};
@@ -65,7 +65,7 @@ class DealtMatrix {
   }
   // Shares `width` numbers per row, computed in a pass, with all processes.
   void Share(const Team& team, std::span<double> numbers, std::size_t width) const {
-    team.Share(cuts.size() - 1, numbers, [&](std::size_t piece) { return cuts[piece] * width; });
+    team.Share(cuts.size() - 1, numbers, [&](std::size_t chunk) { return cuts[chunk] * width; });
   }
 
  private:
@@ -121,10 +121,10 @@ class DealtMatrix {
       for (const auto& its : sizes) ends.back() += its[row];
     }
     const auto room = ownRows.Shape(std::move(ends), mine.Columns());
-    const std::size_t pieces = cuts.size() - 1;
-    for (std::size_t done = 0; done * size < pieces; done += kPiecesAtOnce) {
-      const auto cutOf = [&](int process, std::size_t piece) {
-        return cuts[std::min(team.BeginOf(process, pieces) + piece, team.BeginOf(process + 1, pieces))];
+    const std::size_t chunks = cuts.size() - 1;
+    for (std::size_t done = 0; done * size < chunks; done += kPiecesAtOnce) {
+      const auto cutOf = [&](int process, std::size_t chunk) {
+        return cuts[std::min(team.BeginOf(process, chunks) + chunk, team.BeginOf(process + 1, chunks))];
       };
       std::vector<Range> sent;
       for (int i = 0; i < team.Size(); ++i) {

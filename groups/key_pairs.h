@@ -39,10 +39,10 @@ struct PairColumns {
 template <typename Value = double>
 class KeyPairs {
  public:
-  explicit KeyPairs(WorkerPool& workers)
-      : rows(std::make_shared<SharedKeys>(workers)),
-        columns(std::make_shared<SharedKeys>(workers)),
-        pool(workers) {}
+  explicit KeyPairs(WorkerPool& threads)
+      : rows(std::make_shared<SharedKeys>(threads)),
+        columns(std::make_shared<SharedKeys>(threads)),
+        pool(threads) {}
 
   // `merge(value, next)` combines the values of table rows with the same two keys, in table order.
   // Collective.
@@ -71,10 +71,10 @@ class KeyPairs {
     RETURN_IF_FAILED(columns->Agree(grid));
     std::vector<std::span<Entry>> lists;
     RETURN_IF_FAILED(Agreed(grid, [&] {
-      for (const auto& piece : found.pieces) lists.push_back(piece.entries);
+      for (const auto& chunk : found.chunks) lists.push_back(chunk.entries);
       return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
-        const auto ofRows = rows->NumbersOf(found.pieces[i].worker);
-        const auto ofColumns = columns->NumbersOf(found.pieces[i].worker);
+        const auto ofRows = rows->NumbersOf(found.chunks[i].thread);
+        const auto ofColumns = columns->NumbersOf(found.chunks[i].thread);
         for (Entry& entry : lists[i]) {
           entry.row = ofRows[entry.row];
           entry.column = ofColumns[entry.column];
@@ -129,10 +129,10 @@ class KeyPairs {
   };
 
   static DealtNumbers DealRows(Communicator& grid, GroupsAt where, std::uint32_t count) {
-    const auto workers = static_cast<std::uint64_t>(grid.Size() - 1);
+    const auto threads = static_cast<std::uint64_t>(grid.Size() - 1);
     DealtNumbers dealt{{}, static_cast<std::size_t>(grid.Rank())};
-    for (std::uint64_t i = 1; i <= workers; ++i) {
-      dealt.ends.push_back(where == GroupsAt::TheirOwner ? static_cast<std::uint32_t>(i * count / workers)
+    for (std::uint64_t i = 1; i <= threads; ++i) {
+      dealt.ends.push_back(where == GroupsAt::TheirOwner ? static_cast<std::uint32_t>(i * count / threads)
                                                          : 0);
     }
     dealt.ends.push_back(count);
@@ -142,7 +142,7 @@ class KeyPairs {
   // The pairs found in chunks of the table, as the threads' provisional key numbers.
   struct FoundPairs {
     struct Piece {
-      std::size_t worker;
+      std::size_t thread;
       std::span<Entry> entries;
     };
     KeyPairs* pairs;
@@ -153,13 +153,13 @@ class KeyPairs {
     PerWorker<Finder>* finders = nullptr;
     Finder* finder = nullptr;
     FoundKeys *rowKeys = nullptr, *columnKeys = nullptr;
-    std::vector<Piece> pieces{};
+    std::vector<Piece> chunks{};
 
-    void Begin(Worker& worker) {
-      finder = &finders->Of(worker, *places, listsRows);
-      rowKeys = &pairs->rows->FoundBy(worker.Index());
-      columnKeys = &pairs->columns->FoundBy(worker.Index());
-      pieces.assign(1, {worker.Index(), {}});
+    void Begin(Worker& thread) {
+      finder = &finders->Of(thread, *places, listsRows);
+      rowKeys = &pairs->rows->FoundBy(thread.Index());
+      columnKeys = &pairs->columns->FoundBy(thread.Index());
+      chunks.assign(1, {thread.Index(), {}});
     }
     void Add(const SelectedRows& some) {
       std::uint32_t row[SelectedRows::kMost], column[SelectedRows::kMost];
@@ -168,34 +168,34 @@ class KeyPairs {
       finder->columns.Find(some, *columnKeys, column);
       ReadValues(some, values, row);
       AreaVector<Entry>& block = BlockFor(some.Size());
-      const std::size_t begin = block.size() - pieces.back().entries.size();
+      const std::size_t begin = block.size() - chunks.back().entries.size();
       std::uint32_t* const counts = rowsOf.empty() ? nullptr : Counts();
       for (std::size_t i = 0; i < some.Size(); ++i) {
         if (row[i] == TextKeys::kNone || column[i] == TextKeys::kNone) continue;
         block.push_back({row[i], column[i], values[i]});
         if (counts) ++counts[row[i]];
       }
-      pieces.back().entries = std::span(block).subspan(begin);
+      chunks.back().entries = std::span(block).subspan(begin);
     }
     std::uint32_t* Counts() {
-      AreaVector<std::uint32_t>& counts = rowsOf[pieces.back().worker];
+      AreaVector<std::uint32_t>& counts = rowsOf[chunks.back().thread];
       if (counts.size() < rowKeys->Size()) {
         AskForRoom(counts, std::bit_ceil(rowKeys->Size()));
         counts.resize(std::bit_ceil(rowKeys->Size()));
       }
       return counts.data();
     }
-    // Returns a block with capacity for `count` more entries; it ends with the last piece.
+    // Returns a block with capacity for `count` more entries; it ends with the last chunk.
     AreaVector<Entry>& BlockFor(std::size_t count) {
       constexpr std::size_t kLargest = (std::size_t{1} << 20) / sizeof(Entry);
-      const std::size_t worker = pieces.back().worker;
-      Blocks& its = blocks[worker];
+      const std::size_t thread = chunks.back().thread;
+      Blocks& its = blocks[thread];
       if (!its.empty() && its.back().size() + count <= its.back().capacity()) return its.back();
       const std::size_t size =
           std::max(count, std::min(its.empty() ? 0 : 2 * its.back().capacity(), kLargest));
       CheckInterruption(size * sizeof(Entry));
       its.emplace_back().reserve(size);
-      if (!pieces.back().entries.empty()) pieces.push_back({worker, {}});
+      if (!chunks.back().entries.empty()) chunks.push_back({thread, {}});
       return its.back();
     }
     void ReadValues(const SelectedRows& some, Value* values, [[maybe_unused]] std::uint32_t* row) const {
@@ -208,7 +208,7 @@ class KeyPairs {
         pairs->readValues(some, values, row);
       }
     }
-    void Merge(FoundPairs& other) { pieces.insert(pieces.end(), other.pieces.begin(), other.pieces.end()); }
+    void Merge(FoundPairs& other) { chunks.insert(chunks.end(), other.chunks.begin(), other.chunks.end()); }
   };
 
   WorkerPool& pool;

@@ -65,10 +65,10 @@ void MoveLevels(const Levels& from, std::span<const std::uint32_t> order, Levels
 class LevelRanker {
  public:
   explicit LevelRanker(const KeyToRank& itsKey) : key(itsKey), met(WithoutTexts(key.all->Key())) {
-    if (key.workers.empty()) return;
+    if (key.threads.empty()) return;
     // Most threads have encountered most levels, so lookups in the levels of one thread suffice mostly.
     first =
-        *std::ranges::max_element(key.workers, {}, [](const MetLevels* its) { return its->levels.Size(); });
+        *std::ranges::max_element(key.threads, {}, [](const MetLevels* its) { return its->levels.Size(); });
     std::swap(met, first->levels);
     first->ranks.resize(met.Size());
     std::iota(first->ranks.begin(), first->ranks.end(), 0u);
@@ -81,7 +81,7 @@ class LevelRanker {
     if (met.AreValues()) met.FindAll(its.levels, its.ranks.data());  // others may know a smaller value
   }
   void AddMissing() {
-    for (MetLevels* const its : key.workers) {
+    for (MetLevels* const its : key.threads) {
       for (std::uint32_t level = 0; level < its->levels.Size(); ++level) {
         if (its->ranks[level] == Numbering::kNone) its->ranks[level] = met.Take(its->levels, level);
       }
@@ -139,9 +139,9 @@ Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys) {
                    [&](std::size_t i) { return (rankings[i].*step)(), Status(); });
   };
   const auto forWorkers = [&](auto step) {
-    return RunJobs(pool, keys.size() * keys[0].workers.size(), pool.Size(), [&](std::size_t i) {
+    return RunJobs(pool, keys.size() * keys[0].threads.size(), pool.Size(), [&](std::size_t i) {
       const LevelRanker& ranking = rankings[i % keys.size()];
-      return (ranking.*step)(*ranking.key.workers[i / keys.size()]), Status();
+      return (ranking.*step)(*ranking.key.threads[i / keys.size()]), Status();
     });
   };
   const auto look = [&] {

@@ -20,7 +20,7 @@ struct MetLevels {
 
 struct KeyToRank {
   const LevelOrder* order;  // its collator is ignored
-  std::vector<MetLevels*> workers;
+  std::vector<MetLevels*> threads;
   Levels* all;  // initially empty
 };
 

@@ -8,9 +8,9 @@ namespace zolt {
 
 std::size_t PartitionCount(Communicator& grid, std::size_t groupings) {
   constexpr std::size_t kUsual = 64, kFewest = 8;
-  const auto workers = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
+  const auto threads = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
   const std::size_t least = groupings > kFewest ? kFewest : kUsual;
-  return (least + workers - 1) / workers * workers;
+  return (least + threads - 1) / threads * threads;
 }
 
 namespace {

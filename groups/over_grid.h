@@ -144,7 +144,7 @@ Status MergeOverGrid(RequestContext& ccx, std::span<Groups<Parts>* const> all, G
   constexpr std::int64_t kFew = 1'000, kMany = 10'000;
   Communicator& grid = ccx.Grid();
   if (grid.Size() == 1) return {};
-  const int workers = grid.Size() - 1;
+  const int threads = grid.Size() - 1;
   std::vector<ByGroup<Parts>*> partitions;
   std::int64_t count = 0;
   for (Groups<Parts>* const groups : all) {
@@ -159,7 +159,7 @@ Status MergeOverGrid(RequestContext& ccx, std::span<Groups<Parts>* const> all, G
     RETURN_IF_FAILED(MovePartitions(grid, ccx.Workers(), each, owner));
   }
   if (place == GroupsAt::TheirOwner) return {};
-  return MovePartitions(grid, ccx.Workers(), each, [=](std::size_t) { return workers; });
+  return MovePartitions(grid, ccx.Workers(), each, [=](std::size_t) { return threads; });
 }
 template <typename Parts>
 Status MergeOverGrid(RequestContext& ccx, Groups<Parts>& groups, GroupsAt place) {

@@ -281,8 +281,8 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
   const std::size_t reservedPerGroup = file.IsCompressed() ? 0 : rowsOfGroup * layout.RowLength();
   RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(order.Size() * reservedPerGroup)));
   blocks.resize((order.Size() + ofPiece - 1) / ofPiece);
-  const auto writePiece = [&](std::size_t piece) -> Status {
-    const std::size_t begin = piece * ofPiece, end = std::min(begin + ofPiece, order.Size());
+  const auto writePiece = [&](std::size_t chunk) -> Status {
+    const std::size_t begin = chunk * ofPiece, end = std::min(begin + ofPiece, order.Size());
     const std::size_t expected = (end - begin) * reservedPerGroup;
     BlockRows block(expected);
     GroupRows rows(groupBy.keys.size(), layout);
@@ -299,7 +299,7 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
     if (block.Size() > expected) {
       RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(block.Size())));
     }
-    blocks[piece] = block.MakeBlock(file);
+    blocks[chunk] = block.MakeBlock(file);
     return {};
   };
   RETURN_IF_FAILED(RunJobs(pool, blocks.size(), blocks.size(), writePiece));

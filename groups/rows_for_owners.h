@@ -34,7 +34,7 @@ class RowsForOwners {
         keyColumns(columns),
         keys(columns),
         fresh(parts),
-        pieces(CutForGroups(rows)) {}
+        chunks(CutForGroups(rows)) {}
 
   // The states get the rows in a different order than in the table, but always in the same one. Collective.
   Status Send(Groups<Parts>& found) {
@@ -43,11 +43,11 @@ class RowsForOwners {
     const auto rounds = static_cast<std::size_t>(
         ccx.Grid().Maximum(static_cast<std::int64_t>(rowCount * stride / kMostAtOnce + 1)));
     for (std::size_t i = 0; i < rounds; ++i) {
-      const std::size_t begin = i * pieces.size() / rounds, end = (i + 1) * pieces.size() / rounds;
-      ChunkBuffers buffered{this, partitions, rowCount / std::max(pieces.size(), std::size_t{1})};
+      const std::size_t begin = i * chunks.size() / rounds, end = (i + 1) * chunks.size() / rounds;
+      ChunkBuffers buffered{this, partitions, rowCount / std::max(chunks.size(), std::size_t{1})};
       PartitionMail mail;
       RETURN_IF_FAILED(
-          Agreed(ccx, [&] { return Post(std::span(pieces).subspan(begin, end - begin), buffered, mail); }));
+          Agreed(ccx, [&] { return Post(std::span(chunks).subspan(begin, end - begin), buffered, mail); }));
       RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), partitions));
       RETURN_IF_FAILED(Agreed(ccx, [&] {
         if (i == 0 && keyColumns.size() > 1) ShareLevels(mail, found);
@@ -62,25 +62,25 @@ class RowsForOwners {
   struct ChunkBuffers {
     const RowsForOwners* pass;
     std::size_t partitions, rowsOfPiece;
-    std::vector<std::vector<KeptRows>> pieces{};
+    std::vector<std::vector<KeptRows>> chunks{};
     std::vector<char> discarded{};  // destination for rows without a group
 
     void Add(const SelectedRows& rows) {
-      if (pieces.empty()) {
-        pieces.push_back(KeptRows::Lists(partitions, rowsOfPiece, pass->stride));
+      if (chunks.empty()) {
+        chunks.push_back(KeptRows::Lists(partitions, rowsOfPiece, pass->stride));
         discarded.resize(pass->stride);
       }
       std::uint16_t ofRows[SelectedRows::kMost];
       char* places[SelectedRows::kMost];
       pass->keys.FindPartitions(rows, partitions, ofRows);
       for (std::size_t i = 0; i < rows.Size(); ++i) {
-        places[i] = ofRows[i] == kNoPartition ? discarded.data() : pieces[0][ofRows[i]].Add(pass->stride);
+        places[i] = ofRows[i] == kNoPartition ? discarded.data() : chunks[0][ofRows[i]].Add(pass->stride);
       }
       pass->keys.Copy(rows, places);
       pass->fresh.Keep(rows, places);
     }
     void Merge(ChunkBuffers& other) {
-      for (std::vector<KeptRows>& piece : other.pieces) pieces.push_back(std::move(piece));
+      for (std::vector<KeptRows>& chunk : other.chunks) chunks.push_back(std::move(chunk));
     }
   };
 
@@ -90,7 +90,7 @@ class RowsForOwners {
     RETURN_IF_FAILED(RowScan(pool, source, {some.begin(), some.end()}).Run(buffered));
     for (std::size_t i = 0; i < buffered.partitions; ++i) {
       const auto owner = static_cast<std::size_t>(OwnerOf(ccx.Grid(), i));
-      for (const std::vector<KeptRows>& piece : buffered.pieces) mail.Lend(owner, i, piece[i]);
+      for (const std::vector<KeptRows>& chunk : buffered.chunks) mail.Lend(owner, i, chunk[i]);
     }
     return {};
   }
@@ -194,7 +194,7 @@ class RowsForOwners {
   const GroupKeys keys;
   const Parts& fresh;
   const std::size_t rowCount = static_cast<std::size_t>(source.file ? source.file->LocalRows() : 0);
-  const std::vector<Share> pieces;
+  const std::vector<Share> chunks;
   const std::size_t keyLength = keys.CopiedLength();
   const std::size_t stride = (keyLength + fresh.KeptLength() + 7) / 8 * 8;
   std::shared_ptr<std::vector<Levels>> levels;  // shared by the partitions; null if each has its own

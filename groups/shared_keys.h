@@ -4,12 +4,12 @@
 // their final numbers in sorted order:
 //
 //   SharedKeys words(pool);
-//   pool.Run([&](Worker& worker) {
-//     TextKeys& mine = words.Of(worker);
-//     for (...) found.Of(worker).push_back(mine.FindOrAdd({word, role}));
+//   pool.Run([&](Worker& thread) {
+//     TextKeys& mine = words.Of(thread);
+//     for (...) found.Of(thread).push_back(mine.FindOrAdd({word, role}));
 //   });
 //   RETURN_IF_FAILED(words.Agree(grid));
-//   for (std::uint32_t& word : found.Of(worker)) word = words.NumbersOf(worker.Index())[word];
+//   for (std::uint32_t& word : found.Of(thread)) word = words.NumbersOf(thread.Index())[word];
 //   words.All()[17].text;  // the same in all processes
 //
 // If there are so many keys that each thread would need a copy of most of them, they are buffered and then
@@ -197,15 +197,15 @@ enum class DealtTo { Workers, All };
 
 class SharedKeys {
  public:
-  explicit SharedKeys(WorkerPool& workers)
-      : pool(workers), found(workers.Size()), shares(WaitingKeys::kShares) {}
+  explicit SharedKeys(WorkerPool& threads)
+      : pool(threads), found(threads.Size()), shares(WaitingKeys::kShares) {}
 
   // The keys found by a thread, before the final numbering.
-  TextKeys& Of(const Worker& worker) { return found[worker.Index()].keys.texts; }
+  TextKeys& Of(const Worker& thread) { return found[thread.Index()].keys.texts; }
   // Used instead of Of() for keys that other processes will own and deduplicate.
-  PackedKeys& ListOf(const Worker& worker) { return found[worker.Index()].keys.listed; }
+  PackedKeys& ListOf(const Worker& thread) { return found[thread.Index()].keys.listed; }
   // The same for the keys of a column of any type.
-  FoundKeys& FoundBy(std::size_t worker) { return found[worker].keys; }
+  FoundKeys& FoundBy(std::size_t thread) { return found[thread].keys; }
 
   // Assigns provisional numbers to buffered keys. Not collective.
   Status Number(std::span<WaitingKeys> waiting);
@@ -229,7 +229,7 @@ class SharedKeys {
   const TextKeys& All() const { return all; }
   TextKeys TakeAll() { return std::exchange(all, {}); }
   // The final numbers of a thread's keys, indexed by provisional number.
-  std::span<const std::uint32_t> NumbersOf(std::size_t worker) const { return found[worker].numbers; }
+  std::span<const std::uint32_t> NumbersOf(std::size_t thread) const { return found[thread].numbers; }
   std::uint32_t NumberOf(std::uint32_t number) const {
     return shares[number % WaitingKeys::kShares].numbers[number / WaitingKeys::kShares];
   }

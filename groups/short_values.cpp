@@ -15,9 +15,9 @@ namespace {
 template <typename Key>
 class DistinctValueScan {
  public:
-  DistinctValueScan(WorkerPool& workers, const RowSource& rows, const ShortValues& itsWish,
+  DistinctValueScan(WorkerPool& threads, const RowSource& rows, const ShortValues& itsWish,
                     std::size_t itsPartitions)
-      : pool(workers),
+      : pool(threads),
         source(rows),
         wanted(itsWish),
         partitions(itsPartitions),
@@ -27,7 +27,7 @@ class DistinctValueScan {
   // Counts the values of the rows of this process.
   Status Count() {
     ShareKeys(!wanted.see && wanted.groups.ColumnCount() == 0);
-    return FillSets([this](Worker& worker, std::size_t i, const Set& set) { Count(worker, i, set); });
+    return FillSets([this](Worker& thread, std::size_t i, const Set& set) { Count(thread, i, set); });
   }
   // On a grid, each process removes its own duplicates and sends the rest to the processes that count them.
   Status Send(Communicator& grid, PartitionMail& mail) {
@@ -47,14 +47,14 @@ class DistinctValueScan {
     return {};
   }
   Status Count(const PartitionMail& mail) {
-    return ForEachSet(pool.Size(), [&](Worker& worker, std::size_t i) {
+    return ForEachSet(pool.Size(), [&](Worker& thread, std::size_t i) {
       Set set;
       for (const std::span<const std::byte> letter : mail.in[i]) {
         std::vector<Key> keys(letter.size() / sizeof(Key));
         if (!keys.empty()) std::memcpy(keys.data(), letter.data(), keys.size() * sizeof(Key));
         set.Add(keys);
       }
-      Count(worker, i, set);
+      Count(thread, i, set);
     });
   }
   std::size_t SetCount() const { return setCount; }
@@ -90,24 +90,24 @@ class DistinctValueScan {
     }
   }
 
-  // Calls `use(worker, i, set)` for each complete set.
+  // Calls `use(thread, i, set)` for each complete set.
   template <typename Use>
   Status FillSets(Use use) {
     std::vector<Set> sets(setCount);
-    pieces = CutForGroups(source);
-    for (next = 0; next < pieces.size();) {
+    chunks = CutForGroups(source);
+    for (next = 0; next < chunks.size();) {
       waiting = 0;
-      const std::size_t workers = std::min(pieces.size() - next, pool.Size());
-      RETURN_IF_FAILED(pool.Run(workers, [this](Worker& worker) { return ReadPieces(worker); }));
-      const bool isLast = next >= pieces.size();
-      const auto fill = [&](Worker& worker, std::size_t i) {
-        Set &set = sets[i], &last = lastSet.Of(worker);
+      const std::size_t threads = std::min(chunks.size() - next, pool.Size());
+      RETURN_IF_FAILED(pool.Run(threads, [this](Worker& thread) { return ReadPieces(thread); }));
+      const bool isLast = next >= chunks.size();
+      const auto fill = [&](Worker& thread, std::size_t i) {
+        Set &set = sets[i], &last = lastSet.Of(thread);
         if (set.Size() == 0) std::swap(set, last);  // it has about the right size
         readers.ForEach([&](ValueReader<Key>& reader) {
           reader.Take(i).ForEach([&](std::span<const Key> keys) { set.Add(keys); });
         });
         if (!isLast) return;
-        use(worker, i, set);
+        use(thread, i, set);
         set.Clear();
         std::swap(set, last);
       };
@@ -119,32 +119,32 @@ class DistinctValueScan {
   }
 
   // Reads chunks until the buffered values exceed the memory limit.
-  Status ReadPieces(Worker& worker) {
-    ValueReader<Key>& reader = readers.Of(worker, wanted.groups, wanted.columns, partitions, shared);
-    RowReader& rows = rowReaders.Of(worker, source);
-    for (std::size_t i; waiting < wanted.mostWaiting && (i = next++) < pieces.size();) {
+  Status ReadPieces(Worker& thread) {
+    ValueReader<Key>& reader = readers.Of(thread, wanted.groups, wanted.columns, partitions, shared);
+    RowReader& rows = rowReaders.Of(thread, source);
+    for (std::size_t i; waiting < wanted.mostWaiting && (i = next++) < chunks.size();) {
       const std::size_t before = reader.Waiting();
-      RETURN_IF_FAILED(AddRows(worker, rows, pieces[i], reader));
+      RETURN_IF_FAILED(AddRows(thread, rows, chunks[i], reader));
       waiting += reader.Waiting() - before;
     }
     return {};
   }
 
   template <typename Work>
-  Status ForEachSet(std::size_t workers, Work work) {
+  Status ForEachSet(std::size_t threads, Work work) {
     std::atomic<std::size_t> nextSet = 0;
-    return pool.Run(std::clamp(workers, std::size_t{1}, pool.Size()), [&](Worker& worker) {
-      for (std::size_t i; (i = nextSet++) < setCount && !worker.MustStop();) work(worker, i);
+    return pool.Run(std::clamp(threads, std::size_t{1}, pool.Size()), [&](Worker& thread) {
+      for (std::size_t i; (i = nextSet++) < setCount && !thread.MustStop();) work(thread, i);
       return Status();
     });
   }
 
-  void Count(Worker& worker, std::size_t i, const Set& set) {
+  void Count(Worker& thread, std::size_t i, const Set& set) {
     if constexpr (sizeof(Key) == sizeof(double)) {
-      if (wanted.see) Show(worker, set);
+      if (wanted.see) Show(thread, set);
     }
     const std::size_t column = i / partitions, columns = wanted.columns.size();
-    std::vector<double>& counts = distinct.Of(worker, wanted.groups.Size() * columns);
+    std::vector<double>& counts = distinct.Of(thread, wanted.groups.Size() * columns);
     if (wanted.groups.ColumnCount() == 0) return void(counts[column] += static_cast<double>(set.Size()));
     for (const Key& key : set.Keys()) {
       const std::size_t place = (key.words.back() >> 32) * columns + column;
@@ -152,11 +152,11 @@ class DistinctValueScan {
     }
   }
 
-  void Show(Worker& worker, const Set& set) {
+  void Show(Worker& thread, const Set& set) {
     const std::vector<Key> keys = set.Keys();
     std::vector<double> numbers(keys.size());
     std::ranges::transform(keys, numbers.begin(), [](const Key& key) { return std::bit_cast<double>(key); });
-    wanted.see(worker, numbers);
+    wanted.see(thread, numbers);
   }
 
   WorkerPool& pool;
@@ -164,7 +164,7 @@ class DistinctValueScan {
   const ShortValues& wanted;
   const std::size_t partitions;
   const std::size_t setCount;  // one for each list of a reader
-  std::vector<Share> pieces;
+  std::vector<Share> chunks;
   std::atomic<std::size_t> next = 0;     // next chunk
   std::atomic<std::size_t> waiting = 0;  // in bytes
   std::deque<MetKeys> met;
@@ -215,14 +215,14 @@ Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& r
   const std::size_t all = wanted.columns.size();
   const bool isGrouped = wanted.groups.ColumnCount() > 0;
   const auto rowCount = static_cast<std::size_t>(grid.Maximum(rows.file ? rows.file->LocalRows() : 0));
-  const auto workers = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
+  const auto threads = static_cast<std::size_t>(grid.Maximum(static_cast<std::int64_t>(pool.Size())));
   for (std::size_t begin = 0, end; begin < all; begin = end) {
     // Processes as many columns at once as fit in memory. Each thread needs lists for them and counts for all
     // groups.
     const std::size_t words = WordsOfValue(wanted.columns[begin], isGrouped);
     const std::size_t bytesPerThread =
         PartitionCount(grid) * kKeysInChunk * words * 8 + wanted.groups.Size() * sizeof(ValueCounts);
-    const std::size_t bytes = rowCount * words * 8 + workers * bytesPerThread;
+    const std::size_t bytes = rowCount * words * 8 + threads * bytesPerThread;
     const std::size_t most = std::max<std::size_t>(wanted.mostWaiting / bytes, 1);
     end = begin + 1;
     while (end < all && end < begin + most && WordsOfValue(wanted.columns[end], isGrouped) == words) ++end;

@@ -26,8 +26,8 @@ SortKeys::SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLe
   }
 }
 
-SortKeys::RowEncoder& SortKeys::EncoderOf(const Worker& worker) {
-  RowEncoder& noter = encoders.Of(worker);
+SortKeys::RowEncoder& SortKeys::EncoderOf(const Worker& thread) {
+  RowEncoder& noter = encoders.Of(thread);
   if (noter.levels.empty()) {
     for (const KeyColumn& key : groupBy.keys) noter.levels.emplace_back(key);
     noter.seen.resize(valueWords);
@@ -37,9 +37,9 @@ SortKeys::RowEncoder& SortKeys::EncoderOf(const Worker& worker) {
 
 // Values of incomplete rows must not be added to levels, where they could represent the text of a group that
 // doesn't contain them.
-SelectedRows SortKeys::WithKeys(const Worker& worker, const SelectedRows& rows, std::uint16_t* buffer) {
+SelectedRows SortKeys::WithKeys(const Worker& thread, const SelectedRows& rows, std::uint16_t* buffer) {
   bool isMissing[kBatch] = {};
-  for (MetLevels& column : EncoderOf(worker).levels) {
+  for (MetLevels& column : EncoderOf(thread).levels) {
     const KeyColumn& key = column.levels.Key();
     if (!key.keepsMissing || key.IsDivided()) column.levels.FindMissing(rows, isMissing);
   }
@@ -53,8 +53,8 @@ SelectedRows SortKeys::WithKeys(const Worker& worker, const SelectedRows& rows, 
   return rows.Choose({whole, count}, buffer);
 }
 
-SortKeys::Notes SortKeys::Note(const Worker& worker, const SelectedRows& rows, std::uint64_t* buffer) {
-  RowEncoder& noter = EncoderOf(worker);
+SortKeys::Notes SortKeys::Note(const Worker& thread, const SelectedRows& rows, std::uint64_t* buffer) {
+  RowEncoder& noter = EncoderOf(thread);
   const std::size_t count = rows.Size();
   auto* const levels = reinterpret_cast<std::uint32_t*>(buffer + valueWords * count);
   for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -77,7 +77,7 @@ Status SortKeys::ChooseFormat(RequestContext& ccx) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
       if (columns[i].words) continue;
       keys.push_back({&groupBy.orders[i], {}, &(*ranked)[i]});
-      encoders.ForEach([&](RowEncoder& noter) { keys.back().workers.push_back(&noter.levels[i]); });
+      encoders.ForEach([&](RowEncoder& noter) { keys.back().threads.push_back(&noter.levels[i]); });
     }
     seen.resize(valueWords);
     encoders.ForEach([&](const RowEncoder& noter) {

@@ -4,9 +4,9 @@
 // ranks, and which bits of the values are significant, are known only after all rows have been read; until
 // then keys are buffered as notes:
 //
-//   keys.Note(worker, rows, notes);  // by all threads, for all rows
+//   keys.Note(thread, rows, notes);  // by all threads, for all rows
 //   RETURN_IF_FAILED(keys.ChooseFormat(ccx));
-//   keys.Pack(worker, notes, ..., words);
+//   keys.Pack(thread, notes, ..., words);
 //   GroupKeys groups = keys.List(sortedRows, stride, groupsOfRows);
 #pragma once
 
@@ -46,9 +46,9 @@ class SortKeys {
   bool AreInOrder() const;
 
   // Selects the rows that belong to a group. `buffer` must live as long as the result.
-  SelectedRows WithKeys(const Worker& worker, const SelectedRows& rows, std::uint16_t* buffer);
+  SelectedRows WithKeys(const Worker& thread, const SelectedRows& rows, std::uint16_t* buffer);
   std::size_t NoteWords(std::size_t rows) const { return valueWords * rows + (rankCount * rows + 1) / 2; }
-  Notes Note(const Worker& worker, const SelectedRows& rows, std::uint64_t* buffer);
+  Notes Note(const Worker& thread, const SelectedRows& rows, std::uint64_t* buffer);
   Status ChooseFormat(RequestContext& ccx);  // determines ranks and significant bits; collective
 
   std::size_t Words() const { return packing.Words(); }  // per row
@@ -69,7 +69,7 @@ class SortKeys {
     std::size_t packed = 0, packedValue = 0;  // index of its level and its value in `packing`
   };
 
-  RowEncoder& EncoderOf(const Worker& worker);
+  RowEncoder& EncoderOf(const Worker& thread);
   void ChoosePacking(std::span<const SeenBits> seen);
   Levels ListValues(std::size_t column, const std::uint64_t* rows, std::size_t stride,
                     std::span<std::uint32_t> ofRows) const;

@@ -18,12 +18,12 @@ using Words = AreaVector<Word>;
 constexpr std::size_t kRowsOfRange = 160'000, kSlicesOfRange = 8;
 constexpr std::size_t kFewestPieces = 16;  // with more rows, chunks are as large as ranges
 
-// Calls job(i, worker) for each i below `count`, on all threads.
+// Calls job(i, thread) for each i below `count`, on all threads.
 template <typename Job>
 Status RunOnThreads(WorkerPool& pool, std::size_t count, Job job) {
   std::atomic<std::size_t> next = 0;
-  return pool.Run(std::clamp(count, std::size_t{1}, pool.Size()), [&](Worker& worker) -> Status {
-    for (std::size_t i; (i = next++) < count && !worker.MustStop();) RETURN_IF_FAILED(job(i, worker));
+  return pool.Run(std::clamp(count, std::size_t{1}, pool.Size()), [&](Worker& thread) -> Status {
+    for (std::size_t i; (i = next++) < count && !thread.MustStop();) RETURN_IF_FAILED(job(i, thread));
     return {};
   });
 }
@@ -159,10 +159,10 @@ Status SortedPass::DealRows(std::size_t keptLength, const Keep& keep) {
   RETURN_IF_FAILED(keys.ChooseFormat(ccx));
   RETURN_IF_FAILED(ChooseRanges());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    piles.resize(pieces.size());
+    piles.resize(chunks.size());
     PerWorker<Room> rooms(pool);
-    return RunOnThreads(pool, pieces.size(), [&](std::size_t i, Worker& worker) {
-      piles[i] = Partition(pieces[i], rooms.Of(worker));
+    return RunOnThreads(pool, chunks.size(), [&](std::size_t i, Worker& thread) {
+      piles[i] = Partition(chunks[i], rooms.Of(thread));
       return Status();
     });
   }));
@@ -173,26 +173,26 @@ Status SortedPass::ReadRows(const Keep& keep) {
   struct Reading {
     SortedPass& pass;
     const Keep& keep;
-    const Worker& worker;
-    Piece& piece;
+    const Worker& thread;
+    Piece& chunk;
     std::size_t rowsOfPiece;
 
     void Add(const SelectedRows& all) {
       std::uint16_t chosen[SelectedRows::kMost];
-      const SelectedRows rows = pass.keys.WithKeys(worker, all, chosen);
+      const SelectedRows rows = pass.keys.WithKeys(thread, all, chosen);
       if (rows.Size() == 0) return;
       const auto wordsOf = [&](std::size_t count) {
         return count * pass.bufferedWords + pass.keys.NoteWords(count);
       };
       Word* const buffered =
-          piece.Take(wordsOf(rows.Size()), wordsOf(rowsOfPiece - piece.rows + SelectedRows::kMost));
+          chunk.Take(wordsOf(rows.Size()), wordsOf(rowsOfPiece - chunk.rows + SelectedRows::kMost));
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i)
         places[i] = reinterpret_cast<char*>(buffered + i * pass.bufferedWords);
       keep(rows, places);
-      piece.batches.push_back(
-          {pass.keys.Note(worker, rows, buffered + rows.Size() * pass.bufferedWords), buffered});
-      piece.rows += rows.Size();
+      chunk.batches.push_back(
+          {pass.keys.Note(thread, rows, buffered + rows.Size() * pass.bufferedWords), buffered});
+      chunk.rows += rows.Size();
     }
   };
   RowSource source;
@@ -204,11 +204,11 @@ Status SortedPass::ReadRows(const Keep& keep) {
   RETURN_IF_FAILED(pool.Run(1, [=](Worker&) { return CheckInterruption(least), Status(); }));
   const auto count = static_cast<std::size_t>(source.file->LocalRows()) / kRowsOfRange;
   const std::vector<Share> shares = zolt::DealRows(source, std::max(count, kFewestPieces));
-  pieces.resize(shares.size());
+  chunks.resize(shares.size());
   PerWorker<RowReader> readers(pool);
-  return RunOnThreads(pool, shares.size(), [&](std::size_t i, Worker& worker) {
-    Reading reading{*this, keep, worker, pieces[i], RowsIn(shares[i])};
-    return AddRows(worker, readers.Of(worker, source), shares[i], reading);
+  return RunOnThreads(pool, shares.size(), [&](std::size_t i, Worker& thread) {
+    Reading reading{*this, keep, thread, chunks[i], RowsIn(shares[i])};
+    return AddRows(thread, readers.Of(thread, source), shares[i], reading);
   });
 }
 
@@ -217,7 +217,7 @@ Status SortedPass::ReadRows(const Keep& keep) {
 Status SortedPass::ChooseRanges() {
   constexpr std::size_t kFewest = 32, kMost = 1024, kSamplesOfRange = 128;
   std::int64_t mine = 0;
-  for (const Piece& piece : pieces) mine += static_cast<std::int64_t>(piece.rows);
+  for (const Piece& chunk : chunks) mine += static_cast<std::int64_t>(chunk.rows);
   const auto rows = static_cast<std::size_t>(ccx.Grid().Sum(mine));
   rangeCount =
       std::max(std::clamp(std::bit_ceil(rows / kRowsOfRange), kFewest, kMost) / owners, std::size_t{1}) *
@@ -226,12 +226,12 @@ Status SortedPass::ChooseRanges() {
   std::vector<Word> samples;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     std::vector<std::size_t> begins{0};
-    for (const Piece& piece : pieces)
-      begins.push_back(begins.back() + (piece.rows + step - 1) / step * length);
+    for (const Piece& chunk : chunks)
+      begins.push_back(begins.back() + (chunk.rows + step - 1) / step * length);
     samples.resize(begins.back());
-    return RunJobs(pool, pieces.size(), pieces.size(), [&](std::size_t i) {
+    return RunJobs(pool, chunks.size(), chunks.size(), [&](std::size_t i) {
       std::size_t row = 0, next = begins[i];
-      for (const Piece::Batch& batch : pieces[i].batches) {
+      for (const Piece::Batch& batch : chunks[i].batches) {
         for (; row < batch.notes.rows; row += step, next += length) {
           keys.Pack(batch.notes, row, 1, &samples[next], SortKeys::Steps::Without);
         }
@@ -287,23 +287,23 @@ void SortedPass::FindSlices(const Word* words, std::span<std::uint16_t> ofRows) 
 
 // Partitions the rows of a chunk by slice and frees the chunk.
 SortedPass::PartitionedRows SortedPass::Partition(Piece& itsPiece, Room& buffer) const {
-  const Piece piece = std::exchange(itsPiece, {});
+  const Piece chunk = std::exchange(itsPiece, {});
   const std::size_t length = keys.Words(), buffered = bufferedWords, stride = Stride(),
                     slices = rangeCount * kSlicesOfRange;
-  Word* words = EnsureSize(buffer.words, piece.rows * length);
-  std::uint16_t* ofRows = EnsureSize(buffer.slices, piece.rows);
+  Word* words = EnsureSize(buffer.words, chunk.rows * length);
+  std::uint16_t* ofRows = EnsureSize(buffer.slices, chunk.rows);
   std::size_t row = 0;
-  for (const Piece::Batch& batch : piece.batches) {
+  for (const Piece::Batch& batch : chunk.batches) {
     keys.Pack(batch.notes, 0, batch.notes.rows, words + row * length);
     FindSlices(words + row * length, {ofRows + row, batch.notes.rows});
     row += batch.notes.rows;
   }
-  PartitionedRows pile{AllocateWords(piece.rows * stride), std::vector<Word>(slices + 1)};
-  for (const std::uint16_t slice : std::span(ofRows, piece.rows)) pile.begins[slice + 1u] += stride;
+  PartitionedRows pile{AllocateWords(chunk.rows * stride), std::vector<Word>(slices + 1)};
+  for (const std::uint16_t slice : std::span(ofRows, chunk.rows)) pile.begins[slice + 1u] += stride;
   std::partial_sum(pile.begins.begin(), pile.begins.end(), pile.begins.begin());
   std::vector<Word*> next(slices);
   for (std::size_t i = 0; i < slices; ++i) next[i] = pile.Of(i, i + 1).data();
-  for (const Piece::Batch& batch : piece.batches) {
+  for (const Piece::Batch& batch : chunk.batches) {
     for (std::size_t i = 0; i < batch.notes.rows; ++i, words += length) {
       Word*& place = next[*ofRows++];
       place = CopyWords(batch.buffered + i * buffered, buffered, CopyWords(words, length, place));
@@ -361,8 +361,8 @@ Status SortedPass::SortRanges(const UseRange& use) {
   const auto rank = static_cast<std::size_t>(ccx.Grid().Rank());
   if (rank >= owners) return {};
   PerWorker<Room> rooms(pool);
-  return RunOnThreads(pool, rangeCount / owners, [&](std::size_t i, Worker& worker) {
-    Range range = Sort(i, rooms.Of(worker));
+  return RunOnThreads(pool, rangeCount / owners, [&](std::size_t i, Worker& thread) {
+    Range range = Sort(i, rooms.Of(thread));
     use(i * owners + rank, range);
     return Status();
   });

@@ -201,11 +201,11 @@ class SparseMatrix {
   // Runs a pass over the rows. The result doesn't depend on the number of threads.
   template <typename Accumulator>
   Status Run(WorkerPool& pool, Accumulator& total) const {
-    const std::vector<std::uint32_t> pieces = Cut();
-    return RunPieces(pool, pieces.size() - 1, total,
-                     [&](Worker& worker, std::size_t piece, Accumulator& part) -> Status {
-                       for (std::uint32_t row = pieces[piece]; row < pieces[piece + 1]; ++row) {
-                         if (row % kRowsPerCheck == 0 && worker.MustStop()) return {};
+    const std::vector<std::uint32_t> chunks = Cut();
+    return RunPieces(pool, chunks.size() - 1, total,
+                     [&](Worker& thread, std::size_t chunk, Accumulator& part) -> Status {
+                       for (std::uint32_t row = chunks[chunk]; row < chunks[chunk + 1]; ++row) {
+                         if (row % kRowsPerCheck == 0 && thread.MustStop()) return {};
                          part.Add(row, (*this)[row]);
                        }
                        return {};
@@ -361,26 +361,26 @@ Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made, std:
   constexpr std::size_t kMostPieces = 32, kWorthCounting = 4;
   const std::size_t wanted = Entries() / kWorthCounting / std::max<std::size_t>(columnCount, 1);
   const std::vector<std::uint32_t> cuts = Cut(std::clamp(wanted, std::size_t{1}, kMostPieces));
-  const std::size_t pieces = cuts.size() - 1;
+  const std::size_t chunks = cuts.size() - 1;
 
-  AreaVector<std::uint32_t> places(pieces * columnCount);  // position of each chunk in each column
-  const auto placesOf = [&](std::size_t piece) { return places.data() + piece * columnCount; };
-  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
-    std::uint32_t* const its = placesOf(piece);
-    for (std::size_t i = begins[cuts[piece]]; i < begins[cuts[piece + 1]]; ++i) ++its[columns[i]];
+  AreaVector<std::uint32_t> places(chunks * columnCount);  // position of each chunk in each column
+  const auto placesOf = [&](std::size_t chunk) { return places.data() + chunk * columnCount; };
+  RETURN_IF_FAILED(RunJobs(pool, chunks, chunks, [&](std::size_t chunk) {
+    std::uint32_t* const its = placesOf(chunk);
+    for (std::size_t i = begins[cuts[chunk]]; i < begins[cuts[chunk + 1]]; ++i) ++its[columns[i]];
     return Status();
   }));
   AreaVector<std::size_t> ends(std::size_t{columnCount} + 1);
   for (std::uint32_t column = 0; column < columnCount; ++column) {
     std::uint32_t count = 0;
-    for (std::size_t piece = 0; piece < pieces; ++piece)
-      count += std::exchange(placesOf(piece)[column], count);
+    for (std::size_t chunk = 0; chunk < chunks; ++chunk)
+      count += std::exchange(placesOf(chunk)[column], count);
     ends[column + 1] = ends[column] + (isWanted(column) ? count : 0);
   }
   const Room room = made.Shape(ends, first + Rows());
-  return RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
-    std::uint32_t* const its = placesOf(piece);
-    for (std::uint32_t row = cuts[piece]; row < cuts[piece + 1]; ++row) {
+  return RunJobs(pool, chunks, chunks, [&](std::size_t chunk) {
+    std::uint32_t* const its = placesOf(chunk);
+    for (std::uint32_t row = cuts[chunk]; row < cuts[chunk + 1]; ++row) {
       for (std::size_t i = begins[row]; i < begins[row + 1]; ++i) {
         if (!isWanted(columns[i])) continue;
         const std::size_t place = ends[columns[i]] + its[columns[i]]++;

@@ -150,9 +150,9 @@ void BatchColumns::Refresh(const BlockColumn::Place& place, CachedColumn& known)
   constexpr std::size_t kRows = BlockColumn::kPieceRows;
   bool areHere = true;
   const std::size_t end = (batchEnd + kRows - 1) / kRows;
-  for (std::size_t piece = batchBegin / kRows; piece < end; ++piece) {
-    const bool begins = piece * kRows >= batchBegin;
-    areHere &= begins ? known.column->Read(piece, rows, limit) : known.column->Has(piece);
+  for (std::size_t chunk = batchBegin / kRows; chunk < end; ++chunk) {
+    const bool begins = chunk * kRows >= batchBegin;
+    areHere &= begins ? known.column->Read(chunk, rows, limit) : known.column->Has(chunk);
   }
   known.begin = batchBegin;
   known.fetched = known.numbersEnd = 0;

@@ -26,12 +26,12 @@ class ColumnProgram {
   ColumnProgram(RequestContext& request, const ComputedColumns& itsColumns, Worker& itsWorker)
       : ccx(request),
         columns(itsColumns),
-        worker(itsWorker),
+        thread(itsWorker),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
         program(columns.program->CreateProgram({journal.get(), [] { return true; }})),
         firstInPartition(Find(U"__first_in_partition")),
         lastInPartition(Find(U"__last_in_partition")) {
-    if (double* const number = Find(U"__threadid")) *number = static_cast<double>(worker.Index());
+    if (double* const number = Find(U"__threadid")) *number = static_cast<double>(thread.Index());
     if (double* const number = Find(U"__rankid")) *number = ccx.Grid().Rank();
   }
 
@@ -50,7 +50,7 @@ class ColumnProgram {
 
   RequestContext& ccx;
   const ComputedColumns& columns;
-  Worker& worker;
+  Worker& thread;
   const std::unique_ptr<QJJournal> journal;
   const std::unique_ptr<RowProgram> program;
   double* const firstInPartition;
@@ -69,7 +69,7 @@ Status ColumnProgram::Run(const SelectedRows& rows, char* values) {
     return ZOLT_E_PROGRAM_FAILED;
   }
   // Programs stored with the table write no log for the request, which might not be allowed to see all rows.
-  if (&columns == ccx.work.computed.get()) dumpLogToTempTable(ccx, *journal, worker.Index());
+  if (&columns == ccx.work.computed.get()) dumpLogToTempTable(ccx, *journal, thread.Index());
   return {};
 }
 
@@ -92,30 +92,30 @@ Share WholeBlocks(std::span<const TableFile::Place> places) {
 
 // Removes the rows at the beginning of each block that already have values.
 void RemoveComputedRows(const TableFile& file, const std::vector<std::int64_t>& firstRows,
-                        std::vector<Share>& pieces) {
-  for (Share& piece : pieces) {
-    for (RowRun& run : piece) {
+                        std::vector<Share>& chunks) {
+  for (Share& chunk : chunks) {
+    for (RowRun& run : chunk) {
       const auto block = static_cast<std::size_t>(run.place - file.Blocks().data());
       run.begin = std::max(run.begin, firstRows[block]);
     }
-    std::erase_if(piece, [](const RowRun& run) { return run.begin >= run.end; });
+    std::erase_if(chunk, [](const RowRun& run) { return run.begin >= run.end; });
   }
-  std::erase_if(pieces, [](const Share& piece) { return piece.empty(); });
+  std::erase_if(chunks, [](const Share& chunk) { return chunk.empty(); });
 }
 
 Status RunPrograms(RequestContext& ccx, const ComputedColumns& columns, const RowSource& source,
-                   const std::vector<Share>& pieces, bool arePartitions, const ComputedValues& target) {
+                   const std::vector<Share>& chunks, bool arePartitions, const ComputedValues& target) {
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& worker) -> Status {
+  const auto task = [&](Worker& thread) -> Status {
     RowReader reader(source);
-    ColumnProgram program(ccx, columns, worker);
-    for (std::size_t piece; (piece = next++) < pieces.size();) {
-      program.Start(source, pieces[piece], arePartitions);
-      for (const RowRun& run : pieces[piece]) {
+    ColumnProgram program(ccx, columns, thread);
+    for (std::size_t chunk; (chunk = next++) < chunks.size();) {
+      program.Start(source, chunks[chunk], arePartitions);
+      for (const RowRun& run : chunks[chunk]) {
         RETURN_IF_FAILED(reader.Open(run));
         char* values = target.Of(run.place->block) + static_cast<std::size_t>(run.begin) * target.RowLength();
         while (const SelectedRows* rows = reader.Next()) {
-          if (worker.MustStop()) return {};
+          if (thread.MustStop()) return {};
           RETURN_IF_FAILED(program.Run(*rows, values));
           values += rows->count * target.RowLength();
         }
@@ -123,7 +123,7 @@ Status RunPrograms(RequestContext& ccx, const ComputedColumns& columns, const Ro
     }
     return {};
   };
-  return ccx.Workers().Run(std::min(pieces.size(), ccx.Workers().Size()), task);
+  return ccx.Workers().Run(std::min(chunks.size(), ccx.Workers().Size()), task);
 }
 
 // `file` contains all rows of the table or those of one partition.
@@ -156,9 +156,9 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   }
   source.file = &missing;
   const bool byPartition = hasOrder && table.partitions;
-  std::vector<Share> pieces = hasOrder ? WholePartitions(table, missing) : CutRows(source);
-  RemoveComputedRows(missing, firstMissing, pieces);
-  if (newRows > 0) RETURN_IF_FAILED(RunPrograms(ccx, columns, source, pieces, byPartition, *newValues));
+  std::vector<Share> chunks = hasOrder ? WholePartitions(table, missing) : CutRows(source);
+  RemoveComputedRows(missing, firstMissing, chunks);
+  if (newRows > 0) RETURN_IF_FAILED(RunPrograms(ccx, columns, source, chunks, byPartition, *newValues));
   values = std::move(newValues);
   columns.Store(values);
   return {};

@@ -31,16 +31,16 @@ DenseReader::DenseReader(const RowSource& itsSource, const DenseColumns& itsColu
       memory(DenseRows::Bytes(columns, DenseRows::kMost)),
       batch(columns, DenseRows::kMost, memory.data()) {}
 
-void DenseReader::Open(const Share& piece) {
-  runs = piece;
+void DenseReader::Open(const Share& chunk) {
+  runs = chunk;
   source = nullptr;
 }
 
-Status DenseReader::Next(Worker& worker) {
+Status DenseReader::Next(Worker& thread) {
   batch.size = 0;
   while (batch.size < DenseRows::kMost) {
     if (!source || taken == source->Size()) {
-      RETURN_IF_FAILED(NextSource(worker));
+      RETURN_IF_FAILED(NextSource(thread));
       if (!source) return {};
     }
     Take(std::min(source->Size() - taken, DenseRows::kMost - batch.size));
@@ -49,7 +49,7 @@ Status DenseReader::Next(Worker& worker) {
 }
 
 // Reads the next nonempty batch of the chunk; `source` is null after the last one.
-Status DenseReader::NextSource(Worker& worker) {
+Status DenseReader::NextSource(Worker& thread) {
   taken = 0;
   do {
     if (source) source = reader.Next();
@@ -58,7 +58,7 @@ Status DenseReader::NextSource(Worker& worker) {
       runs = runs.subspan(1);
       source = reader.Next();
     }
-    if (worker.MustStop()) source = nullptr;
+    if (thread.MustStop()) source = nullptr;
   } while (source && source->Size() == 0);
   for (std::size_t i = 0; source && i < columns.levels.size(); ++i) {
     columns.levels[i](*source, levels.data() + i * SelectedRows::kMost);
@@ -141,11 +141,11 @@ bool DenseMemory::AllocateArea(const DenseColumns& columns, std::size_t count, c
 }
 
 void DenseMemory::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
-                      std::atomic<std::size_t>& taken, KeptDenseRows& piece) {
+                      std::atomic<std::size_t>& taken, KeptDenseRows& chunk) {
   const bool hasRoom = !areas.empty() && areas.back().most - areas.back().rows.size >= rows.size;
   if (!hasRoom && !AllocateArea(columns, rows.size, limit, taken)) {
-    piece.batches.clear();
-    piece.isTooLarge = true;
+    chunk.batches.clear();
+    chunk.isTooLarge = true;
     areas.erase(areas.begin() + static_cast<std::ptrdiff_t>(areasBefore), areas.end());
     if (!areas.empty()) areas.back().rows.size = rowsBefore;
     return;
@@ -164,7 +164,7 @@ void DenseMemory::Add(const DenseColumns& columns, const DenseRows& rows, const 
   }
   std::copy_n(rows.rows, rows.size, batch.rows);
   all.size += rows.size;
-  piece.batches.push_back(batch);
+  chunk.batches.push_back(batch);
 }
 
 }  // namespace zolt

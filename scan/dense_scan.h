@@ -80,13 +80,13 @@ class DenseReader {
  public:
   DenseReader(const RowSource& source, const DenseColumns& itsColumns);
 
-  void Open(const Share& piece);
+  void Open(const Share& chunk);
   // Reads the next batch: kMost rows, or fewer in the last one; then an empty one.
-  Status Next(Worker& worker);
+  Status Next(Worker& thread);
   const DenseRows& Rows() const { return batch; }
 
  private:
-  Status NextSource(Worker& worker);
+  Status NextSource(Worker& thread);
   void Take(std::size_t count);
   void DropIncomplete(std::size_t begin);
 
@@ -116,7 +116,7 @@ class DenseMemory {
   void BeginPiece();
   // Discards the whole chunk if the rows exceed the memory limit. `taken` counts the bytes of all threads.
   void Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
-           std::atomic<std::size_t>& taken, KeptDenseRows& piece);
+           std::atomic<std::size_t>& taken, KeptDenseRows& chunk);
 
  private:
   struct Area {
@@ -141,34 +141,34 @@ class DenseScan : Passes {
 
   template <typename Accumulator>
   Status Run(Accumulator& total) {
-    return Passes::Run(total, [this](Worker& worker, std::size_t piece, Accumulator& part) {
-      return kept[piece].isComplete ? AddCached(worker, piece, part) : ReadAndAdd(worker, piece, part);
+    return Passes::Run(total, [this](Worker& thread, std::size_t chunk, Accumulator& part) {
+      return kept[chunk].isComplete ? AddCached(thread, chunk, part) : ReadAndAdd(thread, chunk, part);
     });
   }
 
  private:
   template <typename Accumulator>
-  Status AddCached(Worker& worker, std::size_t piece, Accumulator& part) {
+  Status AddCached(Worker& thread, std::size_t chunk, Accumulator& part) {
     constexpr std::size_t kBatchesPerCheck = 16;
-    const std::vector<DenseRows>& batches = kept[piece].batches;
+    const std::vector<DenseRows>& batches = kept[chunk].batches;
     for (std::size_t i = 0; i < batches.size(); ++i) {
-      if (i % kBatchesPerCheck == 0 && worker.MustStop()) return {};
+      if (i % kBatchesPerCheck == 0 && thread.MustStop()) return {};
       RETURN_IF_FAILED(AddBatch(part, batches[i]));
     }
     return {};
   }
 
   template <typename Accumulator>
-  Status ReadAndAdd(Worker& worker, std::size_t piece, Accumulator& part) {
-    DenseReader& reader = readers.Of(worker, source, columns);
-    DenseMemory& memory = memories.Of(worker);
-    KeptDenseRows& mine = kept[piece];
+  Status ReadAndAdd(Worker& thread, std::size_t chunk, Accumulator& part) {
+    DenseReader& reader = readers.Of(thread, source, columns);
+    DenseMemory& memory = memories.Of(thread);
+    KeptDenseRows& mine = kept[chunk];
     mine.batches.clear();  // left by a failed pass
     memory.BeginPiece();
-    reader.Open(pieces[piece]);
+    reader.Open(chunks[chunk]);
     for (;;) {
-      RETURN_IF_FAILED(reader.Next(worker));
-      if (worker.MustStop()) return {};
+      RETURN_IF_FAILED(reader.Next(thread));
+      if (thread.MustStop()) return {};
       if (reader.Rows().Size() == 0) break;
       RETURN_IF_FAILED(AddBatch(part, reader.Rows()));
       if (!mine.isTooLarge) memory.Add(columns, reader.Rows(), source.file->Limit(), taken, mine);

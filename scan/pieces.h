@@ -16,10 +16,10 @@ namespace zolt {
 // its cache may still contain them, and then takes chunks from other threads.
 class PieceDealer {
  public:
-  PieceDealer(std::size_t begin, std::size_t end, std::size_t workers) : queues(workers) {
-    for (std::size_t i = 0; i < workers; ++i) {
-      queues[i].next = begin + (end - begin) * i / workers;
-      queues[i].end = begin + (end - begin) * (i + 1) / workers;
+  PieceDealer(std::size_t begin, std::size_t end, std::size_t threads) : queues(threads) {
+    for (std::size_t i = 0; i < threads; ++i) {
+      queues[i].next = begin + (end - begin) * i / threads;
+      queues[i].end = begin + (end - begin) * (i + 1) / threads;
     }
   }
 
@@ -27,8 +27,8 @@ class PieceDealer {
     for (std::size_t i = 0; i < queues.size(); ++i) {
       Queue& queue = queues[(thread + i) % queues.size()];
       if (queue.next.load(std::memory_order_relaxed) >= queue.end) continue;
-      const std::size_t piece = queue.next++;
-      if (piece < queue.end) return piece;
+      const std::size_t chunk = queue.next++;
+      if (chunk < queue.end) return chunk;
     }
     return {};
   }
@@ -46,27 +46,27 @@ class PieceDealer {
 template <typename Part>
 class PartMerger {
  public:
-  // The merged state of `count` chunks, beginning with `piece`.
+  // The merged state of `count` chunks, beginning with `chunk`.
   struct Merged {
-    std::size_t piece, count;
+    std::size_t chunk, count;
     Part part;
   };
 
-  PartMerger(Part& itsTotal, std::size_t pieces)
-      : total(itsTotal), parts(pieces), counts(pieces), isMerging(pieces) {}
+  PartMerger(Part& itsTotal, std::size_t chunks)
+      : total(itsTotal), parts(chunks), counts(chunks), isMerging(chunks) {}
 
-  void Take(std::size_t piece, Part part, std::size_t count = 1) {
-    parts[piece].emplace(std::move(part));
+  void Take(std::size_t chunk, Part part, std::size_t count = 1) {
+    parts[chunk].emplace(std::move(part));
     for (std::size_t distance = count; distance < parts.size(); distance *= 2) {
-      const std::size_t left = piece & ~(2 * distance - 1), right = left + distance;
+      const std::size_t left = chunk & ~(2 * distance - 1), right = left + distance;
       if (right < parts.size()) {
-        counts[piece] = distance;
+        counts[chunk] = distance;
         // The first of the two threads leaves the merge to the second.
         if (!isMerging[right].exchange(true, std::memory_order_acq_rel)) return;
         parts[left]->Merge(*parts[right]);
         parts[right].reset();
       }
-      piece = left;
+      chunk = left;
     }
     total.Merge(*parts.front());  // it isn't needed as a template any more
   }
@@ -87,20 +87,20 @@ class PartMerger {
   std::vector<std::atomic<bool>> isMerging;  // by the right state of each pair
 };
 
-// Calls `add(thread, piece, part)` for the chunks from `begin` to `end`, each with a copy of `total`, and
+// Calls `add(thread, chunk, part)` for the chunks from `begin` to `end`, each with a copy of `total`, and
 // passes the results to `merger`.
 template <typename Part, typename Add>
 Status AddPieces(WorkerPool& pool, std::size_t begin, std::size_t end, const Part& total,
                  PartMerger<Part>& merger, Add add) {
-  const std::size_t workers = std::min(end - begin, pool.Size());
-  PieceDealer scheduler(begin, end, workers);
-  return pool.Run(workers, [&](Worker& thread) -> Status {
-    while (const std::optional<std::size_t> piece = scheduler.Next(thread.Index())) {
+  const std::size_t threads = std::min(end - begin, pool.Size());
+  PieceDealer scheduler(begin, end, threads);
+  return pool.Run(threads, [&](Worker& thread) -> Status {
+    while (const std::optional<std::size_t> chunk = scheduler.Next(thread.Index())) {
       Part part = total;  // Local, so that compilers know that it has no aliases
       if constexpr (requires { part.Begin(thread); }) part.Begin(thread);
-      RETURN_IF_FAILED(add(thread, *piece, part));
+      RETURN_IF_FAILED(add(thread, *chunk, part));
       if (thread.MustStop()) return {};
-      merger.Take(*piece, std::move(part));
+      merger.Take(*chunk, std::move(part));
     }
     return {};
   });
@@ -108,9 +108,9 @@ Status AddPieces(WorkerPool& pool, std::size_t begin, std::size_t end, const Par
 
 // The same for all chunks. Merges the results into `total`, which is invalid after a failure.
 template <typename Part, typename Add>
-Status RunPieces(WorkerPool& pool, std::size_t pieces, Part& total, Add add) {
-  PartMerger<Part> merger(total, pieces);
-  return AddPieces(pool, 0, pieces, total, merger, add);
+Status RunPieces(WorkerPool& pool, std::size_t chunks, Part& total, Add add) {
+  PartMerger<Part> merger(total, chunks);
+  return AddPieces(pool, 0, chunks, total, merger, add);
 }
 
 }  // namespace zolt

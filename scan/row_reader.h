@@ -36,7 +36,7 @@ struct RowRun {
 using Share = std::vector<RowRun>;
 
 // Distributes the rows evenly over threads, in table order. Compressed blocks aren't split.
-std::vector<Share> DealRows(const RowSource& source, std::size_t workers);
+std::vector<Share> DealRows(const RowSource& source, std::size_t threads);
 
 // Chunk sizes for threads that take one chunk after the other.
 struct Cut {

@@ -16,7 +16,7 @@
 // its own result.
 //
 // State that is expensive to create, such as buffers and hash tables, isn't copied for each chunk:
-// Begin(worker) is called for each chunk, where the accumulator can get the state of its thread from a
+// Begin(thread) is called for each chunk, where the accumulator can get the state of its thread from a
 // PerWorker.
 //
 // Iterative algorithms take a scan as their argument. It may read the rows that a request sees in all
@@ -57,11 +57,11 @@ Status AddBatch(Accumulator& accumulator, const Rows& rows) {
 }
 
 template <typename Accumulator>
-Status AddRows(Worker& worker, RowReader& reader, const Share& share, Accumulator& accumulator) {
+Status AddRows(Worker& thread, RowReader& reader, const Share& share, Accumulator& accumulator) {
   for (const RowRun& run : share) {
     RETURN_IF_FAILED(reader.Open(run));
     while (const SelectedRows* rows = reader.Next()) {
-      if (worker.MustStop()) return {};
+      if (thread.MustStop()) return {};
       if (rows->Size() > 0) RETURN_IF_FAILED(AddBatch(accumulator, *rows));
     }
   }
@@ -88,13 +88,13 @@ class Passes {
   Passes(RequestContext& request, const Work& itsWork, Cut howFine = {})
       : ccx(&request), work(&itsWork), cut(howFine), pool(request.Workers()) {}
   // Scans any rows of this process.
-  Passes(WorkerPool& workers, const RowSource& rows, Cut howFine = {})
-      : Passes(workers, rows, CutRows(rows, howFine)) {}
-  Passes(WorkerPool& workers, const RowSource& rows, std::vector<Share> itsPieces)
-      : pool(workers), source(rows), pieces(std::move(itsPieces)) {}
+  Passes(WorkerPool& threads, const RowSource& rows, Cut howFine = {})
+      : Passes(threads, rows, CutRows(rows, howFine)) {}
+  Passes(WorkerPool& threads, const RowSource& rows, std::vector<Share> itsPieces)
+      : pool(threads), source(rows), pieces(std::move(itsPieces)) {}
 
  protected:
-  // Calls `add(worker, piece, part)` for each chunk. Collective for the rows of a request.
+  // Calls `add(thread, chunk, part)` for each chunk. Collective for the rows of a request.
   template <typename Accumulator, typename Add>
   Status Run(Accumulator& total, Add add) {
     if (!ccx) return RunPieces(pool, pieces.size(), total, add);
@@ -126,8 +126,8 @@ class RowScan : Passes {
 
   template <typename Accumulator>
   Status Run(Accumulator& total) {
-    return Passes::Run(total, [this](Worker& worker, std::size_t piece, Accumulator& part) {
-      return AddRows(worker, readers.Of(worker, source), pieces[piece], part);
+    return Passes::Run(total, [this](Worker& thread, std::size_t chunk, Accumulator& part) {
+      return AddRows(thread, readers.Of(thread, source), pieces[chunk], part);
     });
   }
 

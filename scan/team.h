@@ -27,8 +27,8 @@ namespace zolt {
 class Team {
  public:
   // Without a grid of several processes this process runs all jobs and no call communicates.
-  Team(WorkerPool& workers, Communicator* processes = nullptr)
-      : pool(workers), grid(processes && processes->Size() > 1 ? processes : nullptr) {}
+  Team(WorkerPool& threads, Communicator* processes = nullptr)
+      : pool(threads), grid(processes && processes->Size() > 1 ? processes : nullptr) {}
   Team(const Team&) = delete;
   Team& operator=(const Team&) = delete;
 
@@ -56,11 +56,11 @@ class Team {
     return ofAll;
   }
 
-  // Calls job(i) for each i below `count` in one of the processes, on up to `workers` threads each.
+  // Calls job(i) for each i below `count` in one of the processes, on up to `threads` threads each.
   template <typename Job>
-  Status RunJobs(std::size_t count, std::size_t workers, Job job) const {
+  Status RunJobs(std::size_t count, std::size_t threads, Job job) const {
     const std::size_t begin = BeginOf(Rank(), count), size = BeginOf(Rank() + 1, count) - begin;
-    RETURN_IF_FAILED(zolt::RunJobs(pool, size, workers, [&](std::size_t i) { return job(begin + i); }));
+    RETURN_IF_FAILED(zolt::RunJobs(pool, size, threads, [&](std::size_t i) { return job(begin + i); }));
     return Agree();
   }
   // Offsets of each process's records if the records of all are concatenated, followed by the total. `mine`
@@ -143,13 +143,13 @@ class Team {
   // Bit-identical to the result of a single process. States to be merged over processes have Numbers(), a
   // span of the same length in each.
   template <typename Part, typename Add>
-  Status RunPieces(std::size_t pieces, Part& total, Add add) const {
-    if (!grid) return zolt::RunPieces(pool, pieces, total, add);
-    if (pieces == 1) return RunOnePiece(total, add);
-    const std::size_t begin = BeginOf(Rank(), pieces), end = BeginOf(Rank() + 1, pieces);
-    PartMerger<Part> merger(total, pieces);
+  Status RunPieces(std::size_t chunks, Part& total, Add add) const {
+    if (!grid) return zolt::RunPieces(pool, chunks, total, add);
+    if (chunks == 1) return RunOnePiece(total, add);
+    const std::size_t begin = BeginOf(Rank(), chunks), end = BeginOf(Rank() + 1, chunks);
+    PartMerger<Part> merger(total, chunks);
     if (begin < end) RETURN_IF_FAILED(AddPieces(pool, begin, end, total, merger, add));
-    if constexpr (requires { total.Numbers(); }) return MergePieces(pieces, merger, total);
+    if constexpr (requires { total.Numbers(); }) return MergePieces(chunks, merger, total);
     return Agree();
   }
 
@@ -171,23 +171,23 @@ class Team {
     return {};
   }
   template <typename Part>
-  Status MergePieces(std::size_t pieces, PartMerger<Part>& merger, Part& total) const {
+  Status MergePieces(std::size_t chunks, PartMerger<Part>& merger, Part& total) const {
     auto mine = merger.TakeUnmerged();
-    std::vector<std::uint32_t> counts(pieces);
-    for (const auto& each : mine) counts[each.piece] = static_cast<std::uint32_t>(each.count);
+    std::vector<std::uint32_t> counts(chunks);
+    for (const auto& each : mine) counts[each.chunk] = static_cast<std::uint32_t>(each.count);
     RETURN_IF_FAILED(Agree());
     Unite(std::span(counts));
 
     const Part none = total;
-    PartMerger<Part> all(total, pieces);
+    PartMerger<Part> all(total, chunks);
     auto next = mine.begin();
     for (int rank = 0; rank < grid->Size(); ++rank) {
-      for (std::size_t piece = BeginOf(rank, pieces); piece < BeginOf(rank + 1, pieces); ++piece) {
-        if (counts[piece] == 0) continue;
+      for (std::size_t chunk = BeginOf(rank, chunks); chunk < BeginOf(rank + 1, chunks); ++chunk) {
+        if (counts[chunk] == 0) continue;
         Part part = rank == Rank() ? std::move((next++)->part) : none;
         RETURN_IF_FAILED(Agree());  // the allocation has succeeded everywhere
         grid->Broadcast(std::as_writable_bytes(part.Numbers()), rank);
-        all.Take(piece, std::move(part), counts[piece]);
+        all.Take(chunk, std::move(part), counts[chunk]);
       }
     }
     return {};

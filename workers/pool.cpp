@@ -42,14 +42,14 @@ WorkerPool::WorkerPool(ThreadCache& threads, std::size_t itsSize, Watch itsWatch
   }
 }
 
-WorkerPool::WorkerPool(Worker& worker)
+WorkerPool::WorkerPool(Worker& thread)
     : WorkerPool(
-          worker.pool.cache, 1,
-          [&worker] {
-            (void)worker.MustStop();
-            return Status(worker.pool.failure);
+          thread.pool.cache, 1,
+          [&thread] {
+            (void)thread.MustStop();
+            return Status(thread.pool.failure);
           },
-          worker.pool.room) {}
+          thread.pool.room) {}
 
 void WorkerPool::Release() {
   cache.Return(std::move(helpers));
@@ -81,12 +81,12 @@ Status WorkerPool::RunAlone(std::size_t count, const Task& task) {
 
 void WorkerPool::Work(std::size_t index) {
   MakeRoomForPieces();
-  Worker worker(*this, index);
+  Worker thread(*this, index);
   const Interruption interruption([&](std::size_t bytes) {
-    if (worker.MustStop()) return Status(failure);
+    if (thread.MustStop()) return Status(failure);
     return bytes > 0 && room ? room(bytes) : Status();
   });
-  cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(worker); })); });
+  cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(thread); })); });
   // The remaining threads don't wait for those that have finished.
   if (IsComplete(present.fetch_sub(kPresent, std::memory_order_acq_rel) - kPresent)) GoOn();
 }

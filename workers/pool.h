@@ -2,15 +2,15 @@
 // over few rows wake no other threads.
 //
 //   PerWorker<Tree> trees(pool);
-//   Status status = pool.Run([&](Worker& worker) { return Grow(trees.Of(worker)); });
+//   Status status = pool.Run([&](Worker& thread) { return Grow(trees.Of(thread)); });
 //
 // Passes follow each other within microseconds, and per-thread state persists between them.
 //
 // Algorithms take the pool as an argument. To process one of many groups on a single thread, a task creates a
 // pool that consists only of its own thread:
 //
-//   pool.Run([&](Worker& worker) {
-//     WorkerPool alone(worker);
+//   pool.Run([&](Worker& thread) {
+//     WorkerPool alone(thread);
 //     return Fit(alone, group);
 //   });
 #pragma once
@@ -63,7 +63,7 @@ class WorkerPool {
 
   WorkerPool(ThreadCache& threads, std::size_t size, Watch watch = {}, Room room = {});
   // A pool that consists only of this thread. Its passes stop when that thread must stop.
-  explicit WorkerPool(Worker& worker);
+  explicit WorkerPool(Worker& thread);
   ~WorkerPool() { Release(); }
   WorkerPool(const WorkerPool&) = delete;
   WorkerPool& operator=(const WorkerPool&) = delete;
@@ -126,8 +126,8 @@ template <typename Job>
 Status RunJobs(WorkerPool& pool, std::size_t count, std::size_t workers, Job job) {
   std::atomic<std::size_t> next = 0;
   return pool.Run(std::clamp(std::min(count, workers), std::size_t{1}, pool.Size()),
-                  [&](Worker& worker) -> Status {
-                    for (std::size_t i; (i = next++) < count && !worker.MustStop();) RETURN_IF_FAILED(job(i));
+                  [&](Worker& thread) -> Status {
+                    for (std::size_t i; (i = next++) < count && !thread.MustStop();) RETURN_IF_FAILED(job(i));
                     return {};
                   });
 }
@@ -140,8 +140,8 @@ class PerWorker {
   explicit PerWorker(const WorkerPool& pool) : slots(pool.Size()) {}
 
   template <typename... Arguments>
-  Part& Of(const Worker& worker, Arguments&&... arguments) {
-    std::optional<Part>& part = slots[worker.Index()].part;
+  Part& Of(const Worker& thread, Arguments&&... arguments) {
+    std::optional<Part>& part = slots[thread.Index()].part;
     if (!part) part.emplace(std::forward<Arguments>(arguments)...);
     return *part;
   }

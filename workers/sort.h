@@ -12,16 +12,16 @@ namespace zolt {
 template <typename Items, typename IsBefore>
 Status SortOnWorkers(WorkerPool& pool, Items& items, IsBefore isBefore) {
   constexpr std::size_t kWorthAWorker = 16384;  // items per thread
-  const std::size_t pieces = std::clamp(items.size() / kWorthAWorker, std::size_t{1}, pool.Size());
+  const std::size_t chunks = std::clamp(items.size() / kWorthAWorker, std::size_t{1}, pool.Size());
   const auto edge = [&](std::size_t i) {
-    return items.begin() + static_cast<std::ptrdiff_t>(items.size() * std::min(i, pieces) / pieces);
+    return items.begin() + static_cast<std::ptrdiff_t>(items.size() * std::min(i, chunks) / chunks);
   };
-  RETURN_IF_FAILED(RunJobs(pool, pieces, pieces, [&](std::size_t i) {
+  RETURN_IF_FAILED(RunJobs(pool, chunks, chunks, [&](std::size_t i) {
     std::sort(edge(i), edge(i + 1), isBefore);
     return Status();
   }));
-  for (std::size_t step = 1; step < pieces; step *= 2) {
-    RETURN_IF_FAILED(RunJobs(pool, (pieces + 2 * step - 1) / (2 * step), pieces, [&](std::size_t i) {
+  for (std::size_t step = 1; step < chunks; step *= 2) {
+    RETURN_IF_FAILED(RunJobs(pool, (chunks + 2 * step - 1) / (2 * step), chunks, [&](std::size_t i) {
       const std::size_t first = 2 * step * i;
       std::inplace_merge(edge(first), edge(first + step), edge(first + 2 * step), isBefore);
       return Status();

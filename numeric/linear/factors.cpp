@@ -46,27 +46,27 @@ struct Columns {
 class LongColumns {
  public:
   LongColumns(std::size_t itsRows, const Loop& itsLoop)
-      : rows(itsRows), pieces((rows + kRowsOfAPiece - 1) / kRowsOfAPiece), loop(itsLoop) {}
+      : rows(itsRows), chunks((rows + kRowsOfAPiece - 1) / kRowsOfAPiece), loop(itsLoop) {}
 
   template <typename Use>
   Status ForEachPiece(Use use) const {
-    return loop(pieces, [&](std::size_t piece) {
-      const std::size_t begin = piece * kRowsOfAPiece;
-      use(piece, begin, std::min(kRowsOfAPiece, rows - begin));
+    return loop(chunks, [&](std::size_t chunk) {
+      const std::size_t begin = chunk * kRowsOfAPiece;
+      use(chunk, begin, std::min(kRowsOfAPiece, rows - begin));
     });
   }
 
   // a'b, summed up in the order of the chunks.
   Status Product(const Columns& a, const Columns& b, std::vector<double>& product) const {
     const std::size_t size = a.count * b.count;
-    std::vector<double> parts(pieces * size);
-    RETURN_IF_FAILED(ForEachPiece([&](std::size_t piece, std::size_t begin, std::size_t many) {
+    std::vector<double> parts(chunks * size);
+    RETURN_IF_FAILED(ForEachPiece([&](std::size_t chunk, std::size_t begin, std::size_t many) {
       Multiply(true, a.count, b.count, many, 1, a.first + begin * a.stride, a.stride,
-               b.first + begin * b.stride, b.stride, 0, &parts[piece * size], b.count);
+               b.first + begin * b.stride, b.stride, 0, &parts[chunk * size], b.count);
     }));
     product.assign(size, 0);
-    for (std::size_t piece = 0; piece < pieces; ++piece) {
-      for (std::size_t i = 0; i < size; ++i) product[i] += parts[piece * size + i];
+    for (std::size_t chunk = 0; chunk < chunks; ++chunk) {
+      for (std::size_t i = 0; i < size; ++i) product[i] += parts[chunk * size + i];
     }
     return {};
   }
@@ -91,7 +91,7 @@ class LongColumns {
     });
   }
 
-  const std::size_t rows, pieces;
+  const std::size_t rows, chunks;
 
  private:
   const Loop& loop;
@@ -404,9 +404,9 @@ class Varimax {
   // x'(z^3 - z s / n), where z are the rotated columns x and s the sums of squares of z.
   Status FindSlopes(std::vector<double>& slopes) const {
     const std::size_t size = count * count + count;  // per chunk: x'z^3 and s
-    std::vector<double> parts(rows.pieces * size), sums(size);
-    RETURN_IF_FAILED(rows.ForEachPiece([&](std::size_t piece, std::size_t begin, std::size_t many) {
-      double* const part = &parts[piece * size];
+    std::vector<double> parts(rows.chunks * size), sums(size);
+    RETURN_IF_FAILED(rows.ForEachPiece([&](std::size_t chunk, std::size_t begin, std::size_t many) {
+      double* const part = &parts[chunk * size];
       std::vector<double> turned = Turn(begin, many);
       for (std::size_t row = 0; row < turned.size(); row += count) {
         for (std::size_t i = 0; i < count; ++i) {

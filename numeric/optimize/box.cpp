@@ -4,12 +4,12 @@
 
 namespace zolt {
 
-VariableList::Part VariableList::In(Variables::Piece piece) const {
-  const std::int64_t begin = std::ranges::lower_bound(indices, piece.begin) - indices.begin();
+VariableList::Part VariableList::In(Variables::Piece chunk) const {
+  const std::int64_t begin = std::ranges::lower_bound(indices, chunk.begin) - indices.begin();
   const std::int64_t size =
-      std::ranges::lower_bound(indices, piece.begin + piece.size) - indices.begin() - begin;
+      std::ranges::lower_bound(indices, chunk.begin + chunk.size) - indices.begin() - begin;
   return {indices.data() + begin, begin, size,
-          size > 0 && indices[begin + size - 1] == piece.begin + size - 1};
+          size > 0 && indices[begin + size - 1] == chunk.begin + size - 1};
 }
 
 double VariableList::Part::Dot(const double* a, const double* b) const {

@@ -90,9 +90,9 @@ void CauchyPoint::Find(const LimitedMemory& memory, const VariableBounds& box, c
   const auto count = static_cast<int64_t>(variables.Count({static_cast<double>(ahead.size())})[0]);
 
   // The quadratic model along the path: its slope and its second derivative, which must remain positive.
-  p = variables.AddUp(2 * pairs + 1, [&](Variables::Piece piece, double* its) {
+  p = variables.AddUp(2 * pairs + 1, [&](Variables::Piece chunk, double* its) {
     const auto dot = [&](const double* a) {
-      return hzvdot11(a + piece.begin, d.data() + piece.begin, piece.size);
+      return hzvdot11(a + chunk.begin, d.data() + chunk.begin, chunk.size);
     };
     for (int64_t j = 0; j < pairs; ++j) {
       its[j] = dot(memory.Y(j));
@@ -134,7 +134,7 @@ void CauchyPoint::Find(const LimitedMemory& memory, const VariableBounds& box, c
     toMinimum = -slope / bend;
   }
   toMinimum = std::max(toMinimum, 0.0);
-  for (const auto& [begin, size] : variables.pieces)
+  for (const auto& [begin, size] : variables.chunks)
     hzvxay11(time + toMinimum, z.data() + begin, d.data() + begin, size);
   hzvxay11(toMinimum, c.data(), p.data(), 2 * pairs);
 }

@@ -15,12 +15,12 @@ struct Variables {
     std::int64_t begin, size;  // within this process
   };
 
-  // Sums up vectors of length `count`, where find(piece, its) computes the contribution of a chunk.
+  // Sums up vectors of length `count`, where find(chunk, its) computes the contribution of a chunk.
   template <typename Find>
   std::vector<double> AddUp(std::int64_t count, Find find) const {
     const auto width = static_cast<std::size_t>(count);
-    std::vector<double> terms(pieces.size() * width);
-    for (std::size_t i = 0; i < pieces.size(); ++i) find(pieces[i], terms.data() + i * width);
+    std::vector<double> terms(chunks.size() * width);
+    for (std::size_t i = 0; i < chunks.size(); ++i) find(chunks[i], terms.data() + i * width);
     return AddUpRows(std::move(terms), width);
   }
   // Sums up integers, for which the order doesn't matter.
@@ -30,7 +30,7 @@ struct Variables {
   double Least(double mine) const;
   bool AreAll(bool mine) const { return Least(mine) == 1; }
 
-  std::vector<Piece> pieces;
+  std::vector<Piece> chunks;
   std::int64_t first = 0;  // global number of the first variable of this process
   // Replaces numbers by the concatenated ones of all processes. May throw. Empty for a single process.
   std::function<void(std::vector<double>& numbers)> gather{};

@@ -291,8 +291,8 @@ void GiveBackMemoryOfThread() {
   const std::lock_guard guard(lock);
   mallopt(M_TRIM_THRESHOLD, 0);
   mallopt(M_TOP_PAD, 0);
-  void* const volatile piece = std::malloc(kMuch);
-  std::free(piece);
+  void* const volatile chunk = std::malloc(kMuch);
+  std::free(chunk);
   mallopt(M_TOP_PAD, kTopPad);
   mallopt(M_TRIM_THRESHOLD, kMaxCached);
 }

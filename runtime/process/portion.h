@@ -15,9 +15,9 @@ struct Portion {
 // The range of `items` for this process. The General, which has the last rank, gets none; a single process
 // gets all.
 inline Portion PortionOf(const Communicator& grid, std::size_t items) {
-  const auto workers = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
+  const auto threads = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
   const auto edge = [&](int rank) {
-    return std::min(items * static_cast<std::size_t>(rank) / workers, items);
+    return std::min(items * static_cast<std::size_t>(rank) / threads, items);
   };
   return {edge(grid.Rank()), edge(grid.Rank() + 1)};
 }

@@ -115,9 +115,9 @@ class Numbering {
 
   template <typename Piece>
   static std::uint64_t Load(const char* from) {
-    Piece piece;
-    std::memcpy(&piece, from, sizeof piece);
-    return piece;
+    Piece chunk;
+    std::memcpy(&chunk, from, sizeof chunk);
+    return chunk;
   }
   // Combines the first and last bytes, which may overlap.
   std::uint64_t ShortWord(const char* value) const {
