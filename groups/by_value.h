@@ -42,10 +42,10 @@ GroupKeys::SharedLevels SharedTexts(WorkerPool& pool, const GroupKeys& values, c
 // no groups.
 template <typename Parts>
 Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& found) {
-  constexpr std::size_t kWorthAWorker = 4096;  // groups per thread
+  constexpr std::size_t kMinPerThread = 4096;  // groups per thread
   constexpr std::size_t kEffort = 50;          // effort per group
   constexpr std::size_t kAhead = 8;
-  const std::size_t count = byValue.partitions.size(), threads = byValue.Size() / kWorthAWorker;
+  const std::size_t count = byValue.partitions.size(), threads = byValue.Size() / kMinPerThread;
 
   while (found.partitions.size() < count) found.partitions.push_back(found.partitions.front().Fresh());
 

@@ -109,7 +109,7 @@ class DealtMatrix {
   // Receives the rows of this process's chunks from all processes that have entries of them, a few chunks at
   // a time.
   Status ReceiveRows(const Team& team, const SparseMatrix<Value>& mine, std::uint32_t first) {
-    constexpr std::size_t kPiecesAtOnce = 8;
+    constexpr std::size_t kChunksPerRound = 8;
     const auto size = static_cast<std::size_t>(team.Size()), rank = static_cast<std::size_t>(team.Rank());
     FromEach<std::uint32_t> sizes, columns;
     FromEach<Value> values;
@@ -122,17 +122,17 @@ class DealtMatrix {
     }
     const auto room = ownRows.Shape(std::move(ends), mine.Columns());
     const std::size_t chunks = cuts.size() - 1;
-    for (std::size_t done = 0; done * size < chunks; done += kPiecesAtOnce) {
+    for (std::size_t done = 0; done * size < chunks; done += kChunksPerRound) {
       const auto cutOf = [&](int process, std::size_t chunk) {
         return cuts[std::min(team.BeginOf(process, chunks) + chunk, team.BeginOf(process + 1, chunks))];
       };
       std::vector<Range> sent;
       for (int i = 0; i < team.Size(); ++i) {
         sent.push_back(
-            {BeginOf(mine, first, cutOf(i, done)), BeginOf(mine, first, cutOf(i, done + kPiecesAtOnce))});
+            {BeginOf(mine, first, cutOf(i, done)), BeginOf(mine, first, cutOf(i, done + kChunksPerRound))});
       }
       const std::uint32_t begin = cutOf(team.Rank(), done) - firstRow,
-                          end = cutOf(team.Rank(), done + kPiecesAtOnce) - firstRow;
+                          end = cutOf(team.Rank(), done + kChunksPerRound) - firstRow;
       std::vector<std::size_t> counts, next(size);
       for (const auto& its : sizes)
         counts.push_back(std::accumulate(its.data() + begin, its.data() + end, std::size_t{0}));

@@ -141,7 +141,7 @@ class KeyPairs {
 
   // The pairs found in chunks of the table, as the threads' provisional key numbers.
   struct FoundPairs {
-    struct Piece {
+    struct Chunk {
       std::size_t thread;
       std::span<Entry> entries;
     };
@@ -153,7 +153,7 @@ class KeyPairs {
     PerWorker<Finder>* finders = nullptr;
     Finder* finder = nullptr;
     FoundKeys *rowKeys = nullptr, *columnKeys = nullptr;
-    std::vector<Piece> chunks{};
+    std::vector<Chunk> chunks{};
 
     void Begin(Worker& thread) {
       finder = &finders->Of(thread, *places, listsRows);

@@ -138,7 +138,7 @@ Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys) {
     return RunJobs(pool, keys.size(), keys.size(),
                    [&](std::size_t i) { return (rankings[i].*step)(), Status(); });
   };
-  const auto forWorkers = [&](auto step) {
+  const auto forThreads = [&](auto step) {
     return RunJobs(pool, keys.size() * keys[0].threads.size(), pool.Size(), [&](std::size_t i) {
       const LevelRanker& ranking = rankings[i % keys.size()];
       return (ranking.*step)(*ranking.key.threads[i / keys.size()]), Status();
@@ -146,7 +146,7 @@ Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys) {
   };
   const auto look = [&] {
     for (const KeyToRank& key : keys) rankings.emplace_back(key);
-    RETURN_IF_FAILED(forWorkers(&LevelRanker::FindRanks));
+    RETURN_IF_FAILED(forThreads(&LevelRanker::FindRanks));
     return forKeys(&LevelRanker::AddMissing);
   };
   RETURN_IF_FAILED(Agreed(ccx, look));
@@ -155,7 +155,7 @@ Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys) {
   }
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(forKeys(&LevelRanker::Sort));
-    return forWorkers(&LevelRanker::TranslateRanks);
+    return forThreads(&LevelRanker::TranslateRanks);
   });
 }
 

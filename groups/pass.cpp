@@ -5,9 +5,9 @@ namespace zolt {
 std::vector<Share> CutForGroups(const RowSource& source) {
   constexpr std::int64_t kMostRows = std::int64_t{1} << 18;
   constexpr std::int64_t kLeastRows = std::int64_t{1} << 12;
-  constexpr std::int64_t kUsualPieces = 64;
+  constexpr std::int64_t kUsualChunks = 64;
   const std::int64_t rows = source.file ? source.file->LocalRows() : 0;
-  const std::int64_t few = std::clamp(rows / kLeastRows, std::int64_t{1}, kUsualPieces);
+  const std::int64_t few = std::clamp(rows / kLeastRows, std::int64_t{1}, kUsualChunks);
   return DealRows(source, static_cast<std::size_t>(std::max(few, rows / kMostRows)));
 }
 

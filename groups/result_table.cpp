@@ -274,15 +274,15 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
   }
   GroupKeyWriter keys(groupBy.keys, partitions, hidden.ofTexts, layout);
   if (hasPeriodStarts) keys.StorePeriodStarts(layout);
-  const std::size_t ofPiece =
+  const std::size_t groupsPerChunk =
       (RowsOfBlock(order.Size() * rowsOfGroup, layout.RowLength()) + rowsOfGroup - 1) / rowsOfGroup;
   const std::size_t atOnce = (kAtOnce + rowsOfGroup - 1) / rowsOfGroup;
   // For uncompressed tables, reserve the memory of all expected rows at once.
   const std::size_t reservedPerGroup = file.IsCompressed() ? 0 : rowsOfGroup * layout.RowLength();
   RETURN_IF_FAILED(file.Limit().CheckMemLimit(static_cast<double>(order.Size() * reservedPerGroup)));
-  blocks.resize((order.Size() + ofPiece - 1) / ofPiece);
-  const auto writePiece = [&](std::size_t chunk) -> Status {
-    const std::size_t begin = chunk * ofPiece, end = std::min(begin + ofPiece, order.Size());
+  blocks.resize((order.Size() + groupsPerChunk - 1) / groupsPerChunk);
+  const auto writeChunk = [&](std::size_t chunk) -> Status {
+    const std::size_t begin = chunk * groupsPerChunk, end = std::min(begin + groupsPerChunk, order.Size());
     const std::size_t expected = (end - begin) * reservedPerGroup;
     BlockRows block(expected);
     GroupRows rows(groupBy.keys.size(), layout);
@@ -302,7 +302,7 @@ Status WriteBlocks(WorkerPool& pool, const GroupBy& groupBy, std::span<const Gro
     blocks[chunk] = block.MakeBlock(file);
     return {};
   };
-  RETURN_IF_FAILED(RunJobs(pool, blocks.size(), blocks.size(), writePiece));
+  RETURN_IF_FAILED(RunJobs(pool, blocks.size(), blocks.size(), writeChunk));
   std::erase(blocks, nullptr);
   return {};
 }

@@ -61,13 +61,13 @@ class RowsForOwners {
   // Buffered rows of some chunks, by partition.
   struct ChunkBuffers {
     const RowsForOwners* pass;
-    std::size_t partitions, rowsOfPiece;
+    std::size_t partitions, rowsPerChunk;
     std::vector<std::vector<KeptRows>> chunks{};
     std::vector<char> discarded{};  // destination for rows without a group
 
     void Add(const SelectedRows& rows) {
       if (chunks.empty()) {
-        chunks.push_back(KeptRows::Lists(partitions, rowsOfPiece, pass->stride));
+        chunks.push_back(KeptRows::Lists(partitions, rowsPerChunk, pass->stride));
         discarded.resize(pass->stride);
       }
       std::uint16_t ofRows[SelectedRows::kMost];

@@ -98,7 +98,7 @@ class DistinctValueScan {
     for (next = 0; next < chunks.size();) {
       waiting = 0;
       const std::size_t threads = std::min(chunks.size() - next, pool.Size());
-      RETURN_IF_FAILED(pool.Run(threads, [this](Worker& thread) { return ReadPieces(thread); }));
+      RETURN_IF_FAILED(pool.Run(threads, [this](Worker& thread) { return ReadChunks(thread); }));
       const bool isLast = next >= chunks.size();
       const auto fill = [&](Worker& thread, std::size_t i) {
         Set &set = sets[i], &last = lastSet.Of(thread);
@@ -111,15 +111,15 @@ class DistinctValueScan {
         set.Clear();
         std::swap(set, last);
       };
-      constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;  // bytes
-      RETURN_IF_FAILED(ForEachSet(waiting / kWorthAWorker, fill));
+      constexpr std::size_t kMinPerThread = std::size_t{64} << 10;  // bytes
+      RETURN_IF_FAILED(ForEachSet(waiting / kMinPerThread, fill));
       readers.ForEach([](ValueReader<Key>& reader) { reader.Clear(); });
     }
     return {};
   }
 
   // Reads chunks until the buffered values exceed the memory limit.
-  Status ReadPieces(Worker& thread) {
+  Status ReadChunks(Worker& thread) {
     ValueReader<Key>& reader = readers.Of(thread, wanted.groups, wanted.columns, partitions, shared);
     RowReader& rows = rowReaders.Of(thread, source);
     for (std::size_t i; waiting < wanted.mostWaiting && (i = next++) < chunks.size();) {

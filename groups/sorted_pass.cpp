@@ -16,7 +16,7 @@ using Words = AreaVector<Word>;
 // Ranges are large enough for their lists to use huge pages. Each is divided into slices that fit the L2
 // cache.
 constexpr std::size_t kRowsOfRange = 160'000, kSlicesOfRange = 8;
-constexpr std::size_t kFewestPieces = 16;  // with more rows, chunks are as large as ranges
+constexpr std::size_t kMinChunks = 16;  // with more rows, chunks are as large as ranges
 
 // Calls job(i, thread) for each i below `count`, on all threads.
 template <typename Job>
@@ -67,7 +67,7 @@ void SortByKeys(std::span<WordEntry> entries, WordEntry* buffer, RowOf rowOf, st
 }  // namespace
 
 // The rows of a chunk until their keys can be packed.
-class SortedPass::Piece {
+class SortedPass::Chunk {
  public:
   struct Batch {
     SortKeys::Notes notes;
@@ -174,8 +174,8 @@ Status SortedPass::ReadRows(const Keep& keep) {
     SortedPass& pass;
     const Keep& keep;
     const Worker& thread;
-    Piece& chunk;
-    std::size_t rowsOfPiece;
+    Chunk& chunk;
+    std::size_t rowsPerChunk;
 
     void Add(const SelectedRows& all) {
       std::uint16_t chosen[SelectedRows::kMost];
@@ -185,7 +185,7 @@ Status SortedPass::ReadRows(const Keep& keep) {
         return count * pass.bufferedWords + pass.keys.NoteWords(count);
       };
       Word* const buffered =
-          chunk.Take(wordsOf(rows.Size()), wordsOf(rowsOfPiece - chunk.rows + SelectedRows::kMost));
+          chunk.Take(wordsOf(rows.Size()), wordsOf(rowsPerChunk - chunk.rows + SelectedRows::kMost));
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i)
         places[i] = reinterpret_cast<char*>(buffered + i * pass.bufferedWords);
@@ -203,7 +203,7 @@ Status SortedPass::ReadRows(const Keep& keep) {
   const std::size_t least = kLeastRows / owners * bufferedWords * sizeof(Word);
   RETURN_IF_FAILED(pool.Run(1, [=](Worker&) { return CheckInterruption(least), Status(); }));
   const auto count = static_cast<std::size_t>(source.file->LocalRows()) / kRowsOfRange;
-  const std::vector<Share> shares = zolt::DealRows(source, std::max(count, kFewestPieces));
+  const std::vector<Share> shares = zolt::DealRows(source, std::max(count, kMinChunks));
   chunks.resize(shares.size());
   PerWorker<RowReader> readers(pool);
   return RunOnThreads(pool, shares.size(), [&](std::size_t i, Worker& thread) {
@@ -217,7 +217,7 @@ Status SortedPass::ReadRows(const Keep& keep) {
 Status SortedPass::ChooseRanges() {
   constexpr std::size_t kFewest = 32, kMost = 1024, kSamplesOfRange = 128;
   std::int64_t mine = 0;
-  for (const Piece& chunk : chunks) mine += static_cast<std::int64_t>(chunk.rows);
+  for (const Chunk& chunk : chunks) mine += static_cast<std::int64_t>(chunk.rows);
   const auto rows = static_cast<std::size_t>(ccx.Grid().Sum(mine));
   rangeCount =
       std::max(std::clamp(std::bit_ceil(rows / kRowsOfRange), kFewest, kMost) / owners, std::size_t{1}) *
@@ -226,12 +226,12 @@ Status SortedPass::ChooseRanges() {
   std::vector<Word> samples;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     std::vector<std::size_t> begins{0};
-    for (const Piece& chunk : chunks)
+    for (const Chunk& chunk : chunks)
       begins.push_back(begins.back() + (chunk.rows + step - 1) / step * length);
     samples.resize(begins.back());
     return RunJobs(pool, chunks.size(), chunks.size(), [&](std::size_t i) {
       std::size_t row = 0, next = begins[i];
-      for (const Piece::Batch& batch : chunks[i].batches) {
+      for (const Chunk::Batch& batch : chunks[i].batches) {
         for (; row < batch.notes.rows; row += step, next += length) {
           keys.Pack(batch.notes, row, 1, &samples[next], SortKeys::Steps::Without);
         }
@@ -286,14 +286,14 @@ void SortedPass::FindSlices(const Word* words, std::span<std::uint16_t> ofRows) 
 }
 
 // Partitions the rows of a chunk by slice and frees the chunk.
-SortedPass::PartitionedRows SortedPass::Partition(Piece& itsPiece, Room& buffer) const {
-  const Piece chunk = std::exchange(itsPiece, {});
+SortedPass::PartitionedRows SortedPass::Partition(Chunk& itsChunk, Room& buffer) const {
+  const Chunk chunk = std::exchange(itsChunk, {});
   const std::size_t length = keys.Words(), buffered = bufferedWords, stride = Stride(),
                     slices = rangeCount * kSlicesOfRange;
   Word* words = EnsureSize(buffer.words, chunk.rows * length);
   std::uint16_t* ofRows = EnsureSize(buffer.slices, chunk.rows);
   std::size_t row = 0;
-  for (const Piece::Batch& batch : chunk.batches) {
+  for (const Chunk::Batch& batch : chunk.batches) {
     keys.Pack(batch.notes, 0, batch.notes.rows, words + row * length);
     FindSlices(words + row * length, {ofRows + row, batch.notes.rows});
     row += batch.notes.rows;
@@ -303,7 +303,7 @@ SortedPass::PartitionedRows SortedPass::Partition(Piece& itsPiece, Room& buffer)
   std::partial_sum(pile.begins.begin(), pile.begins.end(), pile.begins.begin());
   std::vector<Word*> next(slices);
   for (std::size_t i = 0; i < slices; ++i) next[i] = pile.Of(i, i + 1).data();
-  for (const Piece::Batch& batch : chunk.batches) {
+  for (const Chunk::Batch& batch : chunk.batches) {
     for (std::size_t i = 0; i < batch.notes.rows; ++i, words += length) {
       Word*& place = next[*ofRows++];
       place = CopyWords(batch.buffered + i * buffered, buffered, CopyWords(words, length, place));

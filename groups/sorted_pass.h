@@ -59,7 +59,7 @@ class SortedPass {
     std::span<const std::uint32_t> groups;
   };
   using UseRange = std::function<void(std::size_t partition, Range& range)>;
-  class Piece;
+  class Chunk;
   class Room;
   // Rows partitioned by slice, of a chunk or received from a process.
   struct PartitionedRows {
@@ -75,7 +75,7 @@ class SortedPass {
   Status ReadRows(const Keep& keep);
   Status ChooseRanges();
   void FindSlices(const std::uint64_t* words, std::span<std::uint16_t> ofRows) const;
-  PartitionedRows Partition(Piece& chunk, Room& buffer) const;
+  PartitionedRows Partition(Chunk& chunk, Room& buffer) const;
   Status SendToOwners();
   Status SortRanges(const UseRange& use);
   Range Sort(std::size_t range, Room& buffer) const;
@@ -88,7 +88,7 @@ class SortedPass {
   const std::size_t owners;
   SortKeys keys;
   std::size_t bufferedWords = 0;
-  std::vector<Piece> chunks;
+  std::vector<Chunk> chunks;
   std::size_t rangeCount = 0;        // a multiple of the number of owners
   std::vector<std::uint64_t> edges;  // first key of each slice except the first one
   // first words of these keys, padded to a power of two with the largest value

@@ -3,9 +3,9 @@
 namespace zolt {
 
 std::vector<std::uint32_t> CutEvenly(std::span<const std::size_t> begins, std::size_t mostPieces) {
-  constexpr std::size_t kWorthAPiece = 4096;  // entries and rows per chunk
+  constexpr std::size_t kMinWorkPerChunk = 4096;  // entries and rows per chunk
   const std::size_t rows = begins.size() - 1, work = begins.back() + rows;
-  const std::size_t chunks = std::clamp(work / kWorthAPiece, std::size_t{1}, mostPieces);
+  const std::size_t chunks = std::clamp(work / kMinWorkPerChunk, std::size_t{1}, mostPieces);
   std::vector<std::uint32_t> cuts{0};
   for (std::size_t i = 1; i < chunks; ++i) {
     std::size_t begin = cuts.back(), end = rows;

@@ -358,9 +358,9 @@ template <typename IsWanted>
 Status SparseMatrix<Value>::Transpose(WorkerPool& pool, SparseMatrix& made, std::uint32_t first,
                                       IsWanted isWanted) const {
   // Average number of entries per chunk and column.
-  constexpr std::size_t kMostPieces = 32, kWorthCounting = 4;
+  constexpr std::size_t kMaxChunks = 32, kWorthCounting = 4;
   const std::size_t wanted = Entries() / kWorthCounting / std::max<std::size_t>(columnCount, 1);
-  const std::vector<std::uint32_t> cuts = Cut(std::clamp(wanted, std::size_t{1}, kMostPieces));
+  const std::vector<std::uint32_t> cuts = Cut(std::clamp(wanted, std::size_t{1}, kMaxChunks));
   const std::size_t chunks = cuts.size() - 1;
 
   AreaVector<std::uint32_t> places(chunks * columnCount);  // position of each chunk in each column

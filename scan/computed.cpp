@@ -23,10 +23,10 @@ char* Writable(const char* address) { return const_cast<char*>(address); }
 // Runs the program of computed columns on one thread.
 class ColumnProgram {
  public:
-  ColumnProgram(RequestContext& request, const ComputedColumns& itsColumns, Worker& itsWorker)
+  ColumnProgram(RequestContext& request, const ComputedColumns& itsColumns, Worker& itsThread)
       : ccx(request),
         columns(itsColumns),
-        thread(itsWorker),
+        thread(itsThread),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
         program(columns.program->CreateProgram({journal.get(), [] { return true; }})),
         firstInPartition(Find(U"__first_in_partition")),

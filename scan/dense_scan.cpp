@@ -113,7 +113,7 @@ void DenseReader::DropIncomplete(std::size_t begin) {
   batch.size = begin + close(batch.rows + begin);
 }
 
-void DenseMemory::BeginPiece() {
+void DenseMemory::BeginChunk() {
   areasBefore = areas.size();
   rowsBefore = areas.empty() ? 0 : areas.back().rows.size;
 }

@@ -113,7 +113,7 @@ struct KeptDenseRows {
 class DenseMemory {
  public:
   // Begins a chunk; all rows are added to it until the next call.
-  void BeginPiece();
+  void BeginChunk();
   // Discards the whole chunk if the rows exceed the memory limit. `taken` counts the bytes of all threads.
   void Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
            std::atomic<std::size_t>& taken, KeptDenseRows& chunk);
@@ -164,7 +164,7 @@ class DenseScan : Passes {
     DenseMemory& memory = memories.Of(thread);
     KeptDenseRows& mine = kept[chunk];
     mine.batches.clear();  // left by a failed pass
-    memory.BeginPiece();
+    memory.BeginChunk();
     reader.Open(chunks[chunk]);
     for (;;) {
       RETURN_IF_FAILED(reader.Next(thread));

@@ -11,15 +11,15 @@ void Team::AddFrom(std::span<double> numbers, std::span<const std::size_t> begin
   for (std::size_t i = 0; i < size; ++i) most = std::max(most, begins[i + 1] - begins[i]);
   std::vector<double> all(size * std::min(begins[mine + 1] - begins[mine], kAtOnce));
   for (std::size_t done = 0; done < most; done += kAtOnce) {
-    const auto pieceOf = [&](std::size_t owner) {
+    const auto chunkOf = [&](std::size_t owner) {
       const std::size_t begin = std::min(begins[owner] + done, begins[owner + 1]);
       return numbers.subspan(begin, std::min(kAtOnce, begins[owner + 1] - begin));
     };
-    const std::span<double> own = pieceOf(mine);
+    const std::span<double> own = chunkOf(mine);
     std::vector<Communicator::Bytes> out;
     std::vector<Communicator::Room> in;
     for (std::size_t i = 0; i < size; ++i) {
-      out.push_back(std::as_bytes(pieceOf(i)));
+      out.push_back(std::as_bytes(chunkOf(i)));
       in.push_back(std::as_writable_bytes(std::span(all).subspan(i * own.size(), own.size())));
     }
     grid->AllToAll(out, in);

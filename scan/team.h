@@ -145,11 +145,11 @@ class Team {
   template <typename Part, typename Add>
   Status RunPieces(std::size_t chunks, Part& total, Add add) const {
     if (!grid) return zolt::RunPieces(pool, chunks, total, add);
-    if (chunks == 1) return RunOnePiece(total, add);
+    if (chunks == 1) return RunOneChunk(total, add);
     const std::size_t begin = BeginOf(Rank(), chunks), end = BeginOf(Rank() + 1, chunks);
     PartMerger<Part> merger(total, chunks);
     if (begin < end) RETURN_IF_FAILED(AddPieces(pool, begin, end, total, merger, add));
-    if constexpr (requires { total.Numbers(); }) return MergePieces(chunks, merger, total);
+    if constexpr (requires { total.Numbers(); }) return MergeChunks(chunks, merger, total);
     return Agree();
   }
 
@@ -161,7 +161,7 @@ class Team {
  private:
   // A single chunk needs no merging.
   template <typename Part, typename Add>
-  Status RunOnePiece(Part& total, Add add) const {
+  Status RunOneChunk(Part& total, Add add) const {
     const int last = Size() - 1;
     if (Rank() == last) RETURN_IF_FAILED(zolt::RunPieces(pool, 1, total, add));
     RETURN_IF_FAILED(Agree());
@@ -171,7 +171,7 @@ class Team {
     return {};
   }
   template <typename Part>
-  Status MergePieces(std::size_t chunks, PartMerger<Part>& merger, Part& total) const {
+  Status MergeChunks(std::size_t chunks, PartMerger<Part>& merger, Part& total) const {
     auto mine = merger.TakeUnmerged();
     std::vector<std::uint32_t> counts(chunks);
     for (const auto& each : mine) counts[each.chunk] = static_cast<std::uint32_t>(each.count);

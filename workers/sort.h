@@ -11,8 +11,8 @@ namespace zolt {
 // Not stable.
 template <typename Items, typename IsBefore>
 Status SortOnWorkers(WorkerPool& pool, Items& items, IsBefore isBefore) {
-  constexpr std::size_t kWorthAWorker = 16384;  // items per thread
-  const std::size_t chunks = std::clamp(items.size() / kWorthAWorker, std::size_t{1}, pool.Size());
+  constexpr std::size_t kMinPerThread = 16384;  // items per thread
+  const std::size_t chunks = std::clamp(items.size() / kMinPerThread, std::size_t{1}, pool.Size());
   const auto edge = [&](std::size_t i) {
     return items.begin() + static_cast<std::ptrdiff_t>(items.size() * std::min(i, chunks) / chunks);
   };

@@ -21,7 +21,7 @@ extern "C" void dgesdd_(const char* job, const int* m, const int* n, double* a, 
 namespace zolt {
 namespace {
 
-constexpr std::size_t kRowsOfAPiece = 2048;
+constexpr std::size_t kRowsPerChunk = 2048;
 
 // The root of an eigenvalue. Rounding errors of the largest eigenvalue make zero eigenvalues look nonzero.
 double RootOf(double value, double largest) { return value > 1e-14 * largest ? std::sqrt(value) : 0; }
@@ -46,13 +46,13 @@ struct Columns {
 class LongColumns {
  public:
   LongColumns(std::size_t itsRows, const Loop& itsLoop)
-      : rows(itsRows), chunks((rows + kRowsOfAPiece - 1) / kRowsOfAPiece), loop(itsLoop) {}
+      : rows(itsRows), chunks((rows + kRowsPerChunk - 1) / kRowsPerChunk), loop(itsLoop) {}
 
   template <typename Use>
-  Status ForEachPiece(Use use) const {
+  Status ForEachChunk(Use use) const {
     return loop(chunks, [&](std::size_t chunk) {
-      const std::size_t begin = chunk * kRowsOfAPiece;
-      use(chunk, begin, std::min(kRowsOfAPiece, rows - begin));
+      const std::size_t begin = chunk * kRowsPerChunk;
+      use(chunk, begin, std::min(kRowsPerChunk, rows - begin));
     });
   }
 
@@ -60,7 +60,7 @@ class LongColumns {
   Status Product(const Columns& a, const Columns& b, std::vector<double>& product) const {
     const std::size_t size = a.count * b.count;
     std::vector<double> parts(chunks * size);
-    RETURN_IF_FAILED(ForEachPiece([&](std::size_t chunk, std::size_t begin, std::size_t many) {
+    RETURN_IF_FAILED(ForEachChunk([&](std::size_t chunk, std::size_t begin, std::size_t many) {
       Multiply(true, a.count, b.count, many, 1, a.first + begin * a.stride, a.stride,
                b.first + begin * b.stride, b.stride, 0, &parts[chunk * size], b.count);
     }));
@@ -73,7 +73,7 @@ class LongColumns {
 
   // b -= a factors
   Status Subtract(const Columns& a, const std::vector<double>& factors, const Columns& b) const {
-    return ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+    return ForEachChunk([&](std::size_t, std::size_t begin, std::size_t many) {
       Multiply(false, many, b.count, a.count, -1, a.first + begin * a.stride, a.stride, factors.data(),
                b.count, 1, b.first + begin * b.stride, b.stride);
     });
@@ -81,7 +81,7 @@ class LongColumns {
 
   // Replaces the columns by their product with `factors`, which must not have more columns.
   Status Combine(const Columns& a, const std::vector<double>& factors, std::size_t count) const {
-    return ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+    return ForEachChunk([&](std::size_t, std::size_t begin, std::size_t many) {
       std::vector<double> made(many * count);
       double* const first = a.first + begin * a.stride;
       Multiply(false, many, count, a.count, 1, first, a.stride, factors.data(), count, 0, made.data(), count);
@@ -181,7 +181,7 @@ class BlockLanczos {
   // Adds the block to the basis. The next block is its product, orthogonalized against the basis.
   Status Enlarge(std::vector<double>& coupling) {
     const std::size_t before = size;
-    RETURN_IF_FAILED(long_.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+    RETURN_IF_FAILED(long_.ForEachChunk([&](std::size_t, std::size_t begin, std::size_t many) {
       for (std::size_t row = begin; row < begin + many; ++row) {
         std::copy_n(&block[row * width], width, &basis[row * most + before]);
       }
@@ -374,7 +374,7 @@ class Varimax {
   }
 
   Status Apply() {
-    return rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+    return rows.ForEachChunk([&](std::size_t, std::size_t begin, std::size_t many) {
       const std::vector<double> turned = Turn(begin, many);
       for (std::size_t i = 0; i < turned.size(); ++i) {
         columns[begin * count + i] = turned[i] * lengths[begin + i / count];
@@ -385,7 +385,7 @@ class Varimax {
  private:
   // Normalizes the rows, so that all have the same weight (Kaiser normalization).
   Status Scale() {
-    return rows.ForEachPiece([&](std::size_t, std::size_t begin, std::size_t many) {
+    return rows.ForEachChunk([&](std::size_t, std::size_t begin, std::size_t many) {
       for (std::size_t row = begin; row < begin + many; ++row) {
         double* const first = &columns[row * count];
         lengths[row] = cblas_dnrm2(Int(count), first, 1);
@@ -405,7 +405,7 @@ class Varimax {
   Status FindSlopes(std::vector<double>& slopes) const {
     const std::size_t size = count * count + count;  // per chunk: x'z^3 and s
     std::vector<double> parts(rows.chunks * size), sums(size);
-    RETURN_IF_FAILED(rows.ForEachPiece([&](std::size_t chunk, std::size_t begin, std::size_t many) {
+    RETURN_IF_FAILED(rows.ForEachChunk([&](std::size_t chunk, std::size_t begin, std::size_t many) {
       double* const part = &parts[chunk * size];
       std::vector<double> turned = Turn(begin, many);
       for (std::size_t row = 0; row < turned.size(); row += count) {

@@ -4,7 +4,7 @@
 
 namespace zolt {
 
-VariableList::Part VariableList::In(Variables::Piece chunk) const {
+VariableList::Part VariableList::In(Variables::Chunk chunk) const {
   const std::int64_t begin = std::ranges::lower_bound(indices, chunk.begin) - indices.begin();
   const std::int64_t size =
       std::ranges::lower_bound(indices, chunk.begin + chunk.size) - indices.begin() - begin;

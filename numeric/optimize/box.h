@@ -44,7 +44,7 @@ class VariableList {
     void AddToSelected(double factor, double* selected, const double* a) const;  // selected += factor a
     void AddSelected(double factor, double* a, const double* selected) const;    // a += factor selected
   };
-  Part In(Variables::Piece chunk) const;
+  Part In(Variables::Chunk chunk) const;
 
  private:
   std::vector<std::int64_t> indices;

@@ -90,7 +90,7 @@ void CauchyPoint::Find(const LimitedMemory& memory, const VariableBounds& box, c
   const auto count = static_cast<int64_t>(variables.Count({static_cast<double>(ahead.size())})[0]);
 
   // The quadratic model along the path: its slope and its second derivative, which must remain positive.
-  p = variables.AddUp(2 * pairs + 1, [&](Variables::Piece chunk, double* its) {
+  p = variables.AddUp(2 * pairs + 1, [&](Variables::Chunk chunk, double* its) {
     const auto dot = [&](const double* a) {
       return hzvdot11(a + chunk.begin, d.data() + chunk.begin, chunk.size);
     };

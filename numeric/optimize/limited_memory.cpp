@@ -36,7 +36,7 @@ void LimitedMemory::Add(const Variables& variables, const double* s, const doubl
   const std::int64_t newest = pairs - 1;
   std::copy_n(s, n, steps.data() + Slot(newest) * n);
   std::copy_n(y, n, changes.data() + Slot(newest) * n);
-  const std::vector<double> products = variables.AddUp(2 * pairs, [&](Variables::Piece chunk, double* its) {
+  const std::vector<double> products = variables.AddUp(2 * pairs, [&](Variables::Chunk chunk, double* its) {
     const auto [begin, size] = chunk;
     for (std::int64_t j = 0; j < pairs; ++j) {
       its[j] = hzvdot11(S(j) + begin, s + begin, size);

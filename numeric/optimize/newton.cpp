@@ -118,7 +118,7 @@ void NewtonSearch::FindStep() {
 // Computes the step of the variables that aren't held, given the steps of those that are.
 bool NewtonSearch::SolveForStep(const HeldSteps& held) {
   const std::size_t n = best.size();
-  // The smallest diagonal element to which the ridge is relative.
+  // The ridge is relative to the diagonal element, for which this is the minimum size.
   const auto leastSize = [this](std::size_t place) {
     const double first = std::abs(firstHessian[place]);
     return 1e-13 * (first > 0 ? first : 1);
@@ -157,8 +157,8 @@ bool NewtonSearch::SolveForStep(const HeldSteps& held) {
   return true;
 }
 
-// Limits each step towards a bound to most of the distance, or to the bound if it has been close before.
-// Returns whether any step was limited.
+// Limits steps to most of the distance to a lower bound, and to upper bounds. Returns whether any step was
+// limited.
 bool NewtonSearch::HoldAtBounds(HeldSteps& held) const {
   constexpr double kMostOfIt = 0.9;
   bool holdsMore = false;

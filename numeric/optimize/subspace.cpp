@@ -37,7 +37,7 @@ void Subspace::MakeNewRowsAndColsOfBlocksOfK(const LimitedMemory& memory, const 
   const int64_t newest = memory.Pairs() - 1;
   const double *s = memory.S(newest), *y = memory.Y(newest);
   const std::vector<double> sums =
-      variables.AddUp(4 * (newest + 1), [&](Variables::Piece chunk, double* its) {
+      variables.AddUp(4 * (newest + 1), [&](Variables::Chunk chunk, double* its) {
         const VariableList::Part free = set.free.In(chunk), bound = set.bound.In(chunk);
         for (int64_t j = 0; j <= newest; ++j) {
           *its++ = free.Dot(y, memory.Y(j));
@@ -58,7 +58,7 @@ void Subspace::MakeNewRowsAndColsOfBlocksOfK(const LimitedMemory& memory, const 
 void Subspace::ModifyTheBlocksOfK(const LimitedMemory& memory, const FreeSet& set, int64_t olderPairs) {
   // The contribution of changed variables: free ones gain it and bound ones lose it.
   const int64_t count = 2 * PackedRow(olderPairs) + olderPairs * olderPairs;
-  const std::vector<double> gains = variables.AddUp(count, [&](Variables::Piece chunk, double* its) {
+  const std::vector<double> gains = variables.AddUp(count, [&](Variables::Chunk chunk, double* its) {
     const VariableList::Part entered = set.entered.In(chunk), left = set.left.In(chunk);
     const auto add = [&](const double* a, const double* b) { *its++ = entered.Dot(a, b) - left.Dot(a, b); };
     for (int64_t i = 0; i < olderPairs; ++i) {
@@ -106,7 +106,7 @@ void Subspace::Minimise(const LimitedMemory& memory, const FreeSet& set, const V
   }
   work.resize(2 * pairs);
   memory.MultiplyByInverseM(c, work.data());
-  work = variables.AddUp(2 * pairs, [&](Variables::Piece chunk, double* its) {
+  work = variables.AddUp(2 * pairs, [&](Variables::Chunk chunk, double* its) {
     const VariableList::Part free = set.free.In(chunk);
     for (int64_t j = 0; j < pairs; ++j) {
       free.AddToSelected(work[j], r, memory.Y(j));
@@ -121,7 +121,7 @@ void Subspace::Minimise(const LimitedMemory& memory, const FreeSet& set, const V
   // The direction to the minimizer.
   const Block2Record record{pairs, pairs, K11.data(), K12.data(), K22.data(), 0};
   Block2SymmetricSolve(&record, work.data());
-  for (const Variables::Piece chunk : variables.chunks) {
+  for (const Variables::Chunk chunk : variables.chunks) {
     const VariableList::Part free = set.free.In(chunk);
     for (int64_t j = 0; j < pairs; ++j) {
       free.AddToSelected(work[j] / theta, r, memory.Y(j));
@@ -140,7 +140,7 @@ void Subspace::Move(const FreeSet& set, const VariableBounds& box, double* z) co
   const double* const r = direction.data();
   std::vector<Limit> limits;  // of the chunks
   double least = 1;
-  for (const Variables::Piece chunk : variables.chunks) {
+  for (const Variables::Chunk chunk : variables.chunks) {
     const VariableList::Part free = set.free.In(chunk);
     Limit limit;
     for (int64_t i = free.position; i < free.position + free.size; ++i) {
@@ -153,7 +153,7 @@ void Subspace::Move(const FreeSet& set, const VariableBounds& box, double* z) co
     if (limit.fraction < least || std::isnan(limit.fraction)) least = limit.fraction;
   }
   least = variables.Least(least);
-  for (const Variables::Piece chunk : variables.chunks) set.free.In(chunk).AddSelected(least, z, r);
+  for (const Variables::Chunk chunk : variables.chunks) set.free.In(chunk).AddSelected(least, z, r);
   for (const auto& [fraction, blocking] : limits) {
     if (blocking < 0 || fraction > least) continue;
     const int64_t k = set.free[blocking];

@@ -15,7 +15,7 @@ std::vector<double> Variables::AddUpRows(std::vector<double> terms, std::size_t 
 
 double Variables::Dot(const double* a, const double* b) const {
   return AddUp(
-      1, [&](Piece chunk, double* sum) { *sum = hzvdot11(a + chunk.begin, b + chunk.begin, chunk.size); })[0];
+      1, [&](Chunk chunk, double* sum) { *sum = hzvdot11(a + chunk.begin, b + chunk.begin, chunk.size); })[0];
 }
 
 double Variables::Least(double mine) const {

@@ -11,7 +11,7 @@
 namespace zolt {
 
 struct Variables {
-  struct Piece {
+  struct Chunk {
     std::int64_t begin, size;  // within this process
   };
 
@@ -30,7 +30,7 @@ struct Variables {
   double Least(double mine) const;
   bool AreAll(bool mine) const { return Least(mine) == 1; }
 
-  std::vector<Piece> chunks;
+  std::vector<Chunk> chunks;
   std::int64_t first = 0;  // global number of the first variable of this process
   // Replaces numbers by the concatenated ones of all processes. May throw. Empty for a single process.
   std::function<void(std::vector<double>& numbers)> gather{};

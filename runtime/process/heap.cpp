@@ -219,7 +219,7 @@ UntouchedMemory& Untouched() {
   return *memory;
 }
 
-thread_local bool hasRoomForPieces = false;
+thread_local bool hasPreparedHeap = false;
 
 }  // namespace
 
@@ -258,8 +258,8 @@ void FreeListMemory(void* memory, std::size_t bytes) {
 
 void KeepMemoryAtHand() {
   Spare().Begin();
-  constexpr int kLargestPiece = 32 << 20;
-  mallopt(M_MMAP_THRESHOLD, kLargestPiece);
+  constexpr int kLargestChunk = 32 << 20;
+  mallopt(M_MMAP_THRESHOLD, kLargestChunk);
   mallopt(M_TOP_PAD, kTopPad);
   mallopt(M_TRIM_THRESHOLD, kMaxCached);
 }
@@ -277,14 +277,14 @@ void GiveBackPieces(std::size_t count) {
 
 void MakeRoomForPieces() {
   constexpr std::size_t kMany = std::size_t{8} << 20;
-  if (std::exchange(hasRoomForPieces, true)) return;
+  if (std::exchange(hasPreparedHeap, true)) return;
   void* const buffer = std::malloc(kMany);
   if (buffer) UseHugePages(buffer, kMany);
   std::free(buffer);
 }
 
 void GiveBackMemoryOfThread() {
-  hasRoomForPieces = false;
+  hasPreparedHeap = false;
   // When a block of this size is freed, allocators trim their heap.
   constexpr std::size_t kMuch = std::size_t{128} << 10;
   static std::mutex lock;

@@ -113,11 +113,11 @@ class Numbering {
   };
   using Slots = AreaVector<Slot>;
 
-  template <typename Piece>
+  template <typename Integer>
   static std::uint64_t Load(const char* from) {
-    Piece chunk;
-    std::memcpy(&chunk, from, sizeof chunk);
-    return chunk;
+    Integer integer;
+    std::memcpy(&integer, from, sizeof integer);
+    return integer;
   }
   // Combines the first and last bytes, which may overlap.
   std::uint64_t ShortWord(const char* value) const {
