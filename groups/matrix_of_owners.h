@@ -32,10 +32,10 @@ Status BringToOwners(Communicator& grid, const Lists& lists, const OwnersOfNumbe
   const auto members = static_cast<std::size_t>(grid.Size()),
              all = static_cast<std::size_t>(grid.Maximum(count));
   const std::size_t most = std::clamp(all, std::size_t{1}, kAtOnce / members);  // per process
-  AreaArray<Entry> gone, come;
+  AreaArray<Entry> outgoing, incoming;
   RETURN_IF_FAILED(Agreed(grid, [&] {
     CheckInterruption(2 * members * most * sizeof(Entry));
-    for (AreaArray<Entry>* const each : {&gone, &come}) *each = MakeArray<Entry>(members * most);
+    for (AreaArray<Entry>* const each : {&outgoing, &incoming}) *each = MakeArray<Entry>(members * most);
     return Status();
   }));
   std::vector<Sent> sent(members), received(members);
@@ -49,7 +49,7 @@ Status BringToOwners(Communicator& grid, const Lists& lists, const OwnersOfNumbe
     grid.AllToAll(out, in);
   };
   std::size_t list = 0, next = 0;
-  const auto fill = [&, buffer = gone.get(), all = sent.data()] {
+  const auto fill = [&, buffer = outgoing.get(), all = sent.data()] {
     std::ranges::fill(sent, Sent{});
     for (; list < lists.size(); ++list, next = 0) {
       for (const Entry& entry : std::span(lists[list]).subspan(next)) {
@@ -67,8 +67,8 @@ Status BringToOwners(Communicator& grid, const Lists& lists, const OwnersOfNumbe
     }));
     exchange([&](std::size_t i) { return std::span(sent).subspan(i, 1); },
              [&](std::size_t i) { return std::span(received).subspan(i, 1); });
-    const auto its = [&](std::size_t i) { return std::span(&come[i * most], received[i].count); };
-    exchange([&](std::size_t i) { return std::span(&gone[i * most], sent[i].count); }, its);
+    const auto its = [&](std::size_t i) { return std::span(&incoming[i * most], received[i].count); };
+    exchange([&](std::size_t i) { return std::span(&outgoing[i * most], sent[i].count); }, its);
     for (std::size_t i = 0; i < members; ++i) {
       for (const Entry& entry : its(i)) use(entry);
     }

@@ -28,23 +28,23 @@ Status ExchangeLists(Communicator& grid, std::vector<List>& lists) {
   }
   grid.AllToAll(out, in);
   const auto own = static_cast<std::size_t>(grid.Rank());
-  std::vector<List> come(members);
+  std::vector<List> incoming(members);
   RETURN_IF_FAILED(Agreed(grid, [&] {
     for (std::size_t i = 0; i < members; ++i) {
       const std::size_t count = i == own ? 0 : received[i];
-      AskForRoom(come[i], count);
-      come[i].reserve(count);
-      UseHugePages(come[i].data(), count * sizeof(typename List::value_type));
-      come[i].resize(count);
+      AskForRoom(incoming[i], count);
+      incoming[i].reserve(count);
+      UseHugePages(incoming[i].data(), count * sizeof(typename List::value_type));
+      incoming[i].resize(count);
       out[i] = std::as_bytes(std::span(lists[i]));
-      in[i] = std::as_writable_bytes(std::span(come[i]));
+      in[i] = std::as_writable_bytes(std::span(incoming[i]));
     }
     return Status();
   }));
   out[own] = {};  // not sent
   grid.AllToAll(out, in);
-  come[own] = std::move(lists[own]);
-  lists = std::move(come);
+  incoming[own] = std::move(lists[own]);
+  lists = std::move(incoming);
   return {};
 }
 
@@ -64,7 +64,7 @@ Status MoveRecords(Communicator& grid, OwnerOf ownerOf, std::vector<std::vector<
   }
   const auto turns = static_cast<std::size_t>(grid.Maximum(std::ssize(ends)));
   ends.resize(turns, lists.size());
-  std::vector<std::vector<std::vector<Record>>> come(turns);
+  std::vector<std::vector<std::vector<Record>>> incoming(turns);
   for (std::size_t turn = 0; turn < turns; ++turn) {
     const std::size_t begin = turn == 0 ? 0 : ends[turn - 1];
     RETURN_IF_FAILED(Agreed(grid, [&] {
@@ -73,21 +73,22 @@ Status MoveRecords(Communicator& grid, OwnerOf ownerOf, std::vector<std::vector<
       for (const std::vector<Record>& list : some) {
         for (const Record& record : list) ++counts[ownerOf(record)];
       }
-      come[turn].resize(members);
+      incoming[turn].resize(members);
       for (std::size_t i = 0; i < members; ++i) {
-        AskForRoom(come[turn][i], counts[i]);
-        come[turn][i].reserve(counts[i]);
+        AskForRoom(incoming[turn][i], counts[i]);
+        incoming[turn][i].reserve(counts[i]);
       }
       for (std::vector<Record>& list : some) {
-        for (const Record& record : std::exchange(list, {})) come[turn][ownerOf(record)].push_back(record);
+        for (const Record& record : std::exchange(list, {}))
+          incoming[turn][ownerOf(record)].push_back(record);
       }
       return Status();
     }));
-    RETURN_IF_FAILED(ExchangeLists(grid, come[turn]));
+    RETURN_IF_FAILED(ExchangeLists(grid, incoming[turn]));
   }
   lists.clear();
   for (std::size_t i = 0; i < members; ++i) {
-    for (std::vector<std::vector<Record>>& its : come) lists.push_back(std::move(its[i]));
+    for (std::vector<std::vector<Record>>& its : incoming) lists.push_back(std::move(its[i]));
   }
   return {};
 }

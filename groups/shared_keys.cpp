@@ -17,7 +17,7 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kWorthAJob = 4096;  // keys per job
-constexpr std::uint32_t kShares = WaitingKeys::kShares;
+constexpr std::uint32_t kPartitions = WaitingKeys::kPartitions;
 constexpr std::uint32_t kAhead = 16;    // prefetch distance in keys
 constexpr std::uint64_t kShown = 1024;  // sample size per process for choosing splitters
 
@@ -318,9 +318,9 @@ Status PackedKeys::Read(AreaVector<std::byte> packed) {
   return {};
 }
 
-Status SharedKeys::NumberShare(std::size_t share, std::span<const char> texts,
-                               std::vector<std::uint32_t>& numbers) {
-  TextKeys& keys = shares[share].keys.texts;
+Status SharedKeys::NumberPartition(std::size_t partition, std::span<const char> texts,
+                                   std::vector<std::uint32_t>& numbers) {
+  TextKeys& keys = partitions[partition].keys.texts;
   Effort effort;
   for (std::size_t at = 0; at < texts.size();) {
     WaitingKeys::Header header;
@@ -330,14 +330,15 @@ Status SharedKeys::NumberShare(std::size_t share, std::span<const char> texts,
     numbers.push_back(keys.FindOrAdd(header.word, {{texts.data() + at, header.length}, header.kind}));
     at += header.length;
   }
-  return keys.Size() < TextKeys::kNone / kShares ? Status() : ZOLT_E_NO_MEMORY;
+  return keys.Size() < TextKeys::kNone / kPartitions ? Status() : ZOLT_E_NO_MEMORY;
 }
 
 Status SharedKeys::Number(std::span<WaitingKeys> waiting) {
-  RETURN_IF_FAILED(RunJobs(pool, kShares, kShares, [&](std::size_t share) {
+  RETURN_IF_FAILED(RunJobs(pool, kPartitions, kPartitions, [&](std::size_t partition) {
     Status status;
     for (WaitingKeys& list : waiting) {
-      KeepFirst(status, NumberShare(share, std::exchange(list.texts[share], {}), list.found[share]));
+      KeepFirst(status,
+                NumberPartition(partition, std::exchange(list.texts[partition], {}), list.found[partition]));
     }
     return status;
   }));
@@ -353,19 +354,19 @@ Status SharedKeys::NumberByOwners(Communicator& grid, std::span<WaitingKeys> wai
   std::vector<std::vector<char>> requests(members);
   const auto ask = [&] {
     std::vector<std::size_t> sizes(members);
-    std::uint64_t bytes[kShares]{};
-    for (std::size_t share = 0; share < kShares; ++share) {
-      for (const WaitingKeys& list : waiting) bytes[share] += list.texts[share].size();
-      sizes[share % members] += sizeof bytes[share] + bytes[share];
+    std::uint64_t bytes[kPartitions]{};
+    for (std::size_t partition = 0; partition < kPartitions; ++partition) {
+      for (const WaitingKeys& list : waiting) bytes[partition] += list.texts[partition].size();
+      sizes[partition % members] += sizeof bytes[partition] + bytes[partition];
     }
     for (std::size_t i = 0; i < members; ++i)
       AskForRoom(requests[i], sizes[i]), requests[i].reserve(sizes[i]);
-    for (std::size_t share = 0; share < kShares; ++share) {
-      const auto append = [&to = requests[share % members]](const auto& some) {
+    for (std::size_t partition = 0; partition < kPartitions; ++partition) {
+      const auto append = [&to = requests[partition % members]](const auto& some) {
         to.insert(to.end(), some.begin(), some.end());
       };
-      append(std::bit_cast<std::array<char, sizeof bytes[share]>>(bytes[share]));
-      for (WaitingKeys& list : waiting) append(std::exchange(list.texts[share], {}));
+      append(std::bit_cast<std::array<char, sizeof bytes[partition]>>(bytes[partition]));
+      for (WaitingKeys& list : waiting) append(std::exchange(list.texts[partition], {}));
     }
     return Status();
   };
@@ -376,15 +377,15 @@ Status SharedKeys::NumberByOwners(Communicator& grid, std::span<WaitingKeys> wai
       Agreed(grid, [&] { return Answer(static_cast<std::size_t>(grid.Rank()), requests, replies); }));
   RETURN_IF_FAILED(ExchangeLists(grid, replies));
   return Agreed(grid, [&] {
-    std::vector<std::array<std::uint32_t, kShares>> counts(waiting.size());
+    std::vector<std::array<std::uint32_t, kPartitions>> counts(waiting.size());
     for (std::size_t i = 0; i < waiting.size(); ++i) {
-      for (const std::uint8_t share : waiting[i].shares) ++counts[i][share];
+      for (const std::uint8_t partition : waiting[i].partitions) ++counts[i][partition];
     }
     std::vector<std::span<const std::uint32_t>> rests(replies.begin(), replies.end());
-    for (std::size_t share = 0; share < kShares; ++share) {
-      std::span<const std::uint32_t>& rest = rests[share % members];
-      for (std::size_t i = 0; i < waiting.size(); rest = rest.subspan(counts[i++][share])) {
-        waiting[i].found[share].assign(rest.begin(), rest.begin() + counts[i][share]);
+    for (std::size_t partition = 0; partition < kPartitions; ++partition) {
+      std::span<const std::uint32_t>& rest = rests[partition % members];
+      for (std::size_t i = 0; i < waiting.size(); rest = rest.subspan(counts[i++][partition])) {
+        waiting[i].found[partition].assign(rest.begin(), rest.begin() + counts[i][partition]);
       }
     }
     return TakeNumbers(waiting);
@@ -393,7 +394,7 @@ Status SharedKeys::NumberByOwners(Communicator& grid, std::span<WaitingKeys> wai
 
 Status SharedKeys::Answer(std::size_t rank, std::span<const std::vector<char>> requests,
                           std::vector<std::vector<std::uint32_t>>& replies) {
-  const std::size_t members = requests.size(), own = (kShares + members - 1 - rank) / members;
+  const std::size_t members = requests.size(), own = (kPartitions + members - 1 - rank) / members;
   std::vector<std::span<const char>> texts;  // by process and partition
   for (std::span<const char> rest : requests) {
     for (std::size_t i = 0; i < own; ++i) {
@@ -407,7 +408,7 @@ Status SharedKeys::Answer(std::size_t rank, std::span<const std::vector<char>> r
   RETURN_IF_FAILED(RunJobs(pool, own, own, [&](std::size_t i) {
     Status status;
     for (std::size_t k = i; k < texts.size(); k += own)
-      KeepFirst(status, NumberShare(rank + i * members, texts[k], numbers[k]));
+      KeepFirst(status, NumberPartition(rank + i * members, texts[k], numbers[k]));
     return status;
   }));
   for (std::size_t k = 0; k < numbers.size(); ++k) {
@@ -419,18 +420,20 @@ Status SharedKeys::Answer(std::size_t rank, std::span<const std::vector<char>> r
 // Sends the final numbers of the keys of each partition from their owner to all processes.
 Status SharedKeys::ShareNumbers(Communicator& grid) {
   const auto members = static_cast<std::size_t>(grid.Size());
-  std::array<std::uint64_t, kShares> sizes;
-  for (std::size_t share = 0; share < kShares; ++share) sizes[share] = shares[share].numbers.size();
+  std::array<std::uint64_t, kPartitions> sizes;
+  for (std::size_t partition = 0; partition < kPartitions; ++partition)
+    sizes[partition] = partitions[partition].numbers.size();
   UniteOverGrid(grid, std::as_writable_bytes(std::span(sizes)));
   RETURN_IF_FAILED(Agreed(grid, [&] {
     CheckInterruption(Total() * sizeof(std::uint32_t));
-    for (std::size_t share = 0; share < kShares; ++share) shares[share].numbers.resize(sizes[share]);
+    for (std::size_t partition = 0; partition < kPartitions; ++partition)
+      partitions[partition].numbers.resize(sizes[partition]);
     return Status();
   }));
-  for (std::size_t share = 0; share < kShares; ++share) {
-    if (sizes[share] == 0) continue;
-    grid.Broadcast(std::as_writable_bytes(std::span(shares[share].numbers)),
-                   static_cast<int>(share % members));
+  for (std::size_t partition = 0; partition < kPartitions; ++partition) {
+    if (sizes[partition] == 0) continue;
+    grid.Broadcast(std::as_writable_bytes(std::span(partitions[partition].numbers)),
+                   static_cast<int>(partition % members));
   }
   return {};
 }
@@ -438,11 +441,12 @@ Status SharedKeys::ShareNumbers(Communicator& grid) {
 Status SharedKeys::TakeNumbers(std::span<WaitingKeys> waiting) {
   return RunJobs(pool, waiting.size(), waiting.size(), [&](std::size_t i) {
     WaitingKeys& list = waiting[i];
-    const std::uint32_t* next[kShares];
-    for (std::uint32_t share = 0; share < kShares; ++share) next[share] = list.found[share].data();
-    list.numbers.reserve(list.shares.size());
-    for (const std::uint8_t share : std::exchange(list.shares, {})) {
-      list.numbers.push_back(*next[share]++ * kShares + share);
+    const std::uint32_t* next[kPartitions];
+    for (std::uint32_t partition = 0; partition < kPartitions; ++partition)
+      next[partition] = list.found[partition].data();
+    list.numbers.reserve(list.partitions.size());
+    for (const std::uint8_t partition : std::exchange(list.partitions, {})) {
+      list.numbers.push_back(*next[partition]++ * kPartitions + partition);
     }
     for (std::vector<std::uint32_t>& numbers : list.found) FreeRoom(numbers);
     return Status();
@@ -451,7 +455,7 @@ Status SharedKeys::TakeNumbers(std::span<WaitingKeys> waiting) {
 
 std::vector<SharedKeys::Found*> SharedKeys::Lists() {
   std::vector<Found*> lists;
-  for (std::vector<Found>* const some : {&found, &shares}) {
+  for (std::vector<Found>* const some : {&found, &partitions}) {
     for (Found& each : *some) lists.push_back(&each);
   }
   return lists;
@@ -672,7 +676,7 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
     for (std::uint32_t& number : its) number += First();
   }
   RETURN_IF_FAILED(ExchangeLists(grid, replies));
-  const Status told = Agreed(grid, [&] {
+  const Status replied = Agreed(grid, [&] {
     const std::vector<Found*> lists = Lists();
     return RunJobs(pool, lists.size(), lists.size(), [&](std::size_t i) {
       lists[i]->numbers.clear();
@@ -684,7 +688,7 @@ Status SharedKeys::DealParts(Communicator& grid, std::vector<Keys>& parts,
       return Status();
     });
   });
-  return told.Ok() && haveOwners ? ShareNumbers(grid) : told;
+  return replied.Ok() && haveOwners ? ShareNumbers(grid) : replied;
 }
 
 }  // namespace zolt

@@ -50,13 +50,13 @@ namespace zolt {
 // Buffered keys in the order in which they were found; they are numbered later.
 class WaitingKeys {
  public:
-  static constexpr int kBitsOfShare = 6;
-  static constexpr std::uint32_t kShares = 1 << kBitsOfShare;  // partitions by hash
+  static constexpr int kPartitionBits = 6;
+  static constexpr std::uint32_t kPartitions = 1 << kPartitionBits;  // partitions by hash
 
   std::uint32_t Add(const TextKey& key) {
     const std::uint64_t word = HashOfKey(key.text, Numbering::Mix(std::uint64_t{key.kind} + 1, chance | 1));
-    const auto share = static_cast<std::uint8_t>(word >> (64 - kBitsOfShare));
-    std::vector<char>& its = texts[share];
+    const auto partition = static_cast<std::uint8_t>(word >> (64 - kPartitionBits));
+    std::vector<char>& its = texts[partition];
     const Header header{word, static_cast<std::uint32_t>(key.text.size()), key.kind};
     // Lists are short, but there are many of them.
     constexpr std::size_t kWorthAsking = std::size_t{64} << 10;
@@ -66,8 +66,8 @@ class WaitingKeys {
     const char* const bytes = reinterpret_cast<const char*>(&header);
     its.insert(its.end(), bytes, bytes + sizeof header);
     its.insert(its.end(), key.text.begin(), key.text.end());
-    shares.push_back(share);
-    return static_cast<std::uint32_t>(shares.size() - 1);
+    partitions.push_back(partition);
+    return static_cast<std::uint32_t>(partitions.size() - 1);
   }
 
   // Random seed of the hashes. Processes that number their keys together must use the same one.
@@ -82,10 +82,10 @@ class WaitingKeys {
     std::uint32_t length, kind;
   };
 
-  std::size_t unchecked = 0;                  // in bytes
-  std::vector<std::uint8_t> shares;           // of each key
-  std::vector<char> texts[kShares];           // each key after its header
-  std::vector<std::uint32_t> found[kShares];  // provisional numbers
+  std::size_t unchecked = 0;                      // in bytes
+  std::vector<std::uint8_t> partitions;           // of each key
+  std::vector<char> texts[kPartitions];           // each key after its header
+  std::vector<std::uint32_t> found[kPartitions];  // provisional numbers
 };
 
 // Serialized keys without an index; there may be duplicates.
@@ -198,7 +198,7 @@ enum class DealtTo { Workers, All };
 class SharedKeys {
  public:
   explicit SharedKeys(WorkerPool& threads)
-      : pool(threads), found(threads.Size()), shares(WaitingKeys::kShares) {}
+      : pool(threads), found(threads.Size()), partitions(WaitingKeys::kPartitions) {}
 
   // The keys found by a thread, before the final numbering.
   TextKeys& Of(const Worker& thread) { return found[thread.Index()].keys.texts; }
@@ -231,7 +231,7 @@ class SharedKeys {
   // The final numbers of a thread's keys, indexed by provisional number.
   std::span<const std::uint32_t> NumbersOf(std::size_t thread) const { return found[thread].numbers; }
   std::uint32_t NumberOf(std::uint32_t number) const {
-    return shares[number % WaitingKeys::kShares].numbers[number / WaitingKeys::kShares];
+    return partitions[number % WaitingKeys::kPartitions].numbers[number / WaitingKeys::kPartitions];
   }
 
  private:
@@ -242,7 +242,8 @@ class SharedKeys {
 
   std::vector<Found*> Lists();
   // Appends the provisional numbers of the buffered keys of one partition.
-  Status NumberShare(std::size_t share, std::span<const char> texts, std::vector<std::uint32_t>& numbers);
+  Status NumberPartition(std::size_t partition, std::span<const char> texts,
+                         std::vector<std::uint32_t>& numbers);
   Status TakeNumbers(std::span<WaitingKeys> waiting);
   Status Answer(std::size_t rank, std::span<const std::vector<char>> requests,
                 std::vector<std::vector<std::uint32_t>>& replies);
@@ -259,9 +260,9 @@ class SharedKeys {
                    std::span<const AreaVector<std::uint32_t>> rows, DealtTo owners);
 
   WorkerPool& pool;
-  std::vector<Found> found;   // by thread
-  std::vector<Found> shares;  // buffered keys, by partition
-  // whether the partitions in `shares` are distributed round-robin over the processes
+  std::vector<Found> found;       // by thread
+  std::vector<Found> partitions;  // buffered keys, by partition
+  // whether the partitions in `partitions` are distributed round-robin over the processes
   bool haveOwners = false;
   TextKeys all;
   DealtNumbers dealt;  // all keys belong to one process, or each process has all

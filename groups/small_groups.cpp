@@ -21,9 +21,9 @@ struct Sample {
     GroupKeys keys(groupBy.keys);
     RowReader reader(rows);
     std::vector<std::uint32_t> counts;
-    for (const Share& share : DealRows(rows, kPlaces)) {
-      if (share.empty()) continue;
-      RowRun run = share.front();
+    for (const Share& range : DealRows(rows, kPlaces)) {
+      if (range.empty()) continue;
+      RowRun run = range.front();
       run.end = std::min(run.end, run.begin + kRowsThere);
       read += static_cast<double>(run.end - run.begin);
       RETURN_IF_FAILED(reader.Open(run));

@@ -203,12 +203,12 @@ Status SortedPass::ReadRows(const Keep& keep) {
   const std::size_t least = kLeastRows / owners * bufferedWords * sizeof(Word);
   RETURN_IF_FAILED(pool.Run(1, [=](Worker&) { return CheckInterruption(least), Status(); }));
   const auto count = static_cast<std::size_t>(source.file->LocalRows()) / kRowsOfRange;
-  const std::vector<Share> shares = zolt::DealRows(source, std::max(count, kMinChunks));
-  chunks.resize(shares.size());
+  const std::vector<Share> rowRanges = zolt::DealRows(source, std::max(count, kMinChunks));
+  chunks.resize(rowRanges.size());
   PerWorker<RowReader> readers(pool);
-  return RunOnThreads(pool, shares.size(), [&](std::size_t i, Worker& thread) {
-    Reading reading{*this, keep, thread, chunks[i], RowsIn(shares[i])};
-    return AddRows(thread, readers.Of(thread, source), shares[i], reading);
+  return RunOnThreads(pool, rowRanges.size(), [&](std::size_t i, Worker& thread) {
+    Reading reading{*this, keep, thread, chunks[i], RowsIn(rowRanges[i])};
+    return AddRows(thread, readers.Of(thread, source), rowRanges[i], reading);
   });
 }
 

@@ -85,9 +85,9 @@ RowProgram::Result ColumnProgram::RunEach(const SelectedRows& rows, char* values
 }
 
 Share WholeBlocks(std::span<const TableFile::Place> places) {
-  Share share;
-  for (const TableFile::Place& place : places) share.push_back({&place, 0, place.block->rows});
-  return share;
+  Share rows;
+  for (const TableFile::Place& place : places) rows.push_back({&place, 0, place.block->rows});
+  return rows;
 }
 
 // Removes the rows at the beginning of each block that already have values.
@@ -176,11 +176,11 @@ bool CanComputeOnTheFly(const ComputedColumns& columns) {
 std::vector<Share> WholePartitions(const ServerTable& table, const TableFile& file) {
   const std::span blocks = file.Blocks();
   if (!table.partitions || blocks.size() != table.file->Blocks().size()) return {WholeBlocks(blocks)};
-  std::vector<Share> shares;
+  std::vector<Share> ranges;
   for (const Partition& partition : table.partitions->partitions) {
-    shares.push_back(WholeBlocks(blocks.subspan(partition.firstBlock, partition.blockCount)));
+    ranges.push_back(WholeBlocks(blocks.subspan(partition.firstBlock, partition.blockCount)));
   }
-  return shares;
+  return ranges;
 }
 
 Status FindRows(RequestContext& ccx, const Work& work, RowSource& rows) {

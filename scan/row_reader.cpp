@@ -6,26 +6,26 @@
 namespace zolt {
 
 std::vector<Share> DealRows(const RowSource& source, std::size_t threads) {
-  std::vector<Share> shares(threads);
-  if (!source.file) return shares;
+  std::vector<Share> ranges(threads);
+  if (!source.file) return ranges;
   const TableFile& file = *source.file;
   const std::int64_t rows = file.LocalRows();
   const auto count = static_cast<std::int64_t>(threads);
   std::int64_t thread = 0;
   for (const TableFile::Place& place : file.Blocks()) {
     for (std::int64_t begin = 0; begin < place.block->rows;) {
-      const std::int64_t shareEnd = rows * (thread + 1) / count - place.firstRow;
-      if (shareEnd <= begin) {
+      const std::int64_t rangeEnd = rows * (thread + 1) / count - place.firstRow;
+      if (rangeEnd <= begin) {
         ++thread;
         continue;
       }
       const std::int64_t end =
-          place.block->compressed ? place.block->rows : std::min(place.block->rows, shareEnd);
-      shares[static_cast<std::size_t>(thread)].push_back({&place, begin, end});
+          place.block->compressed ? place.block->rows : std::min(place.block->rows, rangeEnd);
+      ranges[static_cast<std::size_t>(thread)].push_back({&place, begin, end});
       begin = end;
     }
   }
-  return shares;
+  return ranges;
 }
 
 std::vector<Share> CutRows(const RowSource& source, Cut cut) {
