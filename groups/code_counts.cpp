@@ -8,10 +8,11 @@
 namespace zolt {
 namespace {
 
-constexpr int kMostBits = 16;  // of a place: the counts stay in a near cache
+constexpr int kMostBits = 16;  // of a table index; larger tables wouldn't fit the L1 cache
 constexpr std::uint32_t kUnknown = kNoGroup - 1;
 
-// Puts codes into places, behind those that are there. Returns the bits that any of them has.
+// Adds the codes of a column to the table indices, above the bits of previous columns. Returns the bits that
+// occur in any code.
 ZOLT_CLONES std::uint16_t AddColumn(const SelectedRows& rows, const BlockColumn::Code* codes, int shift,
                                     std::uint16_t* places) {
   BlockColumn::Code chosen[SelectedRows::kMost];
@@ -20,7 +21,7 @@ ZOLT_CLONES std::uint16_t AddColumn(const SelectedRows& rows, const BlockColumn:
     codes = chosen;
   }
   std::uint16_t all = 0;
-  for (std::size_t i = 0; i < rows.Size(); ++i) {  // on vectors
+  for (std::size_t i = 0; i < rows.Size(); ++i) {  // vectorized
     all |= codes[i];
     places[i] = static_cast<std::uint16_t>(places[i] | codes[i] << shift);
   }
@@ -29,7 +30,7 @@ ZOLT_CLONES std::uint16_t AddColumn(const SelectedRows& rows, const BlockColumn:
 
 ZOLT_CLONES bool AreAllKnown(std::span<const std::uint32_t> groups) {
   std::uint32_t unknown = 0;
-  for (const std::uint32_t group : groups) unknown |= group == kUnknown;  // on vectors
+  for (const std::uint32_t group : groups) unknown |= group == kUnknown;  // vectorized
   return unknown == 0;
 }
 
@@ -67,9 +68,9 @@ bool CodeCounts::FindPlaces(const SelectedRows& rows, const WorkerGroups& groups
 
 void CodeCounts::FindGroups(const SelectedRows& rows, std::span<const std::uint16_t> some,
                             const std::uint16_t* places, WorkerGroups& groups) {
-  std::uint16_t room[SelectedRows::kMost];
+  std::uint16_t buffer[SelectedRows::kMost];
   std::uint32_t found[SelectedRows::kMost];
-  groups.Find(rows.Choose(some, room), found);
+  groups.Find(rows.Choose(some, buffer), found);
   for (std::size_t i = 0; i < some.size(); ++i) groupOf[places[some[i]]] = found[i];
 }
 

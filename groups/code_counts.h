@@ -1,5 +1,5 @@
-// Knows groups by the codes that their rows have in the key columns, and counts rows by them. That takes a
-// few steps a row: only where a combination of codes is new in its block, somebody looks for its group.
+// Finds the groups of rows by the dictionary codes of their key columns, and counts rows by them. This takes
+// a few instructions per row: a group is only looked up if its combination of codes is new in the block.
 #pragma once
 
 #include <cstdint>
@@ -10,14 +10,15 @@
 
 namespace zolt {
 
-// Serves one piece of the rows.
+// Processes one row chunk.
 class CodeCounts {
  public:
-  // False when the rows have no codes, or there could be too many combinations: these aren't counted.
+  // Returns false, without counting, if the columns have no codes or there are too many possible
+  // combinations.
   bool Add(const SelectedRows& rows, WorkerGroups& groups);
-  // The groups of some rows, by their numbers in the piece. False as before, and nothing is found.
+  // The groups of some rows, numbered within the chunk. Returns false in the same cases.
   bool Find(const SelectedRows& rows, WorkerGroups& groups, std::uint32_t* found);
-  // How many rows each group has, by its number in the piece.
+  // The number of rows of each group, indexed by its number within the chunk.
   std::span<const std::uint32_t> Finish() {
     EndBlock();
     return ofGroups;
@@ -26,23 +27,23 @@ class CodeCounts {
  private:
   struct Column {
     ColumnCodes codes{};
-    std::uint64_t counted = 0;  // whose codes the places stand for
-    int bits = 0;               // of a place
+    std::uint64_t counted = 0;  // number of the column whose codes are counted
+    int bits = 0;               // of its codes in the index
   };
 
   bool HasCodes(const SelectedRows& rows, const GroupKeys& keys);
-  // False when there are other codes than before.
+  // Returns false if the columns or their code lengths have changed.
   bool AddCodes(const SelectedRows& rows, std::uint16_t* places);
-  // Where rows are counted, and have their groups.
+  // Computes the index of each row in `counts` and `groupOf`.
   bool FindPlaces(const SelectedRows& rows, const WorkerGroups& groups, std::uint16_t* places);
-  // Of some rows, by their numbers.
+  // Looks up the groups of some rows, given by their index in the batch.
   void FindGroups(const SelectedRows& rows, std::span<const std::uint16_t> some, const std::uint16_t* places,
                   WorkerGroups& groups);
   void EndBlock();
 
   bool mayCount = true;
   std::vector<Column> columns;
-  std::vector<std::uint32_t> counts, groupOf;  // by place
+  std::vector<std::uint32_t> counts, groupOf;  // indexed by the combination of codes
   std::vector<std::uint32_t> ofGroups;
 };
 

@@ -13,18 +13,18 @@
 namespace zolt {
 namespace {
 
-constexpr std::uint64_t kComing = 0xFFFFFFFF;  // in the place of a number, while its key is written
-constexpr int kBeforeNumber = 32;              // bits in the last word of a slot
+constexpr std::uint64_t kComing = 0xFFFFFFFF;  // temporary number while a thread writes the key
+constexpr int kBeforeNumber = 32;              // shift of the number in the last word of a slot
 static_assert(std::endian::native == std::endian::little);
 
 std::size_t WidthOfSlot(std::size_t length) { return (length + sizeof(std::uint32_t) + 7) / 8; }
 
-// Tells whether the others may be read.
+// The last word indicates whether the other words can be read.
 std::atomic_ref<std::uint64_t> LastWord(std::uint64_t* slot, std::size_t width) {
   return std::atomic_ref(slot[width - 1]);
 }
 
-// kNoGroup where the slot has another key, or none yet. Without branches, which nobody could foresee.
+// Returns kNoGroup if the slot has a different key or none. Branch-free, since the result is unpredictable.
 template <typename Width>
 std::uint32_t NumberIn(std::uint64_t* slot, const std::uint64_t* key, Width width) {
   const std::uint64_t last = LastWord(slot, width).load(std::memory_order_acquire);
@@ -43,9 +43,10 @@ std::size_t HashOfSlot(const std::uint64_t* key, Width width) {
   return Numbering::Mix(hash);
 }
 
-// False where some aren't whole, or not among so many from the first one on: these get kNoGroup.
-ZOLT_CLONES bool NumberWhole(std::span<const double> values, double first, std::uint32_t count,
-                             std::uint32_t* numbers) {
+// Numbers consecutive integers, beginning with `first`. Returns false if some values aren't integers or are
+// out of range: these get kNoGroup.
+ZOLT_CLONES bool NumberIntegers(std::span<const double> values, double first, std::uint32_t count,
+                                std::uint32_t* numbers) {
   std::uint32_t areAll = 1;
   for (std::size_t i = 0; i < values.size(); ++i) {
     const double behind = values[i] - first;
@@ -67,18 +68,19 @@ bool CommonNumbers::Take(const GroupKeys& keys) {
 CommonNumbers::CommonNumbers(const GroupKeys& sample, std::size_t mostKeys, std::size_t finders)
     : length(sample.CopiedLength()), width(WidthOfSlot(length)), most(mostKeys) {
   for (std::size_t i = 0; i < sample.ColumnCount(); ++i) columns.emplace_back(sample.Column(i).Key());
-  if (columns.size() == 1 && !columns[0].Key().place.isText) ChooseWhole(sample.Column(0));
+  if (columns.size() == 1 && !columns[0].Key().place.isText) ChooseIntegerRange(sample.Column(0));
   const std::size_t inTable = most + finders * kAtOnce;
-  given = wholeCount;
-  limit = wholeCount + inTable;
+  given = integerCount;
+  limit = integerCount + inTable;
   mask = std::bit_ceil(inTable + inTable / 8) - 1;
   AskForRoom(slots, (mask + 1) * width);
   slots.resize((mask + 1) * width);
   places.resize(inTable);
 }
 
-void CommonNumbers::ChooseWhole(const Levels& sample) {
-  constexpr double kLargest = 0x1p52, kMargin = 1.0 / 128;  // for those that the sample has missed
+void CommonNumbers::ChooseIntegerRange(const Levels& sample) {
+  // Extends the range for values missing in the sample.
+  constexpr double kLargest = 0x1p52, kMargin = 1.0 / 128;
   double least = kLargest, largest = -kLargest;
   for (std::uint32_t level = 0; level < sample.Size(); ++level) {
     const double value = sample.Number(level);
@@ -89,24 +91,24 @@ void CommonNumbers::ChooseWhole(const Levels& sample) {
   }
   if (least > largest || largest - least > static_cast<double>(most)) return;
   const double margin = std::ceil((largest - least) * kMargin);
-  firstWhole = least - margin;
-  wholeCount = static_cast<std::uint32_t>(largest + margin - firstWhole + 1);
+  firstInteger = least - margin;
+  integerCount = static_cast<std::uint32_t>(largest + margin - firstInteger + 1);
 }
 
 CommonNumbers::Key CommonNumbers::KeyOf(std::uint32_t number) const {
-  const double value = firstWhole + number;
-  const void* const its =
-      number < wholeCount ? static_cast<const void*>(&value) : &slots[places[number - wholeCount] * width];
+  const double value = firstInteger + number;
+  const void* const its = number < integerCount ? static_cast<const void*>(&value)
+                                                : &slots[places[number - integerCount] * width];
   Key key{};
   CopyShort(key.data(), static_cast<const char*>(its), length);
   return key;
 }
 
 void CommonNumbers::Finder::Find(const SelectedRows& rows, std::uint32_t* numbers) {
-  if (all.wholeCount == 0) return FindInTable(rows, numbers);
-  double room[SelectedRows::kMost];
-  const std::span<const double> values = rows.Numbers(all.columns[0].Key().place, room);
-  if (NumberWhole(values, all.firstWhole, all.wholeCount, numbers)) return;
+  if (all.integerCount == 0) return FindInTable(rows, numbers);
+  double buffer[SelectedRows::kMost];
+  const std::span<const double> values = rows.Numbers(all.columns[0].Key().place, buffer);
+  if (NumberIntegers(values, all.firstInteger, all.integerCount, numbers)) return;
   std::uint16_t others[SelectedRows::kMost], chosen[SelectedRows::kMost];
   std::size_t count = 0;
   for (std::uint16_t i = 0; i < rows.Size(); ++i) {
@@ -118,8 +120,8 @@ void CommonNumbers::Finder::Find(const SelectedRows& rows, std::uint32_t* number
   for (std::size_t i = 0; i < count; ++i) numbers[others[i]] = found[i];
 }
 
-// Most keys lie at their place, most of the others at the next one: all rows look there, then those that are
-// left.
+// Most keys are in their own slot, most of the others in the next one: all rows try the first slot, then the
+// remaining ones try the next.
 void CommonNumbers::Finder::FindInTable(const SelectedRows& rows, std::uint32_t* numbers) {
   constexpr std::size_t kLooks = 3;
   bool isMissing[SelectedRows::kMost] = {};
@@ -166,7 +168,7 @@ std::uint32_t CommonNumbers::Finder::FindOrAdd(const std::uint64_t* key, std::si
     if (there == 0 && last.compare_exchange_strong(there, kComing << kBeforeNumber)) {
       for (std::size_t i = 0; i + 1 < words; ++i)
         std::atomic_ref(slot[i]).store(key[i], std::memory_order_relaxed);
-      all.places[next - all.wholeCount] = static_cast<std::uint32_t>(place);
+      all.places[next - all.integerCount] = static_cast<std::uint32_t>(place);
       last.store(key[words - 1] | std::uint64_t{next + 1} << kBeforeNumber, std::memory_order_release);
       return next++;
     }

@@ -4,17 +4,19 @@
 
 namespace zolt {
 
-std::size_t RowsIn(const Share& piece) {
+std::size_t RowsIn(const Share& chunk) {
   std::int64_t rows = 0;
-  for (const RowRun& run : piece) rows += run.end - run.begin;
+  for (const RowRun& run : chunk) rows += run.end - run.begin;
   return static_cast<std::size_t>(rows);
 }
 
-// Each piece has all groups once more, to be cleared and merged: there are as few as keep workers busy.
+// Each chunk has a state for every group, which must be initialized and merged: uses as few chunks as keep
+// all threads busy.
 std::vector<Share> CutForCommonPass(const RowSource& source, std::size_t likely, std::size_t bytesPerGroup) {
-  constexpr std::size_t kFewest = 8, kMost = 64;             // pieces
-  constexpr std::size_t kFewRows = 4, kEnoughRows = 48;      // of a group in a piece
-  constexpr std::size_t kMostBytes = std::size_t{16} << 20;  // of its parts, or they would be in no cache
+  constexpr std::size_t kFewest = 8, kMost = 64;         // number of chunks
+  constexpr std::size_t kFewRows = 4, kEnoughRows = 48;  // rows per group and chunk
+  // Of the states of a chunk; more wouldn't fit the cache.
+  constexpr std::size_t kMostBytes = std::size_t{16} << 20;
   const std::size_t rowsOfGroup =
       likely == 0 ? 0 : static_cast<std::size_t>(source.file->LocalRows()) / likely;
   if (rowsOfGroup < kFewest * kFewRows || likely * bytesPerGroup > kMostBytes) return {};

@@ -1,7 +1,7 @@
-// A pass over the rows for many groups that have many rows each.
+// Hash aggregation for many groups with many rows each.
 //
-// The rows are cut into a few long pieces. Each has a part for every group, at the number that all workers
-// have for its key, so no row waits and no key is merged. Parts are merged in the order of their pieces.
+// The rows are divided into few large chunks. Each has an array of states, indexed by the shared numbers of
+// the keys, so no rows are buffered and no keys merged. The states are merged in the order of the chunks.
 #pragma once
 
 #include <algorithm>
@@ -14,15 +14,15 @@
 
 namespace zolt {
 
-// The keys that have come, by their partitions, in an order that depends on nothing but themselves.
+// The keys that have occurred, by partition, in an order that depends only on the keys.
 class NumberedKeys {
  public:
   NumberedKeys(const CommonNumbers& itsNumbers, std::size_t ranges, std::size_t partitions)
       : numbers(itsNumbers), partitionCount(partitions), lists(ranges) {}
 
-  // Each range may be another thread's. `form` has the columns.
+  // Different threads may process different ranges. `form` has the key columns.
   void Add(std::size_t range, std::span<const std::uint32_t> some, const GroupKeys& form);
-  // Makes groups of those in a partition, which has none so far. Returns their numbers.
+  // Creates the groups of a partition, which must be empty. Returns their shared numbers.
   std::vector<std::uint32_t> Fill(std::size_t partition, GroupKeys& keys) const;
 
  private:
@@ -40,53 +40,53 @@ class NumberedKeys {
   std::vector<OfRange> lists;
 };
 
-std::size_t RowsIn(const Share& piece);
+std::size_t RowsIn(const Share& chunk);
 
-// The pieces of such a pass, where about so many groups are likely. None where it wouldn't pay.
+// Splits the rows into chunks, given the estimated number of groups. Empty if this method isn't worthwhile.
 std::vector<Share> CutForCommonPass(const RowSource& source, std::size_t likely, std::size_t bytesPerGroup);
 
 template <typename Parts>
 class CommonPass {
  public:
-  // The keys of some rows tell that about so many groups are `likely`.
-  CommonPass(WorkerPool& workerPool, const RowSource& rows, std::vector<Share> itsPieces,
+  // `likely` is the number of groups estimated from `sample`.
+  CommonPass(WorkerPool& threadPool, const RowSource& rows, std::vector<Share> itsChunks,
              const GroupKeys& sample, std::size_t likely)
-      : pool(workerPool),
+      : pool(threadPool),
         source(rows),
-        pieces(std::move(itsPieces)),
-        ofRows(rows, sample, likely, pieces.size()),
+        chunks(std::move(itsChunks)),
+        ofRows(rows, sample, likely, chunks.size()),
         expected(likely + likely / 4),
-        found(pieces.size()) {}
+        found(chunks.size()) {}
 
-  // False when there are many more groups than was thought: then `result` stays empty.
+  // Sets `isDone` to false if there are many more groups than estimated; then `result` is empty.
   Status Run(Groups<Parts>& result, const Parts& fresh, bool& isDone) {
     std::atomic<std::size_t> next = 0;
-    const auto add = [&](Worker& worker) -> Status {
+    const auto add = [&](Worker& thread) -> Status {
       RowReader reader(source);
-      for (std::size_t i; !numbers.IsFull() && (i = next++) < pieces.size();) {
-        PieceInWork piece(ofRows, fresh, expected);
-        if constexpr (requires { &Parts::Expect; }) piece.found.parts.Expect(RowsIn(pieces[i]) / expected);
-        RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
-        piece.finder.Finish();
-        found[i].emplace(std::move(piece.found));
+      for (std::size_t i; !numbers.IsFull() && (i = next++) < chunks.size();) {
+        ChunkInProgress chunk(ofRows, fresh, expected);
+        if constexpr (requires { &Parts::Expect; }) chunk.found.parts.Expect(RowsIn(chunks[i]) / expected);
+        RETURN_IF_FAILED(AddRows(thread, reader, chunks[i], chunk));
+        chunk.finder.Finish();
+        found[i].emplace(std::move(chunk.found));
       }
       return {};
     };
-    RETURN_IF_FAILED(pool.Run(std::min(pieces.size(), pool.Size()), add));
+    RETURN_IF_FAILED(pool.Run(std::min(chunks.size(), pool.Size()), add));
     isDone = !numbers.HasTooMany();
     if (isDone) ofRows.Keep();
     return isDone ? Merge(result, fresh) : Status();
   }
 
  private:
-  static constexpr std::uint32_t kInRange = 1024;  // numbers, whose parts are at hand together
+  static constexpr std::uint32_t kInRange = 1024;  // numbers per range, whose states are merged together
 
-  struct OfPiece {
+  struct ChunkStates {
     Parts parts;
-    std::size_t count = 0;  // of these
+    std::size_t count = 0;  // number of states
   };
-  struct PieceInWork {
-    PieceInWork(NumbersOfRows& all, const Parts& fresh, std::size_t expected)
+  struct ChunkInProgress {
+    ChunkInProgress(NumbersOfRows& all, const Parts& fresh, std::size_t expected)
         : numbers(all.Keys()), finder(all), found{fresh.Fresh()} {
       Grow(all.AreKnown() ? numbers.End() : std::max(numbers.End(), expected));
     }
@@ -103,11 +103,11 @@ class CommonPass {
 
     const CommonNumbers& numbers;
     NumbersOfRows::Finder finder;
-    OfPiece found;
+    ChunkStates found;
   };
 
-  // Parts are merged as they lie in memory; then each group goes to its partition once. Lists of values are
-  // not worth that copy.
+  // Merges the states in memory order; then each group is moved to its partition. If the states are lists of
+  // values, they are merged directly into the partition to avoid this copy.
   Status Merge(Groups<Parts>& result, const Parts& fresh) {
     const std::size_t ranges = (numbers.End() + kInRange - 1) / kInRange, count = result.partitions.size();
     std::vector<std::optional<Parts>> merged(KeepsValues(fresh) ? 0 : ranges);
@@ -118,20 +118,20 @@ class CommonPass {
       keys.Add(range, all, result.partitions.front().keys);
       if (merged.empty()) return Status();
       for (std::uint16_t i = 0; i < all.size(); ++i) inRange[all[i]] = i;
-      MergePieces(all, merged[range].emplace(fresh.Fresh()));
+      MergeChunks(all, merged[range].emplace(fresh.Fresh()));
       return Status();
     }));
     return RunJobs(pool, count, count, [&](std::size_t partition) {
       const std::vector<std::uint32_t> all = keys.Fill(partition, result.partitions[partition].keys);
       Parts& parts = result.partitions[partition].parts;
-      if (merged.empty()) return MergePieces(all, parts), Status();
+      if (merged.empty()) return MergeChunks(all, parts), Status();
       parts.Grow(all.size());
       for (std::uint32_t i = 0; i < all.size(); ++i)
         parts.Merge(i, *merged[all[i] / kInRange], inRange[all[i]]);
       return Status();
     });
   }
-  // Those that rows have.
+  // The numbers in a range that occur in rows.
   std::vector<std::uint32_t> NumbersIn(std::size_t range) const {
     std::vector<std::uint32_t> all;
     for (auto number = static_cast<std::uint32_t>(range * kInRange); number < (range + 1) * kInRange;
@@ -140,15 +140,15 @@ class CommonPass {
     }
     return all;
   }
-  void MergePieces(std::span<const std::uint32_t> some, Parts& parts) const {
-    if constexpr (requires { &Parts::Expect; }) parts.Expect(RowsIn(pieces[0]) * pieces.size() / expected);
+  void MergeChunks(std::span<const std::uint32_t> some, Parts& parts) const {
+    if constexpr (requires { &Parts::Expect; }) parts.Expect(RowsIn(chunks[0]) * chunks.size() / expected);
     parts.Grow(some.size());
-    for (const std::optional<OfPiece>& piece : found) {
+    for (const std::optional<ChunkStates>& chunk : found) {
       if constexpr (requires { &Parts::MergeEach; }) {
-        parts.MergeEach(piece->parts, some);
+        parts.MergeEach(chunk->parts, some);
       } else {
         for (std::uint32_t i = 0; i < some.size(); ++i) {
-          if (some[i] < piece->count) parts.Merge(i, piece->parts, some[i]);
+          if (some[i] < chunk->count) parts.Merge(i, chunk->parts, some[i]);
         }
       }
     }
@@ -156,11 +156,11 @@ class CommonPass {
 
   WorkerPool& pool;
   const RowSource& source;
-  const std::vector<Share> pieces;
+  const std::vector<Share> chunks;
   NumbersOfRows ofRows;
   const CommonNumbers& numbers = ofRows.Keys();
   const std::size_t expected;
-  std::vector<std::optional<OfPiece>> found;
+  std::vector<std::optional<ChunkStates>> found;
 };
 
 }  // namespace zolt

@@ -5,7 +5,7 @@
 namespace zolt {
 namespace {
 
-// Empty where the numbers aren't those of all rows as the file has them.
+// The name under which the numbers are cached; empty if they don't apply to all rows in their stored form.
 std::string NameOfNumbers(const RowSource& rows, const GroupKeys& keys) {
   if (rows.where) return {};
   std::string name = std::to_string(rows.file->LocalRows());
@@ -38,8 +38,8 @@ NumbersOfRows::NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std
                              std::size_t finders)
     : file(*rows.file), likely(itsLikely), name(NameOfNumbers(rows, sample)) {
   bool wasAsked = false;
-  const auto made = name.empty() ? nullptr : file.columns.FindMade(name, wasAsked);
-  if (const auto* const kept = static_cast<const Kept*>(made.get())) {
+  const auto cached = name.empty() ? nullptr : file.columns.FindMade(name, wasAsked);
+  if (const auto* const kept = static_cast<const Kept*>(cached.get())) {
     numbers = kept->numbers;
     used = kept->used;
     ofRows = kept->ofRows;
@@ -51,13 +51,13 @@ NumbersOfRows::NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std
   if (!wasAsked || !file.Limit().HasSpare(static_cast<double>(bytes))) return;
   try {
     ofRows = RowMemory(bytes, RowMemory::Pages::Lasting);
-  } catch (const std::bad_alloc&) {  // they only save time
+  } catch (const std::bad_alloc&) {  // the numbers only save time
   }
 }
 
 std::size_t NumbersOfRows::WereLikely(const RowSource& rows, const GroupKeys& keys) {
-  const auto made = rows.file->columns.Made(NameOfNumbers(rows, keys));
-  return made ? static_cast<const Kept&>(*made).likely : 0;
+  const auto cached = rows.file->columns.Made(NameOfNumbers(rows, keys));
+  return cached ? static_cast<const Kept&>(*cached).likely : 0;
 }
 
 void NumbersOfRows::Keep() {
@@ -68,8 +68,8 @@ const std::uint32_t* NumbersOfRows::Finder::Find(const SelectedRows& rows) {
   auto* const kept = reinterpret_cast<std::uint32_t*>(all.ofRows.data());
   if (!all.areKnown) {
     finder.Find(rows, found);
-    if (all.numbers->End() >= met.size()) met.resize(all.numbers->End() + 1);
-    char* const marks = met.data();
+    if (all.numbers->End() >= occurred.size()) occurred.resize(all.numbers->End() + 1);
+    char* const marks = occurred.data();
     for (const std::uint32_t number : std::span(found, rows.Size())) marks[number + 1] = true;
     for (std::size_t i = 0; kept && i < rows.Size(); ++i) kept[rows.Number(i)] = found[i];
     return found;
@@ -85,11 +85,11 @@ const std::uint32_t* NumbersOfRows::Finder::Find(const SelectedRows& rows) {
 }
 
 void NumbersOfRows::Finder::Finish() {
-  if (met.empty()) return;
+  if (occurred.empty()) return;
   const std::lock_guard guard(all.lock);
   std::vector<char>& ofAll = *all.used;
-  ofAll.resize(std::max(ofAll.size(), met.size() - 1));
-  std::transform(met.begin() + 1, met.end(), ofAll.begin(), ofAll.begin(), std::bit_or<char>());
+  ofAll.resize(std::max(ofAll.size(), occurred.size() - 1));
+  std::transform(occurred.begin() + 1, occurred.end(), ofAll.begin(), ofAll.begin(), std::bit_or<char>());
 }
 
 }  // namespace zolt

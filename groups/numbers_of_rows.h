@@ -1,5 +1,5 @@
-// The numbers that rows have for their keys. Who groups all rows of a file by the same keys again finds them
-// beside it, and looks at no key.
+// Caches the group numbers of all rows beside the table file, so that repeated groupings by the same keys
+// needn't read the keys.
 #pragma once
 
 #include <memory>
@@ -12,28 +12,28 @@ namespace zolt {
 
 class NumbersOfRows {
  public:
-  // As for CommonNumbers. How many keys are `likely` follows from the rows and their keys alone.
+  // See CommonNumbers. `likely` must depend only on the rows and their keys.
   NumbersOfRows(const RowSource& rows, const GroupKeys& sample, std::size_t itsLikely, std::size_t finders);
-  // What was thought then, if the numbers are there: nobody needs another sample. Else 0.
+  // The estimated number of keys if the numbers are cached, so that no sample is needed; else 0.
   static std::size_t WereLikely(const RowSource& rows, const GroupKeys& keys);
 
-  // Serves one thread.
+  // For use by one thread.
   class Finder {
    public:
     explicit Finder(NumbersOfRows& itsAll) : all(itsAll), finder(*all.numbers) {}
-    const std::uint32_t* Find(const SelectedRows& rows);  // good until the next call
+    const std::uint32_t* Find(const SelectedRows& rows);  // valid until the next call
     void Finish();
 
    private:
     NumbersOfRows& all;
     CommonNumbers::Finder finder;
     std::uint32_t found[SelectedRows::kMost];
-    std::vector<char> met;  // by number, from 1 on
+    std::vector<char> occurred;  // by number + 1
   };
 
   const CommonNumbers& Keys() const { return *numbers; }
-  bool AreKnown() const { return areKnown; }  // those of all rows
-  // When all rows have theirs.
+  bool AreKnown() const { return areKnown; }  // whether the numbers of all rows are cached
+  // Only after all rows have been numbered.
   bool IsUsed(std::size_t number) const { return number < used->size() && (*used)[number]; }
   void Keep();
 
@@ -42,11 +42,11 @@ class NumbersOfRows {
 
   const TableFile& file;
   const std::size_t likely;
-  std::string name;  // there
+  std::string name;  // in the cache
   std::shared_ptr<CommonNumbers> numbers;
-  std::mutex lock;  // of the next one
+  std::mutex lock;  // of `used`
   std::shared_ptr<std::vector<char>> used = std::make_shared<std::vector<char>>();
-  RowMemory ofRows;  // none: they aren't kept
+  RowMemory ofRows;  // empty if the numbers won't be cached
   bool areKnown = false;
 };
 
