@@ -62,16 +62,17 @@ class ResultSerializer {
 // Runs in each owner: sends the requested results to the coordinator until that sends an empty request.
 Status ServeAnswers(RequestContext& ccx, const AnswerOfGroup& answerOf) {
   Communicator& grid = ccx.Grid();
-  const int general = grid.Size() - 1;
+  const int coordinator = grid.Size() - 1;
   std::array<std::uint32_t, kMaxResults> numbers;
   ResultSerializer maker(ccx.Workers(), answerOf);
   for (;;) {
-    const auto groups = std::span(numbers).first(grid.Probe(general, kQuestions).bytes / sizeof numbers[0]);
-    grid.Receive(std::as_writable_bytes(groups), general, kQuestions);
+    const auto groups =
+        std::span(numbers).first(grid.Probe(coordinator, kQuestions).bytes / sizeof numbers[0]);
+    grid.Receive(std::as_writable_bytes(groups), coordinator, kQuestions);
     if (groups.empty()) return {};
     std::span<const std::byte> answers;  // empty after a failure, which the coordinator detects
     (void)Attempt([&] { return answers = maker.Serialize(groups), Status(); });
-    SendWhole(grid, answers, general, kAnswers);
+    SendWhole(grid, answers, coordinator, kAnswers);
   }
 }
 
@@ -131,20 +132,20 @@ class ResultStream {
 Status OrderGroupsOfAll(RequestContext& ccx, const GroupBy& groupBy, const GroupKeys& mine,
                         std::vector<GroupPlace>& order) {
   Communicator& grid = ccx.Grid();
-  const int general = grid.Size() - 1;
+  const int coordinator = grid.Size() - 1;
   std::vector<std::byte> bytes;
   Status status;
-  if (grid.Rank() != general) {
+  if (grid.Rank() != coordinator) {
     status = Attempt([&] {
       for (std::uint32_t group = 0; group < mine.Size(); ++group) mine.Save(group, bytes);
       return Status();
     });
     if (status.Failed()) bytes.clear();
-    SendWhole(grid, bytes, general, kKeys);
+    SendWhole(grid, bytes, coordinator, kKeys);
     return ReconcileStatus(ccx, status);
   }
-  std::vector<GroupKeys> keys(static_cast<std::size_t>(general), GroupKeys(groupBy.keys));
-  for (int owner = 0; owner < general; ++owner) {
+  std::vector<GroupKeys> keys(static_cast<std::size_t>(coordinator), GroupKeys(groupBy.keys));
+  for (int owner = 0; owner < coordinator; ++owner) {
     KeepFirst(status, ReceiveWhole(grid, bytes, owner, kKeys));
     KeepFirst(status, Attempt([&]() -> Status {
                 for (std::span<const std::byte> rest = bytes; !rest.empty();) {

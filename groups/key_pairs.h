@@ -129,10 +129,10 @@ class KeyPairs {
   };
 
   static DealtNumbers DealRows(Communicator& grid, GroupsAt where, std::uint32_t count) {
-    const auto threads = static_cast<std::uint64_t>(grid.Size() - 1);
+    const auto owners = static_cast<std::uint64_t>(grid.Size() - 1);
     DealtNumbers dealt{{}, static_cast<std::size_t>(grid.Rank())};
-    for (std::uint64_t i = 1; i <= threads; ++i) {
-      dealt.ends.push_back(where == GroupsAt::TheirOwner ? static_cast<std::uint32_t>(i * count / threads)
+    for (std::uint64_t i = 1; i <= owners; ++i) {
+      dealt.ends.push_back(where == GroupsAt::TheirOwner ? static_cast<std::uint32_t>(i * count / owners)
                                                          : 0);
     }
     dealt.ends.push_back(count);

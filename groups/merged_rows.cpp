@@ -136,11 +136,11 @@ class RowMerger {
                   [&] { return AddRange(mail.in[0], static_cast<std::int64_t>(first) + ccx.Grid().Rank()); });
   }
 
-  Status AddRange(std::span<const std::span<const std::byte>> letters, std::int64_t number) {
+  Status AddRange(std::span<const std::span<const std::byte>> messages, std::int64_t number) {
     RowPlaces places;
-    for (const std::span<const std::byte> letter : letters) {
+    for (const std::span<const std::byte> message : messages) {
       const std::ptrdiff_t before = std::ssize(places);
-      AddPlaces(letter, rowLength, places);
+      AddPlaces(message, rowLength, places);
       std::inplace_merge(places.begin(), places.begin() + before, places.end(), std::cref(isBefore));
     }
     const std::size_t most = std::max(TableFile::kMostPacked / rowLength, std::size_t{1});

@@ -8,37 +8,37 @@ namespace zolt {
 
 std::size_t PartitionCount(Communicator& grid, std::size_t groupings) {
   constexpr std::size_t kUsual = 64, kFewest = 8;
-  const auto threads = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
+  const auto processes = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
   const std::size_t least = groupings > kFewest ? kFewest : kUsual;
-  return (least + threads - 1) / threads * threads;
+  return (least + processes - 1) / processes * processes;
 }
 
 namespace {
 
-// Protocol: each process first receives a list of its letters from each other process. Short letters are part
-// of the list, behind their headers; the others follow as separate messages.
-struct LetterHeader {
+// Protocol: each process first receives a list of its messages from each other process. Short messages are
+// part of the list, behind their headers; the others follow as separate messages.
+struct MessageHeader {
   std::uint64_t partition, length;
 
   bool IsShort() const { return length < 16 << 10; }
 };
 struct MailSize {
-  std::uint64_t ofList = 0, ofLongLetters = 0;  // in bytes
+  std::uint64_t ofList = 0, ofLongMessages = 0;  // in bytes
 };
 
-PartitionMail::Bytes BytesOf(const PartitionMail::Letter& letter) {
-  return letter.lent.empty() ? letter.bytes : letter.lent;
+PartitionMail::Bytes BytesOf(const PartitionMail::Letter& message) {
+  return message.lent.empty() ? message.bytes : message.lent;
 }
-LetterHeader HeadOf(const PartitionMail::Letter& letter) {
-  return {letter.partition, BytesOf(letter).size()};
+MessageHeader HeadOf(const PartitionMail::Letter& message) {
+  return {message.partition, BytesOf(message).size()};
 }
 
-MailSize SizeOf(std::span<const PartitionMail::Letter> letters) {
+MailSize SizeOf(std::span<const PartitionMail::Letter> messages) {
   MailSize size;
-  for (const PartitionMail::Letter& letter : letters) {
-    const LetterHeader head = HeadOf(letter);
+  for (const PartitionMail::Letter& message : messages) {
+    const MessageHeader head = HeadOf(message);
     size.ofList += sizeof head;
-    (head.IsShort() ? size.ofList : size.ofLongLetters) += head.length;
+    (head.IsShort() ? size.ofList : size.ofLongMessages) += head.length;
   }
   return size;
 }
@@ -98,9 +98,9 @@ class MailExchange {
       const auto write = [&](PartitionMail::Bytes bytes) {
         lists[i].insert(lists[i].end(), bytes.begin(), bytes.end());
       };
-      for (const PartitionMail::Letter& letter : mail.out[i]) {
-        const LetterHeader head = HeadOf(letter);
-        const PartitionMail::Bytes bytes = BytesOf(letter);
+      for (const PartitionMail::Letter& message : mail.out[i]) {
+        const MessageHeader head = HeadOf(message);
+        const PartitionMail::Bytes bytes = BytesOf(message);
         write(std::as_bytes(std::span(&head, 1)));
         head.IsShort() ? write(bytes) : longOut.Add(i, bytes);
       }
@@ -110,7 +110,7 @@ class MailExchange {
   void AllocateMemory(RowMemory& memory) {
     constexpr std::size_t kMinBytesToCheck = std::size_t{1} << 20;
     std::size_t bytes = 0;
-    for (const MailSize& size : received) bytes += size.ofList + size.ofLongLetters;
+    for (const MailSize& size : received) bytes += size.ofList + size.ofLongMessages;
     if (bytes >= kMinBytesToCheck) CheckInterruption(bytes);
     memory = RowMemory(bytes);
     free = {memory.data(), bytes};
@@ -127,14 +127,14 @@ class MailExchange {
         RETURN_IF_FAILED(ReadList(i));
         continue;
       }
-      for (const PartitionMail::Letter& letter : mail.out[own])
-        mail.in.at(letter.partition).push_back(BytesOf(letter));
+      for (const PartitionMail::Letter& message : mail.out[own])
+        mail.in.at(message.partition).push_back(BytesOf(message));
     }
     return {};
   }
   Status ReadList(std::size_t sender) {
     for (PartitionMail::Bytes rest = listsIn[sender]; !rest.empty();) {
-      LetterHeader head;
+      MessageHeader head;
       const bool isWhole = TakeValue(rest, head) && head.partition < mail.in.size() &&
                            head.length <= (head.IsShort() ? rest.size() : free.size());
       if (!isWhole) return ZOLT_E_INVALID_OPTION;

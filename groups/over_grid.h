@@ -21,8 +21,8 @@ inline int OwnerOf(Communicator& grid, std::size_t partition) {
   return static_cast<int>(partition % static_cast<std::size_t>(std::max(grid.Size() - 1, 1)));
 }
 
-// An exchange of serialized partitions between processes. Letters are sent from their original location and
-// read in the receive buffer; letters of a process to itself aren't copied.
+// An exchange of serialized partitions between processes. Messages are sent from their original location and
+// read in the receive buffer; messages of a process to itself aren't copied.
 class PartitionMail {
  public:
   using Bytes = std::span<const std::byte>;
@@ -34,9 +34,9 @@ class PartitionMail {
   std::vector<std::vector<Letter>> out;  // by receiver
   std::vector<std::vector<Bytes>> in;    // by partition, in the order of the senders
 
-  // Adds letters that refer to these rows of a partition.
+  // Adds messages that refer to these rows of a partition.
   void Lend(std::size_t owner, std::size_t partition, const KeptRows& rows);
-  // Exchanges all letters; frees those sent to other processes. Collective.
+  // Exchanges all messages; frees those sent to other processes. Collective.
   Status Exchange(Communicator& grid, std::size_t partitions);
 
  private:
@@ -88,7 +88,7 @@ Status MovePartitions(Communicator& grid, WorkerPool& pool, std::span<ByGroup<Pa
     RETURN_IF_FAILED(mail.Exchange(grid, count));
     status = Attempt([&] {
       return RunJobs(pool, size, most / kBytesPerThread, [&](std::size_t i) -> Status {
-        for (const auto letter : mail.in[begin + i]) RETURN_IF_FAILED(partitions[begin + i]->Merge(letter));
+        for (const auto message : mail.in[begin + i]) RETURN_IF_FAILED(partitions[begin + i]->Merge(message));
         return {};
       });
     });
@@ -144,7 +144,7 @@ Status MergeOverGrid(RequestContext& ccx, std::span<Groups<Parts>* const> all, G
   constexpr std::int64_t kFew = 1'000, kMany = 10'000;
   Communicator& grid = ccx.Grid();
   if (grid.Size() == 1) return {};
-  const int threads = grid.Size() - 1;
+  const int coordinator = grid.Size() - 1;
   std::vector<ByGroup<Parts>*> partitions;
   std::int64_t count = 0;
   for (Groups<Parts>* const groups : all) {
@@ -159,7 +159,7 @@ Status MergeOverGrid(RequestContext& ccx, std::span<Groups<Parts>* const> all, G
     RETURN_IF_FAILED(MovePartitions(grid, ccx.Workers(), each, owner));
   }
   if (place == GroupsAt::TheirOwner) return {};
-  return MovePartitions(grid, ccx.Workers(), each, [=](std::size_t) { return threads; });
+  return MovePartitions(grid, ccx.Workers(), each, [=](std::size_t) { return coordinator; });
 }
 template <typename Parts>
 Status MergeOverGrid(RequestContext& ccx, Groups<Parts>& groups, GroupsAt place) {

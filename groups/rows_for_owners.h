@@ -95,20 +95,20 @@ class RowsForOwners {
     return {};
   }
 
-  using Letters = std::vector<std::span<const std::byte>>;
+  using Messages = std::vector<std::span<const std::byte>>;
 
-  std::size_t CountRows(const Letters& letters) const {
+  std::size_t CountRows(const Messages& messages) const {
     std::size_t bytes = 0;
-    for (const std::span<const std::byte> letter : letters) bytes += letter.size();
+    for (const std::span<const std::byte> message : messages) bytes += message.size();
     return bytes / stride;
   }
   // Calls use(rows, count, place) for batches of rows; the first row of a batch has the number `place`.
   template <typename Use>
-  void ForRows(const Letters& letters, Use use) const {
+  void ForRows(const Messages& messages, Use use) const {
     std::size_t place = 0;
-    for (const std::span<const std::byte> letter : letters) {
-      const char* rows = reinterpret_cast<const char*>(letter.data());
-      for (std::size_t left = letter.size() / stride, many; left > 0; left -= many) {
+    for (const std::span<const std::byte> message : messages) {
+      const char* rows = reinterpret_cast<const char*>(message.data());
+      for (std::size_t left = message.size() / stride, many; left > 0; left -= many) {
         many = std::min(left, SelectedRows::kMost);
         use(rows, many, place);
         rows += many * stride;
@@ -123,8 +123,8 @@ class RowsForOwners {
     constexpr std::size_t kMostSharedLevels = 500'000;
     std::vector<Levels> some(keyColumns.begin(), keyColumns.end());
     std::size_t seen = 0;
-    for (const Letters& letters : mail.in) {
-      ForRows(letters, [&](const char* rows, std::size_t count, std::size_t) {
+    for (const Messages& messages : mail.in) {
+      ForRows(messages, [&](const char* rows, std::size_t count, std::size_t) {
         if (seen >= kSeen) return;
         seen += count;
         std::uint32_t ofRows[SelectedRows::kMost];
@@ -166,13 +166,13 @@ class RowsForOwners {
     RowLevels ofRows;
     RETURN_IF_FAILED(FindLevels(mail, ofRows));
     return RunJobs(pool, mail.in.size(), mail.in.size(), [&](std::size_t partition) {
-      const Letters& letters = mail.in[partition];
+      const Messages& messages = mail.in[partition];
       ByGroup<Parts>& target = found.partitions[partition];
       std::vector<std::uint32_t> groups;
-      AskForRoom(groups, CountRows(letters));
-      groups.resize(CountRows(letters));
+      AskForRoom(groups, CountRows(messages));
+      groups.resize(CountRows(messages));
       // Finds all groups before adding rows, so that the states are allocated with their final size.
-      ForRows(letters, [&](const char* rows, std::size_t count, std::size_t place) {
+      ForRows(messages, [&](const char* rows, std::size_t count, std::size_t place) {
         if (!levels) return target.keys.FindCopied(rows, stride, count, &groups[place]);
         const auto levelOf = [&](std::size_t i, std::size_t column) {
           return ofRows[column][partition][place + i];
@@ -180,7 +180,7 @@ class RowsForOwners {
         target.keys.FindByLevels(count, levelOf, &groups[place]);
       });
       target.parts.Grow(target.keys.Size());
-      ForRows(letters, [&](const char* rows, std::size_t count, std::size_t place) {
+      ForRows(messages, [&](const char* rows, std::size_t count, std::size_t place) {
         target.parts.AddKept(rows + keyLength, stride, std::span(groups).subspan(place, count));
       });
       return Status();

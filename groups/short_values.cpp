@@ -32,26 +32,26 @@ class DistinctValueScan {
   // On a grid, each process removes its own duplicates and sends the rest to the processes that count them.
   Status Send(Communicator& grid, PartitionMail& mail) {
     ShareKeys(false);
-    std::vector<std::vector<std::byte>> letters(setCount);
+    std::vector<std::vector<std::byte>> messages(setCount);
     const auto write = [&](Worker&, std::size_t i, const Set& set) {
       const std::vector<Key> keys = set.Keys();
       const std::span<const std::byte> bytes = std::as_bytes(std::span(keys));
-      letters[i].assign(bytes.begin(), bytes.end());
+      messages[i].assign(bytes.begin(), bytes.end());
     };
     RETURN_IF_FAILED(FillSets(write));
     const auto owners = static_cast<std::size_t>(grid.Size()) - 1;
     mail.out.resize(owners + 1);
     for (std::size_t i = 0; i < setCount; ++i) {
-      if (!letters[i].empty()) mail.out[i % owners].push_back({i, std::move(letters[i])});
+      if (!messages[i].empty()) mail.out[i % owners].push_back({i, std::move(messages[i])});
     }
     return {};
   }
   Status Count(const PartitionMail& mail) {
     return ForEachSet(pool.Size(), [&](Worker& thread, std::size_t i) {
       Set set;
-      for (const std::span<const std::byte> letter : mail.in[i]) {
-        std::vector<Key> keys(letter.size() / sizeof(Key));
-        if (!keys.empty()) std::memcpy(keys.data(), letter.data(), keys.size() * sizeof(Key));
+      for (const std::span<const std::byte> message : mail.in[i]) {
+        std::vector<Key> keys(message.size() / sizeof(Key));
+        if (!keys.empty()) std::memcpy(keys.data(), message.data(), keys.size() * sizeof(Key));
         set.Add(keys);
       }
       Count(thread, i, set);

@@ -165,7 +165,7 @@ class DenseScan : Passes {
     KeptDenseRows& mine = kept[chunk];
     mine.batches.clear();  // left by a failed pass
     memory.BeginChunk();
-    reader.Open(chunks[chunk]);
+    reader.Open(pieces[chunk]);
     for (;;) {
       RETURN_IF_FAILED(reader.Next(thread));
       if (thread.MustStop()) return {};

@@ -5,27 +5,27 @@
 
 namespace zolt {
 
-std::vector<Share> DealRows(const RowSource& source, std::size_t threads) {
-  std::vector<Share> ranges(threads);
-  if (!source.file) return ranges;
+std::vector<Share> DealRows(const RowSource& source, std::size_t chunkCount) {
+  std::vector<Share> chunks(chunkCount);
+  if (!source.file) return chunks;
   const TableFile& file = *source.file;
   const std::int64_t rows = file.LocalRows();
-  const auto count = static_cast<std::int64_t>(threads);
-  std::int64_t thread = 0;
+  const auto count = static_cast<std::int64_t>(chunkCount);
+  std::int64_t chunk = 0;
   for (const TableFile::Place& place : file.Blocks()) {
     for (std::int64_t begin = 0; begin < place.block->rows;) {
-      const std::int64_t rangeEnd = rows * (thread + 1) / count - place.firstRow;
-      if (rangeEnd <= begin) {
-        ++thread;
+      const std::int64_t chunkEnd = rows * (chunk + 1) / count - place.firstRow;
+      if (chunkEnd <= begin) {
+        ++chunk;
         continue;
       }
       const std::int64_t end =
-          place.block->compressed ? place.block->rows : std::min(place.block->rows, rangeEnd);
-      ranges[static_cast<std::size_t>(thread)].push_back({&place, begin, end});
+          place.block->compressed ? place.block->rows : std::min(place.block->rows, chunkEnd);
+      chunks[static_cast<std::size_t>(chunk)].push_back({&place, begin, end});
       begin = end;
     }
   }
-  return ranges;
+  return chunks;
 }
 
 std::vector<Share> CutRows(const RowSource& source, Cut cut) {

@@ -32,11 +32,11 @@ struct RowRun {
   std::int64_t end;
 };
 
-// The rows of one thread, in reading order.
+// The rows of one chunk, in reading order.
 using Share = std::vector<RowRun>;
 
-// Distributes the rows evenly over threads, in table order. Compressed blocks aren't split.
-std::vector<Share> DealRows(const RowSource& source, std::size_t threads);
+// Divides the rows evenly into chunks, in table order. Compressed blocks aren't split.
+std::vector<Share> DealRows(const RowSource& source, std::size_t chunkCount);
 
 // Chunk sizes for threads that take one chunk after the other.
 struct Cut {

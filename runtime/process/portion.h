@@ -12,12 +12,12 @@ struct Portion {
   std::size_t begin, end;
 };
 
-// The range of `items` for this process. The General, which has the last rank, gets none; a single process
-// gets all.
+// The range of `items` for this process. The coordinator, which has the last rank, gets none; a single
+// process gets all.
 inline Portion PortionOf(const Communicator& grid, std::size_t items) {
-  const auto threads = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
+  const auto processes = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
   const auto edge = [&](int rank) {
-    return std::min(items * static_cast<std::size_t>(rank) / threads, items);
+    return std::min(items * static_cast<std::size_t>(rank) / processes, items);
   };
   return {edge(grid.Rank()), edge(grid.Rank() + 1)};
 }
