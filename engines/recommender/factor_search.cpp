@@ -40,7 +40,7 @@ class FactorSearch {
     std::size_t size = 0;
     for (std::size_t i = team.BeginOf(team.Rank(), pieces); i < team.BeginOf(team.Rank() + 1, pieces); ++i) {
       const std::size_t begin = std::exchange(size, all * (i + 1) / pieces - first);
-      variables.pieces.push_back({static_cast<std::int64_t>(begin), static_cast<std::int64_t>(size - begin)});
+      variables.chunks.push_back({static_cast<std::int64_t>(begin), static_cast<std::int64_t>(size - begin)});
     }
     variables.first = static_cast<std::int64_t>(first);
     variables.gather = [this](std::vector<double>& numbers) {

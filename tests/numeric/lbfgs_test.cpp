@@ -438,7 +438,7 @@ TEST(Lbfgs, TakesTheSameStepsWhoeverHasTheVariables) {
                             meeting.arrive_and_wait();
                           }};
       const std::int64_t count = (firstPieces[rank + 1] - firstPieces[rank]) * kPiece;
-      for (std::int64_t i = 0; i < count; i += kPiece) variables.pieces.push_back({i, kPiece});
+      for (std::int64_t i = 0; i < count; i += kPiece) variables.chunks.push_back({i, kPiece});
       const std::vector<double> ones(count, 1);
       const auto function = [&](const std::vector<double>& x, std::vector<double>& g) {
         const double sum = variables.Dot(x.data(), ones.data()) / 30;
