@@ -83,7 +83,7 @@ class GroupingSearch {
   // Considers only branches of adjacent levels.
   Branching FindRanges(std::size_t mostBranches) {
     if (!Begin(mostBranches)) return best;
-    most == 2 ? Cut() : SplitGreedily(present);
+    most == 2 ? SplitInTwo() : SplitGreedily(present);
     return best;
   }
 
@@ -144,7 +144,7 @@ class GroupingSearch {
   }
 
   // Finds the best split into two branches. Deep trees need millions of these.
-  void Cut() {
+  void SplitInTwo() {
     const std::vector<double> rests = Rests(present);
     std::vector<double> first(sums.width);
     std::size_t bestCount = 0;
