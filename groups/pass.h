@@ -1,8 +1,8 @@
-// A pass over the rows that fills groups, on all workers of a process.
+// Parallel hash aggregation of the rows of a process.
 //
-// Each worker finds the groups of one piece of the rows after the other. When enough of them wait, all
-// workers merge them into the partitions of the result, piece by piece in the order of the rows: so the
-// result is the same for any number of workers, and no worker keeps more than the groups of its piece.
+// Each thread finds the groups of one row chunk after the other. When their states reach a memory limit, all
+// threads merge them into the partitions of the result, chunk by chunk in table order. So the result is the
+// same for any number of threads, and no thread needs a copy of all groups.
 #pragma once
 
 #include <atomic>
@@ -18,27 +18,27 @@
 
 namespace zolt {
 
-// Into pieces that are worth a worker's while, whatever the number of workers.
+// Splits the rows into chunks large enough for parallel aggregation, independently of the number of threads.
 std::vector<Share> CutForGroups(const RowSource& source);
 
-// The rest of a run from a row that a lot chooses: values often come round in turns, and samples must not
-// keep step with them.
+// Moves the beginning of a row range to a pseudorandom position. Values often repeat periodically, so that
+// samples at regular distances would be biased.
 RowRun SampleOf(const RowRun& run, std::size_t lot);
 
-// Some parts can't add rows that have waited.
+// Whether the states support buffered rows.
 template <typename Parts>
 concept CanKeepRows = requires(Parts parts) {
   parts.KeptLength();
 };
 
-// Or only some of their kind can.
+// The same for a single object, since some types support it only with certain options.
 template <typename Parts>
 bool MayKeepRows(const Parts& parts) {
   if constexpr (requires { parts.MayKeepRows(); }) return parts.MayKeepRows();
   return CanKeepRows<Parts>;
 }
 
-// Some only count rows, and take many of a group at once.
+// Whether the states only count rows, so that many rows of a group can be added at once.
 template <typename Parts>
 concept CanCountRows = requires(Parts parts) {
   parts.AddRows(0u, 1.0);
@@ -49,18 +49,19 @@ bool CountsRows(const Parts& parts) {
   return CanCountRows<Parts>;
 }
 
-// Others want nothing else, however few groups there are.
+// Whether the states always need all rows, for any number of groups.
 template <typename Parts>
 concept KeepsAllRows = CanKeepRows<Parts> && Parts::kKeepsAllRows;
 
-// So many rows of a group take as long to be sent to its owner as its part to be sent and merged there.
+// The number of rows of a group that take as long to send to its owner as a state takes to be sent and
+// merged.
 template <typename Parts>
 constexpr std::size_t RowsWorthMerging() {
   if constexpr (requires { Parts::kWorthMerging; }) return Parts::kWorthMerging;
   return 4;
 }
 
-// How many values there may be, as so many different ones are among some rows: the fewer come twice, the more
+// Estimates the number of distinct values from the number in a random sample: the fewer repetitions, the more
 // there are.
 inline std::size_t LikelyCount(std::size_t different, std::size_t rows) {
   return rows * rows / (2 * (rows - std::min(different, rows)) + 1);
@@ -69,146 +70,147 @@ inline std::size_t LikelyCount(std::size_t different, std::size_t rows) {
 template <typename Parts>
 class GroupPass {
  public:
-  // `columns` and the choice are the caller's. The pass may leave all groups to the processes that own them.
-  GroupPass(WorkerPool& workerPool, const RowSource& rows, std::span<const KeyColumn> columns,
+  // `columns` and `itsChosen` are owned by the caller. If `mayLeaveGroups` is true, the pass may leave all
+  // rows to the owners of their groups.
+  GroupPass(WorkerPool& threadPool, const RowSource& rows, std::span<const KeyColumn> columns,
             const ChosenGroups* itsChosen = nullptr, bool mayLeaveGroups = false)
-      : pool(workerPool),
+      : pool(threadPool),
         source(rows),
         keyColumns(columns),
         chosen(itsChosen),
         mayLeave(mayLeaveGroups && !itsChosen),
-        pieces(CutForGroups(rows)),
+        chunks(CutForGroups(rows)),
         readers(pool),
-        workers(pool) {}
+        threads(pool) {}
 
-  // `goesOn` is shown a part of the groups now and then: the pass ends early when it doesn't like it.
-  template <typename GoesOn>
-  Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn) {
-    return Run(result, fresh, goesOn, [](std::size_t) {});
+  // Calls `mayContinue` with parts of the result from time to time; the pass ends early if it returns false.
+  template <typename MayContinue>
+  Status Run(Groups<Parts>& result, const Parts& fresh, MayContinue mayContinue) {
+    return Run(result, fresh, mayContinue, [](std::size_t) {});
   }
-  // Tells `finish` of each partition as soon as it has all its rows. Many workers call it.
-  template <typename GoesOn, typename Finish>
-  Status Run(Groups<Parts>& result, const Parts& fresh, GoesOn goesOn, Finish finish) {
-    mayKeep = MayKeepRows(fresh);
-    const bool looksAhead = !chosen && (mayKeep || fresh.BytesPerGroup() >= kLargeGroup);
+  // Calls finish(i) as soon as partition i is complete; several threads do this at once.
+  template <typename MayContinue, typename Finish>
+  Status Run(Groups<Parts>& result, const Parts& fresh, MayContinue mayContinue, Finish finish) {
+    mayBuffer = MayKeepRows(fresh);
+    const bool looksAhead = !chosen && (mayBuffer || fresh.BytesPerGroup() >= kLargeGroup);
     if (looksAhead) RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return LookAhead(fresh); }));
     if (isLeft) return {};
     if constexpr (kMayBeCommon) {
       bool isDone = false;
       if (common) RETURN_IF_FAILED(std::exchange(common, nullptr)->Run(result, fresh, isDone));
       if (isDone) {
-        for (const ByGroup<Parts>& partition : result.partitions) (void)goesOn(partition.keys);
+        for (const ByGroup<Parts>& partition : result.partitions) (void)mayContinue(partition.keys);
         return RunJobs(pool, result.partitions.size(), pool.Size(),
                        [&](std::size_t i) { return finish(i), Status(); });
       }
     }
-    for (next = 0; next < pieces.size();) {
+    for (next = 0; next < chunks.size();) {
       found.clear();
-      found.resize(pieces.size() - next);
+      found.resize(chunks.size() - next);
       const std::size_t first = next;
       waiting = 0;
-      RETURN_IF_FAILED(pool.Run(std::min(pieces.size() - first, pool.Size()), [&](Worker& worker) {
-        return FindGroups(worker, first, result.partitions.size(), fresh);
+      RETURN_IF_FAILED(pool.Run(std::min(chunks.size() - first, pool.Size()), [&](Worker& thread) {
+        return FindGroups(thread, first, result.partitions.size(), fresh);
       }));
-      next = std::min<std::size_t>(next, pieces.size());
+      next = std::min<std::size_t>(next, chunks.size());
       const auto merge = [&](std::size_t i) {
         MergeInto(result.partitions[i], i);
-        if (next == pieces.size()) finish(i);
+        if (next == chunks.size()) finish(i);
         return Status();
       };
-      RETURN_IF_FAILED(RunJobs(pool, result.partitions.size(), waiting / kWorthAWorker, merge));
+      RETURN_IF_FAILED(RunJobs(pool, result.partitions.size(), waiting / kMinPerThread, merge));
       bool isFine = true;
-      for (const ByGroup<Parts>& partition : result.partitions) isFine &= goesOn(partition.keys);
+      for (const ByGroup<Parts>& partition : result.partitions) isFine &= mayContinue(partition.keys);
       if (!isFine) return {};
     }
     return {};
   }
 
-  // Whether there are so few rows of each group that finding it here and merging it with those of others is
-  // more work than sending them (RowsForOwners). Then the result is empty.
+  // Whether groups have so few rows that aggregating them here and merging the states takes longer than
+  // sending the rows to their owners (see RowsForOwners). The result is empty in this case.
   bool AreLeft() const { return isLeft; }
 
  private:
   static constexpr bool kMayBeCommon = CanKeepRows<Parts> && !KeepsAllRows<Parts>;
-  static constexpr std::size_t kMostWaiting = std::size_t{512} << 20;  // bytes
+  static constexpr std::size_t kMostWaiting = std::size_t{512} << 20;  // in bytes
   static constexpr std::size_t kMuch = std::size_t{1} << 20;
-  static constexpr std::size_t kWorthAWorker = std::size_t{64} << 10;
+  static constexpr std::size_t kMinPerThread = std::size_t{64} << 10;
   static constexpr std::size_t kLargeGroup = std::size_t{64} << 10;
-  static constexpr std::size_t kMostInPiece = 2048;  // groups, before rows are kept instead
-  // Unless those of a piece stay in a cache, and have enough rows each.
+  static constexpr std::size_t kMaxGroupsInChunk = 2048;  // groups; further rows are buffered
+  // Exception: the groups of a chunk fit the L2 cache and have enough rows each.
   static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 16;
-  static constexpr std::size_t kFewPairs = 4;  // of rows in one group, among those that were looked at
+  static constexpr std::size_t kFewPairs = 4;  // pairs of rows with equal keys in a sample
 
-  struct FinishedPiece {
-    WorkerGroups* worker;
+  struct FinishedChunk {
+    WorkerGroups* thread;
     PieceGroups groups;
     Parts parts;
-    std::vector<KeptRows> kept;  // by partition; none of few groups
+    std::vector<KeptRows> buffered;  // by partition; empty if there are few groups
   };
-  // Where a row that waits has its values, and the next row begins.
+  // Layout of a buffered row.
   struct KeptForm {
-    KeptForm(const WorkerGroups& worker, const Parts& parts)
-        : keyLength(worker.KeptLength()), stride((keyLength + parts.KeptLength() + 7) / 8 * 8) {}
+    KeptForm(const WorkerGroups& thread, const Parts& parts)
+        : keyLength(thread.KeptLength()), stride((keyLength + parts.KeptLength() + 7) / 8 * 8) {}
     std::size_t keyLength, stride;
   };
-  struct PieceInWork {
-    WorkerGroups& worker;
+  struct ChunkInProgress {
+    WorkerGroups& thread;
     std::size_t partitions;
     std::size_t rowCount;
-    bool keepsAll;
-    std::size_t mostGroups;  // before rows are kept instead
+    bool buffersAll;
+    std::size_t mostGroups;  // further rows are buffered
     Parts parts;
-    std::vector<KeptRows> kept{};
+    std::vector<KeptRows> buffered{};
     CodeCounts counts{};
 
     void Add(const SelectedRows& rows) {
-      if (!keepsAll && CountsRows(parts) && counts.Add(rows, worker)) return;
+      if (!buffersAll && CountsRows(parts) && counts.Add(rows, thread)) return;
       if constexpr (CanKeepRows<Parts>) {
-        if (keepsAll || worker.CountInPiece() >= mostGroups) return Keep(rows);
+        if (buffersAll || thread.CountInPiece() >= mostGroups) return Keep(rows);
       }
       if constexpr (!KeepsAllRows<Parts>) {
         std::uint32_t groups[SelectedRows::kMost];
-        if (!counts.Find(rows, worker, groups)) worker.Find(rows, groups);
-        parts.Grow(worker.CountInPiece());
+        if (!counts.Find(rows, thread, groups)) thread.Find(rows, groups);
+        parts.Grow(thread.CountInPiece());
         parts.Add(rows, groups);
       }
     }
     void Finish() {
       if constexpr (CanCountRows<Parts>) {
         const std::span<const std::uint32_t> counted = counts.Finish();
-        parts.Grow(worker.CountInPiece());
+        parts.Grow(thread.CountInPiece());
         for (std::uint32_t group = 0; group < counted.size(); ++group) parts.AddRows(group, counted[group]);
       }
     }
     void Keep(const SelectedRows& rows) {
-      const KeptForm form(worker, parts);
-      if (kept.empty())
-        kept = KeptRows::Lists(partitions, rowCount, form.stride);  // most of its rows will come
+      const KeptForm form(thread, parts);
+      if (buffered.empty())
+        buffered = KeptRows::Lists(partitions, rowCount, form.stride);  // most rows will follow
       char* places[SelectedRows::kMost];
-      worker.Keep(rows, kept, form.stride, places);
+      thread.Keep(rows, buffered, form.stride, places);
       parts.Keep(rows, places);
     }
   };
 
-  // Some rows from all over the table tell whether there is room for their groups, which is too late to ask
-  // once many workers fill large ones. They also tell what is less work: where pieces have many groups each,
-  // hardly any could do with few.
+  // Samples rows from the whole table. If states are large, checks that there is enough memory for the
+  // groups, as this would be too late when many threads allocate them. Also chooses the fastest strategy:
+  // where a chunk has many groups, hardly any other chunk has few.
   Status LookAhead(const Parts& fresh) {
     constexpr std::size_t kSamples = 16;
     const std::size_t bytesPerGroup = fresh.BytesPerGroup();
     GroupKeys keys(keyColumns);
     const bool isLarge = bytesPerGroup >= kLargeGroup;
-    if (!isLarge && (!mayKeep || pieces.size() < kSamples)) return {};
+    if (!isLarge && (!mayBuffer || chunks.size() < kSamples)) return {};
     const auto mayBeCommon = [&] { return CommonNumbers::Take(keys) && !(mayLeave && KeepsValues(fresh)); };
     if (!isLarge && mayBeCommon() && BeCommon(keys, NumbersOfRows::WereLikely(source, keys), fresh))
       return {};
     RowReader reader(source);
-    const std::size_t samples = std::min(kSamples, pieces.size());
-    std::size_t seen = 0;  // rows
+    const std::size_t samples = std::min(kSamples, chunks.size());
+    std::size_t seen = 0;  // in rows
     for (std::size_t i = 0; i < samples; ++i) {
-      const Share& piece = pieces[i * pieces.size() / samples];
-      if (piece.empty() || piece.front().place->block->compressed) return {};
-      RETURN_IF_FAILED(reader.Open(SampleOf(piece.front(), i)));
+      const Share& chunk = chunks[i * chunks.size() / samples];
+      if (chunk.empty() || chunk.front().place->block->compressed) return {};
+      RETURN_IF_FAILED(reader.Open(SampleOf(chunk.front(), i)));
       const SelectedRows* const rows = reader.Next();
       std::uint32_t groups[SelectedRows::kMost];
       if (!rows) continue;
@@ -216,25 +218,26 @@ class GroupPass {
       seen += rows->Size();
     }
     if (isLarge) CheckInterruption(keys.Size() * bytesPerGroup);
-    if (!mayKeep || samples < kSamples || keys.Size() < kMostInPiece) return {};
-    const std::size_t likely = LikelyCount(keys.Size(), seen), rows = RowsIn(pieces[0]) * pieces.size();
-    const std::size_t most = std::min(rows / (likely * kRowsOfGroup), pieces.size());
+    if (!mayBuffer || samples < kSamples || keys.Size() < kMaxGroupsInChunk) return {};
+    const std::size_t likely = LikelyCount(keys.Size(), seen), rows = RowsIn(chunks[0]) * chunks.size();
+    const std::size_t most = std::min(rows / (likely * kRowsOfGroup), chunks.size());
     const bool areAtHand = most >= kSamples && likely * bytesPerGroup <= kNearCache && !KeepsValues(fresh);
-    // Codes of blocks find few groups as fast, unless their numbers can stay for the next question.
+    // The codes of column blocks find few groups equally fast, unless their numbers can be cached for the
+    // next request.
     if (mayBeCommon() && !(areAtHand && source.where)) (void)BeCommon(keys, likely, fresh);
     if (areAtHand) {
-      mostInPiece = 2 * likely;         // samples may err
-      pieces = DealRows(source, most);  // fewer, as the groups of each are to be merged
+      maxGroupsInChunk = 2 * likely;    // samples may underestimate
+      chunks = DealRows(source, most);  // larger chunks, since the groups of each must be merged
       return {};
     }
     const bool canWait = keys.CanWait();
     const bool areSingle = seen - keys.Size() < kFewPairs || rows < RowsWorthMerging<Parts>() * likely;
     isLeft = mayLeave && canWait && (areSingle || KeepsValues(fresh));
-    keepsAll = canWait || KeepsAllRows<Parts>;
+    buffersAll = canWait || KeepsAllRows<Parts>;
     return {};
   }
 
-  // False where that wouldn't pay.
+  // Returns false if a common pass isn't worthwhile.
   bool BeCommon(const GroupKeys& sample, std::size_t likely, const Parts& fresh) {
     if constexpr (kMayBeCommon) {
       std::vector<Share> few = CutForCommonPass(source, likely, fresh.BytesPerGroup());
@@ -244,47 +247,48 @@ class GroupPass {
     return common != nullptr;
   }
 
-  Status FindGroups(Worker& worker, std::size_t first, std::size_t partitions, const Parts& fresh) {
-    RowReader& reader = readers.Of(worker, source);
-    WorkerGroups& groups = workers.Of(worker, keyColumns, partitions, chosen);
-    for (std::size_t i; waiting < kMostWaiting && (i = next++) < pieces.size();) {
-      PieceInWork piece{
-          groups, partitions, RowsIn(pieces[i]), keepsAll, mayKeep ? mostInPiece : kNoGroup, fresh.Fresh()};
-      RETURN_IF_FAILED(AddRows(worker, reader, pieces[i], piece));
-      piece.Finish();
-      std::size_t bytes = groups.CountInPiece() * piece.parts.BytesPerGroup();
-      for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
+  Status FindGroups(Worker& thread, std::size_t first, std::size_t partitions, const Parts& fresh) {
+    RowReader& reader = readers.Of(thread, source);
+    WorkerGroups& groups = threads.Of(thread, keyColumns, partitions, chosen);
+    for (std::size_t i; waiting < kMostWaiting && (i = next++) < chunks.size();) {
+      ChunkInProgress chunk{
+          groups,       partitions, RowsIn(chunks[i]), buffersAll, mayBuffer ? maxGroupsInChunk : kNoGroup,
+          fresh.Fresh()};
+      RETURN_IF_FAILED(AddRows(thread, reader, chunks[i], chunk));
+      chunk.Finish();
+      std::size_t bytes = groups.CountInPiece() * chunk.parts.BytesPerGroup();
+      for (const KeptRows& rows : chunk.buffered) bytes += rows.Bytes();
       waiting += bytes;
-      if (bytes >= kMuch) CheckInterruption(bytes);  // the next one will take as much
+      if (bytes >= kMuch) CheckInterruption(bytes);  // the next chunk probably needs as much
       found[i - first].emplace(
-          FinishedPiece{&groups, groups.EndPiece(), std::move(piece.parts), std::move(piece.kept)});
+          FinishedChunk{&groups, groups.EndPiece(), std::move(chunk.parts), std::move(chunk.buffered)});
     }
     return {};
   }
 
-  // All groups come first, so that there is room for as many parts as there are, and not for twice as many.
+  // Finds all groups before merging, so that the states are allocated with their final size.
   void MergeInto(ByGroup<Parts>& target, std::size_t partition) {
     std::vector<std::uint32_t> groups;
-    for (const std::optional<FinishedPiece>& piece : found) {
-      if (!piece) break;
-      for (const std::uint32_t number : piece->groups.Of(partition)) {
-        groups.push_back(piece->worker->FindIn(target.keys, piece->groups.groups[number]));
+    for (const std::optional<FinishedChunk>& chunk : found) {
+      if (!chunk) break;
+      for (const std::uint32_t number : chunk->groups.Of(partition)) {
+        groups.push_back(chunk->thread->FindIn(target.keys, chunk->groups.groups[number]));
       }
-      if (!piece->kept.empty()) FindKept(*piece, partition, target, groups);
+      if (!chunk->buffered.empty()) FindKept(*chunk, partition, target, groups);
     }
     target.parts.Grow(target.keys.Size());
     const std::uint32_t* ofRows = groups.data();
-    for (std::optional<FinishedPiece>& piece : found) {
-      if (!piece) break;
+    for (std::optional<FinishedChunk>& chunk : found) {
+      if (!chunk) break;
       if constexpr (!KeepsAllRows<Parts>) {
-        for (const std::uint32_t number : piece->groups.Of(partition)) {
-          target.parts.Merge(*ofRows++, piece->parts, number);
+        for (const std::uint32_t number : chunk->groups.Of(partition)) {
+          target.parts.Merge(*ofRows++, chunk->parts, number);
         }
       }
       if constexpr (CanKeepRows<Parts>) {
-        if (piece->kept.empty()) continue;
-        const KeptForm form(*piece->worker, target.parts);
-        std::exchange(piece->kept[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
+        if (chunk->buffered.empty()) continue;
+        const KeptForm form(*chunk->thread, target.parts);
+        std::exchange(chunk->buffered[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
           const std::size_t count = bytes / form.stride;
           target.parts.AddKept(rows + form.keyLength, form.stride, {ofRows, count});
           ofRows += count;
@@ -293,15 +297,15 @@ class GroupPass {
     }
   }
 
-  static void FindKept(const FinishedPiece& piece, std::size_t partition, ByGroup<Parts>& target,
+  static void FindKept(const FinishedChunk& chunk, std::size_t partition, ByGroup<Parts>& target,
                        std::vector<std::uint32_t>& groups) {
     if constexpr (CanKeepRows<Parts>) {
-      const KeptForm form(*piece.worker, target.parts);
-      piece.kept[partition].ForEach([&](const char* rows, std::size_t bytes) {
+      const KeptForm form(*chunk.thread, target.parts);
+      chunk.buffered[partition].ForEach([&](const char* rows, std::size_t bytes) {
         for (std::size_t left = bytes / form.stride, many; left > 0; left -= many) {
           many = std::min(left, SelectedRows::kMost);
           groups.resize(groups.size() + many);
-          piece.worker->FindKept(rows, form.stride, many, target.keys, &groups[groups.size() - many]);
+          chunk.thread->FindKept(rows, form.stride, many, target.keys, &groups[groups.size() - many]);
           rows += many * form.stride;
         }
       });
@@ -314,16 +318,16 @@ class GroupPass {
   const ChosenGroups* const chosen;
   const bool mayLeave;
   bool isLeft = false;
-  std::vector<Share> pieces;
+  std::vector<Share> chunks;
   PerWorker<RowReader> readers;
-  PerWorker<WorkerGroups> workers;
-  bool keepsAll = KeepsAllRows<Parts>;  // rows, from the first one on
-  bool mayKeep = CanKeepRows<Parts>;
-  std::size_t mostInPiece = kMostInPiece;
-  std::unique_ptr<CommonPass<Parts>> common;  // to be tried first
-  std::vector<std::optional<FinishedPiece>> found;
-  std::atomic<std::size_t> next = 0;     // piece
-  std::atomic<std::size_t> waiting = 0;  // bytes
+  PerWorker<WorkerGroups> threads;
+  bool buffersAll = KeepsAllRows<Parts>;  // buffers all rows from the first one on
+  bool mayBuffer = CanKeepRows<Parts>;
+  std::size_t maxGroupsInChunk = kMaxGroupsInChunk;
+  std::unique_ptr<CommonPass<Parts>> common;  // tried first
+  std::vector<std::optional<FinishedChunk>> found;
+  std::atomic<std::size_t> next = 0;     // next chunk
+  std::atomic<std::size_t> waiting = 0;  // in bytes
 };
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Statistics by group: whoever wants one writes an accumulator and nothing else.
+// Grouped aggregation. An action only needs an accumulator:
 //
 //   struct Sales {  // of one group
 //     double sum = 0;
@@ -7,14 +7,14 @@
 //   };
 //
 //   GroupBy groupBy;
-//   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));  // as the client asks; Add takes the action's own columns
+//   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));  // the client's keys; Add appends the action's own ones
 //   Groups<PartPerGroup<Sales>> sales;
 //   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<Sales>(), sales));
 //   for (const GroupPlace group : OrderGroups(sales, groupBy.orders)) {
 //     Write(sales.Text(group, 0), sales[group].sum);
 //   }
 //
-// For statistics of many columns there is ColumnsPerGroup, and the way to something of one's own (parts.h).
+// ColumnsPerGroup computes statistics of many columns; parts.h explains how to write other aggregate states.
 #pragma once
 
 #include "groups/by_value.h"
@@ -27,39 +27,39 @@
 
 namespace zolt {
 
-// Whether a pass may leave all groups to the processes that own them. With two processes, the only one that
-// has rows owns all groups anyway. A limit of levels or groups is checked during the pass.
+// Whether a pass may leave all rows to the owners of their groups. With two processes, the only worker
+// process owns all groups anyway. A limit on levels or groups is checked during the pass.
 inline bool MayLeaveGroups(RequestContext& ccx, const GroupBy& groupBy) {
   return ccx.Grid().Size() > 2 && groupBy.mergeLimit == 0 && !groupBy.IsTooMany(kNoGroup);
 }
 
-// The same groups as by their texts, found by value. `mayBeAll` is false when there are more values than the
-// request takes texts.
+// Finds the groups by value and then merges those with equal texts. Sets `mayBeAll` to false if there are
+// more values than the request allows texts.
 template <typename Parts>
 Status FindByValue(RequestContext& ccx, const RowSource& rows, const GroupBy& groupBy,
                    std::span<const KeyColumn> keys, const Parts& fresh, Groups<Parts>& found, bool& mayBeAll,
                    bool* areLeft) {
   Groups<Parts> byValue(keys, fresh, found.partitions.size());
   GroupPass<Parts> pass(ccx.Workers(), rows, keys, nullptr, areLeft && MayLeaveGroups(ccx, groupBy));
-  const auto goesOn = [&](const GroupKeys& some) {
-    std::vector<bool> crowded(keys.size());
-    const bool isTooMany = MarkCrowded(groupBy, some, crowded) && groupBy.IsTooMany(some.Size());
-    return mayBeAll = mayBeAll && !isTooMany && std::ranges::count(crowded, true) == 0;
+  const auto mayContinue = [&](const GroupKeys& some) {
+    std::vector<bool> tooManyLevels(keys.size());
+    const bool isTooMany = MarkCrowded(groupBy, some, tooManyLevels) && groupBy.IsTooMany(some.Size());
+    return mayBeAll = mayBeAll && !isTooMany && std::ranges::count(tooManyLevels, true) == 0;
   };
-  RETURN_IF_FAILED(pass.Run(byValue, fresh, goesOn));
+  RETURN_IF_FAILED(pass.Run(byValue, fresh, mayContinue));
   if (areLeft) *areLeft = pass.AreLeft();
   return mayBeAll && !pass.AreLeft() ? GroupByTexts(ccx.Workers(), byValue, found) : Status();
 }
 
-// Those of this process. Where they may be left to their owners, it tells whether they have been: then there
-// are none.
+// Finds the groups of this process. If `areLeft` isn't null, the rows may be left to the owners of their
+// groups; then it is set to true and no groups are returned.
 template <typename Parts>
 Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
-                  Groups<Parts>& found, std::vector<bool>& crowded, bool* areLeft = nullptr) {
+                  Groups<Parts>& found, std::vector<bool>& tooManyLevels, bool* areLeft = nullptr) {
   RowSource rows;
   RETURN_IF_FAILED(FindRows(ccx, work, rows));
-  RETURN_IF_FAILED(LookForCrowded(rows, groupBy, crowded));
-  if (std::ranges::count(crowded, true) > 0) return {};
+  RETURN_IF_FAILED(LookForCrowded(rows, groupBy, tooManyLevels));
+  if (std::ranges::count(tooManyLevels, true) > 0) return {};
   if constexpr (TakesAnyOrder<Parts>) {
     const std::vector<KeyColumn> keys = KeysByValue(groupBy);
     bool mayBeAll = !keys.empty();
@@ -71,16 +71,17 @@ Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
   GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys, groupBy.chosen.get(),
                         areLeft && MayLeaveGroups(ccx, groupBy));
   bool isTooMany = false;
-  const auto goesOn = [&](const GroupKeys& keys) {
-    isTooMany |= MarkCrowded(groupBy, keys, crowded) && groupBy.IsTooMany(keys.Size());
-    return !isTooMany && std::ranges::count(crowded, true) == 0;
+  const auto mayContinue = [&](const GroupKeys& keys) {
+    isTooMany |= MarkCrowded(groupBy, keys, tooManyLevels) && groupBy.IsTooMany(keys.Size());
+    return !isTooMany && std::ranges::count(tooManyLevels, true) == 0;
   };
-  RETURN_IF_FAILED(pass.Run(found, fresh, goesOn));
+  RETURN_IF_FAILED(pass.Run(found, fresh, mayContinue));
   if (areLeft) *areLeft = pass.AreLeft();
   return isTooMany ? ZOLT_W_GROUP_LIMIT : Status();
 }
 
-// Those that this process owns, from the rows of all, in the place of what it has found. Collective.
+// Replaces the groups found by this process with those that it owns, computed from the rows of all processes.
+// Collective.
 template <typename Parts>
 Status FindOwnGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
                      Groups<Parts>& found) {
@@ -100,7 +101,8 @@ Status FindOwnGroups(RequestContext& ccx, const Work& work, const GroupBy& group
   });
 }
 
-// Groups whose rows can't be sorted are neither many nor few. Collective.
+// Predicts whether sorting is faster than hashing. Groups whose rows can't be sorted count as neither many
+// nor few. Collective.
 template <typename Parts>
 Status ForeseeSorting(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
                       GroupForecast& forecast) {
@@ -110,7 +112,8 @@ Status ForeseeSorting(RequestContext& ccx, const Work& work, const GroupBy& grou
   return {};
 }
 
-// Finds nothing unless it leaves the grouping sorted. Collective.
+// Aggregates by sorting if there are many groups. If it doesn't set groupBy.sorted, it hasn't done anything.
+// Collective.
 template <typename Parts>
 Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const GroupForecast& forecast,
                   const Parts& fresh, Groups<Parts>& found) {
@@ -123,7 +126,8 @@ Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
   return {};
 }
 
-// To make the usual partitions takes longer than a few sums. On grids their number decides who owns a group.
+// With few groups, creating the usual number of partitions would take longer than the aggregation. On grids
+// the number must be constant, since it determines the owners.
 template <typename Parts>
 std::size_t PartitionCount(Communicator& grid, const GroupBy& groupBy, const GroupForecast& forecast,
                            const Parts& fresh) {
@@ -132,9 +136,9 @@ std::size_t PartitionCount(Communicator& grid, const GroupBy& groupBy, const Gro
   return isLittle && grid.Size() == 1 ? kFewPartitions : PartitionCount(grid);
 }
 
-// Groups the rows of `work` that a request sees. Fails with ZOLT_W_GROUP_LIMIT when there are as many groups
-// as the limit says. A numeric column with too many levels is divided into bins, which `groupBy` tells then.
-// Collective.
+// Groups the rows of `work` that a request sees. Fails with ZOLT_W_GROUP_LIMIT if the number of groups
+// reaches the limit. Numeric columns with too many levels are divided into bins; `groupBy` is updated
+// accordingly. Collective.
 template <typename Parts>
 Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh,
                   Groups<Parts>& found, GroupsAt place) {
@@ -147,23 +151,23 @@ Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
   groupBy.sorted = Sorted::No;
   const std::size_t partitions = PartitionCount(ccx.Grid(), groupBy, forecast, fresh);
   while (!areSorted) {
-    std::vector<bool> crowded(groupBy.keys.size());
+    std::vector<bool> tooManyLevels(groupBy.keys.size());
     bool areLeft = false;
     const Status status = AttemptTogether(ccx.Grid(), [&] {
       found = Groups<Parts>(groupBy.keys, fresh, partitions);
-      return FindGroups(ccx, work, groupBy, fresh, found, crowded, &areLeft);
+      return FindGroups(ccx, work, groupBy, fresh, found, tooManyLevels, &areLeft);
     });
-    double leaving = areLeft;  // processes
+    double leaving = areLeft;  // number of processes that have left their rows
     RETURN_IF_FAILED(TellAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, std::span(&leaving, 1))));
     if constexpr (CanKeepRows<Parts>) {
       if (leaving > 0) RETURN_IF_FAILED(FindOwnGroups(ccx, work, groupBy, fresh, found));
     }
-    RETURN_IF_FAILED(FindCrowded(ccx, groupBy, found.AllKeys(), crowded));
-    if (std::ranges::count(crowded, true) == 0) break;
+    RETURN_IF_FAILED(FindCrowded(ccx, groupBy, found.AllKeys(), tooManyLevels));
+    if (std::ranges::count(tooManyLevels, true) == 0) break;
     found = {};
-    RETURN_IF_FAILED(DivideIntoBins(ccx, work, crowded, groupBy));
+    RETURN_IF_FAILED(DivideIntoBins(ccx, work, tooManyLevels, groupBy));
   }
-  if constexpr (!KeepsAllRows<Parts>) {  // which is for a process that has them all
+  if constexpr (!KeepsAllRows<Parts>) {  // these stay distributed
     RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));
   }
   if (place == GroupsAt::General) {
@@ -178,14 +182,14 @@ Status ScanGroups(RequestContext& ccx, GroupBy& groupBy, const Parts& fresh, Gro
   return ScanGroups(ccx, ccx.work, groupBy, fresh, found, place);
 }
 
-// One of several groupings, each of rows of its own. It has no merge limit.
+// One of several groupings, each with its own rows. It must not have a merge limit.
 template <typename Parts>
 struct WantedGroups {
   const Work* work;
   const GroupBy* groupBy;
   Groups<Parts>* found;
 };
-// The same for all of them: processes meet as often as for one. Collective.
+// Computes several groupings with the same number of synchronizations as a single one. Collective.
 template <typename Parts>
 Status ScanGroupings(RequestContext& ccx, std::span<const WantedGroups<Parts>> groupings, const Parts& fresh,
                      GroupsAt place) {
@@ -193,9 +197,9 @@ Status ScanGroupings(RequestContext& ccx, std::span<const WantedGroups<Parts>> g
   std::vector<Groups<Parts>*> all;
   const auto find = [&]() -> Status {
     for (const auto& [work, groupBy, found] : groupings) {
-      std::vector<bool> crowded(groupBy->keys.size());
+      std::vector<bool> tooManyLevels(groupBy->keys.size());
       *found = Groups<Parts>(groupBy->keys, fresh, partitions);
-      RETURN_IF_FAILED(FindGroups(ccx, *work, *groupBy, fresh, *found, crowded));
+      RETURN_IF_FAILED(FindGroups(ccx, *work, *groupBy, fresh, *found, tooManyLevels));
       all.push_back(found);
     }
     return {};

@@ -18,11 +18,11 @@ void WorkerGroups::FindHere(const SelectedRows& rows, std::uint32_t* groups) {
   }
 }
 
-void WorkerGroups::Keep(const SelectedRows& rows, std::span<KeptRows> kept, std::size_t length,
+void WorkerGroups::Keep(const SelectedRows& rows, std::span<KeptRows> buffered, std::size_t length,
                         char** places) {
-  lost.resize(length);
+  discarded.resize(length);
   const auto placeIn = [&](std::uint16_t partition) {
-    return partition == kNoPartition ? lost.data() : kept[partition].Add(length);
+    return partition == kNoPartition ? discarded.data() : buffered[partition].Add(length);
   };
   if (CanWait()) {
     std::uint16_t ofRows[SelectedRows::kMost];
@@ -39,43 +39,44 @@ void WorkerGroups::Keep(const SelectedRows& rows, std::span<KeptRows> kept, std:
   }
 }
 
-void WorkerGroups::FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
+void WorkerGroups::FindKept(const char* buffered, std::size_t stride, std::size_t count, GroupKeys& partition,
                             std::uint32_t* groups) {
-  if (CanWait()) return partition.FindCopied(kept, stride, count, groups);
-  for (std::size_t i = 0; i < count; ++i, kept += stride) {
+  if (CanWait()) return partition.FindCopied(buffered, stride, count, groups);
+  for (std::size_t i = 0; i < count; ++i, buffered += stride) {
     std::uint32_t group;
-    std::memcpy(&group, kept, sizeof group);
+    std::memcpy(&group, buffered, sizeof group);
     groups[i] = FindIn(partition, group);
   }
 }
 
 void WorkerGroups::Find(const SelectedRows& rows, std::uint32_t* groups) {
   FindHere(rows, groups);
-  if (inPiece.size() < keys.Size()) inPiece.resize(keys.Size(), kNoGroup);
+  if (inChunk.size() < keys.Size()) inChunk.resize(keys.Size(), kNoGroup);
   for (std::size_t i = 0; i < rows.Size(); ++i) {
     if (groups[i] == kNoGroup) continue;
-    const std::uint32_t number = inPiece[groups[i]];
-    groups[i] = number != kNoGroup ? number : AddToPiece(groups[i]);
+    const std::uint32_t number = inChunk[groups[i]];
+    groups[i] = number != kNoGroup ? number : AddToChunk(groups[i]);
   }
 }
 
-std::uint32_t WorkerGroups::AddToPiece(std::uint32_t group) {
-  const auto number = static_cast<std::uint32_t>(piece.size());
-  piece.push_back(group);
-  return inPiece[group] = number;
+std::uint32_t WorkerGroups::AddToChunk(std::uint32_t group) {
+  const auto number = static_cast<std::uint32_t>(chunk.size());
+  chunk.push_back(group);
+  return inChunk[group] = number;
 }
 
 PieceGroups WorkerGroups::EndPiece() {
   numbers.resize(keys.Size(), kNoGroup);
 
-  PieceGroups found{std::exchange(piece, {}), {}, std::vector<std::uint32_t>(partitionCount + 1)};
+  PieceGroups found{std::exchange(chunk, {}), {}, std::vector<std::uint32_t>(partitionCount + 1)};
   for (const std::uint32_t group : found.groups) ++found.ends[partitionOf[group] + 1u];
   for (std::size_t i = 1; i <= partitionCount; ++i) found.ends[i] += found.ends[i - 1];
   found.byPartition.resize(found.groups.size());
   for (std::uint32_t number = 0; number < found.groups.size(); ++number) {
     const std::uint32_t group = found.groups[number];
-    found.byPartition[found.ends[partitionOf[group]]++] = number;  // from its begin to its end
-    inPiece[group] = kNoGroup;
+    // Advances from the partition's begin to its end.
+    found.byPartition[found.ends[partitionOf[group]]++] = number;
+    inChunk[group] = kNoGroup;
   }
   return found;
 }

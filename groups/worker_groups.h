@@ -1,4 +1,4 @@
-// The groups that one worker meets while it reads piece after piece of the rows.
+// The groups that one thread finds while it processes one row chunk after the other.
 #pragma once
 
 #include <vector>
@@ -9,11 +9,11 @@
 
 namespace zolt {
 
-// Those of one piece, which have numbers of their own there: from 0 on, in the order in which they came.
+// The groups of a chunk, numbered from 0 in the order of their first occurrence.
 struct PieceGroups {
-  std::vector<std::uint32_t> groups;       // of the worker, by their numbers in the piece
-  std::vector<std::uint32_t> byPartition;  // the numbers, one partition after the other
-  std::vector<std::uint32_t> ends;         // of the partitions
+  std::vector<std::uint32_t> groups;       // the thread's group number for each group of the chunk
+  std::vector<std::uint32_t> byPartition;  // group numbers in the chunk, sorted by partition
+  std::vector<std::uint32_t> ends;         // end of each partition
 
   std::span<const std::uint32_t> Of(std::size_t partition) const {
     const std::uint32_t begin = partition == 0 ? 0 : ends[partition - 1];
@@ -23,52 +23,55 @@ struct PieceGroups {
 
 class WorkerGroups {
  public:
-  // Rows of groups that weren't chosen belong to none. Without a choice all are.
+  // Ignores rows of groups that aren't in `itsChosen`, unless that is null.
   WorkerGroups(std::span<const KeyColumn> columns, std::size_t partitions, const ChosenGroups* itsChosen)
       : keys(columns), partitionCount(partitions), chosen(itsChosen) {}
 
   const GroupKeys& Keys() const { return keys; }
 
-  // For rows that wait until somebody works on their partition: makes room of `length` bytes there, puts
-  // their keys first, and tells where there is room behind them. What is written for rows that belong to no
-  // group is lost.
+  // Buffers the keys of rows until their partition is processed: allocates `length` bytes for each row,
+  // writes the key, and returns the addresses behind the keys. Data written for rows without a group is
+  // discarded.
   std::size_t KeptLength() const { return CanWait() ? keys.CopiedLength() : sizeof(std::uint32_t); }
-  void Keep(const SelectedRows& rows, std::span<KeptRows> kept, std::size_t length, char** places);
-  // The groups of at most kMost such rows in their partition, which another thread may ask for.
-  void FindKept(const char* kept, std::size_t stride, std::size_t count, GroupKeys& partition,
+  void Keep(const SelectedRows& rows, std::span<KeptRows> buffered, std::size_t length, char** places);
+  // Finds the groups of up to kMost buffered rows of a partition. May be called by another thread.
+  void FindKept(const char* buffered, std::size_t stride, std::size_t count, GroupKeys& partition,
                 std::uint32_t* groups);
 
-  // The groups of some rows, by their numbers in the piece.
+  // Finds or adds the groups of some rows, numbered within the chunk.
   void Find(const SelectedRows& rows, std::uint32_t* groups);
-  std::size_t CountInPiece() const { return piece.size(); }
+  std::size_t CountInPiece() const { return chunk.size(); }
   PieceGroups EndPiece();
 
-  // The same group among those of its partition. Each partition may be asked for by another thread.
+  // Finds or adds the same group in its partition. Different partitions may be processed by different
+  // threads.
   std::uint32_t FindIn(GroupKeys& partition, std::uint32_t group) {
     std::uint32_t& number = numbers[group];
     if (number == kNoGroup) {
       number = partition.Take(keys, group);
     } else if (keys.ColumnCount() == 1) {
-      partition.AddRaw(number, keys, group);  // a smaller one may have come since
+      partition.AddRaw(number, keys, group);  // the smallest value may have changed since
     }
     return number;
   }
 
  private:
-  // Keys themselves, where they tell groups apart; else the numbers that groups have here.
+  // Whether keys are buffered themselves, since values distinguish the groups; otherwise the thread's group
+  // numbers are buffered.
   bool CanWait() const { return !chosen && keys.CanWait(); }
-  // The groups of some rows, by their numbers here.
+  // Finds or adds the groups of some rows, with the thread's group numbers.
   void FindHere(const SelectedRows& rows, std::uint32_t* groups);
-  std::uint32_t AddToPiece(std::uint32_t group);
+  std::uint32_t AddToChunk(std::uint32_t group);
 
   GroupKeys keys;
   const std::size_t partitionCount;
   const ChosenGroups* const chosen;
-  std::vector<std::uint32_t> inPiece;  // numbers in the piece, by group; kNoGroup for those that aren't in it
-  std::vector<std::uint32_t> piece;
+  // Number in the chunk by group; kNoGroup for groups that don't occur in it.
+  std::vector<std::uint32_t> inChunk;
+  std::vector<std::uint32_t> chunk;
   std::vector<std::uint16_t> partitionOf;  // by group
-  std::vector<std::uint32_t> numbers;      // there
-  std::vector<char> lost;                  // what is kept for rows of no group
+  std::vector<std::uint32_t> numbers;      // group number in its partition
+  std::vector<char> discarded;             // destination for rows without a group
 };
 
 }  // namespace zolt
