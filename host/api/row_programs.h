@@ -139,8 +139,9 @@ struct CompilerOptions {
   // several jumps, depending on their duration.
   std::int64_t mostJumps = 100'000'000;
   bool writesRows = true;  // otherwise there is no row to delete, and `delete` ends the program like `return`
-  // Whether texts that don't fit their column or undeclared variable are truncated, and numbers are converted
-  // to texts of at most 12 characters. Otherwise such texts fail, as numbers that don't fit a text always do.
+  // Whether texts that don't fit their column or undeclared variable are truncated, texts that aren't numbers
+  // are missing in numeric columns, and numbers are converted to texts of at most 12 characters. Otherwise
+  // such texts fail, as numbers that don't fit a text always do.
   bool cutsTexts = true;
 };
 

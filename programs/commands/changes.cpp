@@ -1,7 +1,6 @@
 // Changes to the rows of a table.
 #include <algorithm>
 #include <cstdio>
-#include <sstream>
 #include <stdexcept>
 #include <utility>
 
@@ -156,32 +155,6 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
 const Command kAppend("append", "Add rows of a CSV file, or of other tables, to a table", AddAppend,
                       Topic::Tables, "append sales more.csv");
 
-// A text that is no number would clear the column: units = item.
-void CheckHaveNumbers(const ServerAddress& server, const TableRows& rows, const std::string& program) {
-  const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
-  const Text where = rows.Selected().where;
-  std::istringstream statements(program);
-  for (std::string statement; std::getline(statements, statement, ';');) {
-    const std::size_t equals = std::min(statement.find('='), statement.size() - 1);
-    const auto find = [&](const std::string& name) { return FindColumn(columns, Decode(Trimmed(name))); };
-    const ColumnInfo *const to = find(statement.substr(0, equals)), *const from =
-                                                                        find(statement.substr(equals + 1));
-    if (!to || !from || to->record.type != QJPLIM_COLINFO::kNumeric ||
-        from->record.type == QJPLIM_COLINFO::kNumeric) {
-      continue;
-    }
-    const Text name(FieldText(from->record.name));
-    const Text word = GenerateNLiteral(name);
-    const Text clause = (where.empty() ? Text() : U'(' + where + U") and ") + U"not missing(" + word +
-                        U") and missing(0 + " + word + U')';
-    const std::int64_t count = AskNumRows(server, {rows.table, clause});
-    if (count == 0) continue;
-    throw std::runtime_error(Encode(name) + " has texts that are no numbers in " + CountText(count, "row") +
-                             ", but " + Encode(FieldText(to->record.name)) +
-                             " takes numbers. Nothing was changed.");
-  }
-}
-
 void AddUpdate(CLI::App& command, const ServerAddress& server) {
   const auto rows = std::make_shared<TableRows>();
   const auto program = std::make_shared<std::string>();
@@ -190,7 +163,6 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   command.callback([&command, &server, rows, program] {
     CheckClause(command, *rows);
     const Text read = ReadText(server, rows->table, *program, Purpose::Update);
-    CheckHaveNumbers(server, *rows, *program);
     TellCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
   });
 }

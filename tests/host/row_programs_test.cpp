@@ -292,7 +292,8 @@ TEST(Programs, WriteNumbersAsTexts) {
   }
 }
 
-// Numbers are never cut, and texts only where that is wanted.
+// Numbers are never cut, and texts only where that is wanted. There texts that are no numbers are missing,
+// too.
 TEST(Programs, FailWhereValuesHaveNoRoom) {
   struct Row {
     double x = 1'500'000;
@@ -317,6 +318,14 @@ TEST(Programs, FailWhereValuesHaveNoRoom) {
       {U"array t{2} street code; i = 2; t{i} = x / 1000;", true, true},
       {U"length short $2; array t{2} short code; i = 1; t{i} = 'Main';", false, false},
       {U"length short $2; array t{2} short code; i = 2; t{i} = 'Main';", false, true},
+      {U"x = code;", false, true},
+      {U"x = upper(code);", false, true},
+      {U"x = 2 * code + 1;", false, true},
+      {U"x + code;", false, true},
+      {U"length z 8; array t{2} x z; i = 1; t{i} = code;", false, true},
+      {U"x = ' 12 '; x = ' '; x = '.';", false, false},
+      {U"x = (code = 3) + length(code);", false, false},
+      {U"y = code * 2; if y then x = code;", false, false},
   };
   for (const bool cutsTexts : {false, true}) {
     for (const auto& [text, failsWhenCut, failsOtherwise] : kCases) {

@@ -1,6 +1,7 @@
 #include "host/extensions/row_language/emitter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "host/extensions/row_language/lexer.h"
 
@@ -238,8 +239,12 @@ void Emitter::Clear(const Node& variable) {
   Set(*variable.symbol, variable.symbol->isText ? ConstantOf(Slice()) : ConstantOf(kMissing));
 }
 
-void Emitter::Assign(const Node& target, const Node& value, Label& outside, Label* tooLong) {
+void Emitter::Assign(const Node& target, const Node& value, Label& outside, Label* invalid) {
+  Label* const tooLong = target.isText ? invalid : nullptr;
+  notNumeric = target.isText ? nullptr : invalid;
   Value given = Emit(value);
+  if (!target.isText) given = Convert(given, false);
+  notNumeric = nullptr;
   const std::int32_t capacities =
       tooLong && target.kind == Node::Element ? target.array->capacities[value.isText] : kNone;
   if (tooLong && capacities == kNone) {
@@ -332,6 +337,8 @@ Emitter::PendingInstruction Emitter::Prepare(const Node& node, Value first) {
   }
 
   const Signature& signature = SignatureOf(result.instruction.opcode);
+  const bool isTest = signature.result == OperandKind::None;  // a text may be compared with a number
+  Label* const outer = std::exchange(notNumeric, isTest ? nullptr : notNumeric);
   std::size_t value = 0;
   for (std::size_t i = 0; i < signature.operands.size(); ++i) {
     std::int32_t& operand = result.instruction.operands[i];
@@ -355,6 +362,7 @@ Emitter::PendingInstruction Emitter::Prepare(const Node& node, Value first) {
       default: break;
     }
   }
+  notNumeric = outer;
   return result;
 }
 
@@ -381,6 +389,7 @@ Emitter::Value Emitter::Finish(const PendingInstruction& prepared) {
 
 Emitter::Value Emitter::Convert(Value value, bool toText) {
   if (value.isText == toText) return value;
+  if (notNumeric && !toText) Append(Instruction(JumpOf(Opcode::IsNotNumeric), 0, {value.index}), *notNumeric);
   const Opcode ofNumber = tree.numberWidth == kNumberWidth ? Opcode::TextOfNumber : Opcode::WholeTextOfNumber;
   PendingInstruction conversion{Instruction(toText ? ofNumber : Opcode::NumberOfText), {value}};
   conversion.instruction.operands[0] = value.index;

@@ -29,9 +29,9 @@ class Emitter {
   // none do.
   void Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
               const std::vector<Label*>& targets);
-  // Jumps to `outside` if the array has no such element and, unless it is null, to `tooLong` if the value
-  // doesn't fit into the target.
-  void Assign(const Node& target, const Node& value, Label& outside, Label* tooLong);
+  // Jumps to `outside` if the array has no such element and, unless it is null, to `invalid` if the value is
+  // too long for a text target, or uses a text that isn't a number for a numeric one.
+  void Assign(const Node& target, const Node& value, Label& outside, Label* invalid);
   void Clear(const Node& variable);  // sets it to missing
   void Put(const Node& line);
   void Output() { Add(Opcode::Output); }
@@ -96,6 +96,7 @@ class Emitter {
   std::size_t lastBound = 0;  // instruction at which the last label was bound
   std::size_t nextBuffer = 0;
   std::size_t foldedBytes = 0;  // of texts from constant folding
+  Label* notNumeric = nullptr;  // target of the jump for texts that aren't numbers; null: they are missing
   std::vector<std::int32_t> freeNumbers;
   std::vector<std::int32_t> freeTexts;
   std::map<std::uint64_t, std::int32_t> numberConstants;

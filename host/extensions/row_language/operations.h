@@ -223,6 +223,7 @@ double LookUp(Slice key, const LinkedValue& value);
 Slice LookUpText(Slice key, const LinkedValue& value);
 
 inline double NumberOfText(Slice x) { return TextToNumber(x).value_or(kMissing); }
+inline bool IsNotNumeric(Slice x) { return !IsBlankText(x) && !TextToNumber(x); }
 Slice TextOfNumber(double x, Buffer result);
 Slice WholeTextOfNumber(double x, Buffer result);
 Slice PutNumber(double x, const Field& field, Buffer result);

@@ -58,7 +58,8 @@ class ProgramEmitter {
   bool FindConstants(const Node& condition, const Node*& variable, std::vector<Constant>& constants) const;
   double CapacityOf(const Symbol& variable, bool forText) const;
   Text ExplainOverflow(const Statement& assignment) const;
-  Label* OverflowTarget(const Statement& assignment, std::vector<Label>& labels);
+  Text ExplainNotNumeric(const Node& target) const;
+  Label* InvalidValueTarget(const Statement& assignment, std::vector<Label>& labels);
   void EmitFailures();
 
   template <typename Body>
@@ -76,7 +77,7 @@ class ProgramEmitter {
   std::vector<const Symbol*> stored;  // cached variables, which are written back at the end of a run
   std::size_t storeCount = 0;
   Label failed;
-  std::map<Text, Label> overflowLabels;  // by failure message
+  std::map<Text, Label> invalidValueLabels;  // by failure message
 };
 
 std::string ProgramEmitter::TextOf(double number) const {
@@ -296,18 +297,31 @@ Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
   return reason;
 }
 
-// The target of the jump for values that are too long, or null if all fit or are truncated.
-Label* ProgramEmitter::OverflowTarget(const Statement& assignment, std::vector<Label>& labels) {
-  const Text reason = ExplainOverflow(assignment);
+// The failure message for texts that aren't numbers, which would clear a numeric column. Empty if they may be
+// assigned.
+Text ProgramEmitter::ExplainNotNumeric(const Node& target) const {
+  if (program.cutsTexts) return {};
+  const std::vector<Symbol*> targets = target.symbol ? std::vector{target.symbol} : target.array->members;
+  const auto column = std::ranges::find_if(targets, &Symbol::isInput);
+  if (column == targets.end()) return {};
+  return U"A text that is not a number doesn't fit into \"" + (*column)->name + U"\".";
+}
+
+// The target of the jump for values that the assignment's target can't hold, or null if it can hold all or
+// they are truncated.
+Label* ProgramEmitter::InvalidValueTarget(const Statement& assignment, std::vector<Label>& labels) {
+  const Node& target = *assignment.target;
+  const Text reason = target.isText ? ExplainOverflow(assignment) : ExplainNotNumeric(target);
   if (reason.empty()) return nullptr;
-  return assignment.label == kNone ? &overflowLabels[reason]
+  return assignment.label == kNone ? &invalidValueLabels[reason]
                                    : &labels[static_cast<std::size_t>(assignment.label)];
 }
 
 void ProgramEmitter::EmitFailures() {
   emitter.Bind(failed);
   Return(RowProgram::Result::Error);
-  for (auto& [reason, label] : overflowLabels) {
+  for (auto& [reason, label] : invalidValueLabels) {
+    if (label.jumps.empty()) continue;
     emitter.Bind(label);
     emitter.Return(kFirstMessage + static_cast<std::int32_t>(code.failureMessages.size()));
     code.failureMessages.push_back(reason);
@@ -319,7 +333,7 @@ void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels
   switch (statement.kind) {
     case Statement::Assign:
       return emitter.Assign(*statement.target, *statement.value, label ? *label : failed,
-                            OverflowTarget(statement, labels));
+                            InvalidValueTarget(statement, labels));
     case Statement::Clear: return emitter.Clear(*statement.target);
     case Statement::JumpIf: return emitter.JumpIf(*statement.value, statement.sense, *label);
     case Statement::Jump: return emitter.Jump(*label);
