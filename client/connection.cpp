@@ -209,11 +209,15 @@ uid_t Connection::ServerUser() const { return isElsewhere ? copyOwner : UserBehi
 
 Text Connection::OwnStore(const Text& store) const {
   if (!isElsewhere) return store;
-  return IsFolderToWrite(address.keys) ? zolt::FromUtf8(CopyOf(store)) : Text();
+  const std::filesystem::path copy = CopyOf(store);
+  return IsFolderToWrite(copy.parent_path()) ? copy.u32string() : Text();
 }
 
+// The keys of tables have a folder of their own among those of the server, which copies may lack.
 std::string Connection::CopyOf(const Text& store) const {
-  return std::filesystem::path(address.keys) / std::filesystem::path(store).filename();
+  const std::filesystem::path path(store), copies(address.keys),
+      ofTables = copies / path.parent_path().filename();
+  return (std::filesystem::is_directory(ofTables) ? ofTables : copies) / path.filename();
 }
 
 // The server may name several stores, each behind a NUL but the first one: any of their keys will do.

@@ -94,7 +94,8 @@ void DeleteKeyFiles(Connection& connection) {
     const auto [store, key] = ReadKeyEntry(connection);
     if (store.empty() || key == ProtectionEntry::kNoKey) continue;
     const Text path = connection.OwnStore(store);
-    if (!path.empty() && getKeyFromStore(path) == key) (void)RemovePath(path);
+    const bool isCopy = path != store;  // else the server deletes the file when nobody uses it any more
+    if (isCopy && !path.empty() && getKeyFromStore(path) == key) (void)RemovePath(path);
   }
 }
 

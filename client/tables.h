@@ -60,7 +60,7 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
 // LoadOptions.
 Status ReceiveKeys(Connection& connection, unsigned access = 0);
 
-// Deletes the key files of a table that is gone: the server may be unable to delete those of this user.
+// Deletes this client's copies of the keys of a table that is gone; the server deletes its own files.
 // Follows the answer to requests that drop a table or may replace one.
 void DeleteKeyFiles(Connection& connection);
 

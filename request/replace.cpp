@@ -84,8 +84,8 @@ Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
 }
 
 void AnswerDropped(RequestContext& ccx, SharedTable gone) {
-  // The key files stay while other requests prove their right to the table, or while its keys protect tables
-  // that were derived from it.
+  // Clients on other machines keep their copies of the key files while other requests prove their right to
+  // the table, or while its keys protect tables that were derived from it.
   const SharedTable& own = ccx.work.table;
   const long holders = own == gone ? 2 : 1;
   const auto countKeys = [&] {  // references of this request: the new table may be derived from the old one

@@ -23,8 +23,8 @@ Status ShowOrReplace(RequestContext& ccx, TableList::Reservation name,
                      const std::shared_ptr<ServerTable>& table);
 
 // Adds a finished table to the list in one step, replacing its earlier state, if any, and the table that has
-// its name. Replies to the client with the names of the replaced table's key files, as the server may be
-// unable to delete files of other users. Collective.
+// its name. Replies to the client with the names of the replaced table's key files: a client on another
+// machine may have stored copies. Collective.
 Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
                      const std::shared_ptr<ServerTable>& table);
 

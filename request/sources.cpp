@@ -1,6 +1,7 @@
 #include "request/sources.h"
 
 #include "host/api/files.h"
+#include "request/key_folder.h"
 #include "request/tables.h"
 
 namespace zolt {
@@ -28,7 +29,7 @@ SharedRights KeysToBoth(RequestContext& ccx, const SharedRights& one, const Shar
 SharedRights MakeKeysFor(RequestContext& ccx, const Readers& file) {
   constexpr mode_t kToRead = 0744;
   const auto keys = std::make_shared<PublishedKeys>();
-  const Status made = keys->Create(ccx.instance.host, ccx.instance.options.directory, "sources");
+  const Status made = keys->Create(ccx.instance.host, ccx.instance.Kept<KeyFolder>().Path(), "sources");
   // Without key files nobody can prove the right.
   if (made.Ok()) (void)keys->Publish(file.Limit(kToRead, HoldersOf(keys).Group()));
   TablesOf(ccx).AddKeys(keys);

@@ -4,6 +4,7 @@
 
 #include "host/api/files.h"
 #include "request/flags.h"
+#include "request/key_folder.h"
 #include "request/sources.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -14,7 +15,7 @@ namespace zolt {
 Status MakeKeys(RequestContext& ccx, ServerTable& table) {
   auto keys = std::make_shared<PublishedKeys>();
   if (ccx.instance.TalksToClients()) {
-    RETURN_IF_FAILED(keys->Create(ccx.instance.host, ccx.instance.options.directory, table.name));
+    RETURN_IF_FAILED(keys->Create(ccx.instance.host, ccx.instance.Kept<KeyFolder>().Path(), table.name));
     TablesOf(ccx).AddKeys(keys);
   }
   table.keys = std::move(keys);

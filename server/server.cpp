@@ -15,6 +15,7 @@
 
 #include "host/api/files.h"
 #include "request/action.h"
+#include "request/key_folder.h"
 #include "request/tables.h"
 #include "request/wire.h"
 #include "runtime/process/clock.h"
@@ -172,6 +173,7 @@ Status Server::SocketServer() {
 void Server::RemoveNames() {
   keys.Withdraw();
   instance.Kept<LoadedTables>().WithdrawKeys();
+  instance.Kept<KeyFolder>().Remove();
   figures.Unlink();
   announcement.reset();
 }

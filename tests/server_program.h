@@ -121,7 +121,7 @@ inline std::vector<std::filesystem::path> FilesOf(const std::vector<pid_t>& memb
 }
 
 inline void RemoveFilesOf(const std::vector<pid_t>& members) {
-  for (const auto& file : FilesOf(members)) std::filesystem::remove(file);
+  for (const auto& file : FilesOf(members)) std::filesystem::remove_all(file);
 }
 
 }  // namespace zolt

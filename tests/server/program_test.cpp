@@ -71,23 +71,27 @@ TEST(ProgramTest, ServesRequestsThatItsKeySigned) {
 // Who can read the file of a right has it.
 TEST(ProgramTest, BeginsWithTablesForThoseWhomItAdmits) {
   const std::string name = "begin" + std::to_string(getpid()), file = testing::TempDir() + name + ".csv";
+  const std::string keys = file + ".keys";
   std::ofstream(file) << "a\n1\n2\n";
+  std::filesystem::create_directories(keys);
   for (const int processes : {1, 3}) {
-    const ServerProgram server(processes, {"--access", "750", "--load", file + ".missing", file});
+    const ServerProgram server(processes,
+                               {"--access", "750", "--keys", keys, "--load", file + ".missing", file});
     const std::vector<TableDescription> tables = AskTables(server.Address());
     ASSERT_EQ(tables.size(), 1u);
     EXPECT_EQ(tables[0].name, TableNameOfCsv(file, kUtf8));
     EXPECT_EQ(tables[0].info.rows, 2);
     std::map<std::string, unsigned> modes;  // in the order of the rights
-    for (const auto& entry : std::filesystem::directory_iterator("/tmp")) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(keys)) {
       const std::string key = entry.path().filename();
-      if (key.ends_with(".ulbzolt") && key.find("BEGIN" + std::to_string(getpid())) != key.npos) {
+      if (key.find("BEGIN" + std::to_string(getpid())) != key.npos) {
         modes[key] = static_cast<unsigned>(entry.status().permissions());
       }
     }
     EXPECT_THAT(modes, testing::ElementsAre(testing::Pair(testing::_, 0740), testing::Pair(testing::_, 0700),
                                             testing::Pair(testing::_, 0740)));
   }
+  std::filesystem::remove_all(keys);
   std::remove(file.c_str());
 }
 

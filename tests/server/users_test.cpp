@@ -12,6 +12,9 @@
 #include "client/load.h"
 #include "client/recommender.h"
 #include "client/rows.h"
+#include "request/action_codes.h"
+#include "runtime/process/keys.h"
+#include "tests/await.h"
 #include "tests/relay.h"
 #include "tests/service_fixture.h"
 
@@ -274,25 +277,26 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
     EXPECT_THAT(ask(kBob, "summary more"), testing::HasSubstr("refused"));
     EXPECT_THAT(ask(kBob, "drop more"), testing::HasSubstr("refused"));
     EXPECT_EQ(ask(kAnna, "drop more"), "");
-    // The server can't delete her key files, but she can.
+    // Her key files go with the last request that uses the table.
     const auto countKeys = [&] {
       const auto isOfTable = [](const fs::directory_entry& file) {
         return file.path().filename().string().starts_with("MADE.");
       };
-      return std::count_if(fs::directory_iterator(keys), fs::directory_iterator(), isOfTable);
+      return std::count_if(fs::recursive_directory_iterator(keys), {}, isOfTable);
     };
     EXPECT_EQ(ask(kAnna, "copy all --into made"), "");
     EXPECT_EQ(ask(kAnna, "load " + rows + " made --replace"), "");
     EXPECT_EQ(ask(kAnna, "derive made \"b = a\" --into made --replace"), "");
-    const auto kept = countKeys();
-    EXPECT_EQ(ask(kAnna, "drop made"), "");
-    const auto left = countKeys();
-#ifndef __SANITIZE_ADDRESS__  // slow requests still hold the table after their answer, and its files stay
-    EXPECT_EQ(kept, 3);
-    EXPECT_EQ(left, 0);
-#else
-    EXPECT_LT(left, kept);
-#endif
+    Await([&] { return countKeys() == 3; });
+    {
+      Connection reader({.port = static_cast<std::uint16_t>(port)});
+      reader.Write(MakeHeader(action::numRows, "made"));
+      reader.Expect();
+      const Text store = reader.Read<Text>(reader.Read<std::int32_t>());
+      EXPECT_EQ(ask(kAnna, "drop made"), "");
+      EXPECT_NE(getKeyFromStore(store), ProtectionEntry::kNoKey);
+    }
+    Await([&] { return countKeys() == 0; });
     for (const std::string table : {"hers", "all"}) {
       const bool isPrivate = table == "hers";
       for (const std::string ending : {".zolt", ".csv"}) {
@@ -316,6 +320,8 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
       EXPECT_EQ(ask(kAnna, "summary " + loaded), "");
       EXPECT_EQ(ask(kBob, "summary " + loaded) == "", !isPrivate);
       EXPECT_THAT(ask(kBob, "drop " + loaded), testing::HasSubstr("refused"));
+      EXPECT_THAT(ask(kAnna, "save " + loaded + " " + table + " --on-server"),
+                  testing::HasSubstr("--replace puts the new one in its place."));
       EXPECT_EQ(ask(kAnna, "save " + loaded + " " + table + " --on-server --replace"), "");
       EXPECT_NE(ask(kBob, "save all " + table + " --on-server --replace"), "");
       EXPECT_EQ(ask(kAnna, "drop " + loaded), "");
