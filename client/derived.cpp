@@ -84,13 +84,14 @@ class FittedDimensions {
 }  // namespace
 
 std::string AskPartition(const ServerAddress& server, const Selection& rows, const std::vector<Text>& columns,
-                         bool compress) {
+                         std::optional<bool> compress) {
+  using Parameters = QJPLIM_PARTITION_PARMS;
+  const std::uint64_t options = !compress ? 0 : *compress ? Parameters::kCompress : Parameters::kDecompress;
   const Text names = JoinNames(columns);
   Connection connection(server);
   Ask(connection, action::partitionTable, rows);
-  connection.Write(QJPLIM_PARTITION_PARMS{compress ? QJPLIM_PARTITION_PARMS::kCompress : 0,
-                                          static_cast<std::int32_t>(columns.size()),
-                                          static_cast<std::int32_t>(names.size())});
+  connection.Write(Parameters{options, static_cast<std::int32_t>(columns.size()),
+                              static_cast<std::int32_t>(names.size())});
   connection.WriteText(names);
   connection.Expect();
   return ReadTableName(connection);

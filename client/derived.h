@@ -2,6 +2,7 @@
 // thrown, as by a connection.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -10,9 +11,9 @@
 namespace zolt {
 
 // Spreads rows over the processes of a grid: by the columns and in the order in `rows.by`, or evenly. Without
-// `columns` all of them come along.
+// `columns` all of them come along. Without `compress` the rows are compressed if those of the table are.
 std::string AskPartition(const ServerAddress& server, const Selection& rows,
-                         const std::vector<Text>& columns = {}, bool compress = false);
+                         const std::vector<Text>& columns = {}, std::optional<bool> compress = {});
 
 struct Derivation {
   Selection rows;  // the program may look up the further tables

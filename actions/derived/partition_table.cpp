@@ -25,7 +25,9 @@ Status RedistributeData(RequestContext& ccx) {
   if (question.nameCount == 0) question.columns = TakeAllColumns(ccx);
   // If a single long text makes all rows long, an uncompressed copy could take a thousand times as much
   // memory.
-  const bool staysCompressed = ccx.header.flags2 & flag2::zoltClient && ccx.work.table->file->IsCompressed();
+  const bool staysCompressed = ccx.header.flags2 & flag2::zoltClient &&
+                               ccx.work.table->file->IsCompressed() &&
+                               !(question.options & question.kDecompress);
   const Rows rows = question.options & question.kCompress || staysCompressed ? Rows::Compressed : Rows::Plain;
   TemporaryTable made;
   Spread spread{.columns = question.columns, .order = ccx.body.orderBy};

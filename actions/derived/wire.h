@@ -12,6 +12,7 @@ namespace zolt {
 
 struct QJPLIM_PARTITION_PARMS {
   static constexpr std::uint64_t kCompress = 0x1;
+  static constexpr std::uint64_t kDecompress = 0x2;  // for our own client, whose copies stay as the rows are
 
   std::uint64_t options;
   std::int32_t nameCount;  // of columns; 0: all

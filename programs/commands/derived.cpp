@@ -1,7 +1,9 @@
 // Tables that are made of others.
 #include "client/derived.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <optional>
 
 #include "client/columns.h"
 #include "client/files.h"
@@ -51,7 +53,7 @@ void CopyFormulas(const ServerAddress& server, const std::string& table, const s
 void AddCopy(CLI::App& command, const ServerAddress& server) {
   struct Question : NewTable {
     std::vector<std::string> by, order;
-    bool compress = false;
+    bool compress = false, decompress = false;
   };
   const auto question = std::make_shared<Question>();
   AddNewTable(command, *question);
@@ -59,7 +61,9 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
   CLI::Option* const by = AddBy(command, question->by, "Columns whose values keep rows together");
   AddList(command, "--order", question->order, "Columns that order them; -date begins with the last")
       ->needs(by);
-  command.add_flag("--compress", question->compress, "Keep the rows compressed");
+  command.add_flag("--compress", question->compress, "Compress the rows; those of compressed tables stay so");
+  command.add_flag("--no-compress", question->decompress, "Decompress the rows of a compressed table")
+      ->excludes("--compress");
   command.callback([&server, question] {
     Selection rows = question->Selected(question->by);
     rows.by.withMissing = true;  // a copy has all rows
@@ -74,7 +78,9 @@ void AddCopy(CLI::App& command, const ServerAddress& server) {
       }
     }
     if (!hasFormulas && question->columns.empty()) columns.clear();
-    const std::string copy = AskPartition(server, rows, columns, question->compress);
+    const bool isTold = question->compress || question->decompress;
+    const std::string copy =
+        AskPartition(server, rows, columns, isTold ? std::optional(question->compress) : std::nullopt);
     if (hasFormulas) CopyFormulas(server, question->table, copy);
     KeepMade(server, copy, question->name);
     if (question->compress) TellSizes(server, question->name);
@@ -121,9 +127,14 @@ std::string JoinTables(const ServerAddress& server, const Selection& facts,
   } catch (const RequestFailed& failure) {
     if (failure.reply.status != ZOLT_E_TABLE_IS_COMPRESSED) throw;
   }
-  throw std::runtime_error(
-      "Compressed tables can't be joined. Make a copy that isn't compressed: zolt copy " + facts.table +
-      " --into NEW");
+  const auto isPlain = [&](const StarDimension& dimension) {
+    return AskCompressedSize(server, dimension.table).plainBytes == 0;
+  };
+  const auto compressed = std::ranges::find_if_not(dimensions, isPlain);
+  const std::string& table = compressed == dimensions.end() ? facts.table : compressed->table;
+  throw std::runtime_error("Table " + table +
+                           " is compressed, and can't be joined. Make a copy that isn't: zolt copy " + table +
+                           " --no-compress --into NEW");
 }
 
 void AddJoin(CLI::App& command, const ServerAddress& server) {

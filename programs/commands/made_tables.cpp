@@ -96,21 +96,26 @@ void TellTable(const ServerAddress& server, const std::string& table) {
             CountText(info.columns, "column") + ".");
 }
 
-void TellSizes(const ServerAddress& server, const std::string& table) {
+CompressedSize AskCompressedSize(const ServerAddress& server, const std::string& table) {
   // Of all processes: a table that servers make of their memory.
   RowQuestion question{.rows = {"_T_TABLEMEMORY"}};
   question.columns = {U"Tablename", U"CompressedSize", U"UncompressedSize"};
   const QJTable sizes = AskRows(server, question, {"tnn"});
-  double packed = 0, whole = 0;
+  CompressedSize found;
   for (std::size_t row = 0; row < sizes.Rows(); ++row) {
     if (!IsSameName(Decode(sizes.Columns()[0].TextAt(row)), Decode(table))) continue;
     const double size = sizes.Columns()[1].Numbers()[row];
     if (IsMissing(size)) continue;
-    packed += size;
-    whole += sizes.Columns()[2].Numbers()[row];
+    found.bytes += size;
+    found.plainBytes += sizes.Columns()[2].Numbers()[row];
   }
-  if (whole == 0) return;
-  PrintNote("Compressed it takes " + BytesText(packed) + " in place of " + BytesText(whole) + ".");
+  return found;
+}
+
+void TellSizes(const ServerAddress& server, const std::string& table) {
+  const auto [bytes, plainBytes] = AskCompressedSize(server, table);
+  if (plainBytes == 0) return;
+  PrintNote("Compressed it takes " + BytesText(bytes) + " in place of " + BytesText(plainBytes) + ".");
 }
 
 void TellNames(const ServerAddress& server, const std::string& table) {

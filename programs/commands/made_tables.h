@@ -52,7 +52,11 @@ inline void KeepMade(const ServerAddress& server, const std::string& made, const
 
 // One line about a table that a command has made or changed: "guessed: 600 rows, 9 columns."
 void TellTable(const ServerAddress& server, const std::string& table);
-// How much memory a compressed one takes.
+// The memory for the rows of a compressed table, and what they would take otherwise: 0 for other tables.
+struct CompressedSize {
+  double bytes = 0, plainBytes = 0;
+};
+CompressedSize AskCompressedSize(const ServerAddress& server, const std::string& table);
 void TellSizes(const ServerAddress& server, const std::string& table);
 // The same for the columns of any new table.
 void TellNames(const ServerAddress& server, const std::string& table);
