@@ -7,6 +7,7 @@
 #include "engines/new_tables/known_rows.h"
 #include "engines/new_tables/scored_table.h"
 #include "engines/new_tables/spread.h"
+#include "groups/period_start.h"
 #include "groups/result_table.h"
 #include "host/api/missing.h"
 #include "request/table_info.h"
@@ -84,16 +85,12 @@ std::vector<EndMeasure> EndMeasures(const FoundGraph& graph) {
   return ends;
 }
 
-// Values of the group columns, with which tables of rows begin: `year_s` and `year_f`.
+// Values of the group columns, with which tables begin.
 class GroupValues {
  public:
-  GroupValues(const FoundGraph& graph, RowLayout& table) {
+  explicit GroupValues(const FoundGraph& graph) {
     const GroupBy& groupBy = graph.groupBy;
     AddKeyColumns(groupBy, layout);
-    for (std::size_t i = 0; i < layout.Columns()->size(); ++i) {
-      const qjVar& column = (*layout.Columns())[i];
-      table.AddVar(column, i % 2 == 0 ? WithEnding(column.name, U"_s") : ColumnName(column.name));
-    }
     if (groupBy.keys.empty()) return;
     const GroupKeys& groups = *graph.rows.columns.groups;
     RowWriter row(layout);
@@ -101,9 +98,23 @@ class GroupValues {
       for (std::size_t i = 0; i < groupBy.keys.size(); ++i) AddKey(groupBy, groups, group, i, row);
     }
     values = row.Take();
+    for (std::size_t i = 0; i < groupBy.keys.size() && graph.hasPeriodStarts; ++i) {
+      const qjVar& column = (*layout.Columns())[2 * i];
+      PeriodStart(groupBy.keys[i], DatesOfFormat(column.format))
+          .Replace(values.data() + column.offset, layout.RowLength(), groups.Size());
+    }
   }
 
-  void Write(std::uint32_t group, ScoredRows& to) const {
+  // Adds them to a table of rows, which has columns of the same names, as `year_s` and `year_f`.
+  void AddColumns(RowLayout& table) const {
+    for (std::size_t i = 0; i < layout.Columns()->size(); ++i) {
+      const qjVar& column = (*layout.Columns())[i];
+      table.AddVar(column, i % 2 == 0 ? WithEnding(column.name, U"_s") : ColumnName(column.name));
+    }
+  }
+
+  template <typename Row>
+  void Write(std::uint32_t group, Row& to) const {
     const char* const row = reinterpret_cast<const char*>(values.data()) + group * layout.RowLength();
     for (const qjVar& column : *layout.Columns()) {
       to.Add(std::string_view(row + column.offset, static_cast<std::size_t>(column.length)));
@@ -117,7 +128,8 @@ class GroupValues {
 
 // Adds the columns with which tables of rows begin.
 GroupValues BeginRows(const FoundGraph& graph, ScoredTable& table) {
-  GroupValues groups(graph, table.layout);
+  GroupValues groups(graph);
+  groups.AddColumns(table.layout);
   for (const FormattedColumn& column : graph.groupBy.columns) table.Carry(*column.column);
   qjVar hypergroups = NumericColumn(graph.hypergroupColumn);
   if (hypergroups.name != kHypergroups) hypergroups.label = kHypergroups;
@@ -305,13 +317,6 @@ Status MakePairTable(RequestContext& ccx, const FoundGraph& graph, const std::ve
 
 namespace {
 
-// Writes the group columns, with which tables of vertices begin.
-void AddKeys(const FoundGraph& graph, std::uint32_t group, RowWriter& row) {
-  for (std::size_t i = 0; i < graph.groupBy.keys.size(); ++i) {
-    AddKey(graph.groupBy, *graph.rows.columns.groups, group, i, row);
-  }
-}
-
 void AddPlace(const Point& place, bool isFlat, RowWriter& row) {
   for (std::size_t k = 0; k < (isFlat ? 2 : 3); ++k) row.Add(place[k]);
 }
@@ -333,9 +338,10 @@ Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTa
     const std::uint32_t vertex = graph.rows.FirstKnown() + i;
     if (!IsMissing(HypergroupOf(graph, vertex))) vertices.push_back(vertex);
   }
+  const GroupValues groups(graph);
   const auto write = [&](std::size_t i, RowWriter& row) {
     const std::uint32_t vertex = vertices[i];
-    AddKeys(graph, graph.rows.GroupOf(vertex), row);
+    groups.Write(graph.rows.GroupOf(vertex), row);
     row.Add(graph.rows.ValueOf(vertex));
     if (graph.hasSpaces) row.Add(graph.rows.SpaceOf(vertex));
     for (const Measure measure : measures) row.Add(graph.found.ValueOf(measure, vertex));
@@ -345,6 +351,7 @@ Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTa
 
 Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const GraphStructure& structure,
                            bool isFlat, TemporaryTable& nodes, TemporaryTable& edges) {
+  const GroupValues groups(graph);
   RowLayout ofNodes, ofEdges;
   const auto add = [](RowLayout& layout, std::initializer_list<TextView> names) {
     for (const TextView name : names) layout.AddNumVar(name);
@@ -355,7 +362,7 @@ Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const G
   add(ofNodes, {U"_Vertices_", U"_Edges_"});
   const auto writeNode = [&](std::size_t i, RowWriter& row) {
     const StructureNode& node = structure.nodes[i];
-    AddKeys(graph, node.group, row);
+    groups.Write(node.group, row);
     AddPlace(node.place, isFlat, row.Add(node.number).Add(node.hypergroup));
     row.Add(node.vertices).Add(node.edges);
   };
@@ -370,7 +377,7 @@ Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const G
   add(ofEdges, {U"_Edges_"});
   const auto writeEdge = [&](std::size_t i, RowWriter& row) {
     const StructureEdge& edge = structure.edges[i];
-    AddKeys(graph, edge.group, row);
+    groups.Write(edge.group, row);
     row.Add(edge.source).Add(edge.target).Add(edge.hypergroup);
     AddPlace(edge.sourcePlace, isFlat, row);
     AddPlace(edge.targetPlace, isFlat, row);

@@ -254,8 +254,10 @@ Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer&
   std::vector<const qjVar*> known = columns.vertices;
   std::ranges::copy(columns.others, std::back_inserter(known));
   for (const FormattedColumn& key : groupBy.columns) known.push_back(key.column);
+  const bool isOurClient = ccx.header.flags2 & flag2::zoltClient;
   const FoundGraph all{
-      rows, found, groupBy, columns.valueWidth, !question.spaces.empty(), NameHypergroups(known)};
+      rows,       found, groupBy, columns.valueWidth, !question.spaces.empty(), NameHypergroups(known),
+      isOurClient};
   const std::int32_t wanted = question.numbers.createTempLast;
   const bool areSeveral = std::ranges::max(found.hypergroups) > 1;
   if (wanted == GraphNumbers::kAlways || (wanted == GraphNumbers::kForSeveral && areSeveral)) {
