@@ -259,7 +259,9 @@ class TableColumns {
     if (found == columns.size()) found = Find(standsForIt);
     if (found == columns.size()) found = Find(isSame);
     if (found == columns.size()) {
-      throw std::runtime_error("Table \"" + table + "\" has no column \"" + ToUtf8(name) + "\".");
+      const bool isTaken = std::ranges::any_of(columns, isSame);  // by another one of the file
+      throw std::runtime_error("Table \"" + table + "\" has no " + (isTaken ? "second " : "") + "column \"" +
+                               ToUtf8(name) + "\".");
     }
     areTaken[found] = true;
     return columns[found].record;

@@ -81,16 +81,17 @@ std::string TextFile::LineOf(const Part& part, const char* place) const {
 }
 
 void TextFile::CheckIsUtf8(const Part& part) const {
-  if (const char* foreign = FindForeignByte(part.text)) {
-    char mark = 0;
-    ReadAt(0, {&mark, 1});
-    const bool isWide = mark == '\xFF' || mark == '\xFE';
-    throw std::runtime_error(LineOf(part, foreign) + " is not in UTF-8. Convert the file first: iconv -f " +
-                             (isWide ? "UTF-16" : "WINDOWS-1252") + " -t UTF-8 FILE > NEW");
-  }
-  if (part.text.find('\0') != part.text.npos) {
-    throw std::runtime_error("This is no CSV file: it has NUL bytes.");
-  }
+  const char* foreign = FindForeignByte(part.text);
+  const std::size_t nul = part.text.find('\0');
+  const bool hasNul = nul != part.text.npos;
+  if (!foreign && !hasNul) return;
+  if (!foreign) foreign = &part.text[nul];
+  std::string mark(std::min(size, std::size_t{2}), '\0');
+  ReadAt(0, mark);
+  const bool isWide = mark == "\xFF\xFE" || mark == "\xFE\xFF";
+  if (hasNul && !isWide) throw std::runtime_error("This is no CSV file: it has NUL bytes.");
+  throw std::runtime_error(LineOf(part, foreign) + " is not in UTF-8. Convert the file first: iconv -f " +
+                           (isWide ? "UTF-16" : "WINDOWS-1252") + " -t UTF-8 FILE > NEW");
 }
 
 }  // namespace zolt

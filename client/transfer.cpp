@@ -1,7 +1,5 @@
 // Exported tables are the streams that servers of one process send, behind a head that tells whether they are
 // whole. On a grid each process has one, with the rows that lie there.
-#include <unistd.h>
-
 #include <algorithm>
 #include <array>
 #include <cerrno>
@@ -295,15 +293,15 @@ std::vector<ExportHeader> BeginExport(std::span<Connection> all) {
   return headers;
 }
 
-// Why no file could be made there.
-std::string WhyNotWritten(const std::filesystem::path& target) {
-  std::error_code failure;
+// Why no file could be made there, after the call that has failed with this error.
+std::string WhyNotWritten(const std::filesystem::path& target, int error) {
+  std::error_code ignored;
   const std::string directory = target.parent_path();
-  if (!std::filesystem::exists(directory, failure)) return "there is no directory " + directory;
-  if (access(directory.c_str(), W_OK | X_OK) != 0) return directory + ": " + std::strerror(errno);
-  const bool isOther =
-      std::filesystem::exists(target, failure) && !std::filesystem::is_regular_file(target, failure);
-  return isOther ? "that is no file" : "another process is writing it";
+  if (!std::filesystem::exists(directory, ignored)) return "there is no directory " + directory;
+  const std::filesystem::file_status there = std::filesystem::symlink_status(target, ignored);
+  if (std::filesystem::is_symlink(there)) return "that is a link";
+  if (std::filesystem::exists(there) && !std::filesystem::is_regular_file(there)) return "that is no file";
+  return error == EWOULDBLOCK ? "another process is writing it" : directory + ": " + std::strerror(error);
 }
 
 // No text of an exported table is longer than the file.
@@ -316,9 +314,22 @@ bool IsExportedTable(const Descriptor& file, std::int64_t begin) {
   return header.columnsLength > 0 && std::ranges::all_of(lengths, fits);
 }
 
+// A process that refuses rows sends a status without a message. The others still wait for rows: they get the
+// end of them, and the first one explains the refusal.
+void ExpectTaken(Connection& target, std::span<Connection> all) {
+  const Status taken = target.ReadCode();
+  if (taken.Ok()) return;
+  for (Connection& one : all) {
+    if (&one != &target) one.Write(std::int64_t{0});
+  }
+  if (&all[0] != &target) all[0].Expect();
+  throw RequestFailed(target.ReadMessage(taken));
+}
+
 // Each keeper gets about as many rows as the others. They follow each other there, and so do the keepers:
 // thus the table has them in the order of the file.
-void SendRows(FromFile& stream, std::int64_t rowLength, std::span<Connection> keepers) {
+void SendRows(FromFile& stream, std::int64_t rowLength, std::span<Connection> all) {
+  const std::span keepers = all.subspan(all.size() > 1 ? 1 : 0);
   const std::int64_t most = rowLength > 0 ? stream.CountRowBytes() / rowLength : 0,
                      count = std::ssize(keepers),
                      share = std::max((most + count - 1) / count, std::int64_t{1}) * rowLength;
@@ -339,7 +350,7 @@ void SendRows(FromFile& stream, std::int64_t rowLength, std::span<Connection> ke
         stream.PassMany(some);
         stream.targets = {};
       }
-      target.Expect();
+      ExpectTaken(target, all);
       left -= some;
       sent += some;
     }
@@ -353,8 +364,7 @@ void SendTable(FromFile& stream, std::span<Connection> all) {
   ExpectAll(all);
   stream.PassDescription(header);
   stream.targets = {};
-  const std::span keepers = all.subspan(all.size() > 1 ? 1 : 0);
-  SendRows(stream, header.recordLength, keepers);
+  SendRows(stream, header.recordLength, all);
 }
 
 // The rows of all processes in the order of the table.
@@ -393,10 +403,12 @@ void BeginFile(const ServerAddress& server, const std::string& table, const std:
   const Folder folder(target.parent_path());
   const mode_t rights = RightsToCopy(server, table);
   if (folder.Create(target.filename().string(), existing, rights, file).Ok()) return;
-  if (existing == Existing::Refuse && std::filesystem::is_regular_file(target)) {
+  const int error = errno;
+  std::error_code ignored;
+  if (existing == Existing::Refuse && std::filesystem::is_regular_file(target, ignored)) {
     CheckWritten(ZOLT_E_FILE_EXISTS, path);
   }
-  throw std::runtime_error(path + " can't be written: " + WhyNotWritten(target) + ".");
+  throw std::runtime_error(path + " can't be written: " + WhyNotWritten(target, error) + ".");
 }
 
 void CheckWritten(Status status, const std::string& path) {

@@ -115,6 +115,7 @@ Status ReceiveRows(RequestContext& ccx, TableFile& file) {
       return file.AddBlockToFile(std::move(rows), static_cast<std::size_t>(bytes));
     });
     ccx.client.Write(status.Code());
+    if (status.Failed()) (void)ccx.client.Flush();  // the client has to end the rows of the other processes
     RETURN_IF_FAILED(status);
   }
 }

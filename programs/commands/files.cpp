@@ -49,7 +49,8 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
         file + " has none of the extensions .zolt, .csv and .arrow. For a file here write: " + save +
         ".zolt\nFor one in the server's folder: " + save + " --on-server");
   }
-  if (!NewNames::mayReplace && std::filesystem::is_regular_file(file)) {
+  std::error_code ignored;
+  if (!NewNames::mayReplace && std::filesystem::is_regular_file(file, ignored)) {
     throw std::runtime_error("There is a file " + file +
                              " already. --replace puts the new one in its place.");
   }
@@ -71,6 +72,15 @@ void TellComputed(const ServerAddress& server, const std::string& table) {
   }
   if (!names.empty()) {
     PrintNote("Computed columns are not saved there: " + names + ". A .zolt file has them.");
+  }
+}
+
+SavedTableInfo SaveThere(const ServerAddress& server, const Selection& rows, const SaveRequest& options) {
+  try {
+    return AskSave(server, rows, options);
+  } catch (const RequestFailed& failure) {
+    if (failure.reply.status != ZOLT_E_FILE_EXISTS || options.replace) throw;
+    throw std::runtime_error(std::string(failure.what()) + " --replace puts the new one in its place.");
   }
 }
 
@@ -100,12 +110,12 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
       return SaveHere(server, rows.Selected(), file);
     }
     const bool isCsv = EndsWith(file, ".csv");
-    const SavedTableInfo saved = AskSave(server, rows.Selected(),
-                                         {.path = isCsv ? file.substr(0, file.size() - 4) : file,
-                                          .replace = NewNames::mayReplace,
-                                          .compress = compress,
-                                          .csv = isCsv,
-                                          .password = ReadPassword(passwordFile)});
+    const SavedTableInfo saved = SaveThere(server, rows.Selected(),
+                                           {.path = isCsv ? file.substr(0, file.size() - 4) : file,
+                                            .replace = NewNames::mayReplace,
+                                            .compress = compress,
+                                            .csv = isCsv,
+                                            .password = ReadPassword(passwordFile)});
     PrintNote((isCsv ? saved.path : TableFileName(saved.path)) + ": " + CountText(saved.rows, "row") + ".");
     TellComputed(server, rows.table);
   });

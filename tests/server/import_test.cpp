@@ -3,6 +3,8 @@
 #include <cmath>
 #include <random>
 
+#include "request/action_codes.h"
+#include "request/wire.h"
 #include "runtime/time/date_formats.h"
 #include "tables/saved/csv_lines.h"
 #include "tests/server/client_program.h"
@@ -105,20 +107,27 @@ TEST_F(Imports, RefuseWhatWouldLoseData) {
   RunThere(
       "zolt load t.csv; zolt load times.csv; zolt load days.csv; zolt copy t --compress --into packed; "
       "zolt column t 'twice = n * 2'");
+  std::filesystem::create_symlink("t.csv", folder + "/link.csv");
   const std::string before = RunThere("zolt rows t --csv").text;
   const std::pair<const char*, const char*> cases[] = {
       {"load names.csv t --replace", "has no rows, so table t stays as it is"},
       {"load cut.zolt t --replace", "is no exported table"},
       {"load bytes.csv t --replace", "NUL bytes"},
+      {"save t t.arrow 2> /dev/null; zolt load t.arrow t --replace", "NUL bytes"},
       {"join times --with days:at --into t --replace", "none would match"},
-      {"join packed --with t:n --into both", "zolt copy packed --into NEW"},
+      {"join packed --with t:n --into both", "zolt copy packed --no-compress --into NEW"},
+      {"join t --with packed:n --into both", "zolt copy packed --no-compress --into NEW"},
       {"update t 'n = 1' --where \"$NOTHING\"", "The clause of --where is empty"},
-      {"update t 'n = word'", "word has texts that are no numbers in 2 rows"},
+      {"update t 'n = word'", "A text that is not a number doesn't fit into \"n\"."},
+      {"update t 'n = upper(word)'", "A text that is not a number doesn't fit into \"n\"."},
+      {"update t 'n = word * 2' --where 'n = 2'", "A text that is not a number doesn't fit into \"n\"."},
       {"delete-rows t --where ''", "The clause of --where is empty"},
       {"save t other", "save t other.zolt\nFor one in the server's folder: save t other --on-server"},
       {"save t other.txt", "none of the extensions .zolt, .csv and .arrow"},
       {"save t nowhere/t.csv", "there is no directory"},
-      {"save t /sys/t.zolt", "t.zolt can't be written: "},
+      {"save t /sys/t.zolt", "/sys/t.zolt can't be written: /sys: "},
+      {"save t link.csv --replace", "that is a link"},
+      {"save t $(printf %0300d 1).csv", "File name too long"},
   };
   for (const auto& [command, answer] : cases) {
     const Answer refused = RunThere("zolt " + std::string(command));
@@ -128,6 +137,37 @@ TEST_F(Imports, RefuseWhatWouldLoseData) {
   }
   EXPECT_THAT(RunThere("zolt join t --with days:n=k --into both").text,
               testing::HasSubstr("These computed columns are left out: twice of t.\n"));
+  EXPECT_EQ(RunThere("zolt copy packed --no-compress --into plain 2> /dev/null; zolt join plain --with t:n "
+                     "--into more")
+                .exitCode,
+            0);
+}
+
+TEST_F(Imports, KeepTheOldTableWithoutRoomForBoth) {
+  const ServerProgram grid(2);
+  const auto limitMemory = [&](double percent) {
+    QJPLIM_SETPARM setting{};
+    setting.kind = QJPLIM_SETPARM::kMemoryPercent;
+    setting.value = percent;
+    Connection connection(grid.Address());
+    connection.Write(MakeHeader(action::setParm));
+    connection.ProveRight();
+    connection.Write(setting);
+    connection.Expect();
+  };
+  const std::string port = "export ZOLT_PORT=" + std::to_string(grid.Address().port) + "; ";
+  Write("t.csv", "n\n1\n2\n");
+  limitMemory(100);
+  RunThere(port + "zolt load t.csv; zolt save t t.zolt");
+  limitMemory(1e-6);
+  for (const std::string name : {"t.csv", "t.zolt"}) {
+    const Answer refused = RunThere(port + "zolt load " + name + " t --replace");
+    EXPECT_NE(refused.exitCode, 0);
+    EXPECT_THAT(refused.text, testing::HasSubstr("The old table t stays: there is no room for both."));
+    EXPECT_THAT(refused.text, testing::EndsWith("drop it first: zolt drop t\n"));
+    EXPECT_EQ(RunThere(port + "zolt count t").text, "2\n");
+  }
+  EXPECT_THAT(RunThere(port + "zolt load t.csv new").text, testing::Not(testing::HasSubstr("old table")));
 }
 
 TEST_F(Imports, StoreTheBeginningsOfPeriods) {
@@ -154,6 +194,13 @@ TEST_F(Imports, StoreTheBeginningsOfPeriods) {
         begins)
         << words;
   }
+  Write("links.csv", "a,b,day\nx,y,2024-07-17\ny,z,2024-07-03\n");
+  EXPECT_EQ(
+      RunThere(
+          "(zolt load links.csv; zolt graph links a b --by day:month --into parts) 2> /dev/null; "
+          "(zolt rows parts day_s --csv; zolt rows parts_VERTICES day --csv) | sort | uniq -c | tr -s ' '")
+          .text,
+      " 5 2024-07-01\n 1 day\n 1 day_s\n");
   Write("long.csv", "day,k,n\n2024-05-13,a,1\n2024-06-12,a,2\n2024-07-03,a,2\n2024-07-17,a,3\n");
   EXPECT_EQ(
       RunThere(
