@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "engines/transform/class_bins.h"
 #include "host/api/formats.h"
@@ -95,21 +96,27 @@ void JoinBins(const TransformPlan& plan, TransformedColumn& column) {
                            .event = t.binning == Binning::MonotoneEvidence ? FindEvent(plan, column) : 0};
   const std::vector<std::size_t> begins = BinByClass(column.classCounts, classes, rules);
   std::vector<BinTotals> totals(begins.size());
-  std::vector<double> counts(begins.size() * classes), cuts;
+  std::vector<double> cuts;
+  const auto countsOf = [&](std::size_t bin) { return column.classCounts.data() + bin * classes; };
   for (std::size_t bin = 0, small = 0; bin < begins.size(); ++bin) {
     if (bin > 0) cuts.push_back(column.bins.cuts[begins[bin] - 1]);
     const std::size_t end = bin + 1 < begins.size() ? begins[bin + 1] : column.totals.size();
     for (; small < end; ++small) {
       totals[bin].Merge(column.totals[small]);
-      for (std::size_t i = 0; i < classes; ++i) {
-        counts[bin * classes + i] += column.classCounts[small * classes + i];
+      const double* const from = countsOf(small);
+      double* const to = countsOf(bin);  // in place: it isn't behind `from`
+      if (small > begins[bin]) {
+        std::transform(to, to + classes, from, to, std::plus());
+      } else if (to != from) {
+        std::copy_n(from, classes, to);
       }
     }
   }
   column.bins.count = static_cast<std::uint32_t>(begins.size());
   column.bins.cuts = std::move(cuts);
   column.totals = std::move(totals);
-  column.classCounts = std::move(counts);
+  column.classCounts.resize(begins.size() * classes);
+  column.classCounts.shrink_to_fit();
 }
 
 }  // namespace
