@@ -27,8 +27,8 @@ class MemoryPeak {
     before = Look(process, "VmRSS:");
   }
   std::int64_t Growth() const {
-#ifdef __SANITIZE_ADDRESS__
-    return 0;  // the sanitizer keeps what has been freed
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    return 0;  // sanitizers need memory of their own, and keep what has been freed
 #else
     return (Look(process, "VmHWM:") - before) * 1024;
 #endif
