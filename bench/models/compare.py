@@ -13,7 +13,7 @@ import tempfile
 import warnings
 
 import numpy as np
-from sklearn import datasets, ensemble, neural_network, pipeline, preprocessing, tree
+from sklearn import cluster, datasets, ensemble, neural_network, pipeline, preprocessing, tree
 from sklearn.model_selection import KFold
 
 # Tables of R's mlbench with numbers as inputs, and their targets
@@ -23,11 +23,17 @@ of_r = {
 }
 of_sklearn = ['breast_cancer', 'diabetes', 'digits', 'wine']
 large = 5000  # rows
+limit = 1.05  # errors that are larger than this times the others' are marked
 about = """# Errors of models with their defaults
 
 Percent of wrong classes, or the root of the mean squared error in standard deviations of the target (BostonHousing and
-diabetes). Rows are predicted by models that haven't seen them: each tenth of the rows by the others, or each fifth of
-large tables. `compare.py` makes this table. Networks of scikit-learn get scaled inputs, as it recommends.
+diabetes). `cluster` has the root of the mean squared distance to the nearest center, with as many clusters as classes
+(three for numbers) and scaled inputs. Rows are predicted by models that haven't seen them: each tenth of the rows by
+the others, five times with other tenths; in large tables each fifth, once. Networks of scikit-learn get scaled inputs,
+as it recommends. Errors of ours that are more than 5 % larger than those beside them are **bold**.
+
+The networks for Ionosphere and Sonar suffer from their activation function: with `tanh`, which ours have, instead of
+`relu`, scikit-learn is wrong about 11.0 and 18.3 % of these rows.
 """
 
 
@@ -64,23 +70,41 @@ def load(folder, name, x, y):
     zolt('load', path, name, '--replace')
 
 
-def ours(command, known, new):
+def distances(x, labels, new):
+    """From new rows to the nearest center of the clusters."""
+    centers = np.array([x[labels == label].mean(axis=0) for label in np.unique(labels)])
+    return np.sqrt(((new[:, None] - centers) ** 2).sum(axis=2).min(axis=1))
+
+
+def column(name, *words):
+    rows = list(csv.reader(io.StringIO(zolt(*words, '--csv'))))
+    return np.array([row[rows[0].index(name)] for row in rows[1:]])
+
+
+def ours(command, known, new, seed, clusters):
     with tempfile.TemporaryDirectory() as folder:
         load(folder, 'known', *known)
         load(folder, 'new', *new)
-    zolt(command, 'known', 'target', '--model', 'model', '--replace')
-    rows = list(csv.reader(io.StringIO(zolt('predict', 'new', 'model', '--keep', 'target', '--csv'))))
-    found = np.array([row[rows[0].index('target_predicted')] for row in rows[1:]])
+    seeds = [] if command == 'tree' else ['--seed', str(seed)]
+    if command == 'cluster':
+        inputs = [f'x{i}' for i in range(known[0].shape[1])]
+        zolt(command, 'known', *inputs, '--clusters', str(clusters), *seeds, '--into', 'model', '--replace')
+        return distances(known[0], column('_ClusterID_', 'rows', 'model', '-n', str(len(known[1]))), new[0])
+    zolt(command, 'known', 'target', *seeds, '--model', 'model', '--replace')
+    found = column('target_predicted', 'predict', 'new', 'model', '--keep', 'target')
     return found if new[1].dtype.kind == 'U' else found.astype(float)
 
 
-def theirs(command, known, new):
+def theirs(command, known, new, seed, clusters):
+    if command == 'cluster':
+        model = cluster.KMeans(clusters, n_init=10, random_state=seed)
+        return distances(known[0], model.fit_predict(known[0]), new[0])
     isClass = new[1].dtype.kind == 'U'
     model = {
         'tree': tree.DecisionTreeClassifier if isClass else tree.DecisionTreeRegressor,
         'forest': ensemble.RandomForestClassifier if isClass else ensemble.RandomForestRegressor,
         'network': neural_network.MLPClassifier if isClass else neural_network.MLPRegressor,
-    }[command](random_state=1)
+    }[command](random_state=seed)
     if command == 'network':  # which asks for scaled inputs
         model = pipeline.make_pipeline(preprocessing.StandardScaler(), model)
     return model.fit(*known).predict(new[0])
@@ -88,23 +112,36 @@ def theirs(command, known, new):
 
 def compare(x, y, command):
     """The errors of both models: a share of wrong classes, or the root of a mean square."""
-    folds = KFold(5 if len(y) > large else 10, shuffle=True, random_state=1)
+    isShare = y.dtype.kind == 'U' and command != 'cluster'
+    clusters = len(np.unique(y)) if y.dtype.kind == 'U' else 3
+    if command == 'cluster':
+        x = preprocessing.StandardScaler().fit_transform(x)
     errors = np.zeros(2)
-    for known, new in folds.split(x):
-        for i, predict in enumerate([ours, theirs]):
-            found = predict(command, (x[known], y[known]), (x[new], y[new]))
-            errors[i] += (found != y[new]).sum() if y.dtype.kind == 'U' else ((found - y[new]) ** 2).sum()
-    return errors / len(y) if y.dtype.kind == 'U' else np.sqrt(errors / len(y)) / y.std()
+    repeats = 1 if len(y) > large else 5
+    for seed in range(1, repeats + 1):
+        for known, new in KFold(5 if len(y) > large else 10, shuffle=True, random_state=seed).split(x):
+            for i, predict in enumerate([ours, theirs]):
+                found = predict(command, (x[known], y[known]), (x[new], y[new]), seed, clusters)
+                wrong = found if command == 'cluster' else found != y[new] if isShare else found - y[new]
+                errors[i] += (wrong.astype(float) ** 2).sum()
+    errors /= repeats * len(y)
+    return 100 * errors if isShare else np.sqrt(errors) / (1 if command == 'cluster' else y.std())
+
+
+def cells(pair, digits):
+    shown = [f'{error:.{digits}f}' for error in pair]
+    return [f'**{shown[0]}**' if pair[0] > limit * pair[1] else shown[0], shown[1]]
 
 
 if __name__ == '__main__':
     warnings.simplefilter('ignore')  # of networks that could learn longer
-    commands = ['tree', 'forest', 'network']
+    commands = ['tree', 'forest', 'network', 'cluster']
     print(about)
     print('| Data | Rows | Inputs |', *(f'{command} | scikit-learn |' for command in commands))
     print('|---|' + 2 * '--:|' + len(commands) * '--:|--:|')
     for name in sys.argv[1:] or sorted([*of_r, *of_sklearn], key=str.lower):
         x, y = read(name)
-        pairs = [compare(x, y, command) for command in commands]
-        cells = [f'{100 * error:.1f}' if y.dtype.kind == 'U' else f'{error:.3f}' for pair in pairs for error in pair]
-        print(f'| {name} |', ' | '.join([str(len(y)), str(x.shape[1]), *cells]), '|', flush=True)
+        line = [name, str(len(y)), str(x.shape[1])]
+        for command in commands:
+            line += cells(compare(x, y, command), 1 if y.dtype.kind == 'U' and command != 'cluster' else 3)
+        print('|', ' | '.join(line), '|', flush=True)

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "engines/trees/tree_grower.h"
+#include "host/api/interruption.h"
 
 namespace zolt {
 
@@ -85,6 +86,7 @@ class TreeGrower::NodeByNode {
     grower.open.assign(1, part.node);
     OpenNode& place = grower.open.front();
     grower.ChooseColumns();
+    effort.Spend((part.end - part.begin) * (1 + place.tried.size()));
     ReadRows(std::span(rows).subspan(part.begin, part.end - part.begin));
     Choose(place);
     const std::size_t nodes = grower.tree.nodes.size();
@@ -203,6 +205,7 @@ class TreeGrower::NodeByNode {
   std::vector<Row> rows;
   std::vector<Part> next, again;
   std::set<std::int32_t> splitLevels;
+  Effort effort;
 
   // Buffers for one node:
   std::vector<Row> moved;

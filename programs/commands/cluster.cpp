@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <limits>
 
 #include "client/columns.h"
 #include "client/distributions.h"
@@ -44,6 +45,28 @@ struct ClusterOptions : TableRows {
     return wish;
   }
 };
+
+// K-means ends at an optimum near its start. Tries further seeds on tables that aren't large, and returns the
+// one with the smallest sum of squares within clusters.
+double FindBestSeed(const ServerAddress& server, const ClusterOptions& options) {
+  constexpr std::int64_t kMostStarts = 10, kRowsForAll = 1'000'000;
+  const std::int64_t rows = std::max<std::int64_t>(AskNumRows(server, options.Selected()), 1);
+  const std::int64_t starts =
+      options.radius > 0 ? 1 : std::clamp<std::int64_t>(kRowsForAll / rows, 1, kMostStarts);
+  double best = options.seed, least = std::numeric_limits<double>::infinity();
+  for (std::int64_t i = 0; i < starts && starts > 1; ++i) {
+    ClusterWish wish = options.Wish();
+    wish.parameters.seed = options.seed + static_cast<double>(i);
+    wish.parameters.clusterFlag = 0;
+    wish.scoreCode.reset();
+    double sum = 0;
+    for (const ReceivedCluster& cluster : AskClusters(server, options.Selected(), wish).clusters) {
+      sum += cluster.record.sumOfSquares;
+    }
+    if (sum < least * (1 - 1e-9)) least = sum, best = wish.parameters.seed;
+  }
+  return best;
+}
 
 // Those that the user names, or all.
 std::vector<Text> CarriedColumns(const ServerAddress& server, const ClusterOptions& options) {
@@ -108,11 +131,12 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->excludes(members);
   command
       .add_option("--seed", options->seed,
-                  "The same one gives the same clusters; another may find better ones")
+                  "The same one gives the same clusters: the best ones from up to ten starts")
       ->capture_default_str();
   command.callback([&server, options] {
     options->CheckHaveNumbers(server, options->columns, "cluster");
     ClusterWish wish = options->Wish();
+    wish.parameters.seed = FindBestSeed(server, *options);
     wish.carried = CarriedColumns(server, *options);
     const ClusterReply reply = AskClusters(server, options->Selected(), wish);
     if (options->wantsCode) {

@@ -84,7 +84,9 @@ Text NameWith(const Text& word, const std::vector<Text>& names) {
 std::string Suggest(const std::string& word, const std::vector<Text>& names) {
   Text near = NearestName(Decode(word), names);
   if (near.empty()) near = NameWith(Decode(word), names);
-  return near.empty() ? "" : " Do you mean " + WithoutControls(Encode(near)) + "?";
+  if (near.empty()) return "";
+  const std::string quote = near.find(U' ') == near.npos ? "" : "'";  // for the shell, and within a model
+  return " Do you mean " + quote + WithoutControls(Encode(near)) + quote + "?";
 }
 
 std::string SuggestCommand(const CLI::App& app, const std::string& word) {
@@ -190,6 +192,13 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
     case ZOLT_E_CLIENT_IO.Code(): {  // nobody else could hear it, unless a file is what failed
       const bool isOfFile = failure.what() != GetMessageText(ZOLT_E_CLIENT_IO);
       return isOfFile ? failure.what() : "The server is stopping.";
+    }
+    case ZOLT_E_RECOM_NO_ITEMS.Code():
+      return failure.what() + std::string(" Add one: recommender add NAME TABLE --of items");
+    case ZOLT_E_NO_START_POINT.Code(): {
+      const CLI::Option* const start = command.get_option_no_throw("--start");
+      const bool hasStart = command.get_name() == "optimize" && start->count() > 0;
+      return failure.what() + std::string(hasStart ? " --start needs all parameters: --start a=1.5,b=2" : "");
     }
     default: return failure.what();
   }

@@ -22,7 +22,7 @@ namespace {
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
   std::vector<Text> inputs;
-  std::vector<std::int32_t> hidden{50};
+  std::vector<std::int32_t> hidden{100};
   std::string weight, start, imputation;
   KeptModel kept;
   int iterations = 500, tries = 1, best = 1;
@@ -44,12 +44,14 @@ void NetworkOptions::Complete(const ServerAddress& server) {
   if (inputs.empty()) inputs = ChooseInputs(server, *this, words.target);
   const auto isTarget = [&](const Text& name) { return IsSameName(name, words.target); };
   const bool isClass = std::ranges::any_of(Decode(nominal), isTarget);
-  // Few rows tell little about weights: those that they don't need stay small, but not with so few that none
-  // would be left.
-  constexpr double kMostPenalty = 5, kRowsForOne = 100;
-  const auto rows = static_cast<double>(AskNumRows(server, Rows()));
-  if (IsMissing(penalty)) penalty = std::min(kMostPenalty, rows / kRowsForOne);
   const TargetValues values = AskTargetValues(server, *this, words.target);
+  // The penalty keeps weights small that the rows don't need. In small tables it must leave some, and the
+  // more classes there are, the more weights are needed.
+  constexpr double kMostPenalty = 5, kMostForTwoClasses = 10, kRowsForOne = 100;
+  const bool hasTwoClasses = (isClass || values.areTexts) && values.distinct <= 2;
+  const auto rows = static_cast<double>(AskNumRows(server, Rows()));
+  if (IsMissing(penalty))
+    penalty = std::min(hasTwoClasses ? kMostForTwoClasses : kMostPenalty, rows / kRowsForOne);
   if (isClass || values.areTexts || !values.MayBeClasses()) return;
   const std::string target = WithoutControls(Encode(words.target));
   PrintNote("The values of " + target + " are treated as numbers. With --class " + target +
@@ -132,7 +134,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       ->required();
   AddList(
       command, "--hidden", options->hidden,
-      "Number of nodes between inputs and outputs: 50 by default, 10,5 for two layers, 0 for a regression");
+      "Number of nodes between inputs and outputs: 100 by default, 10,5 for two layers, 0 for a regression");
   AddList(command, "--class", options->nominal, "Columns of numbers that stand for classes, as texts do");
   command.add_option("--weight", options->weight, "Column that tells how much a row counts");
   command
@@ -142,8 +144,8 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       ->check(CLI::IsMember(kReplacements).description(""));
   command.add_option(
       "--penalty", options->penalty,
-      "Penalty on weights: times their squares, added to the error. By default 5, or a hundredth of the "
-      "number of rows");
+      "Penalty on weights: times their squares, added to the error. By default a hundredth of the number of "
+      "rows, up to 5, or 10 for two classes");
   const auto addNumber = [&](const char* name, int& value, const char* help) {
     command.add_option(name, value, help)
         ->check(CLI::Range(1, 1'000'000).description(""))

@@ -80,6 +80,7 @@ TransformWish TransformOptions::Wish() const {
   if (bins > 0 || !method.empty() || !target.empty())
     options.binningMethod = static_cast<std::int32_t>(Binning::Bucket);
   Choose(kBinnings, method, options.binningMethod);
+  options.treeCriterion = 1;  // its ratio would set a few rows apart from all others
 
   TransRequestParms& parameters = wish.parameters;
   if (!target.empty()) {

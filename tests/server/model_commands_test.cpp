@@ -162,14 +162,30 @@ TEST_F(ModelCommands, SmoothWithCubicSplines) {
   }
 }
 
+// The last rows are of one class, but tell little about the others.
+TEST_F(ModelCommands, BinsLikeThoseOfATreeTellMostAboutTheTarget) {
+  std::string lines = "x,c\n";
+  for (int i = 0; i < 200; ++i) {
+    const bool isLarge = i >= 100, isException = i % 3 == 0 && i < 198;
+    lines += std::to_string(i) + (isLarge != isException ? ",yes\n" : ",no\n");
+  }
+  Load(lines);
+  EXPECT_THAT(TextOf("zolt transform t x --bins 2 --cut tree --target c --details --csv --show bins"),
+              AllOf(HasSubstr(",99\n"), HasSubstr(",101\n")));
+}
+
 TEST_F(ModelCommands, TakeWhatPeopleWrite) {
   Load("weather type,temp\nrain,5\nrain,6\nsun,20\nsun,21\n");
   EXPECT_THAT(TextOf("zolt tree t 'weather type'"), StartsWith("all: 4 rows, "));
+  EXPECT_THAT(TextOf("zolt tree t 'temp = weather type'"), HasSubstr("Do you mean 'weather type'?"));
+  EXPECT_THAT(TextOf("zolt tree t \"temp = 'weather type'\""), StartsWith("all: 4 rows, "));
   EXPECT_THAT(TextOf("zolt optimize t '_objfnc_ = -(temp - a - b)**2 - b**2;' --start a=1,b=0.5"),
               AllOf(HasSubstr("a "), HasSubstr("13")));
   const Answer wrong = Run("zolt optimize t '_objfnc_ = -(temp - a)**2;' --start a:1");
   EXPECT_EQ(wrong.exitCode, 2);
   EXPECT_THAT(wrong.text, HasSubstr("--start a=1.5,b=2"));
+  EXPECT_THAT(TextOf("zolt optimize t '_objfnc_ = -(temp - a - b)**2 - b**2;' --start a=1"),
+              HasSubstr("--start needs all parameters: "));
 }
 
 }  // namespace
