@@ -1,4 +1,4 @@
-// How our own client sees numbers without a format where these tell levels apart: with all their digits.
+// For our own client, unformatted numbers that define levels are shown with all their digits.
 #pragma once
 
 #include <span>
@@ -8,9 +8,9 @@
 
 namespace zolt {
 
-// Gives such a column the format of Digits::Decimal.
+// Sets the format for Digits::Decimal if the column is numeric and has no format of its own.
 void ShowDecimals(const Work& work, FormattedColumn& column);
-// Whether texts of numbers are in that format: without, they have 12 characters at most.
+// Whether some text of a number has this format: other texts have at most 12 characters.
 bool HaveDecimals(std::span<const std::string> texts);
 
 }  // namespace zolt

@@ -83,7 +83,7 @@ class KeyPairs {
       });
     }));
     const std::uint32_t count = rows->All().Size();
-    const DealtNumbers owners = places.dealRows ? rows->Dealt() : DealRows(grid, where, count);
+    const DealtNumbers owners = places.dealRows ? rows->Dealt() : DivideRows(grid, where, count);
     const auto forEachRow = [&](auto see) {
       for (std::size_t i = 0; i < rowsOf.size(); ++i) {
         const std::span<const std::uint32_t> numbers = rows->NumbersOf(i);
@@ -128,7 +128,7 @@ class KeyPairs {
     ColumnKeys rows, columns;
   };
 
-  static DealtNumbers DealRows(Communicator& grid, GroupsAt where, std::uint32_t count) {
+  static DealtNumbers DivideRows(Communicator& grid, GroupsAt where, std::uint32_t count) {
     const auto owners = static_cast<std::uint64_t>(grid.Size() - 1);
     DealtNumbers dealt{{}, static_cast<std::size_t>(grid.Rank())};
     for (std::uint64_t i = 1; i <= owners; ++i) {

@@ -10,7 +10,7 @@ namespace zolt {
 namespace {
 
 constexpr double kManyGroups = 60'000, kFewGroups = 20'000;
-constexpr double kWorthALook = 150'000;  // rows
+constexpr double kMinRowsToSample = 150'000;  // rows
 
 // Counts how often each value has occurred in a sample.
 class FrequencyCounts {
@@ -146,7 +146,7 @@ Status ForeseeGroups(RequestContext& ccx, const Work& work, const GroupBy& group
   forecast = {};
   const TableFile* const whole = work.table->file.get();
   if (!whole) return {};
-  forecast.areFew = static_cast<double>(whole->globalRows) < kWorthALook;
+  forecast.areFew = static_cast<double>(whole->globalRows) < kMinRowsToSample;
   if (forecast.areFew) return {};
   std::vector<double> votes(2 + groupBy.keys.size());
   const Status status = AttemptTogether(ccx.Grid(), [&] {

@@ -29,7 +29,7 @@ struct NumbersOfRows::Kept final : MadeColumn {
         ofRows(all.ofRows) {}
 
   const std::size_t likely;
-  const std::shared_ptr<CommonNumbers> numbers;  // to which nobody adds any
+  const std::shared_ptr<CommonNumbers> numbers;  // no longer changes
   const std::shared_ptr<std::vector<char>> used;
   const RowMemory ofRows;
 };
