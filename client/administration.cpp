@@ -6,7 +6,7 @@
 namespace zolt {
 
 ServerDescription AskServer(const ServerAddress& server) {
-  constexpr std::int32_t kAnswered = 1;  // else a status
+  constexpr std::int32_t kAnswered = 1;  // other values are a status
   Connection connection(server);
   connection.Write(MakeHeader(action::serverInfo));
   const auto first = connection.Read<std::int32_t>();
@@ -24,7 +24,7 @@ std::array<std::int32_t, 4> AskVersion(const ServerAddress& server) {
   Connection connection(server);
   connection.Write(MakeHeader(action::serverVersion));
   connection.Expect();
-  (void)connection.Read<std::int32_t>();  // its size
+  (void)connection.Read<std::int32_t>();  // size of the record
   return connection.Read<std::array<std::int32_t, 4>>();
 }
 

@@ -1,4 +1,4 @@
-// What clients ask of the server itself. Failures are thrown, as by a connection.
+// Requests about the server itself. Errors are thrown as by Connection.
 #pragma once
 
 #include <array>
@@ -13,12 +13,12 @@ namespace zolt {
 
 struct ServerDescription {
   QJPLIM_SERVERINFO info;
-  std::vector<std::string> machines;  // of its processes; the last one answers
+  std::vector<std::string> machines;  // host names of all processes; the last one is the coordinator
 };
 
 ServerDescription AskServer(const ServerAddress& server);
 std::array<std::int32_t, 4> AskVersion(const ServerAddress& server);
-// Returns when the server has agreed; it ends soon after.
+// Returns when the server has accepted the request; it ends shortly afterwards.
 void StopServer(const ServerAddress& server);
 
 }  // namespace zolt

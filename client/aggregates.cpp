@@ -88,7 +88,7 @@ std::vector<QJTable> AskAggregates(const ServerAddress& server, const Selection&
 std::string AskAggregateTable(const ServerAddress& server, const Selection& rows,
                               const AggregationQuestion& question) {
   Connection connection = SendQuestion(server, AsTable(rows), question);
-  (void)ReadTableSet(connection);  // when there are no groups
+  (void)ReadTableSet(connection);  // present only if there are no groups
   return ReadTableName(connection);
 }
 

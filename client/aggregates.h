@@ -1,4 +1,4 @@
-// Statistics of groups, of steps of time and of windows of these. Failures are thrown, as by a connection.
+// Grouped, moving and running aggregates. Errors are thrown as by Connection.
 #pragma once
 
 #include <optional>
@@ -15,32 +15,32 @@ namespace zolt {
 
 struct AggregateWanted {
   Text column;
-  std::uint32_t aggregator = 0;  // 0: the sum, or the number of texts
+  std::uint32_t aggregator = 0;  // 0: the sum, or the count for texts
   std::vector<double> percentiles{};
   Text format{};
   double lowest = kMissing, highest = kMissing, threshold = kMissing;
   Text lowestText{}, highestText{}, thresholdText{};
-  std::optional<double> ofNothing{};  // in the place of a number that is missing
+  std::optional<double> ofNothing{};  // replaces missing numbers
   Text textOfNothing{};
 };
 
 struct AggregationQuestion {
-  std::vector<AggregateWanted> items{};  // none: the usual statistic of each column
+  std::vector<AggregateWanted> items{};  // empty: the default statistic of each column
   AggregateParms steps = WithoutSteps();
-  Text edge{};                   // orders rows for the first and the last values
-  std::vector<Text> smallest{};  // columns whose smallest values are wanted, too
-  // Of the columns that a table has for the items, whose order it keeps then; none: the server names them.
+  Text edge{};                   // column that orders the rows for first and last values
+  std::vector<Text> smallest{};  // columns whose minimum is returned, too
+  // Column names of a saved table, in the order of `items`; empty: chosen by the server.
   std::vector<Text> names{};
 
   static AggregateParms WithoutSteps();
-  // Of such intervals as MONTH, with windows if these have a name.
+  // Sets the time column, the interval such as MONTH, and an optional window.
   AggregationQuestion& Every(const Text& time, const Text& interval, const Text& window = {});
 };
 
-// A table for each column that the question is about.
+// Returns a table for each column.
 std::vector<QJTable> AskAggregates(const ServerAddress& server, const Selection& rows,
                                    const AggregationQuestion& question);
-// All as one temporary table. Returns its name.
+// Saves all results as one temporary table and returns its name.
 std::string AskAggregateTable(const ServerAddress& server, const Selection& rows,
                               const AggregationQuestion& question);
 

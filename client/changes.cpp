@@ -27,7 +27,7 @@ void WriteFormat(Connection& connection, const RowFormat& format, std::uint32_t 
 
 std::int64_t ReadUpdated(Connection& connection) {
   connection.Expect();
-  (void)connection.Read<std::int32_t>();  // one number
+  (void)connection.Read<std::int32_t>();  // number of values
   return connection.Read<std::int64_t>();
 }
 
@@ -37,7 +37,7 @@ QJPLIM_DELETEROWS AskDeleteRows(const ServerAddress& server, const Selection& ro
   Connection connection(server);
   Ask(connection, action::deleteRows, rows, static_cast<std::int32_t>(mode));
   connection.Expect();
-  (void)connection.Read<std::int32_t>();  // one record
+  (void)connection.Read<std::int32_t>();  // number of records
   return connection.Read<QJPLIM_DELETEROWS>();
 }
 
@@ -92,10 +92,10 @@ std::int64_t AskAppendTables(const ServerAddress& server, const Selection& targe
   Selection rows = target;
   rows.furtherTables.assign(sources.begin(), sources.end());
   Connection connection(server);
-  const QJPLIM_MULTITABLE tables{};  // even without any
+  const QJPLIM_MULTITABLE tables{};  // required even if empty
   Ask(connection, header, rows, &tables);
   connection.Expect();
-  (void)connection.Read<std::int32_t>();  // one table
+  (void)connection.Read<std::int32_t>();  // number of tables
   return connection.Read<QJPLIM_TABLEINFO>().rows;
 }
 

@@ -1,4 +1,4 @@
-// Changes to the rows of tables. Failures are thrown, as by a connection.
+// Changes to the rows of tables. Errors are thrown as by Connection.
 #pragma once
 
 #include <cstdint>
@@ -14,38 +14,38 @@ namespace zolt {
 QJPLIM_DELETEROWS AskDeleteRows(const ServerAddress& server, const Selection& rows,
                                 DeleteMode mode = DeleteMode::Delete);
 
-// How a client lays out rows. Without columns they have all stored ones, where the table has them.
+// Layout of rows that a client sends. Without `columns`, rows have all stored columns, as in the table.
 struct RowFormat {
   std::int32_t rowLength;  // bytes
   std::vector<Text> columns{};
-  std::vector<std::int32_t> offsets{};  // one for each of them
-  // Of their values, for new rows. A table gets longer columns for longer texts.
+  std::vector<std::int32_t> offsets{};  // of each column
+  // Lengths of the values, for appended rows. The table enlarges its columns for longer texts.
   std::vector<std::int32_t> lengths{};
 };
 
-// Give rows new values: by a program such as `price = price * 2`, or those that `row` has. Return how many
-// rows have got them.
+// Updates rows by a program such as `price = price * 2`, or with the values in `row`. Returns the number of
+// updated rows.
 std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, TextView program);
 std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, const RowFormat& format,
                        std::span<const std::byte> row);
 
-// Rows on their way into a table that is there.
+// Appends rows to an existing table.
 class TableAppend {
  public:
-  // `commitInterval`: after so many rows, or seconds when it is negative, others see what has come.
+  // `commitInterval`: number of rows, or if negative of seconds, after which appended rows become visible.
   TableAppend(const ServerAddress& server, const std::string& table, const RowFormat& format,
               std::int32_t commitInterval = 0);
 
   void Send(std::span<const std::byte> rows);
-  void Finish();  // now they are in the table for good
+  void Finish();  // commits the rows
 
  private:
   Connection connection;
   const std::size_t rowLength;
 };
 
-// Appends rows of other tables, by the names of their columns. The clause is about the rows as they will be.
-// Returns how many rows the table has then.
+// Appends rows of other tables, matching columns by name. The condition applies to the appended rows. Returns
+// the new number of rows.
 std::int64_t AskAppendTables(const ServerAddress& server, const Selection& target,
                              std::span<const std::string> sources, std::int32_t options = 0);
 

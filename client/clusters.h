@@ -1,4 +1,4 @@
-// Clusters of rows. Failures are thrown, as by a connection.
+// Clustering of rows. Errors are thrown as by Connection.
 #pragma once
 
 #include <optional>
@@ -13,11 +13,11 @@
 namespace zolt {
 
 struct ClusterWish {
-  std::vector<Text> columns{};                     // that tell which rows belong together; all without any
+  std::vector<Text> columns{};                     // define the distance; empty: all numeric columns
   std::vector<Text> displayed{}, counted{};        // see ReceivedCluster
-  std::vector<Text> carried{};                     // into the table of members
-  std::vector<std::string> terms{}, delimiters{};  // of documents
-  // The rest as the records have it, such as flags; what is named above is filled in.
+  std::vector<Text> carried{};                     // columns to copy into the table of members
+  std::vector<std::string> terms{}, delimiters{};  // for clusters of documents
+  // Further parameters, such as flags. Fields for the members above are filled in.
   ClusterParms parameters{};
   ClusterTerms documents{};
   std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};
@@ -27,7 +27,7 @@ struct ReceivedCluster {
   struct Samples {
     std::vector<double> distances, points;
   };
-  struct Levels {  // that the rows have in a counted column
+  struct Levels {  // frequencies of the values of a counted column
     Text column;
     std::vector<double> rows, values;
     std::vector<std::string> texts;
@@ -36,17 +36,17 @@ struct ReceivedCluster {
   ClusterSummary record;
   std::vector<double> centre;
   Samples near, far;
-  std::vector<std::int32_t> displayed;  // which coordinates these columns have
+  std::vector<std::int32_t> displayed;  // coordinates that belong to these columns
   std::vector<Levels> levels;
   std::vector<double> representatives;
 };
 struct ClusterReply {
   std::vector<ReceivedCluster> clusters;
-  std::string members;  // the name of their table
+  std::string members;  // name of the table of members
   std::vector<QJTable> tables;
 };
 
-// What a request says of the clusters that it wants, but for the options of a program.
+// Writes all parameters of a request except for the options of generated programs.
 void WriteWish(Connection& connection, const ClusterWish& wish);
 
 ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, const ClusterWish& wish);

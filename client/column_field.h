@@ -1,4 +1,4 @@
-// Fields of requests that name columns.
+// Column names in fixed-size fields of requests.
 #pragma once
 
 #include "client/connection.h"
@@ -7,7 +7,8 @@
 
 namespace zolt {
 
-// No column has a name that the field can't hold: a part of it would be looked for, and told.
+// Reports names that are too long for the field as unknown columns. Otherwise the server would search for the
+// truncated name.
 template <std::size_t capacity>
 void FillColumn(QJChar (&field)[capacity], TextView name) {
   if (name.size() > capacity) {

@@ -1,4 +1,4 @@
-// What a table has: its columns, and how many rows. Failures are thrown, as by a connection.
+// Columns and number of rows of a table. Errors are thrown as by Connection.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,7 @@ struct ColumnInfo {
 };
 
 std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::string& table);
-const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView name);  // null without one
+const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView name);  // null if not found
 std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows);
 
 }  // namespace zolt

@@ -31,10 +31,11 @@ std::unique_ptr<QJSocket> Open(const ServerAddress& server) {
   if (server.road) return server.road->Connect();
   auto socket = QJSocket::Connect(server.host, server.port);
   if (socket) return socket;
-  throw ConnectionLost("No server answers at " + PlaceOf(server) + ". Does zoltserver run there?");
+  throw ConnectionLost("Can't connect to " + PlaceOf(server) + ". Is zoltserver running there?");
 }
 
-// In a container with users of its own those of others all look like one.
+// Whether the user ID is reliable. In a container with a user namespace, all users outside of it have the
+// same ID.
 bool IsKnown(uid_t user) {
   constexpr uid_t kOther = 65534;
   constexpr std::int64_t kAll = 0xFFFFFFFF;
@@ -43,16 +44,17 @@ bool IsKnown(uid_t user) {
   return user != static_cast<uid_t>(-1) && (user != kOther || count == kAll);
 }
 
-// Whoever takes a port before the server does can name the file of any key that this user may read, and would
-// use it with the true server. On this machine the system tells for whom he runs, so that he gets only what
-// he has anyway: root, this user and the owner of the file could read it, and the file says who else drew the
-// key. All others get keys only from copies that were made for them.
+// Whether a server process may get the key of a file. Another program could listen on the port of a server,
+// name any key file that this user can read, and use the key with the real server. The system tells which
+// user owns the other end of a local connection. Keys are sent to users who have access anyway: root, this
+// user, the owner of the file and the server user that the file names. For all other servers, the user must
+// provide copies of the keys.
 bool HasAnyway(uid_t user, const StoredKey& found) {
   const bool isNamed = user == found.owner || user == found.serverUser;
   return user == 0 || user == geteuid() || (isNamed && IsKnown(user));
 }
 
-// On other machines nobody tells.
+// The user of a process on another machine is unknown.
 bool MayBeOfFamily(const QJSocket& connection) {
   return !connection.IsOfThisMachine() || UserBehind(connection) == geteuid();
 }
@@ -101,7 +103,7 @@ Connection::Connection(const ServerAddress& server) : Connection(Open(server)) {
   address = server;
   hello = Read<ServerHello>();
   if (hello.version != ServerHello().version) {
-    throw ConnectionLost("What answers at " + place + " is no zolt server, or one of another version.");
+    throw ConnectionLost("The program at " + place + " isn't a zolt server, or has another version.");
   }
 }
 
@@ -150,7 +152,7 @@ StatusReply Connection::ReadMessage(Status status) {
   reply.status = status;
   if (reply.status.Ok()) return reply;
   auto length = Read<std::int32_t>();
-  if (length < 0) {  // a status: that of the answer, after one for a step on the way to it
+  if (length < 0) {  // the final status follows that of an intermediate step
     reply.status = Status(static_cast<std::uint32_t>(length));
     length = Read<std::int32_t>();
   }
@@ -171,7 +173,7 @@ std::vector<std::int32_t> Connection::ReadPorts() {
   return Read<std::vector<std::int32_t>>(std::int64_t{workers} + 1);
 }
 
-// Asked for once, when a text needs it. Tables that are gone have been ours most likely.
+// Requested when a text needs it. If the table no longer exists, it was probably created by this client.
 const Transcoder& Connection::TableEncoding() {
   if (encoding) return *encoding;
   encoding = CreateTranscoder(kUtf8);
@@ -198,10 +200,10 @@ std::string Connection::FromUtf8(std::span<const std::string> texts) {
 }
 
 Text Connection::ReadChallenge() {
-  constexpr std::int32_t kLongestName = 1023;  // of an item store
+  constexpr std::int32_t kLongestName = 1023;  // length of a path
   Expect();
   const auto length = Read<std::int32_t>();
-  if (length > kLongestName) throw ConnectionLost("No server speaks like this.");
+  if (length > kLongestName) throw ConnectionLost("The server sent an invalid reply.");
   return Read<Text>(length);
 }
 
@@ -220,10 +222,10 @@ std::string Connection::CopyOf(const Text& store) const {
   return (std::filesystem::is_directory(ofTables) ? ofTables : copies) / path.filename();
 }
 
-// The server may name several stores, each behind a NUL but the first one: any of their keys will do.
+// `store` contains the paths of several key files, separated by NUL. Any of their keys is sufficient.
 std::uint64_t Connection::FindKey(const Text& store) {
   keyFile.clear();
-  // Workers believe the process that talks to clients.
+  // Worker processes trust the coordinator.
   if (store.empty() || isToWorker) return ProtectionEntry::kNoKey;
   for (TextView rest = store; !rest.empty() && socket->IsOfThisMachine();) {
     const Text path(TakeName(rest));
@@ -250,8 +252,9 @@ bool Connection::WasKeyForAll() const { return keyFile.empty() || Readers(keyFil
 
 void Connection::Distrust() const {
   const std::string name = UserName(UserBehind(*socket));
-  throw ConnectionLost("What answers at " + place + " runs for " + (name.empty() ? "somebody else" : name) +
-                       " and asks for the key of another server. If you trust it, name a copy by --keys.");
+  throw ConnectionLost(
+      "The program at " + place + " belongs to " + (name.empty() ? "another user" : name) +
+      " and requests the key of another server. If you trust it, pass a copy of its keys with --keys.");
 }
 
 void Connection::GiveKey(const Text& store) { Write(FindKey(store)); }
@@ -271,7 +274,7 @@ std::unique_ptr<QJSocket> ConnectToFamily(const std::string& host, std::uint16_t
                                           Milliseconds patience) {
   auto socket = QJSocket::Connect(host, port, patience);
   if (!socket || !socket->IsOfThisMachine()) return socket;
-  // Before somebody speaks the system doesn't know who will.
+  // The owner of the connection is known after its first message only.
   return socket->WaitReadable(patience) && MayBeOfFamily(*socket) ? std::move(socket) : nullptr;
 }
 

@@ -1,11 +1,11 @@
-// The client's end of a request. One connection carries one request:
+// Connection of a client to a server. Each connection carries one request:
 //
 //   Connection connection(server);
 //   connection.Write(MakeHeader(action::serverVersion));
 //   connection.Expect();  // the status, which must be 0
 //   const auto count = connection.Read<std::int32_t>();
 //
-// Whatever goes wrong is thrown: as ConnectionLost, or as RequestFailed with what the server said.
+// Errors are thrown as ConnectionLost, or as RequestFailed with the message of the server.
 #pragma once
 
 #include <sys/types.h>
@@ -31,11 +31,11 @@ namespace zolt {
 class MailRoad;
 
 struct ServerAddress {
-  std::string host = "127.0.0.1";  // this machine, even where it has no names
+  std::string host = "127.0.0.1";  // doesn't depend on name resolution
   std::uint16_t port = 0;
-  MailRoad* road = nullptr;  // in the place of both, to the server that this program has started
-  // For servers on other machines, and those whose files of keys can't be read where they are: a copy of one,
-  // or a folder with copies under their names.
+  MailRoad* road = nullptr;  // if set, connects to a server that this program has launched
+  // Copies of the server's keys, for servers on other machines or whose key files aren't readable: a single
+  // file, or a folder in which they have their original names.
   std::string keys{};
 };
 
@@ -54,13 +54,13 @@ struct RequestFailed : std::runtime_error {
   const StatusReply reply;
 };
 
-// A header that asks for an action and announces nothing else.
+// A request header without optional parts.
 QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName = {});
 
 class Connection {
  public:
   explicit Connection(const ServerAddress& server);
-  // To a worker of a grid, for the request with this header. It says nothing by itself.
+  // Connects to a worker process of a grid, to take part in the request with this token.
   static Connection ToWorker(const ServerAddress& worker, std::uint64_t token);
 
   const ServerHello& Hello() const { return hello; }
@@ -70,8 +70,8 @@ class Connection {
   void Write(const Record& record) {
     Write(std::as_bytes(std::span(&record, 1)));
   }
-  void Write(QJPLIM_ACTION header);                     // with what the server has to know of copies of keys
-  void EndWriting() { (void)socket->ShutdownWrite(); }  // a lost server shows when it is read
+  void Write(QJPLIM_ACTION header);                     // adds information about the key copies
+  void EndWriting() { (void)socket->ShutdownWrite(); }  // errors are detected when the reply is read
   void WriteText(TextView text) { Write(std::as_bytes(std::span(text))); }
 
   void Read(std::span<std::byte> target);
@@ -83,50 +83,51 @@ class Connection {
   }
   template <typename Container>
   Container Read(std::int64_t count) {
-    if (count < 0) throw ConnectionLost("No server speaks like this.");
+    if (count < 0) throw ConnectionLost("The server sent an invalid reply.");
     Container elements(static_cast<std::size_t>(count), typename Container::value_type{});
     Read(std::as_writable_bytes(std::span(elements)));
     return elements;
   }
 
-  // Of what follows.
+  // Reads the number of elements that follow.
   std::size_t ReadCount() {
     const auto count = Read<std::int32_t>();
-    if (count < 0) throw ConnectionLost("No server speaks like this.");
+    if (count < 0) throw ConnectionLost("The server sent an invalid reply.");
     return static_cast<std::size_t>(count);
   }
 
-  // The server sends and takes texts in the encoding of the request's table.
+  // Sets the table of the request, whose encoding the texts of requests and replies have.
   void SetTable(std::string name) { table = std::move(name); }
   const Transcoder& TableEncoding();
   std::string InUtf8(std::string text);
-  std::string FromUtf8(std::string text);                    // to be compared with those of the table
-  std::string FromUtf8(std::span<const std::string> texts);  // each ended by a NUL
+  std::string FromUtf8(std::string text);                    // for comparison with values of the table
+  std::string FromUtf8(std::span<const std::string> texts);  // each terminated by NUL
 
   bool HasAnswer() const { return !unread.empty() || socket->BytesAvailable() > 0; }
-  // Questions for the right to further tables may come first, and are answered.
+  // Reads a status. Answers requests for the keys of further tables that precede it.
   Status ReadCode();
   StatusReply ReadStatus() { return ReadMessage(ReadCode()); }
-  StatusReply ReadMessage(Status status);  // when the status itself has been read
-  void Expect();                           // a status of 0
-  // Where each process of a grid waits for a client that wants to speak with all of them; the last one has
-  // the client already.
+  StatusReply ReadMessage(Status status);  // if the status has already been read
+  void Expect();                           // throws if the status is an error
+  // Reads the ports on which the processes of a grid wait for clients that connect to all of them. The last
+  // one is the coordinator, which already has a connection.
   std::vector<std::int32_t> ReadPorts();
-  // Where the key of a new store of the server belongs: there, or beside the copies of its other keys when
-  // its files are out of reach. Empty when there is no such folder that this user may write.
+  // Path for the key of a new table: the one that the server chose, or for servers on other machines the
+  // folder of key copies. Empty if this user can't write there.
   Text OwnStore(const Text& store) const;
-  uid_t ServerUser() const;  // -1 when nothing tells
+  uid_t ServerUser() const;  // -1 if unknown
 
-  // Proves a right to the server, which names the item store that holds the key. A store that can't be read
-  // gives no key, and the server refuses. Who asks for a key that isn't meant for him gets an exception.
+  // Authenticates with the key from the file that the server names. If the file isn't readable, an invalid
+  // key is sent, and the server refuses the request. Throws if the server runs for another user who isn't
+  // entitled to the key.
   void AnswerChallenge() { GiveKey(ReadChallenge()); }
   void GiveKey(const Text& store);
-  // Whether everybody on this machine could have given the last key.
+  // Whether all users of this machine can read the last key.
   bool WasKeyForAll() const;
-  // The same for servers of one family, by a key that they share.
+  // Authenticates between processes of the same grid, with a shared key.
   void AnswerChallenge(std::uint64_t key);
-  // The same for the table that the header names, after the header and its texts. Returns when the server
-  // lets the request go on.
+  // Authenticates for the table of the request, after its header and texts. Returns when the server has
+  // accepted the key.
   void ProveRight();
 
  private:
@@ -138,27 +139,28 @@ class Connection {
 
   std::unique_ptr<QJSocket> socket;
   using Buffer = std::array<std::byte, std::size_t{64} << 10>;
-  std::unique_ptr<Buffer> buffer;  // what came with what was asked for
+  std::unique_ptr<Buffer> buffer;  // read buffer
   std::span<const std::byte> unread;
   ServerHello hello;
-  std::string place;                         // of the server
-  std::string keyFile;                       // that had the last key
-  uid_t copyOwner = static_cast<uid_t>(-1);  // of the last copy: in a folder that the server shares, its user
+  std::string place;    // host and port of the server
+  std::string keyFile;  // file of the last key
+  uid_t copyOwner =
+      static_cast<uid_t>(-1);  // owner of the last key copy: the user of the server, if it shares that folder
   ServerAddress address;
   bool isElsewhere;
   bool isToWorker = false;
   std::string table;
-  const Transcoder* encoding = nullptr;  // of the table, once somebody has asked
+  const Transcoder* encoding = nullptr;  // of the table; null until it is needed
 };
 
-// To a server of the same family, that greets whoever comes. Null when it doesn't, or when somebody else on
-// this machine has taken its port.
+// Connects to another process of the same grid, which sends the first message. Returns null if it doesn't
+// answer, or if the port belongs to another user.
 std::unique_ptr<QJSocket> ConnectToFamily(const std::string& host, std::uint16_t port, Milliseconds patience);
 
-// Clients that speak with every process of a grid draw a token for the header of the request. The workers
-// know them by it, whatever machine they come from.
+// Draws a random token for the header of a request. Worker processes identify the connections of a client by
+// it.
 std::uint64_t DrawToken(QJPLIM_ACTION& header);
-// The machine of each process as this one reaches it, in the order of the ports.
+// Host names of all processes, as seen from this machine, in the order of ReadPorts.
 std::vector<std::string> HostsOfWorkers(const ServerAddress& server,
                                         const std::vector<std::string>& machines);
 

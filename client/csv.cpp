@@ -12,12 +12,12 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kTextPiece = std::size_t{1} << 19;     // bytes of text
-constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of the rows made of it
+constexpr std::size_t kTextPiece = std::size_t{1} << 19;     // bytes of text in a chunk
+constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of converted rows in a chunk
 
-// Files from many countries and programs have others than commas. What divides the names divides the rows. If
-// some names stand in quotes, it stands beside these: other names may have separators in them. They may have
-// blanks, too, which divide only where all names stand in quotes, or the first row is as many numbers.
+// Detects the separator from the header line. If some names are quoted, counts separators next to quotes, as
+// names may contain others. Spaces are separators only if all names are quoted, or if the first row consists
+// of the same number of numbers.
 CsvDivision FindDivision(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
   using Counts = std::array<int, kSeparators.size()>;
@@ -58,11 +58,12 @@ void CheckIsText(std::string_view text) {
                                           "\x28\xB5\x2F\xFD"};
   const auto begins = [&](std::string_view mark) { return text.starts_with(mark); };
   if (std::ranges::any_of(kPacked, begins)) {
-    throw std::runtime_error("The file is packed. Unpack it first, or save a spreadsheet as CSV.");
+    throw std::runtime_error(
+        "The file is compressed or a spreadsheet. Decompress it, or save the spreadsheet as CSV.");
   }
 }
 
-// Where one value lies.
+// Position of a value, for messages.
 struct FieldPlace {
   std::string line, column;
 };
@@ -72,7 +73,7 @@ struct FieldPlace {
                            place.column + "\"" + reason);
 }
 
-// Some programs put names in single quotes.
+// Removes single quotes around all names.
 void StripQuotes(std::vector<CsvColumn>& columns) {
   const auto isQuoted = [](const CsvColumn& column) {
     return column.name.size() > 2 && column.name.starts_with('\'') && column.name.ends_with('\'');
@@ -81,12 +82,12 @@ void StripQuotes(std::vector<CsvColumn>& columns) {
   for (CsvColumn& column : columns) column.name = column.name.substr(1, column.name.size() - 2);
 }
 
-// Thrown where quotes are open at the end of a piece.
+// Thrown if a quoted field doesn't end in its chunk.
 struct OpenQuotes : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-// What a piece of text does to quotes that are open before it.
+// Whether a part of the text contains an odd number of quotes, and thus toggles the quoting state.
 struct Quotes {
   bool areOdd = false;
 
@@ -96,7 +97,7 @@ struct Quotes {
 // Rows with fewer fields than there are columns.
 struct ShortRows {
   std::int64_t count = 0;
-  std::uint64_t first = ~std::uint64_t{0};  // where it ends, in the file
+  std::uint64_t first = ~std::uint64_t{0};  // its end in the file
 
   void Merge(const ShortRows& other) {
     count += other.count;
@@ -104,7 +105,7 @@ struct ShortRows {
   }
 };
 
-// A loop whose body may throw: the first exception is thrown on when all have ended.
+// A parallel loop whose body may throw. Rethrows the first exception after all iterations have ended.
 template <typename Body>
 void RunAll(QJPuddle& threads, std::size_t items, Body body) {
   std::vector<std::exception_ptr> failures(items);
@@ -129,29 +130,31 @@ CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& reade
     ReadNames();
   });
   CheckIsOneFile(readers, file.Identity());
-  // Small files, too, have something for everybody.
+  // Small files are divided between all processes, too.
   pieceLength = std::min(kTextPiece, (file.Size() - firstRow) / static_cast<std::size_t>(readers.Size()) + 1);
   Divide(threads, readers);
   try {
     Learn(threads, readers);
   } catch (const OpenQuotes&) {
-    // Quotes inside of a field without quotes (a 5" pipe) have led to a cut inside of another one.
+    // A quote in an unquoted field, such as 5" pipe, has caused a wrong division. Scans the file sequentially
+    // instead.
     DivideRowByRow(file.Size(), readers);
     Learn(threads, readers);
   }
-  // One long text makes all rows long, and those of a piece are in memory together.
+  // A single long text makes all rows long. Limits the memory for the converted rows of a chunk.
   std::size_t rowLength = 0;
   for (const CsvColumn& column : columns) rowLength += column.isNumeric ? sizeof(double) : column.width;
   const std::size_t mostRows = std::max(kLargestRows / rowLength, std::size_t{1});
   const bool isLong = std::ranges::any_of(pieces, [&](const Piece& piece) { return piece.rows > mostRows; });
   if (readers.Maximum(isLong)) {
-    DivideRowByRow(std::max(mostRows / 4, std::size_t{1}), readers);  // while each thread has some at hand
+    DivideRowByRow(std::max(mostRows / 4, std::size_t{1}),
+                   readers);  // several chunks are in memory for each thread
     Learn(threads, readers);
   }
 }
 
-// Calls visit(column, field) for every field of the rows and tells how many rows there were. A row may end
-// early, but not have more fields than there are columns.
+// Calls visit(column, field) for each field and endRow(fields, last) for each row. Returns the number of
+// rows. Throws if a row has more fields than there are columns.
 template <typename Visit, typename EndRow>
 std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow endRow) const {
   const std::size_t columnCount = columns.size();
@@ -169,18 +172,17 @@ std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow e
     while (another) {
       another = NextField(at, end, division, field);
       if (column == columnCount) {
-        throw std::runtime_error(file.LineOf(lines, field.text.data()) +
-                                 " has more fields than there are columns: \"" +
+        throw std::runtime_error(file.LineOf(lines, field.text.data()) + " has more fields than columns: \"" +
                                  std::string(field.text.substr(0, 40)) + "\" is one too many.");
       }
       if (field.isOpen) {
         throw OpenQuotes(file.LineOf(lines, field.text.data()) +
-                         " has a field whose quotes are never closed.");
+                         " has a quoted field without a closing quote.");
       }
       if (field.hasMore) {
         throw std::runtime_error(
             file.LineOf(lines, field.text.data()) +
-            " has more of a field behind its quotes. Within them a quote is written twice.");
+            " has text after a closing quote. Write quotes within a quoted field twice.");
       }
       visit(column++, field);
     }
@@ -190,7 +192,7 @@ std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow e
   return rows;
 }
 
-// Calls visit(end) for each row from there on, until that returns false.
+// Calls visit(end) for each row from `begin` on, until it returns false.
 template <typename Visit>
 void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
   std::size_t length = kTextPiece;
@@ -201,7 +203,7 @@ void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
     for (const char* at = text.data(); at < end;) {
       for (CsvField field; NextField(at, end, division, field);) {
       }
-      if (at == end && start + text.size() < file.Size()) break;  // the row may go on
+      if (at == end && start + text.size() < file.Size()) break;  // the row may continue
       begin = start + static_cast<std::size_t>(at - text.data());
       if (!visit(begin)) return;
     }
@@ -209,7 +211,7 @@ void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
   }
 }
 
-// That of a first line for spreadsheets, "sep=;", or 0.
+// Reads an optional first line such as "sep=;". Returns 0 if there is none.
 char CsvFile::TakeSeparator(std::size_t& begin) const {
   constexpr std::string_view kMark = "sep=", kLine = "sep=;\r\n";
   const std::string_view line = file.Read(begin, kLine.size()).text;
@@ -222,8 +224,8 @@ char CsvFile::TakeSeparator(std::size_t& begin) const {
   return separator;
 }
 
-// Lines such as "# Source: ..." may stand above the names. These, too, may begin with that sign, but then
-// they are as many as the fields below them.
+// Skips comment lines such as "# Source: ..." above the header. The header itself may begin with "#"; it has
+// as many fields as the following line.
 std::size_t CsvFile::BehindRemarks(std::size_t begin) const {
   const std::string_view text = file.Read(begin, kTextPiece).text;
   std::size_t last = 0, next = 0;
@@ -267,22 +269,22 @@ void CsvFile::ReadNames() {
     hasQuotes |= field.isQuoted;
     columns.push_back({.name = std::string(field.Length(), ' ')});
     field.Copy(columns.back().name.data(), columns.back().name.size());
-    if (field.isOpen) throw std::runtime_error("Line 1 has a name whose quotes are never closed.");
-    if (field.hasMore) throw std::runtime_error("Line 1 has more of a name behind its quotes.");
+    if (field.isOpen) throw std::runtime_error("Line 1 has a quoted name without a closing quote.");
+    if (field.hasMore) throw std::runtime_error("Line 1 has text after a closing quote.");
   }
   file.CheckIsUtf8(lines);
   if (columns.size() == 1 && columns[0].name.empty()) {
-    throw std::runtime_error("Line 1 is empty, but should name the columns.");
+    throw std::runtime_error("Line 1 is empty. It must name the columns.");
   }
   if (names.find('\n') == names.npos && names.find('\r') < names.size() - 1) {
-    throw std::runtime_error("The lines end in carriage returns alone. Turn them into line feeds first.");
+    throw std::runtime_error("The lines end with carriage returns only. Convert them to line feeds.");
   }
   if (!hasQuotes) StripQuotes(columns);
   NameAllFields();
 }
 
-// Where all rows have one field more than there are names, they begin with names of their own, or end in
-// separators. A single one is rather a mistake, and so is a single name: that may be a title.
+// If all rows have one field more than the header, they start with row names or end with a separator. A
+// single such row is probably an error, and a single header name a title.
 void CsvFile::NameAllFields() {
   constexpr std::size_t kEnough = 100;
   std::vector<std::size_t> ends{firstRow};
@@ -319,13 +321,13 @@ std::size_t CsvFile::FindRowEnd(std::size_t begin, bool isInQuotes) const {
   return file.Size();
 }
 
-// A line end ends a row only outside of quotes, that is after an even number of them.
+// A line break ends a row if it follows an even number of quotes.
 void CsvFile::Divide(QJPuddle& threads, Communicator& readers) {
   std::vector<Quotes> quotes((file.Size() - firstRow + pieceLength - 1) / pieceLength);
   const Portion mine = PortionOf(readers, quotes.size());
   Together(readers, [&] {
     RunAll(threads, mine.end - mine.begin, [&](std::size_t i) {
-      // Most pieces have none, which is found out faster than a count.
+      // Searching for a quote is faster than counting them.
       const std::string_view text = file.Read(firstRow + (mine.begin + i) * pieceLength, pieceLength).text;
       quotes[mine.begin + i].areOdd = text.find('"') != text.npos && std::ranges::count(text, '"') % 2 != 0;
     });
@@ -338,7 +340,7 @@ void CsvFile::Divide(QJPuddle& threads, Communicator& readers) {
     for (std::size_t i = 0; i < quotes.size(); ++i) {
       isInQuotes ^= quotes[i].areOdd;
       const std::size_t next = firstRow + (i + 1) * pieceLength;
-      if (next < begin) continue;  // in a long row
+      if (next < begin) continue;  // the row continues beyond this position
       const std::size_t end = FindRowEnd(std::min(next, file.Size()), isInQuotes);
       if (end > begin) pieces.push_back({begin, end - begin});
       begin = end;
@@ -368,7 +370,7 @@ void CsvFile::KeepPortion(const Communicator& readers) {
   pieces = {first + static_cast<std::ptrdiff_t>(mine.begin), first + static_cast<std::ptrdiff_t>(mine.end)};
 }
 
-// line 17
+// Returns text such as "line 17".
 std::string CsvFile::LineAt(std::size_t place) const {
   const TextFile::Part part = file.Read(place, 1);
   std::string line = file.LineOf(part, part.text.data());
@@ -376,7 +378,7 @@ std::string CsvFile::LineAt(std::size_t place) const {
   return line;
 }
 
-// "unknown" in line 17
+// Returns text such as "unknown" in line 17.
 std::string CsvFile::DescribeText(std::size_t place) const {
   constexpr std::size_t kShown = 40;
   const TextFile::Part part = file.Read(place, kShown);
@@ -423,13 +425,13 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
     if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
   });
   decimalMark = FindDecimalMark(all, division.separator);
-  bool hasMissingNumbers = false;  // written NA
+  bool hasMissingNumbers = false;  // unquoted NA in numeric columns
   for (std::size_t i = 0; i < columns.size(); ++i) {
     columns[i].Learn(all[i], decimalMark);
     hasMissingNumbers |= columns[i].isNumeric && all[i].hasMissingWord;
     if (all[i].HasOddTexts()) columns[i].oddText = DescribeText(all[i].textPlace);
   }
-  // Without quotes NA may be a text: among other codes, or where nothing else is missing.
+  // Unquoted NA is text if it occurs among other codes, or if no numeric column uses it for missing values.
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const bool quotesTexts = all[i].hasQuotes || (areNamesQuoted && !all[i].hasOthers);
     const bool isCode = all[i].hasPairs && all[i].width <= CsvColumn::kLongestCode;
@@ -440,18 +442,19 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
   rowCount = readers.Sum(rowCount);
 }
 
-// Numbers that a table's column can't have.
+// Throws for values that an existing column can't store.
 void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
                           bool isRead) const {
   const bool isDate = column.dates != DateKind::None,
              isCode = !isDate && column.hasCodes && IsCode(field.text);
   if (isRead && !isCode) return;
   const FieldPlace place{file.LineOf(lines, field.text.data()), column.name};
-  if (isDate) Refuse(place, field.text, ", which is no date such as 2015-01-31.");
+  if (isDate) Refuse(place, field.text, ", which isn't a date such as 2015-01-31.");
   if (isCode) {
     Refuse(place, field.text,
-           ", which has numbers in the table: the zero in front would be lost. Load the table with --text " +
-               column.name + " to keep such codes.");
+           ", which is numeric in the table, so the leading zero would be lost. To keep such codes, load the "
+           "table with --text " +
+               column.name + ".");
   }
   CheckIsTheSame(false);
 }

@@ -1,7 +1,7 @@
-// CSV files, read by several threads at once, and by the workers of a grid. The first line names the columns;
-// a field that holds commas, line ends or quotes stands in quotes, the latter doubled. Semicolons, tabs or
-// bars may stand in the place of the commas, which may then be the marks before decimals. A line "sep=;" may
-// say so before all others.
+// Parallel reader for CSV files, with several threads and, on a grid, several processes. The first line
+// contains the column names. Fields with separators, line breaks or quotes are quoted, and quotes are
+// doubled. The separator may be a comma, semicolon, tab or vertical bar; with other separators than commas,
+// numbers may have decimal commas. A first line "sep=;" sets the separator.
 #pragma once
 
 #include <cstddef>
@@ -20,29 +20,30 @@ namespace zolt {
 
 class CsvFile {
  public:
-  // Lines that one thread reads.
+  // A chunk of lines, which is read by one thread.
   struct Piece {
     std::size_t begin, length;  // in the file
     std::size_t rows = 0;
   };
 
-  // Reads all of it to learn what it holds. What is wrong with the file is thrown as std::runtime_error.
+  // Reads the whole file to determine the column types. Errors are thrown as std::runtime_error.
   CsvFile(const std::string& path, QJPuddle& threads) : CsvFile(path, threads, CreateLocalGrid()->World()) {}
-  // The same for a grid whose workers read a part each: all processes learn, or throw, the same.
+  // The same on a grid, where each process reads a part of the file. All processes get the same result or
+  // exception.
   CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers);
 
-  // They can be told how to be read.
+  // Columns whose types can be changed before Fill.
   std::span<CsvColumn> Columns() { return columns; }
   std::span<const CsvColumn> Columns() const { return columns; }
   std::int64_t RowCount() const { return rowCount; }
   std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
   std::size_t Size() const { return file.Size(); }                    // bytes
-  const std::vector<Piece>& Pieces() const { return pieces; }         // that this process reads
+  const std::vector<Piece>& Pieces() const { return pieces; }         // of this process
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
 
-  // Writes the rows of a piece one after the other. Columns lie at the given offsets, in the order of the
-  // file; texts are padded with blanks, and an empty number is a missing value.
+  // Converts the rows of a chunk. `offsets` are those of the columns of the file; texts are padded with
+  // spaces, and empty numbers are missing values.
   void Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
             std::byte* rows) const;
 
@@ -69,7 +70,7 @@ class CsvFile {
   CsvDivision division;
   char decimalMark = '.';
   bool areNamesQuoted = false;
-  std::size_t firstRow = 0;  // where it begins
+  std::size_t firstRow = 0;  // offset in the file
   std::size_t pieceLength = 0;
   std::vector<CsvColumn> columns;
   std::vector<Piece> pieces;

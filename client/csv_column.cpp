@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-// What programs that write texts in quotes write without them, numbers apart.
+// Words that programs don't quote even if they quote texts.
 bool CsvFinding::IsLogical(std::string_view text) {
   return text.empty() || text == CsvColumn::kMissingWord || text == "TRUE" || text == "FALSE";
 }
@@ -21,7 +21,8 @@ void CsvFinding::AddPair(const CsvField& field) {
 }
 
 void CsvFinding::AddUnusual(const CsvField& field) {
-  const bool isPoint = field.isQuoted && field.text == ".";  // a text, though "." alone is a missing number
+  const bool isPoint =
+      field.isQuoted && field.text == ".";  // quoted "." is text, unquoted it is a missing number
   if (!isPoint && !hasDates && AddNumber(field.text)) return;
   if (!isPoint && (AddDate(field.text) || IsMissingNumber(field.text))) return;
   hasTexts = true;
@@ -92,15 +93,15 @@ void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
 
 void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
   const auto refuse = [&](const char* has, const char* wanted) {
-    throw std::runtime_error("Column \"" + name + "\" of the file has " + has + ", that of the table " +
-                             wanted + '.');
+    throw std::runtime_error("Column \"" + name + "\" of the file contains " + has +
+                             ", but that of the table " + wanted + '.');
   };
   const bool areDates = hasDates || dates != DateKind::None;
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
   if (itsDates == DateKind::None && asNumbers && hasTexts) refuse(areDates ? "dates" : "texts", "numbers");
   if (itsDates != DateKind::None && HasUnclearDates()) {
-    throw std::runtime_error("Whether days or months come first in column \"" + name +
-                             "\" can't be seen from its dates. Write them as 2015-01-31.");
+    throw std::runtime_error("The order of day and month in column \"" + name +
+                             "\" is ambiguous. Write its dates as 2015-01-31.");
   }
   isNumeric = asNumbers;
   dates = itsDates;
@@ -116,8 +117,8 @@ void CsvColumn::ReadAsDate(std::optional<DateOrder> order) {
   if (dates != DateKind::None && !order) return;
   if (order) dateOrders = *order;
   if (HasUnclearDates() && !order) {
-    throw std::runtime_error("Whether days or months come first in column \"" + name +
-                             "\" can't be seen from its dates. Say " + name + ":dmy or " + name + ":mdy.");
+    throw std::runtime_error("The order of day and month in column \"" + name + "\" is ambiguous. Use " +
+                             name + ":dmy or " + name + ":mdy.");
   }
   isNumeric = true;
   if (dates == DateKind::None) dates = DateKind::Dates;
@@ -128,7 +129,7 @@ void CsvColumn::Encode(const CsvField& field, std::span<char> target) const {
   field.Copy(written.data(), written.size());
   const std::string encoded = encoding->Encode(FromUtf8(written));
   if (encoded.size() > target.size() || ToUtf8(encoding->Decode(encoded)) != written) {
-    throw std::runtime_error("\"" + written + "\" can't stand in column \"" + name +
+    throw std::runtime_error("\"" + written + "\" can't be stored in column \"" + name +
                              "\" of the table, whose " + std::to_string(target.size()) + " bytes are in " +
                              std::string(encoding->Name()) + ".");
   }

@@ -1,4 +1,4 @@
-// What the fields of a column of a CSV file are, and how they are read.
+// Type detection and conversion of the columns of a CSV file.
 #pragma once
 
 #include <cstdint>
@@ -12,26 +12,26 @@
 
 namespace zolt {
 
-// What is true of the fields of a column.
+// Properties of the fields of a column.
 struct CsvFinding {
   bool hasTexts = false;
   bool hasNumbers = false;
-  bool hasCodes = false;  // numbers that are names for something
-  // Numbers that only one of the two marks before decimals makes, and any that a comma may make.
+  bool hasCodes = false;  // codes with leading zeros, such as 01234
+  // Whether some numbers require a decimal point, or a decimal comma, and whether some contain a comma.
   bool needsPoint = false, needsComma = false, hasComma = false;
   bool hasDates = false, hasTimes = false, hasZones = false;
-  std::uint8_t timeDecimals = 0;  // the most that seconds have
+  std::uint8_t timeDecimals = 0;  // maximum number of decimals of seconds
   std::uint8_t dateOrders = kAnyOrder;
-  bool hasDays = false, hasMonths = false;  // dates of either kind
-  bool hasClearMonths = false;              // some that are no seasons
-  bool hasMissingWord = false;              // NA without quotes
+  bool hasDays = false, hasMonths = false;  // dates with and without a day
+  bool hasClearMonths = false;              // months that can't be seasons such as 2011-12
+  bool hasMissingWord = false;              // unquoted NA
   bool hasQuotes = false;
-  bool hasOthers = false;       // without quotes, and not NA, TRUE or FALSE
-  bool hasLongNumbers = false;  // whole ones
+  bool hasOthers = false;       // unquoted texts other than NA, TRUE and FALSE
+  bool hasLongNumbers = false;  // long integers
   std::size_t width = 1;
-  bool hasPairs = false;  // other texts than NA that are as short, such as country codes
-  std::uint64_t textPlace = ~std::uint64_t{0};  // of the first text, in the file
-  std::uint32_t numbers = 0, texts = 0;         // in the first piece of it
+  bool hasPairs = false;                        // other texts of two characters, such as country codes
+  std::uint64_t textPlace = ~std::uint64_t{0};  // offset of the first text in the file
+  std::uint32_t numbers = 0, texts = 0;         // counts in the first chunk
 
   void Add(const CsvField& field) {
     width = std::max(width, field.Length());
@@ -74,7 +74,7 @@ struct CsvFinding {
     if (field.text.empty() || IsMissingNumber(field.text)) return;
     ++(ReadNumber(field.text) ? numbers : texts);
   }
-  // A few texts among many numbers are most likely mistakes, or ways to say that nothing is known.
+  // A few texts among many numbers are probably typing errors or markers of missing values.
   bool HasOddTexts() const {
     constexpr std::uint32_t kMany = 10;
     return hasTexts && !hasDates && numbers >= kMany * std::max(texts, 1u);
@@ -94,48 +94,48 @@ struct CsvFinding {
   bool AddDate(std::string_view text);
 };
 
-// Commas stand before decimals when that makes numbers of some column and takes them from none. Where they
-// divide the fields they don't.
+// The decimal mark of the file: a comma if some column is numeric only with decimal commas, none requires a
+// point, and commas aren't the separator.
 char FindDecimalMark(std::span<const CsvFinding> columns, char separator);
 
 struct CsvColumn {
   static constexpr std::string_view kMissingWord = "NA";
-  static constexpr std::size_t kLongestCode = 3;  // of a country
+  static constexpr std::size_t kLongestCode = 3;  // country codes
 
   std::string name;
-  bool isNumeric = false;           // every field is a number or a missing one, and none a code such as 01234
-  DateKind dates = DateKind::None;  // numbers, too
-  std::uint8_t timeDecimals = 0;    // of their seconds
-  bool hasTexts = false;            // some field can't be read as a number
-  bool hasCodes = false;            // numbers such as 01234
+  bool isNumeric = false;           // all fields are numbers or missing, without codes such as 01234
+  DateKind dates = DateKind::None;  // date columns are numeric, too
+  std::uint8_t timeDecimals = 0;    // decimals of seconds
+  bool hasTexts = false;            // some fields aren't numbers
+  bool hasCodes = false;            // codes such as 01234
   std::size_t width = 1;            // bytes of the longest text
   bool hasPairs = false;
-  bool hasLongNumbers = false;  // with more digits than the usual format has
-  bool hasDates = false;        // all fields are, in one of these orders
-  std::uint8_t dateOrders = 0;  // those in which all fields are dates
-  bool hasZones = false;        // that some of them name
+  bool hasLongNumbers = false;  // more digits than the default format shows
+  bool hasDates = false;        // all fields are dates, in one of `dateOrders`
+  std::uint8_t dateOrders = 0;  // orders of day, month and year in which all fields are dates
+  bool hasZones = false;        // some times have a time zone
   bool isVerbatim = false;
-  bool isIgnored = false;                // its fields go nowhere
-  bool hasMissingWord = false;           // some fields are NA without quotes
-  bool isWordMissing = false;            // these are missing values
-  std::string oddText{};                 // the first of a few among numbers, and where it stands
-  const Transcoder* encoding = nullptr;  // of the table's texts, where that isn't UTF-8
+  bool isIgnored = false;                // the column isn't loaded
+  bool hasMissingWord = false;           // some fields are unquoted NA
+  bool isWordMissing = false;            // unquoted NA is a missing value
+  std::string oddText{};                 // the first of a few texts among numbers, with its line
+  const Transcoder* encoding = nullptr;  // of the table, if it isn't UTF-8
 
   void Learn(const CsvFinding& found, char decimalMark);
 
-  // For a table that says what its column is. Fails if no field may be such a value. Where only some are,
-  // reading them fails.
+  // Sets the type to that of an existing column. Throws if no field can be converted; other fields are
+  // checked when they are read.
   void ReadAs(bool asNumbers, DateKind itsDates);
   void ReadAsWritten();
-  // Whether all fields are dates that don't tell which of days and months come first.
+  // Whether the order of day and month is ambiguous.
   bool HasUnclearDates() const { return hasDates && !isVerbatim && dates == DateKind::None; }
-  // Fields that are no dates can't be read then. The order is needed where the fields don't tell it.
+  // Reads the column as dates. `order` is required if it is ambiguous.
   void ReadAsDate(std::optional<DateOrder> order = {});
 
-  // For a table with another encoding. Fails where the text has characters that this lacks, or is too long.
+  // Converts a text to the encoding of the table. Throws if it can't be represented or is too long.
   void Encode(const CsvField& field, std::span<char> target) const;
 
-  // Nothing where the field is no number, or no date if it should be one.
+  // Converts a field; empty if it isn't a number or date, as the column requires.
   std::optional<double> ReadValue(std::string_view text, char decimalMark) const;
 };
 

@@ -1,4 +1,4 @@
-// The fields of a line of CSV. Texts need room for a word on either side, see client/csv_values.h.
+// Splits lines of CSV files into fields. Texts are read in 8-byte words, see client/csv_values.h.
 #pragma once
 
 #include <algorithm>
@@ -12,15 +12,15 @@ namespace zolt {
 struct CsvField {
   std::string_view text;
   bool isQuoted = false;
-  bool hasQuotes = false;  // doubled ones
-  bool isOpen = false;     // the text ends before the quotes are closed
-  bool hasMore = false;    // something stands behind them
+  bool hasQuotes = false;  // contains doubled quotes
+  bool isOpen = false;     // the closing quote is missing
+  bool hasMore = false;    // text follows the closing quote
 
   std::size_t Length() const {
     if (!hasQuotes) return text.size();
     return text.size() - static_cast<std::size_t>(std::ranges::count(text, '"')) / 2;
   }
-  // With blanks behind it.
+  // Copies the unquoted text, padded with spaces.
   void Copy(char* target, std::size_t width) const {
     char* const end = target + width;
     if (!hasQuotes) {
@@ -35,10 +35,10 @@ struct CsvField {
   }
 };
 
-// What divides the fields of a file.
+// Separator of a file.
 struct CsvDivision {
   char separator = ',';
-  bool hasBlanks = false;  // each separator has some behind it, which belong to no field
+  bool hasBlanks = false;  // spaces after separators are ignored
 };
 
 inline const char* FindFieldEnd(const char* at, const char* end, char separator) {
@@ -51,8 +51,8 @@ inline const char* FindFieldEnd(const char* at, const char* end, char separator)
   return end;
 }
 
-// Takes the next field off a line and tells whether another one follows. `at` ends behind the separator or
-// the end of the line.
+// Reads the next field and returns whether another one follows in the line. Sets `at` to the position after
+// the separator or line break.
 inline bool NextField(const char*& at, const char* end, CsvDivision division, CsvField& field) {
   const char separator = division.separator;
   while (division.hasBlanks && at < end && *at == ' ') ++at;

@@ -17,7 +17,7 @@ bool IsDigit(char each) { return each >= '0' && each <= '9'; }
 
 char ToLower(char each) { return each >= 'A' && each <= 'Z' ? static_cast<char>(each - 'A' + 'a') : each; }
 
-// Takes digits off a text.
+// Consumes digits at the beginning of a text.
 struct Digits {
   std::int32_t number = 0;
   std::size_t count = 0;
@@ -34,18 +34,18 @@ struct Digits {
 struct TimeOfDay {
   double seconds = 0;
   std::uint8_t decimals = 0;
-  bool hasZone = false;  // other than UTC
+  bool hasZone = false;  // a zone other than UTC
 };
 
 struct DateParts {
   std::array<std::int32_t, 3> numbers{};
   std::array<bool, 3> hasFourDigits{};
-  std::size_t namedMonth = 3;  // which part it is; 3: none
+  std::size_t namedMonth = 3;  // index in `numbers`; 3: none
   char mark = 0;
   std::optional<TimeOfDay> time{};
 };
 
-// "Jan", "JAN" or "January". The number of the month, or 0.
+// Consumes a month name such as "Jan", "JAN" or "January". Returns its number, or 0.
 std::int32_t TakeMonth(std::string_view& text) {
   constexpr std::string_view kMonths[] = {"january",   "february", "march",    "april",
                                           "may",       "june",     "july",     "august",
@@ -63,7 +63,7 @@ std::int32_t TakeMonth(std::string_view& text) {
   return 0;
 }
 
-// That say something, and that a date-time can hold.
+// Number of significant decimals, up to the precision of date-times.
 std::uint8_t CountDecimals(std::string_view seconds) {
   constexpr std::size_t kMost = 6;
   const std::size_t point = std::min(seconds.find('.'), seconds.size());
@@ -71,7 +71,7 @@ std::uint8_t CountDecimals(std::string_view seconds) {
   return static_cast<std::uint8_t>(std::min(std::max(end, point + 1) - point - 1, kMost));
 }
 
-// Takes Z, +01:00, -0530 or +01 off the end of a time. Whether that is another zone than UTC.
+// Consumes a time zone such as Z, +01:00, -0530 or +01. Returns whether it is another zone than UTC.
 bool TakeZone(std::string_view& text) {
   std::string_view zone = TrimBlanks(text);
   const bool isUtc = zone == "Z" || zone == "UTC";
@@ -87,8 +87,8 @@ bool TakeZone(std::string_view& text) {
   return hour.number != 0 || minute.number != 0;
 }
 
-// 12:30, 12:30:05.5, 12:30+01:00 or 1:30 PM, behind what parts it from the date. A time stays what the clocks
-// of its zone show.
+// Parses a time such as 12:30, 12:30:05.5, 12:30+01:00 or 1:30 PM, with the preceding separator. Time zones
+// are ignored: the time is local.
 std::optional<TimeOfDay> ReadTime(std::string_view text) {
   if (text.empty() || std::string_view("T :").find(text[0]) == text.npos) return {};
   text.remove_prefix(1);
@@ -133,7 +133,7 @@ std::optional<DateParts> SplitDate(std::string_view text) {
     parts.numbers[i] = digits.number;
     parts.hasFourDigits[i] = digits.count >= 4;
     if (digits.count > 4 && i > 0) return {};
-    const bool isFar = i > 0 && parts.numbers[0] > 9999;  // 12000-01-31: other numbers have such forms, too
+    const bool isFar = i > 0 && parts.numbers[0] > 9999;  // for years above 9999, accepts only this format
     if (isFar && (digits.count != 2 || parts.mark != '-')) return {};
     if (digits.count > 0) continue;
     if (i == 2 || parts.namedMonth != 3 || (parts.numbers[i] = TakeMonth(text)) == 0) return {};
@@ -158,7 +158,8 @@ std::optional<std::int32_t> DayOf(const DateParts& parts, DateOrder order) {
   return DayOf(CalendarDate{year, month, day});
 }
 
-// The number that eight characters make with two marks read as zeros, or nothing.
+// Converts eight characters with separators at two positions, which count as zeros. Returns nothing if they
+// have another form.
 std::optional<std::int32_t> ReadMarked(const char* at, char mark, int first, int second) {
   const Word places = Word{0xFF} << (8 * first) | Word{0xFF} << (8 * second), word = ReadWord(at);
   if ((word & places) != (Repeat(mark) & places)) return {};
@@ -167,10 +168,10 @@ std::optional<std::int32_t> ReadMarked(const char* at, char mark, int first, int
   return static_cast<std::int32_t>(EightDigits(digits));
 }
 
-// 2015-01-31 or 2015-01-31 12:30:00, as most files have it.
+// Fast path for 2015-01-31 and 2015-01-31 12:30:00.
 struct UsualDate {
   std::int32_t day;
-  std::optional<std::int32_t> second{};  // of the day
+  std::optional<std::int32_t> second{};  // second of the day
 };
 
 std::optional<UsualDate> ReadUsualDate(std::string_view text) {
@@ -199,7 +200,7 @@ std::optional<double> ReadLongNumber(std::string_view text) {
   const std::optional<double> value = TextToNumber(text);
   if (!value || std::abs(*value) < kLargestWhole) return value;
   if (text.find_first_not_of("+-0123456789 ") != text.npos) return value;
-  // The next whole number, which ends with a 3, becomes the largest one, too.
+  // 2^53 + 1 is rounded to 2^53, too, but ends with 3.
   return std::abs(*value) == kLargestWhole && TrimBlanks(text).ends_with('2') ? value : std::nullopt;
 }
 
@@ -255,7 +256,7 @@ std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSe
   }
   const auto parts = SplitDate(text);
   if (!parts) return {};
-  // A month with a name, or a year in front, says itself what is what.
+  // A month name or a leading year determines the order.
   const bool isClear = parts->namedMonth != 3 || parts->hasFourDigits[0];
   for (const DateOrder other : {kYearFirst, kDayFirst, kMonthFirst}) {
     if (isClear && !DayOf(*parts, order) && DayOf(*parts, other)) order = other;

@@ -1,7 +1,7 @@
-// What the fields of CSV files say, in the ways in which people and programs write numbers and dates.
+// Conversion of CSV fields to numbers and dates, in the usual formats.
 //
-// Texts are read in words of eight characters, the first in the lowest byte. A word may reach past the text
-// on either side, which needs room around it.
+// Texts are read in little-endian 8-byte words, which may extend beyond the text on both sides. So 8 bytes
+// before and after a text must be readable.
 #pragma once
 
 #include <bit>
@@ -22,7 +22,7 @@ inline Word ReadWord(const char* at) {
   return word;
 }
 
-// Sets the highest bit of the first zero byte, and perhaps of others above it.
+// Sets the highest bit of the first zero byte, and possibly of further bytes above it.
 constexpr Word FindZero(Word word) { return (word - Repeat(1)) & ~word & Repeat('\x80'); }
 
 constexpr int ByteOf(Word bit) { return std::countr_zero(bit) / 8; }
@@ -31,15 +31,15 @@ constexpr bool AreDigits(Word word) {
   return ((word + Repeat(0x7F - '9')) | (word - Repeat('0'))) & Repeat('\x80') ? false : true;
 }
 
-// Most numbers are short: they have up to eight digits, a point among them or not.
+// Fast path for numbers of up to eight characters, including a decimal point.
 struct ShortNumber {
-  Word digits;  // as characters, with zeros before them
+  Word digits;  // eight digits, with leading zeros
   int decimals;
 };
 
 inline std::optional<ShortNumber> ReadShortNumber(std::string_view text) {
   if (text.empty() || text.size() > sizeof(Word)) return {};
-  // The text ends with the word.
+  // The last character of the text is in the last byte.
   const int unused = 8 * static_cast<int>(sizeof(Word) - text.size());
   const Word before = (Word{1} << unused) - 1;
   Word word = ReadWord(text.data() + text.size() - sizeof(Word));
@@ -57,21 +57,22 @@ inline std::optional<ShortNumber> ReadShortNumber(std::string_view text) {
   return ShortNumber{word, decimals};
 }
 
-// The number that eight digits make.
+// Converts eight digits to a number (SIMD within a register).
 constexpr Word EightDigits(Word digits) {
   digits -= Repeat('0');
-  digits = digits * 10 + (digits >> 8);  // pairs, in every second byte
+  digits = digits * 10 + (digits >> 8);  // two-digit numbers in every second byte
   constexpr Word kPairs = 0x000000FF000000FF;
   return ((digits & kPairs) * (100 + (Word{1'000'000} << 32)) +
           (digits >> 16 & kPairs) * (1 + (Word{10'000} << 32))) >>
          32;
 }
 
-// Whole numbers that a double can't hold exactly are no numbers here but names for something.
+// Returns nothing for integers that a double can't represent exactly: these are identifiers rather than
+// numbers.
 std::optional<double> ReadLongNumber(std::string_view text);
 
-// With a point before its decimals. Both the digits and the power of ten are exact in short numbers, so that
-// the quotient is rounded as it should be.
+// Converts a number with a decimal point. For short numbers, digits and power of ten are exact, so the
+// quotient is correctly rounded.
 inline std::optional<double> ReadNumber(std::string_view text) {
   static constexpr double kPowers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
   const bool isNegative = text.starts_with('-');
@@ -81,36 +82,36 @@ inline std::optional<double> ReadNumber(std::string_view text) {
   return isNegative ? -value : value;
 }
 
-// The same with a point or a comma before the decimals; the other one may stand between groups of three
-// digits: 1.234,5.
+// The same with the given decimal mark, and the other mark as an optional thousands separator: 1.234,5.
 std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark);
 
-// What files write where a number is missing, or none that can be counted with.
+// Common markers of missing or infinite numbers, such as NA, NaN and null.
 bool IsMissingNumber(std::string_view text);
 
-// Postcodes and the like begin with zeros that numbers would lose.
+// Codes such as postcodes, whose leading zeros a number would lose.
 inline bool IsCode(std::string_view text) {
   return text.size() > 1 && text[0] == '0' && text.find_first_not_of("0123456789") == text.npos;
 }
 
-// In which order a date has its parts. That of 1/2/2015 can only be told from others of its column.
+// Order of year, month and day. That of 1/2/2015 can only be determined from other dates of the column.
 enum DateOrder : std::uint8_t { kYearFirst = 1, kDayFirst = 2, kMonthFirst = 4, kAnyOrder = 7 };
 
 struct DateOrders {
-  std::uint8_t possible = 0;  // those that make a date of the text
+  std::uint8_t possible = 0;  // orders in which the text is a valid date
   bool hasTime = false;
-  std::uint8_t decimals = 0;  // of its seconds
-  bool hasZone = false;       // that the time leaves out: it is what clocks there show
+  std::uint8_t decimals = 0;  // decimals of seconds
+  bool hasZone = false;       // a time zone, which is ignored: times are local
 };
 DateOrders OrdersOfDate(std::string_view text);
 
-// Days since 1960, or seconds with the time of the day.
+// Converts a date to days since 1960, or a date-time to seconds.
 std::optional<double> ReadDate(std::string_view text, DateOrder order, bool asSeconds);
 
-// The same for 20150131.
+// The same for dates such as 20150131.
 std::optional<double> ReadCompactDate(std::string_view text, bool asSeconds);
 
-// The first day of a month such as 2015-01 or Jan 2015. 2014-15 is none, but 2011-12 may be a season as well.
+// The first day of a month such as 2015-01 or Jan 2015. 2014-15 isn't a month, but 2011-12 may also be a
+// season.
 std::optional<double> ReadMonth(std::string_view text);
 bool MayBeSeason(std::string_view month);
 

@@ -26,8 +26,8 @@ void FillBytes(char (&field)[capacity], const std::string& text) {
   std::ranges::copy(text, field);
 }
 
-// The server joins texts of one width. A dimension whose keys have another one takes part as a copy, with
-// keys as wide as those of the facts: longer ones belong to none of these.
+// Adapts dimension tables whose text keys have another length than those of the fact table, which the server
+// can't join. Replaces them by temporary copies with keys of the same length; longer keys have no match.
 class FittedDimensions {
  public:
   FittedDimensions(const ServerAddress& address, const std::string& facts, std::vector<StarDimension> all)
@@ -39,7 +39,7 @@ class FittedDimensions {
     for (const std::string& copy : copies) {
       try {
         AskDrop(server, copy);
-      } catch (const std::exception&) {  // the server has gone, and the copy with it
+      } catch (const std::exception&) {  // the copies are lost with the server
       }
     }
   }
@@ -121,7 +121,7 @@ std::string AskDerive(const ServerAddress& server, const Derivation& derivation)
   connection.WriteText(names);
   connection.WriteText(derivation.program);
   if (!derivation.secondTable.empty()) connection.AnswerChallenge();
-  connection.Expect();  // the rows are being made
+  connection.Expect();  // the server has started to create the rows
   connection.Expect();
   return ReadTableName(connection);
 }

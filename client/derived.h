@@ -1,5 +1,5 @@
-// Tables that the server makes of others. Each question returns the name of a temporary table. Failures are
-// thrown, as by a connection.
+// Tables that the server derives from others. All functions return the name of a temporary table. Errors are
+// thrown as by Connection.
 #pragma once
 
 #include <optional>
@@ -10,17 +10,16 @@
 
 namespace zolt {
 
-// Spreads rows over the processes of a grid: by the columns and in the order in `rows.by`, or evenly. Without
-// `columns` all of them come along. Without `compress` the rows are compressed if those of the table are.
+// Copies rows, distributed over the processes of a grid: partitioned and sorted by `rows.by`, or evenly.
+// Includes all columns if `columns` is empty. Without `compress`, the copy is compressed if the table is.
 std::string AskPartition(const ServerAddress& server, const Selection& rows,
                          const std::vector<Text>& columns = {}, std::optional<bool> compress = {});
 
 struct Derivation {
-  Selection rows;  // the program may look up the further tables
-  std::vector<Text>
-      columns{};              // of the table; those that are named behind a program come along with its rows
-  Text program{};             // none: the rows as they are
-  std::string secondTable{};  // whose rows come behind them
+  Selection rows;               // `furtherTables` are those that the program looks up
+  std::vector<Text> columns{};  // columns to include, after those of the program
+  Text program{};               // empty: copies the rows
+  std::string secondTable{};    // appends the rows of this table
   bool keepsPartitions = false;
 };
 std::string AskDerive(const ServerAddress& server, const Derivation& derivation);
@@ -28,11 +27,11 @@ std::string AskDerive(const ServerAddress& server, const Derivation& derivation)
 struct StarDimension {
   std::string table;
   Text factKey;
-  Text key{};                   // none: as in the facts
-  std::vector<Text> columns{};  // none: all
-  std::string prefix{};         // of their new names; none: Dim1 for the first
+  Text key{};                   // empty: the same as factKey
+  std::vector<Text> columns{};  // empty: all
+  std::string prefix{};         // prefix of the column names; empty: Dim1 for the first table
 };
-// Facts with what their dimensions know of them. Texts may be wider on one side.
+// Joins a fact table with its dimension tables (star schema). Key columns may have different text lengths.
 std::string AskJoin(const ServerAddress& server, const Selection& facts,
                     const std::vector<StarDimension>& dimensions, bool asView = false);
 

@@ -37,7 +37,7 @@ void AskPercentiles(const ServerAddress& server, const Selection& rows, std::spa
   Connection connection = SendPercentiles(server, rows, columns, percentages);
   if (!rows.by.chosen.table.empty()) (void)ReadGroupNames(connection);
   PercentileInGroup percentile;
-  std::string key;  // the same for all that a group has
+  std::string key;  // identical for all results of a group
   for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
     const auto record = connection.Read<QJPLIM_PERCENTILE>();
     auto next = connection.Read<std::string>(record.keyLength);

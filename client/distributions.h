@@ -1,4 +1,4 @@
-// How the values of columns are distributed. Failures are thrown, as by a connection.
+// Percentiles, box plots, histograms and densities. Errors are thrown as by Connection.
 #pragma once
 
 #include <cstdint>
@@ -15,39 +15,39 @@
 namespace zolt {
 
 struct PercentileInGroup {
-  std::vector<std::string> keys;  // none when rows aren't grouped
+  std::vector<std::string> keys;  // empty if rows aren't grouped
   Text column;
   double percentage;
   double value;
 };
-// Of all numeric columns when none is named; the quartiles when no percentage is.
+// Computes percentiles of the given columns, or of all numeric ones; by default the quartiles.
 std::vector<PercentileInGroup> AskPercentiles(const ServerAddress& server, const Selection& rows,
                                               std::span<const Text> columns = {},
                                               std::span<const double> percentages = {});
-// One after the other, for those who can't keep millions.
+// Calls `take` for each result, which saves memory for millions of groups.
 using TakePercentile = std::function<void(const PercentileInGroup& percentile)>;
 void AskPercentiles(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                     std::span<const double> percentages, const TakePercentile& take);
-// The same as a temporary table. Returns its name.
+// Saves the results as a temporary table and returns its name.
 std::string AskPercentileTable(const ServerAddress& server, const Selection& rows,
                                std::span<const Text> columns = {}, std::span<const double> percentages = {});
 
 struct Box {
   std::vector<std::string> keys;
   QJPLIM_BOXPLOT record;
-  std::vector<double> low, high;  // outliers, or their numbers in bins
+  std::vector<double> low, high;  // outliers, or their counts in bins
 };
-// Outliers are listed as long as there are no more than `listed` on a side, otherwise counted in bins.
+// Returns outliers if there are at most `listed` on a side, and otherwise their counts in bins.
 std::vector<Box> AskBoxPlot(const ServerAddress& server, const Selection& rows,
                             std::span<const Text> columns = {}, std::int32_t listed = 0,
                             std::int32_t bins = 0);
 
 struct HistogramWanted {
   Text column;
-  std::int32_t bins = 0;  // 0: the server chooses
+  std::int32_t bins = 0;  // 0: chosen by the server
   double width = 0;
   double lowest = kMissing, highest = kMissing;
-  std::vector<double> edges{};  // the lower ones of all bins
+  std::vector<double> edges{};  // lower limits of all bins
   bool haveEqualCounts = false;
   BinAlignment alignment = BinAlignment::Middle;
   bool isRightClosed = false;

@@ -44,7 +44,7 @@ void EndExternal(const ServerAddress& server, std::int32_t process) {
   connection.EndWriting();
   try {
     (void)connection.Read<std::int32_t>();
-  } catch (const ConnectionLost&) {  // there is no answer but the end of the connection
+  } catch (const ConnectionLost&) {  // the server closes the connection without a reply
   }
 }
 

@@ -1,4 +1,4 @@
-// Lets a module of the server's owner work on rows. Failures are thrown, as by a connection.
+// Runs a module on the rows of a table. Errors are thrown as by Connection.
 #pragma once
 
 #include <cstdint>
@@ -10,24 +10,24 @@
 namespace zolt {
 
 struct ExternalWish {
-  Text module;                  // its file, in the folder that the server knows
-  std::vector<Text> columns{};  // all of them when none is named
-  Text options{};               // what the module is told
-  std::int32_t limit = 0;       // seconds after which it must be done; 0: none
-  // In a process of its own beside the server: `process` names one that has run a module before, if it still
-  // waits, and a new one waits so many seconds for more.
+  Text module;                  // file name in the server's folder of modules
+  std::vector<Text> columns{};  // empty: all columns
+  Text options{};               // text that is passed to the module
+  std::int32_t limit = 0;       // time limit in seconds; 0: none
+  // Runs the module in a separate process. `process` reuses one that is still waiting from an earlier
+  // request, and `patience` is the time in seconds for which a new one waits for further requests.
   bool isBeside = false;
   std::int32_t process = 0;
   std::int32_t patience = 0;
 };
 
 struct ExternalResult {
-  std::string table;     // a temporary one
-  std::int32_t process;  // that has run the module, for a later wish of the same client
+  std::string table;     // name of a temporary table
+  std::int32_t process;  // for `process` of a later request
 };
 
 ExternalResult AskExternal(const ServerAddress& server, const Selection& rows, const ExternalWish& wish);
-// The process needn't wait any more.
+// Ends a waiting process.
 void EndExternal(const ServerAddress& server, std::int32_t process);
 
 }  // namespace zolt

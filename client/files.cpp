@@ -27,7 +27,7 @@ std::string Load(const ServerAddress& server, const std::string& path, const Sec
   if (options.compress) header.subAction = upload::compress;
   WriteLoad(connection, header, options);
   connection.ProveRight();
-  (void)ReceiveKeys(connection, options.access);  // the server keeps them where this user can't
+  (void)ReceiveKeys(connection, options.access);  // if this user can't store them, the server does
   const std::string label = ToUtf8(options.label);
   connection.Write(DirectZoltParameters{
       .labelEncoding = kUtf8, .labelLength = static_cast<std::int32_t>(label.size()), .label = {}});
@@ -42,7 +42,7 @@ std::string Load(const ServerAddress& server, const std::string& path, const Sec
 
 SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request) {
   QJPLIM_SAVE_PARMS parameters{};
-  // A table file is found by its path up to the first extension.
+  // The path of a table file ends before its first extension.
   const Text path = FromUtf8(request.csv ? request.path : WithoutExtension(request.path));
   if (path.size() > kLongestSavePath) throw std::runtime_error("The path is too long.");
   parameters.pathLength = FillField(parameters.path, path);
@@ -58,7 +58,7 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
   connection.Write(parameters);
   SendPassword(connection, request.password);
   connection.Expect();
-  (void)connection.Read<std::int32_t>();  // the record follows
+  (void)connection.Read<std::int32_t>();  // number of records
   const auto saved = connection.Read<QJPLIM_SAVE>();
   return {ToUtf8(FieldText(saved.path)), saved.rows};
 }
@@ -71,7 +71,7 @@ std::string AskLoad(const ServerAddress& server, const std::string& path, const 
   } catch (const RequestFailed& failure) {
     if (failure.reply.status != ZOLT_E_KEY_FILES) throw;
   }
-  LoadOptions asSaved = options;  // for this user alone
+  LoadOptions asSaved = options;  // as the file may be private
   asSaved.access = kForOwner;
   return Load(server, path, password, asSaved);
 }

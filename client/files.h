@@ -1,5 +1,4 @@
-// Tables that a server keeps in files, and tables that its clients keep. Failures are thrown, as by a
-// connection.
+// Saves tables to files of the server or of the client, and loads them. Errors are thrown as by Connection.
 #pragma once
 
 #include <cstdint>
@@ -14,11 +13,11 @@
 namespace zolt {
 
 struct SaveRequest {
-  std::string path;  // in the server's folder; empty: the server chooses one
+  std::string path;  // in the server's folder; empty: chosen by the server
   bool replace = false;
   bool compress = false;
   bool csv = false;
-  Secret password{};  // none: the server's own, if it has one
+  Secret password{};  // empty: the default password of the server, if any
 };
 
 struct SavedTableInfo {
@@ -28,23 +27,22 @@ struct SavedTableInfo {
 
 SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request);
 
-// Returns the name of the table, which follows from that of the file.
+// Loads a table from the server's folder. Returns its name, which is derived from that of the file.
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {},
                     const LoadOptions& options = {});
 
-// A file of the client for rows of the table, whose readers may read it. CheckWritten judges what becomes of
-// it.
+// Creates a file for rows of a table, with the access permissions of the table. CheckWritten throws errors of
+// writing it.
 void BeginFile(const ServerAddress& server, const std::string& table, const std::string& path,
                Existing existing, NewFile& file);
 void CheckWritten(Status status, const std::string& path);
 
-// Whether a file is one that ExportTable has written, or was meant to be one.
+// Whether ExportTable wrote the file, or the extension says so.
 bool IsExported(const std::string& path);
-// The table as a file of the client, whole or not at all.
+// Writes a table to a file of the client. The file is created only if it is complete.
 void ExportTable(const ServerAddress& server, const std::string& table, TextView where,
                  const std::string& path, Existing existing = Existing::Replace);
-// May replace a table that has the name. `access` is that of LoadOptions; nobody who can't read the file may
-// use the table.
+// Loads a file of ExportTable. `access` is that of LoadOptions, limited to users who can read the file.
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table,
                  bool mayReplace = false, unsigned access = 0);
 
@@ -52,7 +50,7 @@ struct TableFormula {
   Text column;
   Text program;
 };
-// Of its computed columns, in the order in which they can be added to a copy.
+// The computed columns of a table, in an order in which they can be added to a copy.
 std::vector<TableFormula> AskFormulas(const ServerAddress& server, const std::string& table);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// What columns will be, as a server forecasts them. Failures are thrown, as by a connection.
+// Forecasts of time series. Errors are thrown as by Connection.
 #pragma once
 
 #include <span>
@@ -12,30 +12,30 @@
 namespace zolt {
 
 struct FutureWanted {
-  std::vector<Text> columns{};  // none: all numbers but the time
+  std::vector<Text> columns{};  // empty: all numeric columns but the time
   Text time{};
-  Text format{};           // such as MONYY7., whose texts are the periods; none: that of the time
-  std::int32_t ahead = 0;  // periods; 0: 6
-  std::int32_t tail = 0;   // only so many of the last periods count; 0: all
-  double alpha = 0.05;     // the share of values beyond the limits
-  std::vector<std::int32_t> aggregators{};  // of the values in one period; none: the mean
-  std::vector<std::uint8_t> roles{};        // 1: the column helps to explain the others
-  std::vector<XVarRecord> companions{};     // further columns of the rows that the client brings
-  std::uint32_t flags = 0;                  // more of ForecastParms
+  Text format{};           // defines the periods, such as MONYY7.; empty: that of the time column
+  std::int32_t ahead = 0;  // number of periods to forecast; 0: 6
+  std::int32_t tail = 0;   // number of past periods to use; 0: all
+  double alpha = 0.05;     // 1 - confidence level of the limits
+  std::vector<std::int32_t> aggregators{};  // statistic for the values of a period; empty: the mean
+  std::vector<std::uint8_t> roles{};        // 1: the column is a covariate
+  std::vector<XVarRecord> companions{};     // further columns of series that the client sends
+  std::uint32_t flags = 0;                  // further flags of ForecastParms
 };
 
-// "Forecast" for each column, and before it "ForecastInfo" if the flags ask for it.
+// Returns a table "Forecast" for each column, preceded by "ForecastInfo" if the flags request it.
 std::vector<QJTable> AskForecasts(const ServerAddress& server, const Selection& rows,
                                   const FutureWanted& wanted);
 
-// The same for series that no table has: rows with a time, in ascending order, and a value for each column.
+// Forecasts series that the client sends: rows with an ascending time and a value for each column.
 std::vector<QJTable> AskForecasts(const ServerAddress& server, FutureWanted wanted,
                                   std::span<const std::vector<double>> blocks);
 
-// The same for each partition of a table, as temporary tables.
+// Forecasts each partition of a table, and saves the results as temporary tables.
 struct KeptForecasts {
   QJTable summary;
-  std::vector<std::string> tables;  // the information if it is wanted, then the predictions
+  std::vector<std::string> tables;  // information, if requested, and forecasts
 };
 KeptForecasts AskForecastTables(const ServerAddress& server, const Selection& rows,
                                 const FutureWanted& wanted);

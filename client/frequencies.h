@@ -1,4 +1,4 @@
-// How often values occur, alone and together.
+// Frequencies of values, and cross-tabulations.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ namespace zolt {
 
 struct Level {
   std::string text;
-  double value;  // of a number; the middle of a bin
+  double value;  // of a number, or the middle of a bin
   double rows;
 };
 struct ColumnLevels {
@@ -23,15 +23,16 @@ struct ColumnLevels {
   std::vector<Level> levels;
 };
 
-// The limits, flags and missing values of `rows.by` count for the levels. Formats may be fewer than columns.
+// Frequencies of the levels of each column. Limits, flags and the treatment of missing values are those of
+// `rows.by`. There may be fewer formats than columns.
 std::vector<ColumnLevels> AskFrequencies(const ServerAddress& server, const Selection& rows,
                                          std::span<const Text> columns, std::span<const Text> formats = {});
 
-// Those of class columns over the whole table: of all, or of one that is named; none when that has no levels.
+// Stored levels of the categorical columns of a table, or of one column.
 std::vector<ColumnLevels> AskClassLevels(const ServerAddress& server, const std::string& table,
                                          const Text& column = {}, const Text& where = {});
 
-// Without a column the table has one column, or one row.
+// If a column is empty, the table has a single row or column.
 struct CrossTabQuestion {
   struct Side {
     Text column{};
@@ -48,23 +49,22 @@ struct CrossTabQuestion {
 struct CrossTabAnswer {
   struct Side {
     std::vector<std::string> labels;
-    std::vector<double> values;                   // of numbers
-    std::vector<std::vector<double>> statistics;  // when they were asked for; as for cells
+    std::vector<double> values;                   // of numeric columns
+    std::vector<std::vector<double>> statistics;  // margins, if requested; as for cells
   };
   std::vector<std::string> key;
   Side rows, columns;
-  std::vector<std::int32_t> codes;                  // of the statistics
-  std::vector<std::vector<double>> cells;           // for each statistic those of all cells, row by row
-  std::vector<std::int32_t> cellRows, cellColumns;  // of a sparse table
+  std::vector<std::int32_t> codes;                  // codes of the statistics
+  std::vector<std::vector<double>> cells;           // for each statistic, the values of all cells, row by row
+  std::vector<std::int32_t> cellRows, cellColumns;  // indexes of the cells of a sparse table
   std::vector<std::vector<double>> totals;
   std::vector<AssociationRecord> measures;
 };
 
-// A table for each group of `rows.by`.
+// Returns a table for each group of `rows.by`.
 std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selection& rows,
                                         const CrossTabQuestion& question);
-// The same as a table of the server with a row for each cell. Returns its name; an empty one when nothing was
-// counted.
+// Saves a row for each cell as a temporary table. Returns its name, or an empty one if there are no cells.
 std::string AskCrossTabTable(const ServerAddress& server, const Selection& rows,
                              const CrossTabQuestion& question);
 

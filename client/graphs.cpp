@@ -49,7 +49,7 @@ GraphReply AskEdges(const ServerAddress& server, const Selection& rows, EdgeQues
     if (!name.empty()) (names += name) += U'\0';
   }
   Selection asked = rows;
-  if (asked.by.mergeLimit == 0) asked.by.mergeLimit = 1;  // without one the server does nothing
+  if (asked.by.mergeLimit == 0) asked.by.mergeLimit = 1;  // required for any result
   Connection connection(server);
   Ask(connection, action::graph, asked);
   connection.Write(question.parameters);

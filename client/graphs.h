@@ -1,4 +1,4 @@
-// Rows as a graph. Failures are thrown, as by a connection.
+// Graph analysis of tables. Errors are thrown as by Connection.
 #pragma once
 
 #include <array>
@@ -12,35 +12,35 @@
 namespace zolt {
 
 struct GraphReply {
-  // Names of temporary tables; empty for those that weren't made.
+  // Names of temporary tables; empty for those that weren't created.
   std::array<std::string, static_cast<std::size_t>(GraphTable::Count)> tables;
-  std::int64_t hypergroups;  // of the last group when rows are grouped
+  std::int64_t hypergroups;  // number of components; of the last group if rows are grouped
 
   const std::string& operator[](GraphTable table) const { return tables[static_cast<std::size_t>(table)]; }
 };
 GraphReply ReadGraph(Connection& connection, bool countsTables);
 
-// Each row links the values that it has in some columns.
+// A hypergraph: each row connects its values in the given columns.
 struct LinkQuestion {
-  std::vector<Text> columns{};  // all texts when none is named
-  std::vector<std::int32_t>
-      spaces{};                 // where columns begin whose values are others than the same ones before
-  std::vector<Text> carried{};  // all others when none is named
+  std::vector<Text> columns{};         // empty: all text columns
+  std::vector<std::int32_t> spaces{};  // first column of each namespace: equal values in different namespaces
+                                       // are different vertices
+  std::vector<Text> carried{};         // columns to copy; empty: all others
   GraphFlags options{};
   GraphNumbers numbers{};
   GraphSizes sizes{};
 };
 GraphReply AskLinks(const ServerAddress& server, const Selection& rows, LinkQuestion question);
 
-// Each row is an edge.
+// A graph with a row for each edge.
 struct EdgeQuestion {
-  // The ends, three attributes, what the source supplies and what the target demands; empty for none.
+  // Columns of both ends, three attributes, supply and demand; empty for none.
   std::array<Text, QJPLIM_GRAPH_PARMS::kColumns> columns{};
   QJPLIM_GRAPH_PARMS parameters{};
 };
 GraphReply AskEdges(const ServerAddress& server, const Selection& rows, EdgeQuestion question);
 
-// The numbers that selected rows have in a column.
+// The values of a numeric column in the selected rows.
 std::vector<double> AskValues(const ServerAddress& server, const Selection& rows, const Text& column);
 
 }  // namespace zolt

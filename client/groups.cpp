@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// In the place of those of the last group.
+// Overwrites the values of the previous group.
 void ReadDistinct(Connection& connection, std::int32_t count, std::vector<DistinctValues>& columns) {
   for (std::size_t i = 0; std::cmp_less(i, count); ++i) {
     const auto record = connection.Read<QJPLIM_DISTINCT_COUNT>();
@@ -24,7 +24,7 @@ void ReadDistinct(Connection& connection, std::int32_t count, std::vector<Distin
   }
 }
 
-// Returns when the server has agreed.
+// Returns when the server has accepted the request.
 Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question) {
   const Text formats = JoinNames(rows.by.formats);
   const Ranking& ranking = question.ranking;
@@ -40,7 +40,7 @@ Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const 
                      (question.areLargest ? GroupBySpec::kLargestScores : 0);
   parameters.limit = question.most;
 
-  Selection asked = rows;  // the names stand among the parameters
+  Selection asked = rows;  // the names are sent with the parameters
   asked.by.columns.clear();
   asked.by.formats.clear();
   QJPLIM_MULTITABLE options{};
@@ -138,7 +138,7 @@ ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const
   (void)connection.Read<Text>(record.varNameChars);
   std::vector<QJTable> tables = ReadQJTabs(connection);
   if (tables.empty()) throw std::runtime_error("The server sent no result table.");
-  // Ranks, the keys, and scores where something else than the keys ranks the groups.
+  // Columns: rank, keys, and a score unless groups are ranked by key.
   const std::string shape = 'n' + std::string(rows.by.columns.size(), 't');
   CheckShape(tables.front(), {question.ranking.by == Ranking::Value ? shape : shape + 'n'});
   return {record.groups, std::move(tables.front())};

@@ -1,4 +1,4 @@
-// Groups of rows and different values. Failures are thrown, as by a connection.
+// Groups, ranked values and distinct values. Errors are thrown as by Connection.
 #pragma once
 
 #include <cstdint>
@@ -17,55 +17,55 @@ struct DistinctValues {
   Text column;
   std::int64_t distinct;
   std::int64_t missing;
-  bool isLimited;  // there are at least so many
+  bool isLimited;  // counting stopped at this number
 };
 struct DistinctInGroup {
-  std::vector<std::string> keys;  // none when rows aren't grouped
+  std::vector<std::string> keys;  // empty if rows aren't grouped
   std::vector<DistinctValues> columns;
 };
 
-// Of all columns when none is named. Those with a format are counted by their texts. `most` ends the
-// counting.
+// Counts distinct values of the given columns, or of all. Columns with a format are counted by their
+// formatted values. `most` limits the count.
 std::vector<DistinctInGroup> AskDistinct(const ServerAddress& server, const Selection& rows,
                                          std::span<const Text> columns = {},
                                          std::span<const Text> formats = {}, std::int32_t most = 0);
-// One group after the other, for those who can't keep millions.
+// Calls `take` for each group, which saves memory for millions of groups.
 using TakeDistinct = std::function<void(const DistinctInGroup& group)>;
 void AskDistinct(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                  std::span<const Text> formats, std::int32_t most, const TakeDistinct& take);
 
-// The partitions of a table that have rows of each group, and the different values that columns have in each
-// of them, added up. `most` ends the counting of each.
+// For each group, the number of partitions with such rows, and the sum of their distinct counts. `most`
+// limits each count.
 QJTable AskPartDistinct(const ServerAddress& server, const Selection& rows,
                         std::span<const Text> columns = {}, std::int64_t most = 0);
 
-// By what values and groups are ranked. Without a column of scores by their rows, or by themselves.
+// Ranking criterion. Without a score column, values are ranked by frequency or by themselves.
 struct Ranking {
   enum By : std::int32_t { Value = 0, Rows = 1, Statistic = 2 };
 
   By by = Value;
-  Text weight{};               // rows count as often as it says
-  Text score{};                // a statistic of this column
-  std::int32_t statistic = 0;  // as ScoreRule knows them; 0: the sum
+  Text weight{};               // frequency column
+  Text score{};                // ranks by a statistic of this column
+  std::int32_t statistic = 0;  // code of ScoreRule; 0: the sum
 };
 
-// The largest and the smallest values of columns, each with its rank, and how many there are.
+// The largest and smallest values of columns, with their ranks and total count.
 struct TopQuestion {
-  std::vector<Text> columns{};  // all of them when none is named
+  std::vector<Text> columns{};  // empty: all columns
   std::vector<Text> formats{};
   bool areTogether = false;  // one list for all columns
   std::int32_t largest = 10, smallest = 0;
-  std::int32_t ties = 0;  // more values that have the last score
+  std::int32_t ties = 0;  // maximum number of further values with the same score as the last one
   Ranking ranking{};
 };
 struct TopValues {
   Text name;
-  std::vector<QJTable> tables;  // TOPK and BTMK where there are such, and MISC
+  std::vector<QJTable> tables;  // TOPK and BTMK, if requested, and MISC
 };
 std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows,
                               const TopQuestion& question);
 
-// The groups of `rows.by`. A missing score and an empty key are no bounds; those that are count themselves.
+// Groups of `rows.by`, with optional inclusive bounds on score and key.
 struct GroupsQuestion {
   Ranking ranking{};
   std::int32_t most = 0;  // 0: all
@@ -74,11 +74,11 @@ struct GroupsQuestion {
   std::vector<std::string> lowestKey{}, highestKey{};
 };
 struct ListedGroups {
-  std::int64_t count;  // of all
+  std::int64_t count;  // of all groups
   QJTable best;
 };
 ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question);
-// All of them as a temporary table, from which other questions can choose. Returns its name.
+// Saves all groups as a temporary table, which other requests can refer to. Returns its name.
 std::string AskGroupTable(const ServerAddress& server, const Selection& rows, const Ranking& ranking);
 
 }  // namespace zolt

@@ -18,19 +18,19 @@
 namespace zolt {
 namespace {
 
-// Clients that feed the workers get statuses without messages. Those about a clause repeat it.
+// Throws an error. Worker processes return no messages, so a condition is inserted here.
 void Check(Status status, TextView where = {}) {
   if (status.Failed()) throw RequestFailed({.status = status, .message = RenderMessage(status, {where})});
 }
 
-// Where the workers of the server wait for the processes of this grid.
+// Information for connecting to all processes of the server.
 struct Meeting {
   std::uint64_t token = 0;
   std::vector<std::int32_t> ports;
   std::vector<std::string> machines;
 };
 
-// The General asks for the table and tells the others what it gets to know.
+// The coordinator sends the request and reads the ports for the other processes.
 Connection Ask(const ServerAddress& server, std::string_view name, const UploadOptions& options,
                Meeting& meeting) {
   std::vector<std::int32_t>& ports = meeting.ports;
@@ -46,8 +46,9 @@ Connection Ask(const ServerAddress& server, std::string_view name, const UploadO
   const std::size_t mine = ports.size();
   ports = feed.ReadPorts();
   if (ports.size() == mine) return feed;
-  throw std::runtime_error("The server has " + std::to_string(ports.size()) + " processes, here are " +
-                           std::to_string(mine) + ". Start as many with mpiexec -n.");
+  throw std::runtime_error("The server has " + std::to_string(ports.size()) +
+                           " processes, but this program has " + std::to_string(mine) +
+                           ". Start the same number with mpiexec -n.");
 }
 
 void Share(Communicator& grid, Meeting& meeting) {
@@ -58,13 +59,14 @@ void Share(Communicator& grid, Meeting& meeting) {
   for (std::string& machine : meeting.machines) BroadcastWhole(grid, general, machine);
 }
 
-// The server hears of a failure too: it waits for the last word of every process before it drops the table.
+// After a failure, the server is informed, too: it waits for the final status of each process before it drops
+// the table.
 void Send(Connection& feed, const TableInParts& table) {
   UploadOptions options = table.options;
   if (table.giveNumbered) options.flags |= upload::numbered;
   DescribeTable(feed, table.columns, options);
   const auto send = [&](std::span<const std::byte> rows, std::int64_t number) {
-    if (rows.empty()) return;  // an empty block would end the table
+    if (rows.empty()) return;  // an empty block would terminate the table
     feed.Write(static_cast<std::int64_t>(rows.size()));
     if (table.giveNumbered) feed.Write(number);
     feed.Write(rows);
@@ -92,7 +94,7 @@ void HandOver(Communicator& grid, const ServerAddress& server, std::string_view 
               const TableInParts& table) {
   const int general = grid.Size() - 1;
   const bool isGeneral = grid.Rank() == general;
-  std::optional<Connection> feed;  // to the server process of the same rank
+  std::optional<Connection> feed;  // to the server process with the same rank
   Meeting meeting;
   meeting.ports.resize(static_cast<std::size_t>(grid.Size()));
   Together(grid, [&] {
@@ -112,7 +114,7 @@ void HandOver(Communicator& grid, const ServerAddress& server, std::string_view 
   Together(grid, [&] {
     if (isGeneral) return void(keys = ReceiveKeys(*feed, table.options.access));
     for (int right = 0; right < 3; ++right) {
-      (void)feed->Read<std::int32_t>();  // the length of no name
+      (void)feed->Read<std::int32_t>();  // length of an empty name
       (void)feed->Read<std::uint64_t>();
     }
   });
@@ -133,7 +135,7 @@ void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_
   Together(grid, [&] {
     Descriptor opened = folder.Open(TableFileName(WithoutExtension(path)));
     if (!opened) throw std::runtime_error(path + " can't be read.");
-    if (file.Open(std::move(opened)).Failed()) throw std::runtime_error(path + " is no saved table.");
+    if (file.Open(std::move(opened)).Failed()) throw std::runtime_error(path + " isn't a saved table.");
     if (file.Table().Has(BlockHead::kEncrypted)) key = keyOf(file.Table());
     Check(file.CheckSecret(key));
   });
@@ -154,7 +156,7 @@ void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_
       }
     }
   };
-  // Tables that are put together from several connections have no partitions.
+  // Tables that arrive over several connections can't be partitioned.
   UploadOptions options = MakeUpload(wishes, stored.recordLength);
   options.encoding = stored.encoding;
   options.compress |= stored.Has(BlockHead::kCompressed);

@@ -1,6 +1,6 @@
-// Gives a table to a grid that runs already, from another grid of as many processes: each sends the rows that
-// it has to the server process of its own rank. All processes make the same calls, and when one fails all
-// throw what is wrong.
+// Parallel upload from one grid to another with the same number of processes: each process sends its rows to
+// the server process with the same rank. All processes must call these functions; if one fails, all throw its
+// error.
 #pragma once
 
 #include <functional>
@@ -18,23 +18,25 @@
 
 namespace zolt {
 
-using SendRows = std::function<void(std::span<const std::byte> rows)>;  // whole ones, at most 1 GiB
+using SendRows = std::function<void(std::span<const std::byte> rows)>;  // complete rows, at most 1 GiB
 
-// The same with the number in the table that the first one has, or -1.
+// `number` is the position of the first row in the table, or -1.
 using SendNumbered = std::function<void(std::span<const std::byte> rows, std::int64_t number)>;
 
 struct TableInParts {
   const qjVarList& columns;
   UploadOptions options;
-  std::function<void(const SendRows& send)> give;  // what this process has, in one piece of the table
-  std::function<void(const SendNumbered& send)> giveNumbered{};  // or rows from anywhere
+  std::function<void(const SendRows& send)>
+      give;  // sends the rows of this process, which are adjacent in the table
+  std::function<void(const SendNumbered& send)>
+      giveNumbered{};  // alternative for rows from several places of the table
 };
 
 void HandOver(Communicator& grid, const ServerAddress& server, std::string_view name,
               const TableInParts& table);
 
-// A table file in a folder that all processes reach, though the server needn't.
-using KeyOfFile = std::function<Secret(const StoredTable& file)>;  // for an encrypted one
+// Uploads a saved table from a folder that all processes can access.
+using KeyOfFile = std::function<Secret(const StoredTable& file)>;  // returns the key of an encrypted file
 void HandOverSaved(Communicator& grid, const ServerAddress& server, std::string_view name,
                    const Folder& folder, const std::string& path, const KeyOfFile& keyOf,
                    const LoadOptions& options = {});

@@ -26,25 +26,26 @@
 namespace zolt {
 namespace {
 
-// A column needs a name, even if the file has none for it.
+// The column name, or a default if the file has none.
 Text NameOf(const CsvColumn& column, std::size_t place) {
   Text name = FromUtf8(column.name);
   const bool isBlank = name.find_first_not_of(U' ') == name.npos;
   return isBlank ? U"column" + FromAscii(std::to_string(place)) : name;
 }
 
-constexpr std::size_t kLongText = 1000, kMuchText = std::size_t{16} << 20;  // bytes, of one and of all
-constexpr std::size_t kMostWaiting = std::size_t{256} << 20;  // bytes of rows, unless one is longer
+constexpr std::size_t kLongText = 1000,
+                      kMuchText = std::size_t{16} << 20;      // bytes of one text and of the column
+constexpr std::size_t kMostWaiting = std::size_t{256} << 20;  // bytes of buffered rows
 
-// Sends what threads have read in the order of the file. A thread that brings the next rows sends them, and
-// all that wait behind them; the others read on.
+// Sends chunks of rows in the order of the file. The thread that adds the next chunk sends it and all
+// subsequent ones that are buffered; the other threads continue reading.
 class OrderedRows {
  public:
   using Rows = std::vector<std::byte>;
 
   OrderedRows(const SendRows& target, std::size_t mostWaiting) : send(target), room(mostWaiting) {}
 
-  // Memory for the rows of a turn. Nothing when the upload has failed.
+  // Returns a buffer for a chunk, and waits if too many are buffered. Empty if the upload has failed.
   std::optional<Rows> Begin(std::size_t turn) {
     std::unique_lock guard(lock);
     changed.wait(guard, [&] { return turn < next + room || failure; });
@@ -95,7 +96,7 @@ class OrderedRows {
   std::exception_ptr failure;
 };
 
-// A file on its way to a table.
+// Reads a CSV file in parallel and sends its rows.
 class CsvReader {
  public:
   explicit CsvReader(const std::string& path) : CsvReader(path, CreateLocalGrid()->World()) {}
@@ -129,12 +130,11 @@ class CsvReader {
     return loaded;
   }
 
-  // Gives the rows of this process away, laid out so, in their order; as PackRows makes them, if they are to
-  // be packed.
+  // Sends the rows of this process in order, compressed by PackRows if requested.
   void Send(const std::vector<std::size_t>& offsets, std::size_t rowLength, const SendRows& send,
             const ShowProgress& progress = {}, bool arePacked = false) {
     const std::vector<CsvFile::Piece>& pieces = file.Pieces();
-    std::size_t largest = 1;  // bytes of the rows of a piece
+    std::size_t largest = 1;  // bytes of rows in a chunk
     for (const CsvFile::Piece& piece : pieces) largest = std::max(largest, piece.rows * rowLength);
     const std::size_t mostWaiting =
         std::min(kMostWaiting / largest, 4 * static_cast<std::size_t>(threadCount));
@@ -166,7 +166,7 @@ class CsvReader {
   CsvFile file;
 };
 
-// How the rows of a file lie in a table of their own.
+// Row layout of a new table for a file.
 struct CsvLayout {
   explicit CsvLayout(const CsvFile& file) {
     for (const CsvColumn& column : file.Columns()) {
@@ -180,9 +180,9 @@ struct CsvLayout {
         date.formatWidth = date.formatW = DateTextWidth(hasTimes, date.formatD);
         table.AddVar(std::move(date));
       } else if (column.isNumeric) {
-        // Those of bar codes and telephones are told apart by all their digits. All have the same width, so
-        // that those of other files are known again.
-        constexpr std::int32_t kLongest = 17;  // of a whole number, with its sign
+        // Identifiers such as bar codes are shown with all digits. The format has a fixed width, so that
+        // columns of different files match.
+        constexpr std::int32_t kLongest = 17;  // digits and sign of an integer
         qjVar number = NumericColumn(name);
         if (column.hasLongNumbers) number.formatWidth = number.formatW = kLongest;
         table.AddVar(std::move(number));
@@ -217,17 +217,17 @@ void SetTypes(CsvFile& file, const LoadOptions& options) {
   }
 }
 
-// A file with names alone is most likely a mistake. Nothing tells the types of its columns.
+// Refuses to replace a table by an empty file, whose column types are unknown.
 void CheckHasRows(const ServerAddress& server, const CsvFile& file, std::string_view table,
                   const LoadOptions& options) {
   if (!options.mayReplace || file.RowCount() > 0 || !HasTable(server, table)) return;
-  throw std::runtime_error("The file has no rows, so table " + std::string(table) + " stays as it is.");
+  throw std::runtime_error("The file has no rows. Table " + std::string(table) + " was not changed.");
 }
 
-// Rows that are hardly more than blanks, since one text makes all of them long, take little room when they
-// are packed.
+// Compresses the table if a single long text makes all rows long, as they then consist mostly of padding.
 UploadOptions MakeUpload(const LoadOptions& options, const CsvFile& file, std::size_t rowLength) {
-  constexpr std::size_t kLarge = std::size_t{128} << 20, kTimes = 16;  // bytes, and times those of the file
+  constexpr std::size_t kLarge = std::size_t{128} << 20,
+                        kTimes = 16;  // minimum size in bytes, and ratio to the file size
   const std::size_t bytes = static_cast<std::size_t>(file.RowCount()) * rowLength;
   UploadOptions upload = MakeUpload(options, rowLength);
   upload.compress |= bytes > kLarge && bytes / kTimes > file.Size();
@@ -242,8 +242,8 @@ LoadedFile Kept(const CsvReader& reader, const ServerAddress& server, std::strin
   return loaded;
 }
 
-// Finds the columns of a table that have the names of a file's ones, as they have them when the file is
-// loaded: a column that couldn't have its whole name has it as its label.
+// Matches the columns of a file with those of an existing table. Names that were changed when the table was
+// loaded are found by their labels.
 class TableColumns {
  public:
   TableColumns(const ServerAddress& server, const std::string& itsTable)
@@ -267,7 +267,7 @@ class TableColumns {
     return columns[found].record;
   }
 
-  // Stored ones that no file column has taken.
+  // Stored columns that the file doesn't have.
   std::vector<std::string> Rest() const {
     std::vector<std::string> names;
     for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -290,7 +290,7 @@ class TableColumns {
   std::vector<bool> areTaken;
 };
 
-// How the rows of a file lie on their way to a table that is there.
+// Row layout for appending a file to an existing table.
 struct AppendedRows {
   explicit AppendedRows(const CsvFile& file) {
     for (const CsvColumn& column : file.Columns()) {
@@ -304,8 +304,8 @@ struct AppendedRows {
   std::size_t rowLength = 0;
 };
 
-// Other encodings than UTF-8 take fewer bytes for some texts, and the table gets no longer columns than it
-// needs.
+// Measures the texts in the encoding of the table, which may be shorter than UTF-8, so that columns aren't
+// enlarged unnecessarily.
 void MeasureTexts(CsvReader& reader) {
   const AppendedRows layout(reader.File());
   std::vector<std::size_t> widths(layout.offsets.size(), 1);
@@ -323,16 +323,16 @@ void MeasureTexts(CsvReader& reader) {
   }
 }
 
-// Texts are as long in all rows as the longest one, which makes large tables of some short files.
+// Adds an explanation if a long text makes the table too large.
 [[noreturn]] void ExplainSize(const RequestFailed& failure, const CsvFile& file) {
   const CsvColumn& longest = *std::ranges::max_element(
       file.Columns(), {}, [](const CsvColumn& column) { return column.isNumeric ? 0 : column.width; });
   if (failure.reply.status != ZOLT_E_MEMORY_LIMIT || longest.isNumeric || longest.width < kLongText)
     throw failure;
   StatusReply reply = failure.reply;
-  reply.message = FromUtf8(std::string(failure.what()) + " The longest text in \"" + longest.name +
+  reply.message = FromUtf8(std::string(failure.what()) + " The longest text in column \"" + longest.name +
                            "\" has " + std::to_string(longest.width) +
-                           " bytes, and all rows take as many for theirs. Compressed they take less.");
+                           " bytes; every row takes as much memory. Use --compress to save memory.");
   throw RequestFailed(std::move(reply));
 }
 
@@ -345,7 +345,7 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   const CsvLayout layout(reader.File());
   UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
   CheckHasRows(server, reader.File(), table, options);
-  // A grid deals plain rows to its processes.
+  // On a grid, the coordinator distributes uncompressed rows.
   const bool packs = upload.compress && AskServer(server).machines.size() == 1;
   if (packs) upload.flags |= upload::compressed;
   TableUpload target(server, table, *layout.table.Columns(), upload);
@@ -368,7 +368,7 @@ LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const st
   const CsvLayout layout(reader.File());
   const auto give = [&](const SendRows& send) {
     reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
-    reader.File().CheckIsUnchanged();  // the others may have read it before
+    reader.File().CheckIsUnchanged();  // other processes may have read it earlier
   };
   Together(grid, [&] {
     if (grid.Rank() + 1 == grid.Size()) CheckHasRows(server, reader.File(), table, options);
@@ -387,13 +387,14 @@ LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const
     CsvColumn& fields = reader.File().Columns()[i];
     const QJPLIM_COLINFO& column = columns.Take(NameOf(fields, i + 1));
     const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
-    fields.isIgnored = column.offset < 0;  // the table works it out
+    fields.isIgnored = column.offset < 0;  // a computed column
     if (fields.isIgnored) continue;
     if (encoding.Id() != kUtf8) fields.encoding = &encoding;
     fields.ReadAs(isNumeric, isNumeric ? DatesOfFormat(FieldText(column.formatName)) : DateKind::None);
     format.columns.emplace_back(FieldText(column.name));
   }
-  if (format.columns.empty()) throw std::runtime_error("The table works out all columns of the file itself.");
+  if (format.columns.empty())
+    throw std::runtime_error("All columns of the file are computed columns of the table.");
   if (encoding.Id() != kUtf8) MeasureTexts(reader);
   const AppendedRows layout(reader.File());
   for (std::size_t i = 0; i < layout.offsets.size(); ++i) {

@@ -1,4 +1,4 @@
-// Puts the rows of a file into a table of the server.
+// Loads CSV files into tables.
 #pragma once
 
 #include <functional>
@@ -14,37 +14,37 @@
 namespace zolt {
 
 struct LoadedFile {
-  std::int64_t rows;  // that the table has taken
+  std::int64_t rows;  // number of rows in the table
   std::size_t columns;
-  std::vector<std::string> unclearDates{};  // columns that stay texts, see CsvColumn::HasUnclearDates
-  std::vector<std::string> leftZones{};     // columns whose times have lost theirs
-  bool hasNumbersAsNames = false;           // the first line may have been a row
-  // Texts among many numbers, which have made texts of these: the first one and its line.
+  std::vector<std::string> unclearDates{};  // columns read as text, see CsvColumn::HasUnclearDates
+  std::vector<std::string> leftZones{};     // columns whose time zones were ignored
+  bool hasNumbersAsNames = false;           // the file may not have a header line
+  // Columns read as text because of a few texts among numbers: the first text and its line.
   std::vector<std::pair<std::string, std::string>> oddTexts{};
-  // Where all rows take as many bytes as one long text, and much memory: the column, and the bytes of each.
+  // The column with the longest text, if this text makes the table very large, and its length in bytes.
   std::string longColumn{};
   std::size_t longest = 0;
-  bool isPacked = false;  // for that reason, though nobody has asked for it
-  // Text columns in which NA without quotes is a missing value, and those in which it is a text.
+  bool isPacked = false;  // compressed for this reason, although not requested
+  // Text columns in which unquoted NA was read as a missing value, and as text.
   std::vector<std::string> missingWords{}, textWords{};
-  std::int64_t shortRows = 0;  // with fewer fields than there are columns; the rest is missing
+  std::int64_t shortRows = 0;  // with fewer fields than columns
   std::string firstShortRow{};
-  std::vector<std::string> absentColumns{};  // of the table that rows were added to
+  std::vector<std::string> absentColumns{};  // columns of the table that the appended file lacks
 };
 
-using ShowProgress = std::function<void(double part)>;  // of the file that is on its way, from 0 to 1
+using ShowProgress = std::function<void(double part)>;  // fraction of the file, from 0 to 1
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
                    const ShowProgress& progress = {}, const LoadOptions& options = {});
 
-// The same from all processes of a grid, which reach the file, to a server of as many; see
-// client/hand_over.h.
+// The same from all processes of a grid that can access the file, to a server with the same number of
+// processes; see client/hand_over.h.
 LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const std::string& path,
                        std::string_view table, const ShowProgress& progress = {},
                        const LoadOptions& options = {});
 
-// Adds the rows of a file to a table that has columns of these names: all at once, or none of them. The table
-// gets longer text columns for longer texts.
+// Appends the rows of a file to a table with the same column names: all or none. The table enlarges its text
+// columns if needed.
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table);
 
 }  // namespace zolt

@@ -12,9 +12,9 @@
 namespace zolt {
 namespace {
 
-[[noreturn]] void Lose() { throw ConnectionLost("The server that this program has started is gone."); }
+[[noreturn]] void Lose() { throw ConnectionLost("The server launched by this program has ended."); }
 
-// Waits for the server. False when its program has ended or takes too long.
+// Waits until the server connects. Returns false if its process has ended, or after a timeout.
 bool IsComing(const Descriptor& listener, QJSocket& program) {
   constexpr Milliseconds kPatience{60'000};
   QJSelector both;
@@ -23,7 +23,7 @@ bool IsComing(const Descriptor& listener, QJSocket& program) {
     const std::vector<int> ready = both.Wait(kPatience);
     if (ready.empty()) return false;
     if (std::ranges::count(ready, listener.Number()) > 0) return true;
-    std::array<std::byte, 1024> words;  // what it prints is for nobody
+    std::array<std::byte, 1024> words;  // discards output of the process
     if (program.Read(words).moved == 0) return false;
   }
 }
@@ -45,7 +45,7 @@ std::unique_ptr<QJSocket> MailRoad::Connect() {
   SendMail(launch::action);
   const Descriptor connection = recv_fd(line);
   if (!connection)
-    throw ConnectionLost("The server that this program has started takes no further requests.");
+    throw ConnectionLost("The server launched by this program doesn't accept further requests.");
   return SpeakOver(connection);
 }
 
@@ -77,10 +77,10 @@ LaunchedServer::LaunchedServer(std::vector<std::string> words) {
   Descriptor server;
   while (program && !server && IsComing(listener, program->Stream())) {
     server = fd_server_accept(listener);
-    if (UserBehind(server) != geteuid()) server = Descriptor();  // others may know the path, too
+    if (UserBehind(server) != geteuid()) server = Descriptor();  // refuses connections of other users
   }
   unlink(path.c_str());
-  if (!server) throw ConnectionLost(words.front() + " starts no server.");
+  if (!server) throw ConnectionLost(words.front() + " doesn't start a server.");
   road = std::make_unique<MailRoad>(std::move(server));
 }
 

@@ -1,11 +1,11 @@
-// The road between a program and the server that it has started. All that clients may ask goes this way, too,
-// without a port:
+// Launches a server for this program only and connects to it over a Unix socket, without a port. Its address
+// can be used for all requests:
 //
 //   const LaunchedServer server({"/usr/bin/mpiexec", "-n", "4", "zoltserver"});
 //   server.Road().SendMail(launch::threads, std::int32_t{2});
 //   LoadCsv(server.Address(), "sales.csv", "SALES");
 //
-// The server ends with this object, or when the program ends in any other way.
+// The server ends when this object is destroyed, or when the program ends for any other reason.
 #pragma once
 
 #include <memory>
@@ -21,12 +21,12 @@
 
 namespace zolt {
 
-// From any thread.
+// Thread-safe.
 class MailRoad {
  public:
   explicit MailRoad(Descriptor toServer);
 
-  // Texts go behind their lengths, other words as they are.
+  // Sends a command. Texts are preceded by their lengths.
   template <typename... Words>
   void SendMail(std::int32_t code, const Words&... words) {
     const std::lock_guard guard(lock);
@@ -39,17 +39,17 @@ class MailRoad {
     SendMail(code, words...);
     return Read<Answer>();
   }
-  // Records behind their number.
+  // Returns the records that follow their number.
   template <typename Record>
   std::vector<Record> AskList(std::int32_t code) {
     const std::lock_guard guard(lock);
     SendMail(code);
     return ReadList<Record>();
   }
-  std::vector<JournalLine> AskMessages();  // that nobody has asked for yet
-  void Start();                            // throws what keeps the server from it
+  std::vector<JournalLine> AskMessages();  // new messages since the last call
+  void Start();                            // throws if the server can't start
 
-  // A connection for one request, whose answer is followed by the status with which it has ended.
+  // Opens a connection for one request. Its reply is followed by the final status of the request.
   std::unique_ptr<QJSocket> Connect();
 
  private:
@@ -73,24 +73,24 @@ class MailRoad {
   template <typename Record>
   std::vector<Record> ReadList();
 
-  std::recursive_mutex lock;  // so that nobody speaks before another one has his answer
+  std::recursive_mutex lock;  // keeps each command together with its reply
   const Descriptor line;
-  const std::unique_ptr<QJSocket> channel;  // the same
+  const std::unique_ptr<QJSocket> channel;  // reads from and writes to `line`
 };
 
 class LaunchedServer {
  public:
-  // The first word is the file of a program.
+  // `words` is the command line of the server.
   explicit LaunchedServer(std::vector<std::string> words);
 
   MailRoad& Road() const { return *road; }
   ServerAddress Address() const { return {.road = road.get()}; }
-  // From now on the server has clients at a port, which this returns, and outlives this program.
+  // Lets the server listen on a port and continue after this program has ended. Returns the port.
   std::uint16_t LetServe();
 
  private:
   std::unique_ptr<QJProgram> program;
-  std::unique_ptr<MailRoad> road;  // goes first: then the program ends
+  std::unique_ptr<MailRoad> road;  // is destroyed first, which ends the server
 };
 
 template <typename Record>

@@ -19,7 +19,7 @@ std::int32_t NumberOf(const std::vector<ColumnInfo>& columns, TextView name) {
   const auto found = std::ranges::find_if(
       columns, [&](const ColumnInfo& column) { return IsSameName(FieldText(column.record.name), name); });
   if (found == columns.end()) {
-    throw std::runtime_error("The table has no column \"" + ToUtf8(name) + "\", which the model names.");
+    throw std::runtime_error("The table has no column \"" + ToUtf8(name) + "\", which the model uses.");
   }
   return found->record.number;
 }

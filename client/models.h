@@ -1,4 +1,5 @@
-// Models that a server fits. Failures are thrown, as by a connection.
+// Regression models, assessment of predictions, smoothing and optimization. Errors are thrown as by
+// Connection.
 #pragma once
 
 #include <functional>
@@ -16,62 +17,63 @@ namespace zolt {
 
 struct ModelQuestion {
   Text response;
-  // Each the product of one column or of several. Texts and the columns of `classes` have levels.
+  // The factors of each effect. Text columns and those in `classes` are categorical.
   std::vector<std::vector<Text>> effects;
   std::vector<Text> classes{};
   Text weight{}, frequency{}, offset{}, trials{};
-  Text role{};                      // which rows are for validation
-  std::vector<Text> ids{};          // columns that scored rows keep
-  std::int32_t parameterLimit = 0;  // none
+  Text role{};                      // column that marks rows for validation
+  std::vector<Text> ids{};          // columns to include with scored rows
+  std::int32_t parameterLimit = 0;  // 0: unlimited
   double linkPower = 1;             // of Link::kPower
   double tDegreesOfFreedom = 3;     // of Family::kT
   std::optional<QJPLIM_OPTIMIZE_PARMS> optimization{};
-  std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};  // the model is wanted as a program, too
-  // The rest as the record has it, such as flags; what is named above is filled in.
+  std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};  // requests the model as a program, too
+  // Further parameters, such as flags. Fields for the members above are filled in.
   QJPLIM_FITMODEL_PARMS parameters{};
 };
 
 struct ModelAnswer {
   struct Group {
-    std::string key;  // a value for each group-by column, each ended by a NUL
+    std::string key;  // values of the grouping columns, each terminated by NUL
     std::vector<QJTable> tables;
   };
 
-  std::vector<QJTable> tables;  // of the whole request
+  std::vector<QJTable> tables;  // common to all groups
   std::vector<Group> groups;
-  std::vector<std::string> kept;  // temporary tables: scored rows, results, stored models
+  std::vector<std::string> kept;  // temporary tables: scored rows, results, saved models
 
-  // The first one of that name; null without one.
+  // The first table with this name, or null.
   const QJTable* Find(TextView name, std::size_t group = 0) const;
 };
 
 ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question);
-// The same for those who don't keep all groups: `take` gets each as it arrives, and the answer has none.
+// Calls `take` for each group, so that not all need memory; `groups` of the result is empty.
 ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question,
                         const std::function<void(ModelAnswer::Group)>& take);
 
-// How well columns of predictions explain a target.
+// Assessment of predictions for a target.
 struct AssessmentQuestion {
   std::vector<Text> predictions;
   Text target;
-  std::vector<std::string> events{};  // its values that are predicted; none when it is a number
-  Text format{};                      // in which they are written
+  std::vector<std::string>
+      events{};   // values of the target whose probabilities are predicted; empty for a numeric target
+  Text format{};  // format of the events
   std::int32_t bins = 0;
   double cutStep = 0;
 };
-// LIFTInfo and ROCInfo, or LIFTRegInfo for a number.
+// Returns LIFTInfo and ROCInfo, or LIFTRegInfo for a numeric target.
 std::vector<QJTable> AskAssessment(const ServerAddress& server, const Selection& rows,
                                    const AssessmentQuestion& question);
-// The same as temporary tables, for the first event. Returns their names.
+// Saves the results for the first event as temporary tables and returns their names.
 std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const Selection& rows,
                                              const AssessmentQuestion& question);
 
-// How columns go with others: a smooth curve for each pair, or for the first column with each of the others.
+// Penalized splines for each pair of columns, or for the first column with each of the others.
 struct SmoothingQuestion {
   std::vector<Text> columns;
   bool onlyFirst = false;
-  bool asFound = false;               // not in the order of the columns
-  QJPLIM_PSPLINE_PARMS parameters{};  // what is named above is filled in
+  bool asFound = false;               // in the order in which they are computed
+  QJPLIM_PSPLINE_PARMS parameters{};  // fields for the members above are filled in
 };
 struct SmoothedPair {
   QJPLIM_PSPLINE record;
@@ -80,11 +82,11 @@ struct SmoothedPair {
 std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Selection& rows,
                                           const SmoothingQuestion& question);
 
-// A function of rows, whose sum is to be as large as it can be: what a program assigns to _objfnc_.
+// Maximizes the sum over all rows of _objfnc_, which a program computes.
 struct OptimizeQuestion {
   struct Parameter {
     Text name;
-    std::vector<double> starts;  // none: the usual one
+    std::vector<double> starts;  // starting values; empty: the default
   };
   struct Bound {
     std::string parameter;
@@ -93,19 +95,19 @@ struct OptimizeQuestion {
   };
   struct Constraint {
     std::vector<std::pair<std::string, double>> terms;
-    std::int32_t kind;  // of LinearConstraint
+    std::int32_t kind;  // code of LinearConstraint
     double value;
   };
 
   Text program;
-  std::vector<Parameter> parameters{};  // none: all that the program doesn't give a value
+  std::vector<Parameter> parameters{};  // empty: all variables that the program doesn't assign
   std::vector<Bound> bounds{};
   std::vector<Constraint> constraints{};
-  QJPLIM_OPTIMIZE_PARMS options = UsualOptions();  // what is named above is filled in
+  QJPLIM_OPTIMIZE_PARMS options = UsualOptions();  // fields for the members above are filled in
 
   static QJPLIM_OPTIMIZE_PARMS UsualOptions();
 };
-// A group for each partition, or one without a key.
+// Returns a group for each partition, or one with an empty key.
 ModelAnswer AskOptimum(const ServerAddress& server, const Selection& rows, const OptimizeQuestion& question);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Neural networks that a server trains. Failures are thrown, as by a connection.
+// Neural networks. Errors are thrown as by Connection.
 #pragma once
 
 #include <optional>
@@ -14,27 +14,27 @@
 namespace zolt {
 
 struct NetworkWish {
-  Text target{};                // none: the outputs are to be as the inputs
-  std::vector<Text> inputs{};   // all other columns without any
+  Text target{};                // empty: an autoencoder
+  std::vector<Text> inputs{};   // empty: all other columns
   std::vector<Text> formats{};  // of the inputs
-  std::vector<Text> nominal{};  // numbers whose values are levels
-  std::vector<Text> carried{};  // columns that scored rows keep
+  std::vector<Text> nominal{};  // numeric columns to treat as categorical
+  std::vector<Text> carried{};  // columns to include with scored rows
   Text weight{};
-  std::string model{};  // a network that the server has kept as a table
-  // Of each hidden layer; activations and combinations as codes, 0 for the usual ones.
+  std::string model{};  // a saved network
+  // Of each hidden layer. Activations and combinations are codes; 0: the default.
   std::vector<std::int32_t> units{}, activations{}, combinations{};
-  // Or of single hidden nodes, with connections of their own.
+  // Alternatively, single hidden nodes with custom connections.
   std::vector<std::int32_t> ownActivations{}, ownCombinations{}, from{}, to{};
-  // The rest as the record has it, such as flags; what is named above is filled in.
+  // Further parameters, such as flags. Fields for the members above are filled in.
   ANNParms parameters = UsualParameters();
-  std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};  // wanted as a program, too
+  std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};  // requests a program, too
 
   static ANNParms UsualParameters();
 };
 
 struct NetworkReply {
   std::vector<QJTable> tables;
-  std::string made;  // the networks or the scored rows, when they are wanted as a table
+  std::string made;  // name of the table with networks or scored rows, if requested
 
   const QJTable* Find(TextView name) const;
 };

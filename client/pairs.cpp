@@ -103,7 +103,7 @@ std::vector<ScatterAnswer> AskScatterMatrix(const ServerAddress& server, const S
   Connection connection(server);
   Ask(connection, action::scatterPlotMatrix, rows);
   WriteWithNames(connection, parameters, columns);
-  connection.Write(std::int64_t{0});  // no minima, no maxima
+  connection.Write(std::int64_t{0});  // number of minima and maxima
   return ReadPlots(connection);
 }
 
@@ -118,7 +118,7 @@ PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::spa
   Ask(connection, MakeHeader(action::realScatterPlot, rows.table), rows, &options, formats);
   WriteWithNames(connection, parameters, columns);
   connection.Expect();
-  (void)connection.Read<std::int32_t>();  // that there are results
+  (void)connection.Read<std::int32_t>();  // number of results
   PointRows answer{connection.Read<QJPLIM_SCATTERPLOTREAL>(), {}, {}};
   answer.names = connection.Read<Text>(answer.head.nameChars);
   answer.rows = connection.Read<std::string>(std::int64_t{answer.head.rows} * answer.head.rowLength);
@@ -167,7 +167,7 @@ LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const L
     axis.mostRows = most[i];
     for (int level = 0; level < counts[i]; ++level) {
       const std::string text = connection.Read<std::string>(widths[i]);
-      axis.levels.push_back(types[i] ? text : connection.InUtf8(text));  // numbers come as they are
+      axis.levels.push_back(types[i] ? text : connection.InUtf8(text));  // numeric levels are doubles
     }
   }
   return answer;

@@ -1,4 +1,4 @@
-// How columns go together.
+// Relations between columns: correlations, regression curves and plots.
 #pragma once
 
 #include <span>
@@ -12,17 +12,17 @@
 
 namespace zolt {
 
-// Row by row, each up to the diagonal. Of all numeric columns when none is named.
+// The lower triangle of the correlation matrix, row by row. By default of all numeric columns.
 std::vector<double> AskCorrelations(const ServerAddress& server, const Selection& rows,
                                     std::span<const Text> columns = {});
 
-// A straight line.
+// Simple linear regression.
 QJPLIM_REGRESSION AskRegression(const ServerAddress& server, const Selection& rows, TextView y, TextView x);
 
 struct CurveQuestion {
-  std::int32_t order = 1;  // a negative one is the highest that is tried
-  std::int32_t best = 0;   // so many pairs by their R-square; 0: all
-  bool withFirst = false;  // the first column on each of the others, instead of all pairs
+  std::int32_t order = 1;  // polynomial order; if negative, the highest to try
+  std::int32_t best = 0;   // number of pairs with the highest R-square; 0: all
+  bool withFirst = false;  // regresses the first column on each of the others, instead of all pairs
 };
 std::vector<QJPLIM_REG_CORR> AskCurves(const ServerAddress& server, const Selection& rows,
                                        std::span<const Text> columns = {},
@@ -43,47 +43,48 @@ struct ScatterQuestion {
 struct ScatterAnswer {
   QJPLIM_SCATTERPLOT plot;
   std::vector<QJPLIM_POINT> points;
-  std::vector<QJPLIM_REGRESSION> line;  // if there is one
+  std::vector<QJPLIM_REGRESSION> line;  // empty or one
   std::vector<std::string> yLevels, xLevels;
 };
-// Nothing when a column has no values.
+// Empty if a column has no values.
 std::vector<ScatterAnswer> AskScatter(const ServerAddress& server, const Selection& rows,
                                       const ScatterQuestion& question);
-// Of each two columns; those of the question's axes count for their bins alone.
+// Plots all pairs of columns. Of the axes in `question`, only the number of pixels is used.
 std::vector<ScatterAnswer> AskScatterMatrix(const ServerAddress& server, const Selection& rows,
                                             std::span<const Text> columns, const ScatterQuestion& question);
 
-// The rows themselves, without those that have no value in any of the columns.
+// The rows themselves, except for those without a value in any of the columns.
 struct PointRows {
   QJPLIM_SCATTERPLOTREAL head;
-  Text names;        // each ended by a NUL, that of the category last
-  std::string rows;  // one after the other
+  Text names;        // each terminated by NUL; that of the category is last
+  std::string rows;  // concatenated
 };
 PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::span<const Text> columns = {},
                     TextView category = {}, TextView format = {});
 
-// Rows as lines through an axis for each column.
+// Parallel coordinates: rows are lines through an axis for each column.
 struct LinesQuestion {
   std::vector<Text> columns{};
-  std::int32_t bins = 0;                      // of columns with more values; 0: the server chooses
-  std::int64_t leastRows = 0, mostRows = 0;   // of a line; 0: any number
-  bool withRows = false, withLevels = false;  // how many rows each line has, and each level
-  std::int32_t mostLines = 0;                 // 0: all
+  std::int32_t bins = 0;                     // for columns with more values; 0: chosen by the server
+  std::int64_t leastRows = 0, mostRows = 0;  // bounds for the rows of a line; 0: none
+  bool withRows = false,
+       withLevels = false;     // also return the number of rows of each line, and of each level
+  std::int32_t mostLines = 0;  // 0: unlimited
 };
 struct LinesAnswer {
   struct Axis {
     double lowest, highest;
-    std::vector<std::string> levels;    // none: bins
+    std::vector<std::string> levels;    // empty: bins
     std::int32_t type;                  // 1: levels are doubles
-    std::int64_t fewestRows, mostRows;  // of a level or a bin
+    std::int64_t fewestRows, mostRows;  // of a level or bin
   };
   QJPLIM_PARALLELCOORDINATES head{};
   std::vector<Axis> axes{};
-  std::vector<std::int32_t> places{};  // line by line, one for each axis: a level or a bin
+  std::vector<std::int32_t> places{};  // for each line, the level or bin on each axis
   std::vector<std::int64_t> rows{};
-  std::vector<std::int64_t> levelRows{};  // axis by axis
+  std::vector<std::int64_t> levelRows{};  // for each axis
 };
-// Nothing when there are no lines, or too many.
+// Empty if there are no lines, or too many.
 LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const LinesQuestion& question,
                      std::int64_t clientLevel = 2);
 

@@ -32,7 +32,7 @@ std::vector<QJTable> ReadAnswer(Connection& connection) {
   return ReadTables(connection, connection.Read<std::int32_t>());
 }
 
-// The table whose encoding the names of users and items have: the first one that the recommender has read.
+// The table whose encoding user and item names have: the first one of the recommender.
 std::string FirstTable(const ServerAddress& server, std::string_view name) {
   const std::vector<QJTable> told = AskRecommender(server, name);
   CheckShape(told.at(0), {"ttt"});
@@ -87,7 +87,7 @@ void TeachRecommender(const ServerAddress& server, std::string_view name, Taught
   Connection connection = Open(server, table.table, recommender::addTable, table.where);
   connection.Expect();
   RecommenderCreate record = Named(name);
-  // Whatever the name is, it tells what the table has.
+  // The name is ignored; a non-empty field indicates the contents.
   if (content == TaughtBy::Items) FillColumn(record.itemColumnName, U"item");
   if (content == TaughtBy::Users) FillColumn(record.userColumnName, U"user");
   connection.Write(record);
@@ -96,8 +96,8 @@ void TeachRecommender(const ServerAddress& server, std::string_view name, Taught
   connection.Expect();
 }
 
-// Tables that have been loaded again ask for their keys. The answer begins with the number of result tables,
-// which is 0, in the place of the length of a name.
+// Tables that were loaded again require new authentication. The reply starts with the number of result
+// tables, 0, in the position of a name length.
 void RenewRecommender(const ServerAddress& server, std::string_view name) {
   Connection connection = Open(server, name, recommender::createAgain);
   connection.ProveRight();
@@ -108,7 +108,7 @@ void RenewRecommender(const ServerAddress& server, std::string_view name) {
     if (length == 0) break;
     connection.GiveKey(connection.Read<Text>(length));
   }
-  (void)connection.Read<std::int32_t>();  // what its creator has said
+  (void)connection.Read<std::int32_t>();  // the original options
   connection.Write(ReceiveKeys(connection).Code());
   connection.Expect();
 }
@@ -132,7 +132,7 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
   return ReadAnswer(connection);
 }
 
-// Neighbours never go on from what they know.
+// Method knn can't continue training.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where,
                                  const MethodParts& parts) {

@@ -1,4 +1,4 @@
-// What people would like, by what they and others have rated. Failures are thrown, as by a connection.
+// Recommendations of items from users' ratings. Errors are thrown as by Connection.
 //
 //   MakeRecommender(server, "FILMS", {.user = U"viewer", .item = U"film", .rating = U"stars"});
 //   TeachRecommender(server, "FILMS", TaughtBy::Ratings, {"RATINGS"});
@@ -16,45 +16,45 @@
 
 namespace zolt {
 
-RecommendParms UsualRecommendParms(MethodKind kind);  // nothing is held out, no threshold is set
+RecommendParms UsualRecommendParms(MethodKind kind);  // without held-out ratings and thresholds
 
 struct RecommenderColumns {
   Text user{}, item{}, rating{};
-  Text where{};  // which ratings it is to take of all tables
+  Text where{};  // condition on the ratings of all tables
 };
 void MakeRecommender(const ServerAddress& server, std::string_view name, const RecommenderColumns& columns);
-// Adds what a table tells: who has rated what, or which items or users there are.
+// Adds a table of ratings, items or users.
 enum class TaughtBy { Ratings, Items, Users };
 void TeachRecommender(const ServerAddress& server, std::string_view name, TaughtBy content,
                       const Selection& table);
-// Makes it anew when its tables have changed, with all of its methods.
+// Reads changed tables again and rebuilds all methods.
 void RenewRecommender(const ServerAddress& server, std::string_view name);
 void DropRecommender(const ServerAddress& server, std::string_view name);
 
-// With labels what is known of these methods; without a name all recommenders.
+// Describes a recommender or its methods with these labels. Without a name, lists all recommenders.
 std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_view name,
                                     const std::vector<std::string>& labels = {});
 
 RecommenderRules UsualRecommenderRules();
 
-// What some methods need beside their parameters.
+// Parameters that only some methods have.
 struct MethodParts {
-  std::vector<std::string> members{};  // labels of the methods of an ensemble; none: all that can be
+  std::vector<std::string> members{};  // labels of the methods of an ensemble; empty: all
   ClusterWish clusters{};
   RecommenderRules rules = UsualRecommenderRules();
 };
-// Builds a method from all ratings or those for which the clause holds. Whatever it was before is forgotten,
-// unless the parameters say that it goes on from there.
+// Builds a method from all ratings, or from those that match the condition. Replaces an earlier version,
+// unless the parameters say that training continues.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where = {},
                                  const MethodParts& parts = {});
 
 struct RecommendationWish {
   std::vector<std::string> users{};
-  std::string userTable{};  // in place of them: all users that it names
-  Text where{};             // of the items; without a table of them it names their column alone
-  bool asTable = false;     // the answer tells the name of a temporary one
-  bool oneByOne = false;    // the users follow the request
+  std::string userTable{};  // alternatively, all users in this table
+  Text where{};             // condition on the table of items, or without one on the item column
+  bool asTable = false;     // save the result as a temporary table, whose name is in the reply
+  bool oneByOne = false;    // send the users after the request
 };
 QJTable AskRecommendations(const ServerAddress& server, std::string_view name, RecommendParms parameters,
                            const RecommendationWish& wish);

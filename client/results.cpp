@@ -34,21 +34,21 @@ QJTable ReadBlob(Connection& connection) {
   const std::span blob(room.get(), bytes);
   connection.Read(blob);
   std::optional<QJTable> table = ReadTableBlob(blob);
-  if (!table) throw std::runtime_error("A result table arrived damaged.");
+  if (!table) throw std::runtime_error("The server sent a damaged result table.");
   const auto known = std::ranges::find(kShapes, table->Name(), &std::pair<TextView, Shape>::first);
   if (known != std::end(kShapes)) CheckShape(*table, known->second);
   return std::move(*table);
 }
 
 [[noreturn]] void RefuseForm(const QJTable& table) {
-  throw std::runtime_error(
-      "The server sent a result table of another form than expected: " + ToUtf8(table.Name()) + ".");
+  throw std::runtime_error("The server sent a result table in an unexpected format: " + ToUtf8(table.Name()) +
+                           ".");
 }
 
 }  // namespace
 
 void CheckReply(bool isPossible) {
-  if (!isPossible) throw std::runtime_error("The server sent a reply of another form than expected.");
+  if (!isPossible) throw std::runtime_error("The server sent a reply in an unexpected format.");
 }
 
 void CheckShape(const QJTable& table, const Shape& shape) {
@@ -83,7 +83,7 @@ const QJTabColumn& ColumnNamed(const QJTable& table, TextView name, CellType typ
 std::optional<QJTable> ReadQJTab(Connection& connection) {
   const auto nameLength = connection.Read<std::int32_t>();
   if (nameLength <= 0) return {};
-  (void)connection.Read<Text>(nameLength);  // the table knows it too
+  (void)connection.Read<Text>(nameLength);  // also contained in the table
   return ReadBlob(connection);
 }
 

@@ -1,5 +1,4 @@
-// Result tables as a server sends them, and the actions that answer with them. Failures are thrown, as by a
-// connection.
+// Reads result tables from replies. Errors are thrown as by Connection.
 #pragma once
 
 #include <optional>
@@ -15,18 +14,17 @@ namespace zolt {
 
 struct RowQuestion;
 
-// For what a reply says about its own parts: ends the request when that can't be.
+// Throws if a reply contradicts itself.
 void CheckReply(bool isPossible);
 
-// What callers read of a result table by the places of its columns, counted from the first one or from the
-// last: 't' stands for texts, 'n' for numbers and '.' for either.
+// Expected column types of a result table, counted from the first or the last column: 't' text, 'n' numeric,
+// '.' either.
 struct Shape {
   std::string_view first{};
   std::string_view last{};
-  std::size_t rows = 0;  // that there must be
+  std::size_t rows = 0;  // minimum number of rows
 };
-// Ends the request when a table has another shape. Tables whose names tell their shapes are checked as they
-// arrive; for others the question tells it.
+// Throws if a table has another shape. Tables with well-known names are checked automatically.
 void CheckShape(const QJTable& table, const Shape& shape);
 // The rows of a table, for callers that read columns by their places.
 QJTable AskRows(const ServerAddress& server, const RowQuestion& question, const Shape& shape);
@@ -38,31 +36,31 @@ inline std::span<const double> NumbersNamed(const QJTable& table, TextView name)
   return ColumnNamed(table, name, CellType::Numeric).Numbers();
 }
 
-// Nothing when there is no table.
+// Empty if there is no table.
 std::optional<QJTable> ReadQJTab(Connection& connection);
-// So many tables; those that there aren't are left out.
+// Reads up to `count` tables; missing ones are skipped.
 std::vector<QJTable> ReadTables(Connection& connection, std::int32_t count);
-// A set without names, its tables whole.
+// Reads a set of tables without separate names.
 std::vector<QJTable> ReadQJTabs(Connection& connection);
 
-// Behind their number, as many actions answer.
+// Reads tables after their number, the most common form of replies.
 std::vector<QJTable> ReadTableSet(Connection& connection);
-// The only table of a set, which has this name.
+// Reads a set with a single table, which must have this name.
 QJTable ReadSingleTable(Connection& connection, TextView name);
 
-// The name of a temporary table that the server has made; empty when it has made none.
+// Reads the name of a temporary table; empty if none was created.
 std::string ReadIdentity(Connection& connection);
-// The same behind the number of such tables, of which there is one at most.
+// The same after the number of tables, which is 0 or 1.
 std::string ReadTableName(Connection& connection);
-// The names of all that it has made, behind their number.
+// Reads the names of all temporary tables, after their number.
 std::vector<std::string> ReadIdentities(Connection& connection);
 
-// Copies rows into a temporary table that keeps them compressed or plain.
+// Copies rows into a compressed or uncompressed temporary table.
 enum class Packing { Compress, Uncompress };
 
 struct PackedTable {
   QJTable report;
-  std::string copy;  // the name of a temporary table; none when the table was as wanted before
+  std::string copy;  // name of a temporary table; empty if the table already had this form
 };
 
 PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packing packing);

@@ -34,7 +34,7 @@ void WriteParameters(Connection& connection, const RowQuestion& question) {
   connection.WriteText(names);
 }
 
-// Whatever is wrong with the table, the question about its rows tells that.
+// Ignores errors, which the request for the rows reports, too.
 const Transcoder& EncodingOf(const ServerAddress& server, const std::string& table) {
   try {
     return AskEncoding(server, table);
@@ -43,15 +43,14 @@ const Transcoder& EncodingOf(const ServerAddress& server, const std::string& tab
   }
 }
 
-// Rows that a server sends. Where texts have another encoding the columns get places for them in UTF-8.
+// Rows from the server, converted to UTF-8 if the table has another encoding.
 class SentRows : public RowStream {
  protected:
-  // Asks for the encoding first: while rows wait to be read the server may have no place for a second
-  // request.
+  // Requests the encoding first: the server may not accept a second request while rows are waiting.
   SentRows(const ServerAddress& server, const std::string& table)
       : from(EncodingOf(server, table)), connection(server) {}
 
-  // To be called when all columns are known.
+  // Call it when all columns are known.
   void MakeRoom() {
     for (const auto& [name, isText, offset, width] : columns) {
       constexpr std::size_t kMost = std::numeric_limits<std::int32_t>::max();  // others were negative
@@ -79,7 +78,7 @@ class SentRows : public RowStream {
   }
 
   [[noreturn]] static void Refuse() {
-    throw std::runtime_error("The server sent rows of another form than expected.");
+    throw std::runtime_error("The server sent rows in an unexpected format.");
   }
 
   const char* Read(std::size_t length) {
@@ -98,9 +97,9 @@ class SentRows : public RowStream {
   Connection connection;
 
  private:
-  std::size_t least = 0;  // bytes of a row with all columns
+  std::size_t least = 0;  // minimum length of a row
   std::optional<RowMap> map;
-  std::vector<char> received;  // a row, as the server has it
+  std::vector<char> received;  // a row in the encoding of the server
 };
 
 class FetchedRows final : public SentRows {
@@ -134,7 +133,7 @@ class FetchedRows final : public SentRows {
   }
 };
 
-// Asks and returns when the server has made the rows.
+// Sends the request and returns when the server has computed the rows.
 void Ask(Connection& connection, const ScoreQuestion& question, std::uint32_t flags2) {
   const Text columns = JoinNames(question.columns), variables = JoinNames(question.variables);
   QJPLIM_SCORE_PARMS parameters{};
@@ -149,7 +148,7 @@ void Ask(Connection& connection, const ScoreQuestion& question, std::uint32_t fl
   connection.Write(parameters);
   for (const Text& text : {question.program, columns, variables}) connection.WriteText(text);
   connection.Expect();
-  (void)connection.Read<std::int32_t>();  // how many results follow: one
+  (void)connection.Read<std::int32_t>();  // number of results
 }
 
 class ScoredRows final : public SentRows {
@@ -220,7 +219,7 @@ std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows,
   connection.WriteText(list);
   connection.Write(std::as_bytes(std::span(directions)));
   for (std::int32_t progress; (progress = connection.Read<std::int32_t>()) != kDone;) {
-    const Status status(static_cast<std::uint32_t>(progress));  // when nothing has begun
+    const Status status(static_cast<std::uint32_t>(progress));  // if sorting hasn't started
     if (progress < 0) throw RequestFailed(connection.ReadMessage(status));
   }
   connection.Expect();

@@ -1,4 +1,4 @@
-// Rows of a table, as its clients see them. Failures are thrown, as by a connection.
+// Rows of tables. Errors are thrown as by Connection.
 //
 //   const QJTable rows = AskRows(server, {{"SALES", U"units > 10"}, {U"region", U"units"}});
 //   rows.Columns()[1].Numbers()[0];
@@ -18,22 +18,22 @@ namespace zolt {
 
 struct RowQuestion {
   Selection rows{};
-  std::vector<Text> columns{};  // all of them when none is named
+  std::vector<Text> columns{};  // empty: all columns
   std::int64_t first = 0;
   std::int64_t count = std::numeric_limits<std::int64_t>::max();
-  std::vector<Text> order{};    // "-price" begins with the highest; that of the table without names
-  std::int32_t keptOrder = 0;   // from AskSortOrder
-  bool formatted = false;       // all columns are texts, as people like to read them
-  std::vector<Text> formats{};  // such as COMMA10.2; columns have their own where there is none
+  std::vector<Text> order{};    // "-price" sorts in descending order; empty: order of the table
+  std::int32_t keptOrder = 0;   // result of AskSortOrder
+  bool formatted = false;       // returns all columns as formatted texts
+  std::vector<Text> formats{};  // such as COMMA10.2; by default those of the columns
 };
 
-// Rows as they come, for those who don't want to keep them all. Texts are in UTF-8.
+// Reads rows one at a time. Texts are UTF-8.
 class RowStream {
  public:
   struct Column {
     Text name;
     bool isText;
-    std::size_t offset;  // in a row
+    std::size_t offset;  // in the row
     std::size_t width;
   };
 
@@ -43,7 +43,7 @@ class RowStream {
   virtual const char* Next() = 0;
 
   static double Number(const char* row, const Column& column);
-  static std::string_view TextOf(const char* row, const Column& column);  // without trailing blanks
+  static std::string_view TextOf(const char* row, const Column& column);  // without trailing spaces
 
  protected:
   std::vector<Column> columns;
@@ -53,24 +53,24 @@ class RowStream {
 std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question);
 QJTable Collect(RowStream& rows, std::int64_t most = std::numeric_limits<std::int64_t>::max());
 
-// Lets the table keep an order of its rows as long as they don't change, and gives its number.
+// Stores a sort order with the table until its rows change, and returns its number.
 std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows, const std::vector<Text>& order);
 
 QJTable AskRows(const ServerAddress& server, const RowQuestion& question);
 
-// How many small servers beside a grid answer about each table. Those without a copy are left out.
+// Number of read replicas of each table. Tables without replicas are omitted.
 std::map<std::string, int> AskCopies(const ServerAddress& server);
 
-// Rows that a program makes of those of a table.
+// A program that computes new columns for the rows of a table.
 struct ScoreQuestion {
   Selection rows;
   Text program;
-  std::vector<Text> columns{};    // of the table, that are carried along
-  std::vector<Text> variables{};  // of the program, that become columns; all when none is named
+  std::vector<Text> columns{};    // columns of the table to include
+  std::vector<Text> variables{};  // variables of the program to return; empty: all
 };
 
 std::unique_ptr<RowStream> OpenScores(const ServerAddress& server, const ScoreQuestion& question);
-// Leaves them in a temporary table and tells its name.
+// Saves the rows as a temporary table and returns its name.
 std::string AskScoredTable(const ServerAddress& server, const ScoreQuestion& question);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// What comes together in the baskets of a table. Failures are thrown, as by a connection.
+// Association rules and sequential patterns. Errors are thrown as by Connection.
 #pragma once
 
 #include <string>
@@ -13,10 +13,10 @@ namespace zolt {
 
 struct BasketQuestion {
   Text basket, item;
-  Text time{}, weight{};         // of sequences and of sets of items
-  std::string key{};             // only what has this item
-  std::int64_t clientLevel = 9;  // older clients get items that are numbers as such
-  // The rest as the record has it; what is named above is filled in.
+  Text time{}, weight{};         // for sequences, and for weighted item sets
+  std::string key{};             // only patterns with this item
+  std::int64_t clientLevel = 9;  // clients of lower levels get numeric items as numbers
+  // Further parameters. Fields for the members above are filled in.
   ARMParms parameters = UsualParameters();
 
   static ARMParms UsualParameters();  // without bounds
@@ -24,12 +24,12 @@ struct BasketQuestion {
 
 struct BasketAnswer {
   QJTable summary;
-  // The names of temporary tables, those of itemsets, rules, sequences and scored transactions in this order.
-  // Only those that were made.
+  // Names of the temporary tables that were created, in this order: item sets, rules, sequences, scored
+  // baskets.
   std::vector<std::string> kept;
 };
 
-// A request that scores transactions names a table of rules or sequences as well.
+// To score baskets, `rows.furtherTables` names a table of rules or sequences.
 BasketAnswer AskRules(const ServerAddress& server, const Selection& rows, const BasketQuestion& question);
 
 }  // namespace zolt

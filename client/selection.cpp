@@ -58,7 +58,7 @@ void WriteChosen(Connection& connection, const Grouping::Chosen& chosen) {
   specification.lowerScore = specification.upperScore = kMissing;
   specification.flags = chosen.isLargest ? GroupBySpec::kLargestScores : 0;
   specification.limit = chosen.most;
-  connection.Write(specification);  // the table is the first of the further ones
+  connection.Write(specification);  // the table is the first one of the further tables
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Which rows an action works on, and what it finds in them.
+// Selection and grouping of rows, which most requests have in common.
 #pragma once
 
 #include <cstdint>
@@ -14,15 +14,15 @@ namespace zolt {
 
 struct QJPLIM_MULTITABLE;
 
-// By what rows are grouped, and in which order the groups are wanted.
+// Grouping columns, and the order of the groups.
 struct Grouping {
   struct Order {
-    Text column;  // one of those that the question is about, or a key
+    Text column;  // a requested column or a grouping column
     bool isDescending = false;
-    std::int32_t aggregator = 0;  // which statistic of the column; 0: the number of its values
+    std::int32_t aggregator = 0;  // statistic of the column; 0: the number of values
   };
 
-  // Groups that a table lists, in the place of columns and formats. The largest or smallest scores count.
+  // Uses the groups that a table lists, instead of columns and formats, ranked by their scores.
   struct Chosen {
     std::string table{};
     std::int32_t most = 0;  // 0: all
@@ -30,54 +30,53 @@ struct Grouping {
   };
 
   std::vector<Text> columns{};
-  std::vector<Text> formats{};  // such as MONYY7.; a column without one has its own
+  std::vector<Text> formats{};  // such as MONYY7.; empty: that of the column
   std::vector<Order> order{};
-  std::int32_t most = 0;        // of the groups in their order; 0: all
-  bool withMissing = false;     // missing values form groups, too
-  std::int32_t mergeLimit = 0;  // numbers with as many values are divided into bins; 0: none are
-  std::int32_t bins = 0;        // how many; 0: the server chooses
-  std::uint32_t flags = 0;      // more of the header's, such as flag::levelsByValue
+  std::int32_t most = 0;        // maximum number of groups; 0: all
+  bool withMissing = false;     // missing values are groups, too
+  std::int32_t mergeLimit = 0;  // minimum number of distinct values for which numbers are binned; 0: never
+  std::int32_t bins = 0;        // number of bins; 0: chosen by the server
+  std::uint32_t flags = 0;      // further flags of the header, such as flag::levelsByValue
   std::uint32_t flags2 = 0;
   Chosen chosen{};
 };
 
-// As people write it: -price turns the order round.
+// Parses a sort column: -price sorts in descending order.
 Grouping::Order OrderOf(const Text& column);
 
-// Rows of a table: all of them without a clause.
+// Rows of a table; all rows if the condition is empty.
 struct Selection {
   std::string table;
   Text where{};
-  // Columns that exist for this question alone, and the program that works them out.
+  // Temporary computed columns, and the program that computes them.
   std::vector<Text> columns{};
   Text program{};
   Grouping by{};
-  std::vector<std::string> furtherTables{};  // that the request uses beside its own
-  // For questions about one or two columns.
+  std::vector<std::string> furtherTables{};  // additional tables of the request
+  // For requests about one or two columns.
   Text first{};
   Text second{};
-  bool asOtherClient = false;  // the server leaves out what only this client expects
+  bool asOtherClient = false;  // disables behaviour that the server has for this client only
 };
-// The same rows for a question whose answer stays with the server as a table.
+// Requests that the result is saved as a temporary table.
 inline Selection AsTable(Selection rows) {
   rows.by.flags2 |= flag2::resultAsTable;
   return rows;
 }
 
-// Asks for an action, proves the right to the table and returns when the server lets the request go on.
-// `actionCount` says more about some actions.
+// Sends a request, authenticates for the table, and returns when the server has accepted it. The meaning of
+// `actionCount` depends on the action.
 void Ask(Connection& connection, std::int32_t action, const Selection& rows, std::int32_t actionCount = 0);
-// For headers that say more. Some actions take options in a record that names further tables for others.
+// The same with a complete header. Some actions have their options in `options`.
 void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
          const QJPLIM_MULTITABLE* options = nullptr, const Text& optionFormats = {});
 
-// The names of the columns that make the groups. Some answers begin with them when a table has given the
-// groups.
+// Reads the names of the grouping columns, which some replies start with if `by.chosen` is set.
 std::vector<Text> ReadGroupNames(Connection& connection);
 
-// As requests name columns: each name ended by a NUL.
+// Concatenates names, each terminated by NUL.
 Text JoinNames(std::span<const Text> names);
-// Parameters that count the names of columns, and these behind them.
+// Writes parameters with the number and length of column names, followed by the names.
 template <typename Parameters>
 void WriteWithNames(Connection& connection, Parameters parameters, std::span<const Text> columns) {
   const Text names = JoinNames(columns);
@@ -86,7 +85,7 @@ void WriteWithNames(Connection& connection, Parameters parameters, std::span<con
   connection.Write(parameters);
   connection.WriteText(names);
 }
-// As SplitTexts, but into the strings of the last group, for those who read many.
+// The same as SplitTexts, but reuses the strings in `texts`.
 void SplitKeys(std::string_view keys, std::vector<std::string>& texts);
 
 }  // namespace zolt

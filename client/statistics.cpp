@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// Returns when the server has agreed. The number of its records comes first.
+// Returns when the server has accepted the request. The number of records follows.
 Connection AskForSummary(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                          std::int32_t flags, std::span<const double> from = {},
                          std::span<const double> to = {}, const QJPLIM_MULTITABLE* options = nullptr) {
@@ -32,7 +32,7 @@ Connection AskForSummary(const ServerAddress& server, const Selection& rows, std
 void ReadGroups(Connection& connection, std::span<const Text> columns, const TakeGroup& take) {
   GroupStatistics group;
   const auto isWhole = [&](const QJPLIM_VARINFO& next) {
-    const auto& begun = group.columns;  // several groups may have the same text
+    const auto& begun = group.columns;  // groups may have identical formatted keys
     if (begun.empty()) return false;
     return columns.empty() ? FieldText(next.name) == FieldText(begun.front().name)
                            : begun.size() == columns.size();

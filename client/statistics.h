@@ -1,4 +1,4 @@
-// The statistics that a server computes. Failures are thrown, as by a connection.
+// Summary statistics. Errors are thrown as by Connection.
 #pragma once
 
 #include <cstdint>
@@ -12,25 +12,26 @@
 
 namespace zolt {
 
-// Of all numeric columns when none is named.
+// By default of all numeric columns.
 std::vector<QJPLIM_VARINFO> AskSummary(const ServerAddress& server, const Selection& rows,
                                        std::span<const Text> columns = {});
 struct GroupStatistics {
-  std::vector<std::string> keys;  // formatted values of the columns by which rows were grouped
+  std::vector<std::string> keys;  // formatted values of the grouping columns
   std::vector<QJPLIM_VARINFO> columns;
 };
-// The same for each group of the rows.
+// Returns the statistics of each group.
 std::vector<GroupStatistics> AskGroupSummary(const ServerAddress& server, const Selection& rows,
                                              std::span<const Text> columns = {});
-// One group after the other, for those who can't keep millions.
+// Calls `take` for each group, which saves memory for millions of groups.
 using TakeGroup = std::function<void(const GroupStatistics& group)>;
 void AskGroupSummary(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
                      const TakeGroup& take);
-// The same as a temporary table, whose name is returned: a row for each group and column, or for each group.
+// Saves the statistics as a temporary table, with a row for each column of each group or for each group.
+// Returns its name.
 enum class SummaryRows { OfColumns, OfGroups };
 std::string AskSummaryTable(const ServerAddress& server, const Selection& rows,
                             std::span<const Text> columns = {}, SummaryRows form = SummaryRows::OfColumns);
-// Groupings of the same rows, each with a clause of its own. Answered one after the other.
+// Several groupings of the same rows, each with its own condition. Returns the groups of each.
 struct GroupingSet {
   std::vector<Text> columns{}, formats{};
   Text where{};
@@ -38,10 +39,11 @@ struct GroupingSet {
 std::vector<std::vector<GroupStatistics>> AskMDSummary(const ServerAddress& server, const Selection& rows,
                                                        std::span<const GroupingSet> sets,
                                                        std::span<const Text> columns = {});
-// The same as one temporary table. Returns its name.
+// Saves all of them as one temporary table. Returns its name.
 std::string AskMDSummaryTable(const ServerAddress& server, const Selection& rows,
                               std::span<const GroupingSet> sets, std::span<const Text> columns = {});
-// The bins of the first columns may have other ends than their values; missing ones don't count.
+// Statistics with a histogram of twelve bins. `from` and `to` override the limits of the first columns,
+// unless they are missing.
 std::vector<QJPLIM_VARINFO_12BIN> AskTwelveBins(const ServerAddress& server, const Selection& rows,
                                                 std::span<const Text> columns = {},
                                                 std::span<const double> from = {},

@@ -26,18 +26,18 @@ TableDescription ReadTable(Connection& connection) {
   return table;
 }
 
-// Stores a key of a new table where its name tells others to look for it. Whatever the server names, no file
-// that somebody has written goes for it.
+// Stores a key in the file that the server chose. Never overwrites a file with other contents.
 Status StoreKey(const ProtectionEntry& entry, int right, unsigned access, uid_t serverUser) {
   std::int64_t bytes = 0;
   const bool isTaken = GetFileSize(entry.name, bytes).Ok() && bytes > 0;
   if (!isTaken) return WriteKey(entry, right, access, Item(kServerUser, serverUser));
-  return getKeyFromStore(entry.name) == entry.key ? Status()
-                                                  : ZOLT_E_KEY_FILES;  // it may have been told before
+  return getKeyFromStore(entry.name) == entry.key
+             ? Status()
+             : ZOLT_E_KEY_FILES;  // the key may have been received before
 }
 
 ProtectionEntry ReadKeyEntry(Connection& connection) {
-  const Status code = connection.ReadCode();  // or a length, which is positive
+  const Status code = connection.ReadCode();  // or the length of the name, which is positive
   const auto length = static_cast<std::int32_t>(code.Code());
   if (length < 0) throw RequestFailed(connection.ReadMessage(code));
   ProtectionEntry entry;
@@ -83,7 +83,7 @@ Status ReceiveKeys(Connection& connection, unsigned access) {
     if (!entry.name.empty()) {
       KeepFirst(status, StoreKey(entry, right, access, serverUser));
     } else if (isPrivate) {
-      KeepFirst(status, ZOLT_E_KEY_FILES);  // the server would let in others
+      KeepFirst(status, ZOLT_E_KEY_FILES);  // the server would use default permissions
     }
   }
   return status;
@@ -104,7 +104,7 @@ std::vector<TableDescription> AskTables(const ServerAddress& server) {
   connection.Write(MakeHeader(action::tableInfo));
   const auto count = connection.Read<std::int32_t>();  // or a status, which is negative
   const Status status(static_cast<std::uint32_t>(count));
-  if (status == ZOLT_E_NO_TABLES) return {};  // it holds none
+  if (status == ZOLT_E_NO_TABLES) return {};  // the server has no tables
   if (count < 0) throw RequestFailed(connection.ReadMessage(status));
   std::vector<TableDescription> tables;
   for (std::int32_t i = 0; i < count; ++i) tables.push_back(ReadTable(connection));
@@ -116,7 +116,7 @@ TableDescription AskTable(const ServerAddress& server, std::string_view name) {
   connection.Write(MakeHeader(action::tableInfo, name));
   connection.ProveRight();
   connection.Expect();
-  (void)connection.Read<std::int32_t>();  // one table
+  (void)connection.Read<std::int32_t>();  // number of tables
   return ReadTable(connection);
 }
 
@@ -126,8 +126,7 @@ const Transcoder& AskEncoding(const ServerAddress& server, std::string_view tabl
     const Transcoder& encoding = *CreateTranscoder(known);
     if (name == FromAscii(encoding.Name())) return encoding;
   }
-  throw std::runtime_error("The texts of " + std::string(table) + " have the unknown encoding " +
-                           ToUtf8(name) + ".");
+  throw std::runtime_error("Table " + std::string(table) + " has an unknown encoding: " + ToUtf8(name) + ".");
 }
 
 mode_t RightsToCopy(const ServerAddress& server, std::string_view table) {
@@ -190,8 +189,9 @@ void KeepTables(const ServerAddress& server,
   } catch (const std::exception& failure) {
     if (mayReplace && kept > 0) {
       const auto& [temporary, name] = namesByTemporary[kept];
-      throw std::runtime_error(std::string(failure.what()) + " For ten minutes the new table is there as " +
-                               temporary + ", not as " + name + ".");
+      throw std::runtime_error(std::string(failure.what()) +
+                               " The new table is available for ten minutes as " + temporary + ", not as " +
+                               name + ".");
     }
     for (std::size_t i = 0; i < namesByTemporary.size(); ++i) {
       AskDrop(server, i < kept ? namesByTemporary[i].second : namesByTemporary[i].first);
@@ -225,19 +225,19 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name,
                 const NamingOptions& wishes) {
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
-  // The new name stands behind the old one.
+  // The new name follows the old one in the same field.
   const std::size_t place = temporary.size() + 1;
   if (place + name.size() > sizeof header.tableName) throw std::runtime_error("The table name is too long.");
   std::ranges::copy(name, header.tableName + place);
-  header.flags2 |= flag2::handOverKeys;  // it belongs to who has it made
+  header.flags2 |= flag2::handOverKeys;  // the table belongs to this user
   header.subAction = kRenameLasting;
   header.keyAccess = static_cast<std::int16_t>(wishes.access);
   header.mayReplace = wishes.mayReplace;
   Connection connection(server);
   connection.Write(header);
   connection.ProveRight();
-  connection.ProveRight();                       // to add tables
-  (void)ReceiveKeys(connection, wishes.access);  // the server keeps them where this user can't
+  connection.ProveRight();                       // permission to add tables
+  (void)ReceiveKeys(connection, wishes.access);  // if this user can't store them, the server does
   connection.Write(std::int32_t{0});
   connection.Expect();
   if (wishes.mayReplace) DeleteKeyFiles(connection);
@@ -247,7 +247,7 @@ void DescribeTable(Connection& connection, const qjVarList& columns, const Uploa
   const std::vector<std::byte> list = zqjvCreateBlobFromVarList(columns);
   connection.Write(static_cast<std::int64_t>(list.size()));
   connection.Write(std::span(list));
-  connection.Write(std::int64_t{0});  // no second list
+  connection.Write(std::int64_t{0});  // length of an optional second list
   connection.Write(options.encoding);
   connection.Write(options.recordLength);
   connection.Write((options.compress ? upload::compress : 0u) |
@@ -299,24 +299,24 @@ void TableUpload::Send(std::span<const std::byte> rows) {
 }
 
 void TableUpload::SendBlock(std::span<const std::byte> rows) {
-  if (rows.empty()) return;                         // an empty block would end the table
-  if (connection.HasAnswer()) connection.Expect();  // the server wants no more of it
+  if (rows.empty()) return;                         // an empty block would terminate the table
+  if (connection.HasAnswer()) connection.Expect();  // the server has sent an error
   connection.Write(static_cast<std::int64_t>(rows.size()));
   connection.Write(rows);
 }
 
 void TableUpload::SendPacked(std::span<const std::byte> blocks) {
-  if (connection.HasAnswer()) connection.Expect();  // the server wants no more of it
+  if (connection.HasAnswer()) connection.Expect();  // the server has sent an error
   connection.Write(blocks);
 }
 
 void TableUpload::Finish() {
   SendBlock(small);
   connection.Write(std::int64_t{0});
-  connection.Write(std::int32_t{0});  // all is well here too
+  connection.Write(std::int32_t{0});  // status of this side
   connection.Expect();
   if (mayReplace) DeleteKeyFiles(connection);
-  connection.EndWriting();  // or the server waits for more as long as this object lives
+  connection.EndWriting();  // otherwise the server waits until this object is destroyed
 }
 
 }  // namespace zolt

@@ -1,5 +1,4 @@
-// The tables of a server: what it holds, and the way to put more into it. Failures are thrown, as by a
-// connection.
+// Lists, creates, renames and drops tables. Errors are thrown as by Connection.
 #pragma once
 
 #include <chrono>
@@ -26,93 +25,91 @@ struct TableDescription {
 
 std::vector<TableDescription> AskTables(const ServerAddress& server);
 TableDescription AskTable(const ServerAddress& server, std::string_view name);
-// Of the texts that a table has.
+// The encoding of the texts of a table.
 const Transcoder& AskEncoding(const ServerAddress& server, std::string_view table);
-// The permissions of a file that gets rows of the table: 0, the usual ones, if everybody may read that.
+// Permissions for a file with rows of the table: 0, the default, if all users can read the table.
 mode_t RightsToCopy(const ServerAddress& server, std::string_view table);
 void AskDrop(const ServerAddress& server, std::string_view name);
-// The server drops it by itself when nobody has used it for so long.
+// Lets the server drop the table if it isn't used for this time.
 void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::chrono::seconds idle);
 bool HasTable(const ServerAddress& server, std::string_view name);
-// Fails if there is such a table that this user may not change.
+// Throws if the table exists and this user can't change it.
 void CheckMayChange(const ServerAddress& server, std::string_view name);
 
 struct NamingOptions {
   unsigned access = 0;      // as in LoadOptions
-  bool mayReplace = false;  // the table that has the name; other clients find one of the two at any time
+  bool mayReplace = false;  // replaces a table of this name atomically
 };
-// Makes a temporary table a lasting one, or gives a lasting one another name.
+// Renames a table. A temporary table becomes permanent.
 void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name,
                 const NamingOptions& wishes = {});
-// The same for one that nobody else knows of: it is dropped when it can't have the name.
+// The same for a temporary table that only the caller knows: drops it if it can't be renamed.
 void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name);
-// The same for several: all of them are dropped when one can't. Once one of them has replaced another table,
-// nothing new is dropped.
+// The same for several tables: drops all of them if one can't be renamed, unless another table has already
+// been replaced.
 void KeepTables(const ServerAddress& server,
                 const std::vector<std::pair<std::string, std::string>>& namesByTemporary,
                 bool mayReplace = false);
 
-// A column that the table works out from its others by a program such as `ratio = a / b`.
+// Adds a column that is computed by a program such as `ratio = a / b`.
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);
 void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextView name);
 
-// Keeps the keys of a new table where their names tell others to look for them. `access` is that of
+// Receives the keys of a new table and stores them in the files that the server names. `access` is that of
 // LoadOptions.
 Status ReceiveKeys(Connection& connection, unsigned access = 0);
 
-// Deletes this client's copies of the keys of a table that is gone; the server deletes its own files.
-// Follows the answer to requests that drop a table or may replace one.
+// Deletes this client's copies of the keys of a dropped table; the server deletes its own files. Call it
+// after the reply to requests that drop or replace a table.
 void DeleteKeyFiles(Connection& connection);
 
-// What becomes of the rows that come.
+// Options for loading rows into a new table.
 struct LoadOptions {
-  Text where{};             // which the table takes; all of them without a clause
-  bool withLevels = false;  // of texts, which the table then keeps; it takes no more rows
+  Text where{};             // condition; empty: all rows
+  bool withLevels = false;  // stores the distinct values of text columns; rows can't be appended then
   bool compress = false;
   Text label{};
-  unsigned access = 0;  // to the table, as for a file; 0: what this process gives its files
-  // Columns of a file that must be dates, with :dmy or :mdy where that can't be seen, and those that stay as
-  // they are written.
+  unsigned access = 0;  // permissions as for a file; 0: the default of this process
+  // Columns of a file to read as dates, optionally with :dmy or :mdy, and as text.
   std::vector<std::string> dates{}, texts{};
-  bool mayReplace = false;  // a table that has the name, once the new one is complete
+  bool mayReplace = false;  // replaces a table of this name when the new one is complete
 };
 
 struct UploadOptions {
-  std::int32_t recordLength;    // bytes a row; columns say where their values lie
-  EncodingId encoding = kUtf8;  // of texts, which are padded with blanks
+  std::int32_t recordLength;    // bytes of a row; the columns contain their offsets
+  EncodingId encoding = kUtf8;  // of texts, which are padded with spaces
   bool compress = false;
   bool withLevels = false;
   Text label{};
-  Text partitionBy{};  // names of columns, each ended by a NUL
-  Text orderBy{};      // the same, of rows in a partition; "-" in front of a name turns it round
-  Text where{};        // which rows the table takes
+  Text partitionBy{};  // column names, each terminated by NUL
+  Text orderBy{};      // the same; "-" before a name sorts in descending order
+  Text where{};        // condition; empty: all rows
   unsigned access = 0;
   Text formatCatalog{};
-  std::uint32_t flags = 0;  // further ones of `upload`
+  std::uint32_t flags = 0;  // further flags of `upload`
   bool mayReplace = false;  // as in LoadOptions
 };
 
 UploadOptions MakeUpload(const LoadOptions& options, std::size_t recordLength);
 
-// The header of a request that loads rows into a new table, and its clause.
+// Writes the header and the condition of a request that loads rows into a new table.
 void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& options);
 
-// What a server hears of a new table before the rows.
+// Writes the columns and options of a new table, which precede its rows.
 void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options);
 
-// Whole rows in the blocks of a table that keeps them compressed, as SendPacked takes them. Several threads
-// can make these at once, while a server would pack what comes by one connection with one.
+// Compresses complete rows into blocks for SendPacked. Several threads can do this at the same time, whereas
+// the server uses one thread for each connection.
 std::vector<std::byte> PackRows(std::span<const std::byte> rows, std::size_t rowLength);
 
-// A table on its way into the server, which shows it to others when it is complete. Without Finish nothing of
-// it stays.
+// Uploads a table, which becomes visible when it is complete. Without Finish, it is discarded.
 class TableUpload {
  public:
   TableUpload(const ServerAddress& server, std::string_view name, const qjVarList& columns,
               const UploadOptions& options);
 
-  void Send(std::span<const std::byte> rows);  // whole ones, at most 1 GiB
-  // For a table whose flags tell that its rows come compressed.
+  void Send(std::span<const std::byte> rows);  // complete rows, at most 1 GiB
+  // For tables whose flags announce compressed rows.
   void SendPacked(std::span<const std::byte> blocks);
   void Finish();
 
@@ -121,7 +118,7 @@ class TableUpload {
 
   Connection connection;
   const bool mayReplace;
-  std::vector<std::byte> small;  // rows that came a few at a time
+  std::vector<std::byte> small;  // collects small numbers of rows
 };
 
 }  // namespace zolt

@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-// The first byte that belongs to no character, or null.
+// Returns the first byte that isn't valid UTF-8, or null.
 const char* FindForeignByte(std::string_view text) {
   const char* at = text.data();
   for (std::size_t left = text.size(); left > 0;) {
@@ -36,7 +36,7 @@ const char* FindForeignByte(std::string_view text) {
 }  // namespace
 
 void CheckIsTheSame(bool isTheSame) {
-  if (!isTheSame) throw std::runtime_error("The file was changed while it was read.");
+  if (!isTheSame) throw std::runtime_error("The file changed while it was being read.");
 }
 
 void TextFile::Open(const std::string& path) {
@@ -47,11 +47,11 @@ void TextFile::Open(const std::string& path) {
     throw std::runtime_error("Can't read " + path + ": " + std::strerror(errno) + ".");
   }
   if (!S_ISREG(status.st_mode)) {
-    throw std::runtime_error(path + " is no file but a folder, a pipe or a device.");
+    throw std::runtime_error(path + " isn't a regular file.");
   }
   size = static_cast<std::size_t>(status.st_size);
   if (size == 0) throw std::runtime_error(path + " is empty.");
-  CheckIsUnchanged();  // the size is that of the state that the processes agree on
+  CheckIsUnchanged();  // the size must belong to the same version of the file
 }
 
 void TextFile::CheckIsUnchanged() const { CheckIsTheSame(file.Identity() == identity); }
@@ -89,8 +89,8 @@ void TextFile::CheckIsUtf8(const Part& part) const {
   std::string mark(std::min(size, std::size_t{2}), '\0');
   ReadAt(0, mark);
   const bool isWide = mark == "\xFF\xFE" || mark == "\xFE\xFF";
-  if (hasNul && !isWide) throw std::runtime_error("This is no CSV file: it has NUL bytes.");
-  throw std::runtime_error(LineOf(part, foreign) + " is not in UTF-8. Convert the file first: iconv -f " +
+  if (hasNul && !isWide) throw std::runtime_error("This isn't a CSV file: it contains NUL bytes.");
+  throw std::runtime_error(LineOf(part, foreign) + " isn't encoded in UTF-8. Convert the file: iconv -f " +
                            (isWide ? "UTF-16" : "WINDOWS-1252") + " -t UTF-8 FILE > NEW");
 }
 

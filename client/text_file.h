@@ -1,5 +1,5 @@
-// A file that several threads read part by part, more than once: it must stay as it is meanwhile. What is
-// wrong with it is thrown as std::runtime_error.
+// A file that several threads read in parts, more than once. Errors are thrown as std::runtime_error, also if
+// the file changes meanwhile.
 #pragma once
 
 #include <array>
@@ -15,7 +15,7 @@ namespace zolt {
 
 class TextFile {
  public:
-  // A part in the memory of a thread, with room for a word on either side.
+  // A part of the file in thread-local memory, with 8 readable bytes before and after it.
   struct Part {
     std::string_view text;
     std::size_t begin;  // in the file
@@ -26,13 +26,13 @@ class TextFile {
   std::span<const std::int64_t> Identity() const { return identity; }
   void CheckIsUnchanged() const;
 
-  Part Read(std::size_t begin, std::size_t length) const;  // valid until this thread reads more
+  Part Read(std::size_t begin, std::size_t length) const;  // valid until the next call in this thread
   // "Line 12", for messages.
   std::string LineOf(const Part& part, const char* place) const;
-  void CheckIsUtf8(const Part& part) const;  // without NUL bytes
+  void CheckIsUtf8(const Part& part) const;  // and without NUL bytes
 
  private:
-  // Files aren't mapped: who cuts one would take pages away that are read here.
+  // The file isn't memory-mapped, since truncating it would cause a crash.
   void ReadAt(std::size_t begin, std::span<char> target) const;
 
   Descriptor file;
@@ -40,7 +40,7 @@ class TextFile {
   std::size_t size = 0;
 };
 
-// What was learnt about a file must still be true of it.
+// Throws if a property of the file has changed since it was first read.
 void CheckIsTheSame(bool isTheSame);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// What texts are about. Failures are thrown, as by a connection.
+// Text mining. Errors are thrown as by Connection.
 #pragma once
 
 #include <map>
@@ -12,20 +12,20 @@
 namespace zolt {
 
 struct TextsQuestion {
-  Text texts;        // the column that has them
-  Text documents{};  // the one that names them; without, the texts do
+  Text texts;        // text column
+  Text documents{};  // column that identifies the texts; empty: the texts themselves
   Text target{};
-  std::vector<Text> carried{};  // columns that stand beside the projections
-  std::string synonyms{};       // tables with such lists
+  std::vector<Text> carried{};  // columns to copy into the table of projections
+  std::string synonyms{};       // names of tables
   std::string stopList{}, startList{};
-  bool isCompressed = false;  // the new tables but for projections
-  // The rest as the record has it, such as flags; what is named above is filled in.
+  bool isCompressed = false;  // compresses the new tables except for projections
+  // Further parameters, such as flags. Fields for the members above are filled in.
   TxtParseParms parameters{};
 };
 
 struct TextsReply {
   QJTable summary;
-  std::map<std::uint32_t, std::string> tables;  // temporary ones, by their flags in the question
+  std::map<std::uint32_t, std::string> tables;  // names of temporary tables, by their flags in the request
 };
 
 TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const TextsQuestion& question);

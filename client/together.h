@@ -1,4 +1,4 @@
-// Steps that the processes of a grid take together: when one fails, all throw what is wrong.
+// Steps that all processes of a grid take: if one fails, all throw its error.
 #pragma once
 
 #include <cstdint>
@@ -13,9 +13,9 @@
 
 namespace zolt {
 
-// The first process that fails is heard, but before those that the server has refused: that may be because of
-// the failure. Last come those that have just lost their connection. A `Known` failure is thrown as such by
-// all.
+// Runs a step in each process. If several fail, local errors take precedence over refused requests, and these
+// over lost connections, which may be consequences of the others. A `Known` exception is rethrown with its
+// type by all processes.
 template <typename Known = std::runtime_error, typename Step>
 void Together(Communicator& grid, Step step) {
   const int size = grid.Size(), nobody = 3 * size;
@@ -42,11 +42,11 @@ void Together(Communicator& grid, Step step) {
   throw std::runtime_error(reason);
 }
 
-// Somebody may replace a file while the processes open it.
+// Checks that the file wasn't replaced while the processes opened it.
 inline void CheckIsOneFile(Communicator& grid, std::span<const std::int64_t> identity) {
   for (const std::int64_t mark : identity) {
     if (grid.Minimum(mark) == grid.Maximum(mark)) continue;
-    throw std::runtime_error("Not all processes see the same file.");
+    throw std::runtime_error("The processes see different files.");
   }
 }
 

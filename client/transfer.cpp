@@ -1,5 +1,5 @@
-// Exported tables are the streams that servers of one process send, behind a head that tells whether they are
-// whole. On a grid each process has one, with the rows that lie there.
+// Exported tables: files of the client that contain the stream of a single-process server after a header with
+// its length and checksum. On a grid, the rows of all processes are merged into one stream.
 #include <algorithm>
 #include <array>
 #include <cerrno>
@@ -24,10 +24,10 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kFilePiece = std::size_t{1} << 20;  // bytes at once
+constexpr std::size_t kFilePiece = std::size_t{1} << 20;  // bytes
 
-// Older files begin with the stream. It can't be taken for such a head, nor a damaged head for a stream: that
-// would have more columns than any file has room for.
+// Header of the file. Older files start with the stream itself. They can be distinguished, as a stream that
+// begins with these bytes would have more columns than any file can contain.
 struct ExportedHead {
   static constexpr std::array kMagic = {'Z', 'O', 'L', 'T', 'F', 'I', 'L', 'E'};
 
@@ -37,7 +37,7 @@ struct ExportedHead {
 };
 static_assert(sizeof(ExportedHead) == 24);
 
-// From a connection into a file, or the other way. Throws when the bytes don't come.
+// Copies data between connection and file. Throws if data is missing.
 class Stream {
  public:
   virtual ~Stream() = default;
@@ -49,7 +49,7 @@ class Stream {
     return value;
   }
   void PassMany(std::int64_t bytes) {
-    if (bytes < 0) throw std::runtime_error("This is no exported table.");
+    if (bytes < 0) throw std::runtime_error("This isn't an exported table.");
     while (bytes > 0) {
       const std::int64_t some = std::min<std::int64_t>(bytes, kFilePiece);
       PassBytes(std::span(buffer).first(static_cast<std::size_t>(some)));
@@ -65,7 +65,7 @@ class Stream {
       PassMany(length * std::int64_t{sizeof(QJChar)});
     }
     for (auto formulas = Pass<std::int32_t>(); formulas > 0; --formulas) {
-      (void)Pass<std::int32_t>();  // the number of a column
+      (void)Pass<std::int32_t>();  // index of the column
       PassMany(Pass<std::int32_t>() * std::int64_t{sizeof(QJChar)});
     }
   }
@@ -90,11 +90,11 @@ class ToFile final : public Stream {
   void Write(const Value& value) {
     Write(std::as_bytes(std::span(&value, 1)));
   }
-  // Where one text makes all rows long, they are mostly blanks, and their blocks are compressed. That isn't
-  // tried for long once it has saved little.
+  // Compresses blocks of very long rows, which consist mostly of padding. Stops trying after several
+  // failures.
   void WriteBlock(std::vector<std::byte>& rows, std::int64_t rowLength) {
     constexpr std::int64_t kLongRows = 4096;
-    constexpr std::size_t kTimes = 8;  // that it must make them shorter
+    constexpr std::size_t kTimes = 8;  // minimum compression ratio
     if (rows.empty()) return;
     std::size_t length = 0;
     if (rowLength >= kLongRows && tries > 0) {
@@ -108,11 +108,11 @@ class ToFile final : public Stream {
     rows.clear();
   }
 
-  // After the last byte.
+  // Writes the final header.
   void Finish() const { CheckWritten(file.WriteAt(0, std::as_bytes(std::span(&head, 1))), path); }
 
   Connection* source = nullptr;
-  bool isDropped = false;  // what comes
+  bool isDropped = false;  // discards the data
 
  private:
   void PassBytes(std::span<std::byte> bytes) override {
@@ -124,16 +124,16 @@ class ToFile final : public Stream {
   const std::string& path;
   ExportedHead head;
   static constexpr int kTries = 4;
-  int tries = kTries;  // that are left
+  int tries = kTries;  // remaining attempts
   std::vector<std::byte> packed;
 };
 
 class FromFile final : public Stream {
  public:
-  // Some rows, as the file has them.
+  // A block of rows in the file.
   struct Block {
-    std::int64_t bytes;   // of the plain rows; 0 behind the last ones
-    std::int64_t packed;  // or of the stream that has them; 0: none
+    std::int64_t bytes;   // uncompressed size; 0 at the end
+    std::int64_t packed;  // compressed size; 0 if uncompressed
   };
 
   explicit FromFile(const Descriptor& source) : file(source) {
@@ -149,7 +149,7 @@ class FromFile final : public Stream {
   std::int64_t Left() const { return file.Size() - place; }
 
   Block BeginBlock(std::int64_t rowLength) {
-    constexpr std::int64_t kMostTimes = 1100;  // that a stream can be shorter
+    constexpr std::int64_t kMostTimes = 1100;  // maximum compression ratio
     const auto length = Pass<std::int64_t>();
     if (length < -Left()) throw std::runtime_error(kNoTable);
     const Block block = length < 0 ? Block{Pass<std::int64_t>(), -length} : Block{length, 0};
@@ -164,7 +164,7 @@ class FromFile final : public Stream {
     rows.resize(static_cast<std::size_t>(block.bytes));
     if (!Uncompress(packed, rows)) throw std::runtime_error(kDamaged);
   }
-  // Bytes of all plain rows from the next block on, as far as the file tells.
+  // Uncompressed size of all rows from the next block on.
   std::int64_t CountRowBytes() const {
     std::int64_t all = 0;
     for (std::int64_t at = place, sizes[2]; at < file.Size();) {
@@ -180,14 +180,14 @@ class FromFile final : public Stream {
     return all;
   }
 
-  // Whether the file is as it was written, which takes the rest of it.
+  // Reads the rest of the file and checks its length and checksum.
   void Check() {
     targets = {};
     PassMany(Left());
     if (expected && expected != sum) throw std::runtime_error(kDamaged);
   }
 
-  std::span<Connection> targets{};  // who gets what comes next
+  std::span<Connection> targets{};  // connections that receive the data
 
  private:
   void PassBytes(std::span<std::byte> bytes) override {
@@ -195,27 +195,28 @@ class FromFile final : public Stream {
     place += std::ssize(bytes);
     if (expected) sum = CheckSum(bytes, sum);
     for (Connection& target : targets) {
-      if (target.HasAnswer()) target.Expect();  // the server wants no more of it
+      if (target.HasAnswer()) target.Expect();  // the server has sent an error
       target.Write(bytes);
     }
   }
 
-  static constexpr const char* kDamaged = "The file is damaged, or only a part of an exported table.";
-  static constexpr const char* kNoTable = "This is no exported table, or only a part.";
+  static constexpr const char* kDamaged = "The file is damaged or incomplete.";
+  static constexpr const char* kNoTable = "This isn't an exported table, or only part of one.";
   static constexpr std::int64_t kMostRowBytes = std::int64_t{1} << 62;
 
   const Descriptor& file;
   std::int64_t place = 0;
-  std::optional<std::uint64_t> expected{};  // none in an older file
+  std::optional<std::uint64_t> expected{};  // empty for older files
   std::uint32_t sum = 0;
 };
 
-// The rows of one process, which come in blocks of any length.
+// The rows of one process, received in blocks of any length.
 class SentRows {
  public:
   explicit SentRows(Connection& itsSource) : source(&itsSource) {}
 
-  // Appends so many bytes, or fewer where no more come: if the process has failed, its status tells why.
+  // Appends up to this number of bytes. Returns fewer at the end; if the process has failed, its status
+  // contains the error.
   std::int64_t Take(std::int64_t bytes, std::vector<std::byte>& rows) {
     const std::size_t before = rows.size();
     while (bytes > 0 && HasMore()) {
@@ -227,7 +228,7 @@ class SentRows {
     }
     return static_cast<std::int64_t>(rows.size() - before);
   }
-  // Up to where the status follows.
+  // Skips to the final status.
   void ReadEnd() {
     for (std::vector<std::byte> rest; Take(kFilePiece, rest) > 0;) rest.clear();
   }
@@ -240,10 +241,10 @@ class SentRows {
   }
 
   Connection* source;
-  std::int64_t left = 0;  // of a block; less than 0: there are no more
+  std::int64_t left = 0;  // bytes left in the current block; negative at the end
 };
 
-// Or the status of a server that has failed before, whose code is negative.
+// Reads the header of an export, or the status of a failed request, which is negative.
 ExportHeader ReadHeader(Connection& connection) {
   ExportHeader header;
   const std::span bytes = std::as_writable_bytes(std::span(&header, 1));
@@ -254,7 +255,7 @@ ExportHeader ReadHeader(Connection& connection) {
   return header;
 }
 
-// To the process that answers and, on a grid, to the workers, who hear the same.
+// Connects to the server and, on a grid, also to its worker processes.
 std::vector<Connection> ConnectAll(const ServerAddress& server, QJPLIM_ACTION request, TextView where = {}) {
   const std::vector<std::string> hosts = HostsOfWorkers(server, AskServer(server).machines);
   const bool isGrid = hosts.size() > 1;
@@ -277,12 +278,12 @@ std::vector<Connection> ConnectAll(const ServerAddress& server, QJPLIM_ACTION re
 void TellAll(std::span<Connection> all, std::int32_t word) {
   for (Connection& one : all) one.Write(word);
 }
-// The first one says best what is wrong.
+// The coordinator has the most useful message.
 void ExpectAll(std::span<Connection> all) {
   for (Connection& one : all) one.Expect();
 }
 
-// Returns when the table is about to come.
+// Returns before the description of the table.
 std::vector<ExportHeader> BeginExport(std::span<Connection> all) {
   for (Connection& one : all) one.AnswerChallenge();
   ExpectAll(all);
@@ -293,18 +294,20 @@ std::vector<ExportHeader> BeginExport(std::span<Connection> all) {
   return headers;
 }
 
-// Why no file could be made there, after the call that has failed with this error.
+// Explains why a file couldn't be created, given the errno of the failed call.
 std::string WhyNotWritten(const std::filesystem::path& target, int error) {
   std::error_code ignored;
   const std::string directory = target.parent_path();
   if (!std::filesystem::exists(directory, ignored)) return "there is no directory " + directory;
   const std::filesystem::file_status there = std::filesystem::symlink_status(target, ignored);
   if (std::filesystem::is_symlink(there)) return "that is a link";
-  if (std::filesystem::exists(there) && !std::filesystem::is_regular_file(there)) return "that is no file";
+  if (std::filesystem::exists(there) && !std::filesystem::is_regular_file(there)) {
+    return "that isn't a regular file";
+  }
   return error == EWOULDBLOCK ? "another process is writing it" : directory + ": " + std::strerror(error);
 }
 
-// No text of an exported table is longer than the file.
+// Plausibility check: no text of an exported table is longer than the file.
 bool IsExportedTable(const Descriptor& file, std::int64_t begin) {
   ExportHeader header;
   if (file.ReadAt(begin, std::as_writable_bytes(std::span(&header, 1))).Failed()) return false;
@@ -314,8 +317,8 @@ bool IsExportedTable(const Descriptor& file, std::int64_t begin) {
   return header.columnsLength > 0 && std::ranges::all_of(lengths, fits);
 }
 
-// A process that refuses rows sends a status without a message. The others still wait for rows: they get the
-// end of them, and the first one explains the refusal.
+// Reads whether a process has accepted rows. A process that refuses them sends only a status. The others then
+// get the end of the rows, and the first one sends the message.
 void ExpectTaken(Connection& target, std::span<Connection> all) {
   const Status taken = target.ReadCode();
   if (taken.Ok()) return;
@@ -326,8 +329,7 @@ void ExpectTaken(Connection& target, std::span<Connection> all) {
   throw RequestFailed(target.ReadMessage(taken));
 }
 
-// Each keeper gets about as many rows as the others. They follow each other there, and so do the keepers:
-// thus the table has them in the order of the file.
+// Distributes the rows evenly over the processes in adjacent ranges, which preserves their order.
 void SendRows(FromFile& stream, std::int64_t rowLength, std::span<Connection> all) {
   const std::span keepers = all.subspan(all.size() > 1 ? 1 : 0);
   const std::int64_t most = rowLength > 0 ? stream.CountRowBytes() / rowLength : 0,
@@ -357,7 +359,7 @@ void SendRows(FromFile& stream, std::int64_t rowLength, std::span<Connection> al
   }
 }
 
-// All but the last word, without which the server drops the table.
+// Sends everything but the final status, without which the server discards the table.
 void SendTable(FromFile& stream, std::span<Connection> all) {
   stream.targets = all;
   const auto header = stream.Pass<ExportHeader>();
@@ -367,7 +369,7 @@ void SendTable(FromFile& stream, std::span<Connection> all) {
   SendRows(stream, header.recordLength, all);
 }
 
-// The rows of all processes in the order of the table.
+// Merges the rows of all processes in the order of the table.
 void ReceiveRows(std::span<Connection> all, std::span<const ExportedTurn> turns, const ExportHeader& header,
                  ToFile& stream) {
   const std::int64_t rowLength = std::max(header.recordLength, std::int64_t{1}),
@@ -431,7 +433,7 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   std::vector<ExportedTurn> turns;
   for (std::size_t i = 0; i < all.size(); ++i) {
     stream.source = &all[i];
-    stream.isDropped = i > 0;  // all describe the same table
+    stream.isDropped = i > 0;  // the description is the same for all processes
     stream.PassDescription(headers[i]);
     if (i == 0) turns = all[0].Read<std::vector<ExportedTurn>>(all[0].Read<std::int64_t>());
   }
@@ -442,7 +444,7 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   CheckWritten(file.Keep(), path);
 }
 
-// Only an export tells them: here one without rows, of which the rest can stay where it is.
+// Only exports contain the formulas. Exports the table without rows and ignores the rest of the stream.
 std::vector<TableFormula> AskFormulas(const ServerAddress& server, const std::string& table) {
   std::vector<Connection> all = ConnectAll(server, MakeHeader(action::exportTable, table), U"0");
   const ExportHeader header = BeginExport(all)[0];
@@ -465,8 +467,8 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
   const Descriptor file = OpenFile(path);
   if (!file) throw std::runtime_error(path + " can't be read.");
   FromFile stream(file);
-  if (!IsExportedTable(file, stream.Place())) throw std::runtime_error(path + " is no exported table.");
-  // What was private stays so: the table is for nobody who can't read its file.
+  if (!IsExportedTable(file, stream.Place())) throw std::runtime_error(path + " isn't an exported table.");
+  // Users who can't read the file don't get access to the table.
   access = Readers(file.Number()).Limit(access ? access : UsualAccess(), getegid());
   QJPLIM_ACTION request = MakeHeader(action::importTable, table);
   request.keyAccess = static_cast<std::int16_t>(access);
@@ -480,7 +482,7 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
   try {
     SendTable(stream, all);
   } catch (const std::exception&) {
-    stream.Check();  // what the server says of a damaged file is of no use
+    stream.Check();  // otherwise the error of the server would hide that the file is damaged
     throw;
   }
   stream.Check();

@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// Lists count their characters without the last NUL.
+// The length of a list doesn't include its last NUL.
 std::int32_t LengthOf(const Text& names) {
   return names.empty() ? 0 : static_cast<std::int32_t>(names.size()) - 1;
 }

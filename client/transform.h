@@ -1,4 +1,4 @@
-// New columns made of old ones by a server. Failures are thrown, as by a connection.
+// Transformation of columns: imputation, outliers, functions and binning. Errors are thrown as by Connection.
 #pragma once
 
 #include <optional>
@@ -11,28 +11,28 @@
 
 namespace zolt {
 
-// The same phases for some columns.
+// A sequence of transformations for some columns.
 struct ColumnPhases {
-  Text name{};                        // in front of those of the columns; without one the server has some
-  std::vector<Text> columns{};        // all numbers without any
-  std::vector<Text> targets{};        // the last for all columns that are left
+  Text name{};                        // prefix of the new column names; empty: chosen by the server
+  std::vector<Text> columns{};        // empty: all numeric columns
+  std::vector<Text> targets{};        // of each column; the last one is used for all remaining columns
   std::vector<std::string> events{};  // of the targets
-  // The rest as the record has it; what is named above is filled in.
+  // Further options. Fields for the members above are filled in.
   TransSpecRequest options = UsualOptions();
 
-  static TransSpecRequest UsualOptions();  // without phases
+  static TransSpecRequest UsualOptions();  // without transformations
 };
 
 struct TransformWish {
   std::vector<ColumnPhases> phases{};
-  std::vector<Text> carried{};  // into the new table
+  std::vector<Text> carried{};  // columns to copy into the new table
   Text weight{};
   TransRequestParms parameters{};
 };
 
 struct TransformReply {
   std::vector<QJTable> tables;
-  std::string made;  // the name of a temporary table, if one is wanted
+  std::string made;  // name of a temporary table, if requested
 
   const QJTable& Table(TextView name) const;
 };

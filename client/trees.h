@@ -1,4 +1,4 @@
-// Trees and forests that a server grows. Failures are thrown, as by a connection.
+// Decision trees and random forests. Errors are thrown as by Connection.
 #pragma once
 
 #include <optional>
@@ -12,29 +12,29 @@
 
 namespace zolt {
 
-// A node as it travels.
+// A node in requests and replies.
 struct ReceivedNode {
   QJPLIM_DTREE_SUMMARY record;
   std::vector<std::int32_t> children, levels;
-  std::vector<double> shares, lower, upper;  // the intervals that lead here
-  std::vector<std::string> texts;            // the levels that do
+  std::vector<double> shares, lower, upper;  // intervals of the split that lead to this node
+  std::vector<std::string> texts;            // levels of the split that lead to this node
   std::string predicted;
-  std::vector<std::string> targets;  // whose shares these are
+  std::vector<std::string> targets;  // levels of the target that `shares` refers to
   std::vector<double> targetLower, targetUpper;
 };
 
 struct TreeWish {
   Text target;
-  std::vector<Text> inputs{};         // all other columns without any
-  std::vector<Text> nominal{};        // numbers whose values are levels
-  std::vector<Text> carried{};        // columns that scored rows keep
-  std::string model{};                // a tree or forest that the server has kept as a table
-  std::vector<ReceivedNode> nodes{};  // or a tree of the client's own
-  // The rest as the records have it, such as flags; what is named above is filled in.
+  std::vector<Text> inputs{};         // empty: all other columns
+  std::vector<Text> nominal{};        // numeric columns to treat as categorical
+  std::vector<Text> carried{};        // columns to include with scored rows
+  std::string model{};                // a saved tree or forest
+  std::vector<ReceivedNode> nodes{};  // alternatively, a tree that the client sends
+  // Further parameters, such as flags. Fields for the members above are filled in.
   QJPLIM_DTREE_PARMS parameters{};
   RandomForestOptions forest{};
-  std::vector<std::pair<std::string, double>> weights{};  // of the target's levels in a forest
-  std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};        // wanted as a program, too
+  std::vector<std::pair<std::string, double>> weights{};  // weights of target levels in a forest
+  std::optional<QJPLIM_CODEGEN_PARMS> scoreCode{};        // requests a program, too
 };
 
 struct TreeReply {
@@ -42,16 +42,16 @@ struct TreeReply {
   std::vector<QJTable> tables;
   std::string model, scored;  // names of temporary tables
   std::optional<QJPLIM_DTREE_SCORESUMMARY> score;
-  // Of each scored row.
+  // For each scored row.
   std::vector<std::int32_t> fits, leafLevels, pathLengths, paths;
-  std::vector<double> lower, upper;  // of the interval that is predicted, or the mean and its deviation
+  std::vector<double> lower, upper;  // of the predicted interval, or mean and standard deviation
 };
 
 TreeReply AskTree(const ServerAddress& server, const Selection& rows, const TreeWish& wish);
 
 struct ForestReply {
   std::vector<QJTable> tables;
-  std::string made;  // the forest or the scored rows, when they are wanted as a table
+  std::string made;  // name of the table with the forest or scored rows, if requested
 };
 
 ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish,

@@ -1,9 +1,10 @@
-// An example of a module: tells for each row whether its value is above the mean of its partition.
+// Example of a module: adds a column that tells whether a value is above the mean of its partition.
 //
 //   zolt copy sales --by region --into parts
 //   zolt external parts mean.so region price --options price --into compared
 //
-// The new table has the columns that are named, and `above`: 1, 0, or a missing value where there is none.
+// The new table has the columns of the command and `above`, which is 1 or 0, or missing if the value is
+// missing.
 #include <cmath>
 #include <cstring>
 #include <string_view>
@@ -13,7 +14,7 @@
 
 namespace {
 
-// The place of the column that the client asks about; -1 when he has named none with numbers.
+// Index of the column that --options names, or -1 if it isn't a numeric input column.
 int32_t FindValue(const ExtCtx& ctx) {
   const std::u32string_view wanted(ctx.argumentText, static_cast<std::size_t>(ctx.argumentLength));
   for (int32_t i = 0; i < ctx.variableCount; ++i) {
@@ -36,7 +37,7 @@ double MeanOf(ExtThreadCtx* thread, ExtRowIterator* rows, int32_t value, int32_t
   return sum / count;
 }
 
-// Copies the values of each row, and adds how the one compares with the mean.
+// Copies the rows and adds the column `above`.
 int32_t Compare(ExtThreadCtx* thread, ExtRowIterator* rows, int32_t value, double mean) {
   const ExtCtx& ctx = *thread->extCtx;
   std::vector<char> made(static_cast<std::size_t>(ctx.outputRecordLength));
@@ -58,8 +59,7 @@ int32_t Compare(ExtThreadCtx* thread, ExtRowIterator* rows, int32_t value, doubl
 }  // namespace
 
 extern "C" int32_t init(ExtCtx* ctx, void*) {
-  constexpr std::u32string_view kAdvice = U"The options must name one of the columns that has numbers.",
-                                kAbove = U"above";
+  constexpr std::u32string_view kAdvice = U"Name a numeric column with --options.", kAbove = U"above";
   if (FindValue(*ctx) < 0) return ctx->LogErrorMessage(ctx, kAdvice.data(), kAdvice.size());
 
   auto* const columns = new ExtColumn[static_cast<std::size_t>(ctx->variableCount) + 1]();

@@ -26,8 +26,7 @@ Entry* Find(const QJLibrary& module, const char* name) {
   return reinterpret_cast<Entry*>(module.FindEntry(name));
 }
 
-// Every client takes one. The usual limit is meant for programs that use select, and a few strangers would
-// reach it.
+// Raises the limit of open files, as each client needs one.
 void AllowManyDescriptors() {
   rlimit descriptors;
   if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0) return;
@@ -35,11 +34,11 @@ void AllowManyDescriptors() {
   (void)setrlimit(RLIMIT_NOFILE, &descriptors);
 }
 
-// Limits of memory count addresses, and usually a thread gets 8 MB of them for its stack and more for what it
-// allocates: a few hundred idle clients would leave no room for rows.
+// Limits the address space that threads use. By default each thread reserves 8 MB for its stack and more for
+// its heap arena, so that a few hundred idle clients would leave no addresses for rows.
 void UseFewAddresses() {
   mallopt(M_ARENA_MAX, static_cast<int>(2 * std::max(std::thread::hardware_concurrency(), 1u)));
-#ifndef __SANITIZE_ADDRESS__  // which makes frames several times larger
+#ifndef __SANITIZE_ADDRESS__  // which makes stack frames several times larger
   constexpr std::size_t kStack = std::size_t{1} << 20;
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
@@ -49,7 +48,7 @@ void UseFewAddresses() {
 #endif
 }
 
-// While this lives signals end the process at once.
+// While this object exists, signals end the process immediately.
 class OpenToSignals {
  public:
   OpenToSignals() {
@@ -67,7 +66,7 @@ class OpenToSignals {
 
 }  // namespace
 
-Endings::Endings() {
+EndSignals::EndSignals() {
   sigemptyset(&signals);
   sigaddset(&signals, SIGTERM);
   sigaddset(&signals, SIGINT);
@@ -75,8 +74,8 @@ Endings::Endings() {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
-void Endings::Await(ServerExtension& server) const {
-  // A client may stop the server too.
+void EndSignals::Await(ServerExtension& server) const {
+  // A client can stop the server, too.
   const std::jthread watcher([&server] {
     (void)server.Ended().Wait();
     kill(getpid(), SIGTERM);
@@ -87,8 +86,8 @@ void Endings::Await(ServerExtension& server) const {
 }
 
 void PrepareProcess() {
-  std::signal(SIGPIPE, SIG_IGN);  // nobody has to read our messages
-  std::signal(SIGXFSZ, SIG_IGN);  // a log that may not grow is no reason to end
+  std::signal(SIGPIPE, SIG_IGN);  // a closed stderr must not end the server
+  std::signal(SIGXFSZ, SIG_IGN);  // nor a log that has reached the file size limit
   AllowManyDescriptors();
   UseFewAddresses();
 }
@@ -100,10 +99,10 @@ void ShowMessages(QJHandle& host) {
 
 HostedServer::HostedServer(QJHandle& host, QJGrid& grid, const ServerOptions& options,
                            const std::string& launcher) {
-  setenv("OPENBLAS_NUM_THREADS", "1", 1);  // else the module's library starts threads that never get work
+  setenv("OPENBLAS_NUM_THREADS", "1", 1);  // otherwise the module's BLAS starts threads that are never used
   module = host.LoadLibrary(ModulePath(), &host.Journal());
   if (!module) {
-    std::fprintf(stderr, "%s can't be loaded.\n", ToUtf8(ModulePath()).c_str());
+    std::fprintf(stderr, "Can't load %s.\n", ToUtf8(ModulePath()).c_str());
     return;
   }
   Find<HostEntry>(*module, "qjextent")(&host);
@@ -112,7 +111,7 @@ HostedServer::HostedServer(QJHandle& host, QJGrid& grid, const ServerOptions& op
     server.reset(Find<ServerEntry>(*module, "zolt")(&grid, &options));
     return;
   }
-  // The launcher may take its time, and before it needs the server there is nothing to leave behind.
+  // Connecting to the launcher may take long, and until then there is nothing to clean up.
   const OpenToSignals waiting;
   server.reset(Find<LaunchEntry>(*module, "gridinit")(&grid, &options, launcher.c_str()));
 }

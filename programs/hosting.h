@@ -1,4 +1,4 @@
-// What programs share that host a server.
+// Functions of programs that host a server.
 #pragma once
 
 #include <csignal>
@@ -9,30 +9,30 @@
 
 namespace zolt {
 
-// The signals that ask a program to end. They are blocked in all threads that begin while this lives, and
-// wait for Await.
-class Endings {
+// The signals that end a program. They are blocked in all threads that start while this object exists, and
+// handled by Await.
+class EndSignals {
  public:
-  Endings();
-  // Returns when one has come or the server has ended.
+  EndSignals();
+  // Returns after a signal, or when the server has ended.
   void Await(ServerExtension& server) const;
 
  private:
   sigset_t signals;
 };
 
-// Room for many clients and large tables. Before threads begin.
+// Sets limits of the process for many clients and large tables. Call it before starting threads.
 void PrepareProcess();
 
-void ShowMessages(QJHandle& host);  // on the standard error stream
+void ShowMessages(QJHandle& host);  // on stderr
 
-// A server of the module that stands beside the folder of this program, null when there is nothing to serve.
-// A program that launches it for itself tells where it talks to it.
+// A server of the module in lib/zolt beside the folder of this program; null if this process hosts none.
+// `launcher` is the socket of a program that launches the server for itself.
 class HostedServer {
  public:
   HostedServer(QJHandle& host, QJGrid& grid, const ServerOptions& options, const std::string& launcher = {});
 
-  bool HasFailed() const { return !module; }  // which has been shown
+  bool HasFailed() const { return !module; }  // the error has been printed
   explicit operator bool() const { return server != nullptr; }
   ServerExtension* operator->() const { return server.get(); }
   ServerExtension& operator*() const { return *server; }

@@ -1,4 +1,4 @@
-// A server beside a process of a grid, which starts it, tells it what it has to know, and ends it.
+// Read replica of a grid: a server that a process of the grid starts, configures and ends.
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/stat.h>
@@ -22,10 +22,10 @@ using namespace zolt;
 
 constexpr unsigned kForOwner = 0700;
 
-// The pipes to the process that has started this one.
+// The pipes to the process that started this one.
 class Grid {
  public:
-  // What others print mustn't get into the answer.
+  // Redirects stdout, so that no other output gets into the replies.
   Grid() : input(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3)), output(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3)) {
     const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
     dup2(nothing, STDIN_FILENO);
@@ -44,7 +44,7 @@ class Grid {
   void Write(std::span<const std::byte> data) const {
     while (!data.empty()) {
       const ssize_t count = write(output, data.data(), data.size());
-      if (count < 0 && errno != EINTR) return;  // nobody is there any more, which the next read tells
+      if (count < 0 && errno != EINTR) return;  // the other process has ended, which the next read reports
       if (count > 0) data = data.subspan(static_cast<std::size_t>(count));
     }
   }
@@ -53,8 +53,8 @@ class Grid {
     Write(std::as_bytes(std::span(&value, 1)));
   }
 
-  // Whether the other process has died without a word. Returns then, or when this server is to end. Until
-  // then it gives signs of life.
+  // Waits until the other process says goodbye or dies, or until this server is to stop. Returns whether it
+  // died. Sends a sign of life at intervals.
   bool AwaitEnd(const std::stop_token& isOver) const {
     constexpr int kLook = 250;  // milliseconds
     constexpr int kLooksForSign = 4;
@@ -98,20 +98,20 @@ void Introduce(const Grid& grid, const ServerExtension& server) {
   }
 }
 
-// A process that has been killed leaves its files to its child.
+// Removes the files of a killed parent process.
 void ClearAfter(pid_t parent, TextView folder) {
   constexpr int kLooks = 100;
   for (int i = 0; i < kLooks && !HasEnded(parent); ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // a large one takes its time to die
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // a large process takes some time to end
   }
   ClearLeftovers(folder);
 }
 
 int Run(ServerOptions& options) {
   const pid_t parent = getppid();
-  // Who kills the grid with all that belongs to its processes leaves this one to clear up.
+  // If the process group of the grid is killed, this process survives and removes its files.
   (void)setpgid(0, 0);
-  const Endings endings;
+  const EndSignals endings;
   umask(077);
   const Grid grid;
   if (!ReadSetUp(grid, options)) return 1;
@@ -137,10 +137,10 @@ int Run(ServerOptions& options) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  CLI::App app("Answers questions about tables of a grid, whose processes start it.", "smpzolt");
+  CLI::App app("Read replicas of the tables of a grid, which starts this program.", "smpzolt");
   ServerOptions options;
   options.access = kForOwner;
-  app.add_option("port", options.parent.port, "Where the grid listens")->required();
+  app.add_option("port", options.parent.port, "Port of the grid")->required();
   app.add_option("--memory", options.memoryPercent, "As for zoltserver");
   app.add_option("--threads", options.threads, "As for zoltserver");
   app.add_option_function<std::string>(

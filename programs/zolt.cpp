@@ -3,12 +3,13 @@
 #include <stdexcept>
 
 #include "programs/commands/command.h"
-#include "programs/commands/failures.h"
+#include "programs/commands/elapsed_time.h"
+#include "programs/commands/error_messages.h"
 #include "programs/commands/help.h"
-#include "programs/commands/mistakes.h"
-#include "programs/commands/patience.h"
+#include "programs/commands/input_checks.h"
 #include "programs/commands/text_table.h"
-#include "programs/usual_port.h"
+#include "programs/default_port.h"
+#include "programs/option_checks.h"
 #include "server/version.h"
 
 namespace {
@@ -20,78 +21,81 @@ std::string OwnVersion() {
   return version;
 }
 
-// What an earlier write has lost doesn't come back: then the last one may succeed.
+// Reports failed writes. An error of an earlier write must be checked separately, since the last flush may
+// succeed.
 bool IsOutputWhole() {
-  zolt::Patience::End();
+  zolt::ElapsedTime::End();
   const bool isWhole = std::ferror(stdout) == 0;
   if (std::fflush(stdout) != 0) {
     std::perror("The output can't be written");
     return false;
   }
-  if (!isWhole) std::fputs("The output can't be written: a part of it is lost.\n", stderr);
+  if (!isWhole) std::fputs("The output can't be written: part of it was lost.\n", stderr);
   return isWhole;
 }
 
 }  // namespace
 
-// Ends with 1 when a command has failed and with 2 when it was wrongly written.
+// Exit status: 1 if a command failed, 2 if the command line is invalid.
 int main(int argc, char** argv) {
-  CLI::App app("Talks to a zolt server.", "zolt");
+  CLI::App app(
+      "Command-line client of zolt, an in-memory analytics server. 'zolt help COMMAND' explains a command.",
+      "zolt");
   app.formatter(std::make_shared<zolt::HelpText>());
-  zolt::ServerAddress server{.port = zolt::kUsualPort};
-  app.add_option("--host", server.host, "Machine of the server")->capture_default_str();
+  zolt::ServerAddress server{.port = zolt::kDefaultPort};
+  app.add_option("--host", server.host, "Host name or address of the server")->capture_default_str();
   app.add_option("--port", server.port, "Port of the server")
       ->capture_default_str()
       ->envname("ZOLT_PORT")
-      ->check(CLI::Range(1, 65535).description(""));
+      ->check(zolt::Between(1, 65535));
   app.add_option("--keys", server.keys,
-                 "Folder with copies of the server's keys, for a server on another machine; the keys of new "
-                 "tables are stored there. Or a single copy")
+                 "Access keys for a server on another machine: a copy of its key folder, to which the keys "
+                 "of new tables are added, or a single key file")
       ->envname("ZOLT_KEYS")
       ->type_name("PATH");
   app.set_version_flag("--version", OwnVersion(),
-                       "The version of this program; 'zolt info' has the server's");
+                       "Print the version of this program ('zolt info' prints that of the server)");
   using Form = zolt::TextTable::Form;
   const auto addForm = [&](const char* name, Form form, const char* help) {
     return app.add_flag_callback(
         name, [form] { zolt::TextTable::form = form; }, help);
   };
-  addForm("--csv", Form::Csv, "Write tables as lines for other programs")
-      ->excludes(
-          addForm("--arrow", Form::Arrow, "Write tables as Apache Arrow streams, one after the other"));
+  addForm("--csv", Form::Csv, "Print tables as CSV")
+      ->excludes(addForm("--arrow", Form::Arrow, "Print tables as Apache Arrow streams"));
   app.add_option("--show", zolt::NamedTables::wanted,
-                 "Which table to show where an answer has several; programs get the first one by default")
+                 "Print only the result table with this name. By default all are printed, but only the first "
+                 "with --csv or --arrow")
       ->type_name("NAME");
-  app.fallthrough();  // these options may stand behind the command, too
+  app.fallthrough();  // these options can also follow the command
   zolt::Command::AddAll(app, server, std::span(argv, static_cast<std::size_t>(argc)));
   app.failure_message(
       [&app](const CLI::App*, const CLI::Error& error) { return zolt::ExplainParsing(app, error) + '\n'; });
   app.require_subcommand(0, 1);
-  app.allow_extras();  // after the commands, which take none
+  app.allow_extras();  // after the commands, which have no extra arguments
   app.parse_complete_callback([&] {
     zolt::CheckAreKnown(app);
-    zolt::CheckWords(server, *app.get_subcommands().front());
+    zolt::CheckArguments(server, *app.get_subcommands().front());
   });
   try {
-    const zolt::Patience patience;
+    const zolt::ElapsedTime patience;
     app.parse(argc, argv);
     if (const std::string missing = zolt::NamedTables::Missing(); !missing.empty()) {
-      throw zolt::WrittenWrongly(missing);
+      throw zolt::InvalidCommand(missing);
     }
     return IsOutputWhole() ? 0 : 1;
   } catch (const CLI::ParseError& error) {
-    if (app.exit(error) != 0) return 2;  // else it was a call for help
+    if (app.exit(error) != 0) return 2;  // otherwise help was requested
     return IsOutputWhole() ? 0 : 1;
-  } catch (const zolt::WrittenWrongly& error) {
+  } catch (const zolt::InvalidCommand& error) {
     std::fprintf(stderr, "%s\n", error.what());
     return 2;
-  } catch (const zolt::AlreadyTold&) {
+  } catch (const zolt::AlreadyReported&) {
   } catch (const zolt::RequestFailed& failure) {
     std::fprintf(stderr, "%s\n", zolt::Explain(server, app, failure).c_str());
-  } catch (const std::logic_error&) {  // of a container that the server was to fill
-    std::fputs("The server sent a reply of another form than expected.\n", stderr);
+  } catch (const std::logic_error&) {  // the reply lacks what the client has accessed
+    std::fputs("The server sent a reply in an unexpected format.\n", stderr);
   } catch (const std::bad_alloc&) {
-    std::fputs("There is not enough memory here.\n", stderr);
+    std::fputs("Out of memory on this machine.\n", stderr);
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
   }

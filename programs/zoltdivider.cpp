@@ -1,4 +1,4 @@
-// Divides a graph for a server, which kills it when nobody wants the parts any more.
+// Partitions a graph for a server, in a process that the server can kill if the result is no longer needed.
 #include <sys/prctl.h>
 #include <unistd.h>
 
@@ -11,8 +11,8 @@
 
 int main() {
   using namespace zolt;
-  prctl(PR_SET_PDEATHSIG, SIGKILL);  // with the thread that waits for it
-  KeepMemoryAtHand();                // or it would ask the system again and again
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // when the thread that waits for the result ends
+  KeepMemoryAtHand();                // avoids repeated system calls for memory
   QJSocket server(STDIN_FILENO);
   const auto read = [&](auto values) {
     return server.ReadExactly(std::as_writable_bytes(values)).status.Ok();

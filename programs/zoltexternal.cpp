@@ -1,5 +1,5 @@
-// Runs modules for a server in a process of their own. The server starts it with the folder of the modules,
-// and speaks with it on its standard input and on local connections.
+// Runs modules for a server in a separate process. The server starts it with the folder of the modules, sends
+// commands to its standard input, and connects to it over local sockets.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -27,12 +27,12 @@ struct Home {
   KeptValue kept{};
 };
 
-// A connection on which the server answers questions.
+// A connection over which this process sends requests to the server.
 class Asker {
  public:
   explicit Asker(std::unique_ptr<QJSocket> socket) : line(std::move(socket)) {}
 
-  // The answer begins with a record and goes on with what `read` takes.
+  // The reply consists of a record and the data that `read` reads.
   template <typename Answer, typename Read>
   Status Ask(Question question, std::span<const std::byte> data, Answer& answer, Read read) {
     question.head.length = static_cast<std::int32_t>(sizeof question + data.size());
@@ -60,7 +60,7 @@ class Asker {
   std::mutex asking;
 };
 
-// A record of the server's, which goes with this object.
+// Handle of an object of the server, which is released with this object.
 class Held {
  public:
   Held(Asker& itsServer, Handle itsHandle, std::int32_t release)
@@ -71,7 +71,7 @@ class Held {
   Held(const Held&) = delete;
   Held& operator=(const Held&) = delete;
 
-  // Opens one more of something. 0 when there is none.
+  // Opens an object that belongs to this one. The handle is 0 if there is none.
   Status Open(std::int32_t code, Handle& opened) const { return Open(server, code, handle, opened); }
   static Status Open(Asker& server, std::int32_t code, Handle of, Handle& opened) {
     LongAnswer answer;
@@ -128,7 +128,7 @@ class RemoteRows final : public RowSupply {
 
  private:
   const Held rows;
-  Held row;  // that stands for the last one
+  Held row;  // handle of the last row
   const RowForm form;
   std::vector<std::byte> bytes;
   bool isOver = false;
@@ -202,7 +202,7 @@ class RemoteContext final : public ModuleContext {
     rank = init.rank;
   }
 
-  // As long as this lives the server answers on the connection, whichever thread asks.
+  // While this object exists, requests of any thread of the module are sent over this connection.
   class Speaking {
    public:
     Speaking(RemoteContext& itsContext, Asker& server) : context(itsContext) {
@@ -221,7 +221,7 @@ class RemoteContext final : public ModuleContext {
     std::list<Asker*>::iterator place;
   };
 
-  // What the client is to hear, once.
+  // The message for the client; returned once.
   Text TakeMessage() {
     const std::lock_guard guard(lock);
     return std::exchange(told, {});
@@ -330,7 +330,7 @@ class Job {
     auto own = std::make_shared<Asker>(std::move(socket));
     RETURN_IF_FAILED(own->line.Write(home.secret));
     threads.emplace_back([this, order, own] { (void)Attempt([&] { return RunIn(*own, order); }); });
-    return server.line.Write(RunReply());  // messages go with the last word of a thread
+    return server.line.Write(RunReply());  // messages are sent when the thread ends
   }
 
   Status RunIn(Asker& own, const RunThread& order) {
@@ -365,7 +365,7 @@ class Job {
   InitProcess init;
   RowForm form{};
   Text columnTexts;
-  ModuleEntries entries;  // goes after the context
+  ModuleEntries entries;  // must outlive the context
   std::optional<RemoteContext> context;
   std::vector<std::thread> threads;
 };
@@ -381,7 +381,7 @@ class Job {
   }
 }
 
-// Returns when the server has no more use for this process, or has gone.
+// Returns when the server stops this process or has ended.
 void ObeyOrders(QJSocket& server) {
   std::int64_t order;
   const auto bytes = std::as_writable_bytes(std::span(&order, 1));
@@ -391,7 +391,7 @@ void ObeyOrders(QJSocket& server) {
 }
 
 int Serve(const char* folder) {
-  // What modules print mustn't be taken for answers.
+  // Redirects stdout, so that output of modules isn't taken for replies.
   QJSocket server(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3));
   dup2(STDERR_FILENO, STDOUT_FILENO);
   dup2(open("/dev/null", O_RDONLY | O_CLOEXEC), STDIN_FILENO);
@@ -409,7 +409,7 @@ int Serve(const char* folder) {
   std::thread([&] { ServeConnections(home, *listener); }).detach();
   (void)server.WriteAll(std::as_bytes(std::span(&port, 1)));
   ObeyOrders(server);
-  _exit(0);  // whatever modules are doing
+  _exit(0);  // even if modules are still running
 }
 
 }  // namespace
@@ -417,7 +417,7 @@ int Serve(const char* folder) {
 
 int main(int argc, char** argv) {
   if (argc != 2) {
-    std::fputs("A server starts this program with the folder of its modules.\n", stderr);
+    std::fputs("This program is started by a server, with the folder of its modules.\n", stderr);
     return 2;
   }
   return zolt::Serve(argv[1]);

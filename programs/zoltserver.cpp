@@ -1,4 +1,4 @@
-// Hosts a server until it is asked to end. Under mpiexec it is a process of a grid.
+// The server. Under mpiexec, it is one process of a grid.
 #include <CLI/CLI.hpp>
 #include <cstdio>
 #include <cstring>
@@ -11,36 +11,42 @@
 #include "host/api/launch.h"
 #include "host/api/server.h"
 #include "host/api/sockets.h"
+#include "programs/commands/help.h"
+#include "programs/default_port.h"
 #include "programs/hosting.h"
-#include "programs/usual_port.h"
+#include "programs/option_checks.h"
 #include "tables/saved/names.h"
 
 namespace {
 
 using namespace zolt;
 
-// Somebody answers there already.
+// Whether another program listens on the port.
 bool IsTaken(std::uint16_t port) { return QJSocket::Connect("127.0.0.1", port) != nullptr; }
 
-// Everybody writes modes in octal digits, not everybody with a 0 in front.
+// Accepts octal modes with and without a leading 0.
 std::string CheckMode(std::string& mode) {
   const std::size_t digits = mode.size() - mode.starts_with('0');
   const bool isMode = digits <= 3 && mode.find_first_not_of("01234567") == std::string::npos;
   mode.insert(0, 1, '0');
-  return isMode ? "" : "This is no mode of a file.";
+  return isMode ? "" : "expected an octal mode such as 750.";
 }
 
-// A file, as lists of processes show command lines to everybody.
+std::string CheckFolder(const std::string& path) {
+  return std::filesystem::is_directory(path) ? "" : "there is no folder " + path + ".";
+}
+
+// Reads the key from a file, as other users can see command lines.
 std::string ReadKey(const std::string& path, std::uint64_t& key) {
   std::ifstream file(path, std::ios::binary);
   char bytes[sizeof key + 1];
   file.read(bytes, sizeof bytes);
-  if (file.gcount() != sizeof key) return path + " doesn't hold 8 bytes.";
+  if (file.gcount() != sizeof key) return path + " must contain exactly 8 bytes.";
   std::memcpy(&key, bytes, sizeof key);
-  return key == 0 ? path + " holds only zeros." : "";
+  return key == 0 ? path + " contains only zeros." : "";
 }
 
-// A server without one of its tables is better than none.
+// Loads the tables of --load. A file that can't be loaded is reported and skipped.
 void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsigned access) {
   const ServerAddress server{.port = port};
   for (const std::string& file : files) {
@@ -54,24 +60,24 @@ void LoadTables(const std::vector<std::string>& files, std::uint16_t port, unsig
       } else {
         (void)LoadCsv(server, file, table, {}, {.access = access});
       }
-      std::fprintf(stderr, "%s is loaded as %s.\n", file.c_str(), table.c_str());
+      std::fprintf(stderr, "Loaded %s as table %s.\n", file.c_str(), table.c_str());
     } catch (const std::exception& error) {
-      std::fprintf(stderr, "%s isn't loaded: %s\n", file.c_str(), error.what());
+      std::fprintf(stderr, "Can't load %s: %s\n", file.c_str(), error.what());
     }
   }
 }
 
-// Of the options that end a grid.
-void TellWhatIsIgnored(const ServerOptions& options, const Communicator& grid) {
+// Warns about options that have no effect.
+void WarnOfIgnored(const ServerOptions& options, const Communicator& grid) {
   if (options.lifetime == 0 && options.idleTime == 0) return;
   if (grid.Size() == 1) {
-    std::fputs("--lifetime and --idle are for grids: this server stays until somebody stops it.\n", stderr);
+    std::fputs("--lifetime and --idle only affect grids. This server runs until it is stopped.\n", stderr);
   } else if (options.lifetime == 0 && grid.Rank() == grid.Size() - 1) {
-    std::fputs("--idle says nothing without --lifetime: this grid stays until somebody stops it.\n", stderr);
+    std::fputs("--idle requires --lifetime. This grid runs until it is stopped.\n", stderr);
   }
 }
 
-// Of several servers that begin at the same moment one gets the usual port.
+// Falls back to any free port if another server has taken the default one meanwhile.
 std::unique_ptr<HostedServer> Begin(QJHandle& host, QJGrid& grid, ServerOptions options,
                                     const std::string& launcher, bool orAnyPort) {
   auto server = std::make_unique<HostedServer>(host, grid, options, launcher);
@@ -84,13 +90,13 @@ std::unique_ptr<HostedServer> Begin(QJHandle& host, QJGrid& grid, ServerOptions 
 
 int Run(const ServerOptions& options, const std::vector<std::string>& files, const std::string& launcher,
         bool orAnyPort) {
-  const Endings endings;
+  const EndSignals endings;
   PrepareProcess();
   const auto host = CreateHostHandle();
   ShowMessages(*host);
   const auto grid = JoinGrid(*host);
   if (!grid) return 1;
-  TellWhatIsIgnored(options, grid->World());
+  WarnOfIgnored(options, grid->World());
   const auto hosted = Begin(*host, *grid, options, launcher, orAnyPort);
   if (!hosted) return 1;
   const HostedServer& server = *hosted;
@@ -105,85 +111,88 @@ int Run(const ServerOptions& options, const std::vector<std::string>& files, con
   return 0;
 }
 
-// What the command line says beside the options of the server.
+// Options of the command line that aren't part of ServerOptions.
 struct Start {
   std::string folder, modules, launcher;
   std::vector<std::string> files;
 };
 
 void AddLimits(CLI::App& app, ServerOptions& options) {
-  app.add_option("--threads", options.threads, "Threads that work for one request; all processors by default")
-      ->check(CLI::Range(0, 1024).description(""));
-  app.add_flag("--pin-threads", options.pinThreads, "Keep each of them on a processor of its own");
-  const auto percent = CLI::Range(0.0, 100.0).description("");
-  app.add_option(
-         "--memory", options.memoryPercent,
-         "Maximum percentage of the machine's or container's memory in use, by all programs, when tables "
-         "grow; 100: no limit. By default a server takes what is available, and a grid stops at 75")
+  app.add_option("--threads", options.threads,
+                 "Number of threads for each request; by default one for each processor")
+      ->check(Between(0, 1024));
+  app.add_flag("--pin-threads", options.pinThreads, "Bind each thread to a processor");
+  const auto percent = Between(0.0, 100.0);
+  app.add_option("--memory", options.memoryPercent,
+                 "Refuse requests that would bring the memory in use, by all programs of the machine or "
+                 "container, above this percentage; 100: no limit. By default 75 for a grid, and all "
+                 "available memory for a single process")
       ->check(percent);
   app.add_option("--stream-memory", options.streamPercent,
-                 "The same for clients that read rows from every process of a grid; as --memory by default")
+                 "The same limit for clients that read rows from every process of a grid; by default that of "
+                 "--memory")
       ->check(percent);
   app.add_option_function<double>(
          "--addresses", [&options](double mebibytes) { options.virtualBytes = mebibytes * 1024 * 1024; },
-         "MiB of virtual memory up to which tables may grow in a process; no limit by default")
-      ->check(CLI::Range(0.0, 1e9).description(""));
-  app.add_option("--requests", options.maxConcurrent, "Requests that run at once; the others wait")
+         "Maximum virtual memory of a process in MiB; unlimited by default")
+      ->check(Between(0.0, 1e9));
+  app.add_option("--requests", options.maxConcurrent,
+                 "Maximum number of concurrent requests; further ones wait")
       ->capture_default_str()
-      ->check(CLI::Range(1, 10'000).description(""));
+      ->check(Between(1, 10'000));
+  app.add_option("--connections", options.maxConnections,
+                 "Maximum number of connections; when it is reached, idle clients that have not "
+                 "authenticated are dropped")
+      ->capture_default_str()
+      ->check(Between(1, 100'000));
   app.add_option(
-         "--connections", options.maxConnections,
-         "Clients that are connected at once, if the system allows so many open files; then new ones take "
-         "the places of silent strangers")
+         "--replicas,--children", options.children,
+         "Number of read replicas of each table, which a grid keeps in separate processes for small queries")
       ->capture_default_str()
-      ->check(CLI::Range(1, 100'000).description(""));
-  app.add_option("--children", options.children,
-                 "Copies of each table that a grid hands to small servers beside it, which answer for it")
-      ->capture_default_str()
-      ->check(CLI::Range(0, 10'000).description(""));
+      ->check(Between(0, 10'000));
 }
 
 void AddRights(CLI::App& app, ServerOptions& options) {
   app.add_option("--access", options.access,
-                 "Permissions, as for a file: read tables (r), add tables and change those of --load (w), "
-                 "administer (x); 750, for example")
+                 "Permissions of owner, group and others, as for a file, such as 750. Read: query tables of "
+                 "--load; write: add tables and change those of --load; execute: administer the server")
       ->transform(CLI::Validator(CheckMode, ""))
       ->type_name("MODE");
   app.add_option("--signing-key",
-                 "File of the 8 bytes that sign requests; without it signed ones are refused")
+                 "File with the 8-byte key of signed requests; without it, signed requests are refused")
       ->check([&options](const std::string& path) { return ReadKey(path, options.signingKey); })
       ->type_name("FILE");
-  // On a grid the others don't need it.
+  // Not checked here, as only one process of a grid needs the folder.
   app.add_option_function<std::string>(
          "--keys",
          [&options](const std::string& path) {
            options.directory = FromUtf8(std::filesystem::absolute(path).string());
          },
-         "Folder for the files of keys, by which others find their rights; /tmp by default")
+         "Folder for access keys, which clients read to authenticate; /tmp by default")
       ->type_name("FOLDER");
 }
 
 void AddFiles(CLI::App& app, Start& start) {
-  app.add_option("--files", start.folder, "Where a grid saves tables: a folder that all its processes reach")
+  app.add_option("--files", start.folder, "Folder for saved tables, which all processes of a grid can access")
       ->envname("QJMPI_MAPRHDFSPREFIX")
       ->type_name("FOLDER");
-  app.add_option("--modules", start.modules, "Folder of the modules that clients may let work on rows")
+  app.add_option("--modules", start.modules, "Folder of modules that clients can run ('zolt help external')")
       ->envname("ZOLT_MODULES")
-      ->check(CLI::ExistingDirectory.description(""))
+      ->check(CheckFolder)
       ->type_name("FOLDER");
   app.add_option("--load", start.files,
-                 "Saved tables, or CSV files, to begin with: /data/sales.csv becomes DATA.SALES")
+                 "Saved tables or CSV files to load at the start; /data/sales.csv becomes DATA.SALES")
       ->type_name("FILE");
   app.add_option("--launcher", start.launcher,
-                 "Local socket of the program that starts this one: it talks to the server there, and the "
-                 "server ends with it")
+                 "Unix socket of the program that launches this server for itself; the server ends with it")
       ->type_name("SOCKET");
 }
 
 void AddEnd(CLI::App& app, ServerOptions& options) {
-  const auto seconds = CLI::Range(0, 1'000'000'000).description("");
-  app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends by itself")->check(seconds);
-  app.add_option("--idle", options.idleTime, "Seconds without a client that it then waits for")
+  const auto seconds = Between(0, 1'000'000'000);
+  app.add_option("--lifetime", options.lifetime, "Seconds after which a grid ends")->check(seconds);
+  app.add_option("--idle", options.idleTime,
+                 "With --lifetime, first wait until the grid has been idle for so many seconds")
       ->check(seconds);
 }
 
@@ -194,39 +203,39 @@ void AddLog(CLI::App& app, ServerOptions& options) {
   options.log.form = Form::Standard;
   app.add_option(
          "--log", options.log.form,
-         "Form of the action log, a file ZOLT.*.log in ZOLT_LOG_DIR or /tmp: standard, common or none")
-      ->transform(CLI::Transformer(forms).description(""))
+         "Format of the request log, a file ZOLT.*.log in ZOLT_LOG_DIR or /tmp: standard, common or none")
+      ->transform(ValueOf(forms))
       ->type_name("FORM")
       ->default_str("standard");
   app.add_option_function<std::int64_t>(
          "--log-size", [&options](std::int64_t mebibytes) { options.log.largestFile = mebibytes << 20; },
-         "MiB after which the log begins a new file")
+         "Maximum size of a log file in MiB; then a new one is started")
       ->default_str("100")
-      ->check(CLI::Range(1, 1'000'000).description(""));
-  app.add_option("--old-logs", options.log.oldFiles, "How many full files of the log stay")
+      ->check(Between(1, 1'000'000));
+  app.add_option("--old-logs", options.log.oldFiles, "Number of full log files to keep")
       ->capture_default_str()
-      ->check(CLI::Range(1, 10'000).description(""));
-  app.add_flag("--keep-log", options.log.keep, "Leave the log there when the server ends");
+      ->check(Between(1, 10'000));
+  app.add_flag("--keep-log", options.log.keep, "Keep the log when the server ends");
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  CLI::App app("Serves tables until a signal or a client ends it.", "zoltserver");
+  CLI::App app("In-memory analytics server. It runs until it gets a signal or 'zolt stop'.", "zoltserver");
+  app.formatter(std::make_shared<HelpText>());
   ServerOptions options;
   Start start;
-  const std::string portHelp = "Port to listen on, 0 for any free one; " + std::to_string(kUsualPort) +
-                               " by default, unless somebody else has it";
-  const CLI::Option* const port =
-      app.add_option("--port", options.port, portHelp)->check(CLI::Range(0, 65535).description(""));
+  const std::string portHelp = "Port to listen on; 0 chooses a free one. " + std::to_string(kDefaultPort) +
+                               " by default, or a free port if that is taken";
+  const CLI::Option* const port = app.add_option("--port", options.port, portHelp)->check(Between(0, 65535));
   AddLimits(app, options);
   AddRights(app, options);
   app.add_option_function<std::string>(
          "--locale", [&options](const std::string& name) { options.locale = FromUtf8(name); },
-         "Language whose order of texts requests get that name none")
+         "Default locale for sorting texts")
       ->default_str("en_US")
       ->check([](const std::string& name) {
-        return CreateLocale(FromUtf8(name)) ? "" : name + " is no locale such as en_US.";
+        return CreateLocale(FromUtf8(name)) ? "" : name + " isn't a known locale. Use a name such as en_US.";
       })
       ->type_name("NAME");
   AddFiles(app, start);
@@ -237,9 +246,9 @@ int main(int argc, char** argv) {
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? 0 : 2;
   }
-  const bool isUsual = port->empty() && start.launcher.empty() && !IsTaken(kUsualPort);
-  if (isUsual) options.port = kUsualPort;
-  // As older installations say it.
+  const bool isUsual = port->empty() && start.launcher.empty() && !IsTaken(kDefaultPort);
+  if (isUsual) options.port = kDefaultPort;
+  // Modules of the server read these variables.
   if (!start.folder.empty()) setenv("QJMPI_MAPRHDFSPREFIX", start.folder.c_str(), true);
   if (!start.modules.empty()) setenv("ZOLT_MODULES", start.modules.c_str(), true);
   return Run(options, start.files, start.launcher, isUsual);

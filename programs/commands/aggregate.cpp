@@ -1,4 +1,4 @@
-// Statistics of groups over time, as numbers and as lines that run down beside them.
+// The command aggregate: grouped, moving and running aggregates, with line plots.
 #include "client/aggregates.h"
 #include "client/results.h"
 
@@ -12,10 +12,10 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/key_cells.h"
-#include "programs/commands/made_tables.h"
+#include "programs/commands/group_cells.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
-#include "programs/commands/time_parts.h"
+#include "programs/commands/time_steps.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -28,31 +28,37 @@ struct AggregateArguments : TableRows {
   bool withGaps = false;
 };
 
-// What people call them.
+constexpr std::pair<std::string_view, std::uint32_t> kNames[] = {{"sum", aggregator::sum},
+                                                                 {"mean", aggregator::mean},
+                                                                 {"n", aggregator::n},
+                                                                 {"missing", aggregator::nMiss},
+                                                                 {"distinct", aggregator::nDistinct},
+                                                                 {"min", aggregator::min},
+                                                                 {"max", aggregator::max},
+                                                                 {"std", aggregator::std},
+                                                                 {"stderr", aggregator::stdErr},
+                                                                 {"var", aggregator::var},
+                                                                 {"cv", aggregator::cv},
+                                                                 {"median", aggregator::q2},
+                                                                 {"mode", aggregator::mode},
+                                                                 {"first", aggregator::firstNotEmpty},
+                                                                 {"last", aggregator::lastNotEmpty},
+                                                                 {"skewness", aggregator::skewness},
+                                                                 {"kurtosis", aggregator::kurtosis}};
+
+std::string Statistics() {
+  std::string names;
+  for (const auto& [name, code] : kNames) (names += name) += ", ";
+  return names + "or a percentile such as p90";
+}
+
+// 0 for an unknown name.
 std::uint32_t CodeOf(const std::string& name) {
-  static constexpr std::pair<std::string_view, std::uint32_t> kNames[] = {
-      {"sum", aggregator::sum},
-      {"mean", aggregator::mean},
-      {"n", aggregator::n},
-      {"missing", aggregator::nMiss},
-      {"distinct", aggregator::nDistinct},
-      {"min", aggregator::min},
-      {"max", aggregator::max},
-      {"std", aggregator::std},
-      {"stderr", aggregator::stdErr},
-      {"var", aggregator::var},
-      {"cv", aggregator::cv},
-      {"median", aggregator::q2},
-      {"mode", aggregator::mode},
-      {"first", aggregator::firstNotEmpty},
-      {"last", aggregator::lastNotEmpty},
-      {"skewness", aggregator::skewness},
-      {"kurtosis", aggregator::kurtosis}};
   const auto found = std::ranges::find(kNames, name, &std::pair<std::string_view, std::uint32_t>::first);
   return found == std::end(kNames) ? 0 : found->second;
 }
 
-// price:mean, or price:p90 for a percentile. The sum when nothing is said.
+// Parses price:mean, or price:p90 for a percentile; the default is the sum.
 AggregateWanted ReadStatistic(const std::string& text, const DateColumns& dates) {
   const std::size_t colon = text.rfind(':');
   if (colon == text.npos) {
@@ -67,7 +73,8 @@ AggregateWanted ReadStatistic(const std::string& text, const DateColumns& dates)
   const char* const end = name.data() + name.size();
   const bool isNumber = name.starts_with('p') && std::from_chars(name.data() + 1, end, percentage).ptr == end;
   if (!isNumber || percentage < 0 || percentage > 100) {
-    throw CLI::ValidationError("columns", "\"" + name + "\" is no statistic.");
+    throw CLI::ValidationError("Unknown statistic \"" + name + "\". Use one of " + Statistics() + ".",
+                               CLI::ExitCodes::ValidationError);
   }
   wanted.aggregator = aggregator::percentile;
   wanted.percentiles.assign(1, percentage);
@@ -84,55 +91,57 @@ bool IsWidth(const std::string& text, double& width) {
   return error == std::errc() && last == end && width > 0;
 }
 
-// A largest value at the edge of a step begins one of its own. The server counts it to the one before, unless
-// the steps go on.
-double EndOfSteps(const ServerAddress& server, const AggregateArguments& asked, const Text& column,
+// A maximum at the edge of an interval belongs to a new interval. The server would include it in the previous
+// one, unless the range ends later.
+double EndOfSteps(const ServerAddress& server, const AggregateArguments& arguments, const Text& column,
                   double width) {
   constexpr double kRounding = 1e-9;
   const std::vector<Text> time{column};
-  const std::vector<QJPLIM_VARINFO> found = AskSummary(server, asked.Selected(), time);
+  const std::vector<QJPLIM_VARINFO> found = AskSummary(server, arguments.Selected(), time);
   if (found.empty() || IsMissing(found[0].max)) return kMissing;
   return std::max(found[0].max, (std::floor(found[0].max / width + kRounding) + 0.5) * width);
 }
 
-void AddBins(const ServerAddress& server, const AggregateArguments& asked, const Text& column, double width,
-             AggregateParms& steps) {
+void AddBins(const ServerAddress& server, const AggregateArguments& arguments, const Text& column,
+             double width, AggregateParms& steps) {
   steps.binStart = 0;
   steps.binEnd = width;
-  steps.idEnd = EndOfSteps(server, asked, column, width);
-  if (!asked.window.empty()) {
+  steps.idEnd = EndOfSteps(server, arguments, column, width);
+  if (!arguments.window.empty()) {
     steps.windowBinStart = 0;
-    if (!IsWidth(asked.window, steps.windowBinEnd)) {
-      throw CLI::ValidationError("--window", "\"" + asked.window + "\" is no width.");
+    if (!IsWidth(arguments.window, steps.windowBinEnd)) {
+      throw CLI::ValidationError("--window", "\"" + arguments.window + "\" is not a positive number.");
     }
   }
 }
 
-void AddSteps(const ServerAddress& server, const AggregateArguments& asked, const DateColumns& dates,
-              AggregationQuestion& question) {
-  if (asked.time.empty()) return;
-  const TakenColumn time(asked.time);
+void AddSteps(const ServerAddress& server, const AggregateArguments& arguments, const DateColumns& dates,
+              AggregationQuestion& request) {
+  if (arguments.time.empty()) return;
+  const SuffixedColumn time(arguments.time);
   const Text column = Decode(time.name);
-  question.Every(column, {});
-  if (question.edge.empty()) question.edge = column;
-  if (asked.isRunning) question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
-  // Many groups of few rows have far more steps than rows.
-  if (!asked.by.empty() && !asked.withGaps) question.steps.aggregateFlags |= AggregateParms::kNoFilling;
+  request.Every(column, {});
+  if (request.edge.empty()) request.edge = column;
+  if (arguments.isRunning) request.steps.aggregateFlags |= AggregateParms::kWindowToDate;
+  // Many small groups would have far more steps than rows.
+  if (!arguments.by.empty() && !arguments.withGaps)
+    request.steps.aggregateFlags |= AggregateParms::kNoFilling;
   double width = 0;
   if (!dates.Has(column) && IsWidth(time.how, width))
-    return AddBins(server, asked, column, width, question.steps);
+    return AddBins(server, arguments, column, width, request.steps);
   if (time.how.empty() || IsWidth(time.how, width)) {
-    throw CLI::ValidationError("--time",
-                               "In which steps? Write " + time.name + (dates.Has(column) ? ":month" : ":10"));
+    throw CLI::ValidationError("--time", "The time step is missing. Write: --time " + time.name +
+                                             (dates.Has(column) ? ":month" : ":10"));
   }
   const TimeStep step = ReadStep(time, dates);
-  const Text window =
-      asked.window.empty() ? Text() : ReadStep(TakenColumn(time.name + ':' + asked.window), dates).name;
-  question.Every(column, step.name, window);
-  FillField(question.steps.idFormatName, step.format);
+  const Text window = arguments.window.empty()
+                          ? Text()
+                          : ReadStep(SuffixedColumn(time.name + ':' + arguments.window), dates).name;
+  request.Every(column, step.name, window);
+  FillField(request.steps.idFormatName, step.format);
 }
 
-// One result beside the others, with a line that runs down from value to value.
+// Draws a vertical line plot beside a column, one row at a time.
 class RunningLine {
  public:
   RunningLine(double itsLow, double itsHigh) : low(itsLow), high(itsHigh) {}
@@ -162,18 +171,19 @@ class RunningLine {
   int before = -1, last = 0;
 };
 
-// The columns that were asked for, in their order; a heading for each.
+// The requested columns of the result, with their headings.
 struct Found {
   std::vector<std::string> headings;
   std::vector<const QJTabColumn*> columns;
-  std::vector<Text> values;  // whose values they have, such as the largest one; none for counts and sums
+  std::vector<Text> values;  // the source column if results are values of it, such as the maximum; empty for
+                             // counts and sums
   std::vector<int> digits;
 };
 
-Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& question,
+Found ChooseColumns(const AggregateArguments& arguments, const AggregationQuestion& request,
                     const std::vector<QJTable>& tables) {
   Found found;
-  const std::size_t keyCount = asked.by.size() + !asked.time.empty();
+  const std::size_t keyCount = arguments.by.size() + !arguments.time.empty();
   for (const QJTable& table : tables) CheckShape(table, {'t' + std::string(keyCount, '.') + 't'});
   for (std::size_t i = 0; i < keyCount; ++i) {
     const QJTabColumn& key = tables.front().Columns()[1 + i];
@@ -182,8 +192,8 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
     found.values.emplace_back();
     found.digits.push_back(kAllDigits);
   }
-  if (tables.front().Rows() == 0) {  // nothing says which columns are whose, but all are as empty
-    for (const std::string& statistic : asked.statistics) {
+  if (tables.front().Rows() == 0) {  // columns can't be identified then, but all are empty
+    for (const std::string& statistic : arguments.statistics) {
       found.headings.push_back(statistic);
       found.columns.push_back(&tables.front().Columns().back());
       found.values.emplace_back();
@@ -192,9 +202,9 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
     return found;
   }
   std::vector<const QJTabColumn*> taken;
-  for (std::size_t i = 0; i < question.items.size(); ++i) {
-    const Text& name = question.items[i].column;
-    const std::uint32_t code = question.items[i].aggregator;
+  for (std::size_t i = 0; i < request.items.size(); ++i) {
+    const Text& name = request.items[i].column;
+    const std::uint32_t code = request.items[i].aggregator;
     const auto isIts = [&](const QJTable& table) {
       return IsSameName(Decode(table.Columns()[1 + keyCount].TextAt(0)), name);
     };
@@ -209,8 +219,8 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
     };
     const Aggregator* const aggregator = FindAggregator(code);
     auto column = find(aggregator ? aggregator->heading : U"SUM");
-    std::string heading = asked.statistics[i];
-    if (column == its.end()) {  // the server counts texts that have no such statistic
+    std::string heading = arguments.statistics[i];
+    if (column == its.end()) {  // the server counts texts that don't support the statistic
       column = find(U"N");
       heading = Encode(name) + ":n";
     }
@@ -226,7 +236,7 @@ Found ChooseColumns(const AggregateArguments& asked, const AggregationQuestion& 
   return found;
 }
 
-void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, std::size_t rows,
+void Print(const Found& found, const DateColumns& dates, const GroupCells& keys, std::size_t rows,
            std::size_t groupColumns, bool withLines) {
   std::vector<Heading> headings;
   std::vector<RunningLine> lines;
@@ -260,7 +270,7 @@ void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, s
   };
   if (!withLines) table.AddRows(rows, cellsOf);
   std::vector<std::string> cells;
-  for (std::size_t row = 0; withLines && row < rows; ++row) {  // which go on from row to row
+  for (std::size_t row = 0; withLines && row < rows; ++row) {  // line plots need the rows in order
     cells.clear();
     cellsOf(row, cells);
     table.AddRow(cells);
@@ -269,58 +279,61 @@ void Print(const Found& found, const DateColumns& dates, const KeyCells& keys, s
 }
 
 void AddAggregate(CLI::App& command, const ServerAddress& server) {
-  const auto asked = std::make_shared<AggregateArguments>();
-  AddRows(command, *asked);
+  const auto arguments = std::make_shared<AggregateArguments>();
+  AddRows(command, *arguments);
   command
-      .add_option(
-          "statistics", asked->statistics,
-          "units:sum price:mean. Others are n, missing, distinct, min, max, std, stderr, var, cv, median, "
-          "p90, mode, first, last, skewness and kurtosis")
+      .add_option("statistics", arguments->statistics,
+                  "Columns and their statistics, such as units:sum price:mean. Statistics: " + Statistics())
       ->required();
-  AddBy(command, asked->by);
-  CLI::Option* const time = command.add_option("--time", asked->time,
-                                               "Step by step, without --by also where nothing is: day:month, "
-                                               "and of numbers price:10. Other steps are " +
-                                                   TimeWords());
-  command.add_option("--window", asked->window, "Each step with those before it: quarter")->needs(time);
-  command.add_flag("--running", asked->isRunning, "Each step with all before it in its window")->needs(time);
-  command.add_flag("--gaps", asked->withGaps, "Groups have all steps, too, also where they have no rows")
+  AddBy(command, arguments->by);
+  CLI::Option* const time =
+      command.add_option("--time", arguments->time,
+                         "Aggregate by time step, such as day:month, or by intervals of a number, such as "
+                         "price:10. Without --by, steps without rows are shown, too. Time steps: " +
+                             TimeStepNames());
+  command
+      .add_option("--window", arguments->window, "Moving window that ends with each step, such as quarter")
       ->needs(time);
-  command.add_option("--along", asked->along,
-                     "The column that tells what is first and last; usually the time");
-  AddInto(command, asked->made);
-  command.callback([&server, asked] {
-    if (!asked->made.empty() && asked->by.empty() && asked->time.empty()) {
-      throw WrittenWrongly("A table needs --by or --time.");
+  command
+      .add_flag("--running", arguments->isRunning,
+                "Running aggregates: since the beginning, or since the beginning of each --window")
+      ->needs(time);
+  command.add_flag("--gaps", arguments->withGaps, "With --by, show steps without rows, too")->needs(time);
+  command.add_option("--along", arguments->along,
+                     "Column that orders the rows for first and last; by default that of --time");
+  AddInto(command, arguments->made);
+  command.callback([&server, arguments] {
+    if (!arguments->made.empty() && arguments->by.empty() && arguments->time.empty()) {
+      throw InvalidCommand("--into requires --by or --time.");
     }
-    for (std::string& each : asked->statistics) {
-      if (each.find(':') == each.npos) each += ":sum";  // so that people see what they get
+    for (std::string& each : arguments->statistics) {
+      if (each.find(':') == each.npos) each += ":sum";  // makes the default visible in the heading
     }
-    const DateColumns dates(server, asked->table);
-    AggregationQuestion question{.edge = Decode(asked->along)};
-    for (const std::string& each : asked->statistics) question.items.push_back(ReadStatistic(each, dates));
-    AddSteps(server, *asked, dates, question);
-    if (question.edge.empty() && std::ranges::any_of(question.items, NeedsOrder)) {
-      throw WrittenWrongly("What is first and last needs --along COLUMN or --time COLUMN:month.");
+    const DateColumns dates(server, arguments->table);
+    AggregationQuestion request{.edge = Decode(arguments->along)};
+    for (const std::string& each : arguments->statistics) request.items.push_back(ReadStatistic(each, dates));
+    AddSteps(server, *arguments, dates, request);
+    if (request.edge.empty() && std::ranges::any_of(request.items, NeedsOrder)) {
+      throw InvalidCommand("The statistics first and last require --along COLUMN or --time COLUMN:month.");
     }
-    const Selection rows = asked->Selected(asked->by);
-    if (!asked->made.empty()) {
-      for (std::string each : asked->statistics) {
+    const Selection rows = arguments->Selected(arguments->by);
+    if (!arguments->made.empty()) {
+      for (std::string each : arguments->statistics) {
         each[each.rfind(':')] = '_';  // price_mean
-        question.names.push_back(Decode(each));
+        request.names.push_back(Decode(each));
       }
-      const std::string made = AskAggregateTable(server, rows, question);
-      if (made.empty()) throw std::runtime_error("No row has a value to add up.");
-      return KeepMade(server, made, asked->made);
+      const std::string made = AskAggregateTable(server, rows, request);
+      if (made.empty()) throw std::runtime_error("No row has a value to aggregate.");
+      return SaveResult(server, made, arguments->made);
     }
-    const std::vector<QJTable> tables = AskAggregates(server, rows, question);
-    const Found found = ChooseColumns(*asked, question, tables);
-    Print(found, dates, {server, asked->table, asked->by}, tables.front().Rows(), asked->by.size(),
-          !asked->time.empty() && TextTable::IsForPeople());
+    const std::vector<QJTable> tables = AskAggregates(server, rows, request);
+    const Found found = ChooseColumns(*arguments, request, tables);
+    Print(found, dates, {server, arguments->table, arguments->by}, tables.front().Rows(),
+          arguments->by.size(), !arguments->time.empty() && TextTable::IsForPeople());
   });
 }
-const Command kAggregate("aggregate", "Statistics of groups over time, in moving windows and so far",
-                         AddAggregate, Topic::Columns, "aggregate sales units:sum price:mean --by region");
+const Command kAggregate("aggregate", "Compute grouped, moving and running aggregates", AddAggregate,
+                         Topic::Columns, "aggregate sales units:sum price:mean --by region");
 
 }  // namespace
 }  // namespace zolt

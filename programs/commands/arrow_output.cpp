@@ -11,14 +11,14 @@
 namespace zolt {
 namespace {
 
-// Messages begin with 0xFFFFFFFF and their length; a length of 0 ends the stream.
+// Arrow messages begin with 0xFFFFFFFF and their length; a length of 0 ends the stream.
 constexpr std::array<std::int32_t, 2> kEnd{-1, 0};
 
 void Write(std::span<const std::byte> bytes) { std::fwrite(bytes.data(), 1, bytes.size(), stdout); }
 
 }  // namespace
 
-// Each part is a stream of its own, of which the first keeps its schema and none its end.
+// Each batch is a complete stream. Omits its end, and its schema except for the first batch.
 void ArrowOutput::Add(const QJTable& rows) {
   const TableBlob blob(rows);
   std::size_t left = blob.Length() - sizeof kEnd, skipped = 0;

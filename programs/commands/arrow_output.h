@@ -6,7 +6,7 @@
 
 namespace zolt {
 
-// One Arrow stream on the standard output, of rows that come in parts. Their columns are the same.
+// Writes an Apache Arrow stream to stdout. The rows are added in batches with the same columns.
 class ArrowOutput {
  public:
   void Add(const QJTable& rows);

@@ -13,16 +13,17 @@
 #include "host/api/missing.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/model_words.h"
+#include "programs/commands/model_formula.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
 
-// Whether some row is of the class whose chance the column has by its name.
+// Whether some row belongs to the class in the name of a probability column.
 bool IsOfClass(const ServerAddress& server, const std::string& table, const ColumnInfo& target,
                TextView chance) {
   const Text name = GenerateNLiteral(Text(FieldText(target.record.name))),
@@ -34,17 +35,17 @@ bool IsOfClass(const ServerAddress& server, const std::string& table, const Colu
              .Rows() > 0;
 }
 
-// What a model says of classes belongs to one of them, which isn't always the one that is asked for.
+// Rejects probabilities of another class than the event.
 void CheckChances(const ServerAddress& server, const std::string& table, const Text& target,
                   const std::vector<Text>& predictions, const std::vector<Text>& events) {
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
   const ColumnInfo* const found = FindColumn(columns, target);
   const auto refuse = [](const Text& prediction, const std::string& why) {
-    throw CLI::ValidationError("--event", Encode(prediction) + " is the chance of " + why);
+    throw CLI::ValidationError("--event", Encode(prediction) + " is the probability of " + why);
   };
   for (const Text& prediction : predictions) {
     if (IsSameName(prediction, target + U"_chance") && FindColumn(columns, target + U"_predicted")) {
-      refuse(prediction, "the class that is predicted, not of one event.");
+      refuse(prediction, "the predicted class, not of one event.");
     }
     if (!found || !IsSameName(prediction.substr(0, kChanceOf.size()), kChanceOf)) continue;
     for (const Text& event : events) {
@@ -55,7 +56,7 @@ void CheckChances(const ServerAddress& server, const std::string& table, const T
   }
 }
 
-// A class has chances, and what is predicted without them can only be compared.
+// Rejects predicted classes, and asks for the event if it is missing.
 void CheckAreChances(const ServerAddress& server, const std::string& table, const Text& target,
                      const std::vector<Text>& predictions, bool hasEvents) {
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
@@ -67,19 +68,19 @@ void CheckAreChances(const ServerAddress& server, const std::string& table, cons
   for (const Text& prediction : predictions) {
     const std::string name = Encode(prediction);
     if (isText(prediction)) {
-      throw WrittenWrongly(name + " has classes, no chances. Write: crosstab " + table + ' ' + wanted + ' ' +
-                           name);
+      throw InvalidCommand(name + " contains classes, not probabilities. To compare them, write: crosstab " +
+                           table + ' ' + wanted + ' ' + name);
     }
     if (hasEvents || !isText(target)) continue;
     const bool isNamed = IsSameName(prediction.substr(0, kChanceOf.size()), kChanceOf);
-    throw WrittenWrongly("Which " + wanted + " does " + name + " predict? Write: assess " + table + ' ' +
-                         wanted + " = " + name + " --event " +
+    throw InvalidCommand("Which value of " + wanted + " does " + name + " predict? Write: assess " + table +
+                         ' ' + wanted + " = " + name + " --event " +
                          (isNamed ? Encode(prediction.substr(kChanceOf.size())) : "VALUE"));
   }
 }
 
-// Rows that have a target, and by --by a group. Those without a prediction don't count, which would make a
-// model look better than it is.
+// Rows with a target and predictions. Reports rows without a prediction, whose omission makes the model look
+// better.
 Selection JudgedRows(const ServerAddress& server, const TableRows& rows, const std::vector<std::string>& by,
                      const Text& target, const std::vector<Text>& predictions) {
   Selection judged = rows.With({target});
@@ -91,8 +92,8 @@ Selection JudgedRows(const ServerAddress& server, const TableRows& rows, const s
   const std::int64_t all = AskNumRows(server, rows.With({target})),
                      left = all - AskNumRows(server, rows.With(columns));
   if (left > 0) {
-    PrintNote(std::to_string(left) + " of " + CountText(all, "row") + (left == 1 ? " has" : " have") +
-              " no prediction and " + (left == 1 ? "doesn't" : "don't") + " count.");
+    PrintInfo(std::to_string(left) + " of " + CountText(all, "row") + (left == 1 ? " has" : " have") +
+              " no prediction and " + (left == 1 ? "is" : "are") + " left out.");
   }
   return judged;
 }
@@ -107,8 +108,8 @@ std::string Percent(double share) {
   return text;
 }
 
-// Rows that differ by their cut-offs alone, or by how many of the rows they are about, and what tells them
-// from others: groups, the prediction, and the event where there are several.
+// Divides a result table into runs of rows for the same groups, prediction and event, which differ in the
+// cut-off or depth only.
 class Runs {
  public:
   Runs(const QJTable& itsTable, bool namesEvents)
@@ -149,7 +150,7 @@ class Runs {
   std::vector<const QJTabColumn*> keys;
 };
 
-// The chosen rows may all lack an event, but one that no row of the table has is misspelt.
+// Rejects an event that doesn't occur in the table; it may be missing in the selected rows.
 void CheckEvents(const ServerAddress& server, const std::string& table, const Text& target,
                  const std::vector<std::string>& events, const QJTable& cutOffs) {
   const std::span<const double> found = NumbersNamed(cutOffs, U"TP"), missed = NumbersNamed(cutOffs, U"FN");
@@ -168,18 +169,20 @@ void CheckEvents(const ServerAddress& server, const std::string& table, const Te
   }
   const auto unknown = std::ranges::find_if_not(events, isPresent);
   if (unknown == events.end()) return;
-  throw CLI::ValidationError("--event", "No row of " + table + " has the " + Encode(target) + " " + *unknown +
-                                            ". Values: " + values);
+  throw CLI::ValidationError(
+      "--event", "No row of " + table + " has " + Encode(target) + " = " + *unknown + ". Values: " + values);
 }
 
-// What people ask of a chance: from where on it is a yes.
+// Rates for each probability cut-off.
 void PrintCutOffs(const Runs& runs) {
   const auto cutOffs = runs.Numbers(U"CutOff"), found = runs.Numbers(U"Sensitivity"),
              alarms = runs.Numbers(U"FPR"), right = runs.Numbers(U"ACC"), isBest = runs.Numbers(U"KS");
   std::vector<Heading> headings = runs.Headings();
-  headings.insert(
-      headings.end(),
-      {{"Cut-off", kNumbers}, {"Found", kNumbers}, {"False alarms", kNumbers}, {"Right", kNumbers}, {""}});
+  headings.insert(headings.end(), {{"Cut-off", kNumbers},
+                                   {"True positive rate", kNumbers},
+                                   {"False positive rate", kNumbers},
+                                   {"Accuracy", kNumbers},
+                                   {""}});
   TextTable lines(headings);
   runs.ForEach([&](std::size_t begin, std::size_t end) {
     for (std::size_t row = begin; row < end; ++row) {
@@ -192,7 +195,7 @@ void PrintCutOffs(const Runs& runs) {
   lines.Print();
 }
 
-// How well predictions order the rows, wherever one cuts.
+// Rank statistics, which don't depend on a cut-off.
 void PrintRanks(const Runs& runs) {
   constexpr std::pair<TextView, const char*> kMeasures[] = {
       {U"C", "C (area under ROC)"}, {U"Gini", "Gini"}, {U"Gamma", "Gamma"}, {U"Tau", "Tau"}};
@@ -209,21 +212,21 @@ void PrintRanks(const Runs& runs) {
                                 isBest.begin() + static_cast<std::ptrdiff_t>(end), 1) -
                       isBest.begin();
     const auto row = static_cast<std::size_t>(best);
-    const bool isKnown = !IsMissing(runs.Numbers(U"C")[begin]);  // there are events, and other rows
+    const bool isKnown = !IsMissing(runs.Numbers(U"C")[begin]);  // some rows are events, others aren't
     cells.push_back(NumberText(isKnown ? std::abs(found[row] - alarms[row]) : kMissing));
     lines.AddRow(cells);
   });
   lines.Print();
 }
 
-// Of a number: how far predictions are from it, and whether large ones are so with reason.
+// Errors of numeric predictions, and mean predicted and actual values for bins of the predictions.
 void PrintErrors(const QJTable& table, const std::function<std::string(double)>& show) {
   const Runs runs(table, false);
   const auto column = [&](TextView name) { return runs.Numbers(name); };
   std::vector<Heading> errors = runs.Headings(), bins = errors;
   errors.push_back({"Root mean squared error", kNumbers});
   bins.insert(bins.end(),
-              {{"Highest, %", kNumbers}, {"Rows", kNumbers}, {"Predicted", kNumbers}, {"True", kNumbers}});
+              {{"Depth, %", kNumbers}, {"Rows", kNumbers}, {"Predicted", kNumbers}, {"Actual", kNumbers}});
   TextTable ofAll(errors), ofBins(bins);
   runs.ForEach([&](std::size_t begin, std::size_t end) {
     std::vector<std::string> cells = runs.KeysOf(begin);
@@ -241,52 +244,52 @@ void PrintErrors(const QJTable& table, const std::function<std::string(double)>&
 }
 
 void AddAssess(CLI::App& command, const ServerAddress& server) {
-  struct Question : TableRows {
+  struct Arguments : TableRows {
     std::vector<std::string> model, events, by;
     int bins = 10;
     double step = 0.1;
   };
-  const auto question = std::make_shared<Question>();
-  AddRows(command, *question);
-  command.add_option("columns", question->model, "region = chance_of_West: columns that predict it")
+  const auto arguments = std::make_shared<Arguments>();
+  AddRows(command, *arguments);
+  command.add_option("columns", arguments->model, "Target and predictions, such as region = chance_of_West")
       ->required();
-  AddList(command, "--event", question->events,
-          "Value of the target that is predicted; without, a number is");
-  AddBy(command, question->by);
-  command.add_option("--bins", question->bins, "Of about as many rows")
-      ->check(CLI::Range(2, 1000).description(""))
+  AddList(command, "--event", arguments->events,
+          "Value of the target whose probability is predicted. Leave it out if the target is a number");
+  AddBy(command, arguments->by);
+  command.add_option("--bins", arguments->bins, "Number of bins, each with about as many rows")
+      ->check(Between(2, 1000))
       ->capture_default_str();
-  command.add_option("--step", question->step, "Between the cut-offs of predictions")
-      ->check(CLI::Range(0.001, 0.5).description(""))
+  command.add_option("--step", arguments->step, "Step between probability cut-offs")
+      ->check(Between(0.001, 0.5))
       ->capture_default_str();
-  command.callback([&server, question] {
-    const ModelWords model = ReadModel(question->model);
+  command.callback([&server, arguments] {
+    const ModelFormula model = ParseModel(arguments->model);
     const Text& target = model.target;
     const std::vector<Text> predictions = model.Inputs("assess");
     if (predictions.empty()) {
-      throw WrittenWrongly("By which column is " + Encode(target) + " predicted? Write: assess " +
-                           question->table + ' ' + Encode(target) + " = " + Encode(target) + "_predicted");
+      throw InvalidCommand("The column that predicts " + Encode(target) + " is missing. Write: assess " +
+                           arguments->table + ' ' + Encode(target) + " = " + Encode(target) + "_predicted");
     }
-    CheckAreChances(server, question->table, target, predictions, !question->events.empty());
-    if (!question->events.empty()) {
-      CheckChances(server, question->table, target, predictions, Decode(question->events));
+    CheckAreChances(server, arguments->table, target, predictions, !arguments->events.empty());
+    if (!arguments->events.empty()) {
+      CheckChances(server, arguments->table, target, predictions, Decode(arguments->events));
     }
-    const Selection rows = JudgedRows(server, *question, question->by, target, predictions);
+    const Selection rows = JudgedRows(server, *arguments, arguments->by, target, predictions);
     const std::vector<QJTable> tables = AskAssessment(server, rows,
                                                       {.predictions = predictions,
                                                        .target = target,
-                                                       .events = question->events,
-                                                       .bins = question->bins,
-                                                       .cutStep = question->step});
-    const DateColumns dates(server, question->table);
+                                                       .events = arguments->events,
+                                                       .bins = arguments->bins,
+                                                       .cutStep = arguments->step});
+    const DateColumns dates(server, arguments->table);
     const auto show = [&](const QJTabColumn& column, double value) {
       const bool isNumber = column.Name() == U"Depth" || column.Name() == U"NObs" || column.Name() == U"RMSE";
       return isNumber || !dates.Has(target) ? std::nullopt : std::optional(dates.Show(target, value));
     };
     const auto cutOffs = std::ranges::find_if(tables, HasCutOffs);
     if (cutOffs != tables.end()) {
-      CheckEvents(server, question->table, target, question->events, *cutOffs);
-      const Runs runs(*cutOffs, question->events.size() > 1);
+      CheckEvents(server, arguments->table, target, arguments->events, *cutOffs);
+      const Runs runs(*cutOffs, arguments->events.size() > 1);
       if (NamedTables::Begin("cutoffs")) {
         TextTable::IsForPeople() ? PrintCutOffs(runs) : Print(*cutOffs, 1);
       }
@@ -303,8 +306,8 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     }
   });
 }
-const Command kAssess("assess", "Tell how well columns of predictions explain a target", AddAssess,
-                      Topic::Patterns, "assess guessed region = chance_of_West --event West");
+const Command kAssess("assess", "Evaluate predictions: errors of numbers, ROC measures of probabilities",
+                      AddAssess, Topic::Patterns, "assess predicted region = chance_of_West --event West");
 
 }  // namespace
 }  // namespace zolt

@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-// As long as the share of the longest one, in eighths of a character.
+// A bar whose length is a fraction of the column's width, in eighths of a character.
 inline TextTable::Picture BarOf(double share) {
   return [share](int width) {
     constexpr const char* kParts[] = {"", "▏", "▎", "▍", "▌", "▋", "▊", "▉"};

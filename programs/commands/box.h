@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-// A box with its whiskers, on a line from `low` to `high`.
+// A box plot on an axis from `low` to `high`.
 inline std::string DrawBox(const QJPLIM_BOXPLOT& box, double low, double high, int width = 50) {
   if (IsMissing(box.quartiles[0])) return "";
   const auto placeOf = [&](double value) {

@@ -1,4 +1,4 @@
-// Changes to the rows of a table.
+// Commands that change the rows of a table.
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
@@ -10,9 +10,9 @@
 #include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/mistakes.h"
-#include "programs/commands/table_of_file.h"
+#include "programs/commands/input_checks.h"
+#include "programs/commands/load_arguments.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -21,14 +21,14 @@
 namespace zolt {
 namespace {
 
-void TellCount(const std::string& table, std::int64_t count, const char* whatHappened) {
-  PrintNote(WithoutControls(table) + ": " + CountText(count, "row") + ' ' + whatHappened + '.');
+void PrintCount(const std::string& table, std::int64_t count, const char* whatHappened) {
+  PrintInfo(WithoutControls(table) + ": " + CountText(count, "row") + ' ' + whatHappened + '.');
 }
 
-// A variable of the shell that is empty must not change all rows.
+// An empty condition, for example from an empty shell variable, must not select all rows.
 void CheckClause(const CLI::App& command, const TableRows& rows) {
   if (command.count("--where") == 0 || !Trimmed(rows.where).empty()) return;
-  throw WrittenWrongly("The clause of --where is empty. Leave --where out for all rows.");
+  throw InvalidCommand("The condition of --where is empty. To use all rows, leave --where out.");
 }
 
 Command::Add Marking(DeleteMode mode, const char* whatHappened) {
@@ -38,25 +38,25 @@ Command::Add Marking(DeleteMode mode, const char* whatHappened) {
   return [mode, whatHappened](CLI::App& command, const ServerAddress& server) {
     const auto rows = std::make_shared<MarkedRows>();
     AddRows(command, *rows);
-    if (mode == DeleteMode::Delete) command.add_flag("--all", rows->all, "All rows");
+    if (mode == DeleteMode::Delete) command.add_flag("--all", rows->all, "Delete all rows");
     command.callback([&command, &server, rows, mode, whatHappened] {
       CheckClause(command, *rows);
       if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
-        throw WrittenWrongly("Which rows? Tell it with --where, or say --all.");
+        throw InvalidCommand("Choose rows with --where, or delete all with --all.");
       }
       const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), mode);
-      TellCount(rows->table, result.changed + result.restored, whatHappened);
+      PrintCount(rows->table, result.changed + result.restored, whatHappened);
     });
   };
 }
-const Command kDeleteRows("delete-rows", "Delete rows of a table", Marking(DeleteMode::Delete, "deleted"),
-                          Topic::Rows, "delete-rows sales --where 'units < 2'");
-const Command kRestoreRows("restore-rows", "Bring deleted rows back",
-                           Marking(DeleteMode::Restore, "restored"), Topic::Rows, "restore-rows sales");
-const Command kPurgeRows("purge-rows", "Remove rows for good: without a clause those that are deleted",
+const Command kDeleteRows("delete-rows", "Delete rows", Marking(DeleteMode::Delete, "deleted"), Topic::Rows,
+                          "delete-rows sales --where 'units < 2'");
+const Command kRestoreRows("restore-rows", "Restore deleted rows", Marking(DeleteMode::Restore, "restored"),
+                           Topic::Rows, "restore-rows sales");
+const Command kPurgeRows("purge-rows", "Remove rows permanently: by default the deleted ones",
                          Marking(DeleteMode::Purge, "purged"), Topic::Rows, "purge-rows sales");
 
-// Rows of a table come in as those of a file do: with all of their columns, times as times, and texts whole.
+// Checks that the columns of source tables fit into the target table, as for rows from a file.
 class SourceCheck {
  public:
   SourceCheck(const ServerAddress& itsServer, const TableRows& itsTarget)
@@ -66,7 +66,7 @@ class SourceCheck {
         encoding(AskEncoding(server, target.table)) {}
 
   void Check(const std::string& source) const {
-    const bool canCut = &AskEncoding(server, source) == &encoding;  // else the server looks itself
+    const bool canCut = &AskEncoding(server, source) == &encoding;  // otherwise the server checks the length
     for (const auto& [its, label] : AskColumnInfo(server, source)) {
       const TextView name = FieldText(its.name);
       const auto isSame = [&](const ColumnInfo& each) {
@@ -96,7 +96,8 @@ class SourceCheck {
       const DateKind kind = kindOf(column);
       return kind == DateKind::None ? "numbers" : kind == DateKind::Dates ? "dates" : "times";
     };
-    if (kindOf(its) == DateKind::None || kindOf(its) == kindOf(mine)) return;  // numbers may stand for them
+    if (kindOf(its) == DateKind::None || kindOf(its) == kindOf(mine))
+      return;  // plain numbers are accepted for dates
     Refuse("Column \"" + Encode(FieldText(its.name)) + "\" of " + source + " has " + wordOf(its) +
            ", that of " + target.table + ' ' + wordOf(mine) + '.');
   }
@@ -109,8 +110,8 @@ class SourceCheck {
     while (const char* const row = rows->Next()) {
       const std::string text(RowStream::TextOf(row, rows->Columns()[0]));
       if (std::cmp_less_equal(encoding.Encode(Decode(text)).size(), room)) continue;
-      Refuse("\"" + WithoutControls(text) + "\" of " + source + " doesn't fit into \"" + Encode(column) +
-             "\", which has room for " + CountText(room, "byte") + ".");
+      Refuse("\"" + WithoutControls(text) + "\" of " + source + " doesn't fit into column \"" +
+             Encode(column) + "\", which holds " + CountText(room, "byte") + ".");
     }
   }
 
@@ -125,48 +126,48 @@ void AppendFrom(const ServerAddress& server, const TableRows& rows, const std::v
   const SourceCheck check(server, rows);
   for (const std::string& source : sources) check.Check(source);
   (void)AskAppendTables(server, rows.Selected(), sources, options);
-  TellTable(server, rows.table);
+  PrintTableSize(server, rows.table);
 }
 
 void AddAppend(CLI::App& command, const ServerAddress& server) {
-  struct Question {
+  struct Arguments {
     TableRows rows;
     std::string file;
     std::vector<std::string> sources;
     bool moves = false;
   };
-  const auto question = std::make_shared<Question>();
-  AddRows(command, question->rows);
+  const auto arguments = std::make_shared<Arguments>();
+  AddRows(command, arguments->rows);
   auto* what = command.add_option_group("what")->require_option(1);
-  what->add_option("file", question->file, "Its first line names columns of the table");
-  auto* from = AddList(*what, "--from", question->sources, "Other tables");
-  command.add_flag("--move", question->moves, "The others are dropped afterwards")
+  what->add_option("file", arguments->file, "CSV file whose first line names columns of the table");
+  auto* from = AddList(*what, "--from", arguments->sources, "Tables whose rows to append");
+  command.add_flag("--move", arguments->moves, "Drop these tables afterwards")
       ->needs(from)
-      ->excludes("--where");  // which would lose the rest
-  command.callback([&server, question] {
-    const auto& [rows, file, sources, moves] = *question;
+      ->excludes("--where");  // rows that don't match would be lost
+  command.callback([&server, arguments] {
+    const auto& [rows, file, sources, moves] = *arguments;
     if (!sources.empty()) return AppendFrom(server, rows, sources, moves ? append::dropSources : 0);
-    if (!rows.where.empty()) throw WrittenWrongly("--where chooses rows of other tables only.");
+    if (!rows.where.empty()) throw InvalidCommand("--where requires --from: it can't select rows of a file.");
     const LoadedFile added = AppendCsv(server, file, rows.table);
-    TellCount(rows.table, added.rows, "added");
+    PrintCount(rows.table, added.rows, "added");
     PrintGaps(added);
   });
 }
-const Command kAppend("append", "Add rows of a CSV file, or of other tables, to a table", AddAppend,
-                      Topic::Tables, "append sales more.csv");
+const Command kAppend("append", "Append rows from a CSV file or from other tables", AddAppend, Topic::Tables,
+                      "append sales programs/sample.csv");
 
 void AddUpdate(CLI::App& command, const ServerAddress& server) {
   const auto rows = std::make_shared<TableRows>();
   const auto program = std::make_shared<std::string>();
   AddRows(command, *rows);
-  command.add_option("program", *program, "price = price * 2")->required();
+  command.add_option("program", *program, "Assignments, such as price = price * 2")->required();
   command.callback([&command, &server, rows, program] {
     CheckClause(command, *rows);
-    const Text read = ReadText(server, rows->table, *program, Purpose::Update);
-    TellCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
+    const Text read = CheckInput(server, rows->table, *program, Purpose::Update);
+    PrintCount(rows->table, AskUpdate(server, rows->Selected(), read), "updated");
   });
 }
-const Command kUpdate("update", "Give columns of rows new values", AddUpdate, Topic::Rows,
+const Command kUpdate("update", "Change values", AddUpdate, Topic::Rows,
                       "update sales 'price = price * 2' --where 'units < 3'");
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The columns of a table, and those that it works out from its others.
+// The command columns: lists columns, and adds or drops computed ones.
 #include <algorithm>
 #include <stdexcept>
 
@@ -9,8 +9,8 @@
 #include "host/api/language.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/mistakes.h"
+#include "programs/commands/input_checks.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -19,7 +19,7 @@
 namespace zolt {
 namespace {
 
-// Most formulas begin with the name of their column.
+// The variable before the first equals sign.
 Text NameIn(TextView formula) {
   formula.remove_prefix(std::min(formula.find_first_not_of(U" \t\n"), formula.size()));
   const TextView name = TrimRight(formula.substr(0, formula.find(U'=')));
@@ -28,12 +28,12 @@ Text NameIn(TextView formula) {
   if (isQuoted) return Text(name.substr(1, name.size() - 3));
   const auto isPart = [](QJChar each) { return each == U'_' || IsInClass(each, character::alnum); };
   if (name.empty() || !std::ranges::all_of(name, isPart)) {
-    throw WrittenWrongly("Which variable of the program is the column? Tell it with --only.");
+    throw InvalidCommand("The program has several variables. Name the new column with --only.");
   }
   return Text(name);
 }
 
-// A computed column begins each row with 0, which would count as a value where the formula gives it none.
+// Initializes the variable to missing, as computed columns start at 0 in each row.
 Text WithoutZeros(const ServerAddress& server, const std::string& table, const Text& name,
                   const Text& formula) {
   const DateColumns known(server, table);
@@ -43,8 +43,8 @@ Text WithoutZeros(const ServerAddress& server, const std::string& table, const T
   return MaySkip(written, name) ? GenerateNLiteral(name) + U" = .;\n" + formula : formula;
 }
 
-// The column that is there comes back when the server refuses the new one, which may go on from it: r = r
-// * 2.
+// Replaces a computed column. The new formula may refer to the old value: r = r * 2. Restores the old column
+// if the server refuses the new one.
 void Replace(const ServerAddress& server, const std::string& table, const Text& name, Text formula) {
   const std::vector<TableFormula> formulas = AskFormulas(server, table);
   const auto isIt = [&](const TableFormula& each) { return IsSameName(each.column, name); };
@@ -72,9 +72,10 @@ void CheckIsFree(const ServerAddress& server, const std::string& table, const Te
   if (!column) return;
   const std::string there = table + " has a column " + WithoutControls(Encode(name)) + " already";
   const bool isComputed = column->record.offset < 0;
-  if (!isComputed) throw std::runtime_error(there + ", with values of its own: 'zolt update' changes them.");
-  if (!NewNames::mayReplace) {
-    throw std::runtime_error(there + ". --replace puts the new one in its place.");
+  if (!isComputed)
+    throw std::runtime_error(there + ", which isn't computed. Use 'zolt update' to change its values.");
+  if (!NewTableNames::mayReplace) {
+    throw std::runtime_error(there + ". Use --replace to overwrite it.");
   }
 }
 
@@ -102,36 +103,38 @@ void PrintColumns(const ServerAddress& server, const std::string& name) {
 }
 
 void AddColumns(CLI::App& command, const ServerAddress& server) {
-  struct Question {
+  struct Arguments {
     std::string table, formula, name, dropped;
   };
-  const auto question = std::make_shared<Question>();
-  command.add_option("table", question->table)->required();
+  const auto arguments = std::make_shared<Arguments>();
+  command.add_option("table", arguments->table, "Name of the table")->required();
   CLI::Option* const formula = command.add_option(
-      "program", question->formula, "Adds a column that is worked out from others: ratio = a / b");
-  command.add_option("--drop", question->dropped, "Name of such a column")->excludes(formula);
-  command.add_option("--only", question->name, "The variable that is wanted, if not the first")
+      "program", arguments->formula, "Formula of a computed column to add, such as ratio = a / b");
+  command.add_option("--drop", arguments->dropped, "Drop this computed column")->excludes(formula);
+  command
+      .add_option("--only", arguments->name,
+                  "Variable of the program that becomes the column; by default the first")
       ->needs(formula);
-  NewNames::AddReplace(command);
-  command.callback([&server, question] {
-    if (!question->dropped.empty()) {
-      AskRemoveColumn(server, question->table, Decode(question->dropped));
-      return TellTable(server, question->table);
+  NewTableNames::AddReplace(command);
+  command.callback([&server, arguments] {
+    if (!arguments->dropped.empty()) {
+      AskRemoveColumn(server, arguments->table, Decode(arguments->dropped));
+      return PrintTableSize(server, arguments->table);
     }
-    if (question->formula.empty()) return PrintColumns(server, question->table);
-    const Text read = ReadText(server, question->table, question->formula, Purpose::Program);
-    const Text name = question->name.empty() ? NameIn(read) : Decode(question->name);
+    if (arguments->formula.empty()) return PrintColumns(server, arguments->table);
+    const Text read = CheckInput(server, arguments->table, arguments->formula, Purpose::Program);
+    const Text name = arguments->name.empty() ? NameIn(read) : Decode(arguments->name);
     if (name.size() > ColumnName::kLongest) {
-      throw std::runtime_error("The name \"" + Encode(name) + "\" is too long: columns have up to " +
-                               std::to_string(ColumnName::kLongest) + " characters there.");
+      throw std::runtime_error("The name \"" + Encode(name) + "\" is too long: column names have up to " +
+                               std::to_string(ColumnName::kLongest) + " characters.");
     }
-    CheckIsFree(server, question->table, name);
-    Replace(server, question->table, name, read);
-    TellTable(server, question->table);
+    CheckIsFree(server, arguments->table, name);
+    Replace(server, arguments->table, name, read);
+    PrintTableSize(server, arguments->table);
   });
 }
-const Command kColumns("columns", "Describe the columns of a table, or work out another one", AddColumns,
-                       Topic::Tables, "columns sales 'revenue = units * price'", "column");
+const Command kColumns("columns", "List the columns of a table, or add a computed column", AddColumns,
+                       Topic::Tables, "columns sales 'tax = units * price * 0.2'", "column");
 
 }  // namespace
 }  // namespace zolt

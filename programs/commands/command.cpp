@@ -6,7 +6,7 @@
 
 #include "client/columns.h"
 #include "host/api/formats.h"
-#include "programs/commands/made_tables.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "tables/saved/passwords.h"
@@ -25,12 +25,12 @@ std::string Command::ExampleOf(const std::string& name) {
 }
 
 void Command::AddAll(CLI::App& app, const ServerAddress& server, std::span<const char* const> words) {
-  static constexpr const char* kHeadings[] = {
-      "Tables", "Rows", "What columns say", "Patterns, models and forecasts", "The server", "Others"};
+  static constexpr const char* kHeadings[] = {"Tables", "Rows", "Statistics and plots", "Models and analyses",
+                                              "Server", "Help"};
   std::ranges::sort(Known(), {}, [](const Command* command) {
     return std::pair(command->topic, std::string_view(command->name));
   });
-  // Nobody asks for the others when a command comes first, and to make them takes as long as a question.
+  // If a command comes first, the others aren't needed; creating them takes as long as a request.
   const auto isFirst = [&](const Command* each) {
     return words.size() > 1 && std::string_view(words[1]) == each->name &&
            std::string_view(words[1]) != "help";
@@ -73,16 +73,16 @@ CLI::Option* AddKeep(CLI::App& command, std::vector<std::string>& columns, const
 CLI::Option* AddInto(CLI::App& command, std::string& table, const std::string& help,
                      const std::vector<std::string>& endings) {
   CLI::Option* const option = command.add_option("--into", table, help)->type_name("TABLE");
-  NewNames::Add(command, option, endings);
+  NewTableNames::Add(command, option, endings);
   return option;
 }
 
 Selection TableRows::Selected(const std::vector<std::string>& by) const {
   Selection rows{.table = table, .where = Decode(where)};
-  rows.by.flags = flag::levelsByValue;        // -1 before 0, and days in their order
-  rows.by.flags2 = flag2::withoutPartitions;  // of tables that commands make, unless they are asked for
+  rows.by.flags = flag::levelsByValue;        // sorts numbers and dates by value
+  rows.by.flags2 = flag2::withoutPartitions;  // ignores partitions of the source table
   for (const std::string& each : by) {
-    const GroupWord key(each);
+    const GroupColumn key(each);
     rows.by.columns.push_back(Decode(key.name));
     rows.by.formats.push_back(Decode(key.format));
   }
@@ -114,12 +114,12 @@ void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<
   for (const std::string& name : names) {
     const ColumnInfo* const column = FindColumn(columns, Decode(name));
     if (!column || column->record.type == QJPLIM_COLINFO::kNumeric) continue;
-    throw std::runtime_error(name + " has texts. " + command + " needs numbers; count " + table + " --by " +
-                             name + " counts texts.");
+    throw std::runtime_error(name + " contains texts. " + command + " requires numbers; count " + table +
+                             " --by " + name + " counts texts.");
   }
 }
 
-std::string OthersThan(const Text& name, const std::vector<ColumnInfo>& columns, std::size_t count) {
+std::string ColumnsAfter(const Text& name, const std::vector<ColumnInfo>& columns, std::size_t count) {
   const ColumnInfo* const found = FindColumn(columns, name);
   const std::size_t place = found ? static_cast<std::size_t>(found - columns.data()) : columns.size();
   std::string others;
@@ -130,17 +130,18 @@ std::string OthersThan(const Text& name, const std::vector<ColumnInfo>& columns,
 }
 
 void AddRows(CLI::App& command, TableRows& rows) {
-  command.add_option("table", rows.table)->required();
+  command.add_option("table", rows.table, "Name of the table")->required();
   AddWhere(command, rows.where);
 }
 
 void AddWhere(CLI::App& command, std::string& where) {
-  command.add_option("--where", where, "Which rows: price > 100 and kind = 'new'");
+  command.add_option("--where", where,
+                     "Use only rows that match a condition, such as price > 100 and kind = 'new'");
 }
 
 CLI::Option* AddPassword(CLI::App& command, std::string& file) {
   return command
-      .add_option("--password", file, "File whose first line is the password of an encrypted table")
+      .add_option("--password", file, "File whose first line is the password of the encrypted table")
       ->type_name("FILE");
 }
 

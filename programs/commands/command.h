@@ -1,4 +1,4 @@
-// What the commands of the client program are made of.
+// Base of the commands of the command-line client, and options that several commands have.
 #pragma once
 
 #include <CLI/CLI.hpp>
@@ -17,14 +17,14 @@
 
 namespace zolt {
 
-// Under which heading a command stands in the help of the program, in this order.
+// Headings of the commands in `zolt help`, in this order.
 enum class Topic { Tables, Rows, Columns, Patterns, Server, Others };
 
-// A command of the client program. A file makes those that it has known to the command line:
+// A command of the client. It registers itself, so that each source file can define its own:
 //   const Command kStop("stop", "Stop the server", AddStop, Topic::Server, "stop");
 class Command {
  public:
-  // Gives a command its options and says what it does. The address is known when it runs.
+  // Adds the options and the callback of a command. The server address is set when the callback runs.
   using Add = std::function<void(CLI::App& command, const ServerAddress& server)>;
 
   Command(const char* itsName, const char* itsHelp, Add itsOptions, Topic itsTopic, const char* itsExample,
@@ -41,8 +41,8 @@ class Command {
   Command& operator=(const Command&) = delete;
 
   static std::string ExampleOf(const std::string& name);  // without "zolt"
-  // By topics and names. Only those among the words that people have given get their options: to make all of
-  // them takes longer than most questions.
+  // Adds all commands, sorted by topic and name. Only those named on the command line get their options,
+  // since creating all options takes longer than most requests.
   static void AddAll(CLI::App& app, const ServerAddress& server, std::span<const char* const> words);
 
  private:
@@ -56,8 +56,8 @@ class Command {
   const std::string_view otherName;  // may be empty
 };
 
-// A list: a,b behind an option, and a b or a,b where words may follow. A name with a comma stands in single
-// quotes within it.
+// Adds an option or argument with a list of names: `a,b`, and for arguments also `a b`. A name with a comma
+// is written in single quotes.
 CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std::string>& list,
                      const std::string& help);
 template <typename Number>
@@ -66,47 +66,47 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<Num
   return command.add_option(name, list, help)->delimiter(',')->allow_extra_args(false)->type_name("1,2");
 }
 
-// Options that mean the same in all commands.
-CLI::Option* AddBy(
-    CLI::App& command, std::vector<std::string>& by,
-    const std::string& help = "For each value of these columns; rows that miss one are left out");
+// Options with the same meaning in all commands.
+CLI::Option* AddBy(CLI::App& command, std::vector<std::string>& by,
+                   const std::string& help =
+                       "Group by these columns; rows with a missing value in one of them are left out");
 CLI::Option* AddKeep(CLI::App& command, std::vector<std::string>& columns,
-                     const std::string& help = "Columns of the table that come along");
-// Where several tables are made their names have these endings.
+                     const std::string& help = "Columns of the table to include in the result");
+// If a command creates several tables, `endings` are the suffixes of their names.
 CLI::Option* AddInto(CLI::App& command, std::string& table,
-                     const std::string& help = "Make a table with this name instead",
+                     const std::string& help = "Save the result as a new table instead of printing it",
                      const std::vector<std::string>& endings = {""});
 
-// A table and, usually, some of its rows: what most commands are about.
+// A table and an optional condition on its rows: the input of most commands.
 struct TableRows {
   std::string table, where;
 
   Selection Selected(const std::vector<std::string>& by = {}) const;  // grouped by these columns
   Selection With(const std::vector<Text>& columns) const;             // only those that have values there
-  // For those who learn from such rows: fails when there is none.
+  // Fails if no row has values in all of these columns.
   void CheckAnyHas(const ServerAddress& server, const std::vector<Text>& columns) const;
-  // The server leaves texts out, or says less.
+  // Fails for text columns, which the server would ignore.
   void CheckHaveNumbers(const ServerAddress& server, const std::vector<std::string>& columns,
                         const char* command) const;
 };
 void AddRows(CLI::App& command, TableRows& rows);
-// Columns for a line that people can copy: those behind another one.
-std::string OthersThan(const Text& name, const std::vector<ColumnInfo>& columns, std::size_t count);
+// Names of the columns after this one, to complete an example in an error message.
+std::string ColumnsAfter(const Text& name, const std::vector<ColumnInfo>& columns, std::size_t count);
 void AddWhere(CLI::App& command, std::string& where);
 
-// The option that names a file whose first line is a password: command lines can be seen by everybody.
+// Adds the option --password. It names a file, as other users can see command lines.
 CLI::Option* AddPassword(CLI::App& command, std::string& file);
-Secret ReadPassword(const std::string& file);  // none without a file
+Secret ReadPassword(const std::string& file);  // empty without a file
 
-// What the words alone show to be wrong: the program ends with 2 in place of 1.
-struct WrittenWrongly : std::runtime_error {
+// An invalid command line: the exit status is 2 instead of 1.
+struct InvalidCommand : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-// Thrown when people know already what has failed: of the processes of a grid only one says it.
-struct AlreadyTold {};
+// Thrown after the error has been printed: only one process of a grid prints it.
+struct AlreadyReported {};
 
-// A date-time in seconds as people write it.
+// A date-time, given in seconds, as text.
 std::string DateTimeText(double dateTime);
 
 }  // namespace zolt

@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-struct PairsQuestion : TableRows {
+struct CorrelationArguments : TableRows {
   std::vector<std::string> columns;
 };
 
@@ -21,11 +21,11 @@ std::string Rounded(double value) {
   return text;
 }
 
-// The names as the table has them, also when none was given.
-std::vector<std::string> NamesOf(const ServerAddress& server, const PairsQuestion& question) {
-  if (!question.columns.empty()) return question.columns;
+// The names of the columns, also if all are used by default.
+std::vector<std::string> NamesOf(const ServerAddress& server, const CorrelationArguments& arguments) {
+  if (!arguments.columns.empty()) return arguments.columns;
   std::vector<std::string> names;
-  for (const auto& [record, label] : AskColumnInfo(server, question.table)) {
+  for (const auto& [record, label] : AskColumnInfo(server, arguments.table)) {
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric && record.isClass == 0;
     if (isNumeric) names.push_back(Encode(FieldText(record.name)));
   }
@@ -36,7 +36,7 @@ void PrintCorrelations(const std::vector<std::string>& names, const std::vector<
   std::vector<Heading> headings{{TextTable::IsForPeople() ? "" : "Column"}};
   for (const std::string& name : names) headings.push_back({name, kNumbers});
   TextTable table(headings);
-  // Half of them says all to people; programs go on with the whole matrix.
+  // People see the lower triangle, programs get the whole matrix.
   const bool isWhole = !TextTable::IsForPeople();
   const auto between = [&](std::size_t a, std::size_t b) {
     const auto [less, more] = std::minmax(a, b);
@@ -53,24 +53,24 @@ void PrintCorrelations(const std::vector<std::string>& names, const std::vector<
 }
 
 void AddCorrelation(CLI::App& command, const ServerAddress& server) {
-  const auto question = std::make_shared<PairsQuestion>();
-  AddRows(command, *question);
-  AddList(command, "columns", question->columns, "All numeric columns by default");
-  command.callback([&server, question] {
+  const auto arguments = std::make_shared<CorrelationArguments>();
+  AddRows(command, *arguments);
+  AddList(command, "columns", arguments->columns, "Columns to correlate; all numeric ones by default");
+  command.callback([&server, arguments] {
     constexpr std::size_t kMany = 2000;
-    const std::vector<std::string> names = NamesOf(server, *question);
+    const std::vector<std::string> names = NamesOf(server, *arguments);
     if (names.size() > kMany) {
-      PrintNote("These are the correlations of " + std::to_string(names.size()) +
-                " columns, which may take long. Name some of them: correlation " + question->table +
-                OthersThan({}, AskColumnInfo(server, question->table), 3));
+      PrintInfo("Computing the correlations of " + std::to_string(names.size()) +
+                " columns may take long. To choose some, write: correlation " + arguments->table +
+                ColumnsAfter({}, AskColumnInfo(server, arguments->table), 3));
     }
     const std::vector<double> correlations =
-        AskCorrelations(server, question->Selected(), Decode(question->columns));
+        AskCorrelations(server, arguments->Selected(), Decode(arguments->columns));
     PrintCorrelations(names, correlations);
   });
 }
-const Command kCorrelation("correlation", "Correlations of numeric columns", AddCorrelation, Topic::Columns,
-                           "correlation sales");
+const Command kCorrelation("correlation", "Compute correlations of numeric columns", AddCorrelation,
+                           Topic::Columns, "correlation sales");
 
 }  // namespace
 }  // namespace zolt

@@ -48,7 +48,7 @@ class DatedRows final : public RowStream {
   };
 
   const std::unique_ptr<RowStream> rows;
-  std::size_t original = 0, length = 0;  // bytes of a row without the texts, and with them
+  std::size_t original = 0, length = 0;  // bytes of a row without and with the date texts
   std::vector<Date> dates;
 };
 
@@ -71,7 +71,7 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
   std::vector<ColumnInfo> known;
   try {
     known = AskColumnInfo(server, table);
-  } catch (const RequestFailed&) {  // the question itself tells more
+  } catch (const RequestFailed&) {  // the request itself reports the error
   }
   const Formatter formatter(*CreateTranscoder(kUtf8));
   for (const auto& [record, label] : known) {

@@ -1,5 +1,5 @@
-// Columns of a table whose numbers are dates. People see them as their formats say, other programs get
-// 2015-01-31 or 2015-01-31T12:30:00.
+// Formats the numbers of date columns: for people in the format of the column, for programs as 2015-01-31 or
+// 2015-01-31T12:30:00.
 #pragma once
 
 #include <memory>
@@ -19,28 +19,27 @@ namespace zolt {
 class DateColumns {
  public:
   DateColumns() = default;
-  DateColumns(const ServerAddress& server, const std::string& table);  // none of a table that isn't there
+  DateColumns(const ServerAddress& server, const std::string& table);  // empty if the table doesn't exist
 
   bool Has(TextView column) const { return forms.contains(Text(column)); }
   DateKind KindOf(TextView column) const;
-  // From now on programs, too, see the dates of a column as this format shows them: MONYY7.
+  // Overrides the format of a column, also for programs.
   void Use(TextView column, const std::string& format);
-  // A date, or the number as NumberText writes it.
+  // A formatted date, or the result of NumberText for other columns.
   std::string Show(TextView column, double value, int digits = kFewDigits) const;
 
-  // All columns, for those who read what people write about them. None of a table that isn't there.
+  // All columns, for checks of conditions and programs. Empty if the table doesn't exist.
   const std::vector<KnownColumn>& All() const { return all; }
-  // The same clause or program, but dates that stand beside such columns, as in day > '2015-01-31', are
-  // numbers.
+  // Replaces dates that are compared with date columns, such as day > '2015-01-31', by their numbers.
   static Text WithNumbers(const WrittenText& written);
 
-  // The same rows with dates as texts.
+  // Converts the date columns of a row stream to text.
   std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;
 
  private:
   struct Form {
     DateKind kind;
-    std::shared_ptr<const Format> format;  // none: as programs get dates, with so many decimals at least
+    std::shared_ptr<const Format> format;  // null: ISO 8601 with at least so many decimals
     std::size_t width;
     int decimals = 0;
 

@@ -1,4 +1,4 @@
-// Tables that are made of others.
+// The commands copy and join.
 #include "client/derived.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 #include "client/files.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
-#include "programs/commands/made_tables.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/time/date_formats.h"
 
@@ -23,22 +23,23 @@ struct NewTable : TableRows {
 
 void AddNewTable(CLI::App& command, NewTable& made) {
   AddRows(command, made);
-  AddInto(command, made.name, "The name of the new table")->required();
+  AddInto(command, made.name, "Name of the new table")->required();
 }
 
-// TABLE:KEY, or TABLE:KEY=ITS_KEY where the dimension has another name for it.
+// Parses TABLE:KEY or TABLE:KEY=LOOKUP_KEY.
 StarDimension ReadDimension(const std::string& text) {
   const std::size_t colon = text.find(':'), equals = text.find('=');
-  if (colon == text.npos) throw CLI::ValidationError("--with", "\"" + text + "\" names no key.");
+  if (colon == text.npos)
+    throw CLI::ValidationError("--with", "\"" + text + "\" has no key column. Write TABLE:COLUMN.");
   StarDimension dimension{.table = text.substr(0, colon), .factKey = {}};
-  constexpr std::size_t kLongest = 16;  // that the server takes
+  constexpr std::size_t kLongest = 16;  // prefix length that the server supports
   if (dimension.table.size() <= kLongest) dimension.prefix = dimension.table;
   dimension.factKey = Decode(text.substr(colon + 1, equals - colon - 1));
   if (equals != text.npos) dimension.key = Decode(text.substr(equals + 1));
   return dimension;
 }
 
-// Columns that the table works out are worked out by the copy, too, unless some are named.
+// Adds the computed columns of the source table to its copy.
 void CopyFormulas(const ServerAddress& server, const std::string& table, const std::string& copy) {
   try {
     for (const auto& [column, program] : AskFormulas(server, table)) {
@@ -51,45 +52,48 @@ void CopyFormulas(const ServerAddress& server, const std::string& table, const s
 }
 
 void AddCopy(CLI::App& command, const ServerAddress& server) {
-  struct Question : NewTable {
+  struct Arguments : NewTable {
     std::vector<std::string> by, order;
     bool compress = false, decompress = false;
   };
-  const auto question = std::make_shared<Question>();
-  AddNewTable(command, *question);
-  AddKeep(command, question->columns, "Only these columns");
-  CLI::Option* const by = AddBy(command, question->by, "Columns whose values keep rows together");
-  AddList(command, "--order", question->order, "Columns that order them; -date begins with the last")
+  const auto arguments = std::make_shared<Arguments>();
+  AddNewTable(command, *arguments);
+  AddKeep(command, arguments->columns, "Columns to copy; all by default");
+  CLI::Option* const by = AddBy(command, arguments->by, "Partition the new table by these columns");
+  AddList(command, "--order", arguments->order,
+          "Sort each partition by these columns; -date sorts in descending order")
       ->needs(by);
-  command.add_flag("--compress", question->compress, "Compress the rows; those of compressed tables stay so");
-  command.add_flag("--no-compress", question->decompress, "Decompress the rows of a compressed table")
+  command.add_flag("--compress", arguments->compress,
+                   "Store the rows compressed; by default, copies of compressed tables are");
+  command.add_flag("--no-compress", arguments->decompress, "Store the rows uncompressed")
       ->excludes("--compress");
-  command.callback([&server, question] {
-    Selection rows = question->Selected(question->by);
-    rows.by.withMissing = true;  // a copy has all rows
-    for (const Text& column : Decode(question->order)) rows.by.order.push_back(OrderOf(column));
-    std::vector<Text> columns = Decode(question->columns);
+  command.callback([&server, arguments] {
+    Selection rows = arguments->Selected(arguments->by);
+    rows.by.withMissing = true;  // also those with missing keys
+    for (const Text& column : Decode(arguments->order)) rows.by.order.push_back(OrderOf(column));
+    std::vector<Text> columns = Decode(arguments->columns);
     bool hasFormulas = false;
     if (columns.empty()) {
-      for (const ColumnInfo& column : AskColumnInfo(server, question->table)) {
+      for (const ColumnInfo& column : AskColumnInfo(server, arguments->table)) {
         const bool isComputed = column.record.offset < 0;
         hasFormulas |= isComputed;
         if (!isComputed) columns.emplace_back(FieldText(column.record.name));
       }
     }
-    if (!hasFormulas && question->columns.empty()) columns.clear();
-    const bool isTold = question->compress || question->decompress;
+    if (!hasFormulas && arguments->columns.empty()) columns.clear();
+    const bool isSet = arguments->compress || arguments->decompress;
     const std::string copy =
-        AskPartition(server, rows, columns, isTold ? std::optional(question->compress) : std::nullopt);
-    if (hasFormulas) CopyFormulas(server, question->table, copy);
-    KeepMade(server, copy, question->name);
-    if (question->compress) TellSizes(server, question->name);
+        AskPartition(server, rows, columns, isSet ? std::optional(arguments->compress) : std::nullopt);
+    if (hasFormulas) CopyFormulas(server, arguments->table, copy);
+    SaveResult(server, copy, arguments->name);
+    if (arguments->compress) PrintMemory(server, arguments->name);
   });
 }
-const Command kCopy("copy", "Copy rows and columns of a table, and put rows together by keys", AddCopy,
-                    Topic::Tables, "copy sales --where 'units > 30' --into large");
+const Command kCopy("copy", "Copy a table, or partition it by columns", AddCopy, Topic::Tables,
+                    "copy sales --where 'units > 30' --into large");
 
-// Days and date-times never have the same values. Computed columns stay behind, as the rows don't have them.
+// Rejects joins of dates with date-times, which never match, and reports computed columns, which the server
+// doesn't join.
 void CheckJoin(const ServerAddress& server, const std::string& table,
                const std::vector<StarDimension>& dimensions) {
   const std::vector<ColumnInfo> facts = AskColumnInfo(server, table);
@@ -110,14 +114,16 @@ void CheckJoin(const ServerAddress& server, const std::string& table,
     const DateKind kind = DatesOfFormat(FieldText(key->record.formatName)),
                    itsKind = DatesOfFormat(FieldText(its->record.formatName));
     if (kind != DateKind::None && itsKind != DateKind::None && kind != itsKind) {
-      const auto wordOf = [](DateKind each) { return each == DateKind::Dates ? " has dates" : " has times"; };
+      const auto wordOf = [](DateKind each) {
+        return each == DateKind::Dates ? " contains dates" : " contains times";
+      };
       throw std::runtime_error(Encode(dimension.factKey) + " of " + table + wordOf(kind) + ", but " +
                                Encode(itsName) + " of " + dimension.table + wordOf(itsKind) +
-                               ": none would match. floor(TIME / 86400) is the date of a time.");
+                               ". To match them, compute the date of a time: floor(TIME / 86400).");
     }
     if (dimension.columns.empty()) addComputed(dimension.table, columns);
   }
-  if (!left.empty()) PrintNote("These computed columns are left out: " + left + '.');
+  if (!left.empty()) PrintInfo("Computed columns aren't included: " + left + '.');
 }
 
 std::string JoinTables(const ServerAddress& server, const Selection& facts,
@@ -132,33 +138,36 @@ std::string JoinTables(const ServerAddress& server, const Selection& facts,
   };
   const auto compressed = std::ranges::find_if_not(dimensions, isPlain);
   const std::string& table = compressed == dimensions.end() ? facts.table : compressed->table;
-  throw std::runtime_error("Table " + table +
-                           " is compressed, and can't be joined. Make a copy that isn't: zolt copy " + table +
-                           " --no-compress --into NEW");
+  throw std::runtime_error(
+      "Table " + table +
+      " is compressed, so it can't be joined. First make an uncompressed copy: zolt copy " + table +
+      " --no-compress --into NEW");
 }
 
 void AddJoin(CLI::App& command, const ServerAddress& server) {
-  struct Question : NewTable {
+  struct Arguments : NewTable {
     std::vector<std::string> dimensions;
     bool asView = false;
   };
-  const auto question = std::make_shared<Question>();
-  AddNewTable(command, *question);
+  const auto arguments = std::make_shared<Arguments>();
+  AddNewTable(command, *arguments);
   command
-      .add_option("--with", question->dimensions,
-                  "Another table and the column whose values choose its row, such as products:item, or "
-                  "products:item=id where it has another name there. Its columns come as products_price")
+      .add_option("--with", arguments->dimensions,
+                  "Lookup table and key column, such as products:item, or products:item=id if the key is "
+                  "called id there. Column price of products becomes products_price")
       ->required();
-  command.add_flag("--view", question->asView, "Put the rows together when they are read: saves memory");
-  command.callback([&server, question] {
+  command.add_flag("--view", arguments->asView,
+                   "Create a view, which joins the rows when they are read and takes little memory");
+  command.callback([&server, arguments] {
     std::vector<StarDimension> dimensions;
-    for (const std::string& text : question->dimensions) dimensions.push_back(ReadDimension(text));
-    CheckJoin(server, question->table, dimensions);
-    KeepMade(server, JoinTables(server, question->Selected(), dimensions, question->asView), question->name);
+    for (const std::string& text : arguments->dimensions) dimensions.push_back(ReadDimension(text));
+    CheckJoin(server, arguments->table, dimensions);
+    SaveResult(server, JoinTables(server, arguments->Selected(), dimensions, arguments->asView),
+               arguments->name);
   });
 }
-const Command kJoin("join", "Extend the rows of a table by columns of others", AddJoin, Topic::Tables,
-                    "join sales --with products:product --into both");
+const Command kJoin("join", "Join a table with lookup tables", AddJoin, Topic::Tables,
+                    "join sales --with products:product --into priced");
 
 }  // namespace
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// Percentiles of columns, and boxes around them.
+// The commands percentiles and boxplot.
 #include "client/distributions.h"
 
 #include <cmath>
@@ -8,49 +8,47 @@
 #include "programs/commands/box.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/key_cells.h"
+#include "programs/commands/group_cells.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 
 namespace zolt {
 namespace {
 
-struct DistributionQuestion : TableRows {
+struct DistributionArguments : TableRows {
   std::vector<std::string> columns, by;
 };
 
-void AddDistribution(CLI::App& command, DistributionQuestion& question) {
-  AddRows(command, question);
-  AddList(command, "columns", question.columns, "All numeric columns by default");
-  AddBy(command, question.by);
+void AddDistributionArguments(CLI::App& command, DistributionArguments& arguments) {
+  AddRows(command, arguments);
+  AddList(command, "columns", arguments.columns, "Numeric columns; all of them by default");
+  AddBy(command, arguments.by);
 }
 
 void AddPercentiles(CLI::App& command, const ServerAddress& server) {
-  struct Question : DistributionQuestion {
+  struct Arguments : DistributionArguments {
     std::vector<double> at{0, 25, 50, 75, 100};
   };
-  const auto question = std::make_shared<Question>();
-  AddDistribution(command, *question);
-  AddList(command, "--at", question->at,
-          "Which ones: the value up to which so many percent of all lie, or the mean of this one and the "
-          "next where "
-          "these are exactly so many")
-      ->check(CLI::Range(0.0, 100.0))
+  const auto arguments = std::make_shared<Arguments>();
+  AddDistributionArguments(command, *arguments);
+  AddList(command, "--at", arguments->at, "Percentages. A percentile between two values is their mean")
+      ->check(Between(0.0, 100.0))
       ->capture_default_str();
-  command.callback([&server, question] {
-    std::vector<Heading> headings = KeyHeadings(question->by);
+  command.callback([&server, arguments] {
+    std::vector<Heading> headings = GroupingHeadings(arguments->by);
     headings.push_back({"Column"});
-    for (const double percentage : question->at) {
+    for (const double percentage : arguments->at) {
       headings.push_back({NumberText(percentage) + " %", kNumbers});
     }
     TextTable table(headings);
-    const DateColumns dates(server, question->table);
-    const KeyCells keys(server, question->table, question->by);
+    const DateColumns dates(server, arguments->table);
+    const GroupCells keys(server, arguments->table, arguments->by);
     const auto found =
-        AskPercentiles(server, question->Selected(question->by), Decode(question->columns), question->at);
-    for (std::size_t i = 0; i < found.size(); i += question->at.size()) {
+        AskPercentiles(server, arguments->Selected(arguments->by), Decode(arguments->columns), arguments->at);
+    for (std::size_t i = 0; i < found.size(); i += arguments->at.size()) {
       std::vector<std::string> cells = keys.Show(found[i].keys);
       cells.push_back(Encode(found[i].column));
-      for (std::size_t j = 0; j < question->at.size(); ++j) {
+      for (std::size_t j = 0; j < arguments->at.size(); ++j) {
         cells.push_back(dates.Show(found[i + j].column, found[i + j].value, kAllDigits));
       }
       table.AddRow(cells);
@@ -58,25 +56,25 @@ void AddPercentiles(CLI::App& command, const ServerAddress& server) {
     table.Print();
   });
 }
-const Command kPercentiles("percentiles", "Percentiles of numeric columns", AddPercentiles, Topic::Columns,
-                           "percentiles sales price --at 5,95");
+const Command kPercentiles("percentiles", "Compute percentiles of numeric columns", AddPercentiles,
+                           Topic::Columns, "percentiles sales price --at 5,95");
 
 void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
-  const auto question = std::make_shared<DistributionQuestion>();
-  AddDistribution(command, *question);
-  command.callback([&server, question] {
-    std::vector<Heading> headings = KeyHeadings(question->by);
+  const auto arguments = std::make_shared<DistributionArguments>();
+  AddDistributionArguments(command, *arguments);
+  command.callback([&server, arguments] {
+    std::vector<Heading> headings = GroupingHeadings(arguments->by);
     headings.insert(headings.end(), {{"Column"},
                                      {"Minimum", kNumbers},
                                      {.text = "", .drawnWidth = 50},
                                      {"Maximum", kNumbers},
                                      {"Median", kNumbers}});
     TextTable table(headings);
-    const DateColumns dates(server, question->table);
-    const KeyCells keys(server, question->table, question->by);
+    const DateColumns dates(server, arguments->table);
+    const GroupCells keys(server, arguments->table, arguments->by);
     const std::vector<Box> boxes =
-        AskBoxPlot(server, question->Selected(question->by), Decode(question->columns));
-    std::map<TextView, std::pair<double, double>> scales;  // one for all boxes of a column
+        AskBoxPlot(server, arguments->Selected(arguments->by), Decode(arguments->columns));
+    std::map<TextView, std::pair<double, double>> scales;  // common scale for all groups of a column
     for (const Box& box : boxes) {
       const auto its = scales.try_emplace(FieldText(box.record.name), box.record.min, box.record.max).first;
       auto& [low, high] = its->second;
@@ -97,8 +95,8 @@ void AddBoxPlot(CLI::App& command, const ServerAddress& server) {
     table.Print();
   });
 }
-const Command kBoxPlot("boxplot", "Draw boxes around the middle half of the values", AddBoxPlot,
-                       Topic::Columns, "boxplot sales price --by region");
+const Command kBoxPlot("boxplot", "Draw box plots", AddBoxPlot, Topic::Columns,
+                       "boxplot sales price --by region");
 
 }  // namespace
 }  // namespace zolt

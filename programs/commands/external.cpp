@@ -1,46 +1,52 @@
-// Work that modules from outside do.
+// The command external, which runs a user-defined module.
 #include "client/external.h"
 
 #include "programs/commands/command.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/passing_table.h"
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/new_tables.h"
+#include "programs/commands/row_output.h"
+#include "programs/commands/scoped_table.h"
+#include "programs/option_checks.h"
 
 namespace zolt {
 namespace {
 
 void AddExternal(CLI::App& command, const ServerAddress& server) {
-  struct Question : TableRows {
-    std::string module, options, kept;
+  struct Arguments : TableRows {
+    std::string module, options, into;
     std::vector<std::string> columns;
     bool isBeside = false;
     std::int32_t limit = 0;
     Output output;
   };
-  const auto question = std::make_shared<Question>();
-  AddRows(command, *question);
-  command.add_option("module", question->module, "Its file in the folder that the server was given")
+  const auto arguments = std::make_shared<Arguments>();
+  AddRows(command, *arguments);
+  command
+      .add_option("module", arguments->module,
+                  "File of the module, in the folder that --modules of zoltserver names")
       ->required();
-  AddList(command, "columns", question->columns, "What it gets to see; all columns by default");
-  command.add_option("--options", question->options, "A text for the module")->type_name("TEXT");
-  command.add_flag("--beside", question->isBeside,
-                   "Run it in a process of its own, which the server survives");
-  command.add_option("--seconds", question->limit, "Seconds after which it is given up")->check(AtLeast(1));
-  AddInto(command, question->kept);
-  question->output.AddTo(command);
-  command.callback([&server, question] {
-    const ExternalWish wish{.module = Decode(question->module),
-                            .columns = Decode(question->columns),
-                            .options = Decode(question->options),
-                            .limit = question->limit,
-                            .isBeside = question->isBeside};
-    PassingTable made(server, AskExternal(server, question->Selected(), wish).table);
-    if (!question->kept.empty()) return KeepMade(server, made.Release(), question->kept);
-    ShowRows(server, {.rows = {made.Name()}}, question->output);
+  AddList(command, "columns", arguments->columns, "Columns that the module reads; all by default");
+  command.add_option("--options", arguments->options, "Text that is passed to the module")->type_name("TEXT");
+  command.add_flag("--beside", arguments->isBeside,
+                   "Run the module in a separate process, so that a crash doesn't affect the server");
+  command
+      .add_option("--seconds", arguments->limit,
+                  "Time limit in seconds; with --beside the module is then ended")
+      ->check(AtLeast(1));
+  AddInto(command, arguments->into);
+  arguments->output.AddTo(command);
+  command.callback([&server, arguments] {
+    const ExternalWish request{.module = Decode(arguments->module),
+                               .columns = Decode(arguments->columns),
+                               .options = Decode(arguments->options),
+                               .limit = arguments->limit,
+                               .isBeside = arguments->isBeside};
+    ScopedTable made(server, AskExternal(server, arguments->Selected(), request).table);
+    if (!arguments->into.empty()) return SaveResult(server, made.Release(), arguments->into);
+    ShowRows(server, {.rows = {made.Name()}}, arguments->output);
   });
 }
-const Command kExternal("external", "Let a module of the server's owner make a table of rows", AddExternal,
-                        Topic::Patterns, "external sales mean.so price");
+const Command kExternal("external", "Run a module on the rows of a table", AddExternal, Topic::Patterns,
+                        "external parts mean.so region price --options price");
 
 }  // namespace
 }  // namespace zolt

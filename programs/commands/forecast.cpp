@@ -1,4 +1,4 @@
-// What columns will be: a small picture of each with its numbers, or a table for each value of others.
+// The command forecast, with a plot for each column or a table for groups.
 #include "client/forecasts.h"
 #include "client/results.h"
 
@@ -10,14 +10,15 @@
 #include "client/derived.h"
 #include "client/rows.h"
 #include "client/tables.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/measured_column.h"
-#include "programs/commands/passing_table.h"
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/new_tables.h"
+#include "programs/commands/row_output.h"
+#include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
-#include "programs/commands/time_parts.h"
+#include "programs/commands/time_steps.h"
+#include "programs/option_checks.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -25,23 +26,23 @@ namespace {
 
 struct ForecastArguments : TableRows {
   std::vector<std::string> columns, by;
-  std::string time, format, made;  // the format names the periods; without, that of the time does
+  std::string time, format, made;  // `format` defines the periods; by default the format of the time column
   std::int32_t ahead = 6;
   double limits = 95;
-  std::vector<MeasuredColumn> measured;  // the columns, which have their names alone then
+  std::vector<ColumnStatistic> measured;  // `columns` with their statistics
 };
 
-FutureWanted WantedBy(const ForecastArguments& asked) {
-  FutureWanted wanted{.columns = Decode(asked.columns),
-                      .time = Decode(asked.time),
-                      .format = Decode(asked.format),
-                      .ahead = asked.ahead,
-                      .alpha = 1 - asked.limits / 100};
-  for (const MeasuredColumn& each : asked.measured) wanted.aggregators.push_back(each.statistic);
+FutureWanted WantedBy(const ForecastArguments& arguments) {
+  FutureWanted wanted{.columns = Decode(arguments.columns),
+                      .time = Decode(arguments.time),
+                      .format = Decode(arguments.format),
+                      .ahead = arguments.ahead,
+                      .alpha = 1 - arguments.limits / 100};
+  for (const ColumnStatistic& each : arguments.measured) wanted.aggregators.push_back(each.statistic);
   return wanted;
 }
 
-// A value as a point; one to come with the range between its limits.
+// Draws a value as a point, and a forecast with its prediction interval.
 std::string Draw(double low, double high, double value, double from, double to) {
   constexpr double kWidth = 24;
   const auto place = [&](double at) {
@@ -55,14 +56,14 @@ std::string Draw(double low, double high, double value, double from, double to) 
   return line;
 }
 
-// Of columns in the table that the server sends.
+// Columns of the server's result table.
 enum Place { kTime = 3, kActual, kPredicted, kResidual, kStdErr, kUpper, kLower };
 
-void ShowFuture(const MeasuredColumn& column, const QJTable& information, const QJTable& forecast,
+void ShowFuture(const ColumnStatistic& column, const QJTable& information, const QJTable& forecast,
                 const DateColumns& dates) {
-  constexpr std::size_t kBefore = 12;  // periods that are shown, too
+  constexpr std::size_t kBefore = 12;  // number of past periods to show
   const auto numbers = [&](Place place) { return forecast.Columns()[place].Numbers(); };
-  std::size_t known = forecast.Rows();  // rows may tell something else of what is to come
+  std::size_t known = forecast.Rows();  // future rows can have values of other columns
   while (known > 0 && IsMissing(numbers(kActual)[known - 1])) --known;
   const std::size_t begin = known - std::min(known, kBefore);
   double low = HUGE_VAL, high = -HUGE_VAL;
@@ -79,7 +80,7 @@ void ShowFuture(const MeasuredColumn& column, const QJTable& information, const 
   for (std::size_t i = begin; i < forecast.Rows(); ++i) {
     const bool isAhead = i >= known;
     const double value = numbers(isAhead ? kPredicted : kActual)[i];
-    if (isAhead && IsMissing(value)) continue;  // such as weekends of office days
+    if (isAhead && IsMissing(value)) continue;  // such as weekends in a series of business days
     const double from = isAhead ? numbers(kLower)[i] : kMissing, to = isAhead ? numbers(kUpper)[i] : kMissing;
     table.AddRow({dates.Show(time, numbers(kTime)[i]), text(value), isAhead ? text(from) : "",
                   isAhead ? text(to) : "", Draw(low, high, value, from, to)});
@@ -89,7 +90,7 @@ void ShowFuture(const MeasuredColumn& column, const QJTable& information, const 
   std::printf("\n%s\n\n", std::string(model.TextAt(0)).c_str());
 }
 
-// All periods, with what was known and what is expected side by side.
+// All periods, with actual and predicted values side by side.
 void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& dates) {
   const std::size_t periods = forecasts.front().Rows();
   for (const QJTable& forecast : forecasts) {
@@ -97,7 +98,7 @@ void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& date
   }
   const QJTabColumn& time = forecasts.front().Columns()[kTime];
   std::vector<Heading> headings{{Encode(time.Name()), !dates.Has(time.Name())}};
-  std::vector<std::pair<const QJTabColumn*, Text>> columns;  // and what they forecast
+  std::vector<std::pair<const QJTabColumn*, Text>> columns;  // with the name of the forecast column
   for (const QJTable& forecast : forecasts) {
     const std::string name(forecast.Columns()[1].TextAt(0));
     for (const auto& [place, ending] :
@@ -115,24 +116,25 @@ void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& date
   table.Print();
 }
 
-void ShowAll(const ServerAddress& server, const ForecastArguments& asked) {
-  FutureWanted wanted = WantedBy(asked);
+void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
+  FutureWanted wanted = WantedBy(arguments);
   wanted.flags = ForecastParms::kTimeName | (TextTable::IsForPeople() ? ForecastParms::kInformation : 0);
-  const std::vector<QJTable> tables = AskForecasts(server, asked.Selected(), wanted);
-  if (tables.empty()) throw std::runtime_error("No row has a time.");
-  DateColumns dates(server, asked.table);
-  dates.Use(Decode(asked.time), asked.format);
+  const std::vector<QJTable> tables = AskForecasts(server, arguments.Selected(), wanted);
+  if (tables.empty()) throw std::runtime_error("No row has a value in the --time column.");
+  DateColumns dates(server, arguments.table);
+  dates.Use(Decode(arguments.time), arguments.format);
   if (!TextTable::IsForPeople()) return PrintFutures(tables, dates);
   for (std::size_t i = 0; i + 1 < tables.size(); i += 2) {
-    ShowFuture(asked.measured.at(i / 2), TableNamed({&tables[i], 1}, U"ForecastInfo"),
+    ShowFuture(arguments.measured.at(i / 2), TableNamed({&tables[i], 1}, U"ForecastInfo"),
                TableNamed({&tables[i + 1], 1}, U"Forecast"), dates);
   }
 }
 
-// Rows of a table of forecasts under the names that columns have without groups. Those of the table are cut.
+// Renames the columns of a saved forecast, whose names the server may have shortened.
 class FutureRows final : public RowStream {
  public:
-  FutureRows(std::unique_ptr<RowStream> itsRows, const ForecastArguments& asked) : rows(std::move(itsRows)) {
+  FutureRows(std::unique_ptr<RowStream> itsRows, const ForecastArguments& arguments)
+      : rows(std::move(itsRows)) {
     const std::vector<Column>& all = rows->Columns();
     const auto add = [&](std::size_t place, const std::string& name) {
       columns.push_back(all.at(place));
@@ -142,14 +144,14 @@ class FutureRows final : public RowStream {
       const auto isIt = [&](const Column& column) { return IsSameName(column.name, name); };
       return static_cast<std::size_t>(std::ranges::find_if(all, isIt) - all.begin());
     };
-    for (const std::string& each : asked.by) {
-      const std::string name = GroupWord(each).name;
+    for (const std::string& each : arguments.by) {
+      const std::string name = GroupColumn(each).name;
       add(placeOf(Decode(name)), name);
     }
     std::size_t place = placeOf(U"_Date_");
-    add(place, asked.time);
+    add(place, arguments.time);
     constexpr std::size_t kPredicted = 2, kUpper = 5, kLower = 6, kOfEach = 6;
-    for (const std::string& each : asked.columns) {
+    for (const std::string& each : arguments.columns) {
       add(place + kPredicted, each + "_predicted");
       add(place + kLower, each + "_from");
       add(place + kUpper, each + "_to");
@@ -162,58 +164,60 @@ class FutureRows final : public RowStream {
   const std::unique_ptr<RowStream> rows;
 };
 
-void ForecastGroups(const ServerAddress& server, const ForecastArguments& asked) {
-  const PassingTable groups(server, AskPartition(server, asked.Selected(asked.by)));
-  FutureWanted wanted = WantedBy(asked);
-  if (asked.made.empty()) wanted.flags = ForecastParms::kAheadOnly;
+void ForecastGroups(const ServerAddress& server, const ForecastArguments& arguments) {
+  const ScopedTable groups(server, AskPartition(server, arguments.Selected(arguments.by)));
+  FutureWanted wanted = WantedBy(arguments);
+  if (arguments.made.empty()) wanted.flags = ForecastParms::kAheadOnly;
   const std::string made = AskForecastTables(server, {groups.Name()}, wanted).tables.at(0);
-  if (!asked.made.empty()) return KeepMade(server, made, asked.made);
-  const PassingTable shown(server, made);
-  RowQuestion question{.rows = {made}};
-  for (const std::string& each : asked.by) question.order.push_back(Decode(GroupWord(each).name));
-  question.order.push_back(U"_Date_");
-  question.formatted = TextTable::IsForPeople();
+  if (!arguments.made.empty()) return SaveResult(server, made, arguments.made);
+  const ScopedTable shown(server, made);
+  RowQuestion request{.rows = {made}};
+  for (const std::string& each : arguments.by) request.order.push_back(Decode(GroupColumn(each).name));
+  request.order.push_back(U"_Date_");
+  request.formatted = TextTable::IsForPeople();
   DateColumns dates(server, made);
-  dates.Use(U"_Date_", asked.format);
-  for (const std::string& each : asked.by) dates.Use(Decode(GroupWord(each).name), GroupWord(each).format);
-  FutureRows rows(dates.Dated(OpenRows(server, question)), asked);
+  dates.Use(U"_Date_", arguments.format);
+  for (const std::string& each : arguments.by)
+    dates.Use(Decode(GroupColumn(each).name), GroupColumn(each).format);
+  FutureRows rows(dates.Dated(OpenRows(server, request)), arguments);
   Show(rows);
 }
 
 void AddForecast(CLI::App& command, const ServerAddress& server) {
-  const auto asked = std::make_shared<ForecastArguments>();
-  AddRows(command, *asked);
-  AddList(
-      command, "columns", asked->columns,
-      "What to forecast. units:sum is the sum of the rows in a period, in place of their mean. Others are " +
-          MeasuredColumn::Statistics())
+  const auto arguments = std::make_shared<ForecastArguments>();
+  AddRows(command, *arguments);
+  AddList(command, "columns", arguments->columns,
+          "Columns to forecast. Rows of the same period are averaged; units:sum adds them up. Statistics: " +
+              ColumnStatistic::Statistics())
       ->required();
   command
       .add_option(
-          "--time", asked->time,
-          "A column of dates, times or numbers. Of dates day:month makes months the periods; others are " +
-              TimeWords())
+          "--time", arguments->time,
+          "Column with the time: dates, times or numbers. day:month makes each month a period. Time steps: " +
+              TimeStepNames())
       ->required();
-  command.add_option("--ahead", asked->ahead, "Periods")->check(AtLeast(1))->capture_default_str();
-  command.add_option("--limits", asked->limits, "Percent of the values that they hold")
-      ->check(CLI::Range(1.0, 99.99).description(""))
+  command.add_option("--ahead", arguments->ahead, "Number of periods to forecast")
+      ->check(AtLeast(1))
       ->capture_default_str();
-  CLI::Option* const by = AddBy(command, asked->by);
-  AddInto(command, asked->made)->needs(by);
-  command.callback([&server, asked] {
-    const DateColumns dates(server, asked->table);
-    const GroupWord time(WithFormat(asked->time, dates));
-    asked->time = time.name;
-    asked->format = time.format;
-    for (std::string& column : asked->columns) {
-      asked->measured.emplace_back(column, "mean").Check(dates);
-      column = asked->measured.back().name;
+  command.add_option("--limits", arguments->limits, "Confidence level of the prediction limits, in percent")
+      ->check(Between(1.0, 99.99))
+      ->capture_default_str();
+  CLI::Option* const by = AddBy(command, arguments->by);
+  AddInto(command, arguments->made)->needs(by);
+  command.callback([&server, arguments] {
+    const DateColumns dates(server, arguments->table);
+    const GroupColumn time(WithFormat(arguments->time, dates));
+    arguments->time = time.name;
+    arguments->format = time.format;
+    for (std::string& column : arguments->columns) {
+      arguments->measured.emplace_back(column, "mean").Check(dates);
+      column = arguments->measured.back().name;
     }
-    asked->by.empty() ? ShowAll(server, *asked) : ForecastGroups(server, *asked);
+    arguments->by.empty() ? ShowAll(server, *arguments) : ForecastGroups(server, *arguments);
   });
 }
-const Command kForecast("forecast", "Tell how columns will go on, with limits that hold most values",
-                        AddForecast, Topic::Patterns, "forecast sales units --time month --ahead 3");
+const Command kForecast("forecast", "Forecast time series with prediction limits", AddForecast,
+                        Topic::Patterns, "forecast sales units --time month --ahead 3");
 
 }  // namespace
 }  // namespace zolt

@@ -10,24 +10,26 @@
 #include "client/tables.h"
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
-#include "programs/commands/key_cells.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/group_cells.h"
+#include "programs/commands/new_tables.h"
+#include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {
 namespace {
 
 constexpr const char* kMeasures =
-    "Each row links the values that it has in the columns. What is linked, by one row or over many, is a "
-    "part.\n"
-    "Betweenness: how many of the shortest paths between two others of its part lead through a value.\n"
-    "Closeness: 1 by the mean length of the shortest paths to all others.\n"
-    "Communities have more links within them than to others.\n\n"
-    "--into NAME makes three tables: NAME has the rows with their parts, NAME_VERTICES each value with its "
-    "place in a drawing and its measures, NAME_EDGES the same for both ends of each link.";
+    "The values of the columns are the vertices of an undirected graph; each row connects its values.\n\n"
+    "Component: vertices that are connected by a path.\n"
+    "Community: vertices with more edges among each other than to the rest.\n"
+    "Betweenness: number of shortest paths between two other vertices that lead through the vertex.\n"
+    "Closeness: 1 divided by the mean distance to the other vertices of the component.\n\n"
+    "--into NAME saves three tables: NAME (rows with their components), NAME_VERTICES (vertices with "
+    "coordinates for a drawing, communities and centrality) and NAME_EDGES (the same for both ends of each "
+    "edge).";
 
-// Shortest paths take a step for each pair of values in a part: from some billions on, minutes.
+// Maximum sum of squared component sizes for which centrality is computed by default: beyond, shortest paths
+// take minutes.
 constexpr double kManyPairs = 4e9;
 
 struct GraphArguments : TableRows {
@@ -37,7 +39,7 @@ struct GraphArguments : TableRows {
   bool isCentral = false;
 };
 
-// What one part has.
+// A connected component.
 struct Part {
   std::vector<std::string> keys;
   double number = 0, vertices = 0;
@@ -47,18 +49,18 @@ struct Part {
 void KeepGraph(const ServerAddress& server, const GraphReply& reply, const std::string& name) {
   const std::string& messages = reply[GraphTable::Journal];
   if (!messages.empty()) AskDrop(server, messages);
-  KeepMade(server, {{reply[GraphTable::Rows], name},
-                    {reply[GraphTable::Vertices], name + "_VERTICES"},
-                    {reply[GraphTable::Pairs], name + "_EDGES"}});
+  SaveResult(server, {{reply[GraphTable::Rows], name},
+                      {reply[GraphTable::Vertices], name + "_VERTICES"},
+                      {reply[GraphTable::Pairs], name + "_EDGES"}});
 }
 
-void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) {
-  std::vector<Heading> headings = KeyHeadings(question.by);
+void PrintParts(const std::vector<Part>& parts, const GraphArguments& arguments) {
+  std::vector<Heading> headings = GroupingHeadings(arguments.by);
   headings.insert(headings.end(),
-                  {{"Part", kNumbers}, {"Values", kNumbers}, {"Communities", kNumbers}, kOverBars});
+                  {{"Component", kNumbers}, {"Vertices", kNumbers}, {"Communities", kNumbers}, kOverBars});
   TextTable table(headings);
   for (const Part& part : parts) {
-    if (&part - parts.data() == question.output.Most()) break;
+    if (&part - parts.data() == arguments.output.Most()) break;
     std::vector<std::string> cells = part.keys;
     cells.insert(cells.end(),
                  {NumberText(part.number), NumberText(part.vertices), NumberText(part.communities), ""});
@@ -67,40 +69,41 @@ void PrintParts(const std::vector<Part>& parts, const GraphArguments& question) 
   table.Print();
 }
 
-// What a table of vertices tells of each value beside its keys.
+// The columns of the vertex table that the server computed.
 AddedColumns Findings(const ServerAddress& server, const std::string& vertices,
-                      const GraphArguments& question) {
-  return AddedColumns(server, vertices, question.Selected(question.by).by.columns);
+                      const GraphArguments& arguments) {
+  return AddedColumns(server, vertices, arguments.Selected(arguments.by).by.columns);
 }
 
-// What a table of vertices calls the texts of the keys, and then the part of each value. Long names are cut,
-// and that of the parts is another than usual when a column has it, such as of parts that were found before.
+// Names of the grouping columns and of the component number in the vertex table. The server shortens long
+// names, and renames the component column if the source table has one of that name.
 std::vector<Text> PlaceColumns(const ServerAddress& server, const std::string& vertices,
-                               const GraphArguments& question) {
+                               const GraphArguments& arguments) {
   const QJTable rows = AskRows(server, {.rows = {vertices}, .count = 1});
   std::vector<Text> all, names;
   for (const QJTabColumn& column : rows.Columns()) all.push_back(column.Name());
-  for (std::size_t i = 0; i < question.by.size(); ++i) names.push_back(all.at(2 * i + 1));
-  const Text index = Findings(server, vertices, question).Find(U"_Index_");
+  for (std::size_t i = 0; i < arguments.by.size(); ++i) names.push_back(all.at(2 * i + 1));
+  const Text index = Findings(server, vertices, arguments).Find(U"_Index_");
   names.push_back(all.at(static_cast<std::size_t>(std::ranges::find(all, index) - all.begin()) + 1));
   return names;
 }
 
 void PrintCentral(const ServerAddress& server, const std::string& vertices, std::vector<Text> columns,
-                  const GraphArguments& question) {
-  const AddedColumns found = Findings(server, vertices, question);
+                  const GraphArguments& arguments) {
+  const AddedColumns found = Findings(server, vertices, arguments);
   const Text betweenness = found.Find(U"_Betweenness_");
   columns.insert(columns.end() - 1, found.Find(U"_Value_"));
   columns.insert(columns.end(), {betweenness, found.Find(U"_Closeness_")});
   const QJTable rows = AskRows(server, {.rows = {vertices},
                                         .columns = columns,
-                                        .count = question.output.Most(),
+                                        .count = arguments.output.Most(),
                                         .order = {U'-' + betweenness}});
-  std::vector<Heading> headings = KeyHeadings(question.by);
+  std::vector<Heading> headings = GroupingHeadings(arguments.by);
   headings.insert(headings.end(),
-                  {{"Most central"}, {"Part", kNumbers}, {"Betweenness", kNumbers}, {"Closeness", kNumbers}});
+                  {{"Vertex"}, {"Component", kNumbers}, {"Betweenness", kNumbers}, {"Closeness", kNumbers}});
   TextTable table(headings);
-  const KeyCells keys(server, question.table, question.by), values(server, question.table, question.columns);
+  const GroupCells keys(server, arguments.table, arguments.by),
+      values(server, arguments.table, arguments.columns);
   for (std::size_t row = 0; row < rows.Rows(); ++row) {
     std::vector<std::string> cells;
     for (const QJTabColumn& column : rows.Columns()) {
@@ -109,7 +112,7 @@ void PrintCentral(const ServerAddress& server, const std::string& vertices, std:
         cells.push_back(NumberText(column.Numbers()[row]));
       } else {
         const std::string_view text = column.TextAt(row);
-        cells.push_back(i < question.by.size() ? keys.Show(i, text) : ShownValue(text, !values.AreTexts()));
+        cells.push_back(i < arguments.by.size() ? keys.Show(i, text) : ShownValue(text, !values.AreTexts()));
       }
     }
     table.AddRow(cells);
@@ -118,10 +121,10 @@ void PrintCentral(const ServerAddress& server, const std::string& vertices, std:
 }
 
 std::vector<Part> CountParts(const ServerAddress& server, const std::string& vertices,
-                             std::vector<Text> columns, const GraphArguments& question) {
-  const KeyCells shown(server, question.table, question.by);
+                             std::vector<Text> columns, const GraphArguments& arguments) {
+  const GroupCells shown(server, arguments.table, arguments.by);
   const std::size_t keyCount = columns.size() - 1;
-  columns.push_back(Findings(server, vertices, question).Find(U"_Community_"));
+  columns.push_back(Findings(server, vertices, arguments).Find(U"_Community_"));
   const QJTable rows =
       AskRows(server, {.rows = {vertices}, .columns = columns}, {std::string(keyCount, 't') + "nn"});
   std::map<std::pair<std::vector<std::string>, double>, Part> parts;
@@ -141,14 +144,14 @@ std::vector<Part> CountParts(const ServerAddress& server, const std::string& ver
   return largest;
 }
 
-GraphReply Ask(const ServerAddress& server, const GraphArguments& question, bool isCentral, bool isKept) {
-  LinkQuestion wanted{.columns = Decode(question.columns)};
+GraphReply Ask(const ServerAddress& server, const GraphArguments& arguments, bool isCentral, bool isKept) {
+  LinkQuestion wanted{.columns = Decode(arguments.columns)};
   wanted.options.noColor = 1;
   wanted.options.community = 1;
   wanted.options.centrality = isCentral;
   wanted.options.noCoord = !isKept;
   wanted.numbers.createTempLast = isKept ? GraphNumbers::kAlways : GraphNumbers::kNever;
-  return AskLinks(server, question.Selected(question.by), wanted);
+  return AskLinks(server, arguments.Selected(arguments.by), wanted);
 }
 
 void Drop(const ServerAddress& server, const GraphReply& reply) {
@@ -157,60 +160,62 @@ void Drop(const ServerAddress& server, const GraphReply& reply) {
   }
 }
 
-// A drawing pulls at each link, again and again.
-void WarnOfManyLinks(const ServerAddress& server, const GraphArguments& question) {
+// A force-directed layout takes several passes over all edges.
+void WarnOfManyLinks(const ServerAddress& server, const GraphArguments& arguments) {
   constexpr std::int64_t kMany = 5'000'000;
-  const std::int64_t rows = AskNumRows(server, question.Selected());
+  const std::int64_t rows = AskNumRows(server, arguments.Selected());
   if (rows < kMany) return;
-  PrintNote("To draw the links of " + CountText(rows, "row") +
-            " may take long. --where can leave out those that matter less.");
+  PrintInfo("Computing the drawing for " + CountText(rows, "row") +
+            " may take long. Use --where to leave out less important edges.");
 }
 
-// Parts are found in seconds, and tell how long it takes to find out which of their values are central.
-void ShowGraph(const ServerAddress& server, const GraphArguments& question) {
-  GraphReply reply = Ask(server, question, false, false);
-  const std::vector<Text> columns = PlaceColumns(server, reply[GraphTable::Vertices], question);
-  const std::vector<Part> parts = CountParts(server, reply[GraphTable::Vertices], columns, question);
+// Finds the components first, which takes seconds. Their sizes tell how long centrality would take.
+void ShowGraph(const ServerAddress& server, const GraphArguments& arguments) {
+  GraphReply reply = Ask(server, arguments, false, false);
+  const std::vector<Text> columns = PlaceColumns(server, reply[GraphTable::Vertices], arguments);
+  const std::vector<Part> parts = CountParts(server, reply[GraphTable::Vertices], columns, arguments);
   double pairs = 0;
   for (const Part& part : parts) pairs += part.vertices * part.vertices;
-  const bool isCentral = question.isCentral || pairs < kManyPairs, isKept = !question.made.empty();
-  if (isKept) WarnOfManyLinks(server, question);
+  const bool isCentral = arguments.isCentral || pairs < kManyPairs, isKept = !arguments.made.empty();
+  if (isKept) WarnOfManyLinks(server, arguments);
   if (isCentral || isKept) {
     Drop(server, reply);
-    reply = Ask(server, question, isCentral, isKept);
+    reply = Ask(server, arguments, isCentral, isKept);
   }
   if (isKept) {
-    KeepGraph(server, reply, question.made);
+    KeepGraph(server, reply, arguments.made);
   } else {
+    if (NamedTables::wanted == "parts") NamedTables::wanted = "components";  // its former name
     if (isCentral && NamedTables::Begin("central")) {
-      PrintCentral(server, reply[GraphTable::Vertices], columns, question);
+      PrintCentral(server, reply[GraphTable::Vertices], columns, arguments);
     }
-    if (NamedTables::Begin("parts")) PrintParts(parts, question);
+    if (NamedTables::Begin("components")) PrintParts(parts, arguments);
     const std::int64_t values = isCentral ? AskNumRows(server, {reply[GraphTable::Vertices]}) : 0;
     const auto partCount = static_cast<std::int64_t>(parts.size());
-    values > partCount ? question.output.TellRest(values, "value")
-                       : question.output.TellRest(partCount, "part");
+    values > partCount ? arguments.output.PrintOmitted(values) : arguments.output.PrintOmitted(partCount);
     Drop(server, reply);
   }
   if (isCentral) return;
   std::fprintf(stderr,
-               "Which values are central takes long to find out: the largest part has %s. Say --central.\n",
-               CountText(static_cast<std::int64_t>(parts.front().vertices), "value").c_str());
+               "Centrality wasn't computed, as the largest component has %.0f vertices. To compute it "
+               "anyway, use --central.\n",
+               parts.front().vertices);
 }
 
 void AddGraph(CLI::App& command, const ServerAddress& server) {
-  const auto question = std::make_shared<GraphArguments>();
+  const auto arguments = std::make_shared<GraphArguments>();
   command.footer(kMeasures);
-  AddRows(command, *question);
-  AddList(command, "columns", question->columns, "Whose values a row links")->required();
-  AddBy(command, question->by, "A graph for each value of these columns");
-  question->output.AddTo(command);
-  command.add_flag("--central", question->isCentral,
-                   "Find out which values are central in parts of any size, though that may take hours");
-  AddInto(command, question->made, "Make tables with this name instead", {"", "_VERTICES", "_EDGES"});
-  command.callback([&server, question] { ShowGraph(server, *question); });
+  AddRows(command, *arguments);
+  AddList(command, "columns", arguments->columns, "Columns whose values are the vertices")->required();
+  AddBy(command, arguments->by, "Make a graph for each group of these columns");
+  arguments->output.AddTo(command);
+  command.add_flag("--central", arguments->isCentral,
+                   "Compute centrality however large the components are; this may take hours");
+  AddInto(command, arguments->made, "Save the results as tables instead of printing them",
+          {"", "_VERTICES", "_EDGES"});
+  command.callback([&server, arguments] { ShowGraph(server, *arguments); });
 }
-const Command kGraph("graph", "Which values hang together, and which are the most central ones", AddGraph,
+const Command kGraph("graph", "Find connected components, communities and central vertices", AddGraph,
                      Topic::Patterns, "graph sales region product");
 
 }  // namespace

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-// Lines that are as long as people like to read them, or as the terminal allows.
+// Wraps lines at 80 columns, or at the width of a narrower terminal.
 std::string WrapHelp(const std::string& text, std::size_t indentation) {
   constexpr std::size_t kUsual = 80, kLeast = 40;
   return Wrap(text, std::clamp(OutputWidth(), kLeast, kUsual) - indentation, indentation) + '\n';
@@ -32,17 +32,26 @@ std::string HelpText::make_option(const CLI::Option* option, bool isPositional) 
     if (!option->get_required()) name = '[' + name + ']';
   } else if (option->get_type_size() != 0) {
     const std::string type = option->get_type_name(), usual = option->get_default_str();
-    name += ' ' + type.substr(0, type.find_first_of(":("));  // what follows tells of checks
+    name += ' ' + type.substr(0, type.find_first_of(":("));  // omits the descriptions of checks
     if (!usual.empty()) name += '=' + usual;
   }
-  return Describe(name, option->get_description());
+  const std::string& variable = option->get_envname();
+  return Describe(name,
+                  option->get_description() + (variable.empty() ? "" : " (environment: " + variable + ')'));
+}
+
+std::string HelpText::make_option_name(const CLI::Option* option, bool isPositional) const {
+  if (isPositional) return Formatter::make_option_name(option, isPositional);
+  std::string names;
+  for (const std::string& name : option->get_snames()) names += '-' + name + ',';
+  return names + "--" + option->get_lnames().front();
 }
 
 std::string HelpText::make_subcommand(const CLI::App* command) const {
   return Describe(command->get_name(), command->get_description());
 }
 
-// Of a group of options only one is taken.
+// An option group without a name contains alternatives.
 std::string HelpText::make_expanded(const CLI::App* group) const {
   if (!group->get_name().empty()) return Formatter::make_expanded(group);
   std::string lines = "\nOne of these:\n";

@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "programs/commands/command.h"
-#include "programs/commands/failures.h"
+#include "programs/commands/error_messages.h"
 
 namespace zolt {
 namespace {
@@ -15,10 +15,10 @@ void AddHelp(CLI::App& command, const ServerAddress&) {
   std::string pages;
   for (const auto& [name, text] : kPages) (pages += pages.empty() ? "" : ", ") += name;
   const auto word = std::make_shared<std::string>();
-  command.add_option("topic", *word, "A command, or one of these pages: " + pages);
+  command.add_option("topic", *word, "A command, or one of these topics: " + pages);
   command.callback([&command, word] {
     CLI::App& all = *command.get_parent();
-    if (word->empty()) {  // by itself it tells of the command that was given
+    if (word->empty()) {  // app.help() would describe the current command
       const std::string text = all.get_formatter()->make_help(&all, "zolt", CLI::AppFormatMode::Normal);
       return static_cast<void>(std::fputs(text.c_str(), stdout));
     }
@@ -29,12 +29,11 @@ void AddHelp(CLI::App& command, const ServerAddress&) {
     }
     const std::vector<CLI::App*> commands =
         all.get_subcommands([&](const CLI::App* each) { return each->check_name(*word); });
-    if (commands.empty()) throw WrittenWrongly(NoCommand(all, *word));
+    if (commands.empty()) throw InvalidCommand(NoCommand(all, *word));
     std::fputs(commands.front()->help("zolt").c_str(), stdout);
   });
 }
-const Command kHelp("help", "Tell what a command does, or more about a topic", AddHelp, Topic::Others,
-                    "help fit");
+const Command kHelp("help", "Show help for a command or topic", AddHelp, Topic::Others, "help fit");
 
 }  // namespace
 }  // namespace zolt

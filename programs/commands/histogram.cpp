@@ -1,4 +1,4 @@
-// The distribution of one column, counted in intervals or as a smooth curve.
+// The commands histogram and density.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -14,26 +14,26 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/intervals.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 #include "runtime/text/literals.h"
 #include "tables/saved/csv_lines.h"
 
 namespace zolt {
 namespace {
 
-// The rows whose values a picture can show: without those so far from the others that these would become a
-// single bar.
+// The rows without extreme outliers, which would compress all other values into a single bar.
 class VisibleRows {
  public:
   VisibleRows(const ServerAddress& server, Selection all, const Text& itsColumn)
       : column(itsColumn),
         rows(std::move(all)),
         summary(AskSummary(server, rows, std::vector{column}).at(0)) {
-    constexpr double kMuch = 25, kReach = 8;  // times the distance between two percentiles
+    constexpr double kMuch = 25, kReach = 8;  // multiples of the distance between two percentiles
     constexpr std::array kPercentages{1.0, 5.0, 25.0, 75.0, 95.0, 99.0};
     const std::vector<PercentileInGroup> found =
         AskPercentiles(server, rows, std::vector{column}, kPercentages);
     if (found.size() < kPercentages.size()) return;
-    // Most values may be the same, and a few percent are no exceptions.
+    // Uses the narrowest pair of percentiles that differ. Values that are as frequent as 5 % aren't outliers.
     for (std::size_t low = 2, high = 3; high < found.size(); --low, ++high) {
       const double spread = found[high].value - found[low].value;
       const double from = found[low].value - kReach * spread, to = found[high].value + kReach * spread;
@@ -48,12 +48,12 @@ class VisibleRows {
   double Lowest() const { return summary.min; }
   double Highest() const { return summary.max; }
 
-  void TellOthers(const DateColumns& dates) const {
+  void PrintOutliers(const DateColumns& dates) const {
     if (outside == 0) return;
     const auto show = [&](double value) { return dates.Show(column, value, kAllDigits); };
-    PrintRemark("Omitted: " + CountText(static_cast<std::int64_t>(outside), "value") +
-                " outside these limits. The minimum is " + show(lowest) + ", the maximum " + show(highest) +
-                '.');
+    PrintMessage("Omitted: " + CountText(static_cast<std::int64_t>(outside), "value") +
+                 " outside these limits. The minimum is " + show(lowest) + ", the maximum " + show(highest) +
+                 '.');
   }
 
  private:
@@ -83,8 +83,8 @@ struct Interval {
   double from, to, rows;
 };
 
-// Each value of a column that has a few whole numbers, also those between them that no row has. Nothing for
-// other columns.
+// Counts each value of an integer column with few distinct values, including values in between that don't
+// occur. Empty for other columns.
 std::vector<Interval> CountFewNumbers(const ServerAddress& server, const Selection& rows,
                                       const Text& column) {
   constexpr std::int32_t kFew = 20;
@@ -117,7 +117,7 @@ std::vector<Interval> CountInIntervals(const ServerAddress& server, const Select
   return intervals;
 }
 
-// Between percentiles, where some may be the same.
+// Counts rows between quantiles, some of which may coincide.
 std::vector<Interval> CountEvenly(const ServerAddress& server, const Selection& rows, const Text& column,
                                   int count) {
   std::vector<Interval> intervals;
@@ -149,28 +149,28 @@ void PrintIntervals(const std::vector<Interval>& intervals, const Text& column, 
 }
 
 void AddHistogram(CLI::App& command, const ServerAddress& server) {
-  struct Question : TableRows {
+  struct Arguments : TableRows {
     std::string column, cut;
     int bins = 0;
   };
-  const auto question = std::make_shared<Question>();
-  AddRows(command, *question);
-  command.add_option("column", question->column)->required();
-  command.add_option("--bins", question->bins, "Number of intervals")->check(CLI::Range(1, 1000));
+  const auto arguments = std::make_shared<Arguments>();
+  AddRows(command, *arguments);
+  command.add_option("column", arguments->column, "Numeric column")->required();
+  command.add_option("--bins", arguments->bins, "Number of intervals")->check(Between(1, 1000));
   command
-      .add_option("--cut", question->cut,
-                  "How they are cut: equal, or quantile for about as many rows in each")
-      ->check(CLI::IsMember({"equal", "quantile"}).description(""))
+      .add_option("--cut", arguments->cut,
+                  "equal: intervals of equal width. quantile: intervals with about as many rows each")
+      ->transform(OneOf(std::vector<std::string>{"equal", "quantile"}))
       ->needs("--bins");
-  command.callback([&server, question] {
-    question->CheckHaveNumbers(server, {question->column}, "histogram");
-    const DateColumns dates(server, question->table);
-    const Text column = Decode(question->column);
-    const Selection rows = question->Selected();
-    if (question->cut == "quantile") {
-      return PrintIntervals(CountEvenly(server, rows, column, question->bins), column, dates);
+  command.callback([&server, arguments] {
+    arguments->CheckHaveNumbers(server, {arguments->column}, "histogram");
+    const DateColumns dates(server, arguments->table);
+    const Text column = Decode(arguments->column);
+    const Selection rows = arguments->Selected();
+    if (arguments->cut == "quantile") {
+      return PrintIntervals(CountEvenly(server, rows, column, arguments->bins), column, dates);
     }
-    if (question->bins == 0) {
+    if (arguments->bins == 0) {
       const std::vector<Interval> values = CountFewNumbers(server, rows, column);
       if (!values.empty()) return PrintIntervals(values, column, dates);
     }
@@ -178,44 +178,44 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
     if (visible.Count() == 0) return PrintIntervals({}, column, dates);
     constexpr double kFewest = 5, kMost = 30;
     const auto about = static_cast<int>(std::clamp(2 * std::cbrt(visible.Count()), kFewest, kMost));
-    const auto divide = question->bins > 0 ? DivideRange : ChooseLimits;
+    const auto divide = arguments->bins > 0 ? DivideRange : ChooseLimits;
     const std::vector<double> limits =
-        divide(visible.Lowest(), visible.Highest(), question->bins > 0 ? question->bins : about,
+        divide(visible.Lowest(), visible.Highest(), arguments->bins > 0 ? arguments->bins : about,
                dates.KindOf(column));
     PrintIntervals(CountInIntervals(server, visible.Rows(), column, limits), column, dates);
-    visible.TellOthers(dates);
+    visible.PrintOutliers(dates);
   });
 }
-const Command kHistogram("histogram", "Count the rows in intervals of a column", AddHistogram, Topic::Columns,
+const Command kHistogram("histogram", "Draw a histogram", AddHistogram, Topic::Columns,
                          "histogram sales price");
 
 void AddDensity(CLI::App& command, const ServerAddress& server) {
-  struct Question : TableRows {
+  struct Arguments : TableRows {
     std::string column;
   };
-  const auto question = std::make_shared<Question>();
-  AddRows(command, *question);
+  const auto arguments = std::make_shared<Arguments>();
+  AddRows(command, *arguments);
   command
-      .add_option(
-          "column", question->column,
-          "Each value counts as a normal curve, whose standard deviation is 0.785 times the distance between "
-          "the quartiles, divided by the fifth root of the number of values")
+      .add_option("column", arguments->column,
+                  "Numeric column. The kernel is normal; its bandwidth is 0.785 times the interquartile "
+                  "range, divided by the fifth root of the number of values")
       ->required();
-  command.callback([&server, question] {
-    question->CheckHaveNumbers(server, {question->column}, "density");
-    const Text column = Decode(question->column);
-    const VisibleRows visible(server, question->Selected(), column);
+  command.callback([&server, arguments] {
+    arguments->CheckHaveNumbers(server, {arguments->column}, "density");
+    const Text column = Decode(arguments->column);
+    const VisibleRows visible(server, arguments->Selected(), column);
     QJPLIM_KDE_PARMS parameters{};
     FillField(parameters.var, column);
-    parameters.scale = 2;  // shares
+    parameters.scale = 2;  // densities as fractions
     parameters.lowerBound = parameters.upperBound = kMissing;
     parameters.points = 64;
     Density density = AskDensity(server, visible.Rows(), parameters);
     std::ranges::transform(density.x, density.x.begin(), RoundedPlace);
-    for (double& y : density.y) y = std::max(y, 0.0);  // apart from rounding errors
+    for (double& y : density.y) y = std::max(y, 0.0);  // removes negative rounding errors
+
     const double most = density.y.empty() ? 1 : *std::ranges::max_element(density.y);
     const double step = density.x.size() > 1 ? density.x[1] - density.x[0] : 1;
-    const DateColumns dates(server, question->table);
+    const DateColumns dates(server, arguments->table);
     TextTable table({{"Value", kNumbers}, {"Density", kNumbers}, kOverBars});
     for (std::size_t i = 0; i < density.x.size(); ++i) {
       table.AddRow(
@@ -223,10 +223,10 @@ void AddDensity(CLI::App& command, const ServerAddress& server) {
           BarOf(density.y[i] / most));
     }
     table.Print();
-    visible.TellOthers(dates);
+    visible.PrintOutliers(dates);
   });
 }
-const Command kDensity("density", "Draw the density of a column's values as a curve", AddDensity,
+const Command kDensity("density", "Estimate the density of a column (kernel density estimation)", AddDensity,
                        Topic::Columns, "density sales price");
 
 }  // namespace

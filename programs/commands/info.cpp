@@ -66,14 +66,15 @@ void DescribeTable(const ServerAddress& server, const std::string& name, Facts& 
 
 void AddInfo(CLI::App& command, const ServerAddress& server) {
   const auto table = std::make_shared<std::string>();
-  command.add_option("table", *table);
+  command.add_option("table", *table, "Name of a table; without it, the server is described");
   command.callback([&server, table] {
     Facts facts;
     table->empty() ? DescribeServer(server, facts) : DescribeTable(server, *table, facts);
     facts.End();
   });
 }
-const Command kInfo("info", "Describe the server or a table", AddInfo, Topic::Tables, "info sales");
+const Command kInfo("info", "Show information about the server or a table", AddInfo, Topic::Tables,
+                    "info sales");
 
 }  // namespace
 }  // namespace zolt

@@ -10,9 +10,9 @@
 namespace zolt {
 namespace {
 
-constexpr double kRounding = 1e-9;  // of a step
+constexpr double kRounding = 1e-9;  // relative to a step
 
-// A number in units of a power of ten, as near to its decimal text as a double can be.
+// count * 10^exponent, rounded correctly.
 double InUnits(double count, int exponent) {
   constexpr int kSmallest = -300;
   if (exponent >= 0 || exponent < kSmallest) return count * std::pow(10, exponent);
@@ -21,7 +21,7 @@ double InUnits(double count, int exponent) {
 
 int ExponentOf(double value) { return static_cast<int>(std::floor(std::log10(value))); }
 
-// Those between `low` and `high` that are a whole number of units: `first`, and every `width` from there.
+// The limits `first`, `first + width` and so on between `low` and `high`, in units of 10^exponent.
 std::vector<double> LimitsWithin(double low, double high, double first, double width, int exponent) {
   std::vector<double> limits{low};
   for (double at = first; InUnits(at, exponent) < high; at += width) {
@@ -32,8 +32,8 @@ std::vector<double> LimitsWithin(double low, double high, double first, double w
   return limits;
 }
 
-// Round steps leave little of the first and the last interval outside the range, so that even values give
-// even counts.
+// Chooses a round width whose grid extends little beyond the range, so that uniform values have uniform
+// counts.
 std::vector<double> RoundLimits(double low, double high, int about) {
   struct {
     double score = std::numeric_limits<double>::infinity(), first = 0, width = 0;
@@ -94,8 +94,8 @@ std::vector<double> DivideRange(double low, double high, int count, DateKind kin
     limits.push_back(high);
     return limits;
   }
-  // As few digits as leave little of the intervals outside the range.
-  constexpr double kOutside = 0.25;  // of one of them
+  // Tries widths with as few digits as possible, if little of the intervals is outside the range.
+  constexpr double kOutside = 0.25;  // relative to the width
   const int first = ExponentOf(range / count);
   for (int exponent = first; exponent > first - 15; --exponent) {
     const double unit = InUnits(1, exponent), from = low / unit, to = high / unit;

@@ -1,4 +1,4 @@
-// Limits of intervals as people would choose them: round numbers, or the beginnings of months and years.
+// Interval limits at round numbers, or at the beginning of months and years.
 #pragma once
 
 #include <vector>
@@ -7,10 +7,9 @@
 
 namespace zolt {
 
-// The limits of about so many intervals, one more than these. The first and the last one are those of the
-// values.
+// Limits of approximately `about` intervals. The first and last limits are `low` and `high`.
 std::vector<double> ChooseLimits(double low, double high, int about, DateKind kind = DateKind::None);
-// Of exactly so many intervals of equal width, unless there are fewer days or seconds.
+// Limits of exactly `count` intervals of equal width, unless there are fewer days or seconds.
 std::vector<double> DivideRange(double low, double high, int count, DateKind kind = DateKind::None);
 
 }  // namespace zolt

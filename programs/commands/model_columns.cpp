@@ -30,16 +30,18 @@ std::vector<Text> ChooseInputs(const ServerAddress& server, const TableRows& row
     }
   }
   if (left.empty()) return {};
-  if (inputs.empty()) throw std::runtime_error("All other columns have texts that differ from row to row.");
-  PrintNote("Left out, as their texts differ in most rows: " + WithoutControls(left) +
-            ". To use them, name all inputs.");
+  if (inputs.empty())
+    throw std::runtime_error(
+        "There are no usable inputs: all other columns contain texts that differ in most rows.");
+  PrintInfo("Not used as inputs, because their texts differ in most rows: " + WithoutControls(left) +
+            ". To use them, name all inputs explicitly.");
   return inputs;
 }
 
 TargetValues AskTargetValues(const ServerAddress& server, const TableRows& rows, const Text& target) {
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
   const ColumnInfo* const found = FindColumn(columns, target);
-  const std::vector<Text> names{target};  // says so, too, when the table has no such column
+  const std::vector<Text> names{target};  // also reports an unknown column
   const auto groups = AskDistinct(server, rows.Selected(), names, {}, TargetValues::kMost);
   return {.areTexts = found && found->record.type != QJPLIM_COLINFO::kNumeric,
           .distinct = groups.empty() ? 0 : groups[0].columns.at(0).distinct};

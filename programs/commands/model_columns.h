@@ -1,4 +1,4 @@
-// What models learn from, and how, where people leave it open.
+// Defaults for the inputs and the target of models.
 #pragma once
 
 #include <vector>
@@ -7,8 +7,8 @@
 
 namespace zolt {
 
-// The inputs of a model when none are named: all other columns, apart from texts that differ in nearly all
-// rows, such as names. Says which columns are left out. Empty when there are none.
+// Default inputs: all columns but the target and texts that differ in most rows, such as names, which are
+// reported. Empty if no column is excluded, as this is the server's default.
 std::vector<Text> ChooseInputs(const ServerAddress& server, const TableRows& rows, const Text& target);
 
 // The values of a target.
@@ -16,9 +16,9 @@ struct TargetValues {
   static constexpr std::int64_t kMost = 1024;
 
   bool areTexts;
-  std::int64_t distinct;  // kMost when there are more
+  std::int64_t distinct;  // limited to kMost
 
-  // Few different numbers, such as 0 and 1, may stand for classes.
+  // Numbers with few distinct values, such as 0 and 1, may be classes.
   bool MayBeClasses() const { return areTexts || distinct <= 10; }
 };
 TargetValues AskTargetValues(const ServerAddress& server, const TableRows& rows, const Text& target);

@@ -9,11 +9,12 @@
 #include "host/api/messages.h"
 #include "programs/commands/command.h"
 #include "programs/commands/model_columns.h"
-#include "programs/commands/model_words.h"
-#include "programs/commands/passing_table.h"
+#include "programs/commands/model_formula.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/progress.h"
+#include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -24,22 +25,22 @@ struct NetworkOptions : TableRows {
   std::vector<Text> inputs;
   std::vector<std::int32_t> hidden{100};
   std::string weight, start, imputation;
-  KeptModel kept;
+  ModelOutput output;
   int iterations = 500, tries = 1, best = 1;
   double seed = 1, penalty = kMissing;
   bool wantsProgram = false;
 
   void Complete(const ServerAddress& server);
-  NetworkWish Wish() const;
-  Selection Rows() const { return With({ReadModel(model).target}); }
+  NetworkWish Request() const;
+  Selection Rows() const { return With({ParseModel(model).target}); }
 };
 
 const std::map<std::string, Replacement> kReplacements{
     {"mean", Replacement::Mean}, {"min", Replacement::Minimum}, {"max", Replacement::Maximum}};
 
-// Chooses what people leave open.
+// Sets defaults that depend on the table.
 void NetworkOptions::Complete(const ServerAddress& server) {
-  const ModelWords words = ReadModel(model);
+  const ModelFormula words = ParseModel(model);
   inputs = words.Inputs("network");
   if (inputs.empty()) inputs = ChooseInputs(server, *this, words.target);
   const auto isTarget = [&](const Text& name) { return IsSameName(name, words.target); };
@@ -54,60 +55,61 @@ void NetworkOptions::Complete(const ServerAddress& server) {
     penalty = std::min(hasTwoClasses ? kMostForTwoClasses : kMostPenalty, rows / kRowsForOne);
   if (isClass || values.areTexts || !values.MayBeClasses()) return;
   const std::string target = WithoutControls(Encode(words.target));
-  PrintNote("The values of " + target + " are treated as numbers. With --class " + target +
-            " they are classes.");
+  PrintInfo("The values of " + target + " are treated as numbers. Use --class " + target +
+            " to treat them as classes.");
 }
 
-NetworkWish NetworkOptions::Wish() const {
-  const ModelWords words = ReadModel(model);
-  NetworkWish wish{.target = words.target,
-                   .nominal = Decode(nominal),
-                   .weight = Decode(weight),
-                   .model = start,
-                   .units = hidden};
-  wish.inputs = inputs;
-  wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
-  if (!start.empty()) wish.parameters.neuralFlags |= ANNParms::kGoOn;
-  wish.parameters.seed = seed;
-  wish.parameters.weightDecay = penalty;
-  wish.parameters.fConv = 1e-10;
-  wish.parameters.retryCount = tries;
-  wish.parameters.ANNCount = best;
-  if (!imputation.empty()) wish.parameters.missing = static_cast<std::int32_t>(kReplacements.at(imputation));
+NetworkWish NetworkOptions::Request() const {
+  const ModelFormula words = ParseModel(model);
+  NetworkWish request{.target = words.target,
+                      .nominal = Decode(nominal),
+                      .weight = Decode(weight),
+                      .model = start,
+                      .units = hidden};
+  request.inputs = inputs;
+  request.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
+  if (!start.empty()) request.parameters.neuralFlags |= ANNParms::kGoOn;
+  request.parameters.seed = seed;
+  request.parameters.weightDecay = penalty;
+  request.parameters.fConv = 1e-10;
+  request.parameters.retryCount = tries;
+  request.parameters.ANNCount = best;
+  if (!imputation.empty())
+    request.parameters.missing = static_cast<std::int32_t>(kReplacements.at(imputation));
   using Code = QJPLIM_CODEGEN_PARMS;
-  if (wantsProgram) wish.scoreCode.emplace().flags = Code::kComments | Code::kKeepBlanks;
-  return wish;
+  if (wantsProgram) request.scoreCode.emplace().flags = Code::kComments | Code::kKeepBlanks;
+  return request;
 }
 
-// Trains some steps at a time, so that people see how far it is. Several tries are one step.
-NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, PassingTable& made) {
+// Trains in steps, to show the progress. Random restarts are a single step.
+NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, ScopedTable& made) {
   constexpr std::int32_t kAtOnce = 100;
-  NetworkWish wish = options.Wish();
+  NetworkWish request = options.Request();
   Progress progress;
   for (std::int32_t done = 0;;) {
-    wish.parameters.maxIter =
+    request.parameters.maxIter =
         options.tries > 1 ? options.iterations : std::min(kAtOnce, options.iterations - done);
-    NetworkReply reply = AskNetwork(server, options.Rows(), wish, true);
+    NetworkReply reply = AskNetwork(server, options.Rows(), request, true);
     made.Take(reply.made);
-    done += wish.parameters.maxIter;
+    done += request.parameters.maxIter;
     const double last = TableNamed(reply.tables, U"OptIterHistory").Columns()[2].Numbers().back();
-    const bool hasEnded = last < wish.parameters.maxIter;
+    const bool hasEnded = last < request.parameters.maxIter;
     if (hasEnded) return reply;
     if (done >= options.iterations) {
-      std::fputs("More --iterations may lead further.\n", stderr);
+      std::fputs("The training hasn't converged. Use more --iterations.\n", stderr);
       return reply;
     }
     progress.Show(static_cast<double>(done) / options.iterations);
-    wish.model = reply.made;
-    wish.parameters.neuralFlags |= ANNParms::kGoOn;
+    request.model = reply.made;
+    request.parameters.neuralFlags |= ANNParms::kGoOn;
   }
 }
 
-// How far the network is from what the rows have, and how many it can't predict.
-void PrintError(const ServerAddress& server, const NetworkOptions& options, const PassingTable& made) {
-  NetworkWish wish{.weight = Decode(options.weight), .model = made.Name()};
-  wish.parameters.neuralFlags = ANNParms::kScore;
-  const QJTable score = TableNamed(AskNetwork(server, options.Rows(), wish).tables, U"ScoreInfo");
+// Prints the error of the network and the number of rows without a prediction.
+void PrintError(const ServerAddress& server, const NetworkOptions& options, const ScopedTable& made) {
+  NetworkWish request{.weight = Decode(options.weight), .model = made.Name()};
+  request.parameters.neuralFlags = ANNParms::kScore;
+  const QJTable score = TableNamed(AskNetwork(server, options.Rows(), request).tables, U"ScoreInfo");
   const auto text = [&](std::size_t row, std::size_t column) {
     return std::string(score.Columns()[column].TextAt(row));
   };
@@ -118,52 +120,53 @@ void PrintError(const ServerAddress& server, const NetworkOptions& options, cons
   }
   std::int64_t unpredicted = AskNumRows(server, options.Rows());
   for (std::size_t row = 0; row < score.Rows(); ++row) {
-    if (text(row, 1) != GetMessageText(ZOLT_T_ANNTAB_8D7)) continue;  // how many rows it has predicted
+    if (text(row, 1) != GetMessageText(ZOLT_T_ANNTAB_8D7)) continue;  // number of predicted rows
     unpredicted -= static_cast<std::int64_t>(TextToNumber(text(row, 2)).value_or(0));
   }
-  if (unpredicted == 0 || !options.kept.into.empty()) return;  // or the table with the predictions tells
-  TellUnpredicted(server, options.Rows(), unpredicted, InputsOfNetwork(server, made.Name()));
-  if (options.imputation.empty())
-    PrintNote("With --impute mean the network learns from rows that miss inputs, too.");
+  if (unpredicted == 0 || !options.output.into.empty()) return;  // with --into, Predict reports them
+  PrintUnpredicted(server, options.Rows(), unpredicted, InputsOfNetwork(server, made.Name()));
+  if (options.imputation.empty()) PrintInfo("Use --impute mean to include rows with missing inputs.");
 }
 
 void AddNetwork(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<NetworkOptions>();
   AddRows(command, *options);
-  command.add_option("columns", options->model, "region = price units; without inputs, all other columns")
+  command
+      .add_option(
+          "columns", options->model,
+          "Target and inputs, such as region = price units; without inputs, all other columns are used")
       ->required();
-  AddList(
-      command, "--hidden", options->hidden,
-      "Number of nodes between inputs and outputs: 100 by default, 10,5 for two layers, 0 for a regression");
-  AddList(command, "--class", options->nominal, "Columns of numbers that stand for classes, as texts do");
-  command.add_option("--weight", options->weight, "Column that tells how much a row counts");
+  AddList(command, "--hidden", options->hidden,
+          "Number of hidden units: 100 by default; 10,5 makes two layers, 0 a linear model");
+  AddList(command, "--class", options->nominal,
+          "Numeric columns to treat as categorical; text columns always are");
+  command.add_option("--weight", options->weight, "Column with the weight of each row");
   command
       .add_option("--impute", options->imputation,
-                  "What stands for missing numbers, also in predictions; missing texts become a class: " +
-                      Choices(kReplacements) + ". Without, rows that miss an input don't count")
-      ->check(CLI::IsMember(kReplacements).description(""));
+                  "Replace missing numbers, also in predictions, by a statistic of their column: " +
+                      Choices(kReplacements) +
+                      ". Missing texts become a class. By default, rows with missing inputs are left out")
+      ->transform(OneOf(kReplacements));
   command.add_option(
       "--penalty", options->penalty,
-      "Penalty on weights: times their squares, added to the error. By default a hundredth of the number of "
-      "rows, up to 5, or 10 for two classes");
+      "L2 penalty on weights; by default a hundredth of the number of rows, up to 5, or 10 for two classes");
   const auto addNumber = [&](const char* name, int& value, const char* help) {
-    command.add_option(name, value, help)
-        ->check(CLI::Range(1, 1'000'000).description(""))
-        ->capture_default_str();
+    command.add_option(name, value, help)->check(Between(1, 1'000'000))->capture_default_str();
   };
-  addNumber("--iterations", options->iterations, "At most");
-  addNumber("--tries", options->tries, "From so many starts");
-  addNumber("--best", options->best, "How many of the tries to keep, whose mean counts");
-  command.add_option("--seed", options->seed, "The same one gives the same network")->capture_default_str();
-  command.add_option("--start", options->start, "A kept network of the same form, to go on from")
+  addNumber("--iterations", options->iterations, "Maximum number of iterations");
+  addNumber("--restarts,--tries", options->tries, "Number of random starts");
+  addNumber("--best", options->best,
+            "Number of best networks of all --restarts whose predictions are averaged");
+  command.add_option("--seed", options->seed, "Random seed")->capture_default_str();
+  command.add_option("--start", options->start, "Saved network with the same structure to continue training")
       ->type_name("TABLE");
-  options->kept.AddTo(command);
-  command.add_flag("--code", options->wantsProgram, "Write it as a program for 'zolt derive'")
+  options->output.AddTo(command);
+  command.add_flag("--code", options->wantsProgram, "Print the network as a program for 'zolt derive'")
       ->excludes("--model")
       ->excludes("--into");
   command.callback([&server, options] {
     options->Complete(server);
-    PassingTable made(server);
+    ScopedTable made(server);
     const NetworkReply reply = Train(server, *options, made);
     if (const QJTable* const program = reply.Find(U"CodeGen")) {
       const std::string_view text = program->Columns()[0].Texts();
@@ -172,11 +175,11 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
     }
     PrintError(server, *options, made);
     if (NamedTables::Begin("description")) Print(TableNamed(reply.tables, U"ModelInfo"), 1);
-    if (options->kept.IsWanted()) options->kept.Finish(server, options->Selected(), made.Release());
+    if (options->output.IsWanted()) options->output.Finish(server, options->Selected(), made.Release());
   });
 }
-const Command kNetwork("network", "Train a neural network that tells a column from others", AddNetwork,
-                       Topic::Patterns, "network sales region = price units --hidden 3");
+const Command kNetwork("network", "Train a neural network", AddNetwork, Topic::Patterns,
+                       "network sales region = price units --hidden 3");
 
 }  // namespace
 }  // namespace zolt

@@ -17,7 +17,7 @@ struct Setting {
   std::vector<double> values;
 };
 
-// a=1,10 or a=1,b=2,20
+// Parses a=1,10 or a=1,b=2,20.
 std::vector<Setting> ReadSettings(const std::vector<std::string>& texts, const char* option) {
   std::vector<Setting> settings;
   for (const std::string& text : texts) {
@@ -27,7 +27,7 @@ std::vector<Setting> ReadSettings(const std::vector<std::string>& texts, const c
       if (equals != part.npos) settings.push_back({part.substr(0, equals), {}});
       const std::optional<double> value = TextToNumber(part.substr(equals == part.npos ? 0 : equals + 1));
       if (settings.size() == before || settings.back().parameter.empty() || !value || IsMissing(*value)) {
-        throw WrittenWrongly(std::string(option) + " takes parameters with their values: " + option +
+        throw InvalidCommand(std::string(option) + " requires parameters with values, such as " + option +
                              " a=1.5,b=2");
       }
       settings.back().values.push_back(*value);
@@ -36,16 +36,16 @@ std::vector<Setting> ReadSettings(const std::vector<std::string>& texts, const c
   return settings;
 }
 
-// The first ones first.
+// Result tables and their names for --show, in order of output.
 constexpr std::pair<TextView, const char*> kTables[] = {{U"ParameterEstimates", "estimates"},
                                                         {U"FitStatistics", "measures"},
                                                         {U"ConvergenceStatus", "reason"},
                                                         {U"StartingValues", "start"}};
 
-// Groups are rows of one table.
+// Prints each table with the rows of all groups.
 void Print(const ModelAnswer& answer, bool withDetails) {
   for (const auto& [key, tables] : answer.groups) {
-    if (tables.empty()) PrintNote(WithoutControls(key) + " has no result.");
+    if (tables.empty()) PrintInfo(WithoutControls(key) + " has no result.");
   }
   for (const auto& [table, name] : kTables) {
     ResultRows found(1);
@@ -59,14 +59,15 @@ void Print(const ModelAnswer& answer, bool withDetails) {
   }
 }
 
-// A search that didn't come to its end, such as that for the largest of sums without end, has failed.
+// Fails if the search has no optimum, for example because the objective is unbounded.
 void CheckHasOptimum(const ModelAnswer& answer) {
-  constexpr double kNotFound = 2;  // and from there on
+  constexpr double kNotFound = 2;  // smallest status of a failure
   for (const auto& [key, tables] : answer.groups) {
     if (tables.empty()) continue;  // no row has a value
     const QJTable& end = TableNamed(tables, U"ConvergenceStatus");
     CheckShape(end, {.last = "tn", .rows = 1});
-    const std::span<const QJTabColumn> facts = end.Columns().last(2);  // the reason and the status
+    const std::span<const QJTabColumn> facts = end.Columns().last(2);  // reason and status
+
     if (facts[1].Numbers()[0] >= kNotFound) throw std::runtime_error(std::string(facts[0].TextAt(0)));
   }
 }
@@ -81,36 +82,36 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *options);
   command
       .add_option("program", options->program,
-                  "Such as '_objfnc_ = y*log(m) - m;', the logarithm of a likelihood: only for these the "
-                  "errors are right. A sum of squares, -(y - a - b*x)**2, becomes one by the deviation s of "
-                  "what is left: '_objfnc_ = -((y - a - b*x)/s)**2/2 - log(s);'")
+                  "Program that computes _objfnc_ for a row; unknown names are the parameters. Standard "
+                  "errors are correct if _objfnc_ is a log-likelihood, such as y*log(m) - m (Poisson) or "
+                  "-((y - a - b*x)/s)**2/2 - log(s) (normal)")
       ->required();
-  command.add_option(
-      "--start", options->starts,
-      "Values to start from: a=1,b=2, or a=1,10,b=2 to try several; for all parameters or for none");
+  command.add_option("--start", options->starts,
+                     "Starting values for all parameters, such as a=1,b=2; a=1,10,b=2 tries several");
   command.add_option("--min", options->lower, "Lower bounds of parameters, such as a=0,b=-1");
   command.add_option("--max", options->upper, "Upper bounds of parameters");
-  AddBy(command, options->by, "For each value of these columns, by which the table is partitioned");
-  command.add_flag("--details", options->withDetails, "Show where the search has started, too");
+  AddBy(command, options->by,
+        "Optimize for each group of these columns, by which the table must be partitioned (see 'zolt copy')");
+  command.add_flag("--details", options->withDetails, "Also show the starting values");
   command.callback([&server, options] {
-    OptimizeQuestion question{.program = Decode(options->program)};
+    OptimizeQuestion request{.program = Decode(options->program)};
     for (const auto& [name, values] : ReadSettings(options->starts, "--start")) {
-      question.parameters.push_back({Decode(name), values});
+      request.parameters.push_back({Decode(name), values});
     }
     for (const auto& [name, values] : ReadSettings(options->lower, "--min")) {
-      question.bounds.push_back({name, BoundSpec::kAtLeast, values.front()});
+      request.bounds.push_back({name, BoundSpec::kAtLeast, values.front()});
     }
     for (const auto& [name, values] : ReadSettings(options->upper, "--max")) {
-      question.bounds.push_back({name, BoundSpec::kAtMost, values.front()});
+      request.bounds.push_back({name, BoundSpec::kAtMost, values.front()});
     }
-    const ModelAnswer answer = AskOptimum(server, options->Selected(options->by), question);
+    const ModelAnswer answer = AskOptimum(server, options->Selected(options->by), request);
     Print(answer, options->withDetails);
     CheckHasOptimum(answer);
   });
 }
-const Command kOptimize("optimize",
-                        "Find the parameters for which the sum of _objfnc_ over all rows is largest",
-                        AddOptimize, Topic::Patterns, "optimize sales '_objfnc_ = -(price - m)**2;'");
+const Command kOptimize("optimize", "Maximize an objective function, summed over all rows", AddOptimize,
+                        Topic::Patterns,
+                        "optimize sales '_objfnc_ = -((price - m)/s)**2/2 - log(s);' --start m=5,s=1");
 
 }  // namespace
 }  // namespace zolt

@@ -12,9 +12,9 @@
 #include "client/trees.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/mistakes.h"
-#include "programs/commands/passing_table.h"
+#include "programs/commands/input_checks.h"
+#include "programs/commands/new_tables.h"
+#include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -24,7 +24,7 @@ namespace zolt {
 namespace {
 
 constexpr TextView kNumber = U"_Number_", kProgram = U"_Program_", kResult = U"_Result_";
-// Of a model that predicts dates: day 0, shown as these are.
+// Column of a saved model that predicts dates: day 0 in the format of the response.
 constexpr TextView kAnswer = U"_Answer_";
 
 std::vector<Text> NamesOf(const ServerAddress& server, const std::string& table) {
@@ -39,10 +39,10 @@ bool Has(const std::vector<Text>& names, TextView name) {
   return std::ranges::any_of(names, [&](const Text& each) { return IsSameName(each, name); });
 }
 
-// Another name for a result where a column has it, such as in a table with predictions of another model.
+// A free name for a result column, which the table may already have from another model.
 Text NameBeside(const std::vector<Text>& columns, const Text& result) {
   const Text name = FreeName(result, [&](TextView wanted) { return Has(columns, wanted); });
-  if (name != result) TellName(result, name);
+  if (name != result) PrintRenamedColumn(result, name);
   return name;
 }
 
@@ -59,29 +59,30 @@ Text Assign(TextView name, TextView value) {
 
 Text LookUpIn(std::string_view table) { return U"lookup(" + Quoted(Decode(table)); }
 
-// What a program looks up to make dates of numbers. `number` is a column of the model with a 0.
+// An expression for day 0 in the format of the response. Adding a number gives a formatted date. `number` is
+// a key column of the model with the value 0.
 Text DayZero(const std::string& model, TextView number) {
   const auto quoted = [](TextView name) { return Quoted(name) + U", "; };
   return LookUpIn(model) + U", " + quoted(kAnswer) + quoted(number) + U"0)";
 }
 
-// What the server says about rows, in its own form.
+// Predictions in the server's format.
 struct Answers {
   const std::string& table;
   Text target;
   Text prediction;
-  std::vector<std::pair<Text, Text>> chances{};  // classes with their columns; none for numbers
-  std::string model{};                           // that knows which dates the numbers are
+  std::vector<std::pair<Text, Text>> chances{};  // classes with their probability columns; empty for numbers
+  std::string model{};                           // table with the format of predicted dates
 };
 
-// A table with predictions, which is temporary.
+// A temporary table with predictions.
 struct Predicted {
   std::string table;
-  Text prediction;             // its column
-  std::vector<Text> inputs{};  // of the model that can't do without them
+  Text prediction;             // name of the predicted column
+  std::vector<Text> inputs{};  // inputs without which the model predicts nothing
 };
 
-// The same as people like it. Of two classes one chance says all.
+// Converts predictions to the common format. Of two classes, only the last one has a probability column.
 Predicted Finish(const ServerAddress& server, Answers answers, std::vector<Text> columns) {
   std::vector<Text> names = NamesOf(server, answers.table);
   Text program;
@@ -125,18 +126,18 @@ Predicted PredictWithTrees(const ServerAddress& server, const Selection& rows, c
                .count = 1},
               {.first = std::string(facts.size(), 't'), .rows = 1});
   const auto fact = [&](std::size_t i) { return Decode(Trimmed(root.Columns()[i].TextAt(0))); };
-  TreeWish wish{.target = fact(0), .carried = columns, .model = model};
-  PassingTable scored(server);
+  TreeWish request{.target = fact(0), .carried = columns, .model = model};
+  ScopedTable scored(server);
   if (isForest) {
-    wish.forest.flags = RandomForestOptions::kScore;
-    scored.Take(AskForest(server, rows, wish, true).made);
+    request.forest.flags = RandomForestOptions::kScore;
+    scored.Take(AskForest(server, rows, request, true).made);
   } else {
     using Tree = QJPLIM_DTREE_PARMS;
-    wish.parameters.treeFlag = Tree::kScore | Tree::kAsTable;
-    scored.Take(AskTree(server, rows, wish).scored);
+    request.parameters.treeFlag = Tree::kScore | Tree::kAsTable;
+    scored.Take(AskTree(server, rows, request).scored);
   }
   const AddedColumns added(server, scored.Name(), columns);
-  Answers answers{scored.Name(), wish.target, added.Find(isForest ? U"_Vote_" : U"_TargetMean_")};
+  Answers answers{scored.Name(), request.target, added.Find(isForest ? U"_Vote_" : U"_TargetMean_")};
   if (facts.size() > 1) answers.prediction = added.Front();
   for (std::size_t i = 1; i < facts.size(); ++i) {
     const Text column = (isForest ? U"_RF_P" : U"_DT_P") + Decode(std::to_string(i - 1)) + U'_';
@@ -148,7 +149,7 @@ Predicted PredictWithTrees(const ServerAddress& server, const Selection& rows, c
 
 Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows, const std::string& model,
                              const std::vector<Text>& known, const std::vector<Text>& columns) {
-  constexpr std::int32_t kOutputs = 3;  // among nodes
+  constexpr std::int32_t kOutputs = 3;  // node type
   const bool hasClasses = Has(known, U"_LevName_");
   std::vector<Text> facts{U"_VarName_"};
   if (hasClasses) facts.insert(facts.end(), {U"_LevName_", U"_LevNameLen_"});
@@ -157,16 +158,16 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
                                    .columns = facts,
                                    .order = {U"_NodeID_"}},
                                   {hasClasses ? "ttn" : "t"});
-  if (outputs.Rows() == 0) throw std::runtime_error("This network predicts no column.");
-  NetworkWish wish{.carried = columns, .model = model};
-  wish.parameters.neuralFlags = ANNParms::kScore;
-  wish.parameters.listNode = kOutputs;
-  const NetworkReply reply = AskNetwork(server, rows, wish, true);
-  const PassingTable scored(server, reply.made);
+  if (outputs.Rows() == 0) throw std::runtime_error("This network has no output column.");
+  NetworkWish request{.carried = columns, .model = model};
+  request.parameters.neuralFlags = ANNParms::kScore;
+  request.parameters.listNode = kOutputs;
+  const NetworkReply reply = AskNetwork(server, rows, request, true);
+  const ScopedTable scored(server, reply.made);
   const AddedColumns added(server, scored.Name(), columns);
   Answers answers{scored.Name(), Decode(Trimmed(outputs.Columns()[0].TextAt(0))), added.Front()};
   for (std::size_t i = 0; hasClasses && i < outputs.Rows(); ++i) {
-    if (IsMissing(outputs.Columns()[2].Numbers()[i])) break;  // the target is a number
+    if (IsMissing(outputs.Columns()[2].Numbers()[i])) break;  // the target is numeric
     answers.chances.emplace_back(Decode(Trimmed(outputs.Columns()[1].TextAt(i))),
                                  added.Find(U"_Node_" + Decode(std::to_string(i))));
   }
@@ -176,14 +177,14 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
   return predicted;
 }
 
-KeptProgram DownloadProgram(const ServerAddress& server, const std::string& table,
-                            const std::vector<Text>& known) {
+PredictionProgram DownloadProgram(const ServerAddress& server, const std::string& table,
+                                  const std::vector<Text>& known) {
   const QJTable lines = AskRows(server,
                                 {.rows = {table, Text(kNumber) + U" >= 0"},
                                  .columns = {Text(kProgram), Text(kResult)},
                                  .order = {Text(kNumber)}},
                                 {"tt"});
-  KeptProgram kept;
+  PredictionProgram kept;
   for (std::size_t row = 0; row < lines.Rows(); ++row) {
     kept.program += Decode(lines.Columns()[0].TextAt(row)) + U'\n';
     const Text result = Decode(Trimmed(lines.Columns()[1].TextAt(row)));
@@ -201,14 +202,14 @@ Text Replaced(Text program, const Text& from, const Text& to) {
   return program;
 }
 
-// Nothing else in the programs of models has the name of a result.
+// Results are renamed by text replacement: their names don't occur elsewhere in generated programs.
 Text Renamed(Text program, const Text& result, const Text& name) {
   return Replaced(std::move(program), GenerateNLiteral(result), GenerateNLiteral(name));
 }
 
-// Predicted dates are dates, which the server knows by what they come from: the response, if the rows have
-// it, or the table with the model.
-Text WithUnit(const ServerAddress& server, const std::string& table, const KeptProgram& kept) {
+// Makes predicted dates dates: the server derives the format from the response, if the table has it, or from
+// the model.
+Text WithUnit(const ServerAddress& server, const std::string& table, const PredictionProgram& kept) {
   const DateColumns dates(server, table);
   const std::vector<KnownColumn>& all = dates.All();
   const Text& result = kept.results.front();
@@ -222,13 +223,13 @@ Text WithUnit(const ServerAddress& server, const std::string& table, const KeptP
   });
   const Text first = response == all.end()
                          ? DayZero(kept.model, kNumber)
-                         : U"min(max(" + GenerateNLiteral(response->name) + U", 0), 0)";  // whatever it has
+                         : U"min(max(" + GenerateNLiteral(response->name) + U", 0), 0)";  // 0 for any date
   return Renamed(kept.program, result, number) + Assign(result, first + U" + " + GenerateNLiteral(number));
 }
 
-// The column of a table whose dates a program predicts, if it is such a one.
+// The response column if the program predicts dates.
 std::optional<qjVar> PredictedDates(const ServerAddress& server, const std::string& table,
-                                    const KeptProgram& program) {
+                                    const PredictionProgram& program) {
   for (const auto& [column, label] : AskColumnInfo(server, table)) {
     const TextView format = FieldText(column.formatName);
     const bool isResponse = program.results.size() == 1 &&
@@ -251,9 +252,10 @@ std::vector<std::string> SplitLines(const std::string& text) {
   return lines;
 }
 
-// As a table for those who may read the one that it was made from: a row for each line, then the estimates.
+// Saves a program as a table with the access permissions of the source table: a row for each line, then the
+// estimates.
 void UploadProgram(const ServerAddress& server, const std::string& source, const std::string& table,
-                   const KeptProgram& program) {
+                   const PredictionProgram& program) {
   const std::vector<std::string> lines = SplitLines(Encode(program.program));
   std::vector<std::string> results;
   for (const Text& result : program.results) results.push_back(Encode(result));
@@ -278,7 +280,7 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
   TableUpload upload(server, table, *layout.Columns(),
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
                       .access = RightsToCopy(server, source),
-                      .mayReplace = NewNames::mayReplace});
+                      .mayReplace = NewTableNames::mayReplace});
   RowWriter writer(layout);
   for (std::size_t i = 0; i < lines.size(); ++i) {
     writer.Add(static_cast<double>(i)).Add(lines[i]).Add(i < results.size() ? results[i] : "");
@@ -298,8 +300,8 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
   upload.Finish();
 }
 
-Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows, const KeptProgram& kept,
-                             std::vector<Text> columns) {
+Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
+                             const PredictionProgram& kept, std::vector<Text> columns) {
   const std::vector<Text> all = NamesOf(server, rows.table);
   if (columns.empty()) columns = all;
   Predicted predicted;
@@ -318,7 +320,7 @@ Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
     program =
         Replaced(std::move(program), LookUpIn(QJPLIM_CODEGEN_PARMS::kEstimatesTable), LookUpIn(kept.model));
   }
-  program = ReadText(server, rows.table, Encode(program), Purpose::Program, scored.furtherTables);
+  program = CheckInput(server, rows.table, Encode(program), Purpose::Program, scored.furtherTables);
   predicted.table =
       AskScoredTable(server, {.rows = scored, .program = program, .variables = std::move(columns)});
   return predicted;
@@ -332,10 +334,10 @@ Text MissingIn(const std::vector<Text>& columns) {
   return clause;
 }
 
-// Returns the name of the table.
-std::string TellUnpredicted(const ServerAddress& server, const Selection& rows, const Predicted& predicted) {
+// Reports rows without a prediction and returns the name of the table.
+std::string PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Predicted& predicted) {
   const std::int64_t count = AskNumRows(server, {predicted.table, MissingIn({predicted.prediction})});
-  if (count > 0) TellUnpredicted(server, rows, count, predicted.inputs);
+  if (count > 0) PrintUnpredicted(server, rows, count, predicted.inputs);
   return predicted.table;
 }
 
@@ -352,8 +354,8 @@ std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string
   return names;
 }
 
-void TellUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
-                     const std::vector<Text>& inputs) {
+void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
+                      const std::vector<Text>& inputs) {
   std::string text = CountText(AskNumRows(server, rows), "row");
   text = std::to_string(count) + " of " + text + (count == 1 ? " has" : " have") + " no prediction";
   if (!inputs.empty()) {
@@ -367,62 +369,62 @@ void TellUnpredicted(const ServerAddress& server, const Selection& rows, std::in
                              : ": in " + std::to_string(missing) + " an input is missing, in " +
                                  std::to_string(count - missing) + " it has" + kUnknown;
   }
-  PrintNote(text + '.');
+  PrintInfo(text + '.');
 }
 
 Text NameOfChance(TextView level) { return Cut({Text(kChanceOf), level, {}}); }
 
-void KeptModel::AddTo(CLI::App& command) {
-  NewNames::Add(
-      command,
-      command.add_option("--model", model, "Keep the model as a table of this name, for 'zolt predict'")
-          ->type_name("TABLE"));
-  CLI::Option* const table = AddInto(command, into, "Make a table of the rows with what the model predicts");
-  AddKeep(command, columns, "Columns that come along there; all of them by default")->needs(table);
+void ModelOutput::AddTo(CLI::App& command) {
+  NewTableNames::Add(command,
+                     command.add_option("--model", model, "Save the model as a table, for 'zolt predict'")
+                         ->type_name("TABLE"));
+  CLI::Option* const table = AddInto(command, into, "Save a table of the rows with predictions");
+  AddKeep(command, columns, "Columns to include in that table; all by default")->needs(table);
 }
 
-void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {
-  PassingTable kept(server, made);
-  if (!into.empty()) KeepMade(server, Predict(server, rows, made, Decode(columns)), into);
-  if (!model.empty()) KeepMade(server, kept.Release(), model);
+void ModelOutput::Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const {
+  ScopedTable kept(server, made);
+  if (!into.empty()) SaveResult(server, Predict(server, rows, made, Decode(columns)), into);
+  if (!model.empty()) SaveResult(server, kept.Release(), model);
 }
 
-void KeptModel::Finish(const ServerAddress& server, const Selection& rows, const KeptProgram& program) const {
-  PassingTable passing(server);
+void ModelOutput::Finish(const ServerAddress& server, const Selection& rows,
+                         const PredictionProgram& program) const {
+  ScopedTable passing(server);
   std::string table = model;
   if (!model.empty()) {
     UploadProgram(server, rows.table, model, program);
-    TellTable(server, model);
+    PrintTableSize(server, model);
   } else if (program.estimates) {
     table = "MODEL_" + std::to_string(std::random_device()());
     UploadProgram(server, rows.table, table, program);
     passing.Take(table);
-    AskDropWhenIdle(server, table, std::chrono::minutes(10));  // should this command be killed
+    AskDropWhenIdle(server, table, std::chrono::minutes(10));  // in case this command is killed
   }
   if (into.empty()) return;
-  const KeptProgram kept{program.program, program.results, nullptr, program.estimates ? table : ""};
+  const PredictionProgram kept{program.program, program.results, nullptr, program.estimates ? table : ""};
   const Predicted predicted = PredictWithProgram(server, rows, kept, Decode(columns));
-  KeepMade(server, TellUnpredicted(server, rows, predicted), into);
+  SaveResult(server, PrintUnpredicted(server, rows, predicted), into);
 }
 
 std::string ClassText(std::string_view shown) {
   return TextToNumber(shown) ? Trimmed(shown) : std::string(TrimRight(shown));
 }
 
-KeptProgram MakeKeptProgram(const Text& program, const Text& response, const std::vector<std::string>& levels,
-                            const QJTable* estimates) {
-  constexpr std::size_t kLongestName = 29;  // as the server cuts it
+PredictionProgram MakePredictionProgram(const Text& program, const Text& response,
+                                        const std::vector<std::string>& levels, const QJTable* estimates) {
+  constexpr std::size_t kLongestName = 29;  // limit of the server
   const std::size_t length = response.size() > kLongestName ? response.size() - 2 : response.size();
   const Text fitted = GenerateNLiteral(U"P_" + response.substr(0, length)),
              predicted = NameOfPrediction(response);
-  KeptProgram kept{program, {predicted}, estimates};
+  PredictionProgram kept{program, {predicted}, estimates};
   if (levels.empty()) {
     kept.program += Assign(predicted, fitted);
     return kept;
   }
   const Text no = Decode(levels.front()), yes = Decode(levels.back()), name = GenerateNLiteral(predicted);
   const std::size_t width = std::max(levels.front().size(), levels.back().size());
-  // The rows of estimates are as wide as the longest line.
+  // A line break keeps the lines short, whose length determines the size of the rows.
   const auto add = [&](const Text& statement) { kept.program += statement + (estimates ? U"\n" : U""); };
   add(U"length " + name + U" $" + Decode(std::to_string(width)) + U"; ");
   add(U"if missing(" + fitted + U") then " + Assign(predicted, U"''"));
@@ -437,15 +439,15 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const st
                     std::vector<Text> columns) {
   const std::vector<Text> known = NamesOf(server, model);
   if (Has(known, kProgram)) {
-    const KeptProgram kept = DownloadProgram(server, model, known);
-    return TellUnpredicted(server, rows, PredictWithProgram(server, rows, kept, std::move(columns)));
+    const PredictionProgram kept = DownloadProgram(server, model, known);
+    return PrintUnpredicted(server, rows, PredictWithProgram(server, rows, kept, std::move(columns)));
   }
   if (columns.empty()) columns = NamesOf(server, rows.table);
   if (Has(known, U"_StdData_"))
-    return TellUnpredicted(server, rows, PredictWithNetwork(server, rows, model, known, columns));
+    return PrintUnpredicted(server, rows, PredictWithNetwork(server, rows, model, known, columns));
   if (Has(known, U"_DTreeVarType_"))
-    return TellUnpredicted(server, rows, PredictWithTrees(server, rows, model, known, columns));
-  throw std::runtime_error(model + " is no model that --model has kept.");
+    return PrintUnpredicted(server, rows, PredictWithTrees(server, rows, model, known, columns));
+  throw std::runtime_error(model + " isn't a model that was saved with --model.");
 }
 
 }  // namespace zolt

@@ -1,5 +1,6 @@
-// What models say about rows, in one form for all models: columns that come along, then TARGET_predicted and,
-// for classes, chance_of_CLASS for each. Of two classes only the last one has it, such as yes or 1.
+// Predictions of saved models, with the same result columns for all models: the selected columns of the
+// table, TARGET_predicted and, for classes, chance_of_CLASS for each class. Of two classes only the last one
+// has this column, such as yes or 1.
 #pragma once
 
 #include <CLI/CLI.hpp>
@@ -15,46 +16,44 @@ namespace zolt {
 inline constexpr TextView kChanceOf = U"chance_of_";
 Text NameOfChance(TextView level);
 
-struct KeptProgram;
+struct PredictionProgram;
 
-// What commands that make models leave behind.
-struct KeptModel {
-  std::string model, into;  // tables to make: of the model, and of what it says about its rows
+// The options --model, --into and --keep of commands that fit models.
+struct ModelOutput {
+  std::string model, into;  // tables to create: the model, and the rows with predictions
   std::vector<std::string> columns;
 
   void AddTo(CLI::App& command);
   bool IsWanted() const { return !model.empty() || !into.empty(); }
-  // Gives a temporary table with a model its name, or drops it.
+  // Saves a model from a temporary table and applies it, as the options say.
   void Finish(const ServerAddress& server, const Selection& rows, const std::string& made) const;
-  void Finish(const ServerAddress& server, const Selection& rows, const KeptProgram& program) const;
+  void Finish(const ServerAddress& server, const Selection& rows, const PredictionProgram& program) const;
 };
 
-// A program that predicts, with the variables that it leaves.
-struct KeptProgram {
+// A program that computes predictions.
+struct PredictionProgram {
   Text program;
   std::vector<Text> results;
-  const QJTable* estimates = nullptr;  // that it looks up, until they are in a table
-  std::string model{};                 // that table
-  bool knowsDates = false;             // it has the format of predicted dates
+  const QJTable* estimates = nullptr;  // estimates that the program looks up, before they are uploaded
+  std::string model{};                 // the table with the estimates
+  bool knowsDates = false;             // the table has a column with the format of predicted dates
 };
-// Makes such a program of one that the server has written for a fitted model. Of a response with levels, two
-// at most, these are known, and the chance is that of the last one.
-KeptProgram MakeKeptProgram(const Text& program, const Text& response, const std::vector<std::string>& levels,
-                            const QJTable* estimates);
+// Converts the program that the server generated for a fitted model. `levels` are the one or two levels of a
+// categorical response; the probability is that of the last one.
+PredictionProgram MakePredictionProgram(const Text& program, const Text& response,
+                                        const std::vector<std::string>& levels, const QJTable* estimates);
 
-// A class as its column has it. The texts of numbers stand at the right of their field, and other texts may
-// begin with blanks of their own.
+// A class as it is stored in its column: numbers are trimmed, but texts may begin with spaces.
 std::string ClassText(std::string_view shown);
 
-// Leaves a temporary table and returns its name. Without columns all come along. Tells how many rows get no
-// prediction.
+// Applies a model and returns the name of a temporary table. Includes all columns of the table if none are
+// given. Reports the number of rows without a prediction.
 std::string Predict(const ServerAddress& server, const Selection& rows, const std::string& model,
                     std::vector<Text> columns);
 
 std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model);
-// Says that a model predicts nothing for so many of the rows, and why: some miss an input, and others have
-// texts that the model doesn't know.
-void TellUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
-                     const std::vector<Text>& inputs);
+// Reports the number of rows without a prediction, and whether inputs are missing or unknown to the model.
+void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
+                      const std::vector<Text>& inputs);
 
 }  // namespace zolt

@@ -8,7 +8,7 @@
 
 namespace zolt {
 
-// A line that tells how far a long step has come, on terminals only.
+// Prints the progress of a long operation in percent, on terminals only.
 class Progress {
  public:
   explicit Progress(std::FILE* target = stderr)
@@ -19,7 +19,7 @@ class Progress {
     constexpr std::chrono::seconds kShort{1};
     const auto percent = static_cast<int>(part * 100);
     if (!terminal || std::chrono::steady_clock::now() - start < kShort) return;
-    // Threads come with their parts in any order.
+    // Threads may report out of order.
     for (int before = shown; percent > before;) {
       if (shown.compare_exchange_weak(before, percent)) return isAnyShown = true, Write("\r%3d %%", percent);
     }

@@ -1,4 +1,4 @@
-// What people would like, by what they and others have rated.
+// The command recommender, with its subcommands.
 #include "client/recommender.h"
 #include "client/results.h"
 
@@ -14,9 +14,10 @@
 #include "host/api/formats.h"
 #include "host/api/missing.h"
 #include "programs/commands/command.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/new_tables.h"
+#include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -26,12 +27,13 @@ const std::map<std::string, MethodKind> kMethods = {
     {"avg", MethodKind::Avg},         {"slopeone", MethodKind::SlopeOne}, {"knn", MethodKind::Knn},
     {"cluster", MethodKind::Cluster}, {"svd", MethodKind::Svd},           {"ensemble", MethodKind::Ensemble},
     {"rules", MethodKind::Arm}};
-constexpr const char* kMethodHelp = "avg, slopeone, knn, cluster, svd, ensemble (of these) or rules";
+constexpr const char* kMethodHelp =
+    "Method: avg (means), slopeone, knn, cluster, svd, rules or ensemble (weighted sum of the others)";
 
 const std::map<std::string, TaughtBy> kContents = {
     {"ratings", TaughtBy::Ratings}, {"items", TaughtBy::Items}, {"users", TaughtBy::Users}};
 
-// Missing where the description has none.
+// A number in a description table, or missing.
 double NumberOf(const QJTable& description, std::string_view label) {
   CheckShape(description, {"ttt"});
   for (std::size_t row = 0; row < description.Rows(); ++row) {
@@ -41,7 +43,7 @@ double NumberOf(const QJTable& description, std::string_view label) {
   return kMissing;
 }
 
-// Missing when the method has been built without a share that was held out.
+// The validation error of a method; missing if it was built without --hold-out.
 double ErrorOf(const QJTable& method) { return NumberOf(method, "Hold-out root mean squared error"); }
 
 void WarnOfNoMinimum(const std::vector<QJTable>& built) {
@@ -49,7 +51,7 @@ void WarnOfNoMinimum(const std::vector<QJTable>& built) {
   if (end == built.end()) return;
   CheckShape(*end, {.first = "..n", .rows = 1});
   if (end->Columns()[2].Numbers()[0] != static_cast<std::int32_t>(ZOLT_T_OPTIM_8B2.Code())) return;
-  PrintNote("The search stopped before it found a minimum. A larger --penalty or fewer --factors help.");
+  PrintInfo("The optimization hasn't converged. Use a larger --penalty or fewer --factors.");
 }
 
 struct RecommenderOptions {
@@ -92,19 +94,18 @@ struct RecommenderOptions {
 
 void PrintRecommenders(const std::vector<QJTable>& found) {
   if (!found.empty()) return Print(found.front());
-  if (TextTable::IsForPeople()) return PrintRemark("The server knows no recommenders.");
+  if (TextTable::IsForPeople()) return PrintMessage("The server has no recommenders.");
   TextTable({{"Recommender"}, {"Owner"}, {"Time"}}).Print();
 }
 
 CLI::App& AddPart(CLI::App& command, const char* name, const char* help, RecommenderOptions& options) {
   CLI::App& part = *command.add_subcommand(name, help);
-  part.add_option("name", options.name, "Of the recommender")->required();
+  part.add_option("name", options.name, "Name of the recommender")->required();
   return part;
 }
 
 CLI::Option* AddMethod(CLI::App& part, const char* name, MethodKind& method, const std::string& more = {}) {
-  return part.add_option(name, method, kMethodHelp + more)
-      ->transform(CLI::CheckedTransformer(kMethods, CLI::ignore_case).description(""));
+  return part.add_option(name, method, kMethodHelp + more)->transform(ValueOf(kMethods));
 }
 
 template <typename Condition>
@@ -132,12 +133,13 @@ void Create(const ServerAddress& server, const RecommenderOptions& options, cons
   }
 }
 
-// None can be given another name: an older one stays until a trial has shown that these ratings will do.
+// Creates a recommender. An existing one can't be renamed, so a trial checks the ratings before it is
+// dropped.
 void CreateOrReplace(const ServerAddress& server, const RecommenderOptions& options) {
   if (IsThere(server, options.name)) {
-    if (!NewNames::mayReplace) {
+    if (!NewTableNames::mayReplace) {
       throw std::runtime_error("There is a recommender " + WithoutControls(options.name) +
-                               " already. --replace puts the new one in its place.");
+                               " already. Use --replace to overwrite it.");
     }
     const std::string trial = "TRIAL_" + std::to_string(getpid());
     Create(server, options, trial);
@@ -147,13 +149,13 @@ void CreateOrReplace(const ServerAddress& server, const RecommenderOptions& opti
   Create(server, options, options.name);
 }
 
-// The method with the smallest known error; without any the first one that has been built, but no ensemble.
-// Errors of methods that were built from some of the ratings aren't comparable: these come behind the others.
+// The method with the smallest known error, or else the first one that was built, except for ensembles.
+// Methods that were built from a part of the ratings come last, as their errors aren't comparable.
 MethodKind FindBest(const ServerAddress& server, const std::string& name) {
   constexpr double kUnknown = std::numeric_limits<double>::infinity();
   const QJTable built = AskRecommender(server, name).at(1);
   MethodKind best = MethodKind::Avg;
-  std::pair least(true, kUnknown);  // whether it was built from some of the ratings, and its error
+  std::pair least(true, kUnknown);  // whether it was built from a part of the ratings, and its error
   for (const MethodKind kind : {MethodKind::Svd, MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Cluster,
                                 MethodKind::Arm, MethodKind::Ensemble}) {
     const std::string label(UsualLabel(kind));
@@ -173,27 +175,27 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
 }
 
 void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
-  RecommendationWish wish{
+  RecommendationWish request{
       .userTable = options.users, .where = Decode(options.where), .asTable = !options.kept.empty()};
-  if (!options.person.empty()) wish.users = {options.person};
-  const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), wish);
-  if (!wish.asTable) return Print(answer, 1);
+  if (!options.person.empty()) request.users = {options.person};
+  const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), request);
+  if (!request.asTable) return Print(answer, 1);
   CheckShape(answer, {.first = "..t", .rows = 2});
-  KeepMade(server, std::string(answer.Columns()[2].TextAt(1)), options.kept);
+  SaveResult(server, std::string(answer.Columns()[2].TextAt(1)), options.kept);
 }
 
 void AddAdding(CLI::App& command, const ServerAddress& server,
                const std::shared_ptr<RecommenderOptions>& options) {
-  CLI::App& add =
-      AddPart(command, "add", "Learn more from a further table, or from one that has changed", *options);
-  add.add_option("table", options->table, "With the columns that the recommender knows")->required();
-  add.add_option("--of", options->content, "What it has rows of: ratings, items or users")
-      ->transform(CLI::CheckedTransformer(kContents, CLI::ignore_case).description(""));
+  CLI::App& add = AddPart(
+      command, "add", "Add another table of ratings, items or users, or read a changed one again", *options);
+  add.add_option("table", options->table, "Table with the same key columns")->required();
+  add.add_option("--of", options->content, "Contents of the table: ratings, items or users")
+      ->transform(ValueOf(kContents));
   AddWhere(add, options->where);
   add.callback([&server, options] {
     TeachRecommender(server, options->name, options->content, {options->table, Decode(options->where)});
   });
-  AddPart(command, "renew", "Read all tables that have changed again, and build all methods anew", *options)
+  AddPart(command, "renew", "Read changed tables again and rebuild all methods", *options)
       .callback([&server, options] { RenewRecommender(server, options->name); });
 }
 
@@ -201,36 +203,36 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<RecommenderOptions>();
   command.require_subcommand(1);
 
-  CLI::App& create = AddPart(command, "create", "Learn who has rated what", *options);
+  CLI::App& create = AddPart(command, "create", "Create a recommender from a table of ratings", *options);
   create.add_option("ratings", options->table, "Table with a row for each rating")->required();
   AddWhere(create, options->where);
-  create.add_option("--user", options->user, "Column that tells users apart")->capture_default_str();
-  create.add_option("--item", options->item, "Column with what they have rated")->capture_default_str();
-  create.add_option("--rating", options->rating, "Column with numbers")->capture_default_str();
-  NewNames::AddReplace(create);
+  create.add_option("--user", options->user, "Column with the user")->capture_default_str();
+  create.add_option("--item", options->item, "Column with the rated item")->capture_default_str();
+  create.add_option("--rating", options->rating, "Column with the rating, a number")->capture_default_str();
+  NewTableNames::AddReplace(create);
   create.callback([&server, options] { CreateOrReplace(server, *options); });
 
   AddAdding(command, server, options);
 
-  CLI::App& build = AddPart(command, "build", "Build a method, or build it anew", *options);
+  CLI::App& build = AddPart(command, "build", "Build or rebuild a method", *options);
   AddMethod(build, "method", options->method);
   AddWhere(build, options->where);
-  build.add_option("--factors", options->factors, "Of svd")->capture_default_str();
+  build.add_option("--factors", options->factors, "Number of factors of svd")->capture_default_str();
   build.add_option("--penalty", options->penalty,
-                   "Penalty on large factors of svd; by default the number of ratings decides");
-  build.add_option("--neighbours", options->neighbours, "Similar items that count for knn")
+                   "L2 penalty on the factors of svd; by default it depends on the number of ratings");
+  build.add_option("--neighbours", options->neighbours, "Number of nearest neighbours of knn")
       ->capture_default_str();
   build
       .add_option("--support", options->support,
-                  "Fewest users who know all items of a rule; below 1 a share of all users. By default the "
-                  "ratings decide")
-      ->check(AtLeast(0));
+                  "Minimum number of users who rated all items of a rule, or below 1 their fraction; by "
+                  "default it depends on the ratings")
+      ->check(AtLeast(0.0));
   build.add_option("--hold-out", options->holdOut,
-                   "Share of the users of whom a rating is kept back, to tell how good the method is");
-  build.add_option("--clusters", options->clusters, "How many, of items or users that are alike")
+                   "Fraction of the users for whom a rating is held out to measure the error");
+  build.add_option("--clusters", options->clusters, "Number of clusters of method cluster")
       ->capture_default_str();
-  build.add_option("--of", options->content, "Clusters of items or of users")
-      ->transform(CLI::CheckedTransformer(kContents, CLI::ignore_case).description(""));
+  build.add_option("--of", options->content, "What method cluster groups: items or users")
+      ->transform(ValueOf(kContents));
   build.callback([&server, options] {
     if (options->support > 0 && options->support < 1) {
       options->support *= NumberOf(AskRecommender(server, options->name).at(0), "Number of users");
@@ -238,35 +240,36 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
     const std::vector<QJTable> built =
         BuildMethod(server, options->name, options->Parameters(), Decode(options->where), options->Parts());
     if (options->method == MethodKind::Avg) {
-      return built.empty() ? PrintRemark("Means need no building. --hold-out tells their error.")
-                           : Print(built.front(), 1);
+      return built.empty()
+                 ? PrintMessage("Method avg needs no building. Use --hold-out to measure its error.")
+                 : Print(built.front(), 1);
     }
     Print(AskRecommender(server, options->name, {std::string(UsualLabel(options->method))}).at(0), 1);
     WarnOfNoMinimum(built);
   });
 
-  CLI::App& wish = AddPart(command, "for", "Tell what a user would like", *options);
-  CLI::Option* const user = wish.add_option("user", options->person, "As the ratings name him");
+  CLI::App& recommend = AddPart(command, "for", "Recommend items", *options);
+  CLI::Option* const user = recommend.add_option("user", options->person, "User to recommend items for");
   const CLI::Option* const method =
-      AddMethod(wish, "--method", options->method, "; else the best one that has been built");
-  wish.add_option("--where", options->where,
-                  "Only items for which this holds: about their table or their name");
-  wish.add_option("-n,--rows", options->most, "Items for each user")->capture_default_str();
-  wish.add_option("--everybody-in", options->users,
-                  "For all users that this table names, such as the ratings")
+      AddMethod(recommend, "--method", options->method, "; by default the one with the smallest known error");
+  recommend.add_option("--where", options->where, "Only items that match a condition on the table of items");
+  recommend.add_option("-n,--rows", options->most, "Number of items for each user")->capture_default_str();
+  recommend
+      .add_option("--everybody-in", options->users,
+                  "Recommend items for all users in this table, such as the ratings")
       ->excludes(user);
-  AddInto(wish, options->kept, "Make a table with this name of all that is found");
-  wish.callback([&server, options, method] {
+  AddInto(recommend, options->kept, "Save the recommendations as a table");
+  recommend.callback([&server, options, method] {
     if (options->person.empty() && options->users.empty()) {
-      throw WrittenWrongly("Which user? Or all of them: --everybody-in " +
+      throw InvalidCommand("The user is missing. For all users, write: --everybody-in " +
                            (options->table.empty() ? std::string("TABLE") : options->table));
     }
     if (method->count() == 0) options->method = FindBest(server, options->name);
     Recommend(server, *options);
   });
 
-  CLI::App& info = *command.add_subcommand("info", "Tell about recommenders and their methods");
-  info.add_option("name", options->name, "Of one of them");
+  CLI::App& info = *command.add_subcommand("info", "List recommenders, or the methods of one");
+  info.add_option("name", options->name, "Name of a recommender");
   info.callback([&server, options] {
     const std::vector<QJTable> found = AskRecommender(server, options->name);
     if (options->name.empty()) return PrintRecommenders(found);
@@ -274,12 +277,12 @@ void AddRecommender(CLI::App& command, const ServerAddress& server) {
     if (found.size() > 1 && NamedTables::Begin("methods")) Print(found[1], 1);
   });
 
-  AddPart(command, "drop", "Forget it", *options).callback([&server, options] {
+  AddPart(command, "drop", "Drop a recommender", *options).callback([&server, options] {
     DropRecommender(server, options->name);
   });
 }
-const Command kRecommender("recommender", "Tell what people would like, by their ratings", AddRecommender,
-                           Topic::Patterns, "recommender for films USER");
+const Command kRecommender("recommender", "Recommend items from users' ratings", AddRecommender,
+                           Topic::Patterns, "recommender for films 7");
 
 }  // namespace
 }  // namespace zolt

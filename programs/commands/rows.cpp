@@ -1,4 +1,4 @@
-// The rows of a table, and what programs make of them.
+// The commands rows, predict and derive.
 #include "client/rows.h"
 
 #include <cstdio>
@@ -10,11 +10,12 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/mistakes.h"
-#include "programs/commands/passing_table.h"
+#include "programs/commands/input_checks.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/predictions.h"
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/row_output.h"
+#include "programs/commands/scoped_table.h"
+#include "programs/option_checks.h"
 
 namespace zolt {
 namespace {
@@ -35,28 +36,28 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   };
   const auto names = std::make_shared<Names>();
   AddRows(command, *names);
-  AddList(command, "columns", names->columns, "All columns by default");
-  AddList(command, "--order", names->order, "Columns to sort by: -price turns one round");
-  command.add_flag("--formatted", names->formatted, "Values as their formats show them, such as dates");
-  command.add_option("--skip", names->skipped, "How many to leave out before")->check(AtLeast(0));
+  AddList(command, "columns", names->columns, "Columns to show; all by default");
+  AddList(command, "--order", names->order, "Sort by these columns; -price sorts in descending order");
+  command.add_flag("--formatted", names->formatted, "Show values in the formats of their columns");
+  command.add_option("--skip", names->skipped, "Number of rows to skip")->check(AtLeast(0));
   names->output.AddTo(command);
   command.callback([&server, names] {
-    const RowQuestion question{.rows = names->Selected(),
-                               .columns = Decode(names->columns),
-                               .first = names->skipped,
-                               .order = Decode(names->order),
-                               .formatted = names->formatted};
-    ShowRows(server, question, names->output);
+    const RowQuestion request{.rows = names->Selected(),
+                              .columns = Decode(names->columns),
+                              .first = names->skipped,
+                              .order = Decode(names->order),
+                              .formatted = names->formatted};
+    ShowRows(server, request, names->output);
   });
 }
-const Command kRows("rows", "Show rows of a table", AddRowsCommand, Topic::Rows,
+const Command kRows("rows", "Show rows", AddRowsCommand, Topic::Rows,
                     "rows sales --where 'units > 30' --order -price", "head");
 
-// A table tells which of the new columns are dates.
+// Prints a temporary table, or gives it its final name. Date formats are known from the table only.
 void ShowOrKeep(const ServerAddress& server, const std::string& made, const std::string& name,
                 const Output& output) {
-  if (!name.empty()) return KeepMade(server, made, name);
-  const PassingTable passing(server, made);
+  if (!name.empty()) return SaveResult(server, made, name);
+  const ScopedTable passing(server, made);
   ShowRows(server, {.rows = {passing.Name()}}, output);
 }
 
@@ -70,9 +71,9 @@ void AddPredict(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *names);
   command
       .add_option("model", names->model,
-                  "Table with what the --model of fit, tree, forest or network has kept")
+                  "Table in which fit, tree, forest or network saved a model with --model")
       ->required();
-  AddKeep(command, names->columns, "Columns of the table that come along; all by default");
+  AddKeep(command, names->columns, "Columns of the table to include in the result; all by default");
   AddInto(command, names->made);
   names->output.AddTo(command);
   command.callback([&server, names] {
@@ -80,42 +81,44 @@ void AddPredict(CLI::App& command, const ServerAddress& server) {
                names->output);
   });
 }
-const Command kPredict("predict", "What a kept model says about each row of a table", AddPredict,
-                       Topic::Patterns, "predict sales guess --keep region");
+const Command kPredict("predict", "Apply a saved model to each row", AddPredict, Topic::Patterns,
+                       "predict sales regions --keep region");
 
 void AddDerive(CLI::App& command, const ServerAddress& server) {
-  struct Question : TableRows {
+  struct Arguments : TableRows {
     std::string program, file, made;
     std::vector<std::string> columns, variables, lookups;
     Output output;
   };
-  const auto question = std::make_shared<Question>();
-  AddRows(command, *question);
+  const auto arguments = std::make_shared<Arguments>();
+  AddRows(command, *arguments);
   auto* what = command.add_option_group("what")->require_option(1);
-  what->add_option("program", question->program, "paid = units * price; if paid > 99 then large = 1");
-  what->add_option("--read", question->file, "The program is in a file")->type_name("FILE");
-  AddKeep(command, question->columns);
-  AddList(command, "--only", question->variables,
-          "Variables that are wanted; all that get a value by default");
-  AddList(command, "--lookup", question->lookups, "Tables that the program looks up");
-  AddInto(command, question->made);
-  question->output.AddTo(command);
-  command.callback([&server, question] {
-    const std::string program = question->file.empty() ? question->program : ReadFile(question->file);
+  what->add_option("program", arguments->program,
+                   "Program, such as paid = units * price; if paid > 99 then large = 1 ('zolt help clauses' "
+                   "explains the language)");
+  what->add_option("--read", arguments->file, "Read the program from a file")->type_name("FILE");
+  AddKeep(command, arguments->columns);
+  AddList(command, "--only", arguments->variables,
+          "Variables to include in the result; by default all that are assigned");
+  AddList(command, "--lookup", arguments->lookups, "Tables that the program reads with lookup()");
+  AddInto(command, arguments->made);
+  arguments->output.AddTo(command);
+  command.callback([&server, arguments] {
+    const std::string program = arguments->file.empty() ? arguments->program : ReadFile(arguments->file);
     Derivation derivation{
-        .rows = question->Selected(),
-        .columns = Decode(question->columns),
-        .program = ReadText(server, question->table, program, Purpose::Program, question->lookups)};
-    derivation.rows.furtherTables = question->lookups;
-    const std::string made = question->variables.empty()
+        .rows = arguments->Selected(),
+        .columns = Decode(arguments->columns),
+        .program = CheckInput(server, arguments->table, program, Purpose::Program, arguments->lookups)};
+    derivation.rows.furtherTables = arguments->lookups;
+    const std::string made = arguments->variables.empty()
                                  ? AskDerive(server, derivation)
                                  : AskScoredTable(server, {derivation.rows, derivation.program,
-                                                           derivation.columns, Decode(question->variables)});
-    ShowOrKeep(server, made, question->made, question->output);
+                                                           derivation.columns, Decode(arguments->variables)});
+    ShowOrKeep(server, made, arguments->made, arguments->output);
   });
 }
-const Command kDerive("derive", "Run a program for each row of a table: its variables are columns", AddDerive,
-                      Topic::Rows, "derive sales 'revenue = units * price' --keep region");
+const Command kDerive("derive", "Run a program for each row and return its variables as columns", AddDerive,
+                      Topic::Rows, "derive sales 'paid = units * price' --keep region");
 
 }  // namespace
 }  // namespace zolt

@@ -10,9 +10,10 @@
 #include "client/results.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/new_tables.h"
+#include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -26,9 +27,9 @@ struct RulesOptions : TableRows {
   bool hasAll = false;
   Output output;
 
-  BasketQuestion Question() const {
-    BasketQuestion question{Decode(basket), Decode(item), Decode(time)};
-    ARMParms& parameters = question.parameters;
+  BasketQuestion Request() const {
+    BasketQuestion request{Decode(basket), Decode(item), Decode(time)};
+    ARMParms& parameters = request.parameters;
     parameters.flags = parameters.kSkipMissing;
     parameters.minNumItems = parameters.sequMinNumItems = 2;
     parameters.maxNumItems = parameters.sequMaxNumItems = most;
@@ -37,16 +38,16 @@ struct RulesOptions : TableRows {
       parameters.ruleMinConf = confidence;
       if (!hasAll) {
         parameters.flags |= parameters.kShortestRules;
-        parameters.ruleMaxNumRHS = 2;  // fewer
+        parameters.ruleMaxNumRHS = 2;  // exclusive: one item on the right side
       }
     } else {
       parameters.flags |= parameters.kSequences | parameters.kSequenceTable | parameters.kSkipMissingTimes;
     }
-    return question;
+    return request;
   }
 };
 
-// Texts of results have each item as wide as the widest, and sequences no blanks around their arrows.
+// Removes padding between items and separates arrows by spaces.
 std::string PatternText(std::string text) {
   for (std::size_t arrow = 0; (arrow = text.find("==>", arrow)) != text.npos; arrow += 5) {
     text.replace(arrow, 3, " ==> ");
@@ -56,17 +57,18 @@ std::string PatternText(std::string text) {
   return shorter;
 }
 
-// Servers take shares of the baskets with the most frequent item only.
-double CountBaskets(const ServerAddress& server, const Selection& rows, BasketQuestion question) {
-  ARMParms& parameters = question.parameters;
+// Counts the baskets. The server interprets fractions relative to the most frequent item instead of all
+// baskets.
+double CountBaskets(const ServerAddress& server, const Selection& rows, BasketQuestion request) {
+  ARMParms& parameters = request.parameters;
   parameters.flags &= parameters.kSkipMissing | parameters.kSkipMissingTimes | parameters.kSequences;
   parameters.maxNumItems = parameters.sequMinNumItems = parameters.sequMaxNumItems = 1;
-  constexpr std::size_t kBaskets = 1;  // its row
-  const QJTable summary = AskRules(server, rows, question).summary;
+  constexpr std::size_t kBaskets = 1;  // row of the result table
+  const QJTable summary = AskRules(server, rows, request).summary;
   return TextToNumber(summary.Columns()[1].TextAt(kBaskets)).value_or(0);
 }
 
-// Whether the sets of items of one such basket are more than can be looked at.
+// Whether a basket has more item sets than can be enumerated.
 bool IsLarge(double items, int largestSet) {
   constexpr double kMostSets = 1'000'000;
   double ofSize = 1, sets = 0;
@@ -77,8 +79,8 @@ bool IsLarge(double items, int largestSet) {
   return sets > kMostSets;
 }
 
-// Without --support a hundredth of the baskets, but at least three, and more than there are large ones: all
-// sets that some large baskets have in common would count otherwise.
+// Default support: 1 % of the baskets, at least 3, and more than the number of large baskets. Otherwise all
+// sets that a few large baskets have in common would be frequent.
 double UsualSupport(const ServerAddress& server, const RulesOptions& options, double baskets) {
   constexpr double kShare = 0.01, kFewest = 3;
   constexpr std::int32_t kMostLarge = 20;
@@ -93,16 +95,16 @@ double UsualSupport(const ServerAddress& server, const RulesOptions& options, do
   return std::max(least, static_cast<double>(large + 1));
 }
 
-// That must have all items of a pattern.
+// Minimum number of baskets for a pattern.
 double FewestBaskets(const ServerAddress& server, const RulesOptions& options) {
   constexpr double kRounding = 1e-9;  // 0.07 * 100 is more than 7
   if (options.support >= 1) return *options.support;
-  const double all = CountBaskets(server, options.Selected(), options.Question());
+  const double all = CountBaskets(server, options.Selected(), options.Request());
   if (!options.support) return UsualSupport(server, options, all);
   return std::max(std::ceil(*options.support * all - kRounding), 1.0);
 }
 
-// For people; other programs get all digits.
+// Formats a number for people; programs get all digits.
 std::string Rounded(const char* format, double shown, double value) {
   if (!TextTable::IsForPeople()) return NumberText(value);
   char text[32];
@@ -130,17 +132,17 @@ void PrintSequences(const QJTable& sequences) {
   table.Print();
 }
 
-// Which baskets have what a kept table lists.
+// Prints the baskets that match a saved table of rules or sequences.
 void Score(const ServerAddress& server, const RulesOptions& options) {
-  BasketQuestion question = options.Question();
-  question.parameters.flags &= ARMParms::kSkipMissing | ARMParms::kSkipMissingTimes | ARMParms::kSequences;
-  question.parameters.flags |= options.time.empty() ? ARMParms::kScoreRules : ARMParms::kScoreSequences;
+  BasketQuestion request = options.Request();
+  request.parameters.flags &= ARMParms::kSkipMissing | ARMParms::kSkipMissingTimes | ARMParms::kSequences;
+  request.parameters.flags |= options.time.empty() ? ARMParms::kScoreRules : ARMParms::kScoreSequences;
   Selection selected = options.Selected();
   selected.furtherTables = {options.scores};
-  const std::string scored = AskRules(server, selected, question).kept.at(0);
-  // The processes of a grid have the baskets in orders of their own.
+  const std::string scored = AskRules(server, selected, request).kept.at(0);
+  // Sorted, as the order of the baskets differs between the processes of a grid.
   ShowRows(server, {.rows = {scored}, .order = {Decode(options.basket)}}, options.output);
-  options.kept.empty() ? AskDrop(server, scored) : KeepMade(server, scored, options.kept);
+  options.kept.empty() ? AskDrop(server, scored) : SaveResult(server, scored, options.kept);
 }
 
 std::string WhyNothing(const ServerAddress& server, const RulesOptions& options, double least) {
@@ -149,53 +151,56 @@ std::string WhyNothing(const ServerAddress& server, const RulesOptions& options,
   const auto groups = AskDistinct(server, options.Selected(), basket);
   const auto baskets = groups.empty() ? 0 : groups[0].columns.at(0).distinct;
   if (baskets == AskNumRows(server, options.With(basket))) {
-    return what + "none of " + CountText(baskets, "basket") + " has two items. Does " + options.basket +
-           " tell baskets apart?";
+    return what + "none of " + CountText(baskets, "basket") + " has two items. Is " + options.basket +
+           " the right --basket column?";
   }
-  return what + "no two items meet in " + CountText(static_cast<std::int64_t>(least), "basket") +
+  return what + "no two items occur together in " + CountText(static_cast<std::int64_t>(least), "basket") +
          " (--support " + ReadableNumber(options.support.value_or(least)) + ")" +
-         (options.time.empty() ? ", or one tells too little of the other (--confidence " +
-                                     ReadableNumber(options.confidence) + ")."
-                               : ".");
+         (options.time.empty()
+              ? ", or their confidence is too low (--confidence " + ReadableNumber(options.confidence) + ")."
+              : ".");
 }
 
 void AddRules(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<RulesOptions>();
   AddRows(command, *options);
-  command.add_option("--basket", options->basket, "Column that tells baskets apart, or customers")
-      ->required();
-  command.add_option("--item", options->item, "Column with what is in them")->required();
+  command.add_option("--basket", options->basket, "Column with the basket, or with the customer")->required();
+  command.add_option("--item", options->item, "Column with the item")->required();
   command
-      .add_option("--support", options->support,
-                  "Minimum number of baskets that contain all items of a rule or sequence, or below 1 their "
-                  "share. By default 0.01, but at least 3 baskets, and more if some have very many items")
-      ->check(AtLeast(0));
-  command.add_option("--confidence", options->confidence, "Of a rule, at least")
-      ->check(CLI::Range(0.0, 1.0).description(""))
+      .add_option(
+          "--support", options->support,
+          "Minimum support: number of baskets that contain all items of a rule or sequence, or below 1 their "
+          "fraction. By default 0.01, but at least 3 baskets, and more if some baskets are very large")
+      ->check(AtLeast(0.0));
+  command.add_option("--confidence", options->confidence, "Minimum confidence of a rule")
+      ->check(Between(0.0, 1.0))
       ->capture_default_str();
-  command.add_option("--size", options->most, "Of a rule or sequence, at most")
-      ->check(CLI::Range(2, 1000).description(""))
+  command.add_option("--size", options->most, "Maximum number of items of a rule or sequence")
+      ->check(Between(2, 1000))
       ->capture_default_str();
   command.add_flag("--details", options->hasAll,
-                   "Also rules that tell several items at once, or no more surely than a shorter one");
-  command.add_option("--time", options->time, "Column with times, for sequences in place of rules");
-  AddInto(command, options->kept, "Make a table with this name of all that is found, too");
+                   "Include rules with several items on the right side, and rules that are no more confident "
+                   "than a shorter one");
+  command.add_option("--time", options->time,
+                     "Column with the time; finds sequential patterns instead of rules");
+  AddInto(command, options->kept, "Also save all rules or sequences as a table");
   command
-      .add_option("--match", options->scores,
-                  "Tell which baskets have the rules or sequences of this table, which --into has made")
+      .add_option(
+          "--match", options->scores,
+          "Find the baskets that match the rules or sequences in this table, which was saved with --into")
       ->type_name("TABLE");
   options->output.AddTo(command);
   command.callback([&server, options] {
     if (!options->scores.empty()) return Score(server, *options);
     const bool areRules = options->time.empty();
-    BasketQuestion question = options->Question();
+    BasketQuestion request = options->Request();
     const double least = FewestBaskets(server, *options);
-    question.parameters.minSupport = question.parameters.sequMinSupport = least;
-    const BasketAnswer answer = AskRules(server, options->Selected(), question);
+    request.parameters.minSupport = request.parameters.sequMinSupport = least;
+    const BasketAnswer answer = AskRules(server, options->Selected(), request);
     if (answer.kept.empty()) {
       const std::string nothing = WhyNothing(server, *options, least);
       if (!options->kept.empty()) throw std::runtime_error(nothing);
-      if (TextTable::IsForPeople()) return PrintRemark(nothing);
+      if (TextTable::IsForPeople()) return PrintMessage(nothing);
       return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));
     }
     const std::string& made = answer.kept.back();
@@ -208,12 +213,12 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       rows.columns = {U"_Sequ_", U"_Count_"};
       PrintSequences(AskRows(server, rows, {"tn"}));
     }
-    options->output.TellRest(AskNumRows(server, {made}), areRules ? "rule" : "sequence");
-    options->kept.empty() ? AskDrop(server, made) : KeepMade(server, made, options->kept);
+    options->output.PrintOmitted(AskNumRows(server, {made}), areRules ? "rule" : "sequence");
+    options->kept.empty() ? AskDrop(server, made) : SaveResult(server, made, options->kept);
   });
 }
-const Command kRules("rules", "Find what is bought together, or one after the other", AddRules,
-                     Topic::Patterns, "rules sales --basket order --item product");
+const Command kRules("rules", "Find association rules or sequential patterns", AddRules, Topic::Patterns,
+                     "rules baskets --basket basket --item item");
 
 }  // namespace
 }  // namespace zolt

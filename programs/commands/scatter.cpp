@@ -1,4 +1,4 @@
-// Plots of one column against another.
+// The command scatter.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -9,7 +9,7 @@
 #include "client/statistics.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/model_words.h"
+#include "programs/commands/model_formula.h"
 #include "programs/commands/text_table.h"
 #include "request/flags.h"
 
@@ -18,7 +18,7 @@ namespace {
 
 constexpr int kWidth = 60, kHeight = 20;
 
-// The texts or numbers of a column along a side of the plot.
+// An axis of the plot, for texts or numbers.
 class Axis {
  public:
   Axis(TextView itsColumn, double anchor, double width, const std::vector<std::string>& itsLevels)
@@ -28,21 +28,21 @@ class Axis {
 
   std::string Name() const { return WithoutControls(Encode(column)); }
   const std::vector<std::string>& Levels() const { return levels; }
-  // Cells of the plot, one for each interval of numbers. Levels share them evenly: each has some, or the
-  // neighbours have one together.
+  // Number of character cells. Each level of a text column gets an equal share; if there are more levels than
+  // cells, neighbours share one.
   void SetCells(int itsCells) { cells = itsCells; }
   int Cells() const { return cells; }
   int BeginOf(std::size_t level) const {
     return static_cast<int>(level * static_cast<std::size_t>(cells) / levels.size());
   }
-  // Those of a value, from the first one to before the last one.
+  // First and last (exclusive) cell of a value.
   std::pair<int, int> CellsOf(double value) const {
     const double found = std::round((value - first) / step), place = found > 0 ? found : 0;
     if (levels.empty()) {
       const int cell = static_cast<int>(std::min(place, cells - 1.0));
       return {cell, cell + 1};
     }
-    constexpr int kWithGap = 4;  // behind it
+    constexpr int kWithGap = 4;  // minimum width for a gap to the next level
     const auto level = static_cast<std::size_t>(std::min(place, static_cast<double>(levels.size() - 1)));
     const int begin = BeginOf(level);
     const int end = std::max(BeginOf(level + 1), begin + 1);
@@ -56,7 +56,7 @@ class Axis {
   int cells = 0;
 };
 
-// Texts below the plot, each on the first line that has room at its place.
+// Labels below the plot, each on the first line with enough space.
 class LabelLines {
  public:
   LabelLines(std::size_t itsWidth, std::size_t mostLines) : width(itsWidth), most(mostLines) {}
@@ -97,17 +97,17 @@ class LabelLines {
   std::vector<Line> lines;
 };
 
-// The ends of an axis with numbers.
+// Limits of a numeric axis, as text.
 struct Limits {
   std::string low, high;
 };
 
-// Draws a plot in the terminal: the more rows a cell has, the darker it is.
+// A scatter plot in the terminal. Darker cells contain more rows.
 class Plot {
  public:
-  Plot(const ServerAddress& itsServer, const TableRows& question, const std::vector<Text>& columns)
-      : server(itsServer), dates(server, question.table), rows(question.With(columns)) {
-    // Of unknown columns the server tells more than that the clause of the rows has them.
+  Plot(const ServerAddress& itsServer, const TableRows& arguments, const std::vector<Text>& columns)
+      : server(itsServer), dates(server, arguments.table), rows(arguments.With(columns)) {
+    // Reports unknown columns, before the generated condition refers to them.
     for (const Text& column : columns) {
       if (!Find(column)) (void)AskSummary(server, {rows.table}, std::vector{column});
     }
@@ -121,11 +121,11 @@ class Plot {
     constexpr std::size_t kUsual = 80, kLeast = 10;
     const std::size_t room = std::max(OutputWidth(kUsual), 2 * kLeast);
     std::size_t margin = std::max(WidthOf(y.low), WidthOf(y.high)), before = 0;
-    do {  // again when the answer has texts that leave less room beside them
+    do {  // repeats the request if level names need a wider margin
       before = margin;
       wanted.x.pixels = static_cast<int>(room - std::min(margin + 2, room - kLeast));
       std::vector<ScatterAnswer> plots = AskScatter(server, rows, wanted);
-      if (plots.empty()) return PrintRemark("There are no values to draw.");
+      if (plots.empty()) return PrintMessage("There are no values to plot.");
       answer = std::move(plots.front());
       for (const std::string& level : answer.yLevels) {
         margin = std::max(margin, std::min(WidthOf(Trimmed(level)), room / 3));
@@ -172,7 +172,7 @@ class Plot {
     constexpr std::size_t kShort = 16, kFew = 20;
     const auto width = static_cast<std::size_t>(axis.Cells());
     const std::vector<std::string> levels = ShortenApart(axis.Levels(), kShort);
-    // Of many texts some are enough: they stand in their order.
+    // With many levels, one line of labels is sufficient, as they are sorted.
     LabelLines labels(width, levels.size() <= kFew ? kFew : 1), title(width, 1);
     for (std::size_t i = 0; i < levels.size(); ++i) {
       labels.Add(static_cast<std::size_t>(axis.BeginOf(i)), levels[i]);
@@ -181,7 +181,7 @@ class Plot {
       labels.Add(0, x.low);
       labels.Add(width, x.high);
     }
-    // The name stands between two numbers, but not between texts.
+    // The title is placed between the two limits, or below the levels.
     const std::string name = Shorten(axis.Name(), width);
     (levels.empty() ? labels : title).Add((width - WidthOf(name)) / 2, name);
     labels.Print(margin);
@@ -222,7 +222,7 @@ class Plot {
   ScatterAnswer answer{};
 };
 
-// For programs: points with the rows that are near to them.
+// Output for programs: points with the number of rows near them.
 void PrintPoints(const ScatterAnswer& answer, const DateColumns& dates) {
   const TextView x = FieldText(answer.plot.xName), y = FieldText(answer.plot.yName);
   const auto show = [&](TextView column, const std::vector<std::string>& levels, double value) {
@@ -239,32 +239,33 @@ void PrintPoints(const ScatterAnswer& answer, const DateColumns& dates) {
 }
 
 void AddScatter(CLI::App& command, const ServerAddress& server) {
-  struct Question : TableRows {
+  struct Arguments : TableRows {
     std::vector<std::string> columns;
   };
-  const auto question = std::make_shared<Question>();
-  AddRows(command, *question);
-  command.add_option("columns", question->columns, "units = price: the vertical and the horizontal column")
+  const auto arguments = std::make_shared<Arguments>();
+  AddRows(command, *arguments);
+  command.add_option("columns", arguments->columns, "Vertical and horizontal axis, such as units = price")
       ->required();
-  command.callback([&server, question] {
-    const ModelWords model = ReadModel(question->columns);
+  command.callback([&server, arguments] {
+    const ModelFormula model = ParseModel(arguments->columns);
     std::vector<Text> columns = model.Inputs("scatter");
     if (columns.size() != 1) {
       const std::string y = Encode(model.target);
-      throw WrittenWrongly(y + " against what? Write: scatter " + question->table + ' ' + y + " =" +
-                           OthersThan(model.target, AskColumnInfo(server, question->table), 1));
+      throw InvalidCommand(y + " requires a column for the horizontal axis. Write: scatter " +
+                           arguments->table + ' ' + y + " =" +
+                           ColumnsAfter(model.target, AskColumnInfo(server, arguments->table), 1));
     }
     columns.insert(columns.begin(), model.target);
-    if (TextTable::IsForPeople()) return Plot(server, *question, columns).Print();
+    if (TextTable::IsForPeople()) return Plot(server, *arguments, columns).Print();
     const auto plots = AskScatter(
-        server, question->Selected(),
+        server, arguments->Selected(),
         {.y = {.column = columns[0], .pixels = kHeight}, .x = {.column = columns[1], .pixels = kWidth}});
-    if (plots.empty()) PrintRemark("There are no values to draw.");
-    const DateColumns dates(server, question->table);
+    if (plots.empty()) PrintMessage("There are no values to plot.");
+    const DateColumns dates(server, arguments->table);
     for (const ScatterAnswer& plot : plots) PrintPoints(plot, dates);
   });
 }
-const Command kScatter("scatter", "Draw the values of one column against another", AddScatter, Topic::Columns,
+const Command kScatter("scatter", "Draw a scatter plot", AddScatter, Topic::Columns,
                        "scatter sales units = price");
 
 }  // namespace

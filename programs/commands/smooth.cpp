@@ -5,8 +5,9 @@
 #include "client/models.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/model_words.h"
+#include "programs/commands/model_formula.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 
 namespace zolt {
 namespace {
@@ -20,29 +21,29 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *options);
   command
       .add_option("columns", options->model,
-                  "units = price month: columns on which it may depend, each with a curve of its own")
+                  "Target and predictors, such as units = price month; each predictor gets a separate curve")
       ->required();
-  command.add_option("--points", options->points, "Of a curve")
-      ->check(CLI::Range(2, 10'000).description(""))
+  command.add_option("--points", options->points, "Number of points of each curve")
+      ->check(Between(2, 10'000))
       ->capture_default_str();
   command.callback([&server, options] {
-    const ModelWords model = ReadModel(options->model);
-    SmoothingQuestion question{.columns = model.Inputs("smooth"), .onlyFirst = true};
-    if (question.columns.empty()) {
+    const ModelFormula model = ParseModel(options->model);
+    SmoothingQuestion request{.columns = model.Inputs("smooth"), .onlyFirst = true};
+    if (request.columns.empty()) {
       const std::string y = Encode(model.target);
-      throw WrittenWrongly(y + " along what? Write: smooth " + options->table + ' ' + y + " =" +
-                           OthersThan(model.target, AskColumnInfo(server, options->table), 1));
+      throw InvalidCommand(y + " requires a predictor. Write: smooth " + options->table + ' ' + y + " =" +
+                           ColumnsAfter(model.target, AskColumnInfo(server, options->table), 1));
     }
-    question.columns.insert(question.columns.begin(), model.target);
-    question.parameters.points = options->points;
-    question.parameters.order = 3;  // and second differences
+    request.columns.insert(request.columns.begin(), model.target);
+    request.parameters.points = options->points;
+    request.parameters.order = 3;  // with second-order differences
     const DateColumns dates(server, options->table);
-    for (SmoothedPair& pair : AskSmoothCurves(server, options->Selected(), question)) {
+    for (SmoothedPair& pair : AskSmoothCurves(server, options->Selected(), request)) {
       std::ranges::transform(pair.x, pair.x.begin(), RoundedPlace);
       const TextView name = FieldText(pair.record.xName);
       const std::string x = Encode(name);
       if (pair.record.isExcluded) {
-        std::fprintf(stderr, "%s has no range\n", x.c_str());
+        std::fprintf(stderr, "%s has no curve: all its values are the same.\n", x.c_str());
         continue;
       }
       if (!NamedTables::Begin(x)) continue;
@@ -62,7 +63,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     }
   });
 }
-const Command kSmooth("smooth", "Draw a smooth curve through noisy points", AddSmooth, Topic::Patterns,
+const Command kSmooth("smooth", "Fit a penalized spline", AddSmooth, Topic::Patterns,
                       "smooth sales units = price");
 
 }  // namespace

@@ -11,15 +11,15 @@
 #include "client/results.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/key_cells.h"
+#include "programs/commands/group_cells.h"
 #include "programs/commands/text_table.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
 namespace {
 
-// What the commands of this file are asked for.
-struct StatisticsQuestion : TableRows {
+// Arguments of the command summary.
+struct SummaryArguments : TableRows {
   std::vector<std::string> columns;
   std::vector<std::string> by;
   bool all = false;
@@ -30,7 +30,7 @@ std::string Name(const Record& record) {
   return Encode({record.name, static_cast<std::size_t>(record.nameLength)});
 }
 
-// A small picture of how the values are distributed.
+// A histogram in one line.
 std::string Picture(const QJPLIM_VARINFO_12BIN& record) {
   constexpr const char* kBars[] = {" ", "▁", "▂", "▃", "▄", "▅", "▆", "▇", "█"};
   const double highest = *std::ranges::max_element(record.binCounts);
@@ -41,20 +41,20 @@ std::string Picture(const QJPLIM_VARINFO_12BIN& record) {
   return picture;
 }
 
-// The columns of a question, or all of the table, by what they hold.
+// The selected columns, or all, divided by type.
 struct ColumnsByType {
   std::vector<Text> numbers, texts;
 };
 
-ColumnsByType DivideByType(const ServerAddress& server, const StatisticsQuestion& question) {
+ColumnsByType DivideByType(const ServerAddress& server, const SummaryArguments& arguments) {
   ColumnsByType columns;
-  const std::vector<ColumnInfo> known = AskColumnInfo(server, question.table);
+  const std::vector<ColumnInfo> known = AskColumnInfo(server, arguments.table);
   const auto isText = [&](const Text& name) {
     const auto found = std::ranges::find_if(
         known, [&](const ColumnInfo& each) { return IsSameName(FieldText(each.record.name), name); });
     return found != known.end() && found->record.type != QJPLIM_COLINFO::kNumeric;
   };
-  std::vector<Text> names = Decode(question.columns);
+  std::vector<Text> names = Decode(arguments.columns);
   if (names.empty()) {
     for (const ColumnInfo& each : known) names.emplace_back(FieldText(each.record.name));
   }
@@ -78,8 +78,8 @@ std::vector<TextSummary> SummarizeTexts(const ServerAddress& server, const Selec
     texts.push_back({Encode(column.column), static_cast<double>(column.missing),
                      static_cast<double>(column.distinct), ""});
   }
-  const TopQuestion question{.columns = columns, .largest = kShown, .ranking = {.by = Ranking::Rows}};
-  const std::vector<TopValues> lists = AskTop(server, rows, question);
+  const TopQuestion arguments{.columns = columns, .largest = kShown, .ranking = {.by = Ranking::Rows}};
+  const std::vector<TopValues> lists = AskTop(server, rows, arguments);
   for (std::size_t i = 0; i < std::min(lists.size(), texts.size()); ++i) {
     const std::vector<QJTable>& tables = lists[i].tables;
     if (tables.empty() || tables.front().Name() != U"TOPK") continue;  // no row has a text
@@ -119,7 +119,7 @@ std::vector<NumberSummary> SummarizeNumbers(const ServerAddress& server, const S
   return numbers;
 }
 
-// What is told of columns with numbers, with texts, or of both.
+// A column of the summary, with its value for numeric columns, text columns or both.
 struct Fact {
   Heading heading;
   std::string (*ofNumbers)(const NumberSummary& column);
@@ -140,12 +140,12 @@ std::vector<Fact> AllFacts() {
       {{"Median", kNumbers}, [](Numbers of) { return of.median ? of.Show(*of.median) : ""; }},
       {{"Mean", kNumbers}, [](Numbers of) { return of.Show(of.record.mean, kFewDigits); }},
       {{"Std dev", kNumbers}, [](Numbers of) { return NumberText(of.record.std); }},
-      {{"Different", kNumbers}, nullptr, [](Texts of) { return NumberText(of.different); }},
+      {{"Distinct", kNumbers}, nullptr, [](Texts of) { return NumberText(of.different); }},
       {{"Most frequent"}, nullptr, [](Texts of) { return of.mostFrequent; }},
   };
 }
 
-// Programs always get the same columns, people those that tell something.
+// Programs always get the same columns; people get those with content.
 void PrintFacts(const std::vector<NumberSummary>& numbers, const std::vector<TextSummary>& texts) {
   std::vector<Fact> facts = AllFacts();
   if (TextTable::IsForPeople()) {
@@ -169,14 +169,14 @@ void PrintFacts(const std::vector<NumberSummary>& numbers, const std::vector<Tex
 }
 
 // Programs get one table, people one for numbers and one for texts.
-void PrintMain(const ServerAddress& server, const StatisticsQuestion& question) {
-  const auto [numberColumns, textColumns] = DivideByType(server, question);
-  const Selection rows = question.Selected();
+void PrintMain(const ServerAddress& server, const SummaryArguments& arguments) {
+  const auto [numberColumns, textColumns] = DivideByType(server, arguments);
+  const Selection rows = arguments.Selected();
   const std::vector<TextSummary> texts = SummarizeTexts(server, rows, textColumns);
   std::optional<DateColumns> dates;
   std::vector<NumberSummary> numbers;
   if (!numberColumns.empty()) {
-    numbers = SummarizeNumbers(server, rows, numberColumns, dates.emplace(server, question.table));
+    numbers = SummarizeNumbers(server, rows, numberColumns, dates.emplace(server, arguments.table));
   }
   if (!TextTable::IsForPeople()) return PrintFacts(numbers, texts);
   if (!numbers.empty()) PrintFacts(numbers, {});
@@ -185,7 +185,7 @@ void PrintMain(const ServerAddress& server, const StatisticsQuestion& question) 
 }
 
 void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dates) {
-  enum Kind { Number, Value, Mean, FromZero };  // dates have no zero from which they count
+  enum Kind { Number, Value, Mean, FromZero };  // FromZero: statistics that have no meaning for dates
   constexpr struct {
     const char* name;
     double QJPLIM_VARINFO::*value;
@@ -200,7 +200,7 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dat
       {"Std dev", &QJPLIM_VARINFO::std},
       {"Std error", &QJPLIM_VARINFO::stdErr},
       {"Variance", &QJPLIM_VARINFO::var},
-      {"Variation, %", &QJPLIM_VARINFO::cv, FromZero},
+      {"Coeff of variation, %", &QJPLIM_VARINFO::cv, FromZero},
       {"Sum of squares", &QJPLIM_VARINFO::uss, FromZero},
       {"  corrected", &QJPLIM_VARINFO::css},
       {"t of mean 0", &QJPLIM_VARINFO::t, FromZero},
@@ -225,7 +225,7 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dat
 }
 
 TextTable TableOfGroups(const std::vector<std::string>& by, bool isSingle) {
-  std::vector<Heading> headings = KeyHeadings(by);
+  std::vector<Heading> headings = GroupingHeadings(by);
   if (!isSingle) headings.push_back({"Column"});
   for (const char* const heading : {"Values", "Missing", "Sum", "Mean", "Std dev", "Minimum", "Maximum"}) {
     headings.push_back({heading, kNumbers});
@@ -233,15 +233,15 @@ TextTable TableOfGroups(const std::vector<std::string>& by, bool isSingle) {
   return TextTable(headings);
 }
 
-// A line for each group, and for each column where there are several.
-void PrintGroups(const ServerAddress& server, const StatisticsQuestion& question,
+// Prints a line for each group and column.
+void PrintGroups(const ServerAddress& server, const SummaryArguments& arguments,
                  const std::vector<Text>& names) {
   std::optional<TextTable> table;
-  const DateColumns dates(server, question.table);
-  const KeyCells keys(server, question.table, question.by);
+  const DateColumns dates(server, arguments.table);
+  const GroupCells keys(server, arguments.table, arguments.by);
   bool isSingle = true;
-  AskGroupSummary(server, question.Selected(question.by), names, [&](const GroupStatistics& group) {
-    if (!table) table = TableOfGroups(question.by, isSingle = group.columns.size() == 1);
+  AskGroupSummary(server, arguments.Selected(arguments.by), names, [&](const GroupStatistics& group) {
+    if (!table) table = TableOfGroups(arguments.by, isSingle = group.columns.size() == 1);
     for (const QJPLIM_VARINFO& record : group.columns) {
       std::vector<std::string> cells = keys.Show(group.keys);
       if (!isSingle) cells.push_back(Name(record));
@@ -253,28 +253,28 @@ void PrintGroups(const ServerAddress& server, const StatisticsQuestion& question
       table->AddRow(cells);
     }
   });
-  if (!table) table = TableOfGroups(question.by, isSingle);
+  if (!table) table = TableOfGroups(arguments.by, isSingle);
   table->Print();
 }
 
 void AddSummary(CLI::App& command, const ServerAddress& server) {
-  const auto question = std::make_shared<StatisticsQuestion>();
-  AddRows(command, *question);
-  AddList(command, "columns", question->columns, "All columns by default");
-  AddBy(command, question->by, "Statistics of numbers for each value of these columns");
-  command.add_flag("--details", question->all, "All statistics of numbers")->excludes("--by");
-  command.callback([&server, question] {
-    const std::vector<Text> columns = Decode(question->columns);
-    if (!question->by.empty()) {
-      PrintGroups(server, *question, columns);
-    } else if (question->all) {
-      PrintAll(AskSummary(server, question->Selected(), columns), DateColumns(server, question->table));
+  const auto arguments = std::make_shared<SummaryArguments>();
+  AddRows(command, *arguments);
+  AddList(command, "columns", arguments->columns, "Columns; all by default");
+  AddBy(command, arguments->by, "Group numeric columns by these columns");
+  command.add_flag("--details", arguments->all, "Show all statistics of numeric columns")->excludes("--by");
+  command.callback([&server, arguments] {
+    const std::vector<Text> columns = Decode(arguments->columns);
+    if (!arguments->by.empty()) {
+      PrintGroups(server, *arguments, columns);
+    } else if (arguments->all) {
+      PrintAll(AskSummary(server, arguments->Selected(), columns), DateColumns(server, arguments->table));
     } else {
-      PrintMain(server, *question);
+      PrintMain(server, *arguments);
     }
   });
 }
-const Command kSummary("summary", "What the columns of a table hold", AddSummary, Topic::Columns,
+const Command kSummary("summary", "Summarize the columns of a table", AddSummary, Topic::Columns,
                        "summary sales");
 
 }  // namespace

@@ -8,7 +8,7 @@ namespace {
 void AddStop(CLI::App& command, const ServerAddress& server) {
   command.callback([&server] {
     StopServer(server);
-    PrintNote("The server is stopping.");
+    PrintInfo("The server is stopping.");
   });
 }
 const Command kStop("stop", "Stop the server", AddStop, Topic::Server, "stop");

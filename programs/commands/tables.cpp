@@ -1,4 +1,4 @@
-// What the server holds, and the way in and out.
+// The commands tables, load and drop.
 #include <cstdio>
 #include <filesystem>
 #include <map>
@@ -7,8 +7,8 @@
 #include "client/rows.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
-#include "programs/commands/hand_over.h"
-#include "programs/commands/made_tables.h"
+#include "programs/commands/new_tables.h"
+#include "programs/commands/parallel_load.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
 #include "tables/saved/names.h"
@@ -18,7 +18,7 @@ namespace {
 
 void Load(const ServerAddress& server, const std::string& file, const std::string& table,
           const LoadOptions& options) {
-  NewNames::Check(server, {table});
+  NewTableNames::Check(server, {table});
   LoadedFile loaded;
   {
     Progress progress;
@@ -26,14 +26,14 @@ void Load(const ServerAddress& server, const std::string& file, const std::strin
         server, file, table, [&](double part) { progress.Show(part); }, options);
   }
   PrintLoaded(table, loaded, options.compress);
-  if (options.compress) TellSizes(server, table);
-  TellNames(server, table);
+  if (options.compress) PrintMemory(server, table);
+  PrintRenamedColumns(server, table);
 }
 
 void PrintTables(const std::vector<TableDescription>& tables, const std::map<std::string, int>& copies) {
-  if (tables.empty() && TextTable::IsForPeople()) return PrintRemark("The server holds no tables.");
+  if (tables.empty() && TextTable::IsForPeople()) return PrintMessage("The server has no tables.");
   std::vector<Heading> headings = {{"Table"}, {"Rows", kNumbers}, {"Columns", kNumbers}, {"Modified"}};
-  if (!copies.empty()) headings.push_back({"Copies", kNumbers});
+  if (!copies.empty()) headings.push_back({"Replicas", kNumbers});
   TextTable lines(headings);
   for (const TableDescription& table : tables) {
     std::vector<std::string> cells = {table.name, std::to_string(table.info.rows),
@@ -45,14 +45,15 @@ void PrintTables(const std::vector<TableDescription>& tables, const std::map<std
   lines.Print();
 }
 
-void LoadSaved(const ServerAddress& server, const FileToLoad& wishes) {
-  if (!wishes.table.empty())
-    throw WrittenWrongly("A table that the server has saved has the name of its file.");
-  NewNames::Check(server, {TableNameOf(WithoutExtension(wishes.path), kUtf8)});
-  TellTable(server, AskLoad(server, wishes.path, ReadPassword(wishes.passwordFile), wishes.Options()));
+void LoadSaved(const ServerAddress& server, const FileToLoad& arguments) {
+  if (!arguments.table.empty())
+    throw InvalidCommand("A table from the server's folder is named after its file: leave out the name.");
+  NewTableNames::Check(server, {TableNameOf(WithoutExtension(arguments.path), kUtf8)});
+  PrintTableSize(server,
+                 AskLoad(server, arguments.path, ReadPassword(arguments.passwordFile), arguments.Options()));
 }
 
-// Calls load() for a table that may have to replace another one: both need memory for a moment.
+// Calls load(), which may replace a table, and explains a lack of memory for both versions.
 template <typename Load>
 void WithRoomForBoth(const ServerAddress& server, const std::string& table, Load load) {
   try {
@@ -60,65 +61,65 @@ void WithRoomForBoth(const ServerAddress& server, const std::string& table, Load
   } catch (const RequestFailed& failure) {
     const bool isShort =
         failure.reply.status == ZOLT_E_MEMORY_LIMIT || failure.reply.status == ZOLT_E_NO_MEMORY;
-    if (!isShort || !NewNames::mayReplace || !HasTable(server, table)) throw;
-    throw std::runtime_error(
-        std::string(failure.what()) + "\nThe old table " + WithoutControls(table) +
-        " stays: there is no room for both. To load the new one without it, drop it first: zolt drop " +
-        WithoutControls(table));
+    if (!isShort || !NewTableNames::mayReplace || !HasTable(server, table)) throw;
+    throw std::runtime_error(std::string(failure.what()) + "\nThe old table " + WithoutControls(table) +
+                             " was kept, as there isn't enough memory for both. To load the new one, first "
+                             "drop the old one: zolt drop " +
+                             WithoutControls(table));
   }
 }
 
 void AddLoad(CLI::App& command, const ServerAddress& server) {
-  struct Wishes : FileToLoad {
+  struct Arguments : FileToLoad {
     bool isOnServer = false;
   };
-  const auto wishes = std::make_shared<Wishes>();
+  const auto arguments = std::make_shared<Arguments>();
   command
-      .add_option("file", wishes->path,
-                  "A CSV file whose first line names the columns, or one that 'zolt save' has written. Under "
-                  "mpiexec all processes read it, of which the server needs as many")
+      .add_option("file", arguments->path,
+                  "CSV file whose first line names the columns, or a file written by 'zolt save'. Under "
+                  "mpiexec, all processes read it in parallel for a grid with the same number of processes")
       ->required();
   const CLI::Option* const name =
-      command.add_option("table", wishes->table, "The name of a new table, or that of its file");
-  AddTableOfFile(command, *wishes);
-  command.add_flag("--on-server", wishes->isOnServer,
-                   "The file is in the folder where the server saves tables");
-  command
-      .add_option("--files", wishes->folder, "Under mpiexec the folder where a server has saved the table")
+      command.add_option("table", arguments->table, "Name of the new table; by default that of the file");
+  AddLoadArguments(command, *arguments);
+  command.add_flag("--on-server", arguments->isOnServer,
+                   "Load the file from the server's folder of saved tables");
+  command.add_option("--files", arguments->folder, "Under mpiexec, the folder of saved tables")
       ->type_name("FOLDER");
-  AddPassword(command, wishes->passwordFile);
-  command.callback([&server, wishes, name] {
-    if (name->count() > 0 && wishes->table.empty()) throw WrittenWrongly("A new table needs a name.");
-    if (IsUnderMpi()) return HandOver(server, *wishes);
-    if (wishes->isOnServer || IsTableFile(wishes->path)) {
-      const std::string table = TableNameOf(WithoutExtension(wishes->path), kUtf8);
-      return WithRoomForBoth(server, table, [&] { LoadSaved(server, *wishes); });
+  AddPassword(command, arguments->passwordFile);
+  command.callback([&server, arguments, name] {
+    if (name->count() > 0 && arguments->table.empty())
+      throw InvalidCommand("The name of the new table is empty.");
+    if (IsUnderMpi()) return LoadInParallel(server, *arguments);
+    if (arguments->isOnServer || IsTableFile(arguments->path)) {
+      const std::string table = TableNameOf(WithoutExtension(arguments->path), kUtf8);
+      return WithRoomForBoth(server, table, [&] { LoadSaved(server, *arguments); });
     }
-    const std::string table = wishes->TableName(wishes->path);
+    const std::string table = arguments->TableName(arguments->path);
     WithRoomForBoth(server, table, [&] {
-      if (!IsExported(wishes->path)) return Load(server, wishes->path, table, wishes->Options());
-      if (!wishes->where.empty()) throw WrittenWrongly("--where chooses rows of CSV files only.");
-      NewNames::Check(server, {table});
-      ImportTable(server, wishes->path, table, NewNames::mayReplace);
-      TellTable(server, table);
+      if (!IsExported(arguments->path)) return Load(server, arguments->path, table, arguments->Options());
+      if (!arguments->where.empty()) throw InvalidCommand("--where can only select rows of CSV files.");
+      NewTableNames::Check(server, {table});
+      ImportTable(server, arguments->path, table, NewTableNames::mayReplace);
+      PrintTableSize(server, table);
     });
   });
 }
-const Command kLoad("load", "Load a file into a new table", AddLoad, Topic::Tables, "load sales.csv sales");
+const Command kLoad("load", "Load a file into a new table", AddLoad, Topic::Tables,
+                    "load programs/sample.csv orders");
 
 void AddTables(CLI::App& command, const ServerAddress& server) {
   command.callback([&server] { PrintTables(AskTables(server), AskCopies(server)); });
 }
-const Command kTables("tables", "List the tables, and how many children of a grid have a copy", AddTables,
-                      Topic::Tables, "tables");
+const Command kTables("tables", "List tables", AddTables, Topic::Tables, "tables");
 
 void AddDrop(CLI::App& command, const ServerAddress& server) {
   const auto tables = std::make_shared<std::vector<std::string>>();
-  AddList(command, "tables", *tables, "Of these names")->required();
+  AddList(command, "tables", *tables, "Names of the tables")->required();
   command.callback([&server, tables] {
     for (const std::string& table : *tables) {
       AskDrop(server, table);
-      PrintNote(WithoutControls(table) + ": dropped.");
+      PrintInfo(WithoutControls(table) + ": dropped.");
     }
   });
 }

@@ -18,7 +18,7 @@ namespace {
 
 constexpr QJChar kZeroWidthNonJoiner = 0x200C, kZeroWidthJoiner = 0x200D;
 
-// Columns that a character takes behind another one. Joined pictures are one.
+// Columns that a character takes after another one. Joined emojis count as one character.
 std::size_t WidthBehind(QJChar before, QJChar character) {
   constexpr std::uint32_t kWithoutWidth = U_GC_MN_MASK | U_GC_ME_MASK | U_GC_CF_MASK;
   constexpr QJChar kSoftHyphen = 0xAD;
@@ -32,7 +32,7 @@ std::size_t WidthBehind(QJChar before, QJChar character) {
   return width == U_EA_WIDE || width == U_EA_FULLWIDTH ? 2 : 1;
 }
 
-// As the variables of the locale say, also where the system lacks it.
+// Reads the variables of the locale, which needn't be installed.
 bool HasUtf8() {
   static const bool hasUtf8 = [] {
     for (const char* const name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
@@ -64,7 +64,7 @@ bool IsPlain(std::string_view text) {
 std::size_t OutputWidth(std::size_t ofFiles) {
   struct stat output {};
   std::size_t width = WidthOfTerminal(STDOUT_FILENO);
-  // A pager reads from a pipe and writes where errors are shown.
+  // If the output is a pipe to a pager, stderr is the terminal.
   const bool isPipe = fstat(STDOUT_FILENO, &output) == 0 && S_ISFIFO(output.st_mode);
   if (width == 0 && isPipe) width = WidthOfTerminal(STDERR_FILENO);
   return width > 0 ? width : ofFiles;
@@ -90,7 +90,8 @@ std::string Shorten(std::string_view text, std::size_t most, Omit omitted) {
     left -= widthAt(--end);
     room -= widthAt(end);
   }
-  while (end < characters.size() && widthAt(end) == 0) ++end;  // marks belong to the character before them
+  while (end < characters.size() && widthAt(end) == 0)
+    ++end;  // combining marks belong to the previous character
   std::size_t begin = 0;
   for (; begin < end && widthAt(begin) <= room; ++begin) room -= widthAt(begin);
   return Encode(characters.substr(0, begin)) + mark + Encode(characters.substr(end));
@@ -115,7 +116,7 @@ std::string Wrap(std::string_view text, std::size_t width, std::size_t indentati
   while (!text.empty()) {
     std::size_t end = std::min(text.find('\n'), text.size());
     if (WidthOf(text.substr(0, end)) > width) {
-      end = text.rfind(' ', width);  // no text takes more columns than bytes
+      end = text.rfind(' ', width);  // a text never takes more columns than bytes
       if (end == text.npos) end = std::min(text.find_first_of(" \n"), text.size());
     }
     if (!lines.empty()) lines.append(1, '\n').append(indentation, ' ');
@@ -130,7 +131,8 @@ std::string Wrap(std::string_view text) { return Wrap(text, OutputWidth()); }
 std::string WithoutControls(const std::string& text) {
   if (IsPlain(text)) return text;
   const auto isControl = [](QJChar each) {
-    const bool joins = each == kZeroWidthJoiner || each == kZeroWidthNonJoiner;  // letters, as words need it
+    const bool joins =
+        each == kZeroWidthJoiner || each == kZeroWidthNonJoiner;  // which some scripts need within words
     return !joins && IsInClass(each, character::cntrl);
   };
   Text characters = Decode(text);

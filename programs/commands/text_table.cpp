@@ -16,7 +16,7 @@
 #include "host/api/language.h"
 #include "host/api/missing.h"
 #include "programs/commands/arrow_output.h"
-#include "programs/commands/patience.h"
+#include "programs/commands/elapsed_time.h"
 #include "programs/commands/words.h"
 #include "runtime/process/heap.h"
 #include "runtime/text/strings.h"
@@ -33,13 +33,13 @@ void WriteLines(std::string& lines) {
   lines.clear();
 }
 
-// Of the part that begins with the point.
+// Width of a number from its decimal point or exponent on.
 std::size_t FractionWidth(std::string_view number) {
   const auto point = std::ranges::find_if(number, [](char each) { return each == '.' || each == 'e'; });
   return static_cast<std::size_t>(number.end() - point);
 }
 
-// Many cells move into huge pages before they run out of room, as a rule.
+// Grows the buffer in large steps, in huge pages.
 void KeepRoom(std::string& cells) {
   constexpr std::size_t kMany = std::size_t{256} << 10, kLeast = std::size_t{16} << 20;
   if (cells.size() < kMany || cells.capacity() - cells.size() > kMany) return;
@@ -49,12 +49,12 @@ void KeepRoom(std::string& cells) {
   cells.swap(more.append(cells));
 }
 
-// Calls make(i, room) and then use(room) for one after the other, while other threads make the next ones.
-// Each has a room that serves again: fresh memory takes longer than to fill it.
+// Calls make(i, room) and then use(room) in order, while other threads make the next items. Buffers are
+// reused, as allocating fresh memory takes longer than filling it.
 template <typename Room, typename Make, typename Use>
 void MakeAhead(std::size_t count, const Room& fresh, Make make, Use use) {
   if (count == 0) return;
-  struct alignas(128) Apart {  // from what other threads write
+  struct alignas(128) Apart {  // avoids false sharing
     Room room;
   };
   std::vector<Apart> rooms(std::clamp(std::thread::hardware_concurrency(), 1u, 4u), Apart{fresh});
@@ -68,7 +68,7 @@ void MakeAhead(std::size_t count, const Room& fresh, Make make, Use use) {
   }
 }
 
-// As TakeText, where most are too short for a call to be worth it.
+// The same as TakeText, but faster for short texts.
 std::string_view TakeCell(std::string_view& cells) {
   std::size_t length = 0;
   while (length < cells.size() && cells[length] != '\0') ++length;
@@ -77,7 +77,7 @@ std::string_view TakeCell(std::string_view& cells) {
   return cell;
 }
 
-// Numbers among other texts have come with blanks before them.
+// Whether a text column contains right-aligned numbers.
 bool HasNumbers(const QJTabColumn& column, std::size_t rows) {
   bool hasBlanks = false;
   for (std::size_t row = 0; row < rows; ++row) {
@@ -101,7 +101,7 @@ void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
   KeepRoom(cells);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const auto add = [&](const std::string& cell) {
-      columns[i].MakeRoom(cell);
+      columns[i].WidenFor(cell);
       cells.append(cell.c_str(), cell.size() + 1);
     };
     const bool isPlain = !IsForPeople() || IsPlain(row.at(i));
@@ -117,7 +117,7 @@ void TextTable::AddRows(std::size_t count,
                         const std::function<void(std::size_t row, std::vector<std::string>&)>& cellsOf) {
   constexpr std::size_t kInPiece = 8192;  // rows
   const auto add = [&](std::size_t piece, TextTable& table) {
-    table.columns = std::vector(table.columns);  // in memory of this thread, apart from those of the others
+    table.columns = std::vector(table.columns);  // copies them into memory of this thread
     std::vector<std::string> ofRow;
     for (std::size_t row = piece * kInPiece; row < std::min((piece + 1) * kInPiece, count); ++row) {
       ofRow.clear();
@@ -129,7 +129,7 @@ void TextTable::AddRows(std::size_t count,
   std::vector<Heading> headings;
   for (const Column& column : columns) headings.push_back(column.heading);
   MakeAhead((count + kInPiece - 1) / kInPiece, TextTable(headings), add, [this](TextTable& piece) {
-    for (std::size_t i = 0; i < columns.size(); ++i) columns[i].MakeRoom(piece.columns[i]);
+    for (std::size_t i = 0; i < columns.size(); ++i) columns[i].WidenFor(piece.columns[i]);
     starts.push_back(cells.size());
     KeepRoom(cells);
     cells += piece.cells;
@@ -137,14 +137,14 @@ void TextTable::AddRows(std::size_t count,
   });
 }
 
-void TextTable::Column::MakeRoom(const Column& other) {
+void TextTable::Column::WidenFor(const Column& other) {
   width = std::max(width, other.width);
   fraction = std::max(fraction, other.fraction);
   hasTexts |= other.hasTexts;
   isPlain &= other.isPlain;
 }
 
-void TextTable::Column::MakeRoom(std::string_view cell) {
+void TextTable::Column::WidenFor(std::string_view cell) {
   if (form == Form::Arrow && heading.isOverNumbers) hasTexts |= !cell.empty() && !TextToNumber(cell);
   if (form != Form::People) return;
   const std::size_t behind = heading.isOverNumbers ? FractionWidth(cell) : 0;
@@ -153,7 +153,7 @@ void TextTable::Column::MakeRoom(std::string_view cell) {
 }
 
 void TextTable::Column::Limit(std::size_t most) {
-  constexpr std::size_t kLeast = 4;  // on a terminal that is hardly one
+  constexpr std::size_t kLeast = 4;  // minimum for very narrow terminals
   most = std::max(most, heading.isOverNumbers ? width + fraction : kLeast);
   if (Width() <= most) return;
   heading.text = Shorten(heading.text, most);
@@ -163,7 +163,7 @@ void TextTable::Column::Limit(std::size_t most) {
 
 std::size_t TextTable::Column::Width() const { return std::max(width + fraction, WidthOf(heading.text)); }
 
-// The width has room for the heading by now.
+// `width` already includes the heading.
 void TextTable::Column::Append(std::string_view cell, Line line, std::string& lines) const {
   const bool isStored = line == Line::OfCells && heading.drawnWidth == 0;
   const std::size_t places = width + fraction, taken = isStored && isPlain ? cell.size() : WidthOf(cell);
@@ -208,7 +208,8 @@ void TextTable::ForRows(std::string_view piece, Use use) const {
   }
 }
 
-// Calls visit(column, cell) for what programs get of each row, then visit(columns.size(), {}).
+// Calls visit(column, cell) for each cell that programs get, and visit(columns.size(), {}) at the end of each
+// row.
 template <typename Visit>
 void TextTable::VisitCells(Visit visit) const {
   ForRows(cells, [&](const std::vector<std::string_view>& texts) {
@@ -221,13 +222,13 @@ void TextTable::VisitCells(Visit visit) const {
 
 void TextTable::PrintCsv() const {
   std::string lines;
-  std::size_t begin = 0;  // of the line
+  std::size_t begin = 0;  // start of the current line
   const auto add = [&](std::size_t column, std::string_view cell, bool isSpecial) {
     if (column > 0) lines += ',';
     isSpecial ? AddQuoted(cell, lines) : static_cast<void>(lines += cell);
   };
   const auto end = [&] {
-    if (lines.size() == begin) lines += "\"\"";  // an empty line would be no row for its readers
+    if (lines.size() == begin) lines += "\"\"";  // readers would skip an empty line
     lines += '\n';
     if (lines.size() >= kLinesAtOnce) WriteLines(lines);
     begin = lines.size();
@@ -270,7 +271,7 @@ void TextTable::PrintArrow() const {
   output.Finish();
 }
 
-// Pictures take what the other columns leave.
+// Scales pictures to the remaining width.
 void TextTable::FitPictures(std::size_t room) {
   constexpr std::size_t kLeast = 10;
   const auto drawn =
@@ -282,7 +283,7 @@ void TextTable::FitPictures(std::size_t room) {
   drawn->width = std::clamp(room - std::min(others, room), std::min(kLeast, most), most);
 }
 
-// Only rows before the pieces have pictures.
+// Pictures occur in rows before the first chunk only.
 void TextTable::PrintPart(const Part& part, const std::vector<int>& drawnWidths) const {
   std::string lines(part.begin > part.keys, '\n');
   std::vector<std::string_view> headings;
@@ -315,7 +316,7 @@ std::size_t TextTable::WidthFrom(std::size_t begin, std::size_t end) const {
   return width;
 }
 
-// The first cells of a row lie behind each other.
+// The first cells of a row are adjacent in memory.
 bool TextTable::TellRowsApart(std::size_t keys) const {
   std::unordered_set<std::string_view> seen;
   bool areApart = true;
@@ -400,7 +401,7 @@ void TextTable::Print() {
     drawnWidths.push_back(static_cast<int>(column.width));
     column.width = column.Width() - column.fraction;
   }
-  // Pictures stay beside the numbers that they show, if there is room.
+  // Pictures stay beside their numbers if they fit.
   const auto next = [&](std::size_t column) {
     std::size_t end = std::min(column + 1, columns.size());
     while (end < columns.size() && columns[end].IsPicture() && forKeys + WidthFrom(column, end + 1) <= room)
@@ -416,9 +417,9 @@ void TextTable::Print() {
   } while (begin < columns.size());
 }
 
-std::vector<Heading> KeyHeadings(const std::vector<std::string>& by) {
+std::vector<Heading> GroupingHeadings(const std::vector<std::string>& by) {
   std::vector<Heading> headings;
-  for (const std::string& column : by) headings.push_back({GroupWord(column).name});
+  for (const std::string& column : by) headings.push_back({GroupColumn(column).name});
   return headings;
 }
 
@@ -433,7 +434,7 @@ std::span<const QJTabColumn> ResultRows::ColumnsOf(const QJTable& table) const {
 }
 
 std::string ResultRows::TextOf(const QJTabColumn& column, double value) const {
-  constexpr int kNothing = MissingRank(skMissVal('_'));  // the column doesn't apply
+  constexpr int kNothing = MissingRank(skMissVal('_'));  // not applicable
   if (IsMissing(value) && MissingRank(value) == kNothing) return "";
   if (const auto its = show ? show(column, value) : std::nullopt) return *its;
   if (column.Label().starts_with(U"Pr >") && !IsMissing(value)) return ProbabilityText(value);
@@ -441,7 +442,7 @@ std::string ResultRows::TextOf(const QJTabColumn& column, double value) const {
 }
 
 void ResultRows::Begin(const QJTable& first) {
-  static const Text kColumn = U"Column";  // as other tables call it
+  static const Text kColumn = U"Column";  // the name that other tables use
   for (const QJTabColumn& column : ColumnsOf(first)) {
     const Text& name = column.Name() == U"VarName" ? kColumn : column.Name();
     const Text& heading = column.Label().empty() ? name : column.Label();
@@ -459,7 +460,7 @@ void ResultRows::Add(const QJTable& table) {
   for (std::size_t row = 0; row < table.Rows(); ++row) {
     std::vector<std::string> cells;
     for (const QJTabColumn& column : ColumnsOf(table)) {
-      // The levels of a class stand there as wide as its column.
+      // Removes the padding of class levels.
       const bool hasLevels = column.Name() == U"Parameter";
       cells.push_back(column.IsNumeric()                     ? TextOf(column, column.Numbers()[row])
                       : hasLevels                            ? WithoutGaps(std::string(column.TextAt(row)))
@@ -491,16 +492,16 @@ std::string NamedTables::Missing() {
   if (wanted.empty() || std::ranges::find(names, wanted) != names.end()) return "";
   std::string known;
   for (const std::string& name : names) known += (known.empty() ? "" : ", ") + name;
-  return "There is no table " + wanted + " in this answer" + (known.empty() ? "." : ", but " + known + ".");
+  return "There is no result table " + wanted + (known.empty() ? "." : ". Use one of " + known + ".");
 }
 
-void PrintRemark(const std::string& text) {
+void PrintMessage(const std::string& text) {
   std::fprintf(TextTable::IsForPeople() ? stdout : stderr, "%s\n", Wrap(text).c_str());
 }
 
-void PrintNote(const std::string& text) {
-  Patience::End();
-  (void)std::fflush(stdout);  // what it can't write shows at the end
+void PrintInfo(const std::string& text) {
+  ElapsedTime::End();
+  (void)std::fflush(stdout);  // write errors are reported at the end
   std::fprintf(stderr, "%s\n", Wrap(text).c_str());
 }
 
@@ -510,10 +511,10 @@ void PrintGap() {
 
 std::string NumberText(double value, int digits) {
   if (TextTable::IsForPeople()) return ReadableNumber(value, digits);
-  constexpr double kPlain = 1e15;  // as far as AddNumber writes no exponent
+  constexpr double kPlain = 1e15;  // AddNumber uses no exponent below this
   if (std::abs(value) < kPlain && value == std::trunc(value)) return ReadableNumber(value);
   std::string text;
-  if (!IsMissing(value)) AddNumber(value + 0.0, text);  // people know one zero
+  if (!IsMissing(value)) AddNumber(value + 0.0, text);  // avoids -0
   return text;
 }
 
@@ -525,8 +526,8 @@ std::string ProbabilityText(double value) {
 
 std::string ReadableNumber(double value, int digits) {
   if (IsMissing(value)) return NumberToText(value, 2);
-  value += 0.0;                         // -0 becomes 0
-  constexpr double kAllExact = 0x1p53;  // so far every whole number is a double
+  value += 0.0;                         // avoids -0
+  constexpr double kAllExact = 0x1p53;  // all integers below 2^53 are exact
   const bool isWhole = value == std::trunc(value);
   const bool isPlain = std::abs(value) < kAllExact && (isWhole || std::abs(value) >= 1e5);
   if (isPlain && isWhole) return std::to_string(static_cast<std::int64_t>(value));
@@ -548,7 +549,7 @@ int DigitsOfLimit(double limit, double width) {
 int DigitsOfPoint(double value, double step) {
   constexpr int kWithin = 3;
   const double digits = std::ceil(std::log10(std::abs(value) / step)) + kWithin;
-  return static_cast<int>(std::clamp<double>(digits, kFewDigits, kAllDigits));  // infinite for no step
+  return static_cast<int>(std::clamp<double>(digits, kFewDigits, kAllDigits));  // infinite if the step is 0
 }
 
 }  // namespace zolt

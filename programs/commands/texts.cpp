@@ -14,9 +14,10 @@
 #include "client/tables.h"
 #include "engines/texts/lexicon.h"
 #include "programs/commands/command.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/new_tables.h"
+#include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -34,13 +35,13 @@ struct TextOptions : TableRows {
   bool IsEnglish() const { return FindLanguage(language) == Language::English; }
 };
 
-TextsQuestion MakeQuestion(const TextOptions& options) {
-  TextsQuestion question{.texts = Decode(options.column),
-                         .documents = Decode(options.id),
-                         .synonyms = options.synonyms,
-                         .stopList = options.stop,
-                         .startList = options.start};
-  Parms& parameters = question.parameters;
+TextsQuestion MakeRequest(const TextOptions& options) {
+  TextsQuestion request{.texts = Decode(options.column),
+                        .documents = Decode(options.id),
+                        .synonyms = options.synonyms,
+                        .stopList = options.stop,
+                        .startList = options.start};
+  Parms& parameters = request.parameters;
   parameters.parseFlags = Parms::kBaseForms | Parms::kOneRow;
   if (!options.hasAllWords) parameters.parseFlags |= Parms::kTellingWords;
   parameters.tempTableFlags = Parms::kTerms;
@@ -52,7 +53,7 @@ TextsQuestion MakeQuestion(const TextOptions& options) {
   parameters.svdDimension = options.topics;
   parameters.reduceFreq = static_cast<std::int32_t>(options.support);
   FillField(parameters.language, options.language);
-  return question;
+  return request;
 }
 
 void PrintTerms(const ServerAddress& server, const std::string& table, const Output& output) {
@@ -63,14 +64,14 @@ void PrintTerms(const ServerAddress& server, const std::string& table, const Out
                                  .count = output.Most(),
                                  .order = {U"-NumDocs", U"Term"}},
                                 {"tnnn"});
-  TextTable shown({{"Term"}, {"Times", kNumbers}, {"Texts", kNumbers}, {"Weight", kNumbers}});
+  TextTable shown({{"Term"}, {"Frequency", kNumbers}, {"Texts", kNumbers}, {"Weight", kNumbers}});
   for (std::size_t row = 0; row < terms.Rows(); ++row) {
     std::vector<std::string> cells{std::string(terms.Columns()[0].TextAt(row))};
     for (std::size_t i = 1; i < 4; ++i) cells.push_back(NumberText(terms.Columns()[i].Numbers()[row]));
     shown.AddRow(cells);
   }
   shown.Print();
-  if (TextTable::IsForPeople()) output.TellRest(AskNumRows(server, all), "term");
+  if (TextTable::IsForPeople()) output.PrintOmitted(AskNumRows(server, all), "term");
 }
 
 void PrintTopics(const ServerAddress& server, const TextsReply& reply, bool hasPraise) {
@@ -81,16 +82,16 @@ void PrintTopics(const ServerAddress& server, const TextsReply& reply, bool hasP
   for (const ColumnLevels& column : AskFrequencies(server, {texts}, std::array<Text, 1>{U"_topicid"})) {
     for (const Level& level : column.levels) counts[level.value] = level.rows;
   }
-  TextTable shown({{"Topic", kNumbers}, {"Texts", kNumbers}, {"Words"}});
+  TextTable shown({{"Topic", kNumbers}, {"Texts", kNumbers}, {"Terms"}});
   for (std::size_t row = 0; row < topics.Rows(); ++row) {
     std::string words(topics.Columns()[2].TextAt(row));
-    std::erase(words, '+');                          // of those with several forms
-    words.resize(words.find_last_not_of(", ") + 1);  // of missing ones
+    std::erase(words, '+');                          // marks terms with several forms
+    words.resize(words.find_last_not_of(", ") + 1);  // separators of missing terms
     shown.AddRow({std::to_string(row + 1), NumberText(counts[row + 1.0]), words});
   }
   shown.Print();
   if (!TextTable::IsForPeople() || !hasPraise) return;
-  std::printf("\n%s praise, %s blame\n",
+  std::printf("\nSentiment: %s positive, %s negative\n",
               CountText(AskNumRows(server, {texts, U"SentimentProb > 0.5"}), "text").c_str(),
               CountText(AskNumRows(server, {texts, U"SentimentProb < 0.5"}), "text").c_str());
 }
@@ -99,7 +100,7 @@ void CheckHasTexts(const ServerAddress& server, const std::string& table, const 
   for (const ColumnInfo& column : AskColumnInfo(server, table)) {
     const bool isIt = IsSameName(FieldText(column.record.name), Decode(name));
     if (isIt && column.record.type == QJPLIM_COLINFO::kNumeric) {
-      throw std::runtime_error("Column \"" + name + "\" has numbers, no texts.");
+      throw std::runtime_error("Column \"" + name + "\" contains numbers, not texts.");
     }
   }
 }
@@ -107,32 +108,35 @@ void CheckHasTexts(const ServerAddress& server, const std::string& table, const 
 void AddText(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TextOptions>();
   const auto number = [&](const char* name, int& value, int least, int most, const char* text) {
-    command.add_option(name, value, text)
-        ->check(CLI::Range(least, most).description(""))
-        ->capture_default_str();
+    command.add_option(name, value, text)->check(Between(least, most))->capture_default_str();
   };
   AddRows(command, *options);
-  command.add_option("column", options->column, "That has the texts")->required();
-  number("--topics", options->topics, 0, 1000, "Find so many");
+  command.add_option("column", options->column, "Column with the texts")->required();
+  number("--topics", options->topics, 0, 1000, "Number of topics to find");
   options->output.AddTo(command);
   command
       .add_option("--support", options->support,
-                  "Fewest texts that have a term; below 1 a share of all texts")
-      ->check(AtLeast(0))
+                  "Minimum number of texts that contain a term, or below 1 their fraction")
+      ->check(AtLeast(0.0))
       ->capture_default_str();
   std::string languages;
   for (const std::string& name : LanguageNames()) languages += (languages.empty() ? "" : ", ") + name;
-  command.add_option("--language", options->language, "Of the texts: " + languages)
-      ->check(CLI::IsMember(LanguageNames(), CLI::ignore_case).description(""))
+  command.add_option("--language", options->language, "Language of the texts: " + languages)
+      ->transform(OneOf(LanguageNames()))
       ->capture_default_str();
-  command.add_option("--id", options->id, "Column that names the texts in kept tables");
-  command.add_option("--without", options->stop, "Table whose column Term lists base forms to leave out");
-  command.add_option("--words", options->start, "The same for those that count alone")->excludes("--without");
+  command.add_option("--id", options->id, "Column that identifies the texts in saved tables");
+  command.add_option("--without", options->stop,
+                     "Stop list: table whose column Term lists base forms to ignore");
+  command
+      .add_option("--words", options->start,
+                  "Start list: table whose column Term lists the only base forms to use")
+      ->excludes("--without");
   command.add_option("--synonyms", options->synonyms,
-                     "Table with columns Term and Parent, as which it counts");
-  command.add_flag("--all-words", options->hasAllWords, "Also those such as \"the\" and \"with\"");
+                     "Table with columns Term and Parent; each Term is counted as its Parent");
+  command.add_flag("--all-words", options->hasAllWords,
+                   "Include function words such as \"the\" and \"with\"");
   AddInto(command, options->keep,
-          "Make tables, too: TABLE_TERMS and, with topics, TABLE_TOPICS, TABLE_WEIGHTS and TABLE_TEXTS",
+          "Also save TABLE_TERMS and, with --topics, TABLE_TOPICS, TABLE_WEIGHTS and TABLE_TEXTS",
           {"_TERMS", "_TOPICS", "_WEIGHTS", "_TEXTS"});
   command.callback([&server, options] {
     CheckHasTexts(server, options->table, options->column);
@@ -140,7 +144,7 @@ void AddText(CLI::App& command, const ServerAddress& server) {
       const auto texts = static_cast<double>(AskNumRows(server, options->Selected()));
       options->support = std::max(std::ceil(options->support * texts), 1.0);
     }
-    const TextsReply reply = AskTexts(server, options->Selected(), MakeQuestion(*options));
+    const TextsReply reply = AskTexts(server, options->Selected(), MakeRequest(*options));
     const bool hasTerms = options->output.Most() > 0;
     if (hasTerms && NamedTables::Begin("terms"))
       PrintTerms(server, reply.tables.at(Parms::kTerms), options->output);
@@ -158,11 +162,11 @@ void AddText(CLI::App& command, const ServerAddress& server) {
           ? AskDrop(server, table)
           : void(kept.emplace_back(table, options->keep + name->second));
     }
-    KeepMade(server, kept);
+    SaveResult(server, kept);
   });
 }
-const Command kText("text", "Tell what texts are about", AddText, Topic::Patterns,
-                    "text reviews body --topics 8");
+const Command kText("text", "Find topics and terms in texts", AddText, Topic::Patterns,
+                    "text reviews body --topics 3");
 
 }  // namespace
 }  // namespace zolt

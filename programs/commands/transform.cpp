@@ -10,9 +10,10 @@
 #include "host/api/formats.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/new_tables.h"
+#include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/column_name.h"
@@ -42,6 +43,11 @@ const Words<Binning> kBinnings{
     {"tree", Binning::Tree},    {"chisplit", Binning::ChiSplit}, {"chimerge", Binning::ChiMerge},
     {"echi2", Binning::EChi2},  {"khiops", Binning::Khiops},     {"monotone", Binning::MonotoneEvidence}};
 
+std::string CheckImputation(const std::string& word) {
+  if (kImputations.contains(word) || TextToNumber(word)) return "";
+  return "expected a number or one of " + Choices(kImputations) + ", not \"" + word + "\".";
+}
+
 template <typename Method>
 void Choose(const Words<Method>& words, const std::string& word, std::int32_t& code) {
   if (!word.empty()) code = static_cast<std::int32_t>(words.at(word));
@@ -54,14 +60,14 @@ struct TransformOptions : TableRows {
   int bins = 0;
   bool wantsCode = false, wantsBins = false;
 
-  TransformWish Wish() const;
-  // Of the target, if one is named: whether a row has it is a column that only this question knows.
-  void AddEvent(const ServerAddress& server, Selection& rows, TransformWish& wish) const;
+  TransformWish Request() const;
+  // Replaces the target by a temporary computed column that is 1 for the event.
+  void AddEvent(const ServerAddress& server, Selection& rows, TransformWish& request) const;
 };
 
-TransformWish TransformOptions::Wish() const {
-  TransformWish wish{.carried = Decode(carried), .weight = Decode(weight)};
-  ColumnPhases& phases = wish.phases.emplace_back(ColumnPhases{Decode(name), Decode(columns)});
+TransformWish TransformOptions::Request() const {
+  TransformWish request{.carried = Decode(carried), .weight = Decode(weight)};
+  ColumnPhases& phases = request.phases.emplace_back(ColumnPhases{Decode(name), Decode(columns)});
   TransSpecRequest& options = phases.options;
   if (const auto word = kImputations.find(imputation); word != kImputations.end()) {
     options.imputeMethod = static_cast<std::int32_t>(word->second);
@@ -71,7 +77,8 @@ TransformWish TransformOptions::Wish() const {
   }
   Choose(kTreatments, outliers, options.outlierTreat);
   if (!percents.empty()) {
-    if (percents[0] >= percents[1]) throw CLI::ValidationError("--at", "The second one isn't larger.");
+    if (percents[0] >= percents[1])
+      throw CLI::ValidationError("--at", "the second percentile must be larger than the first.");
     options.outlierMethod = static_cast<std::int32_t>(OutlierBounds::Percentile);
     options.outlierLowPerc = percents[0], options.outlierUppPerc = percents[1];
   }
@@ -82,7 +89,7 @@ TransformWish TransformOptions::Wish() const {
   Choose(kBinnings, method, options.binningMethod);
   options.treeCriterion = 1;  // its ratio would set a few rows apart from all others
 
-  TransRequestParms& parameters = wish.parameters;
+  TransRequestParms& parameters = request.parameters;
   if (!target.empty()) {
     phases.targets = {Decode(target)};
     parameters.hasStatistics = parameters.statistics[3] = 1;
@@ -91,58 +98,59 @@ TransformWish TransformOptions::Wish() const {
   parameters.scoreTable = !kept.empty();
   parameters.allVars = carried.empty();
   parameters.defaultBinningInit =
-      static_cast<std::int32_t>(FirstBins::Quantile);  // widths fail skewed columns
+      static_cast<std::int32_t>(FirstBins::Quantile);  // equal widths fail for skewed columns
   parameters.wantScoreCode = wantsCode;
   parameters.codeFlags[1] = 1;
   parameters.formatWidth = 32;
   parameters.wantBinDetails = wantsBins;
-  return wish;
+  return request;
 }
 
-void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, TransformWish& wish) const {
+void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, TransformWish& request) const {
   if (event.empty()) return;
   const Text column = Decode(target), value = Decode(event);
   const std::vector<ColumnInfo> known = AskColumnInfo(server, table);
   const ColumnInfo* const found = FindColumn(known, column);
-  if (!found) throw CLI::ValidationError("--target", "There is no such column.");
+  if (!found) throw CLI::ValidationError("--target", "there is no such column.");
   const bool isText = found->record.type != qjVar::kNumeric;
   if (!isText && !TextToNumber(Trimmed(event))) {
-    throw CLI::ValidationError("--event", "The column has numbers only.");
+    throw CLI::ValidationError("--event", "the column contains numbers only.");
   }
   const Text literal = GenerateNLiteral(column);
   const Text isEvent =
       FreeName(U"_event_", [&](TextView wanted) { return FindColumn(known, wanted) != nullptr; });
-  rows.columns = wish.phases[0].targets = {isEvent};
-  // Computed columns are 0 until they get a value.
+  rows.columns = request.phases[0].targets = {isEvent};
+  // Computed columns are initialized to 0, which isn't missing.
   rows.program = isEvent + U" = .; if not missing(" + literal + U") then " + isEvent + U" = " + literal +
                  U" = " + (isText ? U'\'' + DupSingleQuote(value) + U'\'' : value) + U';';
-  wish.phases[0].events = {"1"};
-  // The server knows the helper alone as the target.
-  std::vector<Text>& inputs = wish.phases[0].columns;
+  request.phases[0].events = {"1"};
+  // The original target must not be transformed, but the server only knows the computed column.
+  std::vector<Text>& inputs = request.phases[0].columns;
   if (inputs.empty()) {
     for (const ColumnInfo& each : known) {
       const Text input(FieldText(each.record.name));
       if (each.record.type == qjVar::kNumeric && !IsSameName(input, column)) inputs.push_back(input);
     }
-    if (inputs.empty()) throw std::runtime_error("There are no numbers to transform beside " + target + ".");
+    if (inputs.empty())
+      throw std::runtime_error("There are no numeric columns to transform besides " + target + ".");
   } else if (std::ranges::any_of(inputs, [&](const Text& input) { return IsSameName(input, column); })) {
-    throw std::runtime_error(target + " is the target, so it can't be transformed, too.");
+    throw std::runtime_error(target + " is the target, so it can't be transformed.");
   }
-  std::fill_n(wish.parameters.statistics, 3, std::uint8_t{1});
+  std::fill_n(request.parameters.statistics, 3, std::uint8_t{1});
 }
 
-// Texts among the columns that people name stay as they are, as long as there are numbers.
-void TellTexts(const ServerAddress& server, const TransformOptions& options) {
+// Reports selected text columns, which the server ignores.
+void WarnOfTexts(const ServerAddress& server, const TransformOptions& options) {
   if (options.columns.empty()) return;
   const std::vector<ColumnInfo> known = AskColumnInfo(server, options.table);
   for (const std::string& name : options.columns) {
     const ColumnInfo* const column = FindColumn(known, Decode(name));
     if (!column || column->record.type == qjVar::kNumeric) continue;
-    std::fprintf(stderr, "%s has texts, which aren't transformed.\n", WithoutControls(name).c_str());
+    std::fprintf(stderr, "%s contains texts, which aren't transformed.\n", WithoutControls(name).c_str());
   }
 }
 
-// Of a variable with dates those numbers are dates that stand for values of it.
+// Formats values of date columns as dates.
 std::string CellText(const QJTable& table, const QJTabColumn& column, std::size_t row,
                      const DateColumns& dates) {
   constexpr TextView kValues[] = {U"ImputedValue", U"OutlierLowThreshold", U"OutlierUppThreshold",
@@ -157,7 +165,7 @@ std::string CellText(const QJTable& table, const QJTabColumn& column, std::size_
   return std::ranges::count(kValues, column.Name()) > 0 ? dates.Show(variable, value) : NumberText(value);
 }
 
-// Some columns of a result table, as far as it has them, under other headings.
+// Prints selected columns of a result table under other headings.
 void PrintColumns(const QJTable& table, const std::vector<std::pair<TextView, const char*>>& wanted,
                   const DateColumns& dates) {
   std::vector<const QJTabColumn*> columns;
@@ -184,10 +192,10 @@ bool HasColumn(const QJTable& table, TextView name) {
 void PrintReport(const TransformReply& reply, const DateColumns& dates) {
   PrintColumns(reply.Table(U"VarTransInfo"),
                {{U"Variable", "column"},
-                {U"ImputedValue", "missing"},
+                {U"ImputedValue", "imputed"},
                 {U"OutlierLowThreshold", "from"},
                 {U"OutlierUppThreshold", "to"},
-                {U"FuncLoc", "middle"},
+                {U"FuncLoc", "location"},
                 {U"FuncScale", "scale"},
                 {U"NBins", "bins"},
                 {U"IV", "IV"},
@@ -201,59 +209,60 @@ void PrintReport(const TransformReply& reply, const DateColumns& dates) {
 void AddTransform(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TransformOptions>();
   AddRows(command, *options);
-  AddList(command, "columns", options->columns, "Numbers; without, all that there are");
+  AddList(command, "columns", options->columns, "Numeric columns; all by default");
   const auto word = [&](const char* name, std::string& value, const auto& words, const std::string& text) {
-    command.add_option(name, value, text + ": " + Choices(words))
-        ->check(CLI::IsMember(words).description(""));
+    command.add_option(name, value, text + ": " + Choices(words))->transform(OneOf(words));
   };
   command
-      .add_option("--impute", options->imputation,
-                  "What missing values become: a number, " + Choices(kImputations) +
-                      ". A --function takes middle and spread from the values that were there")
-      ->check((CLI::IsMember(kImputations) | CLI::Number).description(""));
+      .add_option(
+          "--impute", options->imputation,
+          "Replace missing values by a number or a statistic of the column: " + Choices(kImputations) +
+              ". Imputed values don't affect the location and scale of --function")
+      ->check(CheckImputation);
   word("--outliers", options->outliers, kTreatments,
-       "What becomes of values further from the quartiles than 1.5 times their distance");
-  command.add_option("--at", options->percents, "Outliers are below and above these percentiles instead")
+       "Treatment of outliers, values more than 1.5 interquartile ranges outside the quartiles");
+  command
+      .add_option("--at", options->percents,
+                  "Define outliers as values below and above these percentiles instead")
       ->expected(2)
       ->delimiter(',')
       ->type_name("5,95")
-      ->check(CLI::Range(0.0, 100.0).description(""));
-  word("--function", options->function, kFunctions, "What is done with each value then");
-  command.add_option("--bins", options->bins, "Put the values into so many bins, or fewer by class")
-      ->check(CLI::Range(1, 10'000).description(""));
+      ->check(Between(0.0, 100.0));
+  word("--function", options->function, kFunctions, "Function to apply to each value");
+  command.add_option("--bins", options->bins, "Number of bins; the maximum for binning by a target")
+      ->check(Between(1, 10'000));
   word("--cut", options->method, kBinnings,
-       "How bins are cut, of equal width without; all but these and quantile need a target, monotone an "
-       "event, too");
-  CLI::Option* const target = command.add_option(
-      "--target", options->target,
-      "Column about which the bins tell something. IV is twice the usual information value");
-  command.add_option("--event", options->event, "The value of it that counts, such as East")->needs(target);
-  command.add_option("--weight", options->weight, "Column that tells how much a row counts");
-  command.add_option("--prefix", options->name, "In front of the names of the new columns");
-  CLI::Option* const into =
-      AddInto(command, options->kept, "Make a table with this name of the new columns beside the old ones");
-  AddKeep(command, options->carried, "Other columns that come along there; all of them by default")
-      ->needs(into);
-  command.add_flag("--details", options->wantsBins, "Show the bins, too");
+       "Binning method, by default equal width. All but equal and quantile require --target, monotone also "
+       "--event");
+  CLI::Option* const target =
+      command.add_option("--target", options->target,
+                         "Target of supervised binning. The printed IV is twice the usual information value");
+  command.add_option("--event", options->event, "Value of the target that is the event, such as East")
+      ->needs(target);
+  command.add_option("--weight", options->weight, "Column with the weight of each row");
+  command.add_option("--prefix", options->name, "Prefix of the names of new columns");
+  CLI::Option* const into = AddInto(command, options->kept, "Save a table with the transformed columns");
+  AddKeep(command, options->carried, "Columns to include in that table; all by default")->needs(into);
+  command.add_flag("--details", options->wantsBins, "Also show the bins");
   command.add_flag("--code", options->wantsCode,
-                   "Write a program for 'zolt derive' that does the same to other rows");
+                   "Print a program for 'zolt derive' that applies the same transformation to other rows");
   command.callback([&server, options] {
     Selection rows = options->Selected();
-    TransformWish wish = options->Wish();
-    options->AddEvent(server, rows, wish);
+    TransformWish request = options->Request();
+    options->AddEvent(server, rows, request);
     const std::int64_t count = AskNumRows(server, rows);
-    if (count == 0) throw std::runtime_error("There are no rows to learn from.");
-    // Bins by class may begin between any two values of few rows. Of many the usual small bins tell as much,
-    // much sooner.
+    if (count == 0) throw std::runtime_error("There are no rows to transform.");
+    // For small tables, supervised binning considers all cut points between values. For large ones, the
+    // default pre-binning is nearly as good and much faster.
     constexpr std::int64_t kFewRows = 100'000;
-    if (count <= kFewRows) wish.parameters.defaultNBins = 1000;
-    const TransformReply reply = AskTransform(server, rows, wish);
-    TellTexts(server, *options);
-    if (!wish.phases[0].events.empty() && !HasColumn(reply.Table(U"VarTransInfo"), U"IV")) {
+    if (count <= kFewRows) request.parameters.defaultNBins = 1000;
+    const TransformReply reply = AskTransform(server, rows, request);
+    WarnOfTexts(server, *options);
+    if (!request.phases[0].events.empty() && !HasColumn(reply.Table(U"VarTransInfo"), U"IV")) {
       if (!reply.made.empty()) AskDrop(server, reply.made);
-      throw CLI::ValidationError("--event", "No row has this value, or all have it.");
+      throw CLI::ValidationError("--event", "no row has this value, or all rows have it.");
     }
-    if (!options->kept.empty()) KeepMade(server, reply.made, options->kept);
+    if (!options->kept.empty()) SaveResult(server, reply.made, options->kept);
     if (options->wantsCode) {
       const std::string_view program = reply.Table(U"CodeGen").Columns()[0].Texts();
       std::fwrite(program.data(), 1, program.size(), stdout);
@@ -270,12 +279,12 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
                   {U"Range", "range"},
                   {U"NInBin", "rows"},
                   {U"NEvents", "events"},
-                  {U"WOE", "evidence"}},
+                  {U"WOE", "WOE"}},
                  dates);
   });
 }
-const Command kTransform("transform", "Fill gaps, treat outliers, scale and bin columns", AddTransform,
-                         Topic::Patterns, "transform sales price --bins 5");
+const Command kTransform("transform", "Impute missing values, treat outliers, scale and bin columns",
+                         AddTransform, Topic::Patterns, "transform sales price --bins 5");
 
 }  // namespace
 }  // namespace zolt

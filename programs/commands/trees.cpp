@@ -13,10 +13,11 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/model_columns.h"
-#include "programs/commands/model_words.h"
+#include "programs/commands/model_formula.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
+#include "programs/option_checks.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 
@@ -29,74 +30,74 @@ struct TreeOptions : TableRows {
   std::vector<std::string> model, classes;
   int levels = 0, branches = 2, bins = 255, leaf = 0;
   bool isNumber = false;
-  KeptModel kept;
+  ModelOutput output;
 
-  TreeWish Wish(const ServerAddress& server) const;
+  TreeWish Request(const ServerAddress& server) const;
 
  private:
   bool IsNumber(const Text& target, const TargetValues& values) const;
 };
 
-// Numbers with few values are classes, unless people say something else.
+// Numbers with few distinct values are classes, unless the options say otherwise.
 bool TreeOptions::IsNumber(const Text& target, const TargetValues& values) const {
   const auto isTarget = [&](const Text& name) { return IsSameName(name, target); };
   if (isNumber || values.areTexts) return isNumber;
   if (std::ranges::any_of(Decode(classes), isTarget)) return false;
   if (!values.MayBeClasses()) return true;
   if (values.distinct == 0) return false;
-  PrintNote("The values of " + WithoutControls(Encode(target)) +
-            " are treated as classes. With --number they are numbers.");
+  PrintInfo("The values of " + WithoutControls(Encode(target)) +
+            " are treated as classes. Use --number to treat them as numbers.");
   return false;
 }
 
-// So many classes need some levels to be told apart at all.
+// Default tree depth: a tree needs at least log2(classes) levels to separate the classes.
 std::int32_t UsualLevels(std::int64_t classes) {
   const auto needed = static_cast<std::int32_t>(
       std::bit_width(static_cast<std::uint64_t>(std::max<std::int64_t>(classes, 2) - 1)));
   return 4 + 2 * needed;
 }
 
-TreeWish TreeOptions::Wish(const ServerAddress& server) const {
-  const ModelWords words = ReadModel(model);
-  TreeWish wish{.target = words.target, .inputs = words.Inputs("tree"), .nominal = Decode(classes)};
-  const TargetValues values = AskTargetValues(server, *this, wish.target);
-  const bool isRegression = IsNumber(wish.target, values);
-  if (wish.inputs.empty()) wish.inputs = ChooseInputs(server, *this, wish.target);
-  wish.parameters.maxLevel = levels > 0 ? levels : UsualLevels(isRegression ? 0 : values.distinct);
-  wish.parameters.maxBranches = branches;
-  wish.parameters.bins = bins;
-  wish.parameters.leafSize = leaf;
-  wish.parameters.multiVar = 1;
-  wish.parameters.confidence = 0.25;
-  wish.parameters.pruneThreshold = kMissing;
-  // Branches of neighbouring numbers, chosen by what they tell alone: such trees are wrong about fewer new
-  // rows.
-  wish.parameters.treeFlag = QJPLIM_DTREE_PARMS::kTryAll | QJPLIM_DTREE_PARMS::kByGain;
-  if (isRegression) wish.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
-  return wish;
+TreeWish TreeOptions::Request(const ServerAddress& server) const {
+  const ModelFormula words = ParseModel(model);
+  TreeWish request{.target = words.target, .inputs = words.Inputs("tree"), .nominal = Decode(classes)};
+  const TargetValues values = AskTargetValues(server, *this, request.target);
+  const bool isRegression = IsNumber(request.target, values);
+  if (request.inputs.empty()) request.inputs = ChooseInputs(server, *this, request.target);
+  request.parameters.maxLevel = levels > 0 ? levels : UsualLevels(isRegression ? 0 : values.distinct);
+  request.parameters.maxBranches = branches;
+  request.parameters.bins = bins;
+  request.parameters.leafSize = leaf;
+  request.parameters.multiVar = 1;
+  request.parameters.confidence = 0.25;
+  request.parameters.pruneThreshold = kMissing;
+  // Binary splits of ordered values, chosen by information gain: these trees have lower errors on new rows.
+  request.parameters.treeFlag = QJPLIM_DTREE_PARMS::kTryAll | QJPLIM_DTREE_PARMS::kByGain;
+  if (isRegression) request.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
+  return request;
 }
 
-// Values that are 0 follow from the data, as the help tells.
+// Adds the common options. Options that are 0 have data-dependent defaults, which their help texts describe.
 void AddTreeOptions(CLI::App& command, TreeOptions& options, const char* depth, const char* leaf) {
   const auto number = [&](const char* name, int& value, int least, int most, const char* text) {
-    CLI::Option* const option =
-        command.add_option(name, value, text)->check(CLI::Range(least, most).description(""));
+    CLI::Option* const option = command.add_option(name, value, text)->check(Between(least, most));
     if (value > 0) option->capture_default_str();
   };
   AddRows(command, options);
   command
-      .add_option(
-          "columns", options.model,
-          "region = price units; without inputs all other columns. Missing numbers go with the lowest")
+      .add_option("columns", options.model,
+                  "Target and inputs, such as region = price units; without inputs, all other columns are "
+                  "used. Missing numbers are treated as lower than all others")
       ->required();
-  AddList(command, "--class", options.classes, "Columns of numbers that stand for classes, as texts do");
-  command.add_flag("--number", options.isNumber, "The target is a number, though it has few values");
+  AddList(command, "--class", options.classes,
+          "Numeric columns to treat as categorical; text columns always are");
+  command.add_flag("--number", options.isNumber,
+                   "Treat the target as a number even if it has few distinct values");
   number("--depth", options.levels, 2, kDeepest, depth);
   number("--branches", options.branches, 2, 100, "Maximum number of branches of a node");
   number("--bins", options.bins, 2, 1000,
-         "Number of intervals with about as many rows each between which columns of numbers can be split");
+         "Number of quantile intervals between which numeric columns can be split");
   number("--leaf", options.leaf, 1, 1'000'000'000, leaf);
-  options.kept.AddTo(command);
+  options.output.AddTo(command);
 }
 
 std::string PercentOf(double share) {
@@ -105,7 +106,7 @@ std::string PercentOf(double share) {
   return text;
 }
 
-// Texts by which nodes branch, and how they are written in narrow terminals.
+// Split levels with their abbreviations for narrow terminals.
 using ShortTexts = std::map<std::string, std::string>;
 
 ShortTexts ShortTextsOf(const std::vector<ReceivedNode>& nodes) {
@@ -120,14 +121,14 @@ ShortTexts ShortTextsOf(const std::vector<ReceivedNode>& nodes) {
   return shown;
 }
 
-// What leads to the nodes of a tree.
+// Formats the conditions of the nodes of a tree.
 class Conditions {
  public:
   Conditions(const ServerAddress& itsServer, Selection itsRows, const std::vector<ReceivedNode>& itsNodes,
              const DateColumns& itsDates)
       : server(itsServer), rows(std::move(itsRows)), nodes(itsNodes), dates(itsDates) {}
 
-  // From its parent.
+  // The condition that leads from the parent to this node.
   std::string Of(const ReceivedNode& node, const ShortTexts& shown = {}) {
     const ReceivedNode& parent = ParentOf(node);
     return Encode(FieldText(parent.record.splitName)) +
@@ -157,7 +158,8 @@ class Conditions {
     return " in (" + values + ')' + (isMissingHere ? " or missing" : "");
   }
 
-  // Nodes above may have narrowed the range, and taken missing values away, which go with the lowest.
+  // Intersects the range with those of all ancestors that split by the same column. Missing values are in the
+  // lowest range.
   std::string RangeOf(const ReceivedNode& node, const ReceivedNode& parent) {
     const TextView column = FieldText(parent.record.splitName);
     double lower = node.lower.front(), upper = node.upper.back();
@@ -171,7 +173,7 @@ class Conditions {
         return each->lower.front() <= nodes[static_cast<std::size_t>(child)].lower.front();
       });
     }
-    // Limits lie between values, and half a day has no date.
+    // Split limits are between values; dates are rounded to days within the range.
     const bool areDates = dates.Has(column);
     if (areDates) lower = std::ceil(lower), upper = std::floor(upper);
     const auto text = [&](double value) {
@@ -200,7 +202,7 @@ class Conditions {
   std::map<Text, bool> hasMissing;  // by column
 };
 
-// Nodes below each other, each with those under it. Programs get them as a table.
+// Prints a tree with indentation, or as a table for programs.
 class TreePicture {
  public:
   TreePicture(const ServerAddress& server, const Selection& rows, const std::vector<ReceivedNode>& itsNodes,
@@ -209,16 +211,16 @@ class TreePicture {
 
   void Print() {
     const bool hasRows = !nodes.empty() && nodes[0].record.rows > 0;
-    if (!hasRows && TextTable::IsForPeople()) return PrintRemark("No rows");
+    if (!hasRows && TextTable::IsForPeople()) return PrintMessage("No rows");
     if (hasRows) PrintNode(0);
     if (!TextTable::IsForPeople()) table.Print();
   }
 
  private:
-  // Leaves name it in place of what splits others, and the last node is one.
+  // In leaves, `splitName` is the name of the target; the last node is a leaf.
   TextView Target() const { return FieldText(nodes.back().record.splitName); }
 
-  // What is too long for the terminal is shortened. Where little room is left the prediction stands below.
+  // Truncates long conditions. In narrow terminals, the prediction is on a separate line.
   static void PrintLine(std::size_t level, const std::string& condition, const std::string& rows,
                         const std::string& prediction, const std::string& share) {
     constexpr std::size_t kLeast = 20;
@@ -268,27 +270,28 @@ class TreePicture {
 void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
   options->leaf = 1;
-  AddTreeOptions(command, *options, "Maximum tree depth; by default 6, and more for more than two classes",
-                 "Minimum number of rows of a branch");
+  AddTreeOptions(command, *options,
+                 "Maximum tree depth; by default 6, and more if the target has more than two classes",
+                 "Minimum number of rows in a leaf");
   command.callback([&server, options] {
     using Tree = QJPLIM_DTREE_PARMS;
-    TreeWish wish = options->Wish(server);
-    wish.parameters.pruneTree = 1;
-    wish.parameters.treeFlag |= Tree::kGrow;
-    const Selection known = options->With({wish.target});
-    const std::vector<ReceivedNode> nodes = AskTree(server, known, wish).nodes;
-    if (options->kept.IsWanted()) options->CheckAnyHas(server, {wish.target});
+    TreeWish request = options->Request(server);
+    request.parameters.pruneTree = 1;
+    request.parameters.treeFlag |= Tree::kGrow;
+    const Selection known = options->With({request.target});
+    const std::vector<ReceivedNode> nodes = AskTree(server, known, request).nodes;
+    if (options->output.IsWanted()) options->CheckAnyHas(server, {request.target});
     TreePicture(server, known, nodes, DateColumns(server, options->table)).Print();
-    if (!options->kept.IsWanted()) return;
-    // The server tells of a tree or keeps it, one at a time.
-    wish.parameters.treeFlag |= Tree::kAsTable | Tree::kDontScore;
-    options->kept.Finish(server, options->Selected(), AskTree(server, known, wish).model);
+    if (!options->output.IsWanted()) return;
+    // The server either returns a tree or saves it, so it is requested twice.
+    request.parameters.treeFlag |= Tree::kAsTable | Tree::kDontScore;
+    options->output.Finish(server, options->Selected(), AskTree(server, known, request).model);
   });
 }
-const Command kTree("tree", "Grow a tree that tells a column from others", AddTree, Topic::Patterns,
-                    "tree sales region = price units --model guess");
+const Command kTree("tree", "Train a decision tree", AddTree, Topic::Patterns,
+                    "tree sales region = price units --depth 3");
 
-// Shows on terminals how much of the expected time is over.
+// Shows the elapsed fraction of the expected time on terminals.
 class Waiting {
  public:
   explicit Waiting(std::chrono::duration<double> itsExpected) : expected(itsExpected) {}
@@ -312,61 +315,65 @@ class Waiting {
   std::jthread clock{[this](const std::stop_token& stop) { Tick(stop); }};
 };
 
-// The server says nothing before all trees have grown: a few of them tell how long that takes.
-ForestReply GrowForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish, bool keeps) {
+// Trains a forest. Estimates the time for the progress display from a few trees, as the server reports no
+// progress.
+ForestReply GrowForest(const ServerAddress& server, const Selection& rows, const TreeWish& request,
+                       bool keeps) {
   constexpr std::int32_t kPart = 20;
   constexpr std::chrono::duration<double> kShort{2};
   const auto measure = [&](std::int32_t trees) {
     const auto start = std::chrono::steady_clock::now();
-    TreeWish few = wish;
+    TreeWish few = request;
     few.forest.nTree = trees;
     (void)AskForest(server, rows, few);
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start);
   };
-  const std::int32_t all = wish.forest.nTree, some = 1 + all / kPart;
-  if (!isatty(fileno(stderr)) || all < kPart) return AskForest(server, rows, wish, keeps);
+  const std::int32_t all = request.forest.nTree, some = 1 + all / kPart;
+  if (!isatty(fileno(stderr)) || all < kPart) return AskForest(server, rows, request, keeps);
   const auto first = measure(1);
-  if (first * all < kShort) return AskForest(server, rows, wish, keeps);
-  // Rows are prepared once, however many trees there are.
+  if (first * all < kShort) return AskForest(server, rows, request, keeps);
+  // The rows are prepared once, independent of the number of trees.
   const auto each = std::max(measure(some) - first, first / kPart) / (some - 1);
   const Waiting waiting(first + each * (all - 1));
-  return AskForest(server, rows, wish, keeps);
+  return AskForest(server, rows, request, keeps);
 }
 
 void AddForest(CLI::App& command, const ServerAddress& server) {
-  // Drawn with replacement for each tree. With 1 each tree would have all rows once.
+  // Size of the bootstrap sample, drawn with replacement. With exactly 1, the server would use all rows
+  // without sampling.
   constexpr double kShareOfRows = 0.999;
-  constexpr std::int64_t kRowsOfALeaf = 20'000;  // for one more: trees that know each row take much memory
+  constexpr std::int64_t kRowsOfALeaf =
+      20'000;  // rows for each additional row in a leaf; limits the size of the model
   struct Options : TreeOptions {
     int trees = 100;
     double seed = 1;
   };
   const auto options = std::make_shared<Options>();
-  AddTreeOptions(command, *options, "Maximum tree depth; by default trees grow as long as rows differ",
-                 "Minimum number of rows of a branch; by default 1, and more for tables with many rows");
-  command.add_option("--trees", options->trees)
-      ->check(CLI::Range(1, 10'000).description(""))
+  AddTreeOptions(command, *options, "Maximum tree depth; 100 by default",
+                 "Minimum number of rows in a leaf; by default 1, and more for large tables");
+  command.add_option("--trees", options->trees, "Number of trees")
+      ->check(Between(1, 10'000))
       ->capture_default_str();
-  command.add_option("--seed", options->seed, "The same one gives the same forest")->capture_default_str();
+  command.add_option("--seed", options->seed, "Random seed")->capture_default_str();
   command.callback([&server, options] {
-    TreeWish wish = options->Wish(server);
-    wish.forest.nTree = options->trees;
-    wish.forest.seed = options->seed;
-    wish.forest.bootstrap = kShareOfRows;
-    const std::int64_t rows = AskNumRows(server, options->With({wish.target}));
-    if (options->levels == 0) wish.parameters.maxLevel = kDeepest;
-    if (options->leaf == 0) wish.parameters.leafSize = 1 + static_cast<std::int32_t>(rows / kRowsOfALeaf);
-    options->CheckAnyHas(server, {wish.target});
+    TreeWish request = options->Request(server);
+    request.forest.nTree = options->trees;
+    request.forest.seed = options->seed;
+    request.forest.bootstrap = kShareOfRows;
+    const std::int64_t rows = AskNumRows(server, options->With({request.target}));
+    if (options->levels == 0) request.parameters.maxLevel = kDeepest;
+    if (options->leaf == 0) request.parameters.leafSize = 1 + static_cast<std::int32_t>(rows / kRowsOfALeaf);
+    options->CheckAnyHas(server, {request.target});
     const ForestReply reply =
-        GrowForest(server, options->With({wish.target}), wish, options->kept.IsWanted());
-    // What the inputs tell comes before the description.
+        GrowForest(server, options->With({request.target}), request, options->output.IsWanted());
+    // Prints the variable importance before the description.
     for (std::size_t i = reply.tables.size(); i-- > 0;) {
       if (NamedTables::Begin(i > 0 ? "importance" : "description")) Print(reply.tables[i], 1);
     }
-    if (!reply.made.empty()) options->kept.Finish(server, options->Selected(), reply.made);
+    if (!reply.made.empty()) options->output.Finish(server, options->Selected(), reply.made);
   });
 }
-const Command kForest("forest", "Grow many trees that vote on a column", AddForest, Topic::Patterns,
+const Command kForest("forest", "Train a random forest", AddForest, Topic::Patterns,
                       "forest sales region = price units");
 
 }  // namespace

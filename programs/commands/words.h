@@ -1,4 +1,4 @@
-// Words of command lines and answers of the server, in UTF-8 as people write and read them.
+// Conversion and parsing of words of the command line, which are UTF-8.
 #pragma once
 
 #include <algorithm>
@@ -24,9 +24,9 @@ inline std::string Encode(TextView text) { return ToUtf8(text); }
 
 inline std::string Trimmed(std::string_view text) { return std::string(TrimBlanks(text)); }
 
-// A column that makes groups, perhaps by what a format shows of its values: day:MONYY7. or price:8.1
-struct GroupWord {
-  explicit GroupWord(const std::string& word) : name(word) {
+// A grouping column with an optional format, as in day:MONYY7. or price:8.1
+struct GroupColumn {
+  explicit GroupColumn(const std::string& word) : name(word) {
     const std::size_t colon = word.rfind(':'), point = word.find_last_not_of("0123456789");
     if (colon == word.npos || word[point] != '.') return;
     name = word.substr(0, colon);
@@ -36,14 +36,14 @@ struct GroupWord {
   std::string name, format;
 };
 
-// With one blank where several are.
+// Collapses repeated spaces.
 inline std::string WithoutGaps(std::string text) {
   const auto areBlanks = [](char one, char other) { return one == ' ' && other == ' '; };
   text.erase(std::unique(text.begin(), text.end(), areBlanks), text.end());
   return Trimmed(text);
 }
 
-// The words of a,b or 'a, b',c.
+// Splits a,b or 'a, b',c.
 inline std::vector<std::string> SplitList(std::string_view words) {
   std::vector<std::string> list;
   while (!words.empty()) {
@@ -57,7 +57,7 @@ inline std::vector<std::string> SplitList(std::string_view words) {
   return list;
 }
 
-// The words that an option takes, for its help.
+// Lists the allowed values of an option.
 template <typename Value>
 std::string Choices(const std::map<std::string, Value>& words) {
   std::string list;

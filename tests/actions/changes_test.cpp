@@ -185,7 +185,7 @@ TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
     EXPECT_EQ(FailureOf(change), ZOLT_E_PROGRAM_FAILED);
   }
   const StatusReply reply = Failure([&] { AskUpdate(address, {"OTHER"}, program); });
-  EXPECT_EQ(ToUtf8(reply.message), "A value doesn't fit into \"kind\", which has room for 3 bytes.");
+  EXPECT_EQ(ToUtf8(reply.message), "A value doesn't fit into \"kind\", which holds 3 bytes.");
   EXPECT_EQ(Count("OTHER", U"x = 0"), 1);
   AskUpdate(others.address, {"OTHER"}, program);
   EXPECT_EQ(Count("OTHER", U"x = 0"), 300);

@@ -180,7 +180,7 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
       {U"x", U"y = a", ZOLT_E_PROGRAM_WITHOUT_OUTPUT, U"output"},
       {U"x", U"x = a; b = 2", ZOLT_E_PROGRAM_ASSIGNS_INPUT, U"\"b\""},
       {U"x", U"x = a; ratio = 2", ZOLT_E_PROGRAM_ASSIGNS_INPUT, U"\"ratio\""},
-      {U"x", U"x = part", ZOLT_E_PROGRAM_INVALID, U"\"part\" never gets a value"},
+      {U"x", U"x = part", ZOLT_E_PROGRAM_INVALID, U"\"part\" is never assigned a value"},
       {U"x", U"array t{2} _temporary_; t{i} = 1; x = 1", ZOLT_E_PROGRAM_FAILED, U"array"},
   };
   for (const auto& [name, program, status, message] : kCases) {
@@ -329,7 +329,7 @@ TEST_F(ColumnsTest, TellWhatTheirProgramsSay) {
   }
   EXPECT_EQ(AskNumRows(address, {log}), 5001);
   EXPECT_EQ(AskNumRows(address, {log, U"text = 'row 4711'"}), 1);
-  EXPECT_EQ(AskNumRows(address, {log, U"index(text, 'never gets a value') > 0"}), 1);
+  EXPECT_EQ(AskNumRows(address, {log, U"index(text, 'is never assigned a value') > 0"}), 1);
 }
 
 TEST_F(ColumnsTest, HaveNoSortOrders) {

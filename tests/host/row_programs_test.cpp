@@ -782,8 +782,8 @@ TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
       {"y = 1 2.50;", "Line 1, column 7: expected \";\" at \"2.50\"."},
       {"goto nowhere;", "Line 1, column 6: no label \"nowhere\" can be reached from here."},
       {"do; inside:; end; goto inside;", "Line 1, column 24: no label"},
-      {"if x then do; y = 1;", "a block has no end"},
-      {"end;", "nothing to end here"},
+      {"if x then do; y = 1;", "missing \"end\" of a block"},
+      {"end;", "\"end\" without a block"},
       {"else y = 1;", "expected \"=\""},
       {"y = t{1};", "unknown array"},
       {"y = f(1);", "unknown function at \"f\""},
@@ -795,7 +795,7 @@ TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
       {"y = lookup('T', 'a', 'b', 1);", "unknown linked table"},
       {"y = log(1, 2);", "wrong number of arguments"},
       {"if x > 2 then size = 1; else size = 'small';",
-       "Line 1, column 37: \"size\" gets a number elsewhere, and a text here"},
+       "Line 1, column 37: \"size\" is assigned a number elsewhere, but a text here"},
   };
   for (const auto& [text, message] : texts) {
     const Rows rows(text);
@@ -809,7 +809,7 @@ TEST(Programs, NamesWithoutValueEarnAWarning) {
   EXPECT_TRUE(rows.status.Ok());
   ASSERT_EQ(rows.journal.Lines().size(), 1u);
   EXPECT_EQ(rows.journal.Lines()[0].level, StatusLevel::Warning);
-  EXPECT_EQ(LinesOf(rows.journal), "Line 1, column 5: \"a\" never gets a value.\n");
+  EXPECT_EQ(LinesOf(rows.journal), "Line 1, column 5: \"a\" is never assigned a value.\n");
 }
 
 // Whole numbers take a way of their own.

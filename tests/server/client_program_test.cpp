@@ -24,11 +24,9 @@ TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
             "n       number      8  BEST\n"
             "größe   text        7  $\n");
   EXPECT_EQ(Run("zolt summary t").text,
-            "Column  Missing  Minimum  Distribution  Maximum  Median  Mean   Std dev\n"
-            "n             0        1  █          █        2     1.5   1.5  0.707107\n"
-            "\n"
-            "Column  Missing  Different  Most frequent\n"
-            "größe         1          1  日 本 (1)\n");
+            "Column  Missing  Minimum  Distribution  Maximum  Median  Mean   Std dev\nn             0        "
+            "1  █          █        2     1.5   1.5  0.707107\n\nColumn  Missing  Distinct  Most "
+            "frequent\ngröße         1         1  日 本 (1)\n");
   EXPECT_THAT(Run("zolt column t 'id = 1e15 + n'; zolt summary t id").text,
               testing::HasSubstr("1000000000000001  █"));
   EXPECT_EQ(Run("zolt drop t").exitCode, 0);
@@ -37,7 +35,7 @@ TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
   EXPECT_EQ(Run("zolt load " + file + name + " > /dev/null 2>&1; zolt info" + name + " | head -1").text,
             "Table          A B\n");
   EXPECT_EQ(Run("zolt drop" + name).exitCode, 0);
-  EXPECT_EQ(Run("zolt tables").text, "The server holds no tables.\n");
+  EXPECT_EQ(Run("zolt tables").text, "The server has no tables.\n");
 }
 
 TEST_F(ClientProgram, ShowsGroups) {
@@ -52,11 +50,8 @@ TEST_F(ClientProgram, ShowsGroups) {
             "Oslo          4          4       1\n"
             "Rome         11          3       3\n");
   EXPECT_EQ(Run("zolt distinct t --by shop").text,
-            "shop  Column  Different  Missing\n"
-            "Oslo  shop            1        0\n"
-            "Oslo  price           1        0\n"
-            "Rome  shop            1        0\n"
-            "Rome  price           2        0\n");
+            "shop  Column  Distinct  Missing\nOslo  shop           1        0\nOslo  price          1        "
+            "0\nRome  shop           1        0\nRome  price          2        0\n");
   EXPECT_EQ(Run("zolt top t shop").text,
             "Rank  shop  Rows\n"
             "   1  Rome     3\n"
@@ -175,16 +170,11 @@ TEST_F(ClientProgram, KeepsTheSameRowsBackForTheSameSeed) {
 TEST_F(ClientProgram, TellsHowFarPredictionsAreFromNumbers) {
   Run("printf 'y,p,kind,kind_predicted\n1,2,a,a\n4,3,b,a\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt assess t y = p --bins 2").text,
-            "error\n"
-            "Prediction  Root mean squared error\n"
-            "p                                 1\n"
-            "\n"
-            "bins\n"
-            "Prediction  Highest, %  Rows  Predicted  True\n"
-            "p                   50     1          3     4\n"
-            "p                  100     1          2     1\n");
+            "error\nPrediction  Root mean squared error\np                                 "
+            "1\n\nbins\nPrediction  Depth, %  Rows  Predicted  Actual\np                 50     1          3 "
+            "      4\np                100     1          2       1\n");
   EXPECT_THAT(Run("zolt assess t kind = kind_predicted").text,
-              testing::HasSubstr("Write: crosstab t kind kind_predicted"));
+              testing::HasSubstr("write: crosstab t kind kind_predicted"));
   EXPECT_THAT(Run("zolt assess t kind = p").text,
               testing::HasSubstr("Write: assess t kind = p --event VALUE"));
 }
@@ -345,7 +335,7 @@ TEST_F(ClientProgram, SaysWhichTextsItCanRead) {
   Run("printf 'n,body\\n1,good\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt text t body --language German").exitCode, 0);
   EXPECT_THAT(Run("zolt text t body --language latin").text, testing::HasSubstr("latin"));
-  EXPECT_THAT(Run("zolt text t n").text, testing::StartsWith("Column \"n\" has numbers"));
+  EXPECT_THAT(Run("zolt text t n").text, testing::StartsWith("Column \"n\" contains numbers"));
 }
 
 TEST_F(ClientProgram, RefusesPatternsThatCannotBe) {
@@ -364,7 +354,7 @@ TEST_F(ClientProgram, PredictsBesideWhatWasPredictedBefore) {
     Run("zolt " + model + " --model m --into u");
     EXPECT_EQ(
         Run("zolt predict u m --csv | head -2").text,
-        "The column \"y_predicted\" is called \"y_predicted_2\".\nx,y,y_predicted,y_predicted_2\n1,1,1,1\n")
+        "Column \"y_predicted\" was renamed to \"y_predicted_2\".\nx,y,y_predicted,y_predicted_2\n1,1,1,1\n")
         << model;
     Run("zolt drop m; zolt drop u");
   }
@@ -572,7 +562,7 @@ TEST_F(ClientProgram, FindsBinsForAllValues) {
   Run("zolt transform t --target c --event 1 --cut tree --bins 4 --into binned");
   EXPECT_EQ(Run("zolt columns binned --csv | cut -d, -f 1").text, "Column\na\nk\nc\n_TRAN1_a\n");
   EXPECT_THAT(Run("zolt transform t a k --impute 0").text,
-              testing::StartsWith("k has texts, which aren't transformed.\n"));
+              testing::StartsWith("k contains texts, which aren't transformed.\n"));
 }
 
 // Programs go on from row to row, whichever threads have them.
@@ -591,11 +581,11 @@ TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
       {"columns s 'c = name; do i = 1 to 3; c = c || \"-\" || name; end'; zolt rows s c --csv",
        "s: 2 rows, 5 columns.\nc\nab-ab-ab-ab\ncd-cd-cd-cd\n"},
       {"derive s 'retain last; before = last; last = name' --only before --csv", "before\n\"\"\nab\n"},
-      {"update s 'code = x * 500000'", "A value doesn't fit into \"code\", which has room for 2 bytes.\n"},
-      {"update s 'code = code || name'", "A value doesn't fit into \"code\", which has room for 2 bytes.\n"},
+      {"update s 'code = x * 500000'", "A value doesn't fit into \"code\", which holds 2 bytes.\n"},
+      {"update s 'code = code || name'", "A value doesn't fit into \"code\", which holds 2 bytes.\n"},
       {"rows s code --csv", "code\nxy\nzz\n"},
       {"derive s 'if x > 2 then size2 = 1; else size2 = \"small\"' --csv",
-       "Line 1, column 39: \"size2\" gets a number elsewhere, and a text here.\n"},
+       "Line 1, column 39: \"size2\" is assigned a number elsewhere, but a text here.\n"},
   };
   for (const auto& [command, text] : cases) EXPECT_EQ(Run("zolt " + std::string(command)).text, text);
 
@@ -646,7 +636,7 @@ TEST_F(ClientProgram, TakesNoChanceOfAnyClassForThatOfAnEvent) {
   Run("printf 'kind,kind_predicted,kind_chance\na,a,.9\nb,b,.8\nc,a,.4\n' > " + file + "; zolt load " + file +
       " t");
   EXPECT_THAT(Run("zolt assess t kind kind_chance --event a 2>&1").text,
-              testing::HasSubstr("kind_chance is the chance of the class that is predicted"));
+              testing::HasSubstr("kind_chance is the probability of the predicted class"));
 }
 
 // As scikit-learn's roc_auc_score and SciPy's ks_2samp have them.
@@ -665,7 +655,7 @@ TEST_F(ClientProgram, TellsHowWellPredictionsOrderRows) {
   // An event may be missing among the chosen rows, not in the whole table.
   EXPECT_EQ(Run("zolt assess t kind=p --event a --where \"kind = 'b'\"").exitCode, 0);
   EXPECT_THAT(Run("zolt assess t kind=p --event c 2>&1").text,
-              testing::HasSubstr("No row of t has the kind c. Values: a, b"));
+              testing::HasSubstr("No row of t has kind = c. Values: a, b"));
 }
 
 // As Fayyad and Irani's criterion divides the petals of 150 irises, of which most are as long as others.
@@ -700,7 +690,7 @@ TEST_F(ClientProgram, TellsTheChancesOfAllClasses) {
     }
     EXPECT_EQ(Run("zolt assess own kind chance_of_k1 --event k1").exitCode, 0) << model;
     EXPECT_THAT(Run("zolt assess own kind chance_of_k1 --event k2 2>&1").text,
-                testing::HasSubstr("chance_of_k1 is the chance of another class than k2"))
+                testing::HasSubstr("chance_of_k1 is the probability of another class than k2"))
         << model;
     Run("zolt drop own");
   }
@@ -719,9 +709,9 @@ TEST_F(ClientProgram, CountsNumbersInTheirOrder) {
 TEST_F(ClientProgram, MakesNoModelForANameThatIsTaken) {
   Run("zolt load " + file + " t");
   const std::pair<const char*, const char*> cases[] = {
-      {"--into new --model T", "There is a table T already. --replace puts the new one in its place.\n"},
-      {"--model new --into t", "There is a table t already. --replace puts the new one in its place.\n"},
-      {"--model new --into NEW", "Two new tables can't both be called NEW.\n"}};
+      {"--into new --model T", "There is a table T already. Use --replace to overwrite it.\n"},
+      {"--model new --into t", "There is a table t already. Use --replace to overwrite it.\n"},
+      {"--model new --into NEW", "Two new tables can't have the same name: NEW.\n"}};
   for (const auto& [names, text] : cases) {
     for (const char* const model : {"tree t n", "forest t n", "fit t 'n = größe'", "network t 'n = größe'"}) {
       const auto failed = Run(std::string("zolt ") + model + ' ' + names);
@@ -749,7 +739,7 @@ TEST_F(ClientProgram, ReplacesNothingUnlessItIsTold) {
     const std::string before = Run("zolt rows t --csv").text;
     const Answer refused = Run("zolt " + words);
     if (refused.exitCode != 0) {
-      EXPECT_THAT(refused.text, testing::HasSubstr("already. --replace puts the new one in its place.\n"));
+      EXPECT_THAT(refused.text, testing::HasSubstr("already. Use --replace to overwrite it.\n"));
       EXPECT_EQ(Run("zolt rows t --csv").text, before) << words;
       EXPECT_EQ(Run("zolt " + words + " --replace").exitCode, 0) << words;
     }
@@ -790,7 +780,7 @@ TEST_F(ClientProgram, KnowsTheEncodingsOfTables) {
   EXPECT_EQ(Run("zolt count t --by word --csv | cut -d, -f1 | sort").text, "café\nnaïf\nn€\nword\n");
   EXPECT_EQ(Run("zolt count t --by word | grep -c -e café -e naïf -e n€").text, "3\n");
   EXPECT_THAT(Run("printf 'word\nła\n' > " + file + "; zolt append t " + file).text,
-              testing::HasSubstr("\"ła\" can't stand in column \"word\""));
+              testing::HasSubstr("\"ła\" can't be stored in column \"word\""));
   // The column takes as many bytes as the text has there, not in the file.
   Run("printf 'word\nnaïve\n' > " + file + "; zolt append t " + file);
   EXPECT_EQ(Run("zolt columns t --csv | cut -d, -f1-3").text, "Column,Type,Bytes\nword,text,5\n");
@@ -833,19 +823,18 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
   Run("printf 'a,b,c\\nx,y,m\\np,q,m\\nu,v,w\\n' > " + file + "; zolt load " + file + " t");
   Run("zolt graph t a b c --into k");
   EXPECT_THAT(Run("zolt graph k a b --by _HypGrp_").text,
-              testing::HasSubstr("\nparts\n"
-                                 "_HypGrp_  Part  Values  Communities\n"
-                                 "0            0       2            1  "));
+              testing::HasSubstr("\ncomponents\n_HypGrp_  Component  Vertices  Communities\n0                "
+                                 " 0         2            1  "));
   for (const std::string key : {"_Value_", "_Index_", "_Community_"}) {
-    EXPECT_EQ(Run("zolt column k '" + key + " = c' 2> /dev/null; zolt graph k a b --csv --show parts --by " +
-                  key + " | wc -l")
+    EXPECT_EQ(Run("zolt column k '" + key +
+                  " = c' 2> /dev/null; zolt graph k a b --csv --show components --by " + key + " | wc -l")
                   .text,
               "4\n")
         << key;
   }
   const std::string name = "a_name_that_takes_31_characters";
   EXPECT_THAT(Run("zolt column k '" + name + " = 1'; zolt graph k a b --by " + name).text,
-              testing::HasSubstr("\nparts\n" + name + "  Part"));
+              testing::HasSubstr("\ncomponents\n" + name + "  Component"));
 }
 
 TEST_F(ClientProgram, KnowsDatesInGraphsByTheirTexts) {
@@ -866,8 +855,9 @@ TEST_F(ClientProgram, LeavesNoTablesThatNobodySees) {
 TEST_F(ClientProgram, FindsPartsThatAreTooLargeForAllShortestPaths) {
   Run("(echo a,b; seq 70000 | sed 's/.*/x&,hub/') > " + file + "; zolt load " + file + " t");
   const std::string said = Run("zolt graph t a b").text;
-  EXPECT_THAT(said, testing::HasSubstr("0   70001 "));
-  EXPECT_THAT(said, testing::HasSubstr("the largest part has 70001 values. Say --central.\n"));
+  EXPECT_THAT(said, testing::HasSubstr("0     70001 "));
+  EXPECT_THAT(said, testing::HasSubstr(
+                        "the largest component has 70001 vertices. To compute it anyway, use --central.\n"));
   EXPECT_THAT(Run("zolt graph t a b --central --csv -n 1").text, testing::HasSubstr("hub,0,2449965000,1\n"));
 }
 
@@ -878,18 +868,14 @@ TEST_F(ClientProgram, CountsTheTextsOfTopics) {
       " for i in $(seq 8); do echo 7,violin flute drum trumpet harp cello oboe piano guitar; done) > " +
       file + "; zolt load " + file + " t");
   const std::string answer =
-      "topics\n"
-      "Topic  Texts  Words\n"
-      "    1      8  trumpet, violin, guitar, piano, flute\n"
-      "    2     10  wrench, pliers, hammer, chisel, screw\n"
-      "    3     12  orange, cherry, peach, melon, lemon\n"
-      "\n"
-      "0 texts praise, 0 texts blame\n";
+      "topics\nTopic  Texts  Terms\n    1      8  trumpet, violin, guitar, piano, flute\n    2     10  "
+      "wrench, pliers, hammer, chisel, screw\n    3     12  orange, cherry, peach, melon, "
+      "lemon\n\nSentiment: 0 texts positive, 0 texts negative\n";
   EXPECT_EQ(Run("zolt text t body --topics 3 -n 0").text, answer);
   EXPECT_THAT(
       Run("zolt text t body --topics 3 -n 0 --id Col1 --into known").text,
       testing::AllOf(testing::StartsWith(answer),
-                     testing::HasSubstr("The column \"Col1\" is called \"Col1_2\" in known_TEXTS.\n")));
+                     testing::HasSubstr("Column \"Col1\" was renamed to \"Col1_2\" in known_TEXTS.\n")));
   EXPECT_EQ(Run("zolt tables | cut -d' ' -f1 | tail -n +2 | sort").text,
             "KNOWN_TERMS\nKNOWN_TEXTS\nKNOWN_TOPICS\nKNOWN_WEIGHTS\nT\n");
 }
@@ -909,7 +895,7 @@ TEST_F(ClientProgram, KeepsSequencesThatManyBasketsHave) {
             "sequence  baskets\na ==> b         2\n1\n");
   // Shares are those of all four baskets, not of the three that have the most frequent item.
   EXPECT_THAT(Run("zolt rules t --basket who --item what --support 0.6").text,
-              testing::HasSubstr("no two items meet in 3 baskets"));
+              testing::HasSubstr("no two items occur together in 3 baskets"));
 }
 
 // All items of two baskets would be frequent together if two of them were enough.
@@ -989,11 +975,11 @@ TEST_F(ClientProgram, DrawsMoreLevelsThanAPlotHasCells) {
 TEST_F(ClientProgram, TellsPeopleWhatTheyDontSee) {
   Run("(echo n,word; for i in $(seq 30); do echo $i,w$i; done) > " + file + "; zolt load " + file + " t");
   const std::pair<const char*, const char*> cases[] = {
-      {"rows t", "20 of 30 rows. -n 30 shows all.\n"},
-      {"rows t --where 'n > 3'", "20 of 27 rows. -n 27 shows all.\n"},
-      {"derive t 'm = n'", "20 of 30 rows. -n 30 shows all.\n"},
-      {"top t n", "10 of 30 groups. -n 30 shows all.\n"},
-      {"graph t n word", "10 of 60 values. -n 60 shows all.\n"},
+      {"rows t", "20 of 30 rows. Use -n 30 to show all.\n"},
+      {"rows t --where 'n > 3'", "20 of 27 rows. Use -n 27 to show all.\n"},
+      {"derive t 'm = n'", "20 of 30 rows. Use -n 30 to show all.\n"},
+      {"top t n", "10 of 30 groups. Use -n 30 to show all.\n"},
+      {"graph t n word", "10 of 60 rows. Use -n 60 to show all.\n"},
       {"rows t -n 30", ""},
       {"rows t -n 5", ""},
       {"rows t --where 'n > 10'", ""},
@@ -1021,18 +1007,18 @@ TEST_F(ClientProgram, GivesAllTablesToPrograms) {
   Run("printf 'town,n,m\\n\"a, b\",0.123456789,1\\nOslo,,1\\n' > " + file + "; zolt load " + file +
       " t --text m");
   EXPECT_EQ(Run("zolt summary t --csv").text,
-            "Column,Missing,Minimum,Maximum,Median,Mean,Std dev,Different,Most frequent\n"
-            "n,1,0.123456789,0.123456789,0.123456789,0.123456789,,,\n"
-            "town,0,,,,,,2,\"a, b (1), Oslo (1)\"\n"
-            "m,0,,,,,,1,1 (2)\n");
+            "Column,Missing,Minimum,Maximum,Median,Mean,Std dev,Distinct,Most "
+            "frequent\nn,1,0.123456789,0.123456789,0.123456789,0.123456789,,,\ntown,0,,,,,,2,\"a, b (1), "
+            "Oslo (1)\"\nm,0,,,,,,1,1 (2)\n");
   EXPECT_EQ(Run("zolt columns t --csv | cut -d, -f 1,2").text, "Column,Type\ntown,text\nn,number\nm,text\n");
   EXPECT_EQ(Run("zolt top t town --csv | head -1").text, "Rank,town,Rows\n");
   EXPECT_THAT(Run("zolt graph t town m --csv").text,
-              testing::StartsWith("Most central,Part,Betweenness,Closeness\n"));
-  EXPECT_EQ(Run("zolt graph t town m --csv --show parts").text, "Part,Values,Communities\n0,3,1\n");
+              testing::StartsWith("Vertex,Component,Betweenness,Closeness\n"));
+  EXPECT_EQ(Run("zolt graph t town m --csv --show components").text,
+            "Component,Vertices,Communities\n0,3,1\n");
   EXPECT_EQ(Run("zolt graph t town m --csv --show part | tail -1").text,
-            "There is no table part in this answer, but central, parts.\n");
-  EXPECT_THAT(Run("zolt transform t n --impute 5 --csv").text, testing::StartsWith("column,missing"));
+            "There is no result table part. Use one of central, components.\n");
+  EXPECT_THAT(Run("zolt transform t n --impute 5 --csv").text, testing::StartsWith("column,imputed"));
   Run("(echo a,b; seq -f %g,1 9; seq -f %g,9 101 109) > " + file + "; zolt load " + file + " c");
   EXPECT_EQ(Run("zolt cluster c a b --clusters 2 --csv | cut -d, -f 1,3,4").text,
             "Column,Rows,Mean\na,18,55\na,9,105\na,9,5\nb,18,5\nb,9,9\nb,9,1\n");
@@ -1060,7 +1046,7 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_EQ(Run("zolt append t " + file + "; zolt rows t day --csv --rows 5 | tail -1").text,
             "t: 4 rows added.\n2015-01-31\n");
   Run("printf 'day\\n2015-02-29\\n' > " + file);
-  EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("is no date"));
+  EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("isn't a date"));
   EXPECT_EQ(Run("zolt count u").exitCode, 1);
   // Nor does it cost the table that it should have replaced.
   EXPECT_EQ(Run("zolt load " + file + " t --date day --replace").exitCode, 1);
@@ -1142,7 +1128,7 @@ TEST_F(ClientProgram, PredictsWithKeptModels) {
   }
   EXPECT_EQ(Run("zolt tree t large x --model m > /dev/null 2>&1; zolt predict new m --keep id --csv").text,
             "id,large_predicted,chance_of_1\n1,0,0\n2,1,1\n");
-  EXPECT_THAT(Run("zolt predict t new").text, testing::HasSubstr("is no model"));
+  EXPECT_THAT(Run("zolt predict t new").text, testing::HasSubstr("isn't a model"));
   // Classes are others with blanks in front of them.
   Run("(echo n,kind; for i in 1 2; do echo '1,\"a\"'; echo '5,\" a\"'; done) > " + file + "; zolt load " +
       file + " blanks; zolt fit blanks 'n = kind' --into fitted");
@@ -1161,14 +1147,14 @@ TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
   Run("printf 'town,n\\nRome,1\\nOslo,2\\n' > " + file + "; zolt load " + file + " t");
   const std::pair<const char*, const char*> refused[] = {
       {"count t --where 'town > 5'",
-       "\"town\" has texts, but is compared with a number. Texts stand in quotes.\n"},
+       "\"town\" contains text, but is compared with a number. Put text in quotes.\n"},
       {"derive t 'half = m / 2' --csv", "There is no column m.\n"},
       {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
-       "\"Oslo city\" doesn't fit into \"town\", which has room for 4 bytes.\n"},
+       "\"Oslo city\" doesn't fit into \"town\", which holds 4 bytes.\n"},
       {"update t 'n = 3; m = 4'", "There is no column m.\n"},
-      {"update t 'n = 3' --where \"n > 'x'\"", "\"n\" has numbers, but is compared with \"x\".\n"},
+      {"update t 'n = 3' --where \"n > 'x'\"", "\"n\" contains numbers, but is compared with \"x\".\n"},
       {"delete-rows t --where \"town = 'Rome' or 'Oslo'\"",
-       "'Oslo' stands alone. Write: town = 'Rome' or town = 'Oslo'\n"}};
+       "'Oslo' isn't a condition. Write: town = 'Rome' or town = 'Oslo'\n"}};
   for (const auto& [words, text] : refused) {
     const Answer answer = Run("zolt " + std::string(words));
     EXPECT_EQ(answer.text, text);
@@ -1179,7 +1165,9 @@ TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
   EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt rows t town --csv").text,
             "t: 1 row updated.\ntown\nRoma\nOslo\n");
   Run("zolt update t \"n = 3; if town = 'Oslo' then n = .\"");
-  EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, "1 of these has no n.\nt: 2 rows deleted.\n");
+  EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text,
+            "1 of the selected rows has no value in n: missing values are less than any number.\nt: 2 rows "
+            "deleted.\n");
 }
 
 // Columns that tables compute stand in their programs as formulas, of which a table may have the columns.
@@ -1281,30 +1269,30 @@ TEST_F(ClientProgram, TellsWhatIsWrong) {
     int exitCode;
     const char* text;
   } cases[] = {
-      {"zolt", 2, "No command"},
+      {"zolt", 2, "The command is missing"},
       {"zolt --help", 0, "\nTables:\n  append "},
-      {"zolt lod x y", 2, "There is no command lod. Do you mean load?\n"},
-      {"zolt --prt 3 tables", 2, "tables has no option --prt. Do you mean --port?\n"},
-      {"zolt count t --were x", 2, "count has no option --were. Do you mean --where?\n"},
-      {"zolt load x ''", 2, "needs a name"},
+      {"zolt lod x y", 2, "There is no command lod. Did you mean load?\n"},
+      {"zolt --prt 3 tables", 2, "tables has no option --prt. Did you mean --port?\n"},
+      {"zolt count t --were x", 2, "count has no option --were. Did you mean --where?\n"},
+      {"zolt load x ''", 2, "is empty"},
       {"zolt load " + file + " s; zolt delete-rows s", 2, "--all"},
-      {"zolt crosstab t a b --mean n", 2, "crosstab has no option --mean. Do you mean --cells price:mean?"},
-      {"zolt fit t a = b --csv --table effects", 2, "fit has no option --table. Do you mean --show?"},
-      {"zolt count t --by", 2, "--by needs a value."},
-      {"zolt derive t", 2, "Which program? Write: derive sales"},
-      {"zolt fit s n", 2, "Which columns explain n? Write: fit s n = größe\n"},
-      {"zolt fit s 'n = größe *'", 2, "A model looks like this"},
-      {"zolt scatter s n", 2, "n against what? Write: scatter s n = größe\n"},
+      {"zolt crosstab t a b --mean n", 2, "crosstab has no option --mean. Did you mean --cells price:mean?"},
+      {"zolt fit t a = b --csv --table effects", 2, "fit has no option --table. Did you mean --show?"},
+      {"zolt count t --by", 2, "--by requires a value."},
+      {"zolt derive t", 2, "Missing argument: program. Write: derive sales"},
+      {"zolt fit s n", 2, "Missing predictors of n. Write: fit s n = größe\n"},
+      {"zolt fit s 'n = größe *'", 2, "Invalid model"},
+      {"zolt scatter s n", 2, "n requires a column for the horizontal axis. Write: scatter s n = größe\n"},
       {"zolt aggregate s n --into u", 2, "--by or --time"},
       {"zolt append s " + file + " --where 'n > 1'", 2, "--where"},
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
       {"zolt load " + file + " t; zolt derive t 'm = n' --keep x", 1, "There is no column x."},
-      {"zolt cluster t n größe", 1, "größe has texts. cluster needs numbers"},
-      {"zolt aggregate t größe", 1, "Texts have no sum. Write größe:n, for example.\n"},
+      {"zolt cluster t n größe", 1, "größe contains texts. cluster requires numbers"},
+      {"zolt aggregate t größe", 1, "Texts can't be summed. Write größe:n, for example.\n"},
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
       {"zolt tables --port 70000", 2, "65535"},
-      {"zolt tables --port 1", 1, "No server answers at 127.0.0.1:1."},
+      {"zolt tables --port 1", 1, "Can't connect to 127.0.0.1:1."},
       {"zolt column t 'if n > 1 then big = 1; else big = 0;'", 2, "--only"},
       {longName, 1, "too long"},
       {"zolt count nothing", 1, "There is no table nothing.\n"},
@@ -1353,6 +1341,24 @@ TEST_F(HelpSlow, KnowsNoOptionsThatAreALetterApart) {
   }
 }
 
+// Renamed options keep their old names, which no help text shows.
+TEST_F(ClientProgram, StillTakesOldNames) {
+  Run("(echo x,y,a,b; seq 20 | sed 's/.*/&,&.5,v&,w&/') > " + file + "; zolt load " + file + " t");
+  const std::pair<std::string, std::string> names[] = {
+      {"zolt cluster t x --radius 3", "zolt cluster t x --within 3"},
+      {"zolt network t y = x --restarts 1", "zolt network t y = x --tries 1"},
+      {"zolt graph t a b --show components", "zolt graph t a b --show parts"},
+      {"zoltserver --replicas 0 --port x", "zoltserver --children 0 --port x"}};
+  for (const auto& [current, old] : names) {
+    const Answer expected = Run(current), found = Run(old);
+    EXPECT_EQ(found.exitCode, expected.exitCode) << old;
+    EXPECT_EQ(found.text, expected.text) << old;
+    EXPECT_THAT(found.text, testing::Not(testing::HasSubstr("no option"))) << old;
+  }
+  EXPECT_THAT(Run("zolt cluster --help; zolt network --help; zoltserver --help").text,
+              testing::Not(testing::ContainsRegex("--within|--tries|--children")));
+}
+
 TEST_F(ClientProgram, KnowsWhoAnswers) {
   std::unique_ptr<QJListener> listener;
   ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
@@ -1363,7 +1369,7 @@ TEST_F(ClientProgram, KnowsWhoAnswers) {
   });
   const Answer answer = Run("zolt tables --port " + std::to_string(listener->Port()));
   EXPECT_EQ(answer.exitCode, 1);
-  EXPECT_THAT(answer.text, testing::HasSubstr("is no zolt server"));
+  EXPECT_THAT(answer.text, testing::HasSubstr("isn't a zolt server"));
 }
 
 }  // namespace

@@ -86,12 +86,12 @@ TEST_F(Dates, RefuseWhatTheyDoNotHave) {
   const struct {
     std::string command, message;
   } kCases[] = {
-      {"aggregate t n --time day:hour", "days without times"},
-      {"aggregate t n --by day:hour", "days without times"},
+      {"aggregate t n --time day:hour", "dates without times"},
+      {"aggregate t n --by day:hour", "dates without times"},
       {"aggregate t n --time at:1", "at:month"},
       {"aggregate t n --time day", "day:month"},
-      {"aggregate t n --time n:month", "no dates"},
-      {"top t n:month", "no dates"},
+      {"aggregate t n --time n:month", "doesn't contain dates"},
+      {"top t n:month", "doesn't contain dates"},
       {"aggregate t day", "day:max"},
       {"top t kind --rank at:sum", "at:max"},
   };

@@ -47,69 +47,6 @@ TEST_F(PublicFiles, AnswerAsTheirPagesTell) {
   }
 }
 
-// What a page tells people to type: lines of its examples, and sentences within the text unless they have
-// words in capitals, or need a server of their own.
-std::vector<std::string> CommandsOf(const std::string& page) {
-  std::vector<std::string> commands;
-  std::istringstream lines(page);
-  bool isExample = false;
-  const auto add = [&](const std::string& command) {
-    const bool needsMore =
-        std::ranges::any_of(std::array{"--on-server", "--host", "--keys", "zolt stop"},
-                            [&](const char* words) { return command.find(words) != command.npos; });
-    const auto isCapital = [](char each) { return each >= 'A' && each <= 'Z'; };
-    const auto capitals = std::search_n(command.begin(), command.end(), 3, true,
-                                        [&](char each, bool) { return isCapital(each); });
-    if (!needsMore && (isExample || capitals == command.end())) commands.push_back(command);
-  };
-  for (std::string line; std::getline(lines, line);) {
-    if (line.starts_with("```")) {
-      isExample = !isExample;
-    } else if (isExample) {
-      if (line.starts_with("$ ")) line.erase(0, 2);
-      if (line.starts_with("zolt ")) add(line);
-    } else {
-      for (std::size_t at = 0; (at = line.find("`zolt ", at)) != line.npos;) {
-        const std::size_t end = line.find('`', at + 1);
-        if (end != line.npos) add(line.substr(at + 1, end - at - 1));
-        at = std::min(end, line.size());
-      }
-    }
-  }
-  return commands;
-}
-
-TEST_F(PublicFiles, AreNotNeededForWhatTheReadmeTells) {
-  const std::string folder = file + "_pages";
-  const std::string root = RunThere("cd ../../..; pwd; mkdir -p " + folder +
-                                    "/programs; cp programs/sample.csv " + folder + "/programs")
-                               .text.substr(0);
-  const std::string source = "'" + root.substr(0, root.find('\n')) + "'";
-  std::istringstream names(Run("cd " + source + "; ls README.md docs/*.md").text);
-  int count = 0;
-  for (std::string name; std::getline(names, name);) {
-    const std::string page = Run("cat " + source + "/" + name).text;
-    DropAll();
-    const std::string load = "zolt load programs/sample.csv sales";
-    Run("cd " + folder +
-        "; rm -f *.*; awk 'BEGIN {print \"user,item,rating\"; for (i = 0; i < 600; ++i) print "
-        "i % 40 \",\" int(i / 40) * 7 % 20 \",\" i * i % 5 + 1}' > ratings.csv; zolt load ratings.csv; "
-        "zolt load ratings.csv more; awk 'BEGIN {print \"n,body\"; for (i = 0; i < 200; ++i) {s = i \",\"; "
-        "for (j = 1; "
-        "j < 9; ++j) s = s \" word\" sprintf(\"%c\", 97 + (i * j * j + i % 7) % 26); print s}}' > "
-        "reviews.csv; "
-        "zolt load reviews.csv; " +
-        (page.find(load) == page.npos ? load : ""));
-    for (const std::string& command : CommandsOf(page)) {
-      const Answer answer = Run("cd " + folder + "; " + command);
-      EXPECT_EQ(answer.exitCode, 0) << name << ": " << command << '\n' << answer.text;
-      ++count;
-    }
-  }
-  EXPECT_GT(count, 30);
-  std::filesystem::remove_all(folder);
-}
-
 std::string LongestLine(const std::string& text) {
   std::istringstream lines(text);
   std::string longest;

@@ -154,9 +154,8 @@ TEST_P(HandOverTest, LeavesNothingWhenAFileIsWrong) {
     std::string text, table, message;
   } cases[] = {
       {"", "t", path + " is empty."},
-      {"a,b\n1,2\n\n1,2,3\n1,2,3\n", "t",
-       "Line 4 has more fields than there are columns: \"3\" is one too many."},
-      {"a,b\n1,2\n2,3\n1,\"x\n2,y\n", "t", "Line 4 has a field whose quotes are never closed."},
+      {"a,b\n1,2\n\n1,2,3\n1,2,3\n", "t", "Line 4 has more fields than columns: \"3\" is one too many."},
+      {"a,b\n1,2\n2,3\n1,\"x\n2,y\n", "t", "Line 4 has a quoted field without a closing quote."},
       {"a\n1\n", std::string(256, 't'), "The table name is too long."},
       {"a\n1\n", "Old", "A table of that name exists already."},
   };
@@ -184,14 +183,14 @@ TEST_P(HandOverTest, NoticesThatAFileChanges) {
   EXPECT_EQ(Failure([&](Communicator& world) {
               (void)HandOverCsv(world, address, world.Rank() == 0 ? other : path, "t");
             }),
-            "Not all processes see the same file.");
+            "The processes see different files.");
   EXPECT_EQ(Failure([&](Communicator& world) {
               const auto change = [&](double) {
                 if (world.Rank() == 0) std::ofstream(path, std::ios::app) << "7\n";
               };
               (void)HandOverCsv(world, address, path, "t", change);
             }),
-            "The file was changed while it was read.");
+            "The file changed while it was being read.");
   std::filesystem::remove(other);
   EXPECT_EQ(CountTables(), 0u);
 }

@@ -42,17 +42,17 @@ TEST_F(Imports, AppendWhatLoadTakes) {
        "at\n2024-05-01T10:00:00\n2024-05-02T00:00:00\n"},
       {"day\n2024-05-01\n", "day\n2024-05-02\n19845\n", "Line 3 has \"19845\" in column \"day\"", nullptr},
       {"day\n2024-05-01\n", "day\n2024-05-02\nsoon\n", "Line 3 has \"soon\" in column \"day\"", nullptr},
-      {"day\n2024-05-01\n", "day\n01/02/2024\n", "days or months come first", nullptr},
+      {"day\n2024-05-01\n", "day\n01/02/2024\n", "The order of day and month in column", nullptr},
       {"zip\n12345\n", "zip\n12345\n01067\n", "Line 3 has \"01067\" in column \"zip\"", nullptr},
       {"zip\n12345\n", "zip\n01067\n", "--text zip", nullptr},
-      {"n\n1\n", "n\nx\n", "has texts, that of the table numbers", nullptr},
+      {"n\n1\n", "n\nx\n", "contains texts, but that of the table numbers", nullptr},
       {"word,n\na,1\n", "word,n\nlonger than before,2\n", "added", "word,n\na,1\nlonger than before,2\n"},
-      {"a,b\n1,x\n", "a\n2\n", "The file lacks these columns, which are missing in the new rows: b.",
-       "a,b\n1,x\n2,\n"},
-      {"a,b\n1,x\n", "a,b\n2\n3,y\n", "1 row has fewer fields than there are columns, first in line 2",
+      {"a,b\n1,x\n", "a\n2\n",
+       "The file doesn't have these columns, whose values are missing in the new rows: b.", "a,b\n1,x\n2,\n"},
+      {"a,b\n1,x\n", "a,b\n2\n3,y\n", "1 row has fewer fields than columns, first in line 2",
        "a,b\n1,x\n2,\n3,y\n"},
-      {"a,at\n1,2024-05-01T10:00:00\n", "a,at\n2,2024-05-01T10:00:00+02:00\n", "the zones are left out",
-       "a,at\n1,2024-05-01T10:00:00\n2,2024-05-01T10:00:00\n"},
+      {"a,at\n1,2024-05-01T10:00:00\n", "a,at\n2,2024-05-01T10:00:00+02:00\n",
+       "their time zones were ignored", "a,at\n1,2024-05-01T10:00:00\n2,2024-05-01T10:00:00\n"},
   };
   for (const auto& [first, second, answer, rows] : cases) {
     Write("first.csv", first);
@@ -81,13 +81,13 @@ TEST_F(Imports, TellWhatStandsForNothing) {
   } cases[] = {
       // R writes missing texts so, and TRUE and FALSE without quotes.
       {"\"\",\"sex\"\n\"1\",\"m\"\n\"2\",NA\n\"3\",\"NA\"\n",
-       "NA without quotes is a missing value in sex.\n", "1"},
-      {"\"\",\"ok\"\n\"1\",TRUE\n\"2\",NA\n", "is a missing value in ok.\n", "1"},
-      {"\"\",\"ok\"\n\"1\",NA\n\"2\",NA\n", "is a missing value in ok.\n", "2"},
+       "Unquoted NA was read as a missing value in sex.\n", "1"},
+      {"\"\",\"ok\"\n\"1\",TRUE\n\"2\",NA\n", "read as a missing value in ok.\n", "1"},
+      {"\"\",\"ok\"\n\"1\",NA\n\"2\",NA\n", "read as a missing value in ok.\n", "2"},
       {"\"\",\"size\"\n\"1\",\".\"\n\"2\",\"2\"\n", "rows, 2 columns.", "0"},
       // Namibia, unless something else is missing, too.
-      {"n,code\n1,NA\n2,ZA\n", "NA is a text in code.\n", "0"},
-      {"n,word\n1,NA\nNA,many\n", "is a missing value in word.\n", "1"},
+      {"n,code\n1,NA\n2,ZA\n", "NA was read as text in code.\n", "0"},
+      {"n,word\n1,NA\nNA,many\n", "read as a missing value in word.\n", "1"},
   };
   for (const auto& [text, answer, missing] : cases) {
     Write("some.csv", text);
@@ -110,20 +110,20 @@ TEST_F(Imports, RefuseWhatWouldLoseData) {
   std::filesystem::create_symlink("t.csv", folder + "/link.csv");
   const std::string before = RunThere("zolt rows t --csv").text;
   const std::pair<const char*, const char*> cases[] = {
-      {"load names.csv t --replace", "has no rows, so table t stays as it is"},
-      {"load cut.zolt t --replace", "is no exported table"},
+      {"load names.csv t --replace", "has no rows. Table t was not changed."},
+      {"load cut.zolt t --replace", "isn't an exported table"},
       {"load bytes.csv t --replace", "NUL bytes"},
       {"save t t.arrow 2> /dev/null; zolt load t.arrow t --replace", "NUL bytes"},
-      {"join times --with days:at --into t --replace", "none would match"},
+      {"join times --with days:at --into t --replace", "To match them, compute the date"},
       {"join packed --with t:n --into both", "zolt copy packed --no-compress --into NEW"},
       {"join t --with packed:n --into both", "zolt copy packed --no-compress --into NEW"},
-      {"update t 'n = 1' --where \"$NOTHING\"", "The clause of --where is empty"},
+      {"update t 'n = 1' --where \"$NOTHING\"", "The condition of --where is empty"},
       {"update t 'n = word'", "A text that is not a number doesn't fit into \"n\"."},
       {"update t 'n = upper(word)'", "A text that is not a number doesn't fit into \"n\"."},
       {"update t 'n = word * 2' --where 'n = 2'", "A text that is not a number doesn't fit into \"n\"."},
-      {"delete-rows t --where ''", "The clause of --where is empty"},
-      {"save t other", "save t other.zolt\nFor one in the server's folder: save t other --on-server"},
-      {"save t other.txt", "none of the extensions .zolt, .csv and .arrow"},
+      {"delete-rows t --where ''", "The condition of --where is empty"},
+      {"save t other", "save t other.zolt\nFor a file in the server's folder: save t other --on-server"},
+      {"save t other.txt", "unknown extension: use .zolt, .csv or .arrow"},
       {"save t nowhere/t.csv", "there is no directory"},
       {"save t /sys/t.zolt", "/sys/t.zolt can't be written: /sys: "},
       {"save t link.csv --replace", "that is a link"},
@@ -136,13 +136,12 @@ TEST_F(Imports, RefuseWhatWouldLoseData) {
     EXPECT_EQ(RunThere("zolt rows t --csv").text, before) << command;
   }
   EXPECT_THAT(RunThere("zolt join t --with days:n=k --into both").text,
-              testing::HasSubstr("These computed columns are left out: twice of t.\n"));
+              testing::HasSubstr("Computed columns aren't included: twice of t.\n"));
   EXPECT_EQ(RunThere("zolt copy packed --no-compress --into plain 2> /dev/null; zolt join plain --with t:n "
                      "--into more")
                 .exitCode,
             0);
 }
-
 TEST_F(Imports, KeepTheOldTableWithoutRoomForBoth) {
   const ServerProgram grid(2);
   const auto limitMemory = [&](double percent) {

@@ -434,15 +434,15 @@ TEST_F(LoadTest, TellsWhatIsWrongWithAFile) {
       {"a,b\n1,2,3\n1,2\n", "Line 2 has more fields"},
       {"A title\na,b\n1,2\n", "Line 2 has more fields"},
       {"price\n1,5\n2,5\n", "Line 2 has more fields"},
-      {"PK\x03\x04...", "is packed"},
-      {"a,b\n1,\"x\n2,y\n", "Line 2 has a field whose quotes are never closed"},
-      {"a,b\n1,2\n\"x\"y,2\n", "Line 3 has more of a field behind its quotes"},
+      {"PK\x03\x04...", "is compressed"},
+      {"a,b\n1,\"x\n2,y\n", "Line 2 has a quoted field without a closing quote"},
+      {"a,b\n1,2\n\"x\"y,2\n", "Line 3 has text after a closing quote"},
       {"a,b\n1,gr\xF6\xDF"
        "e\n",
-       "Line 2 is not in UTF-8"},
+       "Line 2 isn't encoded in UTF-8"},
       {"\xFF\xFE"
        "a,b\n",
-       "Line 1 is not in UTF-8"},
+       "Line 1 isn't encoded in UTF-8"},
       {"a,b\r1,2\r", "carriage returns"},
   };
   for (const auto& [text, message] : cases) {

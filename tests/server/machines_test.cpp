@@ -169,7 +169,7 @@ class MachinesSlow : public testing::Test {
 TEST_F(MachinesSlow, ServeClientsOfBoth) {
   Start();
   const std::string file = (folder / "rows.csv").string(), copies = own / "copies";
-  EXPECT_THAT(Ask(*beta, "load " + file + " rows").said, testing::HasSubstr("may not add tables"));
+  EXPECT_THAT(Ask(*beta, "load " + file + " rows").said, testing::HasSubstr("can't add tables"));
   fs::create_directory(OwnOf(*beta) / "copies");
   for (const auto& key : fs::directory_iterator(OwnOf(*alpha))) {
     fs::copy_file(key.path(), OwnOf(*beta) / "copies" / key.path().filename());

@@ -243,7 +243,7 @@ class MadeTables : public ClientProgram {
       question += " '" + names[i] + ":missing'";
       answer += (answer.empty() ? "" : ",") + missing;
       if (isText) {
-        EXPECT_EQ(told(names[i], "Different"), std::to_string(facts.values.size())) << names[i];
+        EXPECT_EQ(told(names[i], "Distinct"), std::to_string(facts.values.size())) << names[i];
         continue;
       }
       EXPECT_EQ(told(names[i], "Minimum"), facts.least) << names[i];

@@ -75,14 +75,14 @@ TEST_F(ModelCommands, LeaveOutTextsThatDifferInMostRows) {
              std::to_string(i) + '\n';
   }
   Load(lines);
-  const std::string note = "Left out, as their texts differ in most rows: name.";
+  const std::string note = "Not used as inputs, because their texts differ in most rows: name.";
   for (const std::string command : {"tree", "forest", "network"}) {
     EXPECT_THAT(TextOf("zolt " + command + " t y --model m --replace"), HasSubstr(note)) << command;
     EXPECT_LT(AskColumnInfo(address, "M").size(), 50) << command;
     EXPECT_THAT(
         TextOf("zolt predict t m --keep y --into p --replace; zolt count p --where 'y = y_predicted'"),
         testing::EndsWith("300\n"));
-    EXPECT_THAT(TextOf("zolt " + command + " t y = x"), Not(HasSubstr("Left out")));
+    EXPECT_THAT(TextOf("zolt " + command + " t y = x"), Not(HasSubstr("Not used")));
   }
 }
 
@@ -92,10 +92,10 @@ TEST_F(ModelCommands, TellHowNumbersWithFewValuesCount) {
     lines += std::to_string(i % 8 / 4) + ',' + std::to_string(i % 8) + ',' + std::to_string(i) + '\n';
   Load(lines);
   EXPECT_THAT(TextOf("zolt tree t y = x"),
-              HasSubstr("The values of y are treated as classes. With --number "));
+              HasSubstr("The values of y are treated as classes. Use --number "));
   EXPECT_THAT(TextOf("zolt forest t y = x"), HasSubstr("The values of y are treated as classes."));
   EXPECT_THAT(TextOf("zolt network t y = x"),
-              HasSubstr("The values of y are treated as numbers. With --class y "));
+              HasSubstr("The values of y are treated as numbers. Use --class y "));
   for (const char* const command : {"tree t y = x --number", "tree t y = x --class y", "tree t z = x",
                                     "network t y = x --class y", "network t z = x"}) {
     EXPECT_THAT(TextOf(std::string("zolt ") + command), Not(HasSubstr("treated"))) << command;
@@ -118,7 +118,7 @@ TEST_F(ModelCommands, TellHowManyRowsHaveNoPrediction) {
                         "the model doesn't know."));
   EXPECT_THAT(TextOf("zolt fit t y = x kind --model f; zolt predict t f --csv"), HasSubstr(inputs));
   EXPECT_THAT(TextOf("zolt assess p y = chance_of_yes --event yes"),
-              HasSubstr("4 of 40 rows have no prediction and don't count."));
+              HasSubstr("4 of 40 rows have no prediction and are left out."));
   const Answer none = Run("zolt assess p y = chance_of_yes --event yes --where 'missing(x)'");
   EXPECT_EQ(none.exitCode, 1);
   EXPECT_THAT(none.text, StartsWith("No row has a value in \"chance_of_yes\"."));
@@ -185,7 +185,7 @@ TEST_F(ModelCommands, TakeWhatPeopleWrite) {
   EXPECT_EQ(wrong.exitCode, 2);
   EXPECT_THAT(wrong.text, HasSubstr("--start a=1.5,b=2"));
   EXPECT_THAT(TextOf("zolt optimize t '_objfnc_ = -(temp - a - b)**2 - b**2;' --start a=1"),
-              HasSubstr("--start needs all parameters: "));
+              HasSubstr("--start requires all parameters"));
 }
 
 }  // namespace

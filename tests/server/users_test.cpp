@@ -62,7 +62,7 @@ TEST_P(UsersTest, WhoTakesAPortGetsNoKeys) {
       ask(thief.address);
       ADD_FAILURE() << name;
     } catch (const std::runtime_error& refusal) {
-      EXPECT_THAT(refusal.what(), testing::HasSubstr("asks for the key of another server")) << name;
+      EXPECT_THAT(refusal.what(), testing::HasSubstr("requests the key of another server")) << name;
     }
     EXPECT_NO_THROW(ask(honest.address)) << name;
   }
@@ -321,7 +321,7 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
       EXPECT_EQ(ask(kBob, "summary " + loaded) == "", !isPrivate);
       EXPECT_THAT(ask(kBob, "drop " + loaded), testing::HasSubstr("refused"));
       EXPECT_THAT(ask(kAnna, "save " + loaded + " " + table + " --on-server"),
-                  testing::HasSubstr("--replace puts the new one in its place."));
+                  testing::HasSubstr("Use --replace to overwrite it."));
       EXPECT_EQ(ask(kAnna, "save " + loaded + " " + table + " --on-server --replace"), "");
       EXPECT_NE(ask(kBob, "save all " + table + " --on-server --replace"), "");
       EXPECT_EQ(ask(kAnna, "drop " + loaded), "");

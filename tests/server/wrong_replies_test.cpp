@@ -168,7 +168,7 @@ TEST_F(ClientProgram, ChecksPlacesInReplies) {
           ++changes;
         });
     const Answer answer = Run("ZOLT_PORT=" + std::to_string(relay.address.port) + ' ' + command);
-    EXPECT_EQ(answer.text, "The server sent a reply of another form than expected.\n") << command;
+    EXPECT_EQ(answer.text, "The server sent a reply in an unexpected format.\n") << command;
     EXPECT_EQ(answer.exitCode, 1);
     EXPECT_EQ(changes, 1);
   }

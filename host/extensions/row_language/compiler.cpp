@@ -273,7 +273,7 @@ Status Compiler::ParseProgram() {
         symbol.isSpecial)
       continue;
     Report(options.journal, StatusLevel::Warning, finders[symbol.source], symbol.position,
-           U"\"" + symbol.name + U"\" never gets a value");
+           U"\"" + symbol.name + U"\" is never assigned a value");
   }
   return {};
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/api/missing.h"
+#include "host/extensions/row_language/function_names.h"
 
 namespace zolt::programs {
 namespace {
@@ -386,7 +387,7 @@ Node* ExpressionParser::ParseLookup() {
   };
   const LinkedTable::Column* wanted = parseColumn();
   if (!LinkedTables::IsRepresentable(*table, *wanted))
-    Fail("texts that the program's table can't hold are looked up before");
+    Fail("the encoding of the table can't represent the texts of the linked table before");
   std::vector<const LinkedTable::Column*> keys;
   Node* key = tree.AddText("");
   do {

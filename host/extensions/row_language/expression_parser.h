@@ -17,8 +17,6 @@ struct CompilationContext {
   LinkedTables linkedTables;
 };
 
-std::vector<Text> FunctionNames();
-
 class ExpressionParser {
  public:
   ExpressionParser(Lexer& words, Tree& target, SymbolTable& names, CompilationContext& outside)

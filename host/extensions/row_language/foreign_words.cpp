@@ -14,11 +14,11 @@ struct ForeignSign {
   TextView instead, explanation;
 };
 constexpr ForeignSign kSigns[] = {
-    {"=", "=", U"=", U"Equal is written \"=\": "},
-    {"!", "=", U"~=", U"Not equal is written \"~=\" or \"<>\": "},
-    {"&", "&", U"and", U"Both is written \"and\": "},
-    {"=", ">", U">=", U"At least is written \">=\": "},
-    {"=", "<", U"<=", U"At most is written \"<=\": "},
+    {"=", "=", U"=", U"Use \"=\" for equality: "},
+    {"!", "=", U"~=", U"Use \"~=\" or \"<>\" for inequality: "},
+    {"&", "&", U"and", U"Use \"and\": "},
+    {"=", ">", U">=", U"Use \">=\": "},
+    {"=", "<", U"<=", U"Use \"<=\": "},
 };
 
 // A phrase of other languages that follows a name. In `words`, a question mark stands for a value and three
@@ -27,8 +27,8 @@ struct ForeignPhrase {
   std::string_view words;
   TextView instead, explanation;
 };
-constexpr TextView kRange = U"A range is written: ", kGap = U"Whether a value is missing is asked by: ",
-                   kPart = U"What is in a text is found by: ", kChange = U"A change is written: ";
+constexpr TextView kRange = U"To select a range, write: ", kGap = U"To test for missing values, write: ",
+                   kPart = U"To search in a text, write: ", kChange = U"Write the assignment as: ";
 constexpr ForeignPhrase kPhrases[] = {
     {"between ? and ?", U"#1 <= #0 <= #2", kRange},
     {"not between ? and ?", U"not (#1 <= #0 <= #2)", kRange},
@@ -48,8 +48,8 @@ constexpr ForeignPhrase kPhrases[] = {
     {"/ = ...", U"#0 = #0 / (#1)", kChange},
 };
 
-constexpr TextView kByChance = U"the last digit of some number, as in mod(price * 100, 10) < 7",
-                   kAsNumber = U"+ 0, which makes a number of a text";
+constexpr TextView kByChance = U"mod(price * 100, 10) < 7, which selects rows by the last digit of a number",
+                   kAsNumber = U"+ 0, which converts text to a number";
 
 constexpr std::pair<std::string_view, TextView> kWords[] = {
     {"rand", kByChance},
@@ -176,18 +176,18 @@ std::optional<Text> ExplainSign(TextView text, const Token& before, const Token&
     return Text(explanation) +
            ApplyCorrections(text, sign.position, {Replace(text, sign.position, sign.end, instead)});
   };
-  if (sign.Is("!")) return with(U"Not is written \"not\": ", U"not ");
-  if (sign.Is("^")) return with(U"Powers are written \"**\": ", U"**");
-  if (sign.Is("%")) return U"What a division leaves is written mod(a, b).";
+  if (sign.Is("!")) return with(U"Use \"not\": ", U"not ");
+  if (sign.Is("^")) return with(U"Use \"**\" for powers: ", U"**");
+  if (sign.Is("%")) return U"Use mod(a, b) for the remainder of a division.";
   if (!sign.Is("{") && !sign.Is("[")) return {};
   if (before.Is("in")) {
     const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);
-    return U"Lists stand in parentheses: " +
+    return U"Use parentheses for lists: " +
            ApplyCorrections(text, sign.position, {{sign.position, sign.end, U"("}, {end, end + 1, U")"}});
   }
   const bool isElement = before.kind == Token::Name && !before.Is("then") && !before.Is("else");
   if (isElement) return {};  // of an array
-  return U"Statements that belong together stand between \"do;\" and \"end;\".";
+  return U"Enclose a block of statements in \"do;\" and \"end;\".";
 }
 
 }  // namespace

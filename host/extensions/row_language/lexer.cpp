@@ -55,7 +55,7 @@ std::size_t Lexer::SkipBlanks(std::size_t position, bool& passedBreak) const {
       passedBreak |= source[position++] == '\n';
     } else if (source[position] == '/' && At(position + 1) == '*') {
       const std::size_t end = source.find(U"*/", position + 2);
-      if (end == TextView::npos) throw CompileError{U"the comment has no end", position};
+      if (end == TextView::npos) throw CompileError{U"unterminated comment", position};
       passedBreak |= source.substr(position, end - position).find('\n') != TextView::npos;
       position = end + 2;
     } else {
@@ -97,7 +97,7 @@ void Lexer::ReadQuoted(Token& result) const {
   const QJChar quote = source[result.position];
   std::size_t next = result.position + 1;
   for (;; ++next) {
-    if (next >= source.size()) throw CompileError{U"the text has no closing quote", result.position};
+    if (next >= source.size()) throw CompileError{U"missing closing quote", result.position};
     if (source[next] == quote) {
       if (At(next + 1) != quote) break;
       ++next;
@@ -111,7 +111,7 @@ void Lexer::ReadQuoted(Token& result) const {
   if ((At(next) == 'n' || At(next) == 'N') && (At(next + 1) == '_' || !ContinuesName(At(next + 1)))) {
     result.kind = Token::QuotedName;
     for (++next; ContinuesName(At(next)); ++next) result.text += source[next];
-    if (result.text.empty()) throw CompileError{U"a name is empty", result.position};
+    if (result.text.empty()) throw CompileError{U"empty name", result.position};
   }
   result.end = next;
 }

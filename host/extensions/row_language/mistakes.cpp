@@ -7,6 +7,7 @@
 #include "host/api/nearest_name.h"
 #include "host/extensions/row_language/expression_parser.h"
 #include "host/extensions/row_language/foreign_words.h"
+#include "host/extensions/row_language/function_names.h"
 #include "host/extensions/row_language/lexer.h"
 #include "host/extensions/row_language/understood_text.h"
 
@@ -93,7 +94,7 @@ class MistakeFinder {
     return found == written.columns.end() ? nullptr : &*found;
   }
   void AddNameWithBlanks(const KnownColumn& column) {
-    Add(U"A name with blanks is written '" + column.name + U"'n.");
+    Add(U"Write a name with spaces as '" + column.name + U"'n.");
   }
   void ExplainFailure() {
     AddNames();
@@ -107,7 +108,7 @@ class MistakeFinder {
     Add(U"There is no function " + name + U"." +
         Suggest(own.empty() ? NearestName(name, FunctionNames()) : own));
   }
-  static Text Suggest(const Text& name) { return name.empty() ? Text() : U" Do you mean " + name + U"?"; }
+  static Text Suggest(const Text& name) { return name.empty() ? Text() : U" Did you mean " + name + U"?"; }
   void AddNames() {
     for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
       if (lexer.Current().kind != Token::Name) continue;
@@ -139,7 +140,7 @@ class MistakeFinder {
     } else if (IsComparedWithTexts(symbol)) {
       const Correction inQuotes{symbol.position, symbol.position + symbol.name.size(),
                                 U'"' + symbol.name + U'"'};
-      sentence += U" Texts stand in quotes: " + ApplyCorrections(text, symbol.position, {inQuotes});
+      sentence += U" Put text in quotes: " + ApplyCorrections(text, symbol.position, {inQuotes});
     }
     Add(std::move(sentence));
   }
@@ -155,10 +156,10 @@ class MistakeFinder {
       const Correction question{node.arguments[0]->position, end,
                                 (node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(") +
                                     Text(analysis.Spelling(*node.arguments[0])) + U")"};
-      Add(U"Whether a value is missing is asked by: " + ApplyCorrections(text, symbol.position, {question}));
+      Add(U"To test for missing values, write: " + ApplyCorrections(text, symbol.position, {question}));
       return true;
     }
-    Add(symbol.name + U" is written \"" + own + U"\": " +
+    Add(U"Use \"" + own + U"\" instead of " + symbol.name + U": " +
         ApplyCorrections(text, symbol.position, {{symbol.position, end, own}}));
     return true;
   }
@@ -201,7 +202,7 @@ class MistakeFinder {
         corrections.push_back({next, next, std::move(missing)});
       }
     }
-    Add(U"\"||\" joins texts. One of both is written \"or\": " +
+    Add(U"\"||\" concatenates texts. Use \"or\": " +
         ApplyCorrections(text, FirstLeaf(node).position, corrections));
   }
 
@@ -245,7 +246,7 @@ class MistakeFinder {
   void AddLoneLiteral(const Node& literal, const Node* other) {
     // The clause 1 selects all rows.
     if (literal.kind == Node::Number && !(other && FindComparison(*other))) return;
-    Text sentence = Text(analysis.Spelling(literal)) + U" stands alone.";
+    Text sentence = Text(analysis.Spelling(literal)) + U" isn't a condition.";
     if (Complete(literal, other))
       sentence += U" Write: " + ApplyCorrections(text, literal.position, CompleteAll());
     Add(std::move(sentence));
@@ -258,7 +259,7 @@ class MistakeFinder {
     const auto column = std::ranges::find_if(written.columns, isIt);
     if (column == written.columns.end()) return false;
     if (!IsPlainName(name)) return AddNameWithBlanks(*column), true;
-    Add(U"Names stand without quotes: " +
+    Add(U"Write column names without quotes: " +
         ApplyCorrections(text, literal.position, {ReplaceLeaf(literal, name)}));
     return true;
   }
@@ -275,7 +276,7 @@ class MistakeFinder {
   }
 
   void AddTextsWithNumber(const KnownColumn& column) {
-    Add(U"\"" + column.name + U"\" has texts, but is compared with a number. Texts stand in quotes.");
+    Add(U"\"" + column.name + U"\" contains text, but is compared with a number. Put text in quotes.");
   }
   // Whether `value` can be converted to a number of the column.
   bool IsValueOf(const KnownColumn& column, const std::string& value) const {
@@ -283,13 +284,13 @@ class MistakeFinder {
     return column.isDate ? column.isDate(written.encoding.Decode(value)) : TextToNumber(value).has_value();
   }
   void AddNoDate(const std::string& value) {
-    Add(U"\"" + written.encoding.Decode(value) + U"\" is no date. Dates are written '2005-01-31'.");
+    Add(U"\"" + written.encoding.Decode(value) + U"\" isn't a date. Write dates as '2005-01-31'.");
   }
   void AddNumbersWithText(const KnownColumn& column, const std::string& value) {
     if (IsValueOf(column, value)) return;
     if (column.isDate) return AddNoDate(value);
-    Add(U"\"" + column.name + U"\" has numbers, but is compared with \"" + written.encoding.Decode(value) +
-        U"\".");
+    Add(U"\"" + column.name + U"\" contains numbers, but is compared with \"" +
+        written.encoding.Decode(value) + U"\".");
   }
 
   // when > 2005, which means a day in 1965
@@ -309,7 +310,7 @@ class MistakeFinder {
     if (IsMissingText(literal.text) || TextToNumber(literal.text)) return;
     const std::vector<DatePlace> dates = FindDates(written);
     if (std::ranges::find(dates, literal.position, &DatePlace::begin) != dates.end()) return;
-    Add(U"\"" + written.encoding.Decode(literal.text) + U"\" is compared with a number, but is none.");
+    Add(U"\"" + written.encoding.Decode(literal.text) + U"\" is compared with a number, but isn't one.");
   }
 
   void AddComparison(const Node& node) {
@@ -373,7 +374,7 @@ class MistakeFinder {
     }
   }
   void AddRange(const Node& list, const Text& from, const Text& to) {
-    Add(U"A list has single values. From " + from + U" to " + to + U" is written: " + from + U" <= " +
+    Add(U"A list can't contain a range. Write: " + from + U" <= " +
         Text(analysis.Spelling(*list.arguments[0])) + U" <= " + to);
   }
 
@@ -386,7 +387,8 @@ class MistakeFinder {
     if (column->isText) return AddLongText(*column, value);
     if (IsValueOf(*column, value)) return;
     if (column->isDate) return AddNoDate(value);
-    Add(U"\"" + column->name + U"\" has numbers, but \"" + written.encoding.Decode(value) + U"\" is none.");
+    Add(U"\"" + column->name + U"\" contains numbers, but \"" + written.encoding.Decode(value) +
+        U"\" isn't a number.");
   }
   // if units > 2 then size = 1; else size = region
   void AddTextsForNumbers(const Node& target, const Node& value) {
@@ -396,13 +398,13 @@ class MistakeFinder {
     const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
     if (variable.isText || variable.isDeclared || isOfServer) return;
     const Text spelled(analysis.Spelling(value));
-    Add(U"\"" + variable.name + U"\" gets a number elsewhere, but \"" + column->name +
-        U"\" has texts. Numbers are made of these by: " + spelled + U" + 0");
+    Add(U"\"" + variable.name + U"\" is assigned a number elsewhere, but \"" + column->name +
+        U"\" contains text. To convert it to numbers, write: " + spelled + U" + 0");
   }
   void AddLongText(const KnownColumn& column, const std::string& value) {
     if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;
     Add(U"\"" + written.encoding.Decode(value) + U"\" doesn't fit into \"" + column.name +
-        U"\", which has room for " + FromAscii(std::to_string(column.length)) +
+        U"\", which holds " + FromAscii(std::to_string(column.length)) +
         (column.length == 1 ? U" byte." : U" bytes."));
   }
 

@@ -281,7 +281,7 @@ Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
   const std::vector<Symbol*> targets = target.symbol ? std::vector{target.symbol} : target.array->members;
   if (targets.empty()) {
     const bool hasRoom = value.isText || TextLength(value) <= target.length;
-    return hasRoom ? Text() : U"A number is too long for the texts of an array.";
+    return hasRoom ? Text() : U"A number is too long for the text elements of an array.";
   }
   const auto tooShort = std::ranges::find_if(targets, [&](const Symbol* variable) {
     return TextLength(value) > CapacityOf(*variable, value.isText);
@@ -289,11 +289,11 @@ Text ProgramEmitter::ExplainOverflow(const Statement& assignment) const {
   if (tooShort == targets.end()) return {};
   const Symbol& variable = **tooShort;
   const TextView ofArray = target.symbol ? U"" : U"an element of an array, such as ";
-  Text reason = U"A value doesn't fit into " + Text(ofArray) + U'"' + variable.name +
-                U"\", which has room for " + FromAscii(std::to_string(variable.length)) +
-                (variable.length == 1 ? U" byte." : U" bytes.");
+  Text reason = U"A value doesn't fit into " + Text(ofArray) + U'"' + variable.name + U"\", which holds " +
+                FromAscii(std::to_string(variable.length)) + (variable.length == 1 ? U" byte." : U" bytes.");
   const bool isColumn = variable.isInput;
-  if (!isColumn) reason += U" \"length " + variable.name + U" $5000;\" in front gives it more.";
+  if (!isColumn)
+    reason += U" To enlarge it, begin the program with \"length " + variable.name + U" $5000;\".";
   return reason;
 }
 

@@ -83,8 +83,8 @@ class TypeFinder {
     const bool isOpen = !symbol.isText && !symbol.isDeclared && symbol.location == kNone && !symbol.isInput;
     if (!isOpen || value.kind != Node::Text) return;
     if (operations::IsBlankText(value.text) || TextToNumber(value.text)) return;
-    throw CompileError{U"\"" + symbol.name + U"\" gets a number elsewhere, and a text here", value.position,
-                       ZOLT_E_PROGRAM_INVALID, symbol.source};
+    throw CompileError{U"\"" + symbol.name + U"\" is assigned a number elsewhere, but a text here",
+                       value.position, ZOLT_E_PROGRAM_INVALID, symbol.source};
   }
 
   Program& program;

@@ -97,7 +97,7 @@ void StatementParser::ParseStatements() {
   endLabel = NewLabel();
   labels.Open();
   while (lexer.Current().kind != Token::End) ParseStatement();
-  if (!open.empty()) expressions.Fail("a block has no end");
+  if (!open.empty()) expressions.Fail("missing \"end\" of a block");
   labels.Close();
 }
 
@@ -317,7 +317,7 @@ void StatementParser::ParseCountedLoop() {
 
 void StatementParser::ParseEnd() {
   if (open.empty() || open.back().kind < Open::Group || open.back().kind > Open::Select) {
-    expressions.Fail("nothing to end here");
+    expressions.Fail("\"end\" without a block");
   }
   lexer.Next();
   const Open block = open.back();
@@ -348,7 +348,7 @@ void StatementParser::ParseSelect() {
 
 void StatementParser::ParseWhen() {
   if (open.empty() || open.back().kind != Open::Select || open.back().hasOtherwise) {
-    expressions.Fail("\"when\" stands in no select, or after its \"otherwise\"");
+    expressions.Fail("\"when\" is outside of a select, or follows \"otherwise\"");
   }
   const Open select = open.back();
   const auto parse = [&] {
@@ -366,7 +366,7 @@ void StatementParser::ParseWhen() {
 
 void StatementParser::ParseOtherwise() {
   if (open.empty() || open.back().kind != Open::Select || open.back().hasOtherwise) {
-    expressions.Fail("\"otherwise\" stands in no select, or twice");
+    expressions.Fail("\"otherwise\" is outside of a select, or repeated");
   }
   open.back().hasOtherwise = true;
   open.push_back({.kind = Open::When, .end = open.back().end});
@@ -445,7 +445,7 @@ std::vector<Symbol*> StatementParser::ParseNames() {
     lexer.Next();
     const NumberedName from(first.text), to(lexer.Current().text);
     if (!from.CanEndWith(to) || to.number - from.number > kMostNames - program.rangedNames) {
-      expressions.Fail("the range of names doesn't end well");
+      expressions.Fail("invalid range of names");
     }
     program.rangedNames += to.number - from.number;
     for (std::int32_t number = from.number; number < to.number;) {
@@ -510,7 +510,7 @@ void StatementParser::ParseArray() {
   } else {
     array.members = ParseNames();
     if (static_cast<std::int64_t>(array.members.size()) != array.size) {
-      expressions.Fail("the array has another number of elements than names before");
+      expressions.Fail("the number of names differs from the size of the array before");
     }
     for (Symbol* member : array.members) {
       if (array.isText) Declare(*member, true, array.length);

@@ -1,4 +1,4 @@
-#include "programs/commands/failures.h"
+#include "programs/commands/error_messages.h"
 
 #include <algorithm>
 #include <cctype>
@@ -8,8 +8,8 @@
 #include "host/api/messages.h"
 #include "host/api/nearest_name.h"
 #include "programs/commands/command.h"
-#include "programs/commands/made_tables.h"
-#include "programs/commands/mistakes.h"
+#include "programs/commands/input_checks.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
@@ -17,7 +17,7 @@
 namespace zolt {
 namespace {
 
-// Commands of other programs.
+// Commands of other programs, with their equivalents.
 constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
     {"select", "rows"},      {"show", "rows"},          {"fetch", "rows"},
     {"describe", "summary"}, {"groups", "top"},         {"frequency", "count --by"},
@@ -28,7 +28,7 @@ constexpr std::pair<std::string_view, const char*> kElsewhere[] = {
     {"regression", "fit"},   {"delete", "delete-rows"},
 };
 
-// Words that options once had, or that fit better to another command.
+// Former or commonly mistaken option names, with their equivalents.
 constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
     {" --filter", "--where"},
     {" --group", "--by"},
@@ -38,9 +38,9 @@ constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
     {" --sort", "--order"},
     {" --table", "--show"},
     {"aggregate --every", "--time day:month"},
-    {"aggregate --order", "--along for what is first and last, or the command top"},
+    {"aggregate --order", "--along for first and last, or the command top"},
     {"append --drop", "--move"},
-    {"cluster --density", "--within"},
+    {"cluster --density", "--radius"},
     {"columns --name", "--only"},
     {"columns --remove", "--drop"},
     {"crosstab --mean", "--cells price:mean"},
@@ -74,7 +74,7 @@ constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
     {"tree --levels", "--depth"},
 };
 
-// Of names with more words than this one people may remember one.
+// The first name that contains the word.
 Text NameWith(const Text& word, const std::vector<Text>& names) {
   const auto hasIt = [&](const Text& name) { return Mentions(name, word); };
   const auto found = std::ranges::find_if(names, hasIt);
@@ -86,13 +86,13 @@ std::string Suggest(const std::string& word, const std::vector<Text>& names) {
   if (near.empty()) near = NameWith(Decode(word), names);
   if (near.empty()) return "";
   const std::string quote = near.find(U' ') == near.npos ? "" : "'";  // for the shell, and within a model
-  return " Do you mean " + quote + WithoutControls(Encode(near)) + quote + "?";
+  return " Did you mean " + quote + WithoutControls(Encode(near)) + quote + "?";
 }
 
 std::string SuggestCommand(const CLI::App& app, const std::string& word) {
   const auto* const known =
       std::ranges::find(kElsewhere, word, &std::pair<std::string_view, const char*>::first);
-  if (known != std::end(kElsewhere)) return std::string(" Do you mean ") + known->second + "?";
+  if (known != std::end(kElsewhere)) return std::string(" Did you mean ") + known->second + "?";
   std::vector<Text> names;
   for (const CLI::App* const command : app.get_subcommands({})) names.push_back(Decode(command->get_name()));
   return Suggest(word, names);
@@ -103,12 +103,12 @@ std::string SuggestOption(const CLI::App& app, const CLI::App& command, const st
   for (const std::string& owner : {command.get_name(), std::string()}) {
     const auto* const known = std::ranges::find(kOtherWords, owner + ' ' + written,
                                                 &std::pair<std::string_view, const char*>::first);
-    if (known != std::end(kOtherWords)) return std::string(" Do you mean ") + known->second + "?";
+    if (known != std::end(kOtherWords)) return std::string(" Did you mean ") + known->second + "?";
   }
   std::vector<Text> names;
   for (const CLI::App* const place : {&command, &app}) {
     for (const CLI::Option* const option : place->get_options()) {
-      for (const std::string& name : option->get_lnames()) names.push_back(U"--" + Decode(name));
+      if (!option->get_lnames().empty()) names.push_back(U"--" + Decode(option->get_lnames().front()));
     }
   }
   return Suggest(written, names);
@@ -119,7 +119,7 @@ const CLI::App& Innermost(const CLI::App& app) {
   return within.empty() ? app : Innermost(*within.front());
 }
 
-// What a message names in quotes.
+// The names that a server message has in quotes.
 std::vector<std::string> NamesIn(const std::string& message) {
   std::vector<std::string> names;
   for (std::size_t begin = 0; (begin = message.find('"', begin)) != message.npos;) {
@@ -130,7 +130,7 @@ std::vector<std::string> NamesIn(const std::string& message) {
   return names;
 }
 
-// The server writes names in capitals.
+// A name as it was typed: the server returns names in capitals.
 std::string AsTyped(const CLI::App& command, const std::string& name) {
   for (const CLI::Option* const option : command.get_options()) {
     for (const std::string& word : option->results()) {
@@ -158,8 +158,9 @@ std::string NoRight(const CLI::App& command) {
         const CLI::Option* const option = command.get_option_no_throw(name);
         return option && option->count() > 0;
       });
-  return hasOthers ? "You may not read one of these tables, or not add tables to this server."
-                   : "You may not add tables to this server.";
+  return hasOthers
+             ? "Permission denied: you can't read one of these tables, or can't add tables to this server."
+             : "Permission denied: you can't add tables to this server.";
 }
 
 std::string UnknownOption(const CLI::App& app) {
@@ -186,10 +187,11 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
                            : NoColumn(typed(0), AskColumnInfo(server, table), table == own ? "" : table);
     }
     case ZOLT_E_PERMISSION_VALUE.Code(): return NoRight(command);
-    case ZOLT_E_TABLE_PROTECTION.Code(): return "This table isn't yours to change.";
+    case ZOLT_E_TABLE_PROTECTION.Code():
+      return "Permission denied: only the owner of this table can change it.";
     case ZOLT_E_SERVER_PROTECTION.Code():
-    case ZOLT_E_SETTINGS_PROTECTION.Code(): return "Only those may do this for whom the server runs.";
-    case ZOLT_E_CLIENT_IO.Code(): {  // nobody else could hear it, unless a file is what failed
+    case ZOLT_E_SETTINGS_PROTECTION.Code(): return "Permission denied: administrator access required.";
+    case ZOLT_E_CLIENT_IO.Code(): {  // the server is stopping, unless the message is about a file
       const bool isOfFile = failure.what() != GetMessageText(ZOLT_E_CLIENT_IO);
       return isOfFile ? failure.what() : "The server is stopping.";
     }
@@ -198,10 +200,28 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
     case ZOLT_E_NO_START_POINT.Code(): {
       const CLI::Option* const start = command.get_option_no_throw("--start");
       const bool hasStart = command.get_name() == "optimize" && start->count() > 0;
-      return failure.what() + std::string(hasStart ? " --start needs all parameters: --start a=1.5,b=2" : "");
+      return failure.what() +
+             std::string(hasStart ? " --start requires all parameters, such as --start a=1.5,b=2" : "");
     }
     default: return failure.what();
   }
+}
+
+// Rephrases errors of CLI11 about values and combinations of options. Empty for other errors.
+std::string WrongValue(const CLI::Error& error) {
+  const std::string text = error.what();
+  const auto after = [&](std::string_view words) {
+    const std::size_t at = text.find(words);
+    return at == text.npos ? std::string() : text.substr(at + words.size());
+  };
+  if (dynamic_cast<const CLI::ConversionError*>(&error)) {  // Could not convert: NAME = VALUE
+    const std::string name = after(": ");
+    return name.substr(0, name.find(" = ")) + ": expected a number, not \"" + after(" = ") + "\".";
+  }
+  if (dynamic_cast<const CLI::ExcludesError*>(&error)) {
+    return text.substr(0, text.find(' ')) + " can't be combined with " + after(" excludes ") + '.';
+  }
+  return dynamic_cast<const CLI::RequiresError*>(&error) ? text + '.' : "";
 }
 
 }  // namespace
@@ -221,18 +241,34 @@ std::string NoCommand(const CLI::App& app, const std::string& word) {
 std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
   const bool isIncomplete =
       dynamic_cast<const CLI::RequiredError*>(&error) || dynamic_cast<const CLI::ArgumentMismatch*>(&error);
-  // The word behind an unknown option has been taken for something else.
+  // An unknown option may have shifted the arguments, so it is reported first.
   if (const std::string unknown = isIncomplete ? UnknownOption(app) : ""; !unknown.empty()) return unknown;
-  const std::string example = isIncomplete ? Command::ExampleOf(Innermost(app).get_name()) : "";
+  const CLI::App& command = Innermost(app);
+  if (const std::string wrong = WrongValue(error); !wrong.empty()) return wrong;
+  std::string parts;
+  for (const CLI::App* const part : command.get_subcommands({})) {
+    if (!part->get_name().empty()) parts += (parts.empty() ? "" : ", ") + part->get_name();
+  }
+  if (&command != &app && !parts.empty()) {
+    return "Missing command after " + command.get_name() + ". Use one of " + parts + '.';
+  }
+  const std::string example = isIncomplete ? Command::ExampleOf(command.get_name()) : "";
   std::string text = error.what();
   constexpr std::string_view kOneOf = "Exactly 1 option from [";
   if (text.starts_with(kOneOf) && text.ends_with(" is required")) {
     text = text.substr(kOneOf.size(), text.find(',') - kOneOf.size()) + " is required";
   }
-  if (text.ends_with(" missing")) return text.substr(0, text.find(':')) + " needs a value.";
+  constexpr std::string_view kCount = " required but received ";
+  if (const std::size_t count = text.find(kCount);
+      count != text.npos) {  // NAME: At least 2 required but received 1
+    text = text.substr(0, text.find(':')) + ": expected " +
+           text.substr(text.rfind(' ', count - 1) + 1, count - text.rfind(' ', count - 1) - 1) + ", not " +
+           text.substr(count + kCount.size());
+  }
+  if (text.ends_with(" missing")) return text.substr(0, text.find(':')) + " requires a value.";
   const std::size_t end = text.find(" is required");
   const bool isWord = end == text.find(' ') && end != text.npos && !text.starts_with('-');
-  if (isWord) text = "Which " + text.substr(0, end) + '?';
+  if (isWord) text = "Missing argument: " + text.substr(0, end) + '.';
   return text + (example.empty() ? "" : (isWord ? " Write: " : ". Write: ") + example);
 }
 
@@ -244,14 +280,14 @@ void CheckAreKnown(const CLI::App& app) {
   const std::vector<std::string> others = app.remaining();
   const bool hasCommand = &Innermost(app) != &app;
   if (!others.empty())
-    fail(hasCommand ? "Not understood: \"" + others.front() + "\"." : NoCommand(app, others.front()));
-  if (!hasCommand) fail("No command was given. 'zolt --help' lists them.");
+    fail(hasCommand ? "Unexpected word: \"" + others.front() + "\"." : NoCommand(app, others.front()));
+  if (!hasCommand) fail("The command is missing. 'zolt --help' lists all commands.");
 }
 
 std::string Explain(const ServerAddress& server, const CLI::App& app, const RequestFailed& failure) {
   try {
     return ExplainStatus(server, Innermost(app), failure);
-  } catch (const std::exception&) {  // the server has gone meanwhile, or its sentence has another form
+  } catch (const std::exception&) {  // the connection is lost, or the message has an unexpected form
     return failure.what();
   }
 }

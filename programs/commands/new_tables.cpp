@@ -1,4 +1,4 @@
-#include "programs/commands/made_tables.h"
+#include "programs/commands/new_tables.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -20,22 +20,23 @@ Text NameOf(const ColumnInfo& column) { return Text(FieldText(column.record.name
 
 }  // namespace
 
-std::multimap<const CLI::App*, std::pair<const CLI::Option*, std::string>>& NewNames::Known() {
+std::multimap<const CLI::App*, std::pair<const CLI::Option*, std::string>>& NewTableNames::Known() {
   static std::multimap<const CLI::App*, std::pair<const CLI::Option*, std::string>> known;
   return known;
 }
 
-void NewNames::Add(CLI::App& command, const CLI::Option* option, const std::vector<std::string>& endings) {
+void NewTableNames::Add(CLI::App& command, const CLI::Option* option,
+                        const std::vector<std::string>& endings) {
   for (const std::string& ending : endings) Known().emplace(&command, std::pair(option, ending));
   AddReplace(command);
 }
 
-void NewNames::AddReplace(CLI::App& command) {
+void NewTableNames::AddReplace(CLI::App& command) {
   if (command.get_option_no_throw("--replace")) return;
-  command.add_flag("--replace", mayReplace, "In the place of what has that name already");
+  command.add_flag("--replace", mayReplace, "Overwrite if the name exists");
 }
 
-std::vector<std::string> NewNames::In(const CLI::App& command) {
+std::vector<std::string> NewTableNames::In(const CLI::App& command) {
   std::vector<std::string> names;
   const auto [begin, end] = Known().equal_range(&command);
   for (auto known = begin; known != end; ++known) {
@@ -45,7 +46,7 @@ std::vector<std::string> NewNames::In(const CLI::App& command) {
   return names;
 }
 
-void NewNames::Check(const ServerAddress& server, const std::vector<std::string>& names) {
+void NewTableNames::Check(const ServerAddress& server, const std::vector<std::string>& names) {
   if (names.empty()) return;
   std::vector<TableDescription> tables;
   if (!mayReplace) {
@@ -58,11 +59,11 @@ void NewNames::Check(const ServerAddress& server, const std::vector<std::string>
       return IsSameName(Decode(other), wanted);
     };
     if (std::any_of(names.begin(), name, isIt)) {
-      throw std::runtime_error("Two new tables can't both be called " + *name + ".");
+      throw std::runtime_error("Two new tables can't have the same name: " + *name + ".");
     }
     if (std::ranges::none_of(tables, isIt, &TableDescription::name)) continue;
     throw std::runtime_error("There is a table " + WithoutControls(*name) +
-                             " already. --replace puts the new one in its place.");
+                             " already. Use --replace to overwrite it.");
   }
 }
 
@@ -82,25 +83,25 @@ Text AddedColumns::Find(TextView name) const {
   return found == columns.end() ? Text() : NameOf(*found);
 }
 
-void KeepMade(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
-  KeepTables(server, names, NewNames::mayReplace);
+void SaveResult(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
+  KeepTables(server, names, NewTableNames::mayReplace);
   for (const auto& [made, name] : names) {
-    TellTable(server, name);
-    TellNames(server, name);
+    PrintTableSize(server, name);
+    PrintRenamedColumns(server, name);
   }
 }
 
-void TellTable(const ServerAddress& server, const std::string& table) {
+void PrintTableSize(const ServerAddress& server, const std::string& table) {
   const QJPLIM_TABLEINFO info = AskTable(server, table).info;
-  PrintNote(WithoutControls(table) + ": " + CountText(info.rows, "row") + ", " +
+  PrintInfo(WithoutControls(table) + ": " + CountText(info.rows, "row") + ", " +
             CountText(info.columns, "column") + ".");
 }
 
 CompressedSize AskCompressedSize(const ServerAddress& server, const std::string& table) {
-  // Of all processes: a table that servers make of their memory.
-  RowQuestion question{.rows = {"_T_TABLEMEMORY"}};
-  question.columns = {U"Tablename", U"CompressedSize", U"UncompressedSize"};
-  const QJTable sizes = AskRows(server, question, {"tnn"});
+  // This system table lists the memory of all processes.
+  RowQuestion request{.rows = {"_T_TABLEMEMORY"}};
+  request.columns = {U"Tablename", U"CompressedSize", U"UncompressedSize"};
+  const QJTable sizes = AskRows(server, request, {"tnn"});
   CompressedSize found;
   for (std::size_t row = 0; row < sizes.Rows(); ++row) {
     if (!IsSameName(Decode(sizes.Columns()[0].TextAt(row)), Decode(table))) continue;
@@ -112,27 +113,27 @@ CompressedSize AskCompressedSize(const ServerAddress& server, const std::string&
   return found;
 }
 
-void TellSizes(const ServerAddress& server, const std::string& table) {
+void PrintMemory(const ServerAddress& server, const std::string& table) {
   const auto [bytes, plainBytes] = AskCompressedSize(server, table);
   if (plainBytes == 0) return;
-  PrintNote("Compressed it takes " + BytesText(bytes) + " in place of " + BytesText(plainBytes) + ".");
+  PrintInfo("Compressed size: " + BytesText(bytes) + " instead of " + BytesText(plainBytes) + ".");
 }
 
-void TellNames(const ServerAddress& server, const std::string& table) {
+void PrintRenamedColumns(const ServerAddress& server, const std::string& table) {
   constexpr int kMost = 10;
   int count = 0;
   for (const auto& [column, label] : AskColumnInfo(server, table)) {
     const TextView name = FieldText(column.name);
-    if (StandsFor(name, label) && ++count <= kMost) TellName(label, name, table);
+    if (StandsFor(name, label) && ++count <= kMost) PrintRenamedColumn(label, name, table);
   }
   if (count > kMost) {
-    std::fprintf(stderr, "%d others have new names, too: 'zolt columns %s' tells them.\n", count - kMost,
+    std::fprintf(stderr, "%d more columns were renamed, too: 'zolt columns %s' lists them.\n", count - kMost,
                  WithoutControls(table).c_str());
   }
 }
 
-void TellName(TextView wanted, TextView name, const std::string& table) {
-  std::fprintf(stderr, "The column \"%s\" is called \"%s\"%s.\n", WithoutControls(Encode(wanted)).c_str(),
+void PrintRenamedColumn(TextView wanted, TextView name, const std::string& table) {
+  std::fprintf(stderr, "Column \"%s\" was renamed to \"%s\"%s.\n", WithoutControls(Encode(wanted)).c_str(),
                WithoutControls(Encode(name)).c_str(),
                table.empty() ? "" : (" in " + WithoutControls(table)).c_str());
 }

@@ -1,4 +1,4 @@
-#include "programs/commands/key_cells.h"
+#include "programs/commands/group_cells.h"
 
 #include <algorithm>
 
@@ -12,12 +12,12 @@ std::string ShownValue(std::string_view value, bool isNumber) {
   return isNumber ? Trimmed(value) : std::string(TrimRight(value));
 }
 
-KeyCells::KeyCells(const ServerAddress& server, const std::string& table,
-                   const std::vector<std::string>& by) {
+GroupCells::GroupCells(const ServerAddress& server, const std::string& table,
+                       const std::vector<std::string>& by) {
   if (by.empty()) return;
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
   for (const std::string& word : by) {
-    const Text name = Decode(GroupWord(word).name);
+    const Text name = Decode(GroupColumn(word).name);
     areTexts.push_back(std::ranges::any_of(columns, [&](const ColumnInfo& column) {
       return column.record.type != QJPLIM_COLINFO::kNumeric &&
              IsSameName(FieldText(column.record.name), name);
@@ -25,7 +25,7 @@ KeyCells::KeyCells(const ServerAddress& server, const std::string& table,
   }
 }
 
-std::vector<std::string> KeyCells::Show(const std::vector<std::string>& keys) const {
+std::vector<std::string> GroupCells::Show(const std::vector<std::string>& keys) const {
   std::vector<std::string> cells;
   for (std::size_t i = 0; i < keys.size(); ++i) cells.push_back(Show(i, keys[i]));
   return cells;

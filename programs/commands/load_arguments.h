@@ -1,4 +1,4 @@
-// Tables that commands make of files.
+// Options and messages of commands that load files.
 #pragma once
 
 #include <string>
@@ -9,17 +9,17 @@
 
 namespace zolt {
 
-// What people may want of a table that is made of a file.
-struct TableOfFile : TableRows {
+// Options of a command that loads a file.
+struct LoadArguments : TableRows {
   std::string label;
   std::vector<std::string> texts, dates;
   bool compress = false, withLevels = false;
 
   LoadOptions Options() const;
-  std::string TableName(const std::string& file) const;  // that of the file where people name none
+  std::string TableName(const std::string& file) const;  // by default the name of the file
 };
-void AddTableOfFile(CLI::App& command, TableOfFile& table);
-// What may be missing in the rows of a file.
+void AddLoadArguments(CLI::App& command, LoadArguments& table);
+// Reports missing values and fields.
 void PrintGaps(const LoadedFile& loaded);
 void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed);
 

@@ -1,4 +1,4 @@
-#include "programs/commands/model_words.h"
+#include "programs/commands/model_formula.h"
 
 #include <algorithm>
 #include <bit>
@@ -11,10 +11,10 @@ namespace {
 
 using Effect = std::vector<Text>;
 
-constexpr std::string_view kEnds = " =~*+,";  // of names without quotes
+constexpr std::string_view kEnds = " =~*+,";  // terminate names without quotes
 
 [[noreturn]] void Refuse() {
-  throw WrittenWrongly("A model looks like this: price = size region size*region");
+  throw InvalidCommand("Invalid model. Write the target and its inputs: price = size region size*region");
 }
 
 std::string Join(const std::vector<std::string>& words) {
@@ -27,7 +27,7 @@ std::string Join(const std::vector<std::string>& words) {
   return model + ' ';
 }
 
-// Names have a quote in front of them.
+// Splits a model into names, which are prefixed with a quote, and operators.
 std::vector<std::string> Split(const std::string& model) {
   std::vector<std::string> words;
   for (std::size_t i = 0; i < model.size();) {
@@ -42,7 +42,7 @@ std::vector<std::string> Split(const std::string& model) {
       const bool isQuoted = first == '\'' || first == '"';
       std::string& word = words.emplace_back(1, '\'');
       if (isQuoted) {
-        // A quote in a name stands there twice.
+        // A quote within a name is doubled.
         while (++i < model.size() && (model[i] != first || model[++i] == first)) word += model[i];
       } else {
         const std::size_t end = std::min(model.find_first_of(kEnds, i), model.size());
@@ -61,17 +61,17 @@ bool AreSame(const Effect& a, const Effect& b) {
                              [](const Text& one, const Text& other) { return IsSameName(one, other); });
 }
 
-// Whoever writes Life Exp = Income has a name of two words before the sign.
+// Life Exp = Income has two names before the equals sign: suggests quotes.
 void CheckIsOneName(const std::vector<std::string>& words) {
   const auto end = std::ranges::find(words, "=");
   const bool areNames = std::all_of(words.begin(), end, [](const auto& word) { return word[0] == '\''; });
   if (end == words.end() || end - words.begin() < 2 || !areNames) return;
   std::string name;
   for (auto word = words.begin(); word != end; ++word) name += (name.empty() ? "" : " ") + word->substr(1);
-  throw WrittenWrongly("A name with blanks is written '" + name + "'n.");
+  throw InvalidCommand("A name with blanks is written '" + name + "'n.");
 }
 
-// All products of some of the factors, the columns themselves first.
+// Adds the main effects and all interactions of the factors.
 void AddProducts(const Effect& factors, std::vector<Effect>& effects) {
   constexpr std::size_t kMost = 8;
   if (factors.size() > kMost) Refuse();
@@ -90,24 +90,25 @@ void AddProducts(const Effect& factors, std::vector<Effect>& effects) {
 
 }  // namespace
 
-std::vector<Text> ModelWords::Inputs(const char* command) const {
+std::vector<Text> ModelFormula::Inputs(const char* command) const {
   std::vector<Text> inputs;
   for (const Effect& effect : effects) {
     if (effect.size() > 1)
-      throw WrittenWrongly(std::string(command) + " takes columns: products are for fit.");
+      throw InvalidCommand(std::string(command) +
+                           " doesn't support interactions such as a*b: name the columns only.");
     inputs.push_back(effect.front());
   }
   return inputs;
 }
 
-ModelWords ReadModel(const std::vector<std::string>& given) {
+ModelFormula ParseModel(const std::vector<std::string>& given) {
   const std::vector<std::string> words = Split(Join(given));
   CheckIsOneName(words);
   const auto name = [&](std::size_t i) {
     if (i >= words.size() || words[i][0] != '\'') Refuse();
     return Decode(std::string_view(words[i]).substr(1));
   };
-  ModelWords found{.target = name(0), .effects = {}};
+  ModelFormula found{.target = name(0), .effects = {}};
   found.hasEquals = words.size() > 1 && words[1] == "=";
   for (std::size_t i = found.hasEquals ? 2 : 1; i < words.size(); ++i) {
     const bool isLeftOut = words[i] == "-";

@@ -1,5 +1,5 @@
-// The values of the columns that make groups, as answers bring them: each as wide as its column. Numbers have
-// blanks in front of them, which mean nothing, while those of texts belong to them.
+// Formats the values of grouping columns. The server pads them to the width of the column: numbers on the
+// left, texts on the right. Leading spaces of texts are part of the value.
 #pragma once
 
 #include <algorithm>
@@ -11,13 +11,13 @@
 
 namespace zolt {
 
-// Without blanks around a number, and without those behind a text.
+// Trims both sides of a number, and only trailing spaces of a text.
 std::string ShownValue(std::string_view value, bool isNumber);
 
-class KeyCells {
+class GroupCells {
  public:
-  // Of these columns, perhaps with formats, as in day:MONYY7.
-  KeyCells(const ServerAddress& server, const std::string& table, const std::vector<std::string>& by);
+  // `by` are column names, optionally with formats, as in day:MONYY7.
+  GroupCells(const ServerAddress& server, const std::string& table, const std::vector<std::string>& by);
 
   std::string Show(std::size_t column, std::string_view value) const {
     return ShownValue(value, column >= areTexts.size() || !areTexts[column]);

@@ -8,17 +8,17 @@
 
 namespace zolt {
 
-// A temporary table that goes when nobody needs it any more.
-class PassingTable {
+// Owner of a temporary table, which is dropped with this object.
+class ScopedTable {
  public:
-  explicit PassingTable(const ServerAddress& itsServer, std::string itsName = {})
+  explicit ScopedTable(const ServerAddress& itsServer, std::string itsName = {})
       : server(itsServer), name(std::move(itsName)) {}
-  PassingTable(const PassingTable&) = delete;
-  PassingTable& operator=(const PassingTable&) = delete;
-  ~PassingTable() {
+  ScopedTable(const ScopedTable&) = delete;
+  ScopedTable& operator=(const ScopedTable&) = delete;
+  ~ScopedTable() {
     try {
       Take({});
-    } catch (const std::exception&) {  // it goes with its server, or when its time is over
+    } catch (const std::exception&) {  // the server ended, or will drop it after some time
     }
   }
 

@@ -1,5 +1,5 @@
-// Tables that one grid gives to another one.
-#include "programs/commands/hand_over.h"
+// Loads files from several processes under mpiexec.
+#include "programs/commands/parallel_load.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -8,16 +8,17 @@
 #include "client/hand_over.h"
 #include "client/together.h"
 #include "host/api/kernel.h"
-#include "programs/commands/made_tables.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/progress.h"
 #include "tables/saved/names.h"
 
 namespace zolt {
 namespace {
 
-constexpr const char* kUsualFolder = "QJMPI_MAPRHDFSPREFIX";  // where the server of the folder looks, too
+constexpr const char* kUsualFolder = "QJMPI_MAPRHDFSPREFIX";  // the server uses the same variable
 
-// Of whoever waits for mpiexec, which has taken the streams of its processes.
+// The terminal of the user, as mpiexec redirects the output of its processes. Null if it isn't in the
+// foreground.
 std::FILE* OpenTerminal() {
   std::FILE* const terminal = std::fopen("/dev/tty", "w");
   if (!terminal || tcgetpgrp(fileno(terminal)) == getpgid(getppid())) return terminal;
@@ -30,67 +31,68 @@ Secret KeyOf(QJHandle& host, const StoredTable& file, const std::string& passwor
   const Secret password = ReadPassword(passwordFile);
   if (password.IsEmpty()) return key;
   if (FindFileKey(host, KeyFor::Reading, password, file.ofPassword, key).Ok()) return key;
-  throw std::runtime_error("The password can't be used.");
+  throw std::runtime_error("The password is wrong.");
 }
 
 bool IsGeneral(const Communicator& world) { return world.Rank() + 1 == world.Size(); }
 
 void CheckName(Communicator& world, const ServerAddress& server, const std::string& table) {
   Together(world, [&] {
-    if (IsGeneral(world)) NewNames::Check(server, {table});
+    if (IsGeneral(world)) NewTableNames::Check(server, {table});
   });
 }
 
 void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& server,
-                   const FileToLoad& wishes) {
+                   const FileToLoad& arguments) {
   const char* const folder = std::getenv(kUsualFolder);
-  if (!folder) throw std::runtime_error("Where was the table saved? Tell it with --files.");
+  if (!folder) throw std::runtime_error("The folder of saved tables is missing. Use --files FOLDER.");
   const std::string table =
-      wishes.table.empty() ? TableNameOf(WithoutExtension(wishes.path), kUtf8) : wishes.table;
+      arguments.table.empty() ? TableNameOf(WithoutExtension(arguments.path), kUtf8) : arguments.table;
   CheckName(world, server, table);
   HandOverSaved(
-      world, server, table, Folder(folder), wishes.path,
-      [&](const StoredTable& file) { return KeyOf(host, file, wishes.passwordFile); }, wishes.Options());
+      world, server, table, Folder(folder), arguments.path,
+      [&](const StoredTable& file) { return KeyOf(host, file, arguments.passwordFile); },
+      arguments.Options());
   if (IsGeneral(world)) std::printf("%s is loaded.\n", table.c_str());
 }
 
-void HandOverText(Communicator& world, const ServerAddress& server, const FileToLoad& wishes) {
-  const std::string table = wishes.TableName(wishes.path);
+void HandOverText(Communicator& world, const ServerAddress& server, const FileToLoad& arguments) {
+  const std::string table = arguments.TableName(arguments.path);
   CheckName(world, server, table);
   LoadedFile loaded;
   {
     Progress progress(world.Rank() == 0 ? OpenTerminal() : nullptr);
     const auto show = [&](double part) { progress.Show(part); };
-    loaded = HandOverCsv(world, server, wishes.path, table, show, wishes.Options());
+    loaded = HandOverCsv(world, server, arguments.path, table, show, arguments.Options());
   }
-  world.Barrier();  // the line of the progress is gone
+  world.Barrier();  // waits until the progress has been erased
   if (!IsGeneral(world)) return;
-  PrintLoaded(table, loaded, wishes.compress);
-  TellNames(server, table);
+  PrintLoaded(table, loaded, arguments.compress);
+  PrintRenamedColumns(server, table);
 }
 
 }  // namespace
 
-// As its launchers say it to their processes.
+// Variables that MPI launchers set for their processes.
 bool IsUnderMpi() {
   const char* const open = std::getenv("OMPI_COMM_WORLD_SIZE");
   const char* const others = std::getenv("PMI_SIZE");
   return std::atoi(open ? open : others ? others : "1") > 1;
 }
 
-void HandOver(const ServerAddress& server, const FileToLoad& wishes) {
-  if (!wishes.folder.empty()) setenv(kUsualFolder, wishes.folder.c_str(), true);
-  const auto host = CreateHostHandle();  // which knows the environment of this moment
+void LoadInParallel(const ServerAddress& server, const FileToLoad& arguments) {
+  if (!arguments.folder.empty()) setenv(kUsualFolder, arguments.folder.c_str(), true);
+  const auto host = CreateHostHandle();  // reads the environment when it is created
   const auto grid = JoinGrid(*host);
   if (!grid) throw std::runtime_error("MPI can't be loaded.");
   Communicator& world = grid->World();
   try {
-    const bool isSaved = !wishes.folder.empty() || IsTableFile(wishes.path);
-    isSaved ? HandOverSaved(*host, world, server, wishes) : HandOverText(world, server, wishes);
+    const bool isSaved = !arguments.folder.empty() || IsTableFile(arguments.path);
+    isSaved ? HandOverSaved(*host, world, server, arguments) : HandOverText(world, server, arguments);
   } catch (const std::exception& error) {
-    // All know it. One tells it while mpiexec still waits for the others.
+    // All processes have the error; one prints it while mpiexec still waits.
     if (IsGeneral(world)) std::fprintf(stderr, "%s\n", error.what());
-    throw AlreadyTold();
+    throw AlreadyReported();
   }
 }
 

@@ -1,5 +1,5 @@
-#include "client/frequencies.h"
 #include "client/columns.h"
+#include "client/frequencies.h"
 #include "client/groups.h"
 #include "client/statistics.h"
 
@@ -10,28 +10,29 @@
 
 #include "actions/stats/association_records.h"
 #include "programs/commands/bar.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/key_cells.h"
-#include "programs/commands/measured_column.h"
+#include "programs/commands/group_cells.h"
 #include "programs/commands/text_table.h"
-#include "programs/commands/time_parts.h"
+#include "programs/commands/time_steps.h"
+#include "programs/option_checks.h"
 #include "request/flags.h"
 #include "runtime/text/literals.h"
 
 namespace zolt {
 namespace {
 
-struct LevelsQuestion : TableRows {
+struct CountArguments : TableRows {
   std::vector<std::string> columns;
   std::vector<std::string> by;
-  std::string cells, frequency;  // a column and its statistic, as in price:mean
+  std::string cells, frequency;  // `cells` is a column with a statistic, as in price:mean
   int bins = 0;
   bool withTests = false;
   bool asShares = false;
 };
 
-// 1 to 3 for ( 1,  3], which the server writes.
+// Formats the server's intervals, such as ( 1,  3], as 1 to 3.
 std::string SideText(const std::string& label, const CrossTabAnswer::Side& side) {
   const std::string text = ShownValue(label, !side.values.empty());
   const std::size_t comma = text.find(',');
@@ -48,15 +49,15 @@ std::string Percent(double share) {
   return text;
 }
 
-// People read above a table of which group it is, programs in its first columns.
-std::vector<Heading> GroupHeadings(const LevelsQuestion& question) {
-  return TextTable::IsForPeople() ? std::vector<Heading>() : KeyHeadings(question.by);
+// Programs get the group in the first columns, people as a heading.
+std::vector<Heading> GroupHeadings(const CountArguments& arguments) {
+  return TextTable::IsForPeople() ? std::vector<Heading>() : GroupingHeadings(arguments.by);
 }
-std::vector<std::string> GroupCells(const CrossTabAnswer& answer) {
+std::vector<std::string> KeyCellsOf(const CrossTabAnswer& answer) {
   return TextTable::IsForPeople() ? std::vector<std::string>() : answer.key;
 }
 
-// The columns of all groups, each once and in their order.
+// The union of the columns of all groups, sorted.
 CrossTabAnswer::Side ColumnsOf(const std::vector<CrossTabAnswer>& answers) {
   std::vector<std::pair<double, std::string>> all;
   for (const CrossTabAnswer& answer : answers) {
@@ -72,7 +73,7 @@ CrossTabAnswer::Side ColumnsOf(const std::vector<CrossTabAnswer>& answers) {
   return side;
 }
 
-// A cell without rows is missing, and adds nothing.
+// Empty cells are missing and count as 0.
 double SumOf(std::span<const double> cells) {
   double sum = 0;
   for (const double cell : cells) sum += IsMissing(cell) ? 0 : cell;
@@ -81,11 +82,11 @@ double SumOf(std::span<const double> cells) {
 
 double ShareOf(double cell, double sum) { return sum == 0 ? kMissing : IsMissing(cell) ? 0 : cell / sum; }
 
-void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion& question,
+void PrintCells(const std::vector<CrossTabAnswer>& answers, const CountArguments& arguments,
                 const DateColumns& dates) {
   const CrossTabAnswer::Side all = ColumnsOf(answers);
-  std::vector<Heading> headings = GroupHeadings(question);
-  headings.push_back({GroupWord(question.columns[0]).name});
+  std::vector<Heading> headings = GroupHeadings(arguments);
+  headings.push_back({GroupColumn(arguments.columns[0]).name});
   std::vector<std::string> labels;
   for (const std::string& label : all.labels) labels.push_back(SideText(label, all));
   constexpr std::size_t kShort = 16;
@@ -102,14 +103,14 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion
     for (std::size_t row = 0; row < answer.rows.labels.size(); ++row) {
       const auto own = std::span(cells).subspan(row * columns, columns);
       const double sum = SumOf(own);
-      std::vector<std::string> line = GroupCells(answer);
+      std::vector<std::string> line = KeyCellsOf(answer);
       line.push_back(SideText(answer.rows.labels[row], answer.rows));
       for (std::size_t i = 0; i < std::max(all.labels.size(), std::size_t{1}); ++i) {
         const auto place = all.labels.empty() ? places.end() : places.find(all.labels[i]);
         const double cell = all.labels.empty() ? own[0] : place == places.end() ? 0 : own[place->second];
-        line.push_back(question.asShares        ? Percent(ShareOf(cell, sum))
-                       : question.cells.empty() ? NumberText(cell)
-                                                : MeasuredColumn(question.cells).Show(cell, dates));
+        line.push_back(arguments.asShares        ? Percent(ShareOf(cell, sum))
+                       : arguments.cells.empty() ? NumberText(cell)
+                                                 : ColumnStatistic(arguments.cells).Show(cell, dates));
       }
       table.AddRow(line);
     }
@@ -117,17 +118,17 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion
   table.Print();
 }
 
-void PrintMeasures(const std::vector<CrossTabAnswer>& answers, const LevelsQuestion& question) {
-  std::vector<Heading> headings = GroupHeadings(question);
+void PrintMeasures(const std::vector<CrossTabAnswer>& answers, const CountArguments& arguments) {
+  std::vector<Heading> headings = GroupHeadings(arguments);
   const char* const measures =
-      TextTable::IsForPeople() ? "" : "Measure";  // without a name they'd be left out
+      TextTable::IsForPeople() ? "" : "Measure";  // programs don't get columns without a heading
   headings.insert(headings.end(),
                   {{measures}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
   TextTable table(headings);
   for (const CrossTabAnswer& answer : answers) {
     for (const AssociationRecord& measure : answer.measures) {
       const double p = measure.probability;
-      std::vector<std::string> cells = GroupCells(answer);
+      std::vector<std::string> cells = KeyCellsOf(answer);
       cells.insert(cells.end(), {Encode(FieldText(measure.name)), NumberText(measure.value),
                                  NumberText(measure.errorOrFreedom), IsMissing(p) ? "" : ProbabilityText(p)});
       table.AddRow(cells);
@@ -136,15 +137,15 @@ void PrintMeasures(const std::vector<CrossTabAnswer>& answers, const LevelsQuest
   table.Print();
 }
 
-constexpr int kManyValues = 50;  // that numbers may have without being shown in intervals; dates never are
+constexpr int kManyValues = 50;  // maximum number of distinct numbers that aren't grouped into intervals
 
 struct CountedGroup {
   std::vector<std::string> keys;
   double rows;
 };
 
-// In the order of their values, those without a value first. Some number of the table has as many values and
-// gaps as a group has rows.
+// Counts the rows of each group, sorted by value. The number of rows is that of the values and missing values
+// of any numeric column.
 std::vector<CountedGroup> CountGroups(const ServerAddress& server, const Selection& rows) {
   std::vector<CountedGroup> groups;
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
@@ -170,13 +171,13 @@ std::vector<CountedGroup> CountGroups(const ServerAddress& server, const Selecti
 }
 
 void PrintCounts(const std::vector<CountedGroup>& groups, const std::vector<std::string>& by,
-                 const KeyCells& keys) {
+                 const GroupCells& keys) {
   double total = 0, most = 1;
   for (const CountedGroup& group : groups) {
     total += group.rows;
     most = std::max(most, group.rows);
   }
-  std::vector<Heading> headings = KeyHeadings(by);
+  std::vector<Heading> headings = GroupingHeadings(by);
   headings.insert(headings.end(), {{"Rows", kNumbers}, {"%", kNumbers}, kOverBars});
   TextTable table(headings);
   for (const CountedGroup& group : groups) {
@@ -191,58 +192,61 @@ void PrintCounts(const std::vector<CountedGroup>& groups, const std::vector<std:
 }
 
 void AddCount(CLI::App& command, const ServerAddress& server) {
-  const auto question = std::make_shared<LevelsQuestion>();
-  AddRows(command, *question);
-  AddBy(command, question->by, "For each value of these columns, and for rows that miss one");
-  command.callback([&server, question] {
-    if (question->by.empty()) {
-      const std::string count = std::to_string(AskNumRows(server, question->Selected()));
+  const auto arguments = std::make_shared<CountArguments>();
+  AddRows(command, *arguments);
+  AddBy(command, arguments->by, "Group by these columns; missing values are a group, too");
+  command.callback([&server, arguments] {
+    if (arguments->by.empty()) {
+      const std::string count = std::to_string(AskNumRows(server, arguments->Selected()));
       if (TextTable::IsForPeople()) return static_cast<void>(std::puts(count.c_str()));
       TextTable table({{"Rows", kNumbers}});
       table.AddRow({count});
       return table.Print();
     }
-    Selection rows = question->Selected(question->by);
+    Selection rows = arguments->Selected(arguments->by);
     rows.by.withMissing = true;
     const std::vector<CountedGroup> groups = CountGroups(server, rows);
-    const KeyCells keys(server, question->table, question->by);
-    PrintCounts(groups, question->by, keys);
-    if (question->by.size() > 1 || groups.size() <= kManyValues || keys.AreTexts()) return;
-    PrintNote("In intervals: zolt histogram " + question->table + ' ' + GroupWord(question->by[0]).name);
+    const GroupCells keys(server, arguments->table, arguments->by);
+    PrintCounts(groups, arguments->by, keys);
+    if (arguments->by.size() > 1 || groups.size() <= kManyValues || keys.AreTexts()) return;
+    PrintInfo("To count in intervals, write: zolt histogram " + arguments->table + ' ' +
+              GroupColumn(arguments->by[0]).name);
   });
 }
-const Command kCount("count", "Count the rows of a table, or those of each value", AddCount, Topic::Rows,
+const Command kCount("count", "Count rows, or the rows of each group", AddCount, Topic::Rows,
                      "count sales --by region");
 
-// Of numbers beside dates, which the server would divide, too. 0: each value is shown.
-std::int32_t IntervalsOf(const ServerAddress& server, const LevelsQuestion& question, const Text& column,
+// Number of intervals for a numeric column; 0 if each value is shown. Needed if there are dates, for which
+// the server would choose intervals, too.
+std::int32_t IntervalsOf(const ServerAddress& server, const CountArguments& arguments, const Text& column,
                          const DateColumns& dates) {
   constexpr std::int32_t kIntervals = 6;
   if (dates.Has(column)) return 0;
-  const auto found = AskDistinct(server, question.Selected(), std::vector{column}, {}, kManyValues);
+  const auto found = AskDistinct(server, arguments.Selected(), std::vector{column}, {}, kManyValues);
   const bool hasMany = found.at(0).columns.at(0).distinct >= kManyValues;
-  return !hasMany ? 0 : question.bins > 0 ? question.bins : kIntervals;
+  return !hasMany ? 0 : arguments.bins > 0 ? arguments.bins : kIntervals;
 }
 
-// Tells which sides are shown in intervals, if any is.
-bool TellIntervals(const ServerAddress& server, const LevelsQuestion& question, const DateColumns& dates,
-                   const CrossTabQuestion& sides, const CrossTabAnswer& answer) {
+// Reports which columns are shown in intervals. Returns whether there are any.
+bool PrintIntervalCounts(const ServerAddress& server, const CountArguments& arguments,
+                         const DateColumns& dates, const CrossTabQuestion& sides,
+                         const CrossTabAnswer& answer) {
   bool areThere = false;
   const auto tell = [&](const Text& column, const CrossTabAnswer::Side& side) {
-    if (side.values.empty() || IntervalsOf(server, question, column, dates) == 0) return;
+    if (side.values.empty() || IntervalsOf(server, arguments, column, dates) == 0) return;
     areThere = true;
-    const auto found = AskDistinct(server, question.Selected(), std::vector{column});
-    PrintNote(WithoutControls(Encode(column)) + " has " +
+    const auto found = AskDistinct(server, arguments.Selected(), std::vector{column});
+    PrintInfo(WithoutControls(Encode(column)) + " has " +
               CountText(found.at(0).columns.at(0).distinct, "value") + ": " +
-              CountText(static_cast<std::int64_t>(side.labels.size()), "interval") + ". --bins chooses.");
+              CountText(static_cast<std::int64_t>(side.labels.size()), "interval") +
+              ". Use --bins to change the number.");
   };
   tell(sides.rows.column, answer.rows);
   tell(sides.columns.column, answer.columns);
   return areThere;
 }
 
-// From the cells that have rows, which are all that the server sends: counts or, with frequencies, their
-// sums.
+// Association measures of a table, from its non-empty cells: their counts, or sums of frequencies.
 std::vector<AssociationRecord> MeasureCells(const CrossTabAnswer& table, bool hasFrequency) {
   const std::vector<double>& cells = hasFrequency ? table.cells.back() : table.cells.front();
   CountTable counts(table.rows.labels.size(), table.columns.labels.size());
@@ -253,7 +257,7 @@ std::vector<AssociationRecord> MeasureCells(const CrossTabAnswer& table, bool ha
   return AssociationsOf(counts, true, true);
 }
 
-// The measures of the values themselves, whatever intervals the tables show.
+// Replaces the measures by those of the original values instead of intervals.
 void MeasureValues(const ServerAddress& server, Selection rows, CrossTabQuestion sides, bool hasFrequency,
                    std::vector<CrossTabAnswer>& tables) {
   rows.by.mergeLimit = 0;
@@ -266,21 +270,21 @@ void MeasureValues(const ServerAddress& server, Selection rows, CrossTabQuestion
   }
 }
 
-// Puts the empty cells between the others.
-void FillCells(const LevelsQuestion& question, CrossTabAnswer& answer) {
+// Expands the sparse result to all cells.
+void FillCells(const CountArguments& arguments, CrossTabAnswer& answer) {
   constexpr std::size_t kMany = 1'000'000, kMost = 100'000'000;
   const std::size_t height = std::max(answer.rows.labels.size(), std::size_t{1}),
                     width = std::max(answer.columns.labels.size(), std::size_t{1}), all = height * width;
   if (all > kMany) {
-    const std::string text = "The table has " + std::to_string(height) + " rows and " +
+    const std::string text = "The table would have " + std::to_string(height) + " rows and " +
                              std::to_string(width) +
                              " columns. To list only the pairs of values that occur, write: count " +
-                             question.table + " --by " + question.columns[0] + ' ' + question.columns[1];
+                             arguments.table + " --by " + arguments.columns[0] + ' ' + arguments.columns[1];
     if (all > kMost) throw std::runtime_error(text);
-    PrintNote(text);
+    PrintInfo(text);
   }
   for (std::size_t i = 0; i < answer.cells.size(); ++i) {
-    const bool isCount = !question.frequency.empty() || answer.codes[i] == statistic::n;
+    const bool isCount = !arguments.frequency.empty() || answer.codes[i] == statistic::n;
     std::vector<double> filled(all, isCount ? 0 : kMissing);
     for (std::size_t cell = 0; cell < answer.cellRows.size(); ++cell) {
       const auto row = static_cast<std::size_t>(answer.cellRows[cell]);
@@ -290,86 +294,91 @@ void FillCells(const LevelsQuestion& question, CrossTabAnswer& answer) {
   }
 }
 
-// Rows are counted where they have a value in all columns.
-void TellOmitted(const ServerAddress& server, const TableRows& question, const std::vector<Text>& columns) {
+// Reports rows that aren't counted because of missing values.
+void PrintOmittedRows(const ServerAddress& server, const TableRows& arguments,
+                      const std::vector<Text>& columns) {
   const std::int64_t omitted =
-      AskNumRows(server, question.Selected()) - AskNumRows(server, question.With(columns));
+      AskNumRows(server, arguments.Selected()) - AskNumRows(server, arguments.With(columns));
   if (omitted == 0) return;
   std::string names;
   for (const Text& column : columns) {
     if (!names.empty()) names += &column == &columns.back() ? " or " : ", ";
     names += Encode(column);
   }
-  PrintRemark("Omitted: " + CountText(omitted, "row") + " without a value of " + WithoutControls(names) +
-              '.');
+  PrintMessage("Omitted: " + CountText(omitted, "row") + " without a value of " + WithoutControls(names) +
+               '.');
 }
 
 void AddCrossTab(CLI::App& command, const ServerAddress& server) {
-  const auto question = std::make_shared<LevelsQuestion>();
-  AddRows(command, *question);
-  command.add_option("columns", question->columns, "The rows and the columns of the table")
+  const auto arguments = std::make_shared<CountArguments>();
+  AddRows(command, *arguments);
+  command
+      .add_option("columns", arguments->columns,
+                  "Two columns: the first gives the rows of the table, the second its columns")
       ->required()
       ->expected(2);
   CLI::Option* const cells =
-      command.add_option("--cells", question->cells,
-                         "price:mean shows the mean price instead of the number of rows. Others are " +
-                             MeasuredColumn::Statistics());
+      command.add_option("--cells", arguments->cells,
+                         "Show a statistic instead of the number of rows, such as price:mean. Statistics: " +
+                             ColumnStatistic::Statistics());
   command
-      .add_option("--frequency", question->frequency,
-                  "Column that tells how many observations a row stands for")
+      .add_option("--frequency", arguments->frequency,
+                  "Column with the number of observations that each row represents")
       ->excludes(cells);
-  AddBy(command, question->by, "A table for each value of these columns");
-  command.add_option("--bins", question->bins, "About how many intervals numbers with many values have")
-      ->check(CLI::Range(1, 1000).description(""));
-  command.add_flag("--shares", question->asShares, "Show the percentages of each row");
-  command.add_flag("--details", question->withTests, "Tests and measures of association, too");
-  command.callback([&server, question] {
-    const DateColumns dates(server, question->table);
-    const bool hasFrequency = !question->frequency.empty();
-    if (hasFrequency) {  // rows that stand for nothing make no levels
-      const std::string counts = Encode(GenerateNLiteral(Decode(question->frequency))) + " > 0";
-      question->where = question->where.empty() ? counts : "(" + question->where + ") and " + counts;
+  AddBy(command, arguments->by, "Make a table for each group of these columns");
+  command
+      .add_option("--bins", arguments->bins,
+                  "Approximate number of intervals for numeric columns with many values")
+      ->check(Between(1, 1000));
+  command.add_flag("--shares", arguments->asShares, "Show row percentages");
+  command.add_flag("--details", arguments->withTests, "Also show tests and measures of association");
+  command.callback([&server, arguments] {
+    const DateColumns dates(server, arguments->table);
+    const bool hasFrequency = !arguments->frequency.empty();
+    if (hasFrequency) {  // rows with frequency 0 must not create levels
+      const std::string counts = Encode(GenerateNLiteral(Decode(arguments->frequency))) + " > 0";
+      arguments->where = arguments->where.empty() ? counts : "(" + arguments->where + ") and " + counts;
     }
-    Selection rows = question->Selected(question->by);
+    Selection rows = arguments->Selected(arguments->by);
     rows.by.flags |= flag::withoutEmpty;
-    for (std::string& column : question->columns) column = WithFormat(column, dates);
-    const GroupWord down(question->columns[0]), across(question->columns[1]);
+    for (std::string& column : arguments->columns) column = WithFormat(column, dates);
+    const GroupColumn down(arguments->columns[0]), across(arguments->columns[1]);
     CrossTabQuestion sides{.rows = {.column = Decode(down.name), .format = Decode(down.format)},
                            .columns = {.column = Decode(across.name), .format = Decode(across.format)},
-                           .weight = Decode(question->frequency),
+                           .weight = Decode(arguments->frequency),
                            .statistics = hasFrequency ? statistic::sum : 0};
-    if (!question->cells.empty()) {
-      const MeasuredColumn measured(question->cells);
+    if (!arguments->cells.empty()) {
+      const ColumnStatistic measured(arguments->cells);
       measured.Check(dates);
       sides.weight = Decode(measured.name);
-      sides.statistics = measured.statistic | (question->withTests ? statistic::n : 0);
+      sides.statistics = measured.statistic | (arguments->withTests ? statistic::n : 0);
     }
     const auto isDate = [&](const Text& column) { return dates.Has(column); };
-    if (question->bins > 0 || isDate(sides.rows.column) || isDate(sides.columns.column) ||
+    if (arguments->bins > 0 || isDate(sides.rows.column) || isDate(sides.columns.column) ||
         std::ranges::any_of(rows.by.columns, isDate)) {
-      sides.rows.bins = IntervalsOf(server, *question, sides.rows.column, dates);
-      sides.columns.bins = IntervalsOf(server, *question, sides.columns.column, dates);
+      sides.rows.bins = IntervalsOf(server, *arguments, sides.rows.column, dates);
+      sides.columns.bins = IntervalsOf(server, *arguments, sides.columns.column, dates);
     } else {
       rows.by.mergeLimit = kManyValues;
     }
     bool isFirst = true;
-    const KeyCells keys(server, question->table, question->by);
+    const GroupCells keys(server, arguments->table, arguments->by);
     std::vector<CrossTabAnswer> tables = AskCrossTab(server, rows, sides);
     const bool haveIntervals =
-        !tables.empty() && TellIntervals(server, *question, dates, sides, tables.front());
-    if (haveIntervals && question->withTests) {
+        !tables.empty() && PrintIntervalCounts(server, *arguments, dates, sides, tables.front());
+    if (haveIntervals && arguments->withTests) {
       MeasureValues(server, rows, sides, hasFrequency, tables);
-    } else if (question->withTests) {
+    } else if (arguments->withTests) {
       for (CrossTabAnswer& table : tables) table.measures = MeasureCells(table, hasFrequency);
     }
-    for (CrossTabAnswer& table : tables) FillCells(*question, table);
+    for (CrossTabAnswer& table : tables) FillCells(*arguments, table);
     for (CrossTabAnswer& answer : tables) answer.key = keys.Show(answer.key);
     const auto print = [&](const std::vector<CrossTabAnswer>& answers) {
       const bool haveMeasures =
           std::ranges::any_of(answers, [](const CrossTabAnswer& answer) { return !answer.measures.empty(); });
-      if (!haveMeasures) return PrintCells(answers, *question, dates);
-      if (NamedTables::Begin("counts")) PrintCells(answers, *question, dates);
-      if (NamedTables::Begin("measures")) PrintMeasures(answers, *question);
+      if (!haveMeasures) return PrintCells(answers, *arguments, dates);
+      if (NamedTables::Begin("counts")) PrintCells(answers, *arguments, dates);
+      if (NamedTables::Begin("measures")) PrintMeasures(answers, *arguments);
     };
     if (!TextTable::IsForPeople()) return print(tables);
     for (const CrossTabAnswer& answer : tables) {
@@ -382,11 +391,11 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     std::vector<Text> columns{sides.rows.column, sides.columns.column};
     std::ranges::copy(rows.by.columns, std::back_inserter(columns));
     if (!sides.weight.empty()) columns.push_back(sides.weight);
-    TellOmitted(server, *question, columns);
+    PrintOmittedRows(server, *arguments, columns);
   });
 }
-const Command kCrossTab("crosstab", "Count rows by the values of two columns together", AddCrossTab,
-                        Topic::Columns, "crosstab sales region product");
+const Command kCrossTab("crosstab", "Cross-tabulate two columns", AddCrossTab, Topic::Columns,
+                        "crosstab sales region product");
 
 }  // namespace
 }  // namespace zolt

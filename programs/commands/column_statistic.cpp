@@ -1,11 +1,11 @@
-#include "programs/commands/measured_column.h"
+#include "programs/commands/column_statistic.h"
 
 #include <map>
 
 #include "actions/stats/wire.h"
 #include "engines/aggregates/aggregators.h"
 #include "programs/commands/text_table.h"
-#include "programs/commands/time_parts.h"
+#include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"
 
 namespace zolt {
@@ -19,19 +19,19 @@ const std::map<std::string, std::int32_t> kStatistics{{"n", statistic::n},
 
 }  // namespace
 
-MeasuredColumn::MeasuredColumn(const std::string& word, const char* usual) : name(word), how(usual) {
-  const TakenColumn taken(word);
+ColumnStatistic::ColumnStatistic(const std::string& word, const char* usual) : name(word), how(usual) {
+  const SuffixedColumn taken(word);
   if (kStatistics.contains(taken.how)) name = taken.name, how = taken.how;
   statistic = kStatistics.at(how);
 }
 
-std::string MeasuredColumn::Statistics() { return Choices(kStatistics); }
+std::string ColumnStatistic::Statistics() { return Choices(kStatistics); }
 
-void MeasuredColumn::Check(const DateColumns& dates) const {
+void ColumnStatistic::Check(const DateColumns& dates) const {
   if (statistic == statistic::sum) CheckHasSum(name, dates);
 }
 
-std::string MeasuredColumn::Show(double value, const DateColumns& dates) const {
+std::string ColumnStatistic::Show(double value, const DateColumns& dates) const {
   const Kinship kinship = KinshipOf(statistic);
   if (kinship == Kinship::None) return NumberText(value);
   return dates.Show(Decode(name), value, kinship == Kinship::Value ? kAllDigits : kFewDigits);

@@ -1,4 +1,4 @@
-#include "programs/commands/time_parts.h"
+#include "programs/commands/time_steps.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -12,7 +12,7 @@ namespace {
 struct TimePart {
   std::string_view name;
   std::string_view interval;
-  std::string_view ofDates, ofDateTimes;  // formats; days have no hours
+  std::string_view ofDates, ofDateTimes;  // formats; empty if dates without times don't support it
 };
 
 constexpr TimePart kParts[] = {
@@ -27,30 +27,31 @@ const TimePart* FindPart(std::string_view name) {
   return found == std::end(kParts) ? nullptr : found;
 }
 
-DateKind KindOf(const TakenColumn& column, const DateColumns& dates) {
+DateKind KindOf(const SuffixedColumn& column, const DateColumns& dates) {
   const Text name = Decode(column.name);
   const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, name); };
-  if (std::ranges::none_of(dates.All(), isIt)) return DateKind::Dates;  // the question tells what isn't there
+  if (std::ranges::none_of(dates.All(), isIt))
+    return DateKind::Dates;  // the request reports an unknown column
   const DateKind kind = dates.KindOf(name);
   if (kind == DateKind::None) {
-    throw std::runtime_error("Column \"" + column.name + "\" has no dates, so there is no " + column.how +
-                             ".");
+    throw std::runtime_error("Column \"" + column.name +
+                             "\" doesn't contain dates, so it can't be grouped by " + column.how + ".");
   }
   return kind;
 }
 
-[[noreturn]] void RefuseTimes(const TakenColumn& column) {
-  throw std::runtime_error("Column \"" + column.name + "\" has days without times, so there is no " +
-                           column.how + ".");
+[[noreturn]] void RefuseTimes(const SuffixedColumn& column) {
+  throw std::runtime_error("Column \"" + column.name +
+                           "\" contains dates without times, so it can't be grouped by " + column.how + ".");
 }
 
-std::string FormatOf(const TimePart& part, const TakenColumn& column, DateKind kind) {
+std::string FormatOf(const TimePart& part, const SuffixedColumn& column, DateKind kind) {
   const std::string_view format = kind == DateKind::Dates ? part.ofDates : part.ofDateTimes;
   if (format.empty()) RefuseTimes(column);
   return std::string(format);
 }
 
-// MONYY for days is DTMONYY for date-times.
+// Converts date formats such as MONYY to date-time formats such as DTMONYY, and vice versa.
 Text ForKind(const Text& format, DateKind kind) {
   const DateKind its = DatesOfFormat(format);
   if (kind == DateKind::None || its == DateKind::None || its == kind) return format;
@@ -59,38 +60,38 @@ Text ForKind(const Text& format, DateKind kind) {
 
 }  // namespace
 
-std::string TimeWords() {
+std::string TimeStepNames() {
   std::string words;
   for (const TimePart& part : kParts) (words += words.empty() ? "" : ", ") += part.name;
   return words;
 }
 
 std::string WithFormat(const std::string& word, const DateColumns& dates) {
-  const TakenColumn column(word);
+  const SuffixedColumn column(word);
   if (const TimePart* const part = FindPart(column.how)) {
     return column.name + ':' + FormatOf(*part, column, KindOf(column, dates));
   }
-  const auto format = StripFormat(Decode(GroupWord(word).format), true);
+  const auto format = StripFormat(Decode(GroupColumn(word).format), true);
   if (!format) return word;
   const Text name = ForKind(format->name, dates.KindOf(Decode(column.name)));
   const auto known = Formatter(*CreateTranscoder(kUtf8)).GetFormat(name, format->decimals);
-  if (!known || known->UsualWidth() == 0) return word;  // the server may know it
+  if (!known || known->UsualWidth() == 0) return word;  // but may be known to the server
   const int width = format->width > 0 ? format->width : known->UsualWidth();
   const std::string decimals = format->decimals > 0 ? std::to_string(format->decimals) : "";
   return column.name + ':' + Encode(name) + std::to_string(width) + '.' + decimals;
 }
 
-TimeStep ReadStep(const TakenColumn& column, const DateColumns& dates) {
+TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates) {
   const DateKind kind = KindOf(column, dates);
   const std::size_t end = std::min(column.how.find_first_of("0123456789"), column.how.size());
   const TimePart* const part = FindPart(std::string_view(column.how).substr(0, end));
   TimeStep step;
   step.name = Decode(part ? std::string(part->interval) + column.how.substr(end) : column.how);
   if (ParseInterval(step.name, {}, step.interval) != kIntervalParsed) {
-    throw std::runtime_error("\"" + column.how + "\" is no step of time. Write " + column.name + ":month.");
+    throw std::runtime_error("Invalid time step \"" + column.how + "\". Use one of " + TimeStepNames() + ".");
   }
   if (kind == DateKind::Dates && step.interval.kind == 's') RefuseTimes(column);
-  if (kind == DateKind::DateTimes && step.interval.kind == 'd') {  // their months are called DTMONTH
+  if (kind == DateKind::DateTimes && step.interval.kind == 'd') {  // intervals of date-times have this prefix
     step.name = U"DT" + step.name;
     ParseInterval(step.name, {}, step.interval);
   }
@@ -101,10 +102,11 @@ TimeStep ReadStep(const TakenColumn& column, const DateColumns& dates) {
 
 void CheckHasSum(const std::string& column, const DateColumns& dates) {
   const Text name = Decode(column);
-  if (dates.Has(name)) throw std::runtime_error("Dates have no sum. Write " + column + ":max, for example.");
+  if (dates.Has(name))
+    throw std::runtime_error("Dates can't be summed. Write " + column + ":max, for example.");
   const auto isIt = [&](const KnownColumn& each) { return each.isText && IsSameName(each.name, name); };
   if (std::ranges::any_of(dates.All(), isIt)) {
-    throw std::runtime_error("Texts have no sum. Write " + column + ":n, for example.");
+    throw std::runtime_error("Texts can't be summed. Write " + column + ":n, for example.");
   }
 }
 

@@ -1,4 +1,4 @@
-#include "programs/commands/mistakes.h"
+#include "programs/commands/input_checks.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -7,10 +7,10 @@
 #include "client/columns.h"
 #include "client/tables.h"
 #include "programs/commands/date_columns.h"
-#include "programs/commands/failures.h"
-#include "programs/commands/made_tables.h"
+#include "programs/commands/error_messages.h"
+#include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
-#include "programs/commands/time_parts.h"
+#include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -24,7 +24,7 @@ bool Mentions(TextView program, TextView words) {
 
 namespace {
 
-// Comments have many words that are names, too.
+// Whether a program uses a name outside of comments.
 bool IsRead(TextView program, TextView literal) {
   const auto isInComment = [&](std::size_t at) {
     const std::size_t begin = program.rfind(U"/*", at), end = program.rfind(U"*/", at);
@@ -35,8 +35,8 @@ bool IsRead(TextView program, TextView literal) {
   return at != program.npos;
 }
 
-// Programs of the server bring the formulas of computed columns along, between comments. The table may have a
-// column already, or nothing may read it.
+// Generated programs include the formulas of computed columns, between comments. Removes those that the table
+// has or that aren't used.
 void LeaveOutFormulas(Text& program, const std::vector<KnownColumn>& columns) {
   constexpr TextView kBegin = U"/*- Permanent Computed column ", kNameEnd = U" -*/", kEnd = U"/*---";
   for (std::size_t begin = program.size(); (begin = program.rfind(kBegin, begin)) != program.npos; --begin) {
@@ -61,7 +61,7 @@ LinkedTable Describe(const ServerAddress& server, const std::string& table) {
   return linked;
 }
 
-// Texts of ASCII are the same in all encodings.
+// ASCII texts are identical in all encodings, so the server isn't asked for that of the table.
 const Transcoder& EncodingFor(const ServerAddress& server, const std::string& table, TextView text) {
   const Transcoder& usual = *CreateTranscoder(kUtf8);
   return usual.EncodedLength(text) > text.size() ? AskEncoding(server, table) : usual;
@@ -69,7 +69,7 @@ const Transcoder& EncodingFor(const ServerAddress& server, const std::string& ta
 
 Text Read(const ServerAddress& server, const std::string& table, const DateColumns& columns, Text text,
           Purpose purpose, std::span<const LinkedTable> linked = {}) {
-  if (columns.All().empty()) return text;  // the server tells that there is no such table
+  if (columns.All().empty()) return text;  // the server reports that the table doesn't exist
   if (purpose == Purpose::Program) LeaveOutFormulas(text, columns.All());
   const Transcoder& encoding = EncodingFor(server, table, text);
   const WrittenText written{text, purpose, columns.All(), encoding, linked};
@@ -78,27 +78,29 @@ Text Read(const ServerAddress& server, const std::string& table, const DateColum
   return DateColumns::WithNumbers(written);
 }
 
-// Missing values are less than all others, which is easily forgotten.
-void TellMissing(const ServerAddress& server, const std::string& table, const DateColumns& columns,
-                 const Text& clause) {
+// Warns if a condition such as price < 5 also selects missing values.
+void WarnOfMissing(const ServerAddress& server, const std::string& table, const DateColumns& columns,
+                   const Text& clause) {
   const Transcoder& encoding = EncodingFor(server, table, clause);
   for (const Text& name : FindOpenEnds({clause, Purpose::Clause, columns.All(), encoding})) {
     const Text where = U"(" + clause + U") and missing(" + GenerateNLiteral(name) + U")";
     const std::int64_t rows = AskNumRows(server, {table, where});
     if (rows == 0) continue;
-    std::fprintf(stderr, "%s of these %s no %s.\n", std::to_string(rows).c_str(), rows == 1 ? "has" : "have",
-                 WithoutControls(Encode(name)).c_str());
+    std::fprintf(
+        stderr, "%s of the selected rows %s no value in %s: missing values are less than any number.\n",
+        std::to_string(rows).c_str(), rows == 1 ? "has" : "have", WithoutControls(Encode(name)).c_str());
   }
 }
 
-// As if people had written that.
+// Replaces the value of an option.
 void Replace(CLI::Option& option, const std::string& words) {
   option.clear();
   option.add_result(words);
   option.run_callback();
 }
 
-// In models blanks stand between names. Who writes a single one with blanks means that column.
+// Model formulas separate names by spaces. If a single argument with spaces is the name of a column, quotes
+// it.
 void QuoteOnlyName(const ServerAddress& server, CLI::App& command, const std::string& table) {
   constexpr std::string_view kModels[] = {"assess", "fit", "forest", "network", "smooth", "tree"};
   if (std::ranges::find(kModels, command.get_name()) == std::end(kModels)) return;
@@ -111,23 +113,23 @@ void QuoteOnlyName(const ServerAddress& server, CLI::App& command, const std::st
 
 }  // namespace
 
-Text ReadText(const ServerAddress& server, const std::string& table, const std::string& text, Purpose purpose,
-              const std::vector<std::string>& lookups) {
+Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
+                Purpose purpose, const std::vector<std::string>& lookups) {
   std::vector<LinkedTable> linked;
   for (const std::string& lookup : lookups) linked.push_back(Describe(server, lookup));
   return Read(server, table, DateColumns(server, table), Decode(text), purpose, linked);
 }
 
-void CheckWords(const ServerAddress& server, CLI::App& command) {
-  if (!command.get_subcommands().empty()) return CheckWords(server, *command.get_subcommands().front());
-  NewNames::Check(server, NewNames::In(command));
+void CheckArguments(const ServerAddress& server, CLI::App& command) {
+  if (!command.get_subcommands().empty()) return CheckArguments(server, *command.get_subcommands().front());
+  NewTableNames::Check(server, NewTableNames::In(command));
   const auto words = [&](const char* option) {
     const CLI::Option* const found = command.get_option_no_throw(option);
     return found ? found->results() : std::vector<std::string>();
   };
   const std::vector<std::string> table = words("table"), clause = words("--where"), columns = words("--keep"),
                                  by = words("--by");
-  const bool isNew = command.get_name() == "load";  // what the file has
+  const bool isNew = command.get_name() == "load";  // the condition is about the file
   if (table.empty() || isNew) return;
   QuoteOnlyName(server, command, table.front());
   const bool hasFormats = !by.empty() && by.front().find(':') != std::string::npos;
@@ -136,10 +138,10 @@ void CheckWords(const ServerAddress& server, CLI::App& command) {
   if (!clause.empty()) {
     const Text read = Read(server, table.front(), known, Decode(clause.front()), Purpose::Clause);
     Replace(*command.get_option("--where"), Encode(read));
-    // Others choose rows that the table doesn't show, or not yet.
+    // These commands select rows of other tables, or deleted rows.
     constexpr std::string_view kOfOthers[] = {"append", "purge-rows", "restore-rows"};
     const bool isOfOthers = std::ranges::find(kOfOthers, command.get_name()) != std::end(kOfOthers);
-    if (!isOfOthers) TellMissing(server, table.front(), known, read);
+    if (!isOfOthers) WarnOfMissing(server, table.front(), known, read);
   }
   if (hasFormats) {
     std::string groups;

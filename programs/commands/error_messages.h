@@ -1,4 +1,4 @@
-// What is wrong, in the words of the command line: the server's own sentences are for all of its clients.
+// Rephrases errors for the command line: names as they were typed, and suggestions.
 #pragma once
 
 #include <CLI/CLI.hpp>
@@ -9,11 +9,11 @@
 
 namespace zolt {
 
-// Throws CLI::ParseError for words that no command or option takes, with what was meant most likely.
+// Throws CLI::ParseError for unknown commands, options and extra arguments, with the most similar known word.
 void CheckAreKnown(const CLI::App& app);
 
 std::string NoCommand(const CLI::App& app, const std::string& word);
-// What is missing, with a line that people can begin with.
+// Explains an error of the command line, with an example to copy if something is missing.
 std::string ExplainParsing(const CLI::App& app, const CLI::Error& error);
 std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& columns,
                      const std::string& table = {});

@@ -13,21 +13,20 @@
 
 namespace zolt {
 
-// Shows whoever waits at a terminal how many seconds have passed, until there is an answer or the command
-// itself tells how far it is.
-class Patience {
+// Prints the elapsed seconds on a terminal until the command prints its result or its own progress.
+class ElapsedTime {
  public:
-  Patience() {
+  ElapsedTime() {
     constexpr std::size_t kMuch = std::size_t{1} << 16;
     if (!isatty(fileno(stderr))) return;
-    std::setvbuf(stdout, nullptr, _IOFBF, kMuch);  // so that an answer begins when the line is gone
+    std::setvbuf(stdout, nullptr, _IOFBF, kMuch);  // buffers the result until the counter has been erased
     clock = std::jthread([](const std::stop_token& stop) { Tick(stop); });
   }
-  Patience(const Patience&) = delete;
-  Patience& operator=(const Patience&) = delete;
-  ~Patience() { End(); }
+  ElapsedTime(const ElapsedTime&) = delete;
+  ElapsedTime& operator=(const ElapsedTime&) = delete;
+  ~ElapsedTime() { End(); }
 
-  // Before something else is written there.
+  // Call before writing to stderr.
   static void End() { clock = {}; }
 
  private:

@@ -1,6 +1,5 @@
-#include "programs/commands/shown_rows.h"
+#include "programs/commands/row_output.h"
 
-#include <charconv>
 #include <cstdio>
 
 #include "client/columns.h"
@@ -8,6 +7,7 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
+#include "programs/option_checks.h"
 #include "tables/saved/csv_lines.h"
 
 namespace zolt {
@@ -30,13 +30,13 @@ void PrintCsv(RowStream& rows) {
   while (const char* const row = rows.Next()) {
     lines.AddRow(row, text);
     if (text.size() < kPiece) continue;
-    if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main tells
+    if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main reports the error
     text.clear();
   }
   std::fwrite(text.data(), 1, text.size(), stdout);
 }
 
-// Some at a time: there may be more than the memory holds.
+// Converts the rows in batches, as they may exceed the memory.
 void PrintArrow(RowStream& rows) {
   constexpr std::int64_t kAtOnce = 1 << 16;
   ArrowOutput output;
@@ -48,43 +48,22 @@ void PrintArrow(RowStream& rows) {
   output.Finish();
 }
 
-// Words that are none are refused elsewhere.
-double NumberIn(const std::string& word) {
-  double number = 1;
-  std::from_chars(word.data(), word.data() + word.size(), number);
-  return number;
-}
-
 }  // namespace
-
-CLI::Validator AtLeast(std::int64_t least) {
-  const auto check = [least](const std::string& word) {
-    const bool isLess = NumberIn(word) < static_cast<double>(least);
-    return isLess ? "It must be at least " + std::to_string(least) + ", not " + word + "." : std::string();
-  };
-  return {check, ""};
-}
-
-CLI::Validator Positive() {
-  const auto check = [](const std::string& word) {
-    return NumberIn(word) <= 0 ? "It must be greater than 0, not " + word + "." : std::string();
-  };
-  return {check, ""};
-}
 
 void Output::AddTo(CLI::App& command) {
   command
       .add_option("-n,--rows", wanted,
-                  "How many to show: " + std::to_string(usual) + ", or all of them for other programs")
+                  "Maximum number of rows to show; by default " + std::to_string(usual) +
+                      ", and all with --csv or --arrow")
       ->check(AtLeast(0));
 }
 
 std::int64_t Output::Most() const { return wanted.value_or(TextTable::IsForPeople() ? usual : kAllRows); }
 
-void Output::TellRest(std::int64_t all, const char* what) const {
+void Output::PrintOmitted(std::int64_t all, const char* what) const {
   if (wanted || all <= Most()) return;
-  PrintNote(std::to_string(usual) + " of " + CountText(all, what) + ". -n " + std::to_string(all) +
-            " shows all.");
+  PrintInfo(std::to_string(usual) + " of " + CountText(all, what) + ". Use -n " + std::to_string(all) +
+            " to show all.");
 }
 
 void Show(RowStream& rows) {
@@ -96,15 +75,15 @@ void Show(RowStream& rows) {
   }
 }
 
-void ShowRows(const ServerAddress& server, const RowQuestion& question) {
-  Show(*DateColumns(server, question.rows.table).Dated(OpenRows(server, question)));
+void ShowRows(const ServerAddress& server, const RowQuestion& request) {
+  Show(*DateColumns(server, request.rows.table).Dated(OpenRows(server, request)));
 }
 
-void ShowRows(const ServerAddress& server, RowQuestion question, const Output& output) {
-  question.count = output.Most();
-  ShowRows(server, question);
-  if (question.first == 0 && !output.wanted && TextTable::IsForPeople()) {
-    output.TellRest(AskNumRows(server, question.rows));
+void ShowRows(const ServerAddress& server, RowQuestion request, const Output& output) {
+  request.count = output.Most();
+  ShowRows(server, request);
+  if (request.first == 0 && !output.wanted && TextTable::IsForPeople()) {
+    output.PrintOmitted(AskNumRows(server, request.rows));
   }
 }
 

@@ -1,0 +1,26 @@
+// A column with an aggregate function.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "programs/commands/date_columns.h"
+
+namespace zolt {
+
+// Parses a word such as price:mean. An unknown suffix is taken for a part of the name.
+struct ColumnStatistic {
+  explicit ColumnStatistic(const std::string& word, const char* usual = "sum");
+
+  static std::string Statistics();  // list for help texts
+
+  std::string Word() const { return name + ':' + how; }
+  // Fails for sums of dates.
+  void Check(const DateColumns& dates) const;
+  std::string Show(double value, const DateColumns& dates) const;
+
+  std::string name, how;
+  std::int32_t statistic;  // code in requests
+};
+
+}  // namespace zolt

@@ -1,0 +1,25 @@
+// Checks conditions and programs before they are sent to the server.
+#pragma once
+
+#include <CLI/CLI.hpp>
+#include <string>
+#include <vector>
+
+#include "client/connection.h"
+#include "host/api/mistakes.h"
+
+namespace zolt {
+
+// Case-insensitive search.
+bool Mentions(TextView program, TextView words);
+
+// Returns a condition or program with dates replaced by numbers. Throws for likely mistakes that the server
+// would accept, but that would select all or no rows, or compute missing values. `lookups` are the tables
+// that a program may read.
+Text CheckInput(const ServerAddress& server, const std::string& table, const std::string& text,
+                Purpose purpose, const std::vector<std::string>& lookups = {});
+// Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and for names of
+// new tables that exist.
+void CheckArguments(const ServerAddress& server, CLI::App& command);
+
+}  // namespace zolt

@@ -1,0 +1,86 @@
+#include "programs/commands/load_arguments.h"
+
+#include <cstdio>
+#include <filesystem>
+
+#include "programs/commands/new_tables.h"
+#include "programs/commands/text_table.h"
+
+namespace zolt {
+
+LoadOptions LoadArguments::Options() const {
+  return {.where = Decode(where),
+          .withLevels = withLevels,
+          .compress = compress,
+          .label = Decode(label),
+          .dates = dates,
+          .texts = texts,
+          .mayReplace = NewTableNames::mayReplace};
+}
+
+std::string LoadArguments::TableName(const std::string& file) const {
+  return table.empty() ? std::filesystem::path(file).stem().string() : table;
+}
+
+void AddLoadArguments(CLI::App& command, LoadArguments& table) {
+  AddWhere(command, table.where);
+  command.add_option("--label", table.label, "Description of the table");
+  AddList(command, "--text", table.texts, "Columns to read as text, even if they look like numbers or dates");
+  AddList(command, "--date", table.dates,
+          "Columns to read as dates; day:dmy and day:mdy set the order of day and month");
+  NewTableNames::AddReplace(command);
+  command.add_flag("--compress", table.compress, "Store the rows compressed");
+  command.add_flag("--levels", table.withLevels,
+                   "Store the distinct values of text columns with the table; rows can't be appended then");
+}
+
+void PrintGaps(const LoadedFile& loaded) {
+  const auto tell = [](const std::vector<std::string>& columns, const char* what) {
+    if (columns.empty()) return;
+    std::string names;
+    for (const std::string& name : columns) names += (names.empty() ? "" : ", ") + WithoutControls(name);
+    std::fprintf(stderr, "%s %s.\n", what, names.c_str());
+  };
+  tell(loaded.missingWords, "Unquoted NA was read as a missing value in");
+  tell(loaded.textWords, "NA was read as text in");
+  tell(loaded.absentColumns,
+       "The file doesn't have these columns, whose values are missing in the new rows:");
+  if (loaded.shortRows > 0) {
+    std::fprintf(stderr, "%s fewer fields than columns, first in %s: the other values are missing.\n",
+                 (CountText(loaded.shortRows, "row") + (loaded.shortRows == 1 ? " has" : " have")).c_str(),
+                 loaded.firstShortRow.c_str());
+  }
+  for (const std::string& each : loaded.leftZones) {
+    std::fprintf(stderr, "Times in \"%s\" were read as local times; their time zones were ignored.\n",
+                 WithoutControls(each).c_str());
+  }
+}
+
+void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isCompressed) {
+  PrintInfo(WithoutControls(table) + ": " + CountText(loaded.rows, "row") + ", " +
+            CountText(static_cast<std::int64_t>(loaded.columns), "column") + ".");
+  if (loaded.hasNumbersAsNames) {
+    std::fputs("The first line contains numbers, which were taken for column names.\n", stderr);
+  }
+  for (const auto& [column, text] : loaded.oddTexts) {
+    std::fprintf(stderr, "%s was read as text because of %s.\n", WithoutControls(column).c_str(),
+                 WithoutControls(text).c_str());
+  }
+  if (loaded.longest > 0 && !isCompressed) {
+    std::fprintf(stderr, "The longest text in %s has %s; every row takes as much memory. %s\n",
+                 WithoutControls(loaded.longColumn).c_str(),
+                 CountText(static_cast<std::int64_t>(loaded.longest), "byte").c_str(),
+                 loaded.isPacked ? "The rows are stored compressed." : "Use --compress to save memory.");
+  }
+  PrintGaps(loaded);
+  for (const std::string& each : loaded.unclearDates) {
+    const std::string name = WithoutControls(each);
+    const char* const quote = name.find(' ') == name.npos ? "" : "'";
+    std::fprintf(stderr,
+                 "The order of day and month in \"%s\" is ambiguous, so it was read as text. To read dates, "
+                 "use --date %s%s:dmy%s or --date %s%s:mdy%s.\n",
+                 name.c_str(), quote, name.c_str(), quote, quote, name.c_str(), quote);
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,27 @@
+// Parses model formulas such as price = size region, which may be one quoted argument or several. Without "="
+// the first column is the target. Names that aren't plain words are written in quotes.
+//
+//   a*b        main effects and interaction; x*x*x is x, its square and its cube
+//   a*b - a    the same without the effect of a
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "host/api/text.h"
+
+namespace zolt {
+
+struct ModelFormula {
+  Text target;
+  std::vector<std::vector<Text>> effects;  // factors of each effect
+  bool hasEquals = false;
+
+  // The inputs for commands that don't support interactions; throws if there are any.
+  std::vector<Text> Inputs(const char* command) const;
+};
+
+// Throws an error with an example if the model is invalid.
+ModelFormula ParseModel(const std::vector<std::string>& words);
+
+}  // namespace zolt

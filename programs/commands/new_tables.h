@@ -1,0 +1,65 @@
+// Names of the tables that commands create, and messages about them.
+#pragma once
+
+#include <CLI/CLI.hpp>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "client/columns.h"
+
+namespace zolt {
+
+// Names of new tables. They are checked before the command runs; existing tables are overwritten with
+// --replace only.
+class NewTableNames {
+ public:
+  // Registers an option whose value is the name of a new table, or with `endings` of several tables.
+  static void Add(CLI::App& command, const CLI::Option* option,
+                  const std::vector<std::string>& endings = {""});
+  static void AddReplace(CLI::App& command);
+
+  static std::vector<std::string> In(const CLI::App& command);
+  static void Check(const ServerAddress& server, const std::vector<std::string>& names);
+
+  static inline bool mayReplace = false;
+
+ private:
+  static std::multimap<const CLI::App*, std::pair<const CLI::Option*, std::string>>& Known();
+};
+
+// Finds the columns that the server added to those of the source table. If a name was taken, the added column
+// has another name, and the original one as its label.
+class AddedColumns {
+ public:
+  AddedColumns(const ServerAddress& server, const std::string& table, const std::vector<Text>& carried);
+
+  Text Front() const;
+  Text Find(TextView name) const;  // empty if there is none
+
+ private:
+  std::vector<ColumnInfo> columns;
+};
+
+// Renames temporary tables to their final names and reports columns that were renamed. Overwrites tables if
+// --replace was given.
+void SaveResult(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names);
+inline void SaveResult(const ServerAddress& server, const std::string& made, const std::string& name) {
+  SaveResult(server, {{made, name}});
+}
+
+// Prints the size of a table, such as "guessed: 600 rows, 9 columns."
+void PrintTableSize(const ServerAddress& server, const std::string& table);
+// Memory for the rows of a compressed table, and for the same rows uncompressed: 0 if the table isn't compressed.
+struct CompressedSize {
+  double bytes = 0, plainBytes = 0;
+};
+CompressedSize AskCompressedSize(const ServerAddress& server, const std::string& table);
+// Prints the memory that a compressed table uses.
+void PrintMemory(const ServerAddress& server, const std::string& table);
+// Reports the columns of a new table that couldn't keep their names.
+void PrintRenamedColumns(const ServerAddress& server, const std::string& table);
+void PrintRenamedColumn(TextView wanted, TextView name, const std::string& table = {});
+
+}  // namespace zolt

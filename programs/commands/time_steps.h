@@ -1,0 +1,39 @@
+// Time steps and date parts, written as in day:month.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "programs/commands/date_columns.h"
+#include "runtime/time/intervals.h"
+
+namespace zolt {
+
+// A column with a suffix after the last colon, which may be empty.
+struct SuffixedColumn {
+  explicit SuffixedColumn(const std::string& word)
+      : name(word.substr(0, word.rfind(':'))),
+        how(word.size() > name.size() ? word.substr(name.size() + 1) : std::string()) {}
+
+  std::string name, how;
+};
+
+std::string TimeStepNames();  // year, quarter, month, ...
+
+// Replaces a date part by the format that shows it, and completes formats with their default width:
+// day:month, day:DATE. Throws if the column doesn't support it.
+std::string WithFormat(const std::string& word, const DateColumns& dates);
+
+// A time step such as month, week2 or SEMIMONTH: the server's name for it, and a format for its beginning.
+// Throws if the column doesn't support it.
+struct TimeStep {
+  Text name;
+  QJIntervalDesc interval{};
+  Text format;
+};
+TimeStep ReadStep(const SuffixedColumn& column, const DateColumns& dates);
+
+// Throws for columns that can't be summed: dates and texts.
+void CheckHasSum(const std::string& column, const DateColumns& dates);
+
+}  // namespace zolt
