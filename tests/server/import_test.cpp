@@ -162,8 +162,9 @@ TEST_F(Imports, KeepTheOldTableWithoutRoomForBoth) {
   for (const std::string name : {"t.csv", "t.zolt"}) {
     const Answer refused = RunThere(port + "zolt load " + name + " t --replace");
     EXPECT_NE(refused.exitCode, 0);
-    EXPECT_THAT(refused.text, testing::HasSubstr("The old table t stays: there is no room for both."));
-    EXPECT_THAT(refused.text, testing::EndsWith("drop it first: zolt drop t\n"));
+    EXPECT_THAT(refused.text,
+                testing::HasSubstr("The old table t was kept, as there isn't enough memory for both."));
+    EXPECT_THAT(refused.text, testing::EndsWith("first drop the old one: zolt drop t\n"));
     EXPECT_EQ(RunThere(port + "zolt count t").text, "2\n");
   }
   EXPECT_THAT(RunThere(port + "zolt load t.csv new").text, testing::Not(testing::HasSubstr("old table")));
