@@ -137,7 +137,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
     options->CheckHaveNumbers(server, options->columns, "cluster");
     ClusterWish request = options->Request();
     request.parameters.seed = FindBestSeed(server, *options);
-    wish.carried = CarriedColumns(server, *options);
+    request.carried = CarriedColumns(server, *options);
     const ClusterReply reply = AskClusters(server, options->Selected(), request);
     if (options->wantsCode) {
       const std::string_view program =

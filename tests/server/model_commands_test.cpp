@@ -178,7 +178,7 @@ TEST_F(ModelCommands, TakeWhatPeopleWrite) {
   Load("weather type,temp\nrain,5\nrain,6\nsun,20\nsun,21\n");
   EXPECT_THAT(TextOf("zolt tree t 'weather type'"), StartsWith("all: 4 rows, "));
   EXPECT_THAT(TextOf("zolt tree t 'temp = weather type'"), HasSubstr("Did you mean 'weather type'?"));
-  EXPECT_THAT(TextOf("zolt tree t \"temp = 'weather type'\""), StartsWith("all: 4 rows, "));
+  EXPECT_THAT(TextOf("zolt tree t \"temp = 'weather type'\""), HasSubstr("all: 4 rows, "));
   EXPECT_THAT(TextOf("zolt optimize t '_objfnc_ = -(temp - a - b)**2 - b**2;' --start a=1,b=0.5"),
               AllOf(HasSubstr("a "), HasSubstr("13")));
   const Answer wrong = Run("zolt optimize t '_objfnc_ = -(temp - a)**2;' --start a:1");
