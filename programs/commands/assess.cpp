@@ -259,7 +259,7 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
   command.add_option("--bins", arguments->bins, "Number of bins, each with about as many rows")
       ->check(Between(2, 1000))
       ->capture_default_str();
-  command.add_option("--step", arguments->step, "Step between probability cut-offs")
+  command.add_option("--step", arguments->step, "Difference between successive probability cutoffs")
       ->check(Between(0.001, 0.5))
       ->capture_default_str();
   command.callback([&server, arguments] {

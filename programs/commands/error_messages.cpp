@@ -195,6 +195,8 @@ std::string ExplainStatus(const ServerAddress& server, const CLI::App& command,
       const bool isOfFile = failure.what() != GetMessageText(ZOLT_E_CLIENT_IO);
       return isOfFile ? failure.what() : "The server is stopping.";
     }
+    case ZOLT_E_PROGRAM_WITHOUT_OBJECTIVE.Code():
+      return failure.what() + std::string(" Assign it to _objfnc_.");
     case ZOLT_E_RECOM_NO_ITEMS.Code():
       return failure.what() + std::string(" Add one: recommender add NAME TABLE --of items");
     case ZOLT_E_NO_START_POINT.Code(): {
