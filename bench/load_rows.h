@@ -1,4 +1,4 @@
-// Makes a table for a benchmark, row by row.
+// Uploads a table for a benchmark.
 #pragma once
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-// Calls write(row, writer) for each.
+// Calls write(row, writer) for each row.
 template <typename Write>
 void LoadRows(const ServerAddress& server, std::string_view name, const RowLayout& layout, std::uint64_t rows,
               Write write) {

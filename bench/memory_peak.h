@@ -1,4 +1,4 @@
-// How much memory a benchmark takes at its highest.
+// Measures the peak memory of a benchmark.
 #pragma once
 
 #include <unistd.h>
@@ -14,13 +14,14 @@ namespace zolt {
 
 class MemoryPeak {
  public:
-  // Of several processes it is the sum of their peaks, which needn't come at the same time.
+  // For several processes, the peaks are added, even if they don't occur at the same time.
   explicit MemoryPeak(std::vector<pid_t> some = {getpid()}) : processes(std::move(some)) {
     GiveBackMemory();
-    for (const pid_t process : processes) std::ofstream(Report(process, "clear_refs")) << 5;  // the peak
+    // Resets the peak.
+    for (const pid_t process : processes) std::ofstream(Report(process, "clear_refs")) << 5;
     before = Read("VmRSS:");
   }
-  double Growth() const { return Read("VmHWM:") - before; }  // bytes
+  double Growth() const { return Read("VmHWM:") - before; }  // in bytes
 
  private:
   static std::string Report(pid_t process, const char* name) {

@@ -1,4 +1,4 @@
-// A server of one process inside of a benchmark.
+// A server in the benchmark's own process.
 #pragma once
 
 #include <cstdlib>

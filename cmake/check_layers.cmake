@@ -1,5 +1,6 @@
-# cmake -DFOLDERS="host;runtime;..." -P check_layers.cmake, in the source tree: fails for each file that includes
-# one of a folder below its own, or one of another family of actions, and for engines that include each other.
+# cmake -DFOLDERS="host;runtime;..." -P check_layers.cmake, in the source tree: checks the layers. A folder may only
+# include headers of itself and of folders before it in FOLDERS. Fails if a file includes others or those of another
+# family of actions, or if engines include each other in a cycle.
 cmake_minimum_required(VERSION 3.25)
 set(found "")
 set(engines "")
@@ -31,7 +32,7 @@ foreach(folder ${FOLDERS})
   endforeach()
 endforeach()
 
-# Those that use none of the others go, then those that used only these, and so on.
+# Topological sort: repeatedly removes the engines that use none of the remaining ones. What is left is a cycle.
 list(REMOVE_DUPLICATES engines)
 while(engines)
   set(left "")

@@ -1,5 +1,5 @@
-# cmake -DFOLDERS="host;runtime;..." -P check_names.cmake, in the source tree: fails for types of one namespace that
-# have the same name. They would share destructors and other functions, of which the linker keeps any.
+# cmake -DFOLDERS="host;runtime;..." -P check_names.cmake, in the source tree: fails if two headers define types with the
+# same qualified name. The linker would merge their inline functions and destructors without a warning.
 set(found "")
 foreach(folder ${FOLDERS})
   file(GLOB_RECURSE headers RELATIVE ${CMAKE_SOURCE_DIR} ${folder}/*.h)
@@ -8,7 +8,7 @@ foreach(folder ${FOLDERS})
     foreach(line ${lines})
       if(line MATCHES "^namespace ([A-Za-z_:]+)")
         set(namespace ${CMAKE_MATCH_1})
-      elseif(line MATCHES "^[a-z]+ [^:]*::")  # within another type
+      elseif(line MATCHES "^[a-z]+ [^:]*::")  # nested in another type
       elseif(line MATCHES "^[a-z]+ (class )?([A-Z]+_[A-Z_]+ )?([A-Za-z0-9_]+)")
         set(type ${namespace}::${CMAKE_MATCH_3})
         if(DEFINED "PLACE_${type}")

@@ -1,5 +1,5 @@
-# A folder of the tree is one object library made of all its sources, tests/FOLDER one test program and
-# bench/FOLDER one benchmark program, so that a new file needs no word here.
+# Each top-level folder is an object library with all its sources, tests/FOLDER is a test program and bench/FOLDER a
+# benchmark program. New files are found automatically.
 
 if(NOT CMAKE_BUILD_TYPE)
   set(CMAKE_BUILD_TYPE Release CACHE STRING "" FORCE)
@@ -17,17 +17,17 @@ set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
 
 find_program(CCACHE ccache)
-if(CCACHE)  # one checkout takes what another one has built
+if(CCACHE)  # checkouts share their compiled objects
   cmake_path(GET PROJECT_SOURCE_DIR PARENT_PATH around)
   set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${around} CCACHE_NOHASHDIR=1 ${CCACHE})
-  add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=../)  # tests name their files in their texts
+  add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=../)  # __FILE__ must not depend on the checkout
 endif()
 
 find_program(LLD ld.lld)
 if(LLD)
-  add_link_options(-fuse-ld=lld)  # needs a third of the time
+  add_link_options(-fuse-ld=lld)  # three times as fast
 endif()
-# Archives that name their objects in the place of copies.
+# Thin archives refer to object files without copying them.
 set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qc --thin <TARGET> <LINK_FLAGS> <OBJECTS>")
 set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> q --thin <TARGET> <LINK_FLAGS> <OBJECTS>")
 
@@ -39,49 +39,50 @@ find_package(GTest REQUIRED)
 find_library(DEFLATE deflate REQUIRED)
 find_library(HUNSPELL hunspell-1.7 NAMES hunspell REQUIRED)
 find_library(METIS metis REQUIRED)
-set(MPI_CXX_SKIP_MPICXX ON)  # its C functions are all we need
+set(MPI_CXX_SKIP_MPICXX ON)  # only the C functions are used
 find_package(MPI REQUIRED COMPONENTS CXX)
 find_program(FLATC flatc REQUIRED)
-# The build with threads, though it may use one only: without them it hands the same buffer to two callers.
+# The multithreaded build, although it runs on one thread: the other build isn't thread-safe and can give the same
+# buffer to two callers.
 find_library(OPENBLAS openblas PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/openblas-pthread REQUIRED NO_DEFAULT_PATH)
 
-# A newer compiler may warn of what nobody here has seen yet: no reason to build nothing for those who only use it.
+# Can be disabled for newer compilers, which may have new warnings.
 option(ZOLT_STRICT "Take warnings for errors" ON)
 if(ZOLT_STRICT)
   set(strict -Werror)
 endif()
 
-# Missing values are NaNs with a payload and results must not change with the compiler's mood: neither
-# -ffast-math nor silent fused operations. A fault in a task becomes an exception, hence non-call exceptions.
+# Missing values are NaNs with a payload, and results must not depend on the compiler: no -ffast-math and no contraction
+# to fused operations. Hardware faults in a task are converted to exceptions, which requires non-call exceptions.
 add_compile_options(-Wall -Wextra -Wshadow ${strict} -ffp-contract=off -fnon-call-exceptions -fno-math-errno)
-# So that programs leave out what they never call, and the libraries that only this would need: the client would load
-# and set up those for matrices and dictionaries at each start.
+# Lets the linker remove unused functions and the libraries that only they need. Otherwise the client would load those
+# for matrices and dictionaries at each start.
 add_compile_options(-ffunction-sections -fdata-sections)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  # Nobody looks at floating-point traps, and without them loops over numbers become vector loops.
+  # Floating-point traps aren't used, and without them more loops can be vectorised.
   add_compile_options(-fno-trapping-math -fvect-cost-model=dynamic)
-  # These two warn about correct uses of the standard library at -O2.
+  # These warnings have false positives for the standard library at -O2.
   add_compile_options(-Wno-restrict -Wno-stringop-overflow)
-  # In kibibytes: a compiler that looks for unused memory less often needs a tenth less time.
+  # In KiB. Less frequent garbage collection saves a tenth of the compile time.
   add_compile_options(--param=ggc-min-heapsize=524288)
 endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
-  add_compile_options(-Wno-shadow)  # it warns of names that other sources of a unit have for themselves
+  add_compile_options(-Wno-shadow)  # it reports names in unnamed namespaces of other sources in the same unit
 endif()
 if(ZOLT_SANITIZE)
   add_compile_options(-fsanitize=${ZOLT_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Wno-maybe-uninitialized
                       -Wno-array-bounds)
   if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-    # What is undefined ends a program by an illegal instruction, which the address sanitizer shows with its place.
-    # Descriptions of each place would make programs twice as large, and their starts several times as long.
+    # Undefined behaviour raises an illegal instruction, whose location the address sanitizer reports. Descriptions of
+    # all checks would double the size of programs and multiply their start time.
     add_compile_options(-fsanitize-undefined-trap-on-error)
-    # Nor does anything call the library that would print them, which each program would load and search for leaks.
+    # So the library that prints these descriptions isn't needed. Programs would load it and search it for leaks.
     string(REPLACE ",undefined" "" linked "${ZOLT_SANITIZE}")
   else()
     set(linked ${ZOLT_SANITIZE})
   endif()
   add_link_options(-fsanitize=${linked})
-  # At a fixed address a program needn't move the million pointers by which sanitizers know the code.
+  # At a fixed address, the million pointers in the sanitizers' tables needn't be relocated.
   add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
 endif()
 if(ZOLT_FUZZ)
@@ -90,7 +91,7 @@ if(ZOLT_FUZZ)
 endif()
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_BINARY_DIR})
 
-# The statuses without their texts, so that a better text makes nobody compile but the catalogue.
+# Generates a header with the statuses but without their texts, so that changing a text only recompiles the catalogue.
 function(zolt_status_names)
   set(catalogue ${PROJECT_SOURCE_DIR}/host/api/statuses.def)
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${catalogue})
@@ -103,7 +104,7 @@ function(zolt_status_names)
 endfunction()
 zolt_status_names()
 
-# A line for each folder of actions, by which server/actions.cpp finds what they have.
+# Generates the list of action families, from which server/actions.cpp collects all actions.
 function(zolt_action_families)
   file(GLOB lists CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/actions/*/actions.cpp)
   list(TRANSFORM lists REPLACE ".*/([^/]*)/actions.cpp" "FAMILY(\\1)\n")
@@ -112,7 +113,7 @@ function(zolt_action_families)
 endfunction()
 zolt_action_families()
 
-# The pages of docs/, which `zolt help NAME` prints, too.
+# Embeds the pages of docs/, which `zolt help NAME` prints.
 function(zolt_pages)
   file(GLOB pages CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/docs/*.md)
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${pages})
@@ -128,9 +129,9 @@ zolt_pages()
 
 set(ZOLT_UNIT 8 CACHE STRING "About how many sources of a folder are compiled as one")
 
-# With 8, building everything takes a third of the time; with 1, building what was changed does. Small subfolders
-# are joined, as what their sources include takes longer than they do. Sources that read the frame of requests are
-# compiled apart from the others, so that a change of it compiles little.
+# Sets up unity builds. With ZOLT_UNIT=8 a full build takes a third of the time, with 1 an incremental build does. Small
+# subfolders are combined, since parsing headers takes longer than compiling their sources. Sources that include the
+# headers of the request frame are compiled separately, so that changes of these headers recompile little.
 function(zolt_compile_together target)
   if(ZOLT_UNIT EQUAL 1)
     return()
@@ -170,14 +171,14 @@ function(zolt_compile_together target)
 endfunction()
 
 set(ZOLT_FOLDERS "")
-add_custom_target(formats)  # makes the headers that a compiler needs to read the sources
+add_custom_target(formats)  # generates the headers that sources include
 
-# zolt_folder(NAME [LIBRARIES ...]): the object library of folder NAME and, below it, of its subfolders. What a
-# FORMAT.fbs describes is included as FORMAT_generated.h, from the same place.
+# zolt_folder(NAME [LIBRARIES ...]): an object library with the sources of folder NAME and its subfolders. For each
+# FORMAT.fbs, FORMAT_generated.h is generated in the same folder of the build tree.
 function(zolt_folder name)
   cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${name}/*.cpp)
-  list(FILTER sources EXCLUDE REGEX "host/grid/mpi/")  # a module of its own
+  list(FILTER sources EXCLUDE REGEX "host/grid/mpi/")  # a separate module
   file(GLOB_RECURSE formats CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${name}/*.fbs)
   foreach(format ${formats})
     cmake_path(GET format PARENT_PATH place)
@@ -196,14 +197,14 @@ function(zolt_folder name)
   set(ZOLT_FOLDERS ${ZOLT_FOLDERS} PARENT_SCOPE)
 endfunction()
 
-# Everything that was declared so far, with the libraries it needs: what tests and benchmarks link.
+# Links all folders declared so far, with the libraries that they need.
 function(zolt_link_all target)
   foreach(folder ${ZOLT_FOLDERS})
     target_link_libraries(${target} PRIVATE ${folder})
   endforeach()
 endfunction()
 
-# One archive of everything keeps the link lines of programs and tests short and their sizes small.
+# An archive of all folders, from which the linker only takes the objects that programs and tests need.
 function(zolt_archive)
   add_library(zolt_all STATIC)
   zolt_link_all(zolt_all)
@@ -212,23 +213,23 @@ function(zolt_archive)
   endforeach()
   if(ZOLT_SANITIZE)
     add_library(sanitizer_options OBJECT cmake/sanitizer_options.cpp)
-    target_link_libraries(zolt_all INTERFACE $<TARGET_OBJECTS:sanitizer_options>)  # each program by itself
+    target_link_libraries(zolt_all INTERFACE $<TARGET_OBJECTS:sanitizer_options>)  # linked into each program
   endif()
 endfunction()
 
-# build/lib/zolt/zolt.so, which a host program loads. It holds all folders and shows what is marked as exported.
+# build/lib/zolt/zolt.so, which host programs load. It contains all folders and exports the functions marked for this.
 function(zolt_module)
   add_library(module MODULE)
   add_custom_target(programs DEPENDS module)
   zolt_link_all(module)
   set_target_properties(module PROPERTIES PREFIX "" OUTPUT_NAME zolt
     LIBRARY_OUTPUT_DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/zolt)
-  if(NOT ZOLT_SANITIZE AND NOT ZOLT_FUZZ)  # else the program brings what the sanitizers need
+  if(NOT ZOLT_SANITIZE AND NOT ZOLT_FUZZ)  # sanitizer functions are in the host program
     target_link_options(module PRIVATE -Wl,--no-undefined)
   endif()
 endfunction()
 
-# build/lib/zolt/zolt_mpi.so, which only the processes of a grid load.
+# build/lib/zolt/zolt_mpi.so, which is only loaded by the processes of a grid.
 function(zolt_mpi_module)
   file(GLOB sources CONFIGURE_DEPENDS host/grid/mpi/*.cpp)
   add_library(mpi_module MODULE host/grid/communicator.cpp ${sources})
@@ -236,7 +237,7 @@ function(zolt_mpi_module)
   set_target_properties(mpi_module PROPERTIES PREFIX "" OUTPUT_NAME zolt_mpi
     LIBRARY_OUTPUT_DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/zolt)
   target_link_libraries(mpi_module PRIVATE MPI::MPI_CXX)
-  target_link_options(mpi_module PRIVATE -Wl,-z,nodelete)  # MPI leaves threads behind
+  target_link_options(mpi_module PRIVATE -Wl,-z,nodelete)  # MPI's threads outlive its finalisation
 endfunction()
 
 # zolt_program(NAME SOURCES ...): build/bin/NAME.
@@ -244,15 +245,16 @@ function(zolt_program name)
   file(GLOB sources CONFIGURE_DEPENDS ${ARGN})
   add_executable(program_${name} ${sources})
   zolt_compile_together(program_${name})
-  # Matrices are the module's: no program looks first for each of its libraries where theirs lie.
+  # Only the module needs the path of the matrix library. With it, programs would search there for every library.
   set_target_properties(program_${name} PROPERTIES OUTPUT_NAME ${name} SKIP_BUILD_RPATH ON)
   target_link_libraries(program_${name} PRIVATE zolt_all)
-  # What only the module uses stays out: a library that starts threads at once would take the server's signals.
+  # Drops libraries that only the module uses: one that starts threads when it is loaded would receive the server's
+  # signals.
   target_link_options(program_${name} PRIVATE -Wl,--gc-sections -Wl,--as-needed)
   add_dependencies(programs program_${name})
 endfunction()
 
-# For a program that runs for milliseconds, of which loading these libraries would take most.
+# Links libraries statically, for programs that run for milliseconds: loading shared ones would take most of the time.
 function(zolt_start_quickly name)
   find_library(ICU_ARCHIVE libicuuc.a)
   find_library(ICU_DATA_ARCHIVE libicudata.a)
@@ -264,7 +266,7 @@ function(zolt_start_quickly name)
   endif()
 endfunction()
 
-# zolt_row_module(NAME SOURCE): build/modules/NAME.so, which works on rows for a server.
+# zolt_row_module(NAME SOURCE): the external module build/modules/NAME.so.
 function(zolt_row_module name source)
   add_library(row_module_${name} MODULE ${source})
   add_dependencies(programs row_module_${name})
@@ -272,7 +274,7 @@ function(zolt_row_module name source)
     LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/modules)
 endfunction()
 
-# zolt_row_program(NAME SOURCE): build/modules/NAME, a program that does the same.
+# zolt_row_program(NAME SOURCE): an external module that is a program, build/modules/NAME.
 function(zolt_row_program name source)
   add_executable(row_program_${name} ${source})
   add_dependencies(programs row_program_${name})
@@ -282,9 +284,9 @@ function(zolt_row_program name source)
   target_link_options(row_program_${name} PRIVATE -Wl,--gc-sections -Wl,--as-needed)
 endfunction()
 
-# Programs find the modules in ../lib/zolt from where they are, so that the whole may be moved.
+# Programs find the modules in ../lib/zolt relative to their own folder, so installations can be moved.
 function(zolt_install)
-  install(CODE "set(CMAKE_INSTALL_DO_STRIP ON)")  # or it would be twelve times as large
+  install(CODE "set(CMAKE_INSTALL_DO_STRIP ON)")  # unstripped files are twelve times as large
   install(TARGETS program_zolt program_zoltserver program_smpzolt program_zoltexternal program_zoltdivider
     DESTINATION bin)
   install(PROGRAMS programs/zoltgrid DESTINATION bin)
@@ -293,12 +295,11 @@ function(zolt_install)
   install(FILES engines/external/messages.h DESTINATION include/zolt/engines/external)
 endfunction()
 
-enable_testing()  # in a function it would have no effect
+enable_testing()  # has no effect within a function
 
-# From the same seed each time: what fails is the change and not luck. For the same reason nothing that they find is
-# kept. They begin with inputs that came to new code in minutes, a folder for each of them in seeds.tar.xz, which
+# Fuzzers run as tests with a fixed seed and don't save new inputs, so that failures are reproducible. They start with the
+# corpus in seeds.tar.xz, which has a folder for each fuzzer and covers more than a short run would find. To create it:
 #   fuzz_NAME LONG_RUN; fuzz_NAME -use_counters=0 -set_cover_merge=1 seeds/NAME LONG_RUN
-# makes. So they soon know more than they would find in half a minute.
 function(zolt_fuzzers)
   set(archive ${PROJECT_SOURCE_DIR}/tests/fuzz/seeds.tar.xz)
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${archive})
@@ -312,7 +313,7 @@ function(zolt_fuzzers)
     target_link_libraries(fuzz_${name} PRIVATE zolt_all)
     target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
     add_dependencies(fuzzers fuzz_${name})
-    file(GLOB words CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/${name}.dict)  # which it would hardly find
+    file(GLOB words CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/fuzz/${name}.dict)  # keywords that are unlikely to be found by chance
     list(TRANSFORM words PREPEND "-dict=")
     file(GLOB inputs ${PROJECT_BINARY_DIR}/seeds/${name}/*)
     list(JOIN inputs "," inputs)

@@ -1,11 +1,13 @@
-# ctest includes this to know the tests of PROGRAMS: one for each suite, whose cases then share what is dear to
-# begin, such as a server. With TOGETHER, the cases of suites that are named Processes/... share even more: about
-# so many of all these suites run in one process. Each test leaves a report in REPORTS that counts cases. Until it
-# has ended, its report says that all have failed, so that a crash counts, too. The matrix library would start
-# threads in each program, of tests and of clients, that never get work. Freed memory stays at hand, as it does in a
-# server: to get it from the system anew takes longer than many a test.
-# ctest begins with what took long the last time, which it finds only for names without spaces that no other test
-# has.
+# Included by ctest: defines a ctest test for each suite of PROGRAMS, so that its cases share expensive fixtures such as
+# servers. If TOGETHER is set, suites named Processes/... are combined: about TOGETHER cases of all these suites run in
+# one process. Each test writes a report with the number of cases to REPORTS. Before it starts, the report says that all
+# cases have failed, so that crashes are counted as well.
+#
+# OpenBLAS runs on one thread, or it would start idle threads in each test and client program. malloc keeps freed memory,
+# as in a server, since allocating it from the system again takes longer than many tests.
+#
+# ctest starts the tests that took longest in the last run. It only recognises them if their names are unique and have no
+# spaces.
 file(MAKE_DIRECTORY "${REPORTS}")
 set(surroundings env OPENBLAS_NUM_THREADS=1
   GLIBC_TUNABLES=glibc.malloc.mmap_threshold=33554432:glibc.malloc.trim_threshold=268435456)
@@ -18,7 +20,7 @@ function(zolt_add_cases name program count filter)  # [VARIABLE=VALUE ...]
   set_tests_properties("${name}." PROPERTIES TIMEOUT 900)
 endfunction()
 
-# The cases as tests that may run at the same time.
+# Distributes the cases of a suite over several tests that can run in parallel.
 function(zolt_add_shares name program all filter shares)
   foreach(share RANGE 1 ${shares})
     math(EXPR count "(${all} + ${shares} - ${share}) / ${shares}")
@@ -28,8 +30,8 @@ function(zolt_add_shares name program all filter shares)
   endforeach()
 endfunction()
 
-# Under sanitizers beside another build, only every action runs with the largest grid: it takes more time than the
-# others together, and with one worker the General is a process without rows already.
+# The largest grid takes more time than the others together. So if sanitizers run in addition to another build, only the
+# tests of every action use it. Smaller grids also have a General without rows.
 set(kind "")
 set(shared "Processes/*")
 if(TOGETHER AND SANITIZED)
@@ -37,14 +39,14 @@ if(TOGETHER AND SANITIZED)
   set(shared "Processes/*/0:Processes/*/1:Processes/EveryActionTest.*")
 endif()
 
-# Those that start programs take longest, and must not be the last where ctest doesn't know it yet.
+# Tests that start programs take longest, so they come first in case ctest has no times of an earlier run.
 set(long ${PROGRAMS})
 list(FILTER long INCLUDE REGEX "_(actions|server)$")
 list(REVERSE long)
 list(REMOVE_ITEM PROGRAMS ${long})
 list(PREPEND PROGRAMS ${long})
 
-set(list env ASAN_OPTIONS=detect_leaks=0)  # else each list would take twice as long
+set(list env ASAN_OPTIONS=detect_leaks=0)  # otherwise listing takes twice as long
 foreach(program ${PROGRAMS})
   cmake_path(GET program FILENAME name)
   if(NOT EXISTS ${program})
@@ -52,7 +54,7 @@ foreach(program ${PROGRAMS})
     continue()
   endif()
   execute_process(COMMAND ${list} ${program} --gtest_list_tests OUTPUT_VARIABLE names COMMAND_ERROR_IS_FATAL ANY)
-  string(REGEX REPLACE "#[^\n]*" "" names "${names}")  # values of parameters, which may hold anything
+  string(REGEX REPLACE "#[^\n]*" "" names "${names}")  # parameter values, which may contain any text
   string(REGEX MATCHALL "[^\n ]+\\. *\n(  [^\n]*\n)+" suites "${names}")
   set(sharing ${suites})
   list(FILTER sharing INCLUDE REGEX "^Processes/")
@@ -61,7 +63,8 @@ foreach(program ${PROGRAMS})
     execute_process(COMMAND ${list} ${program} --gtest_list_tests "--gtest_filter=${shared}" OUTPUT_VARIABLE names)
     string(REGEX MATCHALL "\n  [^ ]" cases "${names}")
     list(LENGTH cases all)
-    # Most cases come two or three times, for each kind of server. With a multiple each share needs one kind only.
+    # Most cases exist two or three times, once for each kind of server. With a multiple of 6 tests, each test needs
+    # only one kind.
     math(EXPR shares "(${all} / ${TOGETHER} / 6 + 1) * 6")
     zolt_add_shares("${kind}${name}" ${program} ${all} "${shared}" ${shares})
   endif()
@@ -69,7 +72,7 @@ foreach(program ${PROGRAMS})
     string(REGEX MATCHALL "\n  [^ ]" cases "${suite}")
     list(LENGTH cases count)
     string(REGEX REPLACE "\\..*" "" suite "${suite}")
-    if(TOGETHER AND count GREATER 8 AND name MATCHES "_(actions|server)$")  # these start programs, which takes long
+    if(TOGETHER AND count GREATER 8 AND name MATCHES "_(actions|server)$")  # these start programs, which is slow
       math(EXPR shares "(${count} + 7) / 8")
       zolt_add_shares("${kind}${name}.${suite}" ${program} ${count} "${suite}.*" ${shares})
     else()

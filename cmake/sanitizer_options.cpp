@@ -1,20 +1,20 @@
-// How programs begin that were built with a sanitizer. The environment may say otherwise.
+// Default options of programs that are built with a sanitizer. Environment variables override them.
 #include <pthread.h>
 #include <time.h>
 
 extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
-  return "handle_sigill=1:"         // undefined behaviour ends a program so
-         "quarantine_size_mb=16:"   // new memory takes more time than all checks; usually 256 MB stay unused
-         "malloc_context_size=4:";  // to note 30 callers of each allocation takes a third of a client's start
+  return "handle_sigill=1:"         // raised by undefined behaviour
+         "quarantine_size_mb=16:"   // the default, 256 MB, makes new memory cost more than all checks
+         "malloc_context_size=4:";  // with the default, 30, clients take 50% longer to start
 }
 
 #ifdef __SANITIZE_THREAD__
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_options() {
-  return "report_signal_unsafe=0:";  // faults become exceptions, which takes memory
+  return "report_signal_unsafe=0:";  // faults are converted to exceptions, which allocate
 }
 
-// The sanitizer of GCC 12 doesn't see that this one locks, and would take all that the lock protects for
-// races.
+// The thread sanitizer of GCC 12 doesn't know that this function locks the mutex and would report false races, so
+// it is replaced by one that the sanitizer knows.
 extern "C" __attribute__((visibility("default"))) int pthread_mutex_clocklock(
     pthread_mutex_t* mutex, clockid_t clock, const timespec* until) noexcept {
   constexpr long kSecond = 1'000'000'000;

@@ -1,4 +1,4 @@
-// What a line of the action log costs the server, after the client has its answer.
+// Cost of writing a line to the action log, which happens after the client has its reply.
 #include <benchmark/benchmark.h>
 
 #include "actionlog/log.h"

@@ -1,5 +1,5 @@
-// Statistics over time, from connect to answer: 10 million rows on the days of ten years under a key of 100
-// values, and a million rows one after the other for moving windows.
+// Aggregation by time, from connect to reply: 10 million rows on the days of ten years with a key of 100
+// values, and a series of a million steps for moving windows.
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
@@ -14,7 +14,7 @@ namespace zolt {
 namespace {
 
 constexpr std::uint64_t kDays = 3652, kGroups = 100;
-constexpr double kFirstDay = 18'263;  // of 2010
+constexpr double kFirstDay = 18'263;  // January 1, 2010
 
 const ServerAddress& Server() {
   static const OwnServer server;
@@ -48,7 +48,7 @@ void Ask(benchmark::State& state, std::initializer_list<std::uint32_t> aggregato
   const auto ask = [&] {
     return AskAggregates(server, {.table = "SALES", .by = {.columns = groups}}, question);
   };
-  (void)ask();  // the first one finds out what the columns hold
+  (void)ask();  // the first request caches column properties
   for (auto _ : state) benchmark::DoNotOptimize(ask());
 }
 void MonthsBy100(benchmark::State& state) { Ask(state, {aggregator::sum, aggregator::mean}, U"MONTH"); }
@@ -74,8 +74,8 @@ const ServerAddress& ServerOfFewRows() {
   return server.address;
 }
 
-// Far more days than rows, so that only those are wanted which have some. Where each group becomes a
-// partition of the table, that takes longer than to find them.
+// Far more days than rows, so only steps with rows are requested. Grouping by partition would take longer
+// than finding the groups.
 void DaysBy6300OfFewRows(benchmark::State& state) {
   AggregationQuestion question{.items = {{U"x"}}};
   question.Every(U"day", U"DAY").steps.aggregateFlags |= AggregateParms::kNoFilling;
@@ -88,7 +88,7 @@ void DaysBy6300OfFewRows(benchmark::State& state) {
 void Median(benchmark::State& state) { Ask(state, {aggregator::q2}, {}, {}); }
 void Mode(benchmark::State& state) { Ask(state, {aggregator::mode}, {}, {}); }
 
-// Sums and means of 365 values, kept by the server.
+// Moving sums and means over 365 values, stored on the server.
 void MovingWindow(benchmark::State& state) {
   AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::mean}}};
   AggregateParms& steps = question.Every(U"t", {}).steps;

@@ -1,4 +1,4 @@
-// Clusters around centres and by density, of rows that other programs can make, too.
+// K-means and DBSCAN on reproducible data, for comparison with other programs.
 #include <benchmark/benchmark.h>
 
 #include <chrono>
@@ -37,7 +37,7 @@ std::vector<Text> Load(const ServerAddress& server, std::uint64_t rows, std::uin
   return names;
 }
 
-// What ten more iterations take, without all that comes before and after them.
+// Time of ten additional iterations, without setup and results.
 void k_means_iteration(benchmark::State& state) {
   const OwnServer server;
   const auto rows = static_cast<std::uint64_t>(state.range(0));
@@ -57,7 +57,7 @@ void k_means_iteration(benchmark::State& state) {
     if (reply.clusters.at(0).record.iterations != iterations) std::abort();
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   };
-  double busy = 0;  // processors, in all iterations
+  double busy = 0;  // processors in use, summed over iterations
   for (auto _ : state) {
     const std::clock_t start = std::clock();
     const double few = secondsOf(2);
@@ -69,7 +69,7 @@ void k_means_iteration(benchmark::State& state) {
 }
 BENCHMARK(k_means_iteration)->Arg(4'000'000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Two moons and noise.
+// Two half moons with noise.
 void density(benchmark::State& state) {
   const OwnServer server;
   const auto points = static_cast<std::uint64_t>(state.range(0));

@@ -1,6 +1,6 @@
-// How fast rows reach modules: 10 million rows of 6 numbers, of which a module adds up one or all, in the
-// server, there without a call for each value, too, and beside it. A summary of the same columns is the
-// measure. The number of threads is that of the server.
+// Throughput of external modules: 10 million rows of 6 numbers, of which a module adds up one or all, in the
+// server, in the server without a call for each value, and in a separate process. A summary of the same
+// columns is the baseline. The argument is the server's number of threads.
 #include <benchmark/benchmark.h>
 
 #include <array>
@@ -60,17 +60,17 @@ void Summary(benchmark::State& state) {
   Report(state);
 }
 
-template <bool isBeside, bool isInPlace = false>
+template <bool isSeparate, bool isInPlace = false>
 void Module(benchmark::State& state) {
   const ServerAddress& server = ServerOf(static_cast<int>(state.range(0)));
   ExternalWish wish{.module = U"tried.so",
                     .columns = Columns(state.range(1)),
                     .options = isInPlace ? U"sum in place" : U"sum",
-                    .isBeside = isBeside,
+                    .isBeside = isSeparate,
                     .patience = 60};
   for (auto _ : state) {
     const ExternalResult result = AskExternal(server, {"T"}, wish);
-    if (isBeside) wish.process = result.process;
+    if (isSeparate) wish.process = result.process;
     AskDrop(server, result.table);
   }
   Report(state);

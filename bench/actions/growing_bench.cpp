@@ -1,4 +1,4 @@
-// Ordinary questions whose time could grow much faster than their data, each at two sizes: many pairs of
+// Common requests whose time could grow much faster than their data, each with two sizes: many pairs of
 // values, one large basket or busy customer among small ones, running percentiles, one long text, a target
 // with many classes, and thousands of statistics.
 #include <benchmark/benchmark.h>
@@ -26,7 +26,7 @@
 namespace zolt {
 namespace {
 
-// `add(row, rows)` gives a row its values.
+// `add(row, rows)` adds a row.
 using AddRow = std::function<void(std::uint64_t row, RowWriter& rows)>;
 void Load(const ServerAddress& server, const RowLayout& layout, std::uint64_t count, const AddRow& add,
           bool compress = false) {
@@ -143,7 +143,7 @@ RUNNING(median, aggregator::q2);
 RUNNING(mode, aggregator::mode);
 RUNNING(distinct, aggregator::nDistinct);
 
-// One text makes all rows long.
+// One long text widens all rows.
 void LoadLongRows(const ServerAddress& server, std::uint64_t count, std::size_t length) {
   RowLayout layout;
   layout.AddNumVar(U"k");

@@ -1,6 +1,6 @@
-// Groups of many rows, few or many, from connect to answer: the grouping questions that databases are
-// compared with, about 10 million rows, whose answers stay as tables, and questions about a million rows with
-// about as many groups.
+// Grouping with few to many groups, from connect to reply: the grouping queries of common database benchmarks
+// on 10 million rows, with results stored as tables, and queries with about as many groups as rows on a
+// million rows.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -60,7 +60,7 @@ const ServerAddress& Server() {
 
 template <typename Question>
 void Ask(benchmark::State& state, Question question) {
-  constexpr int kFirstOnes = 3;  // find out what the columns hold
+  constexpr int kFirstOnes = 3;  // the first requests cache column properties
   const ServerAddress& server = Server();
   for (int i = 0; i < kFirstOnes; ++i) question(server);
   for (auto _ : state) question(server);
@@ -110,7 +110,7 @@ void Intervals(const ServerAddress& server) {
       AskFrequencies(server, {.table = "Y", .by = {.mergeLimit = kMostValues}}, std::vector<Text>{U"x"}));
 }
 
-// As people ask it: the command line prints the answer.
+// Runs the command line, including its output.
 auto PrintedBy(const std::string& words) {
   const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "zolt";
   return [=](const ServerAddress& server) {
@@ -145,7 +145,7 @@ MEASURE(kPrintSumsOfMillion);
 MEASURE(BestOfMillion);
 MEASURE(Intervals);
 
-// Short texts in a column that has room for a long one.
+// Short texts in a wide column.
 void DistinctTexts(benchmark::State& state) {
   constexpr std::uint64_t kTexts = 10'000;
   const OwnServer server;
@@ -169,7 +169,8 @@ BENCHMARK(DistinctTexts)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
-// One long text among so many rows, which a file of a few hundred kilobytes has: they are kept compressed.
+// One long text among short ones, as in a CSV file of a few hundred kilobytes. The table is stored
+// compressed.
 void OneLongText(benchmark::State& state) {
   const char* const kQuestions[] = {"summary WIDE", "distinct WIDE", "top WIDE text"};
   const OwnServer server;

@@ -1,4 +1,5 @@
-// Models, from connect to answer. Beside the fit of many columns stands the same product by BLAS alone.
+// Model fitting, from connect to reply. For the fit of many columns, the equivalent BLAS product is the
+// baseline.
 #include <benchmark/benchmark.h>
 #include <cblas.h>
 
@@ -24,8 +25,8 @@ constexpr std::int64_t Mix(std::int64_t row, std::int64_t factor) {
   return (row * factor + 12345) % 1000003 * 48271 % 2147483647;
 }
 
-// Numbers between 0 and 1 in columns c1, c2, ..., behind a `group`, a `class` of 5 levels and an `event` that
-// depends on c2.
+// Numbers between 0 and 1 in columns c1, c2, ..., after a `group`, a `class` with 5 levels and an `event`
+// that depends on c2.
 struct TableShape {
   std::int64_t rows;
   int columns;
@@ -38,7 +39,7 @@ Text NameOf(int column) { return U'c' + FromAscii(std::to_string(column)); }
 
 class ModelServer : public OwnServer {
  public:
-  // One table at a time: they are large.
+  // Only one table is stored at a time, since they are large.
   std::string Load(const TableShape& shape) {
     if (shape == loaded) return "T";
     if (loaded.rows > 0) AskDrop(address, "T");
@@ -77,11 +78,11 @@ ModelServer& Models() {
 }
 
 struct Model {
-  int numbers;  // that explain the response
+  int numbers;  // number of numeric inputs
   bool hasClass = false, byGroup = false;
   Family::Kind distribution = Family::kNone;
-  bool ofGroups = false;    // as a class with many levels
-  bool areCrossed = false;  // a slope for each level
+  bool ofGroups = false;    // groups as a class variable with many levels
+  bool areCrossed = false;  // with a slope for each level
   bool isSelected = false;
 };
 
@@ -127,7 +128,7 @@ void Correlate100Columns(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(AskCorrelations(server.address, rows, columns));
 }
 
-// A curve for each column beside the first one.
+// A curve for each column on the first one.
 void smooth_100_curves_of_1000000_rows(benchmark::State& state) {
   ModelServer& server = Models();
   const Selection rows{.table = server.Load({1'000'000, 101})};
@@ -167,7 +168,7 @@ MODEL(logistic_100000_groups, {10'000'000, 5, 100'000}, {2, false, true, Family:
 MODEL(poisson_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kPoisson});
 MODEL(gamma_4_columns_of_1000000_rows, {1'000'000, 5, 1000}, {4, false, false, Family::kGamma});
 
-// As people ask it: the command line applies a program to the rows.
+// Uses the command line, which applies a score program to the rows.
 void predict_with_levels(benchmark::State& state) {
   ModelServer& server = Models();
   (void)server.Load({1'000'000, 2, state.range(0)});

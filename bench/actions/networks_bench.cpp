@@ -1,4 +1,4 @@
-// An evaluation of a network in the course of its training, beside its matrix products alone.
+// Cost of a network evaluation during training; its matrix products alone are the baseline.
 #include <benchmark/benchmark.h>
 #include <cblas.h>
 
@@ -43,7 +43,7 @@ const ServerAddress& Rows() {
   return server.address;
 }
 
-// What ten more iterations take, without all that comes before and after them.
+// Time of ten additional iterations, without setup and results.
 void network_evaluation(benchmark::State& state) {
   const auto train = [&](std::int32_t iterations, double& evaluations) {
     NetworkWish wish{.target = U"y", .units = {kHidden}};
@@ -66,7 +66,7 @@ void network_evaluation(benchmark::State& state) {
 }
 BENCHMARK(network_evaluation)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// What a network says of all rows, as a table or only how far it is from what they have.
+// Scores all rows, with a table of predictions or only the total error.
 void score_rows(benchmark::State& state) {
   NetworkWish wish{.target = U"y", .units = {kHidden}};
   wish.parameters.neuralFlags = ANNParms::kTrain;
@@ -89,7 +89,7 @@ BENCHMARK(score_rows)
     ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond);
 
-// A line for a class with many levels, from the first step to the last.
+// Trains a network for a class with many levels, including setup.
 void many_levels(benchmark::State& state) {
   constexpr std::uint64_t kSome = 100'000, kLevels = 10'000;
   static const std::unique_ptr<OwnServer> server = [] {
@@ -115,18 +115,18 @@ void many_levels(benchmark::State& state) {
 }
 BENCHMARK(many_levels)->UseRealTime()->Unit(benchmark::kMillisecond);
 
-// Of the rows with the weights, and back, in batches that stay in the nearest caches.
-void its_products(benchmark::State& state) {
+// Products of rows and weights and their transposes, in batches that fit into the L1 and L2 caches.
+void network_products(benchmark::State& state) {
   constexpr std::int32_t kBatch = 256;
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads(*host);
   WorkerPool pool(threads, std::thread::hardware_concurrency());
   const std::vector<double> rows(std::size_t{kRows} * kInputs, 0.5), weights(kInputs * kHidden, 0.1);
   for (auto _ : state) {
-    constexpr std::size_t kPiece = 8192;  // rows, as a pass deals them to its workers
-    (void)RunJobs(pool, kRows / kPiece, pool.Size(), [&](std::size_t piece) {
+    constexpr std::size_t kChunkRows = 8192;  // rows per chunk, as in a scan
+    (void)RunJobs(pool, kRows / kChunkRows, pool.Size(), [&](std::size_t piece) {
       std::vector<double> values(kHidden * kBatch), gradient(weights.size());
-      for (std::size_t row = piece * kPiece; row < (piece + 1) * kPiece; row += kBatch) {
+      for (std::size_t row = piece * kChunkRows; row < (piece + 1) * kChunkRows; row += kBatch) {
         const double* const batch = &rows[row * kInputs];
         cblas_dgemm(CblasRowMajor, CblasTrans, CblasNoTrans, kHidden, kBatch, kInputs, 1, weights.data(),
                     kHidden, batch, kBatch, 0, values.data(), kBatch);
@@ -137,7 +137,7 @@ void its_products(benchmark::State& state) {
     });
   }
 }
-BENCHMARK(its_products)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(network_products)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace zolt

@@ -1,7 +1,7 @@
-// Questions about 10 million rows, from connect to answer. The table holds made-up measurements: v1 from 1 to
-// 5, v2 from 1 to 15 and v3 to v6 from 0 to 100, 1,000, 10,000 and 100,000, under keys of 100 and of 100,000
-// values. With ZOLT_PORT a running server is asked, such as a grid or an earlier version; it keeps the
-// tables.
+// Common queries on 10 million rows, from connect to reply. The table contains synthetic measurements: v1
+// from 1 to 5, v2 from 1 to 15 and v3 to v6 from 0 to 100, 1,000, 10,000 and 100,000, with keys of 100 and of
+// 100,000 values. If ZOLT_PORT is set, a running server is used, such as a grid or an earlier version; it
+// keeps the tables.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -89,7 +89,7 @@ class TestServer {
   ServerAddress address;
 
  private:
-  // A row for each value that a key of T has.
+  // Loads a table with a row for each value of a key of T.
   void LoadKeys(std::string_view name, const qjVar& key, int count) {
     RowLayout layout;
     layout.AddVar(key);
@@ -119,19 +119,19 @@ class TestServer {
   std::optional<OwnServer> own;
 };
 
-const ServerAddress& Server() {  // the same for all questions
+const ServerAddress& Server() {  // shared by all queries
   static const TestServer server;
   return server.address;
 }
 
-// What a question takes. It begins when the table is there that it asks about.
+// Memory that a query takes. Measurement begins when its table has been loaded.
 std::optional<MemoryPeak> memory;
 
 template <typename Question>
 void Ask(benchmark::State& state, Question question) {
   const ServerAddress& server = Server();
   memory.emplace();
-  benchmark::DoNotOptimize(question(server));  // the first one finds no memory at hand
+  benchmark::DoNotOptimize(question(server));  // the first run doesn't find cached memory
   state.counters["MB"] = memory->Growth() / 1e6;
   for (auto _ : state) benchmark::DoNotOptimize(question(server));
 }
@@ -149,14 +149,14 @@ const std::vector<Text> kV3{U"v3"}, kK2AndV6{U"k2", U"v6"};
 const std::vector<double> kPercentages{1, 5, 10, 25, 50, 75, 90, 95, 99};
 const Text kFewKeys[] = {U"k1"};
 
-// Looks at each group as it comes.
+// Processes groups while they arrive.
 double SumUp(const ServerAddress& server, const Selection& rows) {
   double sum = 0;
   AskGroupSummary(server, rows, kV3, [&](const GroupStatistics& group) { sum += group.columns[0].sum; });
   return sum;
 }
 
-// Only the name of the table comes back.
+// Only the name of the result table is returned.
 std::int64_t KeepSummary(const ServerAddress& server, const Selection& rows) {
   AskDrop(server, AskSummaryTable(server, rows, kV3, SummaryRows::OfGroups));
   return 0;
@@ -170,7 +170,7 @@ double AddMedians(const ServerAddress& server, const Selection& rows) {
   return sum;
 }
 
-// 10 million numbers in no order, all different. They come when a question about them does.
+// 10 million distinct numbers in random order. Loaded on first use.
 const Selection kDifferent{"DIFFERENT"};
 const Selection& LoadDifferent(const ServerAddress& server) {
   [[maybe_unused]] static const bool isThere = [&] {
@@ -195,7 +195,7 @@ const Selection& LoadDifferent(const ServerAddress& server) {
   return kDifferent;
 }
 
-// Keys of 100,000 numbers, of 5 million, and of 5 million texts.
+// Keys of 100,000 numbers, of 5 million numbers, and of 5 million texts.
 const std::string kKeys = "KEYS";
 Selection ByKey(const ServerAddress& server, TextView key) {
   [[maybe_unused]] static const bool isThere = [&] {
@@ -240,7 +240,7 @@ std::int64_t Derive(const ServerAddress& server) {
   return 0;
 }
 
-// A copy in order: all of its rows are one partition.
+// Creates a sorted copy, with all rows in one partition.
 std::int64_t KeepSorted(const ServerAddress& server) {
   Selection rows{"T", {}, {U"one"}, U"one = 1"};
   rows.by = {.columns = {U"one"}, .order = {{U"v6"}, {U"v5"}}};
@@ -248,7 +248,7 @@ std::int64_t KeepSorted(const ServerAddress& server) {
   return 0;
 }
 
-// Only the rows that come count.
+// Only counts the received rows.
 std::int64_t Fetch(const ServerAddress& server, const RowQuestion& question) {
   const std::unique_ptr<RowStream> rows = OpenRows(server, question);
   std::int64_t count = 0;
@@ -266,13 +266,13 @@ TreeWish GrowTree() {
   return wish;
 }
 
-// Facts with three dimensions, written out or as a view.
+// Joins a fact table with three dimensions, as a table or a view.
 std::int64_t Join(const ServerAddress& server, bool asView) {
   const std::string made = AskJoin(server, {"T"}, {{"D1", U"v2"}, {"D2", U"k1"}, {"D3", U"k2"}}, asView);
   AskDrop(server, made);
   return 0;
 }
-// What the view costs its readers.
+// Measures the cost of reading the view.
 const std::string& View(const ServerAddress& server) {
   static const std::string view = AskJoin(server, {"T"}, {{"D1", U"v2"}, {"D2", U"k1"}, {"D3", U"k2"}}, true);
   return view;
@@ -346,7 +346,7 @@ QUESTION(scatter_matrix_of_6_columns,
          AskScatterMatrix(server, kAll, {}, {.y = {.pixels = 50}, .x = {.pixels = 50}}).size());
 QUESTION(tree_of_7_levels, AskTree(server, kClasses, GrowTree()).nodes.size());
 QUESTION(smooth_curve, AskSmoothCurves(server, kAll, {.columns = {U"v3", U"v6"}}));
-// A sum of squares, and as much work for a clause: 20 values, and one with its derivatives.
+// A sum of squares as an objective function and in a clause: at 20 points, and at one with derivatives.
 const Text kLine = U"_objfnc_ = -(v3 - a - b*v6)**2;";
 const std::vector<double> kSlopes{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19};
 QUESTION(objective_at_20_points,
@@ -357,7 +357,7 @@ QUESTION(summary_of_10_rows, AskSummary(server, {"SMALL"}));
 QUESTION(join, Join(server, false));
 QUESTION(join_as_view, Join(server, true));
 QUESTION(join_sum, SumUpView(server));
-// The first questions about a column: from the second one on it comes to lie beside its rows.
+// The first queries on a column: the second one creates its cached copy.
 void nth_question(benchmark::State& state) {
   const ServerAddress& server = Server();
   for (auto _ : state) {
@@ -373,7 +373,8 @@ BENCHMARK(nth_question)
     ->UseRealTime()
     ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond);
-QUESTION(update_many, AskUpdate(server, {"T", U"v1 > 2"}, U"v3 = v3 + 1"));  // the rows are others then
+// Last, since it changes the rows.
+QUESTION(update_many, AskUpdate(server, {"T", U"v1 > 2"}, U"v3 = v3 + 1"));
 
 }  // namespace
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// Rules in a million baskets of a shop with ten thousand goods, which other programs can make, too; and what
-// takes long if it is done without care.
+// Association rules in a million baskets with ten thousand distinct items, on reproducible data for
+// comparison with other programs, and inputs on which naive algorithms are slow.
 #include <benchmark/benchmark.h>
 
 #include "bench/made_rows.h"
@@ -60,7 +60,7 @@ void Upload(const ServerAddress& server, const std::vector<Text>& columns, const
   upload.Finish();
 }
 
-// A thousand customers, each of whom comes a hundred times. So many of them must have a sequence.
+// A thousand customers with a hundred visits each. The argument is the minimum support.
 void sequences_of_customers(benchmark::State& state) {
   const OwnServer server;
   std::vector<double> rows;
@@ -80,7 +80,7 @@ void sequences_of_customers(benchmark::State& state) {
 }
 BENCHMARK(sequences_of_customers)->Arg(200)->Arg(50)->Arg(10)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Most of 10,000 baskets have most of 60 items.
+// 10,000 baskets that contain most of 60 items.
 void rules_of_full_baskets(benchmark::State& state) {
   const OwnServer server;
   std::vector<double> rows;
@@ -100,7 +100,7 @@ void rules_of_full_baskets(benchmark::State& state) {
 }
 BENCHMARK(rules_of_full_baskets)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// 600 people who have rated 150 of 1,000 films each.
+// 600 users who have rated 150 of 1,000 films each.
 void rules_of_a_recommender(benchmark::State& state) {
   const OwnServer server;
   std::vector<double> rows;

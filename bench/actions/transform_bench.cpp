@@ -1,6 +1,6 @@
-// Gaps filled, outliers pulled in, values scaled and put into ten bins that hold as many rows each, with a
-// new table of it all: 20 columns of 10 million rows. The second question asks for 100 bins in each of 1,000
-// columns, and how much they tell about 10 classes.
+// Imputation, outlier treatment, scaling and quantile binning of 20 columns with 10 million rows, with the
+// result as a new table. The second benchmark creates 100 bins in each of 1,000 columns and measures their
+// association with 10 classes.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -19,9 +19,9 @@
 namespace zolt {
 namespace {
 
-// The last column has classes, the others 5 percent of missing values.
+// The last column has classes, the others have 5 percent missing values.
 double Value(std::uint64_t row, std::uint64_t column, bool isClass) {
-  const std::uint64_t made = Made(16 * row, column);  // of up to 1,024 columns
+  const std::uint64_t made = Made(16 * row, column);  // for up to 1,024 columns
   if (isClass) return static_cast<double>(made % 10);
   return made % 20 == 0 ? kMissing : std::exp(3 * static_cast<double>(made >> 11) / 0x1p53);
 }

@@ -1,5 +1,5 @@
-// Correlations of 100 columns over a million rows, beside the matrix product that they can't do without. That
-// one runs on a single processor: compare the times that processors take.
+// Correlations of 100 columns over a million rows. The matrix product they require is the baseline; it runs
+// on one processor, so compare CPU times.
 #include <benchmark/benchmark.h>
 #include <cblas.h>
 

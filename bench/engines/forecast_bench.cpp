@@ -1,4 +1,4 @@
-// What it costs to choose a model for a series and to go on with it.
+// Cost of choosing a forecast model for a series and applying it.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t kSeries = 100;
 
-// Ten years of months, with a season and a level that drifts.
+// Ten years of monthly values with a season and a drifting level.
 std::vector<std::vector<double>> MakeMonths() {
   std::mt19937 engine(1);
   std::normal_distribution<> normal;

@@ -1,4 +1,4 @@
-// What it costs to find out what hangs together, who stands between others, and where to draw them.
+// Graph algorithms: connected components, centrality, layout and partitioning.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -36,7 +36,7 @@ std::vector<std::vector<GraphEdge>> MakeEdges(std::size_t count, EdgeOf edgeOf) 
   return edges;
 }
 
-// Ten million rows that name two of a million vertices each, which have eight parts.
+// Ten million rows with two of a million vertices each, in eight components.
 constexpr std::size_t kRowLength = 32, kRows = 10'000'000, kVertices = 1'000'000, kParts = 8;
 std::pair<std::uint32_t, std::uint32_t> EndsOf(std::size_t row) {
   const std::uint32_t start = PickVertex(row, 0, kVertices);
@@ -102,7 +102,7 @@ void Betweenness(benchmark::State& state) {
 }
 BENCHMARK(Betweenness)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// Most edges stay within one of a hundred groups.
+// Most edges are within one of a hundred groups.
 void Layout(benchmark::State& state) {
   constexpr std::uint32_t kSize = 10'000, kGroups = 100, kEdges = 30'000;
   const auto ends = [](std::size_t row) {
@@ -138,7 +138,8 @@ BENCHMARK(Layout)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-// How far distances on the page are from those along the edges, at the best scale: seen from some vertices.
+// Normalised stress of a layout at the optimal scale, estimated from some vertices: how much Euclidean
+// distances differ from graph distances.
 double StressOf(const GraphView& graph, const std::vector<Point>& places) {
   constexpr std::uint32_t kSources = 20;
   double scaled = 0, squares = 0, count = 0;
@@ -164,7 +165,7 @@ double StressOf(const GraphView& graph, const std::vector<Point>& places) {
   return 1 - scaled * scaled / squares / count;
 }
 
-constexpr std::uint32_t kPlaced = 100'000;  // vertices
+constexpr std::uint32_t kPlaced = 100'000;  // number of vertices
 
 void LayOut(benchmark::State& state, std::vector<std::vector<GraphEdge>> edges) {
   Pool pool(state);
@@ -182,7 +183,7 @@ void LayoutOfTree(benchmark::State& state) {
            return std::pair(i + 1, PickVertex(row, 0, i + 1));
          }));
 }
-// Of 400 by 250 vertices, which has a layout with hardly any stress.
+// A lattice of 400 by 250 vertices, which has a layout with hardly any stress.
 void LayoutOfLattice(benchmark::State& state) {
   LayOut(state, MakeEdges(2 * kPlaced, [](std::size_t row) {
            constexpr std::uint32_t kWidth = 400;
@@ -191,7 +192,7 @@ void LayoutOfLattice(benchmark::State& state) {
            return std::pair(i, hasNext ? i + (row % 2 ? 1 : kWidth) : i);
          }));
 }
-// A ring of which each vertex knows some that are near, and a few know any other.
+// A small-world graph: a ring with edges to near neighbours and a few random edges.
 void LayoutOfSmallWorld(benchmark::State& state) {
   LayOut(state, MakeEdges(4 * kPlaced, [](std::size_t row) {
            const auto i = static_cast<std::uint32_t>(row / 4);
@@ -213,7 +214,7 @@ BENCHMARK(LayoutOfTree)
     ->Unit(benchmark::kMillisecond)
     ->MeasureProcessCPUTime();
 
-// A grid of 300 by 300 vertices, of which a straight line would cut 300 edges.
+// A lattice of 300 by 300 vertices. A straight cut through the middle would cut 300 edges.
 void Division(benchmark::State& state) {
   constexpr std::uint32_t kWidth = 300, kSize = kWidth * kWidth;
   Pool pool(state);
@@ -237,7 +238,7 @@ void Division(benchmark::State& state) {
 }
 BENCHMARK(Division)->Args({1, 2})->Args({1, 16})->Args({1, 200})->Unit(benchmark::kMillisecond);
 
-// A million vertices that make one hypergroup, or half a million of two each.
+// A hypergroup of a million vertices, or half a million hypergroups of two.
 void AllMeasures(benchmark::State& state) {
   constexpr std::uint32_t kSize = 1'000'000;
   const bool areMany = state.range(1);

@@ -1,5 +1,5 @@
-// The levels of a text column, as a table gets them when its rows have come: two million rows with as many
-// different texts as the first number says, on so many threads.
+// Collects the levels of a text column, as a table does after its rows have been loaded: two million rows.
+// The arguments are the number of distinct texts and the number of threads.
 #include <benchmark/benchmark.h>
 
 #include <cstdio>

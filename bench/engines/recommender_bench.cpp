@@ -1,5 +1,5 @@
-// What methods of recommenders cost, with ratings that other programs can make, too, and how well they tell
-// ratings that they haven't seen.
+// Cost of recommendation methods, and their prediction errors for held-out ratings, on reproducible data for
+// comparison with other programs.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -94,7 +94,7 @@ const SharedMethod& ManyNeighbours() {
   return made;
 }
 
-// What another pass takes, without all that comes before.
+// Time of an additional pass, without setup.
 void alternating_pass(benchmark::State& state) {
   const auto secondsOf = [](int passes) {
     const auto start = std::chrono::steady_clock::now();
@@ -140,7 +140,7 @@ void list_by_differences(benchmark::State& state) {
 }
 BENCHMARK(list_by_differences)->Apply(OneAndMany);
 
-// Of what most people never meet: pairs of items with something in common are few among all.
+// A catalogue of rarely rated items: few of all pairs of items have common users.
 template <Status (*Build)(const SharedRatings& ratings, SharedMethod& built)>
 void large_catalogue(benchmark::State& state) {
   const SharedRatings ratings =
@@ -179,15 +179,16 @@ void Catalogues(benchmark::internal::Benchmark* catalogues) {
 BENCHMARK(large_catalogue<BuildSimilarities>)->Apply(Catalogues);
 BENCHMARK(large_catalogue<BuildDifferences>)->Apply(Catalogues);
 
-// A million stars from 1 to 5, of 6,000 people for 4,000 films: some are kinder than others, some films are
-// better, tastes differ, and so do moods.
+// A million ratings from 1 to 5, by 6,000 users for 4,000 films, with user and film effects, tastes and
+// noise.
 void held_out_errors(benchmark::State& state) {
   constexpr std::uint64_t kPeople = 6'000, kFilms = 4'000, kRatings = 1'600'000;
   std::vector<std::uint64_t> cells;
   for (std::uint64_t row = 0; row < kRatings; ++row) {
     cells.push_back(Skewed(row, 0, 8, 14) % kPeople * kFilms + Skewed(row, 1, 5, 13) % kFilms);
   }
-  const auto bell = [](std::uint64_t row, std::uint64_t column) {  // of deviation 1
+  // Approximately normal with standard deviation 1.
+  const auto bell = [](std::uint64_t row, std::uint64_t column) {
     return 2 * (Fraction(row, column) + Fraction(row, column + 1) + Fraction(row, column + 2) - 1.5);
   };
   const SharedRatings ratings = Make(kPeople, kFilms, cells, [&](std::uint64_t user, std::uint64_t film) {

@@ -1,4 +1,4 @@
-// Words a second, with their parts in the sentence and base forms, and topics of many texts.
+// Words per second with part-of-speech tagging and lemmatisation, and topics of many texts.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -29,7 +29,7 @@ void ParseEnglish(benchmark::State& state) {
 }
 BENCHMARK(ParseEnglish);
 
-// `pick(random)` gives the terms of the texts, and how often they have each.
+// `pick(random)` returns a term and its count in a text.
 template <typename Pick>
 void Fill(TextCells& cells, std::uint32_t texts, std::uint32_t terms, std::uint32_t ofText, Pick pick) {
   cells.Prepare(texts, {1, 2, 3, 4}, std::vector<double>(terms, 0.5));
@@ -48,17 +48,17 @@ void Fill(TextCells& cells, std::uint32_t texts, std::uint32_t terms, std::uint3
 }
 using Picked = std::pair<std::uint32_t, std::uint32_t>;
 
-struct OneWorker {
+struct OneThread {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache cache{*host};
   WorkerPool pool{cache, 1};
 };
 
-// Of 45 terms in each text, few of which are frequent, as words are. On one processor.
+// 45 terms per text with a frequency distribution like that of words. On one thread.
 void MultiplyTextCells(benchmark::State& state) {
   constexpr std::uint32_t kTexts = 200'000, kTerms = 1 << 17, kOfText = 45;
   constexpr std::size_t kWidth = 8;
-  OneWorker worker;
+  OneThread worker;
   TextCells cells;
   Fill(cells, kTexts, kTerms, kOfText, [](std::mt19937& random) {
     const auto term = static_cast<std::uint32_t>(std::exp2(random() % 1'700'000 / 1e5));
@@ -74,10 +74,10 @@ void MultiplyTextCells(benchmark::State& state) {
 }
 BENCHMARK(MultiplyTextCells)->Unit(benchmark::kMillisecond);
 
-// Of texts without any: all words are as frequent, and none goes with another one. On one processor.
+// Texts without topics: all words are independent and equally frequent. On one thread.
 void FindTopicsWhereThereAreNone(benchmark::State& state) {
   constexpr std::uint32_t kTexts = 100'000, kTerms = 20'000, kOfText = 20;
-  OneWorker worker;
+  OneThread worker;
   TextCells cells;
   Fill(cells, kTexts, kTerms, kOfText,
        [](std::mt19937& random) { return Picked(static_cast<std::uint32_t>(random() % kTerms), 1); });
@@ -95,7 +95,7 @@ void FindTopicsWhereThereAreNone(benchmark::State& state) {
 }
 BENCHMARK(FindTopicsWhereThereAreNone)->Unit(benchmark::kMillisecond);
 
-// On one processor, of a matrix whose products cost next to nothing.
+// On one thread, with a matrix whose products cost next to nothing.
 void FindHundredSingularValues(benchmark::State& state) {
   constexpr std::size_t kRows = 20'000;
   const auto multiply = [](const double* x, std::size_t width, double* y) {

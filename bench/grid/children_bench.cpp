@@ -1,6 +1,6 @@
-// Many clients with small questions about one table: what all processes answer together, children that have a
-// copy, and the General that has one. Meanwhile the grid may be busy with questions about a large table, of
-// which nobody has a copy yet.
+// Many clients with small queries on one table, answered by all processes together, by read replicas, or by
+// the General from its local copy. Optionally the grid is busy with queries on a large table, which has no
+// copies yet.
 #include <cstring>
 #include <functional>
 #include <thread>
@@ -17,13 +17,13 @@
 namespace zolt {
 namespace {
 
-// A client that takes as few steps as it can, so that the processors are there for the servers: it has found
-// its key before and knows how long answers are.
-class Hurried {
+// A client with minimal overhead, so that processors are available to the servers: it prepares its messages
+// in advance and knows the length of the replies.
+class MinimalClient {
  public:
   enum Question : std::int64_t { kSummary, kCount };
 
-  Hurried(const ServerAddress& address, std::int64_t question) : server(address) {
+  MinimalClient(const ServerAddress& address, std::int64_t question) : server(address) {
     const TextView clause = question == kCount ? U"a > b" : U"";
     QJPLIM_ACTION header = MakeHeader(question == kCount ? action::numRows : action::summary, "ROWS");
     header.whereLength = static_cast<std::int32_t>(clause.size());
@@ -67,8 +67,8 @@ class Hurried {
   std::size_t answerLength = 2 * sizeof(std::int32_t) + sizeof(std::int64_t);
 };
 
-// So many clients that ask one large question after the other.
-std::vector<std::jthread> KeepBusy(const ServerAddress& address, std::int64_t clients) {
+// Starts clients that send large queries without pause.
+std::vector<std::jthread> StartBusyClients(const ServerAddress& address, std::int64_t clients) {
   if (clients > 0) Upload(address, 2'000'000, "large");
   std::vector<std::jthread> busy;
   while (std::ssize(busy) < clients) {
@@ -87,14 +87,14 @@ void AskTogether(const std::function<void()>& client) {
 }
 
 void SmallQuestions(benchmark::State& state) {
-  constexpr int kQuestions = 1000;  // of each; the first ones wait for threads
+  constexpr int kQuestions = 1000;  // per client; the first ones wait for threads to start
   for (auto _ : state) {
     WithServer(
         [&](const ServerAddress& address) {
           Upload(address, state.range(0));
           for (int i = 0; i < 2; ++i) (void)AskSummary(address, {"ROWS"});
-          const Hurried client(address, state.range(4));
-          const std::vector<std::jthread> busy = KeepBusy(address, state.range(3));
+          const MinimalClient client(address, state.range(4));
+          const std::vector<std::jthread> busy = StartBusyClients(address, state.range(3));
           Time(state, [&] {
             AskTogether([&] {
               for (int i = 0; i < kQuestions; ++i) client.Ask();
@@ -124,7 +124,7 @@ BENCHMARK(SmallQuestions)
     ->UseManualTime()
     ->Iterations(3);
 
-// What people ask, with the clients that they use.
+// Everyday queries with the usual client functions.
 void EverydayQuestions(benchmark::State& state) {
   constexpr int kRounds = 60;
   const Selection all{.table = "ROWS"}, some{.table = "ROWS", .where = U"a > b"};

@@ -1,4 +1,4 @@
-// What the processes of a grid pay for telling each other something.
+// Cost of collective operations between the processes of a grid.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
@@ -26,7 +26,7 @@ void Broadcast(benchmark::State& state) {
 BENCHMARK(Broadcast)->Arg(1 << 10)->Iterations(2000)->UseRealTime();
 BENCHMARK(Broadcast)->Arg(1 << 30)->Iterations(3)->UseRealTime()->Unit(benchmark::kMillisecond);
 
-// Every process sends so many bytes in all.
+// The argument is the number of bytes that each process sends in total.
 void AllToAll(benchmark::State& state) {
   Communicator& world = ownGrid->World();
   const auto size = static_cast<std::size_t>(world.Size());

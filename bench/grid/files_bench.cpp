@@ -1,7 +1,7 @@
-// Tables on their way to the disk and back. Beside each time stands what the machine needs for that at best,
-// measured in turn with it, since disks are fast and slow by the minute:
-//   disk_ms        as many bytes written and flushed, or read into new memory
-//   libdeflate_ms  the same rows compressed or uncompressed on all processors, going nowhere
+// Saving and loading tables. Next to each time is the minimum that the machine needs for the same data. Both
+// are measured alternately, since disk speed varies by the minute:
+//   disk_ms        writes and flushes as many bytes, or reads them into new memory
+//   libdeflate_ms  compresses or decompresses the same rows on all processors, without storing them
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -20,13 +20,13 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kPiece = std::size_t{1} << 20;
-constexpr std::int64_t kBytes = 305 * std::int64_t{kPiece}, kRows = kBytes / 32;  // ten million
+constexpr std::size_t kChunk = std::size_t{1} << 20;
+constexpr std::int64_t kBytes = 305 * std::int64_t{kChunk}, kRows = kBytes / 32;  // ten million rows
 constexpr int kRounds = 9;
 
 int Processors() { return static_cast<int>(std::thread::hardware_concurrency()); }
 
-// The same in all processes.
+// Has the same path in all processes.
 class SharedFolder {
  public:
   SharedFolder() {
@@ -42,7 +42,8 @@ class SharedFolder {
 };
 
 double Milliseconds(const std::function<void()>& step) {
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // the system frees replaced files meanwhile
+  // Gives the system time to free replaced files.
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
   const auto start = std::chrono::steady_clock::now();
   step();
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
@@ -53,9 +54,9 @@ double Median(std::vector<double> times) {
   return times[times.size() / 2];
 }
 
-// Calls `work` for each piece of so many bytes, on all processors.
-void ForPieces(std::int64_t bytes, const std::function<void(std::int64_t place)>& work,
-               std::size_t piece = kPiece) {
+// Calls `work` for each chunk of the given size, on all processors.
+void ForChunks(std::int64_t bytes, const std::function<void(std::int64_t place)>& work,
+               std::size_t piece = kChunk) {
   std::atomic<std::int64_t> next = 0;
   std::vector<std::jthread> threads;
   for (int i = 0; i < Processors(); ++i) {
@@ -65,49 +66,49 @@ void ForPieces(std::int64_t bytes, const std::function<void(std::int64_t place)>
   }
 }
 
-// Work on as much memory as the table has, which no cache holds.
-class Ceilings {
+// Baselines, measured with as much data as the table has, which exceeds all caches.
+class Baselines {
  public:
-  explicit Ceilings(const std::string& folder) : place(folder) {
+  explicit Baselines(const std::string& folder) : place(folder) {
     std::mt19937_64 random;
-    std::generate_n(rows.begin(), kPiece / sizeof(double),
+    std::generate_n(rows.begin(), kChunk / sizeof(double),
                     [&] { return static_cast<double>(random() >> 40); });
-    for (std::size_t i = kPiece / sizeof(double); i < rows.size(); ++i)
-      rows[i] = rows[i % (kPiece / sizeof(double))];
-    Buffer stream(CompressBound(kPiece));
+    for (std::size_t i = kChunk / sizeof(double); i < rows.size(); ++i)
+      rows[i] = rows[i % (kChunk / sizeof(double))];
+    Buffer stream(CompressBound(kChunk));
     stream.resize(Compress(Rows(0), stream));
-    streams.assign(kBytes / kPiece, stream);
+    streams.assign(kBytes / kChunk, stream);
   }
 
   void Write(std::int64_t bytes) {
-    constexpr std::size_t kMany = 16 * kPiece;
+    constexpr std::size_t kMany = 16 * kChunk;
     NewFile file;
     (void)place.Create("disk", Folder::Existing::Replace, 0, file);
     const auto write = [&](std::int64_t at) {
       (void)file.File().WriteAt(at, Rows(0, kMany));
       file.File().BeginFlush(at, kMany);
     };
-    ForPieces(bytes, write, kMany);
+    ForChunks(bytes, write, kMany);
     (void)file.File().Flush();
     (void)file.Keep();
   }
   void Read(std::int64_t bytes) {
     const Descriptor file = place.Open("disk");
-    const RowMemory target(static_cast<std::size_t>(bytes) + kPiece);
-    ForPieces(bytes, [&](std::int64_t at) { (void)file.ReadAt(at, {target.data() + at, kPiece}); });
+    const RowMemory target(static_cast<std::size_t>(bytes) + kChunk);
+    ForChunks(bytes, [&](std::int64_t at) { (void)file.ReadAt(at, {target.data() + at, kChunk}); });
   }
   void Deflate() {
-    ForPieces(kBytes, [&](std::int64_t at) { (void)Compress(Rows(at), Own()); });
+    ForChunks(kBytes, [&](std::int64_t at) { (void)Compress(Rows(at), Own()); });
   }
   void Inflate() {
-    ForPieces(kBytes, [&](std::int64_t at) {
-      (void)Uncompress(streams[static_cast<std::size_t>(at) / kPiece], std::span(Own()).first(kPiece));
+    ForChunks(kBytes, [&](std::int64_t at) {
+      (void)Uncompress(streams[static_cast<std::size_t>(at) / kChunk], std::span(Own()).first(kChunk));
     });
   }
 
  private:
   using Buffer = std::vector<std::byte>;
-  std::span<const std::byte> Rows(std::int64_t at, std::size_t bytes = kPiece) const {
+  std::span<const std::byte> Rows(std::int64_t at, std::size_t bytes = kChunk) const {
     return std::as_bytes(std::span(rows)).subspan(static_cast<std::size_t>(at), bytes);
   }
   Buffer& Own() {
@@ -116,10 +117,10 @@ class Ceilings {
   }
 
   const Folder place;
-  std::vector<double> rows = std::vector<double>(kBytes / sizeof(double));  // like those that Upload sends
-  std::vector<Buffer> streams;                                              // of all pieces
+  std::vector<double> rows = std::vector<double>(kBytes / sizeof(double));  // same data as in Upload
+  std::vector<Buffer> streams;                                              // by chunk
   std::atomic<std::size_t> next = 0;
-  std::vector<Buffer> buffers{static_cast<std::size_t>(Processors()), Buffer(CompressBound(kPiece))};
+  std::vector<Buffer> buffers{static_cast<std::size_t>(Processors()), Buffer(CompressBound(kChunk))};
 };
 
 void TableFile(benchmark::State& state, bool isSaved) {
@@ -128,7 +129,7 @@ void TableFile(benchmark::State& state, bool isSaved) {
   for (auto _ : state) {
     const auto measure = [&](const ServerAddress& address) {
       Upload(address, kRows);
-      Ceilings ceilings(folder.path);
+      Baselines ceilings(folder.path);
       const auto save = [&] {
         (void)AskSave(address, {"rows"}, {.path = "table", .replace = true, .compress = compress});
       };
@@ -154,7 +155,7 @@ void TableFile(benchmark::State& state, bool isSaved) {
       if (compress) state.counters["libdeflate_ms"] = Median(libdeflate);
       state.counters["MB"] = static_cast<double>(size) / 1e6;
     };
-    WithServer(measure, Processors());  // as servers do by themselves
+    WithServer(measure, Processors());  // the default of servers
   }
 }
 BENCHMARK_CAPTURE(TableFile, Saved, true)

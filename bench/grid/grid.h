@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-extern std::unique_ptr<QJGrid> ownGrid;  // that the benchmarks run on
+extern std::unique_ptr<QJGrid> ownGrid;  // the benchmarks' grid
 extern std::vector<pid_t> ownProcesses;  // its processes
 
 }  // namespace zolt

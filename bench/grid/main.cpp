@@ -1,4 +1,4 @@
-// Benchmarks of a grid. Run them as one, or alone to compare:
+// Benchmarks of a grid. Run them on several processes, or on one for comparison:
 //   mpiexec -n 5 --bind-to none build/bin/bench_grid
 #include <benchmark/benchmark.h>
 #include <unistd.h>

@@ -1,4 +1,4 @@
-// A server on the processes of the benchmarks, and rows for it.
+// Servers that run in the benchmark's own processes, and test data for them.
 #pragma once
 
 #include <benchmark/benchmark.h>
@@ -21,13 +21,14 @@
 
 namespace zolt {
 
-inline constexpr int kThreads = 4;  // of all processes together
+inline constexpr int kThreads = 4;  // total of all processes
 
-// Of each process that works on rows.
+// Returns the number of threads for each process that stores rows.
 inline int ThreadsEach() { return std::max(kThreads / std::max(ownGrid->World().Size() - 1, 1), 1); }
 
-// Runs `client` in the General while the others serve it, each with so many threads, and so many children get
-// a copy of each table. About tables of less than `small` bytes the General answers alone.
+// Runs `client` in the General while the other processes serve it, with `threads` threads per process and
+// `children` read replicas of each table. The General answers queries on tables of less than `small` bytes
+// alone.
 template <typename Client>
 void WithServer(Client client, int threads = ThreadsEach(), int children = 0, std::int64_t small = 0) {
   Communicator& world = ownGrid->World();
@@ -35,14 +36,14 @@ void WithServer(Client client, int threads = ThreadsEach(), int children = 0, st
   if (world.Rank() < world.Size() - 1) {
     Captain captain(*Exported_QJHandle, *ownGrid, options);
     if (captain.Start().Ok()) (void)captain.Ended().Wait();
-    return GiveBackMemory();  // the next one would seem to take less
+    return GiveBackMemory();  // otherwise the next benchmark would seem to need less
   }
   Server server(*Exported_QJHandle, *ownGrid, options);
   server.Instance().Kept<TableCopies>().mostBytes = small;
   if (server.Start().Ok()) client(ServerAddress{.port = server.Port()});
 }
 
-// Only this step counts, and of several times one.
+// Measures a step, and nothing else. If it is repeated, the average is reported.
 template <typename Step>
 void Time(benchmark::State& state, Step step, int times = 1) {
   const auto start = std::chrono::steady_clock::now();
@@ -58,7 +59,7 @@ inline void Upload(const ServerAddress& address, std::int64_t rows, const std::s
   const std::int64_t piece = std::min(rows, std::int64_t{100'000});
   std::vector<double> block(4 * static_cast<std::size_t>(piece));
   for (double& value : block) value = static_cast<double>(random() >> 40);
-  for (std::size_t i = 3; i < block.size(); i += 4) block[i] = static_cast<double>(i % 7);  // few groups
+  for (std::size_t i = 3; i < block.size(); i += 4) block[i] = static_cast<double>(i % 7);  // seven groups
   TableUpload upload(address, table, *layout.Columns(), {.recordLength = 32});
   for (std::int64_t row = 0; row < rows; row += piece) upload.Send(std::as_bytes(std::span(block)));
   upload.Finish();

@@ -1,4 +1,4 @@
-// What a question takes of each process of a grid.
+// Time and memory that a query takes in each process of a grid.
 #pragma once
 
 #include <ctime>
@@ -21,21 +21,21 @@ inline double ProcessorSeconds(pid_t process) {
   return SecondsOn(clock);
 }
 
-// The host of a virtual machine takes back pages that have been free for some seconds, and needs ten times as
-// long to give them again. Without this, luck would decide which process seems to do more.
+// Lets the host of a virtual machine allocate pages again that it has reclaimed after some idle seconds. That
+// takes ten times as long as using free pages and would distort the comparison of processes.
 inline void RefreshFreePages() {
   constexpr std::size_t kBytes = std::size_t{1} << 30;
   AreaVector<char> pages(kBytes);
   benchmark::DoNotOptimize(pages.data());
 }
 
-// `general` is the process that talks to the client, who is in it, too: with his memory, but not his time.
-// The others are the workers with the most and the least to do; all in processor seconds, and in mebibytes
-// the most memory that one of them took.
+// Reports CPU seconds and MiB. `general` is the process that talks to the client; the client runs in it, too,
+// and is included in its memory but not in its time. `most` and `least` are the busiest and the least busy of
+// the other processes. MiB_most is the largest memory peak among them.
 template <typename Ask>
 void MeasureShares(benchmark::State& state, Ask ask) {
   RefreshFreePages();
-  std::vector<MemoryPeak> peaks;  // which give them back
+  std::vector<MemoryPeak> peaks;  // the constructors release the refreshed pages
   std::vector<double> seconds, memory;
   for (const pid_t process : ownProcesses) {
     peaks.emplace_back(std::vector{process});

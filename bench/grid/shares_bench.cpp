@@ -1,5 +1,5 @@
-// What questions about many groups take of each process of a grid: none should need more than its part. Alone
-// the process that answers has all of it.
+// Time and memory of queries with many groups in each process of a grid. No process should need more than its
+// proportional part of what a single process needs.
 #include <benchmark/benchmark.h>
 
 #include <array>
@@ -41,7 +41,8 @@ ModelAnswer AskFits(const ServerAddress& address, const Selection& rows, const T
   ModelQuestion question{.response = response, .effects = {{U"c"}}};
   question.parameters.distribution = distribution;
   question.parameters.selectTables = model_table::parameterEstimates;
-  // The client lives in the process that answers him: what he kept would count as the server's.
+  // The client runs in the process that replies, so groups are discarded: storing them would count as the
+  // server's memory.
   return AskFitModel(address, rows, question, [](const ModelAnswer::Group&) {});
 }
 void KeepFits(const ServerAddress& address, const Text& key, const Text& response,
@@ -53,7 +54,7 @@ void KeepPatterns(const ServerAddress& address, const BasketQuestion& question) 
   for (const std::string& made : AskRules(address, {"rows"}, question).kept) AskDrop(address, made);
 }
 
-// Of steps that are so wide each.
+// With windows of `step` width.
 void KeepWindows(const ServerAddress& address, const Text& time, std::uint32_t statistic, double step,
                  double steps, std::int32_t shift, std::uint32_t flags = 0) {
   AggregationQuestion question{.items = {{U"b", statistic}}};
@@ -68,8 +69,7 @@ void KeepWindows(const ServerAddress& address, const Text& time, std::uint32_t s
   AskDrop(address, AskAggregateTable(address, rows, question));
 }
 
-// The rows of `customer` are about five in each group, those of `shop` fifty; those of `order` are nearly
-// alone.
+// Average rows per group: `customer` five, `shop` fifty, `order` about one.
 const std::array kQuestions{
     Question{"baskets",
              [](const ServerAddress& address) {
@@ -127,7 +127,7 @@ const std::array kQuestions{
              [](const ServerAddress& address) {
                ClusterWish wish{.columns = {U"b", U"c"}};
                wish.parameters.method = ClusterParms::kDensity;
-               wish.parameters.clusterEps = 564;  // about ten of ten million rows are within it
+               wish.parameters.clusterEps = 564;  // about ten of ten million rows are within this radius
                wish.parameters.clusterMinPoints = 8;
                AskClusters(address, {"rows"}, wish);
              }},

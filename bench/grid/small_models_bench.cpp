@@ -1,5 +1,5 @@
-// Models of a small table, which should take a grid no longer than one process: alone and under mpiexec the
-// process that answers has as many threads.
+// Models of small tables. A grid should take no longer than one process: with and without mpiexec the process
+// that replies has the same number of threads.
 #include <benchmark/benchmark.h>
 
 #include <array>
@@ -22,7 +22,7 @@ namespace {
 
 const std::vector<Text> kInputs{U"a", U"b", U"c"};
 
-// Each returns the name of the table that the server keeps, if that is wanted.
+// Each function returns the name of the table that stores the result, if requested.
 std::string AskFit(const ServerAddress& address, const Text& response, Family::Kind family, bool keeps) {
   ModelQuestion question{.response = response, .effects = {{U"a"}, {U"b"}, {U"c"}}};
   question.parameters.distribution = family;
@@ -95,8 +95,8 @@ void LoadFewRows(const ServerAddress& address) {
   });
 }
 
-// Tables that are kept are dropped next, unseen. The time is that of the middle one of many answers; `first`
-// is that of the very first one, in milliseconds.
+// Stored tables are dropped outside the measurement. Reports the median time of many requests; `first` is the
+// time of the first one in milliseconds.
 void ModelsOfSmallTables(benchmark::State& state) {
   using Clock = std::chrono::steady_clock;
   const Model& model = kModels[static_cast<std::size_t>(state.range(0))];

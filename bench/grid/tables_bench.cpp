@@ -1,4 +1,4 @@
-// Tables of a grid, against those of one process with as many threads.
+// Tables of a grid, compared with those of one process with the same number of threads.
 #include <benchmark/benchmark.h>
 
 #include "bench/grid/server.h"
@@ -18,8 +18,8 @@ void UploadOfRows(benchmark::State& state) {
 }
 BENCHMARK(UploadOfRows)->Arg(10'000'000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Rows find other workers: those of one of so many keys, or just others. `memory` is what that takes at its
-// highest, the new table included, as a multiple of that table.
+// Redistributes rows by a key with the given number of values, or evenly. `memory` is the peak memory,
+// including the new table, as a multiple of its size.
 void PartitionOfRows(benchmark::State& state) {
   for (auto _ : state) {
     WithServer([&](const ServerAddress& address) {
@@ -33,7 +33,7 @@ void PartitionOfRows(benchmark::State& state) {
         rows.where = U"a < b";
       }
       const MemoryPeak memory(ownProcesses);
-      // A virtual machine may take its time to give memory that it has never used.
+      // Repeated, since a virtual machine may be slow to provide memory that it has never used.
       const std::string first = AskPartition(address, rows);
       const QJPLIM_TABLEINFO made = AskTable(address, first).info;
       AskDrop(address, first);

@@ -1,5 +1,5 @@
-// What questions about the whole of a table take of each process of a grid: none should do more than its
-// part.
+// Time and memory of queries on whole tables in each process of a grid. No process should need more than its
+// proportional part.
 #include <benchmark/benchmark.h>
 
 #include <array>
@@ -64,7 +64,7 @@ const std::vector<TextView> kColumnsOfRatings{U"user", U"item", U"rating"};
 double ValueOfRatings(std::uint64_t row, std::uint64_t column) {
   return column == 2 ? double(1 + Pick(row, 2, 5)) : double(Skewed(row, column, 4, column ? 13 : 17));
 }
-// Of a shop with many more customers than goods, where nobody has bought everything.
+// A shop with many more customers than items, in which nobody has bought most items.
 double ValueOfManyRatings(std::uint64_t row, std::uint64_t column) {
   if (column == 2) return static_cast<double>(1 + Pick(row, 2, 5));
   return static_cast<double>(column == 0 ? Skewed(row, 0, 10, 18) : Skewed(row, 1, 6, 13));
@@ -94,7 +94,7 @@ void AskMethods(const ServerAddress& address, std::initializer_list<RecommendPar
   });
 }
 void AskMethod(const ServerAddress& address, MethodKind kind) { AskMethods(address, {ParametersOf(kind)}); }
-// For all users, in a table.
+// Recommends items to all users, as a table.
 void AskLists(const ServerAddress& address, MethodKind kind) {
   AskRecommender(address, [&] {
     const QJTable answer =
@@ -103,7 +103,7 @@ void AskLists(const ServerAddress& address, MethodKind kind) {
   });
 }
 
-// What is known of the users and the items of many ratings.
+// Loads the descriptions of the users and items in a large rating table.
 void LoadUsersAndItems(const ServerAddress& address) {
   for (const bool ofUsers : {true, false}) {
     RowLayout layout;
@@ -115,7 +115,7 @@ void LoadUsersAndItems(const ServerAddress& address) {
              });
   }
 }
-// With lists for some users.
+// Clusters users or items and recommends items to some users.
 void AskAlike(const ServerAddress& address, bool ofUsers) {
   RecommendParms parameters = UsualRecommendParms(MethodKind::Cluster);
   parameters.clusterSide = ofUsers ? parameters.kUsers : parameters.kItems;
@@ -138,7 +138,8 @@ const std::array kQuestions{
     Question{"paths",
              10'000'000,
              {U"from", U"to"},
-             // Calls between the same people again and again: time grows with vertices times different edges.
+             // Repeated calls between the same people: time should grow with the number of vertices times
+             // distinct edges.
              [](std::uint64_t row, std::uint64_t column) {
                return double(Pick(Pick(row, 2, 100'000), column, 12'000));
              },
@@ -259,7 +260,7 @@ BENCHMARK(QuestionsOfAll)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
-// What a visitor of a shop waits for.
+// Response time for a single user.
 void ListForOneUser(benchmark::State& state) {
   const auto kind = static_cast<MethodKind>(state.range());
   const auto measure = [&](const ServerAddress& address) {

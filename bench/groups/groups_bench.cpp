@@ -1,5 +1,5 @@
-// What it costs to find the groups of rows, to number the levels of a column and to merge what the threads
-// have found. Rows have a text, a number and ten values.
+// Cost of finding the groups of rows, numbering the levels of a column and merging the results of all
+// threads. Rows have a text, a number and ten values.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
@@ -17,7 +17,7 @@ constexpr std::size_t kRows = 4'000'000;
 constexpr ValuePlace kText{.isText = true, .offset = 0, .length = 12};
 constexpr ValuePlace kNumber{.isText = false, .offset = 16};
 
-// Of so many different texts and numbers.
+// `different`: number of distinct texts and numbers.
 std::unique_ptr<TableFile> MakeRows(std::size_t different) {
   auto file = std::make_unique<TableFile>(kRowLength, MemoryLimit{0, 0});
   std::uint64_t state = 1;
@@ -45,7 +45,7 @@ std::vector<KeyColumn> Keys(bool withText, bool withNumber) {
   return keys;
 }
 
-// One thread finds the groups of all rows.
+// Finds the groups of all rows on one thread.
 void FindKeys(benchmark::State& state, std::size_t different, const std::vector<KeyColumn>& columns) {
   const std::unique_ptr<TableFile> file = MakeRows(different);
   for (auto _ : state) {
@@ -66,7 +66,7 @@ BENCHMARK_CAPTURE(FindKeys, 30_texts_and_numbers, 30, Keys(true, true))->Unit(be
 BENCHMARK_CAPTURE(FindKeys, 1000000_texts, 1'000'000, Keys(true, false))->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(FindKeys, 1000000_numbers, 1'000'000, Keys(false, true))->Unit(benchmark::kMillisecond);
 
-// Statistics of ten columns for each of nearly a million groups, on eight threads.
+// Merges statistics of ten columns for nearly a million groups, on eight threads.
 void MergeGroups(benchmark::State& state, const std::vector<KeyColumn>& columns) {
   const std::unique_ptr<TableFile> file = MakeRows(1'000'000);
   const std::unique_ptr<QJHandle> host = CreateHostHandle();

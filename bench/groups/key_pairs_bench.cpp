@@ -1,4 +1,4 @@
-// What it costs to read ten million rows that name two of a million keys each.
+// Reads ten million rows with two of a million keys each.
 #include "groups/key_pairs.h"
 
 #include <benchmark/benchmark.h>

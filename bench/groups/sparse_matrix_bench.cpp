@@ -1,4 +1,4 @@
-// What it takes to put ten million ratings into the order of their users and items.
+// Sorts ten million ratings into a sparse matrix by user and by item.
 #include "groups/sparse_matrix.h"
 
 #include <benchmark/benchmark.h>

@@ -1,4 +1,4 @@
-// Ten million paths of three keys, in a trie and in the standard map.
+// Ten million paths of three keys, in a trie and in std::map.
 #include "groups/trie.h"
 
 #include <benchmark/benchmark.h>
@@ -76,7 +76,7 @@ void Report(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * static_cast<std::int64_t>(kPaths));
 }
 
-// As a scan of rows does, with those of a batch.
+// Adds paths in batches, as a scan does.
 struct InTrieByBatch : InTrie {
   static constexpr std::size_t kBatch = 1000;
   std::uint32_t keys[3][kBatch];
@@ -134,7 +134,7 @@ void SortPaths(benchmark::State& state) {
 }
 BENCHMARK(SortPaths)->Unit(benchmark::kMillisecond);
 
-// To another process, without the way between them.
+// Serialisation for another process, without the transfer.
 template <typename Container>
 void SendPaths(benchmark::State& state) {
   const auto container = Fill<Container>();

@@ -1,4 +1,4 @@
-// The texts of numbers are the keys of groups: made once for each distinct value, millions of times.
+// Formatting and parsing of numbers. Formatted numbers are group keys, created millions of times.
 #include "host/api/formats.h"
 
 #include <benchmark/benchmark.h>

@@ -12,7 +12,7 @@ namespace {
 
 const std::unique_ptr<QJHandle> host = CreateHostHandle();
 
-// Blocks of a worker's task: many small ones, then all go at once.
+// Memory pattern of a task: many small blocks, which are freed together.
 void BM_PoolAllocateAndReset(benchmark::State& state) {
   const auto pool = host->CreatePool("bench");
   const auto blocks = state.range(0);
@@ -46,7 +46,7 @@ void BM_PoolReset(benchmark::State& state) {
 }
 BENCHMARK(BM_PoolReset)->Arg(1)->Arg(1000000)->Iterations(20);
 
-// A task handed to another thread and its answer.
+// Hands a task to another thread and waits for its result.
 void BM_EventRoundTrip(benchmark::State& state) {
   const auto task = host->CreateEvent("task");
   const auto done = host->CreateEvent("done");
@@ -59,7 +59,7 @@ void BM_EventRoundTrip(benchmark::State& state) {
   });
   for (auto _ : state) {
     task->Post();
-    (void)done->Wait();  // without a limit it can't fail
+    (void)done->Wait();  // can't fail without a timeout
     done->Reset();
   }
   task->Post(ZOLT_E_TIMEOUT);
@@ -74,7 +74,7 @@ BENCHMARK(BM_ThreadStartAndEnd)->UseRealTime();
 void BM_NamedValue(benchmark::State& state) {
   for (int i = 0; i < 200; ++i) {
     (void)host->SetNamedValue(U"name." + FromAscii(std::to_string(i)),
-                              std::int64_t{i});  // a new one can't fail
+                              std::int64_t{i});  // can't fail for a new name
   }
   NamedValue value;
   for (auto _ : state) benchmark::DoNotOptimize(host->GetNamedValue(U"name.137", value));

@@ -1,4 +1,4 @@
-// Ordered trees compare texts for every row that they meet; names and values are converted for every reply.
+// Text comparison, which sorting calls for every row, and conversion of encodings, which every reply needs.
 #include "host/api/language.h"
 
 #include <benchmark/benchmark.h>

@@ -1,4 +1,4 @@
-// Programs as people and fitted models write them, over many rows.
+// Row programs, as written by users and generated for fitted models, on many rows.
 #include "host/api/row_programs.h"
 
 #include <benchmark/benchmark.h>
@@ -10,8 +10,8 @@
 namespace zolt {
 namespace {
 
-// Walks through trees: what counts is their depth, not their size. This is a path of 10 nodes, spread among
-// `size` branches of which each row tries only those.
+// A decision tree as a program. Run time should depend on its depth, not its size: each row follows a path of
+// 10 nodes among `size` branches.
 std::string Tree(int size) {
   constexpr int kDepth = 10;
   std::string text = "_node_id_ = 0; next: ;\n";
@@ -38,7 +38,7 @@ void WalkTree(benchmark::State& state) {
 }
 BENCHMARK(WalkTree)->Arg(20)->Arg(20000);
 
-// A tree of so many levels that sends rows everywhere.
+// A complete tree in which rows take all paths.
 std::string FullTree(int levels) {
   std::string text = "length leaf $4; array names{2} $4 _temporary_ ('low' 'high'); _node_id_ = 0; next: ;\n";
   const int inner = (1 << levels) - 1;
@@ -106,7 +106,7 @@ PROGRAM(loop_over_columns, U"array v{6} v1-v6; p = 0; do i = 1 to 6; if v{i} > 3
 PROGRAM(column_by_number, U"array v{6} v1-v6; p = v{v1};");
 PROGRAM(loop_with_texts,
         U"length t $20; t = ''; do i = 1 to 3; t = trim(t) || key; end; p = index(t, '3k');");
-// As fitted models do it.
+// In the form that is generated for fitted models.
 PROGRAM(linear_model,
         UR"(
   array x{7} _temporary_; array b{7} _temporary_ (1.5 0.2 -3 4.25 0.125 7 -0.5);

@@ -1,4 +1,5 @@
-// A clause over 10 million rows of 61 bytes on 8 threads, next to reading one number of every row.
+// Evaluates clauses on 10 million rows of 61 bytes with 8 threads. Reading one number of every row is the
+// baseline.
 #include "host/api/where.h"
 
 #include <benchmark/benchmark.h>
@@ -14,7 +15,7 @@ constexpr std::size_t kRows = 10'000'000;
 constexpr std::size_t kRowLength = 61;
 constexpr std::size_t kThreads = 8;
 
-// Seven numbers a row, v1 from 0 to 4.99 and the others from 0 to 999.
+// Rows with seven numbers: v1 from 0 to 4.99, the others from 0 to 999.
 const std::vector<char>& Rows() {
   static const std::vector<char> rows = [] {
     std::vector<char> made(kRows * kRowLength, ' ');

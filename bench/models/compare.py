@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Compares the models of the command line with those of scikit-learn, all with their defaults, on public data.
+"""Compares the models of the command line with those of scikit-learn on public data, all with default options.
 
   apt-get install python3-sklearn r-cran-mlbench
   build/bin/zoltserver & PATH=$PWD/build/bin:$PATH bench/models/compare.py [DATA...] > bench/models/errors.md
@@ -16,29 +16,29 @@ import numpy as np
 from sklearn import cluster, datasets, ensemble, neural_network, pipeline, preprocessing, tree
 from sklearn.model_selection import KFold
 
-# Tables of R's mlbench with numbers as inputs, and their targets
+# Data sets of R's mlbench with numeric inputs, and their targets
 of_r = {
     'BostonHousing': 'medv', 'Ionosphere': 'Class', 'LetterRecognition': 'lettr', 'PimaIndiansDiabetes': 'diabetes',
     'Satellite': 'classes', 'Sonar': 'Class', 'Vehicle': 'Class', 'Vowel': 'Class',
 }
 of_sklearn = ['breast_cancer', 'diabetes', 'digits', 'wine']
 large = 5000  # rows
-limit = 1.05  # errors that are larger than this times the others' are marked
-about = """# Errors of models with their defaults
+limit = 1.05  # ratio of errors above which ours are marked
+about = """# Prediction errors of models with default options
 
-Percent of wrong classes, or the root of the mean squared error in standard deviations of the target (BostonHousing and
-diabetes). `cluster` has the root of the mean squared distance to the nearest center, with as many clusters as classes
-(three for numbers) and scaled inputs. Rows are predicted by models that haven't seen them: each tenth of the rows by
-the others, five times with other tenths; in large tables each fifth, once. Networks of scikit-learn get scaled inputs,
-as it recommends. Errors of ours that are more than 5 % larger than those beside them are **bold**.
+Misclassification rate in percent, or root mean squared error in standard deviations of the target (BostonHousing and
+diabetes). `cluster` shows the root mean squared distance to the nearest center, with as many clusters as classes (three
+for numeric targets) and scaled inputs. Errors are estimated by 10-fold cross-validation with five repetitions, or by
+5-fold cross-validation for large tables. `compare.py` creates this table. Networks of scikit-learn get scaled inputs,
+as it recommends. Our errors are **bold** if they are more than 5 % larger than those of scikit-learn.
 
-The networks for Ionosphere and Sonar suffer from their activation function: with `tanh`, which ours have, instead of
-`relu`, scikit-learn is wrong about 11.0 and 18.3 % of these rows.
+The networks for Ionosphere and Sonar have larger errors due to their activation function `tanh`: with it instead of
+`relu`, scikit-learn misclassifies 11.0 and 18.3 % of these rows.
 """
 
 
 def read(name):
-    """Inputs and target; classes are texts."""
+    """Returns inputs and target; classes are texts."""
     if name in of_sklearn:
         data = getattr(datasets, 'load_' + name)()
         isClass = name != 'diabetes'
@@ -105,14 +105,14 @@ def theirs(command, known, new, seed, clusters):
         'forest': ensemble.RandomForestClassifier if isClass else ensemble.RandomForestRegressor,
         'network': neural_network.MLPClassifier if isClass else neural_network.MLPRegressor,
     }[command](random_state=seed)
-    if command == 'network':  # which asks for scaled inputs
+    if command == 'network':  # needs scaled inputs
         model = pipeline.make_pipeline(preprocessing.StandardScaler(), model)
     return model.fit(*known).predict(new[0])
 
 
 def compare(x, y, command):
-    """The errors of both models: a share of wrong classes, or the root of a mean square."""
-    isShare = y.dtype.kind == 'U' and command != 'cluster'
+    """Returns the errors of both models: misclassification rate or root mean squared error."""
+    isRate = y.dtype.kind == 'U' and command != 'cluster'
     clusters = len(np.unique(y)) if y.dtype.kind == 'U' else 3
     if command == 'cluster':
         x = preprocessing.StandardScaler().fit_transform(x)
@@ -122,10 +122,10 @@ def compare(x, y, command):
         for known, new in KFold(5 if len(y) > large else 10, shuffle=True, random_state=seed).split(x):
             for i, predict in enumerate([ours, theirs]):
                 found = predict(command, (x[known], y[known]), (x[new], y[new]), seed, clusters)
-                wrong = found if command == 'cluster' else found != y[new] if isShare else found - y[new]
+                wrong = found if command == 'cluster' else found != y[new] if isRate else found - y[new]
                 errors[i] += (wrong.astype(float) ** 2).sum()
     errors /= repeats * len(y)
-    return 100 * errors if isShare else np.sqrt(errors) / (1 if command == 'cluster' else y.std())
+    return 100 * errors if isRate else np.sqrt(errors) / (1 if command == 'cluster' else y.std())
 
 
 def cells(pair, digits):
@@ -134,7 +134,7 @@ def cells(pair, digits):
 
 
 if __name__ == '__main__':
-    warnings.simplefilter('ignore')  # of networks that could learn longer
+    warnings.simplefilter('ignore')  # about networks that haven't converged
     commands = ['tree', 'forest', 'network', 'cluster']
     print(about)
     print('| Data | Rows | Inputs |', *(f'{command} | scikit-learn |' for command in commands))

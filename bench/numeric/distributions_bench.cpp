@@ -1,5 +1,5 @@
-// Distributions and special functions, a call at a time: calls a second over the shapes that p-values, split
-// tests and models ask for. Each benchmark walks over points in the body and both tails.
+// Distributions and special functions, in calls per second, with the parameters that are typical of p-values,
+// split tests and models. Each benchmark covers the body and both tails.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kPoints = 256;
 
-// Calls function(t) for t from 0 to 1.
+// Calls function(t) for t in [0, 1].
 template <typename Function>
 void Measure(benchmark::State& state, Function function) {
   for (auto _ : state) {
@@ -65,7 +65,7 @@ void StudentQuantile(benchmark::State& state) {
 }
 BENCHMARK(StudentQuantile)->Arg(3)->Arg(1000);
 
-// The confidence limit of a node's error rate, for errors among cases.
+// Confidence limit of a node's error rate.
 void ErrorRateLimit(benchmark::State& state) {
   const auto errors = static_cast<double>(state.range(0)), cases = static_cast<double>(state.range(1));
   Measure(state, [=](double t) {

@@ -1,4 +1,4 @@
-// The minimiser's own work, outside the caller's function.
+// Overhead of the L-BFGS minimiser, excluding the objective function.
 #include <benchmark/benchmark.h>
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Arguments: variables, and 1 for bounds that a third of them reach.
+// Arguments: number of variables, and 1 for bounds that are active for a third of them.
 void Minimise(benchmark::State& state) {
   struct Problem {
     std::vector<double> x, g;

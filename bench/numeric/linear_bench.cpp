@@ -1,4 +1,4 @@
-// Cross-products and sweeps, which bound every regression. Rates count multiply-adds.
+// Cross products and sweeps, which dominate the time of regressions. Rates are multiply-adds per second.
 #include <benchmark/benchmark.h>
 #include <cblas.h>
 
@@ -68,7 +68,7 @@ BENCHMARK(CrossProductsOfRows)->Apply(Shapes);
 BENCHMARK(BlasOverAllRows)->Apply(Shapes);
 BENCHMARK(RowByRow)->Args({1'000'000, 50})->Args({100'000, 200})->Unit(benchmark::kMillisecond);
 
-// Customers who know a few of many shops each, on one thread.
+// Two class variables: customers, each with a few of many shops. On one thread.
 void FitTwoClasses(benchmark::State& state) {
   constexpr std::int32_t kCustomers = 4'000, kShops = 1'500, kRows = 20'000;
   constexpr zolt::ColumnRange kRanges[] = {{0, 1}, {1, kCustomers}, {1 + kCustomers, kShops}};
@@ -91,7 +91,7 @@ void FitTwoClasses(benchmark::State& state) {
 }
 BENCHMARK(FitTwoClasses)->Unit(benchmark::kMillisecond);
 
-// Partial results of 100 MB are added up at the speed of memory.
+// Merging partial results of 100 MB should run at memory speed.
 void MergeArrays(benchmark::State& state) {
   std::vector<double> sums(12'500'000), more(sums.size(), 1);
   for (auto _ : state) zvxy111(sums.data(), sums.data(), more.data(), std::ssize(sums));
@@ -109,7 +109,8 @@ void CopyArray(benchmark::State& state) {
 BENCHMARK(MergeArrays)->Unit(benchmark::kMillisecond);
 BENCHMARK(CopyArray)->Unit(benchmark::kMillisecond);
 
-// Arguments: order of the matrix and threads. The diagonal is heavy, so that no pivot is refused.
+// Arguments: order of the matrix, number of threads. The matrix is diagonally dominant, so no pivot is
+// rejected.
 void FullSweep(benchmark::State& state, std::int32_t together) {
   const std::int32_t n = static_cast<std::int32_t>(state.range(0));
   std::vector<double> matrix = RandomValues(PackedRow(n));

@@ -1,5 +1,5 @@
-// Random numbers: uniforms of each engine, a buffer at a time, beside the standard library's twister; then
-// the distributions.
+// Random number generators: buffers of uniform numbers by engine, with std::mt19937 as the baseline, then the
+// distributions.
 #include <benchmark/benchmark.h>
 
 #include <random>

@@ -1,10 +1,10 @@
-// How long small questions take at a server that runs already, on one machine or several, and with its table
-// of programs/sample.csv:
+// Latency of small queries to a running server, on one or several machines, which must have the table of
+// programs/sample.csv:
 //
 //   build/bin/bench_questions 7000 alpha
 //
-// A number behind that says how often it asks each. Where it takes 50 ms from one machine to another, a few
-// times tell how often the processes wait for each other, however busy they are.
+// An optional last argument is the number of repetitions. With a latency of 50 ms between machines, the times
+// show how often the processes wait for each other, however busy they are.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -32,7 +32,7 @@ void Measure(const char* name, std::size_t count, const std::function<void()>& q
   std::vector<double> times;
   for (std::size_t i = 0; i < count + count / 15 + 1; ++i) {
     const double taken = MillisecondsOf(question);
-    if (i > count / 15) times.push_back(taken);  // the first ones find all things cold
+    if (i > count / 15) times.push_back(taken);  // skip the first runs, which fill caches
   }
   std::ranges::sort(times);
   std::this_thread::sleep_for(std::chrono::seconds(3));

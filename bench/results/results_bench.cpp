@@ -1,4 +1,4 @@
-// A result table of 1 million rows by 20 columns, built and sent to a client that reads all of it.
+// Builds a result table of 1 million rows by 20 columns and sends it to a client that reads all of it.
 #include <benchmark/benchmark.h>
 #include <sys/socket.h>
 
@@ -28,7 +28,7 @@ QJTable Build() {
   return table;
 }
 
-// Whoever reads the other end of a connection.
+// Reads the other end of the connection.
 class Client {
  public:
   explicit Client(int descriptor)

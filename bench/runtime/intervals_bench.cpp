@@ -1,4 +1,4 @@
-// Aggregation over time counts and steps once a row and more.
+// Time interval functions, which aggregation by time calls at least once per row.
 #include "runtime/time/intervals.h"
 
 #include <benchmark/benchmark.h>
@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// A table of a thousand intervals of five weeks.
+// A table of a thousand custom intervals of five weeks.
 class Periods : public QJCustomIntervalSet {
  public:
   bool HasInterval(TextView name) const override { return name == U"PERIOD"; }
@@ -77,7 +77,7 @@ void SamePosition(benchmark::State& state) {
   Run(state, Days(false), [&](double day) { return StepToSamePosition(day, 1, interval, shift); });
 }
 
-// As above for rows in order, with the last interval's bounds kept.
+// Like Count, for sorted rows, with the bounds of the last interval cached.
 void CountInOrder(benchmark::State& state) {
   const QJIntervalDesc interval = Interval(state);
   IntervalBounds bounds;

@@ -1,6 +1,6 @@
-// A thousand passes over a million rows, as a fit makes them: over the columns that a scan gathers in its
-// first pass, with a clause and a computed column, and over plain arrays that hold them from the beginning.
-// Ten over the rows as they are stored show what that saves.
+// A thousand scans of a million rows, as in a model fit: over columns that the first scan caches, with a
+// clause and a computed column, and over plain arrays as a baseline. Ten scans of the stored rows show how
+// much caching saves.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
@@ -18,7 +18,7 @@ constexpr ValuePlace Column(std::size_t i) {
 }
 constexpr ValuePlace kRatio{.isText = false, .isComputed = true, .offset = 0};
 
-// How well a line through the origin fits: what most models sum up in each pass.
+// Sum of squares and gradient of a regression line through the origin, a typical accumulator of models.
 struct Line {
   double slope;
   double squares = 0, gradient = 0;
@@ -43,7 +43,7 @@ struct Line {
   }
 };
 
-// Six numbers a row, of which the clause selects some by the first, and the quotient of two others.
+// Rows of six numbers, with a clause on the first one and the quotient of two others as a computed column.
 class Rows {
  public:
   Rows() : file(kRowLength, {0, 0}) {
@@ -84,7 +84,7 @@ class Rows {
   TableFile file;
   ComputedColumns computed;
   std::shared_ptr<const WhereClause> where;
-  std::vector<double> x, y;  // of the selected rows
+  std::vector<double> x, y;  // columns of the selected rows
 };
 
 const Rows& TheRows() {
@@ -114,7 +114,7 @@ void Passes(benchmark::State& state, std::int64_t passes, Scan makeScan) {
   }
 }
 
-// Each worker has its part of the arrays.
+// Distributes the arrays over the threads.
 class ArrayScan {
  public:
   explicit ArrayScan(WorkerPool& itsPool) : pool(itsPool), lines(pool.Size()) {}

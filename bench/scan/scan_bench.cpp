@@ -1,5 +1,5 @@
-// Passes over 10 million rows of 61 bytes with six numbers, by the number of workers. What the machine's
-// memory gives is the measure: bytes_per_second of ReadMemory.
+// Scans of 10 million rows of 61 bytes with six numbers, by number of threads. Memory bandwidth is the
+// baseline: bytes_per_second of ReadMemory.
 #include "scan/scan.h"
 
 #include <benchmark/benchmark.h>

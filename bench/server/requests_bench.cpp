@@ -1,5 +1,4 @@
-// What the frame around an action costs: a connection, its hello, a header and a short answer. The processor
-// time is that of both sides.
+// Overhead of a request: connection, handshake, header and a short reply. CPU time includes both sides.
 #include <benchmark/benchmark.h>
 
 #include <array>
@@ -13,7 +12,7 @@ namespace zolt {
 namespace {
 
 void ServerVersion(benchmark::State& state) {
-  static const OwnServer server;  // for all client threads of a run
+  static const OwnServer server;  // shared by the client threads of a run
   const QJPLIM_ACTION header = MakeHeader(action::serverVersion);
   for (auto _ : state) {
     Connection connection(server.address);

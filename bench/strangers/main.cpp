@@ -1,6 +1,7 @@
-// A server among strangers: what an honest client notices of two thousand silent ones and a hundred that send
-// nonsense, what the server keeps of them ten seconds later, whether twenty clients that ask for more than
-// there is get refusals, and how fast the server ends while its clients are busy.
+// A server with many unauthenticated clients. Measures how two thousand silent clients and a hundred that
+// send random data affect the response time of a regular one, the server's memory ten seconds later, whether
+// twenty clients that request too much memory are refused, and how fast the server stops while clients are
+// active.
 //
 //   build/bin/bench_strangers      one process
 //   build/bin/bench_strangers 4    a grid
@@ -40,7 +41,7 @@ double MillisecondsSince(Clock::time_point start) {
 }
 
 struct Usage {
-  double resident = 0, peak = 0, addresses = 0;  // mebibytes; the most addresses that it has had
+  double resident = 0, peak = 0, addresses = 0;  // in MiB; `addresses` is the peak address space
   int threads = 0;
 };
 
@@ -122,7 +123,7 @@ void MeasureSummaries(const char* moment, const ServerAddress& server) {
   std::fflush(stdout);
 }
 
-// Some say nothing, some begin to ask, some promise much.
+// Some are silent, some send an incomplete request, some announce a large one.
 std::vector<Connection> ConnectSilentClients(const ServerAddress& server) {
   std::vector<Connection> silent;
   for (int i = 0; i < 2000; ++i) {
@@ -146,7 +147,7 @@ void SendNonsense(const ServerAddress& server, unsigned seed, const std::atomic<
       for (unsigned change = random() % 4; change > 0; --change) {
         bytes[random() % sizeof header] = static_cast<unsigned char>(random());
       }
-      header.flags &= ~flag::keepLogFiles;  // which anybody may ask for
+      header.flags &= ~flag::keepLogFiles;  // which doesn't need a right
       connection.Write(header);
       std::vector<std::uint32_t> noise(random() % 500);
       for (std::uint32_t& word : noise)
@@ -160,7 +161,7 @@ void SendNonsense(const ServerAddress& server, unsigned seed, const std::atomic<
   }
 }
 
-void MeasureCrowd(const ServerUnderTest& server) {
+void MeasureManyClients(const ServerUnderTest& server) {
   Load(server.address, "SMALL", 1000);
   MeasureSummaries("alone", server.address);
   Show("alone", server);
@@ -182,7 +183,7 @@ void MeasureCrowd(const ServerUnderTest& server) {
   Show("10 s after they have gone", server);
 }
 
-// A grid can be told what its processes may have; the system limits a single one.
+// Grids have a memory limit as a server setting; for a single process, the system's limit is used.
 void LimitMemory(const ServerAddress& server, double mebibytes) {
   Connection connection(server);
   connection.Write(MakeHeader(action::setParm));
@@ -194,7 +195,7 @@ void LimitMemory(const ServerAddress& server, double mebibytes) {
   connection.Expect();
 }
 
-// Each asks for memory in a way of its own, until it is refused.
+// Each client requests memory in a different way until it is refused.
 void AskForTooMuch(const ServerAddress& server, int client) {
   Text clause = U"x = 0";
   while (clause.size() < 500'000) clause += U" or x = 1";
@@ -209,7 +210,7 @@ void AskForTooMuch(const ServerAddress& server, int client) {
   }
 }
 
-void MeasureGreed(int processes) {
+void MeasureMemoryRequests(int processes) {
   constexpr double kLimit = 3000;
   const ServerUnderTest server(processes, processes == 1 ? kLimit : 0);
   Load(server.address, "SMALL", 1000);
@@ -238,7 +239,7 @@ void MeasureGreed(int processes) {
   waitpid(server.process, nullptr, 0);
 }
 
-void MeasureEnd(const ServerUnderTest& server) {
+void MeasureShutdown(const ServerUnderTest& server) {
   std::vector<Connection> busy;
   for (int client = 0; client < 20; ++client) {
     Ask(busy.emplace_back(server.address), action::summary,
@@ -275,8 +276,8 @@ int main(int argc, char** argv) {
   descriptors.rlim_cur = descriptors.rlim_max;
   setrlimit(RLIMIT_NOFILE, &descriptors);
   const int processes = argc > 1 ? std::atoi(argv[1]) : 1;
-  MeasureGreed(processes);
+  MeasureMemoryRequests(processes);
   const ServerUnderTest server(processes);
-  MeasureCrowd(server);
-  MeasureEnd(server);
+  MeasureManyClients(server);
+  MeasureShutdown(server);
 }

@@ -1,5 +1,5 @@
-// What it costs to change a table of 10 million rows of 40 bytes, from connect to answer, and how fast rows
-// of a client get into one.
+// Changes of a table with 10 million rows of 40 bytes, from connect to reply, and throughput of appended
+// rows.
 #include <benchmark/benchmark.h>
 
 #include <numeric>
@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::int64_t kRows = 10'000'000;
 
-enum Kind { Plain, WithFormula, InOrder };  // in a hundred partitions
+enum Kind { Plain, WithFormula, InOrder };  // sorted, in a hundred partitions
 
 class ChangingTable : public OwnServer {
  public:
@@ -47,7 +47,7 @@ class ChangingTable : public OwnServer {
 
 Text One(std::int64_t id) { return U"id = " + FromAscii(std::to_string(id * 7919 % kRows)); }
 
-// In pieces of so many rows, with a commit a second.
+// Appends rows in blocks of the given size, with a commit every second.
 void Stream(benchmark::State& state, const std::vector<Text>& columns,
             const std::vector<std::int32_t>& offsets) {
   const ChangingTable table(0);
@@ -59,7 +59,7 @@ void Stream(benchmark::State& state, const std::vector<Text>& columns,
     for (std::int64_t i = 0; i < pieces; ++i) target.Send(rows);
     target.Finish();
   };
-  send();  // a virtual machine may take its time to give memory that it has never used
+  send();  // warm-up: a virtual machine may be slow to provide memory that it has never used
   for (auto _ : state) {
     state.PauseTiming();
     AskDeleteRows(table.address, {"T", U"id >= 0"}, DeleteMode::Purge);
@@ -109,7 +109,7 @@ CHANGE(delete_and_restore_half, {
   AskDeleteRows(table.address, {"T"}, DeleteMode::Restore);
 });
 
-// Memory goes with the rows: so many bytes a second are looked through and packed anew.
+// Purges rows and frees their memory. Reports the bytes per second that are scanned and rewritten.
 void Purge(benchmark::State& state) {
   const Text clause = U"x < " + FromAscii(std::to_string(state.range()));
   for (auto _ : state) {

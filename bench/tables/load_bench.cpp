@@ -1,5 +1,5 @@
-// How fast a CSV file becomes a table: text a second, by all threads of a client. One text of 100 kB among
-// short ones makes all rows as long.
+// Throughput of loading a CSV file with all threads of a client. One text of 100 kB among short ones makes
+// all rows as long.
 #include <benchmark/benchmark.h>
 #include <unistd.h>
 
@@ -26,7 +26,7 @@ struct MadeFile {
       std::filesystem::temp_directory_path() / ("load_bench_" + std::to_string(getpid()));
 };
 
-// Two texts and four numbers a row.
+// Rows of two texts and four numbers.
 struct SampleFile : MadeFile {
   SampleFile() {
     std::ofstream file(path);
@@ -66,7 +66,7 @@ void LoadOneLongText(benchmark::State& state) { Load(state, FileWithLongText().p
 BENCHMARK(LoadSample)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(LoadOneLongText)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// What `summary` asks about such texts.
+// The requests of the `summary` command for such texts.
 void SummarizeLongTexts(benchmark::State& state) {
   const OwnServer server;
   const FileWithLongText file(state.range(0), static_cast<std::size_t>(state.range(1)));

@@ -1,5 +1,4 @@
-// How fast rows get into the server: 10 million of 61 bytes from one client, and the same number from a CSV
-// file.
+// Throughput of uploads: 10 million rows of 61 bytes from one client.
 #include <benchmark/benchmark.h>
 
 #include <fstream>

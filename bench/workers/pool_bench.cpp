@@ -1,4 +1,4 @@
-// What it costs to start a pass, by the number of workers.
+// Cost of starting a parallel task, by number of threads.
 #include "workers/pool.h"
 
 #include <benchmark/benchmark.h>
@@ -14,7 +14,7 @@ void EmptyPass(benchmark::State& state) {
 }
 BENCHMARK(EmptyPass)->RangeMultiplier(2)->Range(1, 8)->UseRealTime();
 
-// A request that takes its threads from those of earlier ones.
+// A request that reuses the threads of earlier ones.
 void FirstPass(benchmark::State& state) {
   const auto host = CreateHostHandle();
   ThreadCache cache(*host);
