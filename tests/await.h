@@ -5,7 +5,8 @@
 
 namespace zolt {
 
-// Waits for what nobody tells a test of. If it never comes the test ends by the time limit of all tests.
+// Polls until a condition holds, for events without notification. If it never does, the test ends by its time
+// limit.
 template <typename Condition>
 void Await(Condition condition) {
   while (!condition()) std::this_thread::sleep_for(std::chrono::milliseconds(1));

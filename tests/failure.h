@@ -1,4 +1,4 @@
-// How tests ask for what fails.
+// Helpers for requests that are expected to fail.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// What the server says to something that must fail.
+// Returns the server's reply to a request that must fail.
 template <typename Ask>
 StatusReply Failure(Ask ask) {
   try {
@@ -19,7 +19,7 @@ StatusReply Failure(Ask ask) {
   return {};
 }
 
-// Success when it was done.
+// Returns the status of a request, also if it succeeds.
 template <typename Ask>
 Status FailureOf(Ask ask) {
   try {

@@ -1,4 +1,4 @@
-// The answer to a fetch as it crosses the wire, of a connection where only the rows are still to come.
+// Raw reply to a fetch request. Only the rows may still be unread on the connection.
 #pragma once
 
 #include <vector>
@@ -10,8 +10,8 @@ namespace zolt {
 
 struct FetchedRecords {
   QJPLIM_FETCH answer;
-  Text names;                                // of the columns, each ended by a NUL
-  std::vector<std::vector<double>> records;  // as if all columns were numbers
+  Text names;                                // of the columns, each terminated by a NUL
+  std::vector<std::vector<double>> records;  // interpreted as if all columns were numeric
 };
 
 inline FetchedRecords ReadRecords(Connection& connection) {

@@ -1,5 +1,5 @@
-// 150 irises in tenths of a centimetre: length and width of their sepals, then of their petals. The first 50
-// are of one species, the next 50 of another one.
+// Iris data set: length and width of sepals and petals of 150 irises, in tenths of a centimetre. The first 50
+// are of one species, the next 50 of another.
 #pragma once
 
 namespace zolt {

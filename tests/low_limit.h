@@ -4,7 +4,7 @@
 
 namespace zolt {
 
-// A limit for what is started while this lives.
+// Lowers a resource limit for processes and threads that are started during the lifetime of this object.
 class LowLimit {
  public:
   LowLimit(int kind, rlim_t value) : resource(kind) {

@@ -1,4 +1,4 @@
-// Files of tables some of whose rows are deleted.
+// Table files with deleted rows.
 #pragma once
 
 #include <cstddef>
@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-// The same rows with other marks, which `markOf` gives for the number of a row.
+// Returns a file with the same rows, marked by `markOf(row number)`.
 template <typename MarkOf>
 std::shared_ptr<TableFile> MarkRows(const TableFile& file, MarkOf markOf) {
   auto marked = std::make_shared<TableFile>(file.RowLength(), file.Limit(), file.IsCompressed());

@@ -1,4 +1,4 @@
-// How much memory a process takes at its highest.
+// Peak memory of a process.
 #pragma once
 
 #include <sys/types.h>
@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-// A number in the report of the system about a process.
+// Returns a number from /proc/PID/status.
 inline std::int64_t Look(pid_t process, std::string_view label) {
   std::ifstream report("/proc/" + std::to_string(process) + "/status");
   for (std::string line; std::getline(report, line);) {
@@ -19,7 +19,7 @@ inline std::int64_t Look(pid_t process, std::string_view label) {
   return 0;
 }
 
-// The most memory that a process has had since this object was made, beyond what it had then.
+// Measures the peak memory since this object was created, minus the memory used then.
 class MemoryPeak {
  public:
   explicit MemoryPeak(pid_t member) : process(member) {
@@ -28,7 +28,7 @@ class MemoryPeak {
   }
   std::int64_t Growth() const {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    return 0;  // sanitizers need memory of their own, and keep what has been freed
+    return 0;  // sanitizers use memory themselves and keep freed memory
 #else
     return (Look(process, "VmHWM:") - before) * 1024;
 #endif

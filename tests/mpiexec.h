@@ -1,4 +1,4 @@
-// Programs as the processes of a grid on this machine.
+// Runs programs as the processes of a grid on this machine.
 #pragma once
 
 #include <cstdio>
@@ -8,20 +8,20 @@
 
 namespace zolt {
 
-// The words that start a program of this build, alone or as many processes that find each other.
+// Returns the command that starts a program of this build, as one process or under mpiexec.
 inline std::vector<std::string> CommandLine(int processes, const std::string& program) {
   const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   if (processes == 1) return {folder / program};
   return {"env",
           "OMPI_ALLOW_RUN_AS_ROOT=1",
           "OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1",
-          "ASAN_OPTIONS=detect_leaks=0:handle_sigill=1",  // MPI doesn't free all that it has
-          "TSAN_OPTIONS=report_bugs=0",                   // and how it keeps its threads apart can't be seen
+          "ASAN_OPTIONS=detect_leaks=0:handle_sigill=1",  // MPI leaks memory
+          "TSAN_OPTIONS=report_bugs=0",  // MPI's synchronisation isn't visible to the sanitizer
           "mpiexec",
-          "--mca",  // whoever stops a test and lets it go on mustn't wake a process that the test has stopped
+          "--mca",  // otherwise continuing a suspended test would wake processes that the test has suspended
           "ess_hnp_forward_signals",
           "none",
-          "--mca",  // what MPI would choose, but it takes a while to look for other networks
+          "--mca",  // MPI's own choice, without its slow search for other networks
           "pml",
           "ob1",
           "--oversubscribe",
@@ -34,7 +34,7 @@ inline std::vector<std::string> CommandLine(int processes, const std::string& pr
 
 struct Outcome {
   bool isDone;
-  std::string said;  // on both streams; mpiexec has its own words there
+  std::string said;  // stdout and stderr, including messages of mpiexec
 };
 
 inline Outcome RunCommand(const std::string& command) {
@@ -45,7 +45,7 @@ inline Outcome RunCommand(const std::string& command) {
   return outcome;
 }
 
-// Runs such a program to its end.
+// Runs a program until it ends.
 inline Outcome RunProgram(int processes, const std::string& program, const std::string& options) {
   std::string line;
   for (const std::string& word : CommandLine(processes, program)) line += "'" + word + "' ";

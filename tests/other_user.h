@@ -1,4 +1,4 @@
-// Other users of this machine. Only root can take their place as a whole.
+// Runs steps of a test as another user of the machine. Only root can change the whole identity.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -14,7 +14,8 @@ namespace zolt {
 
 inline constexpr uid_t kOtherUser = 60'001;
 
-// What a thread does for a user. The system call changes this thread alone, and those that it starts.
+// Runs a step on a thread with another user id. The system call only affects this thread and those that it
+// starts.
 template <typename Step>
 std::jthread As(uid_t user, Step step) {
   return std::jthread([user, step = std::move(step)] {
@@ -23,9 +24,9 @@ std::jthread As(uid_t user, Step step) {
   });
 }
 
-// Does something as a person who can read only the files of keys that are for all.
+// Runs a step as a user who can only read the public key files.
 template <typename Step>
-void AsStranger(const std::filesystem::path& keys, Step step) {
+void AsOtherUser(const std::filesystem::path& keys, Step step) {
   using Rights = std::filesystem::perms;
   if (geteuid() == 0) return As(kOtherUser, std::move(step)).join();
   std::vector<std::filesystem::path> hidden;

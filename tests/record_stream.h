@@ -1,4 +1,4 @@
-// A client that has a stream of records scored.
+// Client of the stream scoring action.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -13,13 +13,13 @@
 
 namespace zolt {
 
-// One that sends numbers and gets numbers, except for texts of 8 bytes under names that end with "$".
+// Sends and receives numbers, and texts of 8 bytes for names that end with "$".
 class RecordStream {
  public:
   RecordStream(const ServerAddress& server, const std::vector<Text>& fields, const std::vector<Text>& results,
                TextView program, const std::vector<std::string>& tables)
       : RecordStream(Open(server, tables), fields, results, program) {}
-  // The server has let the request go on.
+  // Takes over a connection on which the server has accepted the request.
   RecordStream(Connection opened, const std::vector<Text>& fields, const std::vector<Text>& results,
                TextView program)
       : connection(std::move(opened)), fieldCount(fields.size()), resultCount(results.size()) {
@@ -61,7 +61,7 @@ class RecordStream {
     Connection connection(server);
     Selection rows{tables.at(0)};
     rows.furtherTables.assign(tables.begin() + 1, tables.end());
-    const QJPLIM_MULTITABLE options{};  // even without further ones
+    const QJPLIM_MULTITABLE options{};  // required even without further tables
     Ask(connection, MakeHeader(action::streamScore, rows.table), rows, &options);
     return connection;
   }

@@ -1,4 +1,4 @@
-// What stands between clients and their server.
+// A proxy between clients and their server.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -19,13 +19,13 @@
 
 namespace zolt {
 
-// Takes a port for a user, and passes on what clients and the true server say to each other. Before each
-// request something else may happen.
+// Listens on a port and forwards all data between clients and the real server. It can change the headers of
+// requests.
 class Relay {
  public:
-  // Changes the header of a request, and returns what is to follow it.
+  // Changes the header of a request, and returns the data to send after it.
   using ChangeHeader = std::function<std::string(QJPLIM_ACTION&)>;
-  // Changes what the server says, a piece at a time.
+  // Changes the data that the server sends, block by block.
   using ChangeReply = std::function<void(std::vector<std::byte>&)>;
 
   Relay(
@@ -39,10 +39,10 @@ class Relay {
         before();
         const std::shared_ptr<QJSocket> other = QJSocket::Connect(server.host, server.port);
         conversations.emplace_back([=] {
-          if (change) PassHeader(*client, *other, change);
-          Pass(*client, *other);
+          if (change) ForwardHeader(*client, *other, change);
+          Forward(*client, *other);
         });
-        conversations.emplace_back([=] { Pass(*other, *client, changeReply); });
+        conversations.emplace_back([=] { Forward(*other, *client, changeReply); });
       }
     });
   }
@@ -53,7 +53,7 @@ class Relay {
   ServerAddress address;
 
  private:
-  static void PassHeader(QJSocket& from, QJSocket& to, const ChangeHeader& change) {
+  static void ForwardHeader(QJSocket& from, QJSocket& to, const ChangeHeader& change) {
     QJPLIM_ACTION header;
     const auto bytes = std::as_writable_bytes(std::span(&header, 1));
     if (from.ReadExactly(bytes).moved < bytes.size()) return;
@@ -61,12 +61,13 @@ class Relay {
     (void)to.WriteAll(bytes);
     (void)to.WriteAll(std::as_bytes(std::span(more)));
   }
-  static void Pass(QJSocket& from, QJSocket& to, const ChangeReply& change = nullptr) {
-    std::vector<std::byte> words(1 << 16);
-    for (Transfer heard; (heard = from.Read(words)).moved > 0;) {
-      std::vector<std::byte> said(words.begin(), words.begin() + static_cast<std::ptrdiff_t>(heard.moved));
-      if (change) change(said);
-      (void)to.WriteAll(said);
+  static void Forward(QJSocket& from, QJSocket& to, const ChangeReply& change = nullptr) {
+    std::vector<std::byte> buffer(1 << 16);
+    for (Transfer received; (received = from.Read(buffer)).moved > 0;) {
+      std::vector<std::byte> reply(buffer.begin(),
+                                   buffer.begin() + static_cast<std::ptrdiff_t>(received.moved));
+      if (change) change(reply);
+      (void)to.WriteAll(reply);
     }
     (void)to.ShutdownWrite();
   }
@@ -75,7 +76,7 @@ class Relay {
   std::jthread thread;
 };
 
-// The server takes requests that come through this relay for those of another client than ours.
+// Returns a relay that makes requests look like those of another client program.
 inline Relay ForOtherClients(const ServerAddress& server) {
   const auto change = [](QJPLIM_ACTION& header) {
     header.flags2 &= ~flag2::zoltClient;

@@ -1,4 +1,4 @@
-// Rows as tests like to compare them.
+// Rows in forms that are easy to compare.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// A line for each row, with blanks between the cells: "new 7 .".
+// Returns a text for each row, with blanks between the cells: "new 7 .".
 inline std::vector<std::string> RowLines(const QJTable& table) {
   std::vector<std::string> lines(table.Rows());
   for (const QJTabColumn& column : table.Columns()) {
@@ -23,7 +23,7 @@ inline std::vector<std::string> RowLines(const QJTable& table) {
   return lines;
 }
 
-// The numbers of a column.
+// Returns the numbers of a column.
 inline std::vector<double> Numbers(const QJTable& table, TextView name) {
   for (const QJTabColumn& column : table.Columns()) {
     if (column.Name() == name) return {column.Numbers().begin(), column.Numbers().end()};

@@ -1,4 +1,4 @@
-// The server as people start it: one process, or a grid of several.
+// The server as a child process: a single one, or a grid of several processes.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -28,11 +28,11 @@ class ServerProgram {
  public:
   explicit ServerProgram(int processes = 1, const std::vector<std::string>& options = {}) {
     std::vector<std::string> words = CommandLine(processes, "zoltserver");
-    // Whatever else runs on this machine.
+    // Independent of other processes on this machine.
     words.insert(words.end(), {"--memory", "100", "--port", "0"});
-    // Enough to meet each other. More would only take the processors from other tests.
-    const bool saysHowMany = std::ranges::find(options, "--threads") != options.end();
-    if (!saysHowMany) words.insert(words.end(), {"--threads", "3"});
+    // Enough to test how threads interact. More would only take processors from other tests.
+    const bool hasThreadCount = std::ranges::find(options, "--threads") != options.end();
+    if (!hasThreadCount) words.insert(words.end(), {"--threads", "3"});
     words.insert(words.end(), options.begin(), options.end());
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
@@ -42,7 +42,7 @@ class ServerProgram {
     EXPECT_EQ(pipe(output), 0);
     process = fork();
     if (process == 0) {
-      prctl(PR_SET_PDEATHSIG, SIGTERM);  // a test that crashes leaves nobody behind
+      prctl(PR_SET_PDEATHSIG, SIGTERM);  // ends the server if the test crashes
       dup2(output[1], STDOUT_FILENO);
       execvp(arguments[0], arguments.data());
       _exit(127);
@@ -58,7 +58,7 @@ class ServerProgram {
   ServerProgram& operator=(const ServerProgram&) = delete;
 
   pid_t Process() const { return process; }
-  // The server itself, or what mpiexec has started for it.
+  // The server process itself, or the processes that mpiexec has started.
   std::vector<pid_t> Members() const {
     const std::vector<pid_t> children = ChildrenOf(process);
     return children.empty() ? std::vector{process} : children;
@@ -73,7 +73,7 @@ class ServerProgram {
   }
   const ServerAddress& Address() const { return address; }
 
-  // As a client does that may.
+  // Stops the server like an authorized client.
   void Stop() {
     StopServer(address);
     const int status = Wait();
@@ -93,7 +93,7 @@ class ServerProgram {
   ServerAddress address;
 };
 
-// Of grids that start meanwhile all processes answer about small tables, too.
+// In grids that are started during its lifetime, all processes take part in queries about small tables, too.
 struct AllTogether {
   AllTogether() { setenv("ZOLT_SMALL_TABLE", "0", 1); }
   ~AllTogether() { unsetenv("ZOLT_SMALL_TABLE"); }
@@ -101,7 +101,8 @@ struct AllTogether {
 
 inline const auto kProgramBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
 
-// The files of servers, once they have ended. Older ones are of killed servers whose numbers have come round.
+// The files of servers that have ended. Older files belong to killed servers whose process numbers were
+// reused.
 inline std::vector<std::filesystem::path> FilesOf(const std::vector<pid_t>& members) {
   std::vector<std::filesystem::path> files;
   for (const pid_t member : members) {
@@ -110,10 +111,10 @@ inline std::vector<std::filesystem::path> FilesOf(const std::vector<pid_t>& memb
     for (const char* directory : {"/tmp", "/dev/shm"}) {
       for (const auto& file : std::filesystem::directory_iterator(directory)) {
         const std::string name = file.path().filename();
-        const bool isIts =
+        const bool isOfServer =
             name.ends_with("_" + mark) || name.find("." + mark + ".ulbzolt") != std::string::npos;
-        std::error_code gone;  // a server that starts clears what killed ones have left
-        if (isIts && file.last_write_time(gone) >= kProgramBegin && !gone) files.push_back(file.path());
+        std::error_code gone;  // a server that starts removes the files of killed ones
+        if (isOfServer && file.last_write_time(gone) >= kProgramBegin && !gone) files.push_back(file.path());
       }
     }
   }

@@ -1,4 +1,5 @@
-// A server as its clients see it. One process and a grid answer alike, so these tests run with each.
+// A server as its clients see it. A single process and a grid have the same results, so these tests run with
+// each.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -35,7 +36,7 @@ class ServiceTest : public testing::TestWithParam<int> {
     connection.Write(header);
     return connection;
   }
-  // Asks for the version, which any server tells as long as it works.
+  // Asks for the version, which any working server returns.
   void ExpectService() const { (void)AskVersion(address); }
 
   void AddTable(const std::string& name, const std::vector<Column>& columns) const {
@@ -44,7 +45,7 @@ class ServiceTest : public testing::TestWithParam<int> {
 
   static std::vector<pid_t> Members() { return Server(GetParam()).Members(); }
 
-  // One of each kind for all tests that a program runs.
+  // One server of each size, shared by all tests that a program runs.
   static ServerProgram& Server(int processes) {
     static std::map<int, ServerProgram> servers;
     std::optional<AllTogether> together;
@@ -55,8 +56,9 @@ class ServiceTest : public testing::TestWithParam<int> {
   const ServerAddress address = Server(GetParam()).Address();
 };
 
-// Alone, a General with one worker, one with more workers than some tables have rows. The last one shares all
-// work with these, while the other makes models of small tables by itself.
+// A single process, a General with one worker process, and one with more worker processes than some tables
+// have rows. In the last one all processes take part in every request, while the General of the other fits
+// models for small tables itself.
 inline const auto kProcesses = testing::Values(1, 2, 5);
 
 }  // namespace zolt

@@ -1,4 +1,4 @@
-// A machine whose memory the test determines: a namespace of this one, which only root may make.
+// Simulates a machine with a given amount of memory, by a mount namespace, which only root may create.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -19,13 +19,14 @@ class SimulatedMemory {
   SimulatedMemory(const SimulatedMemory&) = delete;
   SimulatedMemory& operator=(const SimulatedMemory&) = delete;
 
-  // For the calling thread and what it starts. False when the user may not do that.
+  // Applies to the calling thread and the processes that it starts. Returns false if the user lacks the
+  // permission.
   bool Enter() const {
     return unshare(CLONE_NEWNS) == 0 && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
            mount("none", "/dev/shm", "tmpfs", 0, nullptr) == 0 &&
            mount(report.c_str(), "/proc/meminfo", nullptr, MS_BIND, nullptr) == 0;
   }
-  // Mebibytes.
+  // Both in mebibytes.
   void Report(std::int64_t total, std::int64_t available) const {
     constexpr std::int64_t kKibibytes = 1024;
     std::ofstream(report) << "MemTotal: " << total * kKibibytes << " kB\nMemFree: " << available * kKibibytes

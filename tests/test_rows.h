@@ -1,4 +1,4 @@
-// Tables as tests write them down, column by column:
+// Tables for tests, described column by column:
 //   {{U"units", {3, 7, kMissing}}, {U"region", {}, {"East", "West", ""}}}
 #pragma once
 
@@ -14,10 +14,10 @@ namespace zolt {
 struct TestColumn {
   TextView name;
   std::vector<double> values;
-  std::vector<std::string> texts{};  // in place of numbers, as wide as the longest
+  std::vector<std::string> texts{};  // instead of numbers; the longest one determines the width
 };
 
-// Their rows as a server keeps them, behind a column `kind` of empty texts.
+// The rows of these columns as the server stores them, after a column `kind` of empty texts.
 class TestRows {
  public:
   explicit TestRows(const std::vector<TestColumn>& ofTable) : columns(ofTable) {

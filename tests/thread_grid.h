@@ -1,4 +1,4 @@
-// A grid whose processes are threads of a test.
+// A grid whose processes are threads of the test program.
 #pragma once
 
 #include <algorithm>
@@ -15,33 +15,34 @@
 
 #include "host/api/grid.h"
 
-extern "C" __attribute__((weak)) int HeldLocks();  // a test program may be able to count them
+extern "C" __attribute__((weak)) int HeldLocks();  // defined by test programs that count locks
 
 namespace zolt {
 
 class ThreadCommunicator final : public Communicator {
-  static constexpr int kCollective = -2;  // a tag
+  static constexpr int kCollective = -2;  // message tag of collective calls
 
  public:
-  // What the members of a communicator share.
+  // State shared by the members of a communicator.
   struct Shared {
     struct Message {
       int from, tag;
       std::vector<std::byte> data;
     };
-    struct Wish {
+    struct Request {
       bool Fits(const Message& message) const {
         return (message.from == from || from == kAnySource) &&
                (message.tag == tag || (tag == kAnyTag && message.tag != kCollective));
       }
       int from, tag;
     };
-    // Each has one. A message wakes only who waits for it: else waking would take most of the time of tests.
+    // One for each member. A message wakes only the threads that wait for it, as waking all would take most
+    // of the time of tests.
     struct Inbox {
       std::mutex lock;
       std::condition_variable arrived;
       std::deque<Message> messages;
-      std::list<Wish> wishes;  // of those who wait
+      std::list<Request> requests;  // of the waiting threads
     };
 
     explicit Shared(int members, bool child = false)
@@ -79,7 +80,7 @@ class ThreadCommunicator final : public Communicator {
       const std::lock_guard guard(inbox.lock);
       const auto& message =
           inbox.messages.emplace_back(Shared::Message{rank, tag, {data.begin(), data.end()}});
-      for (const Shared::Wish& wish : inbox.wishes) isAwaited |= wish.Fits(message);
+      for (const Shared::Request& wish : inbox.requests) isAwaited |= wish.Fits(message);
     }
     if (isAwaited) inbox.arrived.notify_all();
   }
@@ -105,7 +106,8 @@ class ThreadCommunicator final : public Communicator {
     AllToAll(out, in);
   }
   void AllToAll(std::span<const Bytes> out, std::span<const Room> in) override {
-    // The world's members meet one at a time, under a lock; others never hold one that is theirs alone.
+    // Members of the world communicator may take part one at a time, under a lock. In other communicators no
+    // thread may hold a lock of its own process.
     if (shared->isChild && HeldLocks && HeldLocks() > 0) Abort("meets others with a lock of its own");
     for (int to = 0; to < Size(); ++to) Send(out[static_cast<std::size_t>(to)], to, kCollective);
     for (int from = 0; from < Size(); ++from) Receive(in[static_cast<std::size_t>(from)], from, kCollective);
@@ -130,7 +132,7 @@ class ThreadCommunicator final : public Communicator {
 
  private:
   std::deque<Shared::Message>::iterator Find(std::unique_lock<std::mutex>& guard, int from, int tag) {
-    const Shared::Wish wish{from, tag};
+    const Shared::Request wish{from, tag};
     auto& messages = own.messages;
     auto found = messages.end();
     const auto hasCome = [&] {
@@ -138,9 +140,9 @@ class ThreadCommunicator final : public Communicator {
       return found != messages.end();
     };
     while (!hasCome()) {
-      const auto waiting = own.wishes.insert(own.wishes.end(), wish);
+      const auto waiting = own.requests.insert(own.requests.end(), wish);
       const bool isHere = own.arrived.wait_for(guard, std::chrono::milliseconds(100), hasCome);
-      own.wishes.erase(waiting);
+      own.requests.erase(waiting);
       if (isHere) break;
       if (!onLongWait) continue;
       guard.unlock();
@@ -169,19 +171,19 @@ class ThreadCommunicator final : public Communicator {
   std::size_t duplicates = 0;
 };
 
-// What one of the threads sees.
+// The grid from the point of view of one thread.
 class ThreadGrid final : public QJGrid {
  public:
   ThreadGrid(std::shared_ptr<ThreadCommunicator::Shared> group, int rank) : world(std::move(group), rank) {}
   Communicator& World() override { return world; }
-  // Each has a machine of its own, which is this one.
+  // Each process reports a host name of its own, all of which are addresses of this machine.
   std::string ProcessorName() const override { return "127.0.0." + std::to_string(world.Rank() + 1); }
 
  private:
   ThreadCommunicator world;
 };
 
-// Calls step(world) in each process of a grid of so many, at the same time.
+// Calls step(world) in each process of a grid with that many processes, in parallel.
 template <typename Step>
 void RunInGrid(int processes, Step step) {
   const auto group = std::make_shared<ThreadCommunicator::Shared>(processes);

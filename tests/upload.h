@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// In pieces, so that all processes of a grid get some of the rows.
+// Uploads the rows in several blocks, so that each process of a grid gets some.
 inline void Upload(const ServerAddress& server, const std::string& name, const TestRows& rows) {
   const auto length = static_cast<std::int32_t>(rows.Layout().RowLength());
   TableUpload upload(server, name, *rows.Layout().Columns(), {.recordLength = length});

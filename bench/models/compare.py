@@ -71,7 +71,7 @@ def load(folder, name, x, y):
 
 
 def distances(x, labels, new):
-    """From new rows to the nearest center of the clusters."""
+    """Returns the distances of new rows to the nearest cluster center."""
     centers = np.array([x[labels == label].mean(axis=0) for label in np.unique(labels)])
     return np.sqrt(((new[:, None] - centers) ** 2).sum(axis=2).min(axis=1))
 

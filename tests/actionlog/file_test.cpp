@@ -1,4 +1,4 @@
-// Where the log lies.
+// Location and permissions of log files.
 #include "actionlog/file.h"
 
 #include <gtest/gtest.h>
@@ -16,7 +16,7 @@ class LogFileTest : public testing::Test {
   LogFileTest() { std::filesystem::create_directories(home / "chosen"); }
   ~LogFileTest() override { std::filesystem::remove_all(home); }
 
-  // The status of a first line, which must lie in `expected` then.
+  // Writes a first line. Expects the file at `expected` and returns the status.
   Status Write(const std::filesystem::path& chosen, TextView serverName, const std::string& expected) {
     EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_LOG_DIR", chosen.u32string()).Ok());
     LogFile file(*host, {}, serverName);
@@ -36,7 +36,7 @@ TEST_F(LogFileTest, IsNamedAfterItsServer) {
   EXPECT_TRUE(Write(chosen + "/", U"srv", chosen + "/zolt.log").Ok());
 }
 
-TEST_F(LogFileTest, LiesInTheFirstDirectoryThatIsThere) {
+TEST_F(LogFileTest, IsInTheFirstExistingDirectory) {
   const Text name = U"/" + FromAscii(mark);
   EXPECT_TRUE(Write(home / "missing", name, "/tmp/" + mark + ".log").Ok());
   EXPECT_TRUE(Write({}, name, "/tmp/" + mark + ".log").Ok());
@@ -44,7 +44,7 @@ TEST_F(LogFileTest, LiesInTheFirstDirectoryThatIsThere) {
   EXPECT_EQ(Write(home / "file", name, "/tmp/" + mark + ".log"), ZOLT_E_LOG_FOLDER);
 }
 
-TEST_F(LogFileTest, IsReadByItsOwnerAlone) {
+TEST_F(LogFileTest, IsReadableByItsOwnerOnly) {
   const std::filesystem::path path = home / "srv.log";
   std::ofstream(path) << "older\n";
   std::filesystem::permissions(path, std::filesystem::perms(0644));
@@ -54,8 +54,8 @@ TEST_F(LogFileTest, IsReadByItsOwnerAlone) {
   EXPECT_EQ(std::filesystem::file_size(path), 11u);
 }
 
-// Their names can be foreseen, and anybody may make files in /tmp.
-TEST_F(LogFileTest, IsNotWrittenWhereSomebodyElseReads) {
+// File names in /tmp are predictable, so another user could create the file first.
+TEST_F(LogFileTest, IsNotWrittenToFilesOfOtherUsers) {
   const std::filesystem::path path = home / "srv.log", other = home / "other";
   const auto write = [&] {
     return LogFile(*host, {.keep = true, .directory = home.u32string()}, U"/srv").Append("line\n");
@@ -76,7 +76,7 @@ TEST_F(LogFileTest, IsNotWrittenWhereSomebodyElseReads) {
   EXPECT_EQ(std::filesystem::file_size(path), 0u);
 }
 
-TEST_F(LogFileTest, TakesTheUsualLimitsInsteadOfImpossibleOnes) {
+TEST_F(LogFileTest, ReplacesInvalidLimitsByDefaults) {
   ActionLogOptions options;
   options.directory = home.u32string();
   options.largestFile = options.oldFiles = 0;

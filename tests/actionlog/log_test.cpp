@@ -1,4 +1,4 @@
-// The log of a server after real clients have used it.
+// Log entries of a real server and its clients.
 #include <gmock/gmock.h>
 #include <sys/mman.h>
 
@@ -49,12 +49,12 @@ class ActionLogTest : public ServerTest {
     options.log.directory = logs.u32string();
   }
   ~ActionLogTest() override {
-    server.reset();  // which may still write
+    server.reset();  // may still write to the log until it ends
     std::filesystem::remove_all(logs);
   }
 
-  // The lines of all files, in the order of the requests. Ends the server, whose last line comes after its
-  // answer.
+  // Returns the lines of all files in the order of the requests. Stops the server first, since the last line
+  // is written after the reply.
   std::vector<std::string> Lines() {
     server.reset();
     std::map<int, std::string> lines;
@@ -70,7 +70,7 @@ class ActionLogTest : public ServerTest {
     return ordered;
   }
 
-  // Reads to the end of the connection: the line of a request is written after its answer and before that.
+  // Reads until the connection is closed: the log entry is written after the reply but before that.
   void AskAndAwaitLine(const QJPLIM_ACTION& header) {
     Connection connection = Ask(header);
     EXPECT_THROW(for (;;) connection.Read<std::byte>(), ConnectionLost);
@@ -86,13 +86,13 @@ class ActionLogTest : public ServerTest {
   ServerOptions options;
 };
 
-// What stands in a line after `key`, up to the next field.
+// Returns the value of `key` in a line, up to the next field.
 std::string Field(const std::string& line, const std::string& key, const std::string& next) {
   const std::size_t start = line.find(key + "=") + key.size() + 1;
   return line.substr(start, line.find("," + next + "=", start) - start);
 }
 
-TEST_F(ActionLogTest, TellsWhatWasAskedAndHowItEnded) {
+TEST_F(ActionLogTest, RecordsRequestsAndTheirResults) {
   Start(options);
   ExpectService();
   QJPLIM_ACTION header = MakeHeader(kNumRows, "sales");
@@ -167,7 +167,7 @@ TEST_F(ActionLogTest, NamesColumns) {
   EXPECT_THAT(lines.at(2), HasSubstr(R"( "ExpressionScript=c = a" "VarNames=c")"));
   EXPECT_THAT(Field(lines.at(3), "ExeCmd", "JnlMsg"),
               HasSubstr(R"( "Dimension-0=tableName=t varNames=b,a factKey=a dimKey=a dimName=Dim1")"));
-  EXPECT_THAT(Field(lines.at(4), "RawCmd", "ExeCmd"), HasSubstr(R"( "VarNames=a,b,c")"));  // all
+  EXPECT_THAT(Field(lines.at(4), "RawCmd", "ExeCmd"), HasSubstr(R"( "VarNames=a,b,c")"));  // all columns
 }
 
 TEST_F(ActionLogTest, DescribesNetworks) {
@@ -187,8 +187,8 @@ TEST_F(ActionLogTest, DescribesNetworks) {
   EXPECT_THAT(Field(line, "ExeCmd", "JnlMsg"), HasSubstr(R"( "architecture=2" "hiddenUnits=10,5" )"));
 }
 
-// Readers of logs know some actions by their codes, and some that are no longer there by their names.
-TEST_F(ActionLogTest, NamesActionsAsItAlwaysHas) {
+// Log readers identify some actions by code and removed ones by name.
+TEST_F(ActionLogTest, KeepsTheOldNamesOfActions) {
   Start(options);
   const std::pair<std::int32_t, std::string> names[] = {{action::loadTable, "LoadTable"},
                                                         {action::addDimension, "AddDimension"},
@@ -206,14 +206,14 @@ TEST_F(ActionLogTest, NamesActionsAsItAlwaysHas) {
   }
 }
 
-TEST_F(ActionLogTest, TellsForecastsOfRowsThatClientsBringApart) {
+TEST_F(ActionLogTest, DistinguishesForecastsOfClientRows) {
   Start(options);
-  const std::vector<double> days{1, 5, 2, 6, 3, 7};  // each with its value
+  const std::vector<double> days{1, 5, 2, 6, 3, 7};  // each followed by its value
   AskForecasts(address, {.columns = {U"x"}, .time = U"day"}, {&days, 1});
   EXPECT_THAT(Lines().at(0), HasSubstr("RawCmd=action=ForecastData "));
 }
 
-TEST_F(ActionLogTest, TellsWhatPhasesTake) {
+TEST_F(ActionLogTest, RecordsTheTimeOfPhases) {
   Start(options);
   const std::string path = logs.string() + ".csv";
   std::ofstream(path) << "a,b\np,q\nq,r\n";
@@ -238,7 +238,7 @@ TEST_F(ActionLogTest, TellsWhatPhasesTake) {
   EXPECT_THAT(lines.at(4), HasSubstr(std::string(kHeading) + "HYPGRP 100 "));
 }
 
-TEST_F(ActionLogTest, ShowsWhatActionsTakeWhenNothingIsSaid) {
+TEST_F(ActionLogTest, ShowsDefaultParameters) {
   Start(options);
   const std::string path = logs.string() + ".csv";
   std::ofstream(path) << "a,b\n1,2\n";
@@ -253,7 +253,7 @@ TEST_F(ActionLogTest, ShowsWhatActionsTakeWhenNothingIsSaid) {
               HasSubstr(R"("CutStep=0.01" "MaxIterations=100" "NumBins=20")"));
 }
 
-TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
+TEST_F(ActionLogTest, ShowsParametersThatAnActionHasChanged) {
   Start(options);
   InstanceState& instance = server->Instance();
   ClientLink nobody(nullptr, instance.end);
@@ -272,13 +272,13 @@ TEST_F(ActionLogTest, TellsWhatAnActionMadeOfItsParameters) {
     asked.bins = 12;
   }
   instance.log(ccx, {});
-  request.reset();  // before its server ends
+  request.reset();  // must end before the server
   const std::string line = Lines().at(0);
   EXPECT_EQ(Field(line, "RawCmd", "ExeCmd"), "action=ServerVersion \"timeout=-1\"");
   EXPECT_EQ(Field(line, "ExeCmd", "JnlMsg"), "action=ServerVersion \"Limit=9\" \"timeout=-1\" \"bins=12\"");
 }
 
-TEST_F(ActionLogTest, TellsHowACrashEnded) {
+TEST_F(ActionLogTest, RecordsCrashes) {
   Start(options);
   InstanceState& instance = server->Instance();
   ClientLink nobody(nullptr, instance.end);
@@ -291,7 +291,7 @@ TEST_F(ActionLogTest, TellsHowACrashEnded) {
   EXPECT_THAT(Lines().at(0), HasSubstr("StatusMsg=" + std::string(GetMessageText(ZOLT_E_EXCEPTION_1))));
 }
 
-TEST_F(ActionLogTest, KeepsClientsWithinTheirLines) {
+TEST_F(ActionLogTest, EscapesLineBreaksFromClients) {
   Start(options);
   const Text hostile = U"a\nID=7,\r\n\v\f\x1B[2J\x85\x2028\x2029\x9B\xFFFFFFFF\xD800";
   QJPLIM_ACTION header = MakeHeader(kNumRows, "T\nID=8");
@@ -314,7 +314,7 @@ TEST_F(ActionLogTest, KeepsClientsWithinTheirLines) {
   }
 }
 
-// The name is all that it takes to use such a table.
+// The name of a temporary table is enough to use it.
 TEST_F(ActionLogTest, HidesTheNamesOfTemporaryTables) {
   for (const bool isShown : {false, true}) {
     Start(options);
@@ -322,7 +322,7 @@ TEST_F(ActionLogTest, HidesTheNamesOfTemporaryTables) {
     QJPLIM_ACTION header = MakeHeader(kNumRows, "_t_5a_3f");
     FillField(header.firstColumn, U"MAX_T_5");
     EXPECT_TRUE(Ask(header).ReadStatus().status.Failed());
-    header.flags |= flag::isSigned;  // its name is logged as it came
+    header.flags |= flag::isSigned;  // names in signed headers are logged unchanged
     Connection forger = Ask(header);
     forger.Write(std::int32_t{0});
     EXPECT_EQ(forger.ReadStatus().status, ZOLT_E_AUTH_FAILED);
@@ -336,7 +336,7 @@ TEST_F(ActionLogTest, HidesTheNamesOfTemporaryTables) {
   }
 }
 
-TEST_F(ActionLogTest, WritesAsWebServersDo) {
+TEST_F(ActionLogTest, WritesTheCommonLogFormat) {
   options.log.form = ActionLogOptions::Form::Common;
   Start(options);
   AskAndAwaitLine(MakeHeader(kServerVersion));
@@ -347,7 +347,7 @@ TEST_F(ActionLogTest, WritesAsWebServersDo) {
                   testing::EndsWith("\"GET /NumRows/SALES\" 500 0")));
 }
 
-TEST_F(ActionLogTest, HasAWholeLineForEachOfManyClients) {
+TEST_F(ActionLogTest, WritesWholeLinesForConcurrentClients) {
   constexpr int kClients = 8, kRequests = 50;
   options.log.largestFile = 5000;
   options.log.oldFiles = 1000;
@@ -366,8 +366,8 @@ TEST_F(ActionLogTest, HasAWholeLineForEachOfManyClients) {
   EXPECT_GT(CountFiles(), 10u);
 }
 
-TEST_F(ActionLogTest, KeepsTheLastFiles) {
-  options.log.largestFile = 1;  // so that each line gets a file
+TEST_F(ActionLogTest, RotatesFiles) {
+  options.log.largestFile = 1;  // each line gets its own file
   options.log.oldFiles = 3;
   Start(options);
   for (int request = 0; request < 9; ++request) AskAndAwaitLine(MakeHeader(kServerVersion));
@@ -378,7 +378,7 @@ TEST_F(ActionLogTest, KeepsTheLastFiles) {
   EXPECT_TRUE(lines[3].starts_with("ID=9,"));
 }
 
-TEST_F(ActionLogTest, GoesWithTheServerUnlessAClientWantsToRead) {
+TEST_F(ActionLogTest, IsDeletedWithTheServerUnlessAClientKeepsIt) {
   options.log.keep = false;
   options.log.largestFile = 1;
   for (const bool isWanted : {false, true}) {
@@ -392,13 +392,13 @@ TEST_F(ActionLogTest, GoesWithTheServerUnlessAClientWantsToRead) {
   }
 }
 
-TEST_F(ActionLogTest, TellsAtOnceThatItsFolderIsMissing) {
+TEST_F(ActionLogTest, ReportsAMissingFolderAtStart) {
   std::filesystem::remove(logs);
   Start(options);
   EXPECT_THAT(ToUtf8(host->Journal().Lines().at(0).text), HasSubstr(logs.string()));
 }
 
-TEST_F(ActionLogTest, CostsNoRequestWhenItCannotBeWritten) {
+TEST_F(ActionLogTest, FailsNoRequestWhenItCannotBeWritten) {
   Start(options);
   const auto troubles = [&] { return host->Journal().Lines().size(); };
   std::filesystem::remove(logs);
@@ -406,7 +406,8 @@ TEST_F(ActionLogTest, CostsNoRequestWhenItCannotBeWritten) {
   std::filesystem::create_directories(logs);
   while (CountFiles() == 0) ExpectService();
 
-  // In one step each way: the line of an answered request may still be on its way to the file.
+  // Replaced by one atomic operation each way, since the entry of the last request may not have been written
+  // yet.
   const std::filesystem::path file = File(), aside = directory.string() + "_aside",
                               full = directory.string() + "_full";
   std::filesystem::create_hard_link(file, aside);
@@ -417,7 +418,7 @@ TEST_F(ActionLogTest, CostsNoRequestWhenItCannotBeWritten) {
   std::filesystem::rename(aside, file);
   ExpectService();
   server.reset();
-  EXPECT_EQ(troubles(), 2u);  // not one for each line
+  EXPECT_EQ(troubles(), 2u);  // one message, not one per line
   std::ifstream text(file);
   for (std::string line; std::getline(text, line);) EXPECT_TRUE(line.empty() || line.starts_with("ID="));
 }

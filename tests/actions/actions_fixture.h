@@ -1,4 +1,4 @@
-// Actions as their clients see them, on tables that a test lays out itself.
+// Fixture with a server in the test's own process and tables that the test creates directly.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -26,7 +26,7 @@ class ActionsTest : public testing::Test {
   ActionsTest() { UseThreads(2); }
   ~ActionsTest() override { Stop(); }
 
-  // Begins anew, without tables.
+  // Restarts the server without tables.
   void UseThreads(int threads) {
     Stop();
     instance =
@@ -45,13 +45,13 @@ class ActionsTest : public testing::Test {
     serving.join();
   }
 
-  // A table of one block, behind a column `kind` of empty texts.
+  // Adds a table of one block. It begins with a column `kind` of empty texts.
   void AddTable(const std::string& name, const std::vector<Column>& columns) {
     const TestRows rows(columns);
     Publish(name, rows.Layout(), {rows.Bytes(0, rows.Count())});
   }
 
-  // Marks rows of a table as deleted, by their numbers.
+  // Marks rows of a table as deleted, by number.
   void Delete(const std::string& name, const std::vector<std::size_t>& rows) {
     TableList& tables = instance->Kept<LoadedTables>().list;
     SharedTable table;
@@ -63,7 +63,7 @@ class ActionsTest : public testing::Test {
     ASSERT_TRUE(tables.Replace(*table, next).Ok());
   }
 
-  // With a block for each piece of rows.
+  // Publishes a table with the given blocks.
   std::shared_ptr<ServerTable> Publish(const std::string& name, const RowLayout& layout,
                                        const std::vector<std::vector<std::byte>>& blocks,
                                        bool compress = false) {

@@ -24,8 +24,7 @@ using testing::ElementsAre;
 
 class AggregateTest : public ServiceTest {
  protected:
-  // The rows of a result as "interval value ...", from the columns behind "Table", without the name of the
-  // column.
+  // Returns the rows of a result as "interval value ...", without the columns "Table" and "Column".
   static std::vector<std::string> Lines(const QJTable& table) {
     std::vector<std::string> lines(table.Rows());
     for (const QJTabColumn& column : table.Columns().subspan(1)) {
@@ -49,12 +48,12 @@ class AggregateTest : public ServiceTest {
     return lines;
   }
   Text where;
-  std::uint32_t ofRows = 0;  // flags
+  std::uint32_t ofRows = 0;  // flags of aggregates by row
 };
 INSTANTIATE_TEST_SUITE_P(Processes, AggregateTest, kProcesses);
 
-// Columns of large numbers are spread as those of small ones.
-TEST_P(AggregateTest, TellsHowValuesAreSpreadFarFromZero) {
+// Standard deviations must not lose precision for large values.
+TEST_P(AggregateTest, ComputesStandardDeviationsFarFromZero) {
   const struct { double begin, unit; } kColumns[] = {{1e14, 1}, {-1e14, 0.25}, {0, 1e299}, {0, -1e-30}};
   int next = 0;
   for (const auto& [begin, unit] : kColumns) {
@@ -72,7 +71,7 @@ TEST_P(AggregateTest, TellsHowValuesAreSpreadFarFromZero) {
   }
 }
 
-TEST_P(AggregateTest, TellsWhatOneGroupHas) {
+TEST_P(AggregateTest, AggregatesOneGroup) {
   AddTable("T", {{U"x", {9, 4, 12, 4, 2, 7, 5}}});
   namespace a = aggregator;
   AggregationQuestion question;
@@ -107,7 +106,7 @@ TEST_P(AggregateTest, TellsWhatOneGroupHas) {
   }
 }
 
-// Numbers have six digits there.
+// Labels show six significant digits.
 TEST_P(AggregateTest, LabelsItsColumns) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   AggregationQuestion question;
@@ -125,7 +124,7 @@ TEST_P(AggregateTest, LabelsItsColumns) {
                                   "Percentile_0 66.6667"));
 }
 
-TEST_P(AggregateTest, GivesEveryGroupEveryMonth) {
+TEST_P(AggregateTest, ReturnsEveryMonthForEachGroup) {
   // January, March and April 1960.
   AddTable("T", {{U"day", {0, 30, 61, 100, 5}}, {U"g", {1, 1, 1, 1, 2}}, {U"x", {1, 2, 4, 8, 16}}});
   AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::n}}};
@@ -137,7 +136,7 @@ TEST_P(AggregateTest, GivesEveryGroupEveryMonth) {
   EXPECT_THAT(Ask(question, {U"g"}), ElementsAre("1 0 2 3", "1 60 1 4", "1 91 1 8", "2 0 1 16"));
 }
 
-TEST_P(AggregateTest, PutsWhatIsGivenInThePlaceOfNothing) {
+TEST_P(AggregateTest, ReplacesMissingResults) {
   AddTable("T", {{U"day", {0, 61}}, {U"x", {1, kMissing}}, {U"who", {}, {"me", ""}}});
   AggregationQuestion question{
       .items = {{.column = U"x", .ofNothing = -1},
@@ -164,8 +163,8 @@ TEST_P(AggregateTest, MergesMonthsInWindows) {
   EXPECT_THAT(Ask(question), ElementsAre("0 10", "31 30", "60 30", "91 40"));
 }
 
-// Our own client needs no window for totals of all steps so far: none would be long enough.
-TEST_P(AggregateTest, TotalsRunOnWithoutEnd) {
+// Our own client requests running totals without a window, since no window would be long enough.
+TEST_P(AggregateTest, ComputesRunningTotalsWithoutAWindow) {
   const double lastDay = 2'936'547;  // 9999-12-31
   AddTable("T", {{U"day", {-3000, 40, lastDay}},
                  {U"second", {0x1p30 - 2, 0x1p30 + 1, 0x1p30 + 2}},
@@ -183,7 +182,7 @@ TEST_P(AggregateTest, TotalsRunOnWithoutEnd) {
   EXPECT_THAT(Ask(question), ElementsAre("1073741822 10", "1073741823 10", "1073741824 10", "1073741825 35"));
 }
 
-TEST_P(AggregateTest, CountsNothingInWindowsThatAreIncomplete) {
+TEST_P(AggregateTest, OmitsIncompleteWindows) {
   AddTable("T", {{U"day", {3, 40, 95}}, {U"x", {10, 20, 40}}});
   AggregationQuestion question{.items = {{U"x", aggregator::n}}};
   question.Every(U"day", U"MONTH", U"QUARTER");
@@ -192,7 +191,7 @@ TEST_P(AggregateTest, CountsNothingInWindowsThatAreIncomplete) {
   EXPECT_EQ(AskAggregates(others.address, {"T"}, question).at(0).Columns().back().Numbers()[0], 0);
 }
 
-TEST_P(AggregateTest, NamesTheColumnsOfATableAsItIsAsked) {
+TEST_P(AggregateTest, UsesTheRequestedColumnNames) {
   AddTable("T", {{U"g", {1, 1, 2}}, {U"x", {10, 20, 40}}, {U"y", {1, 2, 3}}});
   const AggregationQuestion question{
       .items = {{U"x", aggregator::max}, {U"y"}, {U"x", aggregator::percentile, {50}}, {U"x"}},
@@ -220,12 +219,12 @@ TEST_P(AggregateTest, MakesATable) {
   for (std::string& line : lines) line.erase(1, line.find_last_of(' ', line.find("1960")) - 1);
   EXPECT_THAT(lines, ElementsAre("1 JAN1960 3 1.5 1.5 1", "1 FEB1960 . . . .", "1 MAR1960 4 4 4 4",
                                  "2 JAN1960 16 16 16 16", "2 FEB1960 . . . .", "2 MAR1960 . . . ."));
-  EXPECT_EQ(AskAggregateTable(address, {"T"}, {}), "");  // there are no groups
+  EXPECT_EQ(AskAggregateTable(address, {"T"}, {}), "");  // without groups there is no table
 }
 
-// Partitions whose rows are in the order of time know what was before each row.
-// Names are cut where what the column tells of them has no room, and numbered where it comes again.
-TEST_P(AggregateTest, TellsInfiniteNumbersApart) {
+// In partitions sorted by time, each row has the aggregates up to it. Column names are truncated to leave
+// space for suffixes, and numbered if they repeat.
+TEST_P(AggregateTest, DistinguishesInfiniteNumbers) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   AddTable("T", {{U"g", {kInfinity, 1, -kInfinity, kInfinity, kMissing}}, {U"x", {1, 2, 4, 8, 16}}});
   AggregationQuestion question{.items = {{U"x"}}};
@@ -275,14 +274,14 @@ TEST_P(AggregateTest, WindowsOfPartitionsBeginWithTheirRows) {
   EXPECT_THAT(ask(AggregateParms::kPartWindows | AggregateParms::kWithoutRow),
               ElementsAre("1 3 .", "1 40 10", "1 95 20"));
   EXPECT_THAT(ask(AggregateParms::kWindowToDate), ElementsAre("1 0 10", "1 31 30", "1 91 40"));
-  // Other orders know nothing of that.
+  // Other sort orders don't allow this.
   rows.by.order = {{U"day", true}};
   AskDrop(address, "T");
   KeepTable(address, AskPartition(address, rows), "T");
   EXPECT_THAT(ask(0), ElementsAre("1 0 .", "1 31 .", "1 60 30", "1 91 60"));
 }
 
-TEST_P(AggregateTest, RowsOfAStepHaveRunningTotals) {
+TEST_P(AggregateTest, ComputesRunningTotalsWithinAStep) {
   AddTable("T", {{U"day", {20, 3, 40, 5}}, {U"x", {1, 2, 4, 8}}});
   AggregationQuestion question{.items = {{U"x"}}};
   question.Every(U"day", U"MONTH");
@@ -309,7 +308,7 @@ TEST_P(AggregateTest, DividesNumbersIntoBins) {
   EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_BIN_EDGES);
 }
 
-// All but for a rounding.
+// Except for rounding errors.
 TEST_P(AggregateTest, WindowsMayBeginOneBinBeforeTheValues) {
   AddTable("T", {{U"id", {-1.65, -1.55}}, {U"x", {1, 2}}});
   AggregationQuestion question{.items = {{U"x"}}};
@@ -320,8 +319,8 @@ TEST_P(AggregateTest, WindowsMayBeginOneBinBeforeTheValues) {
   EXPECT_THAT(Ask(question), ElementsAre("-1.7 .", "-1.6 3"));
 }
 
-// Quarters have 91 or 92 days, half-years up to 184.
-TEST_P(AggregateTest, WindowsLastAsLongAsThoseOfTheCalendar) {
+// Quarters have 91 or 92 days, half years up to 184.
+TEST_P(AggregateTest, UsesCalendarLengthsForWindows) {
   AddTable("T", {{U"day", {182, 365}}, {U"x", {1, 1}}});
   AggregationQuestion question{.items = {{U"x"}}};
   question.Every(U"day", U"DAY", U"SEMIYEAR").steps.aggregateFlags = AggregateParms::kWindowToDate;
@@ -330,13 +329,13 @@ TEST_P(AggregateTest, WindowsLastAsLongAsThoseOfTheCalendar) {
   EXPECT_EQ(lines.front(), "182 1");
   EXPECT_EQ(lines[182], "364 1");
   EXPECT_EQ(lines.back(), "365 2");
-  // A week has seven days, although day 0 is a Friday.
+  // Weeks have seven days, although day 0 is a Friday.
   question.Every(U"day", U"DAY", U"WEEK").steps.aggregateFlags = 0;
   lines = Ask(question);
   EXPECT_THAT(std::vector(lines.begin() + 5, lines.begin() + 8), ElementsAre("187 .", "188 1", "189 ."));
 }
 
-TEST_P(AggregateTest, RefusesWhatCantBe) {
+TEST_P(AggregateTest, RefusesInvalidParameters) {
   AddTable("T", {{U"day", {0, 36'000}}, {U"none", {kMissing, kMissing}}, {U"x", {1, 2}}});
   const auto ask = [&](TextView time, TextView interval, std::uint32_t aggregator) {
     AggregationQuestion question{.items = {{U"x", aggregator}}};
@@ -344,18 +343,18 @@ TEST_P(AggregateTest, RefusesWhatCantBe) {
     return [=, this] { Ask(question); };
   };
   EXPECT_EQ(FailureOf(ask(U"day", U"MOON", 0)), ZOLT_E_BIN_INTERVAL);
-  EXPECT_EQ(FailureOf(ask(U"day", U"", 0)), ZOLT_E_BIN_INTERVAL);  // bins without ends
+  EXPECT_EQ(FailureOf(ask(U"day", U"", 0)), ZOLT_E_BIN_INTERVAL);  // no bin bounds
   EXPECT_EQ(FailureOf(ask(U"none", U"DAY", 0)), ZOLT_E_ID_VAR_EMPTY);
   EXPECT_EQ(FailureOf(ask(U"day", U"DAY", 3)), ZOLT_E_UNKNOWN_STATISTIC);
   EXPECT_EQ(FailureOf(ask(U"day", U"DAY", 0x20000000)), ZOLT_E_UNKNOWN_STATISTIC);
   EXPECT_EQ(FailureOf(ask(U"day", U"DAY", aggregator::first)), ZOLT_E_EDGE_ID_MISSING);
-  // More steps than there is memory for.
+  // More steps than fit into memory.
   AggregationQuestion question;
   AggregateParms& steps = question.Every(U"day", {}).steps;
   steps.binStart = 0;
   steps.binEnd = 1e-7;
   EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_MEMORY_LIMIT);
-  // Nor does anybody count those that a window without end reaches.
+  // The steps of an endless window aren't counted one by one.
   steps.binEnd = 1e-11;
   steps.windowBinStart = 0;
   steps.windowBinEnd = 36'000;
@@ -365,12 +364,12 @@ TEST_P(AggregateTest, RefusesWhatCantBe) {
   }
 }
 
-// Daily values over the new year of a leap year, with gaps, as R's aggregate sees them.
+// Daily values around the new year of a leap year, with gaps, compared with R's aggregate.
 TEST_P(AggregateTest, AgreesWithR) {
   std::vector<double> day, x;
   for (int i = 0; i < 100; ++i) {
     if (i % 7 == 3 || (i > 40 && i < 52)) continue;
-    day.push_back(21'903 + i);  // from 20 December 2019 on
+    day.push_back(21'903 + i);  // from 20 December 2019
     x.push_back(i * 37 % 101);
   }
   AddTable("T", {{U"day", day}, {U"x", x}});
@@ -411,9 +410,9 @@ TEST_P(AggregateTest, AgreesWithR) {
           {22002, 26, 1243, 30.23246, 49.5}});
 }
 
-// Without other keys many workers have a part of the steps each. Who looks for one more key, which is the
-// same for all rows, gets them from one.
-TEST_P(AggregateTest, FindsTheSameInPartsOfALine) {
+// An ungrouped series is divided into segments for all threads. Adding a constant key makes it a group, which
+// one thread processes.
+TEST_P(AggregateTest, FindsTheSameInSegmentsOfASeries) {
   std::vector<double> day, x;
   for (int i = 0; i < 5'000; ++i) {
     day.push_back(i % 50 == 7 ? kMissing : i * 7919LL % 4'999 - 400);
@@ -437,7 +436,7 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALine) {
   expectSame(U"DAY", U"MONTH", 1'000);
   expectSame(U"MONTH", {}, 49);
   expectSame(U"MONTH", U"QUARTER", 49);
-  expectSame(U"MONTH", U"YEAR", 49);  // longer than the usual parts
+  expectSame(U"MONTH", U"YEAR", 49);  // longer than the default segment
   expectSame(U"DAY", U"YEAR", 1'000);
   for (const std::int32_t shift : {1, -3}) {
     question.steps.windowShift = shift;
@@ -446,8 +445,8 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALine) {
   }
 }
 
-// Parts before a window are merged into one, some are empty, and rows lie in lumps with long gaps between.
-TEST_P(AggregateTest, FindsTheSameInPartsOfALineWhateverWindowsReach) {
+// Segments before a window are merged, some are empty, and rows are clustered with long gaps in between.
+TEST_P(AggregateTest, FindsTheSameInSegmentsWithLongWindows) {
   std::vector<double> time, x;
   std::vector<std::string> who;
   for (int i = 0; i < 1'500; ++i) {
@@ -480,9 +479,8 @@ TEST_P(AggregateTest, FindsTheSameInPartsOfALineWhateverWindowsReach) {
   }
 }
 
-// Values are ordered once there are so many steps that it would take long to look through all of them at
-// each.
-TEST_P(AggregateTest, KnowsAllValuesBeforeEachStep) {
+// With this many steps, values are kept sorted, since searching all of them at each step would take too long.
+TEST_P(AggregateTest, ComputesRunningMediansAndModes) {
   constexpr std::size_t kSteps = 3'000;
   std::vector<double> time, x, sorted;
   std::vector<std::string> who, expected;
@@ -503,7 +501,7 @@ TEST_P(AggregateTest, KnowsAllValuesBeforeEachStep) {
     const std::size_t count = sorted.size();
     const double median = std::midpoint(sorted[(count - 1) / 2], sorted[count / 2]);
     const bool isOne = count == 1 || times[best(times)] > 1;
-    const auto step = static_cast<double>(std::min(i, kSteps - 2));  // the last one has both its ends
+    const auto step = static_cast<double>(std::min(i, kSteps - 2));  // the last one contains both its bounds
     expected.push_back(NumberToText(step, 8) + ' ' + NumberToText(median, 8) + ' ' +
                        (isOne ? NumberToText(best(times), 8) : ".") + ' ' +
                        NumberToText(static_cast<double>(times.size()), 8) + ' ' + NumberToText(sorted[0], 8));
@@ -527,10 +525,10 @@ TEST_P(AggregateTest, KnowsAllValuesBeforeEachStep) {
   EXPECT_EQ(Ask(question).back(), "2998 " + best(timesOfTexts) + ' ' + std::to_string(timesOfTexts.size()));
 }
 
-// On a grid so many steps of others come for a few parts at a time.
+// On a grid, this many steps of other processes are fetched for a few segments at a time.
 TEST_P(AggregateTest, SumsLongWindowsOfManySteps) {
   constexpr std::int64_t kSteps = 600'000, kWindow = 250'001;
-  std::vector<double> time, x, before(kSteps + 1);  // sums of the steps before each
+  std::vector<double> time, x, before(kSteps + 1);  // prefix sums
   for (std::int64_t i = 0; i < kSteps; ++i) {
     const std::int64_t step = i * 7919 % kSteps;
     if (step % 1'000 == 500) continue;
@@ -553,8 +551,8 @@ TEST_P(AggregateTest, SumsLongWindowsOfManySteps) {
   }
 }
 
-// Rows of so many steps wait until they can be added in their order, which is that of the table, too.
-TEST_P(AggregateTest, KeepsStepsThatLieFarApartInTheirOrder) {
+// Rows of this many steps are buffered until they can be added in step order and then table order.
+TEST_P(AggregateTest, AddsRowsOfDistantStepsInOrder) {
   std::vector<double> time, x;
   std::map<double, double> sums;
   for (std::int64_t i = 0; i < 300'000; ++i) {
@@ -576,8 +574,8 @@ TEST_P(AggregateTest, KeepsStepsThatLieFarApartInTheirOrder) {
   }
 }
 
-// Texts can't wait as numbers do, so their rows go another way.
-TEST_P(AggregateTest, HasOneStepForBothZeros) {
+// Rows with text values can't be buffered, so they take another code path.
+TEST_P(AggregateTest, TreatsBothZerosAsOneStep) {
   AddTable("T", {{U"t", {0.0, -0.0, 0.0, -0.0, 1e6}},
                  {U"g", {1, 1, 1, 1, 1}},
                  {U"x", {1, 2, 3, 4, 5}},
@@ -595,8 +593,8 @@ TEST_P(AggregateTest, HasOneStepForBothZeros) {
   }
 }
 
-// The last days of January all fall on the last one of February, each at its own hour. So some come behind
-// the step of the last row, or before that of the first one.
+// The last days of January are all shifted to the last day of February, each with its own time. So some rows
+// move beyond the last step or before the first one.
 TEST_P(AggregateTest, LosesNoRowThatIsShiftedBeyondTheSteps) {
   constexpr double kHour = 3600;
   std::vector<double> times;
@@ -614,7 +612,7 @@ TEST_P(AggregateTest, LosesNoRowThatIsShiftedBeyondTheSteps) {
   EXPECT_THAT(parts.back(), testing::HasSubstr(std::to_string(times.size())));
 }
 
-// Numbers are one group where they have one text: then their steps are one line, whose windows reach all.
+// Numbers with the same formatted text form one group, and thus one time series with common windows.
 TEST_P(AggregateTest, FindsTheSameForNumbersThatShareTheirTexts) {
   constexpr int kRows = 10'000;
   std::vector<double> days, texts, values, x;
@@ -641,7 +639,7 @@ TEST_P(AggregateTest, FindsTheSameForNumbersThatShareTheirTexts) {
   }
 }
 
-// All rows together have other ways to what needs all values than groups, of which there is one here.
+// Order statistics of all rows use other algorithms than those of groups, of which there is one here.
 TEST_P(AggregateTest, FindsTheSameInAllRowsAndInOneGroup) {
   std::vector<double> often, once, day;
   for (int i = 0; i < 20'000; ++i) {
@@ -676,7 +674,7 @@ TEST_P(AggregateTest, FindsTheSameInAllRowsAndInOneGroup) {
     expectSame();
   }
   question.items.resize(2);  // which need all values, and which don't
-  where = U"once > 99999";   // no rows
+  where = U"once > 99999";   // selects no rows
   EXPECT_THAT(Ask(question), ElementsAre(". ."));
 }
 
@@ -690,8 +688,8 @@ TEST_P(AggregateTest, KeepsTheDigitsOfLargeValues) {
   EXPECT_NEAR(tables.at(0).Columns()[3].Numbers()[0], 10, 1e-6);
 }
 
-// Groups keep less where only sums, means or ends are wanted.
-TEST_P(AggregateTest, TellsTheSameWhateverElseIsWanted) {
+// Aggregate states are smaller if only sums, means or extremes are requested.
+TEST_P(AggregateTest, FindsTheSameWhateverElseIsRequested) {
   const std::vector<double> groups[] = {{kMissing, kMissing},
                                         {kMissing, 0.1, 0.1, 0.1},
                                         {1e308, 1e308},
@@ -719,8 +717,8 @@ TEST_P(AggregateTest, TellsTheSameWhateverElseIsWanted) {
   }
 }
 
-// Nobody can tell which of them is met first.
-TEST_P(AggregateTest, TellsNoZeroFromAnother) {
+// Which zero is found first depends on thread timing.
+TEST_P(AggregateTest, TreatsBothZerosAsEqual) {
   AddTable("T", {{U"x", {-0.0, -0.0, 5}}, {U"day", {1, 1, 1}}});
   namespace a = aggregator;
   AggregationQuestion question;
@@ -735,7 +733,7 @@ TEST_P(AggregateTest, TellsNoZeroFromAnother) {
   }
 }
 
-TEST_P(AggregateTest, HasMeansBesideTheirSpreadWhereSumsAreNoNumbers) {
+TEST_P(AggregateTest, ComputesMeansWhenSumsOverflow) {
   constexpr std::size_t kRows = 3000;
   std::vector<double> x(kRows);
   for (std::size_t i = 0; i < kRows; ++i) x[i] = i % 2 == 0 ? 1.5e308 : 1.5001e308;
@@ -750,8 +748,9 @@ TEST_P(AggregateTest, HasMeansBesideTheirSpreadWhereSumsAreNoNumbers) {
   EXPECT_NEAR(AskSummary(address, {"T"}, std::array{Text(U"x")}).at(0).mean / 1.50005e308, 1, 1e-12);
 }
 
-// From the third time on, columns of few numbers come as codes. Some miss values in a few of the pieces only.
-TEST_P(AggregateTest, KeepsTotalsOfColumnsApart) {
+// Columns with few distinct numbers are dictionary-encoded from the third scan on. In some chunks values are
+// missing.
+TEST_P(AggregateTest, SumsDictionaryEncodedColumnsSeparately) {
   constexpr int kRows = 400'000;
   namespace a = aggregator;
   std::vector<double> few, many, small, tenths, large;
@@ -800,8 +799,9 @@ TEST_P(AggregateTest, KeepsTotalsOfColumnsApart) {
   }
 }
 
-// Beside a median, the spread is found in the lists of values, where those that come often are only counted.
-TEST_P(AggregateTest, FindsTheSpreadInLists) {
+// If a median is requested as well, the standard deviation is computed from the list of values, in which
+// frequent values are only counted.
+TEST_P(AggregateTest, ComputesStandardDeviationsFromValueLists) {
   std::vector<double> g, x;
   std::mt19937 random(7);
   for (int i = 0; i < 60'000; ++i) {
@@ -826,8 +826,8 @@ TEST_P(AggregateTest, FindsTheSpreadInLists) {
   }
 }
 
-// Those who ask again find the groups of rows beside the table, as long as it stays the same.
-TEST_P(AggregateTest, FindsGroupsAgainWhileRowsChange) {
+// Repeated queries use the cached group numbers of rows while the table stays unchanged.
+TEST_P(AggregateTest, InvalidatesCachedGroupsWhenRowsChange) {
   constexpr int kRows = 800'000, kGroups = 4000;
   std::vector<double> g, x;
   std::mt19937 random(3);
@@ -857,7 +857,7 @@ TEST_P(AggregateTest, FindsGroupsAgainWhileRowsChange) {
   check(U"", [&](int i) { return g[i] >= 5 && x[i] != 3; });
 }
 
-// So many that most rows wait until somebody works on their group.
+// With this many groups, most rows are buffered for the thread that owns their group.
 TEST_P(AggregateTest, FindsTheSameInManyGroups) {
   struct Group {
     std::vector<double> values;
@@ -872,7 +872,7 @@ TEST_P(AggregateTest, FindsTheSameInManyGroups) {
     day.push_back(next(3, 300));
     g.push_back(next(5, 97));
     x.push_back(i % 11 == 0 ? kMissing : next(7, 1000));
-    at.push_back(i * 7919LL % 60'013);  // all different
+    at.push_back(i * 7919LL % 60'013);  // all distinct
     Group& group = expected[{g.back(), std::floor(day.back() / 10)}];
     if (IsMissing(x.back())) continue;
     group.values.push_back(x.back());
@@ -902,9 +902,9 @@ TEST_P(AggregateTest, FindsTheSameInManyGroups) {
   }
 }
 
-// Tables of many groups by several keys. Where some numbers have one text, the smallest stands for them.
-TEST_P(AggregateTest, KeepsManyGroupsOfSeveralKeys) {
-  for (const double behind : {0.0, 0x1p-52}) {  // further than texts show
+// Tables of many groups with several keys. If several numbers have the same text, the smallest one is stored.
+TEST_P(AggregateTest, StoresManyGroupsWithSeveralKeys) {
+  for (const double behind : {0.0, 0x1p-52}) {  // a difference that texts don't show
     std::map<std::pair<std::string, double>, double> expected;
     std::vector<std::string> a;
     std::vector<double> b, x;
@@ -937,9 +937,8 @@ TEST_P(AggregateTest, KeepsManyGroupsOfSeveralKeys) {
   }
 }
 
-// Rows are added to all steps at once, or wait until somebody does it, or look for their groups: how many
-// steps there are for the rows decides. Where no steps without rows are wanted, they always look for their
-// groups.
+// Depending on the ratio of steps to rows, rows are added to all steps directly, buffered, or assigned by
+// group lookup. If steps without rows aren't requested, groups are always looked up.
 TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
   std::vector<double> number, day, few, some, many, x;
   for (int i = 0; i < 40'000; ++i) {
@@ -948,7 +947,7 @@ TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
     };
     number.push_back(i);
     day.push_back(i % 50 == 7 ? kMissing : next(3, 300));
-    few.push_back(i % 50 == 7 ? 3 : i % 60 == 9 ? kMissing : next(5, 3));  // 3 is on no day
+    few.push_back(i % 50 == 7 ? 3 : i % 60 == 9 ? kMissing : next(5, 3));  // 3 has no day
     some.push_back(next(7, 90));
     many.push_back(next(11, 400));
     x.push_back(i % 11 == 0 ? kMissing : next(13, 1000));
@@ -973,7 +972,7 @@ TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
     EXPECT_EQ(expectSame(*question, U"few", 10), 3 * 30u);
     EXPECT_EQ(expectSame(*question, U"some", 10), 90 * 30u);
     EXPECT_EQ(expectSame(*question, U"many", 1), 400 * 299u);
-    where = U"i > 30000";  // none from most pieces of the table
+    where = U"i > 30000";  // excludes most chunks of the table
     EXPECT_EQ(expectSame(*question, U"few", 10), 3 * 30u);
     where.clear();
   }

@@ -1,4 +1,4 @@
-// Many groupings in one question, and how well predictions explain a target.
+// Summaries for several groupings at once, and assessment of predictions.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -25,7 +25,7 @@ using testing::SizeIs;
 using AssessmentTest = ServiceTest;
 INSTANTIATE_TEST_SUITE_P(Processes, AssessmentTest, kProcesses);
 
-TEST_P(AssessmentTest, GroupingsAreAnsweredAsIfAskedOneByOne) {
+TEST_P(AssessmentTest, GroupingsHaveTheSameResultsAsSeparateRequests) {
   std::mt19937 random(3);
   std::vector<double> a, b, x;
   for (int i = 0; i < 5000; ++i) {
@@ -84,7 +84,7 @@ TEST_P(AssessmentTest, GroupingsCanBeMany) {
   }
 }
 
-TEST_P(AssessmentTest, GroupingsCannotChangeEachOthersClauses) {
+TEST_P(AssessmentTest, ClausesOfGroupingsAreIndependent) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   const GroupingSet wrong[] = {{{}, {}, U"x = 1) or (x = 2"}};
   EXPECT_EQ(Failure([&] { AskMDSummary(address, {"T", U"x > 2"}, wrong); }).status, ZOLT_E_WHERE_INVALID);
@@ -92,11 +92,12 @@ TEST_P(AssessmentTest, GroupingsCannotChangeEachOthersClauses) {
   EXPECT_EQ(Failure([&] { AskMDSummary(address, {"T"}, unknown); }).status, ZOLT_E_VAR_NOT_FOUND);
 }
 
-TEST_P(AssessmentTest, CurvesAreThoseOfPlainCounts) {
+TEST_P(AssessmentTest, CurvesMatchSimpleCounts) {
   std::mt19937 random(8);
   std::vector<double> target, p;
   for (int i = 0; i < 3000; ++i) {
-    const double chance = static_cast<double>(random() % 101) / 100;  // with ties, and at the cut-offs
+    // Includes ties and the cut-offs themselves.
+    const double chance = static_cast<double>(random() % 101) / 100;
     p.push_back(random() % 30 ? chance : kMissing);
     target.push_back(random() % 100 < 100 * chance ? 1 : 0);
   }
@@ -122,7 +123,7 @@ TEST_P(AssessmentTest, CurvesAreThoseOfPlainCounts) {
     EXPECT_EQ(fp[k], falsely);
     EXPECT_DOUBLE_EQ(specificity[k], (rows - events - falsely) / (rows - events));
   }
-  // Pairs of an event and another row, whatever the cut-offs are.
+  // Counts the pairs of an event and a nonevent, independently of cut-offs.
   double score = 0;
   for (std::size_t i = 0; i < p.size(); ++i) {
     for (std::size_t j = 0; j < p.size(); ++j) {
@@ -149,7 +150,8 @@ TEST_P(AssessmentTest, ManyRowsAreCountedExactly) {
   for (std::size_t i = 0; i < kRows; ++i) mixed[i] = static_cast<double>(i) / kRows;
   std::ranges::shuffle(mixed, random);
   for (std::size_t i = 0; i < kRows; ++i) {
-    clustered[i] = i % 16 ? clustered[i - 1] + 1e-9 : mixed[i] * mixed[i];  // no sample tells much about it
+    // Clustered, so that samples are misleading.
+    clustered[i] = i % 16 ? clustered[i - 1] + 1e-9 : mixed[i] * mixed[i];
     rounded[i] = random() % 50 ? std::round(mixed[i] * 20) / 20 : kMissing;
     target[i] = static_cast<double>(random()) / random.max() < mixed[i] ? 1 : 0;
   }
@@ -157,7 +159,7 @@ TEST_P(AssessmentTest, ManyRowsAreCountedExactly) {
 
   const auto check = [&](const std::vector<double>& predictions, const std::vector<QJTable>& tables,
                          std::size_t column, bool isRounded) {
-    std::vector<std::pair<double, double>> rows;  // from the largest prediction on
+    std::vector<std::pair<double, double>> rows;  // sorted by descending prediction
     for (std::size_t i = 0; i < kRows; ++i) {
       if (!IsMissing(rounded[i])) rows.emplace_back(predictions[i], target[i]);
     }
@@ -170,7 +172,7 @@ TEST_P(AssessmentTest, ManyRowsAreCountedExactly) {
       const double next = rows[std::min(end, rows.size() - 1)].first;
       EXPECT_EQ(ends[column * kBins + bin], std::midpoint(next, rows[end - 1].first));
       EXPECT_EQ(inBin[column * kBins + bin], static_cast<double>(end - begin));
-      if (isRounded) continue;  // bins share rows whose predictions are the same
+      if (isRounded) continue;  // rows with equal predictions may be in either bin
       double found = 0;
       for (std::size_t i = begin; i < end; ++i) found += rows[i].second;
       EXPECT_NEAR(events[column * kBins + bin], found, 1e-9);
@@ -195,7 +197,7 @@ TEST_P(AssessmentTest, ManyRowsAreCountedExactly) {
   }
 }
 
-TEST_P(AssessmentTest, BinsTakeRowsFromTheLargestPredictionOn) {
+TEST_P(AssessmentTest, BinsAreOrderedByDescendingPrediction) {
   std::vector<double> p, y;
   for (int i = 0; i < 81; ++i) {
     p.push_back(i / 100.0 + 0.005);  // between the cut-offs
@@ -258,7 +260,7 @@ TEST_P(AssessmentTest, BinsEndBetweenInfinities) {
   }
 }
 
-TEST_P(AssessmentTest, EventsAreComparedAsTheyAreWritten) {
+TEST_P(AssessmentTest, EventsAreComparedByFormattedText) {
   AddTable("T", {{U"p", {0.9, 0.2, 0.8, 0.1}}, {U"day", {0, 1, 0, 400}}});
   const auto tables = AskAssessment(address, {"T"},
                                     {.predictions = {U"p"},
@@ -277,8 +279,8 @@ TEST_P(AssessmentTest, EventsAreComparedAsTheyAreWritten) {
   EXPECT_TRUE(IsMissing(Numbers(unknown[1], U"C")[0]));
 }
 
-// The chances of rare events are small, and all lie below the first cut-off.
-TEST_P(AssessmentTest, RanksTellRareEventsApart) {
+// Predicted probabilities of rare events are all below the first cut-off.
+TEST_P(AssessmentTest, RanksDistinguishRareEvents) {
   const std::vector<double> p{.001, .002, .003, .004, .004, .005, .006, .007}, y{0, 0, 1, 0, 1, 0, 0, 1},
       g{1, 1, 1, 1, 1, 1, 1, 1};
   AddTable("T", {{U"p", p}, {U"y", y}, {U"g", g}});
@@ -288,7 +290,7 @@ TEST_P(AssessmentTest, RanksTellRareEventsApart) {
     const auto roc =
         AskAssessment(address, rows,
                       {.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2, .cutStep = 0.5})[1];
-    // C as R's wilcox.test has it; the others by counting the 15 pairs.
+    // C is the statistic of R's wilcox.test; the others were computed from the 15 pairs.
     EXPECT_DOUBLE_EQ(Numbers(roc, U"C")[0], 9.5 / 15);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Gini")[0], 4 / 15.0);
     EXPECT_DOUBLE_EQ(Numbers(roc, U"Gamma")[0], 4 / 14.0);
@@ -296,7 +298,7 @@ TEST_P(AssessmentTest, RanksTellRareEventsApart) {
   }
 }
 
-// More rows than ranks are told apart for.
+// More rows than the rank statistics distinguish.
 TEST_P(AssessmentTest, RanksOfManyRowsAreCloseEnough) {
   constexpr std::size_t kRows = 200'000;
   std::vector<double> p(kRows), y(kRows);
@@ -330,7 +332,7 @@ TEST_P(AssessmentTest, EventsCanBeMany) {
   }
 }
 
-TEST_P(AssessmentTest, TargetsMustBeThereAndFit) {
+TEST_P(AssessmentTest, TargetsMustExistAndMatchTheEvents) {
   AddTable("T", {{U"p", {1, 2}}});
   const auto ask = [&](const AssessmentQuestion& question) {
     return Failure([&] { AskAssessment(address, {"T"}, question); }).status;

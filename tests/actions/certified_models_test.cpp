@@ -1,4 +1,4 @@
-// Models of data sets whose values are certified.
+// Regression on data sets with certified results.
 #include "tests/actions/models_fixture.h"
 #include "tests/numeric/nist_regression.h"
 
@@ -37,7 +37,7 @@ double DeviationOf(const ModelAnswer& answer) {
   return Cell(answer, U"FitStatistics", "Root mean squared error", U"Value");
 }
 
-TEST_P(CertifiedModels, HaveTheirValues) {
+TEST_P(CertifiedModels, MatchCertifiedValues) {
   for (const nist::Regression& data : nist::kRegressions) {
     SCOPED_TRACE(data.name);
     const ModelAnswer answer = FitAll(data.rows, data.HasIntercept());
@@ -52,9 +52,9 @@ TEST_P(CertifiedModels, HaveTheirValues) {
   }
 }
 
-// Cross-products can't tell all powers apart. Those that are given up have no error, and the others explain
-// as much as the tables say.
-TEST_P(CertifiedModels, TellWhatTheyGiveUp) {
+// Cross products can't distinguish all powers. Those that are dropped have no standard error, and the others
+// must explain as much as the certified model.
+TEST_P(CertifiedModels, ReportDroppedEffects) {
   const std::vector<std::vector<double>> rows = nist::Filip();
   const ModelAnswer answer = FitAll(rows, true);
   const std::vector<double> estimates = Numbers(answer, U"ParameterEstimates", U"Estimate"),

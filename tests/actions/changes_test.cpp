@@ -1,4 +1,4 @@
-// Rows that come, change and go, as the clients of a table see them.
+// Appending, updating and deleting rows, as seen by the clients of a table.
 #include "client/changes.h"
 
 #include <gmock/gmock.h>
@@ -18,7 +18,7 @@
 #include "tests/relay.h"
 #include "tests/service_fixture.h"
 
-// Records that are mostly zero.
+// For aggregate initialisers of records with mostly zero fields.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
 namespace zolt {
@@ -37,7 +37,7 @@ class ChangesTest : public ServiceTest {
     layout.AddNumVar(U"x");
   }
 
-  // Rows with the numbers from..to, of kinds a, b, c in turn, whose x is ten times their number.
+  // Returns rows with id = from, ..., to - 1, alternating kinds a, b, c, and x = 10 * id.
   std::vector<std::byte> Rows(int from, int to) const {
     RowWriter rows(layout);
     for (int id = from; id < to; ++id) {
@@ -85,7 +85,7 @@ class ChangesTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, ChangesTest, kProcesses);
 
-MATCHER_P6(Tells, rows, live, deleted, purged, changed, restored, "") {
+MATCHER_P6(HasCounts, rows, live, deleted, purged, changed, restored, "") {
   return arg.rows == rows && arg.live == live && arg.deleted == deleted && arg.purged == purged &&
          arg.changed == changed && arg.restored == restored;
 }
@@ -97,19 +97,19 @@ TEST_P(ChangesTest, DeleteRestoreAndPurgeRows) {
       return AskDeleteRows(address, {"T", where}, mode);
     };
     using enum DeleteMode;
-    EXPECT_THAT(ask(Delete, U"id < 100"), Tells(1000, 900, 100, 0, 100, 0));
-    EXPECT_THAT(ask(Delete, U"id < 100"), Tells(1000, 900, 100, 0, 0, 0));
+    EXPECT_THAT(ask(Delete, U"id < 100"), HasCounts(1000, 900, 100, 0, 100, 0));
+    EXPECT_THAT(ask(Delete, U"id < 100"), HasCounts(1000, 900, 100, 0, 0, 0));
     EXPECT_EQ(Count("T"), 900);
     EXPECT_EQ(AskTable(address, "T").info.rows, 900);
-    EXPECT_THAT(ask(Restore, U"id >= 90"), Tells(1000, 910, 90, 0, 0, 10));
+    EXPECT_THAT(ask(Restore, U"id >= 90"), HasCounts(1000, 910, 90, 0, 0, 10));
     EXPECT_EQ(Sorted("T", U"id", U"id < 92"), Numbers(90, 92));
-    EXPECT_THAT(ask(Purge), Tells(1000, 910, 0, 90, 90, 0));  // what was deleted and nothing else
-    EXPECT_THAT(ask(Restore), Tells(910, 910, 0, 0, 0, 0));
-    EXPECT_THAT(ask(Delete, U"id < 200"), Tells(910, 800, 110, 0, 110, 0));
-    EXPECT_THAT(ask(Purge, U"id < 300"), Tells(910, 700, 0, 210, 210, 0));  // both kinds of rows
+    EXPECT_THAT(ask(Purge), HasCounts(1000, 910, 0, 90, 90, 0));  // only rows that were deleted already
+    EXPECT_THAT(ask(Restore), HasCounts(910, 910, 0, 0, 0, 0));
+    EXPECT_THAT(ask(Delete, U"id < 200"), HasCounts(910, 800, 110, 0, 110, 0));
+    EXPECT_THAT(ask(Purge, U"id < 300"), HasCounts(910, 700, 0, 210, 210, 0));  // live and deleted rows
     EXPECT_EQ(Sorted("T", U"id"), Numbers(300, 1000));
-    EXPECT_THAT(ask(Delete), Tells(700, 0, 700, 0, 700, 0));
-    EXPECT_THAT(ask(Purge), Tells(700, 0, 0, 700, 700, 0));
+    EXPECT_THAT(ask(Delete), HasCounts(700, 0, 700, 0, 700, 0));
+    EXPECT_THAT(ask(Purge), HasCounts(700, 0, 0, 700, 700, 0));
     EXPECT_EQ(Count("T"), 0);
     Append("T", 5, 9);
     EXPECT_EQ(Sorted("T", U"id"), Numbers(5, 9));
@@ -125,19 +125,19 @@ TEST_P(ChangesTest, UpdateRows) {
   EXPECT_EQ(AskUpdate(others.address, {"T", U"id < 10"}, program), 10);
   EXPECT_THAT(Sorted("T", U"x", U"id < 3"), ElementsAre(1, 6, 11));
   EXPECT_THAT(Column("T", U"id", U"kind = 'wid'"), ElementsAre(3));
-  EXPECT_EQ(Count("T", U"half = 3"), 1);  // follows
+  EXPECT_EQ(Count("T", U"half = 3"), 1);  // computed from the updated column
   EXPECT_EQ(Count("T"), 1000);
 
   const double seven = 7;
   const auto row = std::as_bytes(std::span(&seven, 1));
   AskDeleteRows(address, {"T", U"id > 997"});
-  EXPECT_EQ(AskUpdate(address, {"T", U"id > 995"}, {8, {U"x"}, {0}}, row), 2);  // not those that are deleted
+  EXPECT_EQ(AskUpdate(address, {"T", U"id > 995"}, {8, {U"x"}, {0}}, row), 2);  // skips deleted rows
   EXPECT_EQ(Count("T", U"x = 7"), 2);
   EXPECT_EQ(AskUpdate(address, {"T", U"id > 5000"}, U"x = 1"), 0);
 }
 
-// Also from process to process.
-TEST_P(ChangesTest, GoOnFromRowToRow) {
+// Also across processes.
+TEST_P(ChangesTest, RetainValuesFromRowToRow) {
   constexpr int kRows = 1000;
   Load("T", kRows);
   Append("T", kRows, 2 * kRows);
@@ -155,7 +155,7 @@ TEST_P(ChangesTest, GoOnFromRowToRow) {
       ZOLT_E_PROGRAM_FAILED);
 }
 
-TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
+TEST_P(ChangesTest, LeaveTheTableUnchangedWhenTheyFail) {
   Load("T", 300, Text(U"kind\0", 5));
   AskAddColumn(address, "T", U"half", U"half = x / 2");
   const double value = 1;
@@ -170,13 +170,13 @@ TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
   EXPECT_EQ(update(U"y = x"), ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
   EXPECT_EQ(update(U"half = x"), ZOLT_E_WRITE_COMPUTED_COLUMN);
   EXPECT_EQ(update(U"array a{2} x id; a{id} = 1;"),
-            ZOLT_E_PROGRAM_FAILED);  // outside the bounds at the third row
+            ZOLT_E_PROGRAM_FAILED);  // index out of bounds in the third row
   EXPECT_EQ(set(U"kind"), ZOLT_E_UPDATE_PARTITION_VAR);
   EXPECT_EQ(set(U"half"), ZOLT_E_WRITE_COMPUTED_COLUMN);
   EXPECT_EQ(set(U"x", 4), ZOLT_E_INVALID_OPTION);  // beyond the end of the client's row
   EXPECT_EQ(set(U"x", -1), ZOLT_E_INVALID_OPTION);
   EXPECT_EQ(update(U"x = 0; kind = 'z'"), ZOLT_E_UPDATE_PARTITION_VAR);
-  // The last row has a value that is too long.
+  // The value for the last row is too long.
   Load("OTHER", 300);
   const Relay others = ForOtherClients(address);
   const Text program = U"x = 0; if id = 299 then kind = 'a' || put(id, 3.);";
@@ -193,10 +193,10 @@ TEST_P(ChangesTest, LeaveTheTableAsItIsWhenTheyFail) {
   EXPECT_EQ(Sum("T", U"x"), 10 * 299 * 150);
 }
 
-TEST_P(ChangesTest, AreNotMadeForThoseWhoLeaveWhileTheyWait) {
+TEST_P(ChangesTest, AreCancelledWhenAWaitingClientDisconnects) {
   Load("T", 10);
   Connection other = Ask(MakeHeader(action::update, "T"));
-  other.ProveRight();  // and has the table now
+  other.ProveRight();  // now holds the table lock
   Connection connection = Ask(MakeHeader(action::deleteRows, "T"));
   connection.AnswerChallenge();
   connection.EndWriting();
@@ -214,14 +214,14 @@ TEST_P(ChangesTest, AppendRows) {
   EXPECT_EQ(Sorted("T", U"id"), Numbers(0, 200'010));
   EXPECT_EQ(Sum("T", U"half"), 5.0 * 200'009 * 100'005);
 
-  // Some of the columns, in another order and at odd places.
+  // Some of the columns, in another order and unaligned.
   struct __attribute__((packed)) Row {
     char kind[3] = {'n', 'e', 'w'};
     double id = -1;
   } const row;
   TableAppend some(address, "T", {sizeof row, {U"id", U"kind"}, {3, 0}});
   some.Send(std::as_bytes(std::span(&row, 1)));
-  EXPECT_EQ(Count("T", U"kind = 'new'"), 0);  // not yet
+  EXPECT_EQ(Count("T", U"kind = 'new'"), 0);  // not committed yet
   some.Finish();
   EXPECT_EQ(Count("T", U"kind = 'new' and id = -1 and missing(x)"), 1);
   EXPECT_EQ(FailureOf([&] { TableAppend(address, "T", {8, {U"id", U"kind"}, {0, 0}}).Finish(); }), Status());
@@ -232,8 +232,8 @@ TEST_P(ChangesTest, AppendRows) {
   EXPECT_EQ(FailureOf([&] { TableAppend(address, "T", {8}); }), ZOLT_E_INVALID_OPTION);
 }
 
-// Clients on machines with the other byte order say so.
-TEST_P(ChangesTest, ReadTheNumbersOfOtherMachines) {
+// Clients with another byte order specify it in the request.
+TEST_P(ChangesTest, ConvertTheByteOrderOfClients) {
   Load("T", 3);
   const auto ask = [&](std::int32_t action) {
     QJPLIM_ACTION header = MakeHeader(action, "T");
@@ -265,24 +265,24 @@ TEST_P(ChangesTest, ReadTheNumbersOfOtherMachines) {
   EXPECT_EQ(Count("T", U"x = 100 and kind = 'odd'"), 3);
 }
 
-TEST_P(ChangesTest, CommitNowAndThenIfTheClientWantsThat) {
+TEST_P(ChangesTest, CommitPeriodicallyOnRequest) {
   Load("T", 10);
   {
     TableAppend often(address, "T", {Length()}, 100);
     for (int id = 10; id < 260; id += 50) often.Send(Rows(id, id + 50));
-    EXPECT_EQ(Count("T"), 210);  // what has been acknowledged then is in the table
-  }                              // goes without an end: the rest is lost
+    EXPECT_EQ(Count("T"), 210);  // acknowledged rows are visible
+  }                              // closed without an end, so the remaining rows are discarded
   {
     TableAppend soon(address, "T", {Length()}, -1);
     soon.Send(Rows(1000, 1001));
-    Await([&] { return Count("T") == 211; });  // although the client says nothing more
+    Await([&] { return Count("T") == 211; });  // although the client sends nothing more
     soon.Send(Rows(1001, 1002));
     soon.Finish();
   }
   EXPECT_EQ(Count("T"), 212);
 }
 
-// All rows of a partition lie together and in their order.
+// All rows of a partition must be contiguous and sorted.
 TEST_P(ChangesTest, FollowPartitionsAndTheirOrder) {
   Load("T", 300, Text(U"kind\0", 5), Text(U"-id\0", 4));
   Append("T", 300, 3000, 100);
@@ -327,7 +327,7 @@ TEST_P(ChangesTest, AppendTables) {
   EXPECT_EQ(FailureOf([&] { append({}, {}); }), ZOLT_E_INVALID_OPTION);
 }
 
-TEST_P(ChangesTest, AppendPartitionedTablesThatAreAlike) {
+TEST_P(ChangesTest, AppendTablesWithTheSamePartitioning) {
   Load("T", 300, Text(U"kind\0", 5), Text(U"id\0", 3));
   Load("MORE", 3000, Text(U"kind\0", 5));
   Load("PLAIN", 3);
@@ -343,7 +343,7 @@ TEST_P(ChangesTest, AppendPartitionedTablesThatAreAlike) {
   EXPECT_THAT(AskTable(address, "T").partitionBy, IsEmpty());
 }
 
-// All rows are replaced, not only those of a partition that the request names.
+// All rows are replaced, even if the request names a partition.
 TEST_P(ChangesTest, ReplaceRowsOfAllPartitions) {
   Load("T", 300, Text(U"kind\0", 5));
   Load("MORE", 30, Text(U"kind\0", 5));
@@ -364,8 +364,8 @@ TEST_P(ChangesTest, ReplaceRowsOfAllPartitions) {
   EXPECT_EQ(Count("T"), 330);
 }
 
-// Of two tables that want the rows of a third one for themselves, one gets them.
-TEST_P(ChangesTest, GiveLeavingRowsToOneTable) {
+// If two tables move the rows of a third one at the same time, only one gets them.
+TEST_P(ChangesTest, MoveRowsToOneTableOnly) {
   Load("ONE", 0);
   Load("OTHER", 0);
   for (int round = 1; round <= 10; ++round) {
@@ -383,8 +383,8 @@ TEST_P(ChangesTest, GiveLeavingRowsToOneTable) {
   }
 }
 
-// A source that goes takes nothing along that came while its rows were read.
-TEST_P(ChangesTest, KeepRowsThatComeToTablesThatAreDropped) {
+// Rows that are added to a source table while it is read must not be dropped with it.
+TEST_P(ChangesTest, KeepRowsAddedToSourcesDuringAMove) {
   Load("T", 0);
   std::atomic<int> expected = 0;
   for (int round = 0; round < 3; ++round) {
@@ -409,12 +409,12 @@ TEST_P(ChangesTest, KeepRowsThatComeToTablesThatAreDropped) {
   AddTable("OTHER", {{U"id", {}, {"a text"}}});
   const std::array<std::string, 2> sources{"SOURCE", "OTHER"};
   EXPECT_NE(FailureOf([&] { AskAppendTables(address, {"T"}, sources, append::dropSources); }), Status());
-  EXPECT_EQ(Count("SOURCE"), 10);  // is there again
+  EXPECT_EQ(Count("SOURCE"), 10);  // visible again
   EXPECT_EQ(Count("T"), expected);
 }
 
-// Each commit brings ten rows whose x adds up to 0, each change turns all of them or takes all ten. Readers
-// never see a part of one.
+// Each commit adds ten rows whose x adds up to 0, and each change updates or deletes all ten. Readers must
+// never see some of them.
 TEST_P(ChangesTest, ShowWholeCommitsOnly) {
   constexpr int kRounds = 12;
   Load("T", 0);
@@ -459,7 +459,7 @@ TEST_P(ChangesTest, ShowWholeCommitsOnly) {
   EXPECT_EQ(Count("T", U"x = 5 or x = -5"), 4 * kRounds * 2);
 }
 
-// They would go on showing what is meant to be gone.
+// Saved orders must not show purged rows.
 TEST_P(ChangesTest, PurgeRowsFromKeptOrders) {
   Load("T", 100);
   const std::int32_t order = AskSortOrder(address, {"T"}, {U"id"});
@@ -467,8 +467,8 @@ TEST_P(ChangesTest, PurgeRowsFromKeptOrders) {
     return AskRows(address, {.rows = {"T"}, .columns = {U"id"}, .keptOrder = number}).Rows();
   };
   AskDeleteRows(address, {"T", U"id < 50"});
-  AskDeleteRows(address, {"T", U"id > 1000"}, DeleteMode::Purge);  // none
-  EXPECT_EQ(count(order), 100);                                    // as it was
+  AskDeleteRows(address, {"T", U"id > 1000"}, DeleteMode::Purge);  // selects no rows
+  EXPECT_EQ(count(order), 100);                                    // unchanged
   AskDeleteRows(address, {"T"}, DeleteMode::Purge);
   EXPECT_EQ(FailureOf([&] { (void)count(order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
   EXPECT_EQ(count(AskSortOrder(address, {"T"}, {U"id"})), 50);

@@ -1,4 +1,4 @@
-// Levels that tables keep of their class columns.
+// Levels that tables store for class columns.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -22,7 +22,7 @@ class ClassLevelsTest : public ServiceTest {
  protected:
   struct Row {
     std::string town;
-    double rooms;  // a class column, too
+    double rooms;  // also a class column
     double price;
   };
 
@@ -55,7 +55,7 @@ class ClassLevelsTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, ClassLevelsTest, kProcesses);
 
-TEST_P(ClassLevelsTest, AreThoseOfAPlainLoop) {
+TEST_P(ClassLevelsTest, MatchASimpleLoop) {
   std::mt19937 random(7);
   std::vector<Row> rows;
   std::map<std::string, double> towns;
@@ -88,7 +88,7 @@ TEST_P(ClassLevelsTest, AreThoseOfAPlainLoop) {
   }
 }
 
-TEST_P(ClassLevelsTest, CountMissingValuesAndNoDeletedRows) {
+TEST_P(ClassLevelsTest, CountMissingValuesButNotDeletedRows) {
   Upload("HOMES", {{"Rome", 2, 5}, {"", kMissing, 7}, {"Oslo", 3, 9}, {"Rome", 3, 8}});
   EXPECT_THAT(Ask("HOMES", U"town"), ElementsAre("      :1", "Oslo  :1", "Rome  :2"));
   EXPECT_THAT(Ask("HOMES", U"rooms"), ElementsAre("           .:1", "           2:1", "           3:2"));
@@ -98,7 +98,7 @@ TEST_P(ClassLevelsTest, CountMissingValuesAndNoDeletedRows) {
   EXPECT_THAT(Ask("HOMES", U"Town"), ElementsAre("      :1", "Oslo  :1", "Rome  :2"));
 }
 
-TEST_P(ClassLevelsTest, ComeInEitherOrder) {
+TEST_P(ClassLevelsTest, AreSortedInEitherDirection) {
   Upload("HOMES", {{"Rome", 2, 5}, {"Oslo", 3, 9}, {"Rome", 3, 8}});
   QJPLIM_ACTION header = MakeHeader(action::classLevels, "HOMES");
   header.flags |= flag::levelsDescending;
@@ -112,7 +112,7 @@ TEST_P(ClassLevelsTest, ComeInEitherOrder) {
   EXPECT_EQ(connection.Read<std::string>(24), "Rome  Oslo  Rome  Oslo  ");
 }
 
-TEST_P(ClassLevelsTest, AreKeptOnDemandOnly) {
+TEST_P(ClassLevelsTest, AreStoredOnDemandOnly) {
   Upload("HOMES", {{"Rome", 2, 5}});
   Upload("PLAIN", {{"Rome", 2, 5}}, false);
   Upload("EMPTY", {});
@@ -139,7 +139,8 @@ TEST_P(ClassLevelsTest, AreCountedAmongSelectedRows) {
   EXPECT_THAT(count({}, {.withMissing = true}), ElementsAre("      :1", "Oslo  :1", "Rome  :2"));
   EXPECT_THAT(count(U"price < 8", {}), ElementsAre("Oslo  :0", "Rome  :1"));
   EXPECT_THAT(count(U"price < 8", {.flags = flag::withoutEmpty}), ElementsAre("Rome  :1"));
-  EXPECT_THAT(count(U"price < 8", {}, U"town", U"$2."), ElementsAre("Ro    :1"));  // no levels in this format
+  // No stored levels for this format.
+  EXPECT_THAT(count(U"price < 8", {}, U"town", U"$2."), ElementsAre("Ro    :1"));
   const Grouping byValue{.mergeLimit = 1, .flags = flag::levelsByValue};
   EXPECT_THAT(count(U"price > 8", byValue, U"rooms"), ElementsAre("          -3:1", "           2:0"));
 }
@@ -153,8 +154,8 @@ TEST_P(ClassLevelsTest, StayWithTheirTable) {
   EXPECT_EQ(FailureOf([&] { AskClassLevels(address, "COPY"); }), ZOLT_E_NO_CLASS_COLUMNS);
 }
 
-// The levels would be wrong afterwards.
-TEST_P(ClassLevelsTest, StandAgainstNewValues) {
+// Stored levels would no longer be correct.
+TEST_P(ClassLevelsTest, PreventUpdates) {
   Upload("HOMES", {{"Rome", 2, 5}});
   Upload("PLAIN", {{"Oslo", 2, 5}}, false);
   const std::string plain = "PLAIN";

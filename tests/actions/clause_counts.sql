@@ -1,6 +1,6 @@
--- An independent count of the rows that clauses select: `sqlite3 < clause_counts.sql` prints the numbers that
--- columns_test.cpp expects, in its order. NULL is a missing value, which the server's clauses take for smaller
--- than any number.
+-- Counts the rows that clauses select with another database: `sqlite3 < clause_counts.sql` prints the numbers that
+-- columns_test.cpp expects, in its order. NULL stands for missing values, which the server's clauses treat as
+-- smaller than any number.
 CREATE TABLE stored AS
   WITH RECURSIVE numbers(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM numbers WHERE i < 9999)
   SELECT i,
@@ -8,8 +8,8 @@ CREATE TABLE stored AS
          CASE WHEN i % 13 = 5 THEN NULL ELSE (i * 91) % 250 - 50.0 END AS b,
          CASE i / 7 % 4 WHEN 0 THEN NULL WHEN 1 THEN 'new' WHEN 2 THEN 'old' ELSE 'used' END AS kind
   FROM numbers;
-CREATE TABLE kept AS SELECT *, a / NULLIF(b, 0) AS ratio FROM stored;
-CREATE TABLE t AS SELECT *, CASE WHEN ratio > 2 THEN 'high' ELSE upper(kind) END AS label FROM kept;
+CREATE TABLE with_ratio AS SELECT *, a / NULLIF(b, 0) AS ratio FROM stored;
+CREATE TABLE t AS SELECT *, CASE WHEN ratio > 2 THEN 'high' ELSE upper(kind) END AS label FROM with_ratio;
 
 SELECT count(*) FROM t WHERE a > 100 AND (b < 50 OR b IS NULL);
 SELECT count(*) FROM t WHERE a < 0 OR a IS NULL;

@@ -1,4 +1,4 @@
-// Rows that belong together.
+// K-means and density-based clustering.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -33,7 +33,7 @@ class ClustersTest : public ServiceTest {
     AddTable("Iris", columns);
   }
 
-  // Rows in their order, as texts such as "2 1 .".
+  // Returns sorted rows as texts such as "2 1 .".
   std::vector<std::string> RowsOf(const std::string& table, const std::vector<Text>& columns) const {
     const QJTable rows =
         AskRows(address, {.rows = {table}, .columns = columns, .order = columns, .formatted = true});
@@ -55,7 +55,7 @@ class ClustersTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, ClustersTest, kProcesses);
 
-// Centres that begin at the origin leave nothing to chance.
+// Centres that start at the origin make the result deterministic.
 TEST_P(ClustersTest, FindsCentresOfRows) {
   AddTable("T", {{U"x", {2, 4, 6, 20, kMissing, 22, 30, 1000}}});
   ClusterWish wish{.columns = {U"x"}, .displayed = {U"y", U"X"}, .carried = {U"x", U"X"}};
@@ -88,8 +88,8 @@ TEST_P(ClustersTest, FindsCentresOfRows) {
       ElementsAre(". -1 . .", "2 1 4 2", "4 1 4 0", "6 1 4 2", "20 0 24 4", "22 0 24 2", "30 0 24 6"));
 }
 
-// As R's kmeans does from the same centres. With more workers others begin with other rows.
-TEST_P(ClustersTest, FindsWhatLloydsWayFinds) {
+// Same result as R's kmeans from the same centres. With more processes, other rows are the initial centres.
+TEST_P(ClustersTest, MatchesLloydsAlgorithm) {
   AddIrises();
   ClusterWish wish{.columns = {U"a", U"b", U"c", U"d"}};
   wish.parameters.numClusters = 3;
@@ -119,8 +119,8 @@ TEST_P(ClustersTest, FindsWhatLloydsWayFinds) {
   }
 }
 
-// Centres that begin in the same group would leave others without one.
-TEST_P(ClustersTest, FindsGroupsThatLieApartFromAnySeed) {
+// If several initial centres were in the same group, others would have none.
+TEST_P(ClustersTest, FindsSeparateGroupsWithAnySeed) {
   std::vector<double> values;
   for (int group = 0; group < 8; ++group) {
     for (int i = 0; i < 5; ++i) values.push_back(group * group * 100 + i);
@@ -136,9 +136,9 @@ TEST_P(ClustersTest, FindsGroupsThatLieApartFromAnySeed) {
   }
 }
 
-// Rows with missing values make the runs longer: here the first one has all points.
-TEST_P(ClustersTest, BeginsWithRunsOfAllRows) {
-  if (GetParam() > 2) return;  // more workers have other runs
+// Missing values lengthen the runs of rows: the first run contains all points.
+TEST_P(ClustersTest, ChoosesInitialCentresFromRunsOfRows) {
+  if (GetParam() > 2) return;  // more processes have other runs
   AddTable("T", {{U"x", {1, 2, 3, 10, 11, 12, kMissing, kMissing, kMissing, kMissing, 50}}});
   ClusterWish wish{.columns = {U"x"}};
   wish.parameters.initType = 2;
@@ -148,7 +148,7 @@ TEST_P(ClustersTest, BeginsWithRunsOfAllRows) {
   EXPECT_THAT(reply.clusters[1].centre, ElementsAre(2));
 }
 
-// Wherever rows lie, the same ones are chosen to begin with.
+// The choice of initial centres must not depend on the distribution of rows.
 TEST_P(ClustersTest, FindsTheSameClustersOnAnyGrid) {
   std::mt19937 random(1);
   std::vector<Column> columns{{U"x", {}}, {U"y", {}}};
@@ -172,7 +172,7 @@ TEST_P(ClustersTest, NumbersTheLevelsOfTexts) {
   wish.parameters.clusterFlag = Parms::kMembers | Parms::kCopyColumns;
   const ClusterReply reply = AskClusters(address, {"T"}, wish);
   ASSERT_THAT(reply.clusters, SizeIs(2));
-  EXPECT_THAT(reply.clusters[0].centre, ElementsAre(2, 9));  // after "a" and "b"
+  EXPECT_THAT(reply.clusters[0].centre, ElementsAre(2, 9));  // follows "a" and "b"
   EXPECT_THAT(RowsOf(reply.members, {U"dist", U"_c_", U"_ClusterID_"}),
               ElementsAre("0 0 1", "0 0 1", "0 1 1", "9 -1 -1", "9 2 0", "9 2 0"));
   const std::vector<ReceivedCluster::Levels>& levels = reply.clusters[1].levels;
@@ -189,7 +189,7 @@ TEST_P(ClustersTest, NumbersTheLevelsOfTexts) {
   EXPECT_THAT(found, ElementsAre(-1, 0, 0, 1, 1, 1));
 }
 
-// The program tells for each row what the table of members does, once nothing moves any more.
+// After convergence, the program must assign rows like the member table.
 TEST_P(ClustersTest, WritesAProgramThatFindsTheClusterOfARow) {
   AddIrises();
   ClusterWish wish{.columns = {U"a", U"b", U"c", U"d"}, .carried = {U"a", U"b", U"c", U"d"}};
@@ -240,9 +240,8 @@ TEST_P(ClustersTest, FindsClustersByDensity) {
   EXPECT_EQ(none.members, "");
 }
 
-// Two half rings, each of which reaches into the other one, and rows anywhere, as scikit-learn tells them
-// apart.
-TEST_P(ClustersTest, TellsMoonsFromNoise) {
+// Two interleaved half moons with noise, compared with the result of scikit-learn.
+TEST_P(ClustersTest, SeparatesMoonsFromNoise) {
   std::mt19937 random(1);
   const auto draw = [&] { return static_cast<double>(random()) / 0x1p32; };
   std::vector<Column> columns{{U"x", {}}, {U"y", {}}, {U"moon", {}}};
@@ -273,8 +272,8 @@ TEST_P(ClustersTest, TellsMoonsFromNoise) {
                                 Pair("2 0", 15), Pair("2 1", 14)));
 }
 
-// Few rows stand for many, and say to which cluster these belong.
-TEST_P(ClustersTest, FindsClustersOfGroupsByDensity) {
+// Few rows represent many and determine their clusters.
+TEST_P(ClustersTest, FindsDenseClustersOfGroupedRows) {
   std::mt19937 random(1);
   std::vector<Column> columns{{U"x", {}}, {U"side", {}}};
   for (int i = 0; i < 5000; ++i) {
@@ -316,14 +315,14 @@ TEST_P(ClustersTest, MakesGroupsOfNearRows) {
       std::ranges::sort(found);
       EXPECT_THAT(found, ElementsAre(std::pair(1.0, 3), std::pair(302 / 3.0, 3), std::pair(300.0, 1)));
     }
-    // Each process groups the rows that it has.
+    // Each process groups its own rows.
     EXPECT_THAT(RowsOf(reply.members, {U"x", U"_ThreadID_"}), SizeIs(7));
   }
   wish.parameters.groupMinPoints = 9;
   EXPECT_THAT(AskClusters(address, {"T"}, wish).clusters, IsEmpty());
 }
 
-// Groups that are too large are divided, but not where their rows are the same.
+// Groups that are too large are split, unless their rows are equal.
 TEST_P(ClustersTest, DividesLargeGroups) {
   std::vector<double> x(200, 7);
   x.resize(300, 7.5);
@@ -343,8 +342,8 @@ TEST_P(ClustersTest, DividesLargeGroups) {
   EXPECT_EQ(rows, 300);
 }
 
-// Of two that are equally near, the first one.
-TEST_P(ClustersTest, TellsTheFirstOfTheNearestClusters) {
+// Of two equally near clusters, the first one is reported.
+TEST_P(ClustersTest, ReportsTheFirstOfEquallyNearClusters) {
   Column x{U"x", {}};
   for (int i = 0; i < 200; ++i) x.values.push_back(i);
   AddTable("T", {x});
@@ -364,8 +363,8 @@ TEST_P(ClustersTest, TellsTheFirstOfTheNearestClusters) {
   }
 }
 
-// Points in the same direction have no distance, wherever they are.
-TEST_P(ClustersTest, DividesNoGroupsWithoutDistances) {
+// The cosine distance of points in the same direction is 0.
+TEST_P(ClustersTest, SplitsNoGroupsWithoutDistances) {
   Column x{U"x", {}}, y{U"y", {}};
   for (int i = 1; i <= 5000; ++i) x.values.push_back(i), y.values.push_back(3 * i);
   AddTable("T", {x, y});
@@ -389,7 +388,7 @@ TEST_P(ClustersTest, WeighsTheTermsOfDocuments) {
   ASSERT_THAT(reply.clusters, testing::Not(IsEmpty()));
   EXPECT_EQ(reply.clusters[0].record.dimension, 3);
 
-  // Two of four documents have each term.
+  // Two of four documents contain each term.
   wish.documents.flags = 0;
   const QJTable rows = AskRows(
       address,
@@ -406,7 +405,7 @@ TEST_P(ClustersTest, TakesTermsFromATable) {
   wish.documents.flags = ClusterTerms::kFrequenciesAlone | ClusterTerms::kIgnoreCase;
   const ClusterReply reply = AskClusters(address, {.table = "T", .furtherTables = {"Terms", "Signs"}}, wish);
   ASSERT_THAT(reply.clusters, SizeIs(2));
-  EXPECT_EQ(reply.clusters[0].record.dimension, 8);  // row by row, with those of the empty column
+  EXPECT_EQ(reply.clusters[0].record.dimension, 8);  // by row, including those of the empty column
   EXPECT_EQ(reply.clusters[0].record.frequency, 2);
   EXPECT_EQ(reply.clusters[0].record.sumOfSquares, 0);
   EXPECT_THAT((std::vector{reply.clusters[0].centre, reply.clusters[1].centre}),
@@ -414,7 +413,7 @@ TEST_P(ClustersTest, TakesTermsFromATable) {
                                             ElementsAre(0, 0, 0, 1, 0, 0, 0, 0)));
 }
 
-TEST_P(ClustersTest, HasNoClustersWithoutRows) {
+TEST_P(ClustersTest, FindsNoClustersWithoutRows) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   for (const std::int32_t method : {0, 1, 2}) {
     ClusterWish wish{.columns = {U"x"}};
@@ -427,7 +426,7 @@ TEST_P(ClustersTest, HasNoClustersWithoutRows) {
   }
 }
 
-// More clusters than rows, and rows that all are the same.
+// More clusters than rows, and rows that are all equal.
 TEST_P(ClustersTest, FindsNoMoreClustersThanThereAre) {
   AddTable("T", {{U"x", {1, 2, 3}}, {U"same", {5, 5, 5}}});
   ClusterWish wish{.columns = {U"x"}};
@@ -441,7 +440,7 @@ TEST_P(ClustersTest, FindsNoMoreClustersThanThereAre) {
   EXPECT_TRUE(IsMissing(reply.clusters[0].record.nearestDistance));
 }
 
-TEST_P(ClustersTest, RefusesWhatCantBe) {
+TEST_P(ClustersTest, RefusesInvalidParameters) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   const auto refuse = [&](Status status, auto change) {
     ClusterWish wish{.columns = {U"x"}};

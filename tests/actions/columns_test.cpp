@@ -1,4 +1,4 @@
-// Computed columns and clauses as clients use them.
+// Computed columns and clauses as seen by clients.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -26,7 +26,7 @@ class ColumnsTest : public ActionsTest {
     layout.AddChrVar(U"kind", 5);
   }
 
-  // The rows that clause_counts.sql makes too.
+  // Same rows as in clause_counts.sql.
   std::vector<std::byte> MakeRows(int from, int to) const {
     static constexpr std::string_view kKinds[] = {"", "new", "old", "used"};
     std::vector<std::byte> rows;
@@ -60,7 +60,7 @@ class ColumnsTest : public ActionsTest {
   RowLayout layout;
 };
 
-TEST_F(ColumnsTest, ClausesSelectTheRowsThatAnotherDatabaseSelects) {
+TEST_F(ColumnsTest, ClausesMatchThoseOfAnotherDatabase) {
   constexpr struct {
     TextView where;
     std::int64_t rows;
@@ -96,8 +96,8 @@ TEST_F(ColumnsTest, ClausesSelectTheRowsThatAnotherDatabaseSelects) {
   }
 }
 
-// Rows of a table aren't a formula's to delete, nor the columns of other formulas to leave out.
-TEST_F(ColumnsTest, DontEndEachOther) {
+// Formulas can't delete rows or skip the formulas of other columns.
+TEST_F(ColumnsTest, DontStopEachOther) {
   Publish("T", layout, {MakeRows(0, 1000)});
   AskAddColumn(address, "T", U"few", U"few = 1; if i >= 10 then delete; few = 2");
   AskAddColumn(address, "T", U"next", U"next = i; return; next = 0");
@@ -106,8 +106,8 @@ TEST_F(ColumnsTest, DontEndEachOther) {
   EXPECT_EQ(Count(U"last = few + i"), 1000);
 }
 
-// Not even columns that come later and are called like them change that.
-TEST_F(ColumnsTest, HaveVariablesOfTheirOwn) {
+// Not even columns that are added later with the same name change this.
+TEST_F(ColumnsTest, HaveSeparateVariables) {
   Publish("T", layout, {MakeRows(0, 1000)});
   AskAddColumn(address, "T", U"odd", U"array w{1} _temporary_; if mod(i, 2) = 1 then t = i; odd = t;");
   AskAddColumn(address, "T", U"few", U"length t $4; if i < 10 then t = 'few'; w = t; few = w;");
@@ -121,9 +121,9 @@ TEST_F(ColumnsTest, HaveVariablesOfTheirOwn) {
   EXPECT_EQ(Count(U"after = i - 1"), 500);
 }
 
-// A new row may be one that a formula can't cope with. One that goes from row to row waits until somebody
-// wants its column.
-TEST_F(ColumnsTest, AreMissingWhereTheirFormulasLeaveAnArray) {
+// A formula may fail for rows that are added later. One that carries values from row to row is only computed
+// when its column is needed.
+TEST_F(ColumnsTest, AreMissingWhereTheirFormulasFail) {
   Publish("T", layout, {MakeRows(0, 1000)});
   AskAddColumn(address, "T", U"one",
                U"array t{1000} _temporary_; one = 1; t{i + 1} = a; one = t{i + 1} = a;");
@@ -146,7 +146,7 @@ TEST_F(ColumnsTest, AreMissingWhereTheirFormulasLeaveAnArray) {
   EXPECT_EQ(Count(U"word = ''"), 3);
 }
 
-TEST_F(ColumnsTest, AreDescribedBehindTheStoredOnes) {
+TEST_F(ColumnsTest, AreListedAfterStoredColumns) {
   Publish("T", layout, {MakeRows(0, 10)});
   AddRatioAndLabel();
   const std::vector<ColumnInfo> columns = AskColumnInfo(address, "T");
@@ -192,7 +192,7 @@ TEST_F(ColumnsTest, ThatFailLeaveTheTableAsItWas) {
     EXPECT_EQ(Count(U"ratio > 2"), Count(U"label = 'high'"));
   }
 
-  // The same for columns of a request.
+  // The same applies to columns of a request.
   const auto count = [&](TextView program) {
     return Failure([&] { AskNumRows(address, {"T", U"x > 1", {U"x"}, Text(program)}); }).status;
   };
@@ -219,7 +219,7 @@ TEST_F(ColumnsSlow, AreStoppedInEndlessLoops) {
   EXPECT_EQ(Count(U"i >= 0"), 1000);
 }
 
-TEST_F(ColumnsTest, StayAsLongAsOthersUseThem) {
+TEST_F(ColumnsTest, CannotBeRemovedWhileOthersUseThem) {
   Publish("T", layout, {MakeRows(0, 1000)});
   AddRatioAndLabel();
   const auto remove = [&](TextView name) {
@@ -259,7 +259,7 @@ TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
   EXPECT_EQ(before->computed->Latest()->Of(firstBlock), values);
 }
 
-// Totals begin anew with every partition, and programs are told where one begins and ends.
+// Totals restart with every partition, and programs can detect its first and last row.
 TEST_F(ColumnsTest, SeePartitions) {
   const auto table = Publish("T", layout, {MakeRows(0, 10'000)});
   table->partitionBy = U"kind\0";
@@ -282,7 +282,7 @@ Text CatalogOf(const char* name, const char* from) {
   return {xml.begin(), xml.end()};
 }
 
-// A request may define formats that its table doesn't have, or has in another way.
+// A request may define formats that its table doesn't have or defines differently.
 TEST_F(ColumnsTest, AreFormattedAsTheTableOrTheRequestSays) {
   const auto table = Publish("T", layout, {MakeRows(0, 1000)});
   table->formatCatalogs = {CatalogOf("SIZE", "100"), CatalogOf("OTHER", "200")};
@@ -306,8 +306,8 @@ TEST_F(ColumnsTest, AreFormattedAsTheTableOrTheRequestSays) {
   EXPECT_EQ(count(U"size = 'big'", CatalogOf("SIZE", "500")), Count(U"a >= 100"));
 }
 
-// Who asks for them gets the lines of `put` and the warnings as a table, named behind the answer.
-TEST_F(ColumnsTest, TellWhatTheirProgramsSay) {
+// On request, the output of `put` and warnings are returned as a table, whose name follows the reply.
+TEST_F(ColumnsTest, ReturnTheOutputOfTheirPrograms) {
   Publish("T", layout, {MakeRows(0, 5000)});
   AskAddColumn(address, "T", U"quiet", U"quiet = i; put 'not for you';");
   const TextView program = U"x = i + nothing; put 'row ' i;";

@@ -1,4 +1,4 @@
-// Copies of tables whose rows are packed or unpacked.
+// Compressed and decompressed copies of tables.
 #include <gmock/gmock.h>
 
 #include <random>
@@ -23,7 +23,7 @@ using CompressedRow = std::pair<std::string, double>;
 
 class CompressTest : public ActionsTest {
  protected:
-  // The columns lie at odd places.
+  // The columns are unaligned.
   void Upload(const std::string& name, const std::vector<CompressedRow>& rows, Text partitionBy = {}) {
     constexpr std::int32_t kLength = 15;
     qjVarList columns;
@@ -84,7 +84,7 @@ std::vector<CompressedRow> MakeRows(int count) {
   return rows;
 }
 
-TEST_F(CompressTest, KeepsTheRowsAndTellsTheirSizes) {
+TEST_F(CompressTest, KeepsTheRowsAndReportsTheirSizes) {
   const std::vector<CompressedRow> rows = MakeRows(1'000'000);
   Upload("T", rows);
   const PackedTable packed = AskPacking(address, {"T"}, Packing::Compress);
@@ -114,7 +114,7 @@ TEST_F(CompressTest, KeepsTheRowsAndTellsTheirSizes) {
   EXPECT_TRUE(RowsOf(plain.copy) == rows);
 }
 
-TEST_F(CompressTest, KeepsPlainWhatDoesNotCompress) {
+TEST_F(CompressTest, LeavesIncompressibleRowsUncompressed) {
   std::mt19937_64 random;
   std::vector<std::uint64_t> noise(256 * 1024);
   for (std::uint64_t& value : noise) value = random();
@@ -135,7 +135,7 @@ TEST_F(CompressTest, KeepsPlainWhatDoesNotCompress) {
   EXPECT_THAT(Values(plain.report), ElementsAre(packed.copy, plain.copy, "2MB", "2MB", "1"));
 }
 
-TEST_F(CompressTest, OnlyTellsTheSizeWhenAsked) {
+TEST_F(CompressTest, OnlyReportsTheSizeOnRequest) {
   Upload("T", MakeRows(1000));
   QJPLIM_ACTION header = MakeHeader(action::compress, "T");
   header.actionCount = 1;
@@ -148,7 +148,7 @@ TEST_F(CompressTest, OnlyTellsTheSizeWhenAsked) {
   EXPECT_EQ(connection.Read<std::int32_t>(), 0);
 }
 
-TEST_F(CompressTest, TakesTheRowsThatTheRequestSees) {
+TEST_F(CompressTest, CopiesVisibleRowsOnly) {
   Upload("T", MakeRows(9));
   Delete("T", {1, 5});
   const PackedTable all = AskPacking(address, {"T"}, Packing::Compress);

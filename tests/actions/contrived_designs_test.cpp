@@ -1,5 +1,4 @@
-// Small designs whose columns explain each other, exactly or nearly, beside
-// what fractions say of them.
+// Small designs with exactly or nearly collinear columns, compared with results in exact rational arithmetic.
 #include "tests/actions/models_fixture.h"
 
 namespace zolt {
@@ -8,10 +7,10 @@ namespace {
 struct Design {
   std::uint64_t seed;
   double rank, errorSS;
-  std::vector<std::pair<double, double>> tests;  // df and sum of squares of each effect
+  std::vector<std::pair<double, double>> tests;  // degrees of freedom and sum of squares of each effect
 };
 
-// The same ones as contrived_designs.py makes.
+// Generates the same designs as contrived_designs.py.
 class ContrivedDesign {
  public:
   explicit ContrivedDesign(std::uint64_t seed) : state(seed) {
@@ -22,7 +21,7 @@ class ContrivedDesign {
                        origin = std::array<std::int64_t, 4>{0, 1'600, 16'000'000, 16'000'000'000}[Place(4)];
     const std::int64_t slope = Below(4);
     const bool isFree = Below(4) == 0;
-    std::int64_t places[2][2][4];  // of x and z, in g and h
+    std::int64_t places[2][2][4];  // of x and z, by level of g and h
     for (auto& ofNumber : places) {
       for (auto& ofClass : ofNumber) {
         for (std::int64_t& each : ofClass) each = (Below(19) - 9) * apart;
@@ -64,9 +63,9 @@ class ContrivedDesign {
 class ContrivedDesigns : public ModelsTest {};
 INSTANTIATE_TEST_SUITE_P(Processes, ContrivedDesigns, kProcesses);
 
-// The first designs, and others in which small shares matter. Not all that can be made are here: some with
-// numbers that two classes move by 1e9 each would take still more digits.
-TEST_P(ContrivedDesigns, AreTestedAsFractionsSay) {
+// The first designs, and others in which small contributions matter. Some possible designs are left out:
+// those with numbers that two classes shift by 1e9 each would need even more digits.
+TEST_P(ContrivedDesigns, MatchExactArithmetic) {
   const std::vector<Design> designs = {
 #include "contrived_designs.inc"
   };
@@ -80,7 +79,7 @@ TEST_P(ContrivedDesigns, AreTestedAsFractionsSay) {
     const ModelAnswer answer = Fit(question, {"C"});
     AskDrop(address, "C");
     if (Numbers(answer, U"OverallAnova", U"DF").at(0) != exact.rank - 1) {
-      ++givenUp;  // a number that others nearly explain
+      ++givenUp;  // dropped a nearly collinear number
       continue;
     }
     EXPECT_NEAR(Numbers(answer, U"OverallAnova", U"SS").at(1), exact.errorSS, 1e-4 * exact.errorSS);

@@ -1,4 +1,4 @@
-// Tables that are made of others.
+// Tables derived from others: partitioned copies, subsets, joins and program output.
 #include "client/derived.h"
 
 #include <gmock/gmock.h>
@@ -47,8 +47,8 @@ class Derived : public ServiceTest {
   std::int64_t Count(const std::string& table, const Text& where = {}) const {
     return AskNumRows(address, {table, where});
   }
-  // What each process holds.
-  std::vector<QJPLIM_DISTRIBUTIONINFO> Shares(const std::string& table) const {
+  // Returns the distribution of rows over processes.
+  std::vector<QJPLIM_DISTRIBUTIONINFO> Distribution(const std::string& table) const {
     Connection connection(address);
     zolt::Ask(connection, action::distributionInfo, {table});
     connection.Expect();
@@ -70,7 +70,7 @@ TEST_P(Derived, PartitionsKeepAllRowsInOrder) {
     expected[key.back()].insert(expected[key.back()].begin(), i);
   }
   AddTable("T", {{U"x", x}, {U"key", key}});
-  AskUpdate(address, {"T", U"x < 5"}, U"key = .");  // no key, no partition
+  AskUpdate(address, {"T", U"x < 5"}, U"key = .");  // rows without a key belong to no partition
   Selection rows{"T", U"x < 40000"};
   rows.by = {.columns = {U"key"}, .order = {{U"x", true}}};
   for (const bool compress : {false, true}) {
@@ -79,8 +79,8 @@ TEST_P(Derived, PartitionsKeepAllRowsInOrder) {
     EXPECT_EQ(table.info.rows, 39'995);
     EXPECT_EQ(table.partitionBy, Text(U"key\0", 4));
     int partitions = 0;
-    for (const QJPLIM_DISTRIBUTIONINFO& share : Shares(made)) partitions += share.partitions;
-    EXPECT_EQ(partitions, kKeys);  // none on two processes
+    for (const QJPLIM_DISTRIBUTIONINFO& share : Distribution(made)) partitions += share.partitions;
+    EXPECT_EQ(partitions, kKeys);  // each partition is in one process
     for (auto& [value, ids] : expected) {
       std::erase_if(ids, [](double id) { return id < 5 || id >= 40'000; });
       EXPECT_EQ(Column(made, U"x", U"key = " + FromAscii(std::to_string(static_cast<int>(value)))), ids);
@@ -90,9 +90,8 @@ TEST_P(Derived, PartitionsKeepAllRowsInOrder) {
   EXPECT_EQ(AskTable(address, AskPartition(address, rows)).info.rows, 40'000);
 }
 
-// Whichever processes have them.
-// One text makes all rows long. A file has them compressed.
-TEST_P(Derived, LongRowsComeIntoPartitionsAndFiles) {
+// One long text widens all rows. Files store them compressed.
+TEST_P(Derived, LongRowsCanBePartitionedAndSaved) {
   std::vector<double> key;
   std::vector<std::string> texts;
   for (int i = 0; i < 300; ++i) {
@@ -112,7 +111,7 @@ TEST_P(Derived, LongRowsComeIntoPartitionsAndFiles) {
 
   const std::string path = testing::TempDir() + "long_rows_" + std::to_string(getpid());
   ExportTable(address, made, {}, path);
-  EXPECT_LT(std::filesystem::file_size(path), 200'000u);  // of 12 MB
+  EXPECT_LT(std::filesystem::file_size(path), 200'000u);  // instead of 12 MB
   ImportTable(address, path, "AGAIN");
   EXPECT_TRUE(sorted("AGAIN") == all);
   std::fstream file(path);
@@ -128,7 +127,7 @@ TEST_P(Derived, LongRowsComeIntoPartitionsAndFiles) {
   std::filesystem::remove(path);
 }
 
-TEST_P(Derived, WhatIsMadeOfPartitionsKeepsTheirOrder) {
+TEST_P(Derived, TablesDerivedFromPartitionsKeepTheirOrder) {
   std::vector<double> x(1000), key, expected;
   std::iota(x.begin(), x.end(), 0);
   const auto keyOf = [](double number) { return std::fmod(7 * number, 9); };
@@ -143,7 +142,7 @@ TEST_P(Derived, WhatIsMadeOfPartitionsKeepsTheirOrder) {
   EXPECT_TRUE(std::ranges::equal(ordered.Columns()[0].Numbers(), expected));
 }
 
-// So many that all workers sort them. Those of compressed tables are copied first.
+// Large enough to be sorted by all threads. Rows of compressed tables are copied first.
 TEST_P(Derived, LargePartitionsHoldAllRowsInOrder) {
   constexpr int kRows = 170'000;
   std::vector<double> x(kRows), y, expected;
@@ -177,7 +176,7 @@ TEST_P(Derived, BalancedTablesHaveTheSameRows) {
   EXPECT_EQ(found.at(0).n, wanted.at(0).n);
   EXPECT_EQ(found.at(0).sum, wanted.at(0).sum);
   EXPECT_EQ(found.at(1).sum, 2 * wanted.at(0).sum);
-  const auto shares = Shares(made);
+  const auto shares = Distribution(made);
   const auto [least, most] = std::ranges::minmax(shares, {}, &QJPLIM_DISTRIBUTIONINFO::rows);
   EXPECT_LE(most.rows, least.rows + 1);
 }
@@ -190,7 +189,7 @@ TEST_P(Derived, CopiesAndSubsets) {
               UnorderedElementsAre("7", "8"));
 }
 
-TEST_P(Derived, TakesTheRowsOfASecondTable) {
+TEST_P(Derived, AppendsTheRowsOfASecondTable) {
   AddTable("T", {{U"x", {1, 2}}, {U"y", {5, 6}}});
   AddTable("MORE", {{U"x", {3, 4}}, {U"z", {7, 8}}});
   EXPECT_THAT(Rows(AskDerive(address, {.rows = {"T", U"x > 1"}, .secondTable = "MORE"}), {U"x", U"y", U"z"}),
@@ -199,7 +198,7 @@ TEST_P(Derived, TakesTheRowsOfASecondTable) {
             ZOLT_E_TABLE_NOT_FOUND);
 }
 
-TEST_P(Derived, ProgramsLookThingsUp) {
+TEST_P(Derived, ProgramsCanLookUpRows) {
   AddTable("SALES", {{U"item", {1, 2, 2, 3, 9}}, {U"units", {10, 20, 30, 40, 50}}});
   AddTable("PRICES", {{U"item", {1, 2, 2, 3, 4}}, {U"price", {5, 6, 100, 7, 8}}});
   AskDeleteRows(address, {"PRICES", U"item = 3"});
@@ -243,7 +242,7 @@ TEST_P(Derived, TotalsRunWithinPartitions) {
       UnorderedElementsAre("1 1 1", "1 3 4", "1 5 9", "2 2 2", "2 4 6"));
 }
 
-// Also from process to process.
+// Also across processes.
 TEST_P(Derived, TotalsRunOverAllRows) {
   std::vector<double> x;
   std::vector<std::string> expected;
@@ -261,8 +260,8 @@ TEST_P(Derived, TotalsRunOverAllRows) {
   EXPECT_EQ(Rows(AskDerive(address, {.rows = {"T"}, .program = program}), {U"total", U"before"}), expected);
 }
 
-// Kept in an array, a variable or a column. There are more rows than a thread takes at once.
-TEST_P(Derived, TotalsOfManyRowsDontBeginAnew) {
+// Carried in an array, a variable or a column. There are more rows than a thread processes at once.
+TEST_P(Derived, TotalsOfManyRowsDontRestart) {
   constexpr int kRows = 200'000;
   AddTable("T", {{U"x", std::vector<double>(kRows, 1)}});
   const std::string made = AskDerive(
@@ -282,7 +281,7 @@ TEST_P(Derived, TotalsOfManyRowsDontBeginAnew) {
   }
 }
 
-TEST_P(Derived, ProgramsWriteWhatTheirPartitionsNeed) {
+TEST_P(Derived, ProgramOutputIncludesPartitionColumns) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}});
   Derivation derivation{.rows = {"T"}, .program = U"y = 2 * x;", .keepsPartitions = true};
   derivation.rows.by.columns = {U"x"};
@@ -293,7 +292,7 @@ TEST_P(Derived, ProgramsWriteWhatTheirPartitionsNeed) {
   EXPECT_THAT(Rows(made, {U"x", U"y"}), UnorderedElementsAre("1 2", "2 4", "3 6", "4 8"));
 }
 
-TEST_P(Derived, CopiesOfPartitionsKeepTheirOrderOrGetAnother) {
+TEST_P(Derived, CopiesOfPartitionsKeepOrChangeTheirOrder) {
   AddTable("T", {{U"key", {1, 2, 1, 2, 1}}, {U"half", {1, 1, 1, 2, 2}}, {U"x", {1, 5, 3, 4, 2}}});
   Selection rows{"T"};
   rows.by = {.columns = {U"key"}, .order = {{U"x", true}}};
@@ -318,7 +317,7 @@ TEST_P(Derived, CopiesOfPartitionsKeepTheirOrderOrGetAnother) {
   }
 }
 
-// What a plain loop finds, with keys that some dimensions miss or have twice.
+// Compared with a simple loop, with keys that some dimensions lack or contain twice.
 TEST_P(Derived, StarsAreLeftJoins) {
   constexpr int kRows = 20'000;
   std::mt19937 random;
@@ -374,7 +373,7 @@ TEST_P(Derived, StarsMayHaveAColumnTwice) {
               UnorderedElementsAre(" 1 5 5 7 7", " 2 6 6 8 8"));
 }
 
-TEST_P(Derived, RowsAreNoLongerThanPlacesInThem) {
+TEST_P(Derived, RowsAreNoLongerThanOffsetsAllow) {
   RowLayout layout;
   layout.AddNumVar(U"key");
   layout.AddChrVar(U"text", 30'000);
@@ -382,20 +381,20 @@ TEST_P(Derived, RowsAreNoLongerThanPlacesInThem) {
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength())});
   upload.Send(RowWriter(layout).Add(1).Add("a").Take());
   upload.Finish();
-  const std::vector<Text> many(72'000, U"text");  // which takes more than 2^31 bytes
+  const std::vector<Text> many(72'000, U"text");  // would need more than 2^31 bytes
   EXPECT_EQ(FailureOf([&] { AskJoin(address, {"WIDE"}, {{"WIDE", U"key", {}, many}}); }), ZOLT_E_NO_MEMORY);
   ExpectService();
 }
 
-// As in look-ups. Each kind of missing number is a key of its own.
-TEST_P(Derived, StarsFindRowsOfMissingKeys) {
+// As in lookups, each kind of missing value is a separate key.
+TEST_P(Derived, StarsMatchMissingKeys) {
   AddTable("FACTS", {{U"key", {1, kMissing, skMissVal('A'), 3, skMissVal('B')}}});
   AddTable("D", {{U"key", {kMissing, 1, skMissVal('A')}}, {U"x", {10, 20, 30}}});
   EXPECT_THAT(Column(AskJoin(address, {"FACTS"}, {{"D", U"key"}}), U"Dim1_x", U"not missing(Dim1_x)"),
               UnorderedElementsAre(20, 10, 30));
 }
 
-// Of a large one workers get what their own facts need.
+// Processes only get the rows of a large dimension that their facts need.
 TEST_P(Derived, StarsHaveLargeDimensions) {
   constexpr int kKeys = 110'000;
   RowLayout layout;
@@ -425,9 +424,8 @@ TEST_P(Derived, StarsHaveLargeDimensions) {
   }
 }
 
-// A view has the rows of its tables as they were, whatever becomes of them. Some can be left out, but none
-// written.
-TEST_P(Derived, ViewsStandOnTheirOwn) {
+// A view keeps the rows that its tables had when it was created. Rows can be filtered but not written.
+TEST_P(Derived, ViewsAreIndependentOfTheirTables) {
   AddTable("FACTS", {{U"a", {1, 2, 3, 1}}, {U"x", {5, 6, 7, 8}}});
   AddTable("D", {{U"a", {1, 2}}, {U"name", {100, 200}}});
   const std::string view = AskJoin(address, {"FACTS"}, {{"D", U"a", {}, {U"name"}, "d"}}, true);
@@ -453,7 +451,7 @@ TEST_P(Derived, ViewsStandOnTheirOwn) {
   EXPECT_THAT(Rows(view, columns), UnorderedElementsAre("2 6 200", "1 8 100"));
 }
 
-TEST_P(Derived, StarsAreRefusedWhereTheyMakeNoSense) {
+TEST_P(Derived, InvalidStarsAreRefused) {
   AddTable("FACTS", {{U"a", {1}}, {U"Dim1_x", {2}}});
   AddTable("D", {{U"a", {1}}, {U"x", {5}}});
   const auto join = [&](const std::vector<StarDimension>& dimensions) {
@@ -465,7 +463,7 @@ TEST_P(Derived, StarsAreRefusedWhereTheyMakeNoSense) {
   EXPECT_EQ(
       join({{.table = "D", .factKey = U"a", .prefix = "p"}, {.table = "D", .factKey = U"a", .prefix = "P"}}),
       ZOLT_E_DIMENSION_PREFIX);
-  // A name that the facts have already ends in a number.
+  // A name that the fact table has already gets a number at the end.
   EXPECT_THAT(
       Rows(AskJoin(address, {"FACTS"}, {{"D", U"a", {}, {U"x", U"a"}}}), {U"a", U"Dim1_x", U"Dim1_1"}),
       ElementsAre("1 2 5"));

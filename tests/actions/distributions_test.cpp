@@ -15,7 +15,7 @@
 #include "tests/row_lines.h"
 #include "tests/service_fixture.h"
 
-// The smallest parameters leave out most fields.
+// Minimal parameters leave out most fields.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
 namespace zolt {
@@ -27,7 +27,7 @@ using testing::SizeIs;
 
 class DistributionsTest : public ServiceTest {
  protected:
-  // The value up to which so many percent of the others lie, or the mean of two.
+  // Returns the value below which the given percentage of the others lies, or the mean of two.
   static double Percentile(std::vector<double> values, double percentage) {
     std::erase_if(values, IsMissing);
     if (values.empty()) return kMissing;
@@ -47,7 +47,7 @@ class DistributionsTest : public ServiceTest {
     return found;
   }
 
-  // "lower upper count" of each bin.
+  // Returns "lower upper count" for each bin.
   std::vector<std::string> BinsOf(const std::vector<double>& values, HistogramWanted question) {
     question.column = U"x";
     AddTable("T", {{U"x", values}});
@@ -84,7 +84,7 @@ TEST_P(DistributionsTest, PercentilesAreThoseOfSortedValues) {
     cases["many near 0, a few far away"].push_back(i % 1000 == 0 ? 1e200 * i : normal(random) - 100);
     cases["many ties"].push_back(i % 3 == 0 ? std::round(normal(random)) : 100);
   }
-  const std::vector<double> at = {50, 0, 100, 25, 75, 99.9, 33, 1, 50};  // in any order, and again
+  const std::vector<double> at = {50, 0, 100, 25, 75, 99.9, 33, 1, 50};  // unsorted, with a duplicate
   for (const auto& [name, values] : cases) {
     std::vector<double> expected;
     for (const double percentage : at) expected.push_back(Percentile(values, percentage));
@@ -99,7 +99,7 @@ TEST_P(DistributionsTest, PercentilesAreThoseOfEachGroup) {
   std::map<double, std::vector<double>> xOf, yOf;
   for (int i = 0; i < 50'000; ++i) {
     group.push_back(random() % 3 ? random() % 400
-                                 : 400 + random() % 2);  // many small ones and two large ones
+                                 : 400 + random() % 2);  // many small groups and two large ones
     x.push_back(random() % 10 ? static_cast<double>(random() % 1000) / 7 : kMissing);
     y.push_back(static_cast<double>(random()) - 1e9);
     if (x.back() <= 140 || IsMissing(x.back())) {
@@ -142,8 +142,8 @@ TEST_P(DistributionsTest, PercentilesBecomeATable) {
   EXPECT_THAT(lines[1], testing::MatchesRegex("2 +2 +x +50 7 1"));
 }
 
-// Which of them comes first depends on who has which rows.
-TEST_P(DistributionsTest, PercentilesTellNoZeroFromAnother) {
+// Which zero comes first depends on the distribution of rows.
+TEST_P(DistributionsTest, PercentilesTreatBothZerosAsEqual) {
   AddTable("T", {{U"g", {1, 1, 1}}, {U"x", {-0.0, -0.0, 5}}});
   const Text columns[] = {U"x"};
   const double at[] = {50};
@@ -162,10 +162,10 @@ TEST_P(DistributionsTest, NoPercentileLiesBeyondAHundred) {
   }
 }
 
-TEST_P(DistributionsTest, BoxesTellWhatLiesBeyondTheirWhiskers) {
+TEST_P(DistributionsTest, BoxPlotsListOutliers) {
   const struct {
     std::vector<double> values;
-    std::vector<double> box;  // quartiles, whiskers
+    std::vector<double> box;  // quartiles and whiskers
     std::vector<double> low, high;
   } kCases[] = {
       {{1, 2, 3, 4, 5, 6, 7, 8}, {2.5, 4.5, 6.5, 1, 8}, {}, {}},
@@ -206,7 +206,7 @@ TEST_P(DistributionsTest, ManyOutliersAreCountedInBins) {
   EXPECT_EQ(plain.record.highEdge, 0);
 }
 
-TEST_P(DistributionsTest, HistogramsHaveTheBinsThatAreAskedFor) {
+TEST_P(DistributionsTest, HistogramsHaveTheRequestedBins) {
   const std::vector<double> few = {1, 2, 2, 3, 3, 3}, hundred = [] {
     std::vector<double> values;
     for (int i = 0; i <= 100; ++i) values.push_back(i);
@@ -223,13 +223,13 @@ TEST_P(DistributionsTest, HistogramsHaveTheBinsThatAreAskedFor) {
   EXPECT_THAT(BinsOf(hundred, {.bins = 3, .alignment = BinAlignment::LowerEdge}),
               ElementsAre("0 50 50", "50 100 50", "100 150 1"));
   EXPECT_THAT(BinsOf({-3, 5}, {.bins = 2}), SizeIs(2));
-  // Outliers have bins of their own, beyond the fences at -50 and 150.
+  // Outliers beyond the fences at -50 and 150 have their own bins.
   std::vector<double> far = hundred;
   far.push_back(1000);
   EXPECT_THAT(
       BinsOf(far, {.bins = 3, .options = {.outlierBins = 1, .dropEmptyBins = 0, .roundingUnit = missing}}),
       ElementsAre("0 76.25 77", "76.25 152.5 24", "152.5 1000 1"));
-  // Whole numbers have bins of their own up to there.
+  // Up to this limit, integers have their own bins.
   EXPECT_THAT(BinsOf({2, 2, 3, 3, 4, 4, 11}, {.options = {1, 0, missing}}),
               ElementsAre("2 3 2", "3 4 2", "4 5 2", "5 6 0", "6 7 0", "7 8 0", "8 11 1"));
   EXPECT_THAT(BinsOf({3, 3, 3, 3, 3.5}, {.options = {1, 0, missing}}), ElementsAre("3 3.5 4", "3.5 3.5 1"));
@@ -279,7 +279,7 @@ TEST_P(DistributionsTest, HistogramsCountInfiniteValuesBetweenEdges) {
     for (const auto& bin : bins) rows += bin.count;
     EXPECT_EQ(rows, 8) << &question - questions;
   }
-  // Up to an end that the client sets.
+  // With an upper bound set by the client.
   const auto cut = AskHistogram(address, {"T"}, {.column = U"x", .highest = 5, .edges = {0, 4}});
   EXPECT_EQ(cut.at(1).count, 2);
 }
@@ -291,7 +291,7 @@ TEST_P(DistributionsTest, HistogramsMayHaveAMillionBins) {
   EXPECT_EQ(rows, 3);
 }
 
-TEST_P(DistributionsTest, HistogramsRefuseWhatIsNoInterval) {
+TEST_P(DistributionsTest, HistogramsRefuseInvalidIntervals) {
   AddTable("T", {{U"x", {1, 2}}});
   const auto ask = [&](const HistogramWanted& question) {
     return Failure([&] { AskHistogram(address, {"T"}, question); }).status;
@@ -341,7 +341,7 @@ TEST_P(DistributionsTest, DensitiesAreSumsOfKernels) {
   }
 }
 
-// Where the curve ends at a point of its grid, too.
+// Even if the curve ends at a grid point.
 TEST_P(DistributionsTest, DensitiesHaveNoPointTwice) {
   AddTable(
       "T",
@@ -356,7 +356,7 @@ TEST_P(DistributionsTest, DensitiesHaveNoPointTwice) {
   }
 }
 
-TEST_P(DistributionsTest, DensitiesCanBeOfNothingAndOfOneValue) {
+TEST_P(DistributionsTest, DensitiesHandleEmptyAndConstantColumns) {
   AddTable("T", {{U"none", std::vector(1000, kMissing)}, {U"one", std::vector(1000, 5.0)}});
   QJPLIM_KDE_PARMS question{.var = U"none", .lowerBound = kMissing, .upperBound = kMissing};
   EXPECT_EQ(AskDensity(address, {"T"}, question).record.points, 0);

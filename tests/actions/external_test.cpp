@@ -1,5 +1,4 @@
-// Modules from outside: what they make of rows, and what becomes of requests whose modules do what they
-// mustn't.
+// External modules: their results, and how requests end whose modules misbehave.
 #include "client/external.h"
 
 #include <gmock/gmock.h>
@@ -33,10 +32,10 @@ using testing::UnorderedElementsAreArray;
 
 std::filesystem::path Programs() { return std::filesystem::read_symlink("/proc/self/exe").parent_path(); }
 
-// Known to all servers that these tests start.
+// Inherited by all servers that these tests start.
 const bool kHasModules = setenv("ZOLT_MODULES", (Programs().parent_path() / "modules").c_str(), true) == 0;
 
-constexpr bool kPlaces[] = {false, true};  // in the server, and beside it
+constexpr bool kSeparate[] = {false, true};  // in the server and in a separate process
 
 class External : public ServiceTest {
  protected:
@@ -48,14 +47,14 @@ class External : public ServiceTest {
   std::vector<std::string> Ask(const Selection& rows, const ExternalWish& wish) const {
     return Lines(AskExternal(address, rows, wish).table);
   }
-  // What the client hears of a module that fails.
+  // Returns the status and message that the client gets for a failing module.
   StatusReply Fail(bool isBeside, const Text& options, const Text& module = U"tried.so") const {
     const StatusReply reply = Failure(
         [&] { AskExternal(address, {"T"}, {.module = module, .options = options, .isBeside = isBeside}); });
     EXPECT_EQ(AskTables(address).size(), 1u) << "Something is left of the new table.";
     return reply;
   }
-  // How many processes the server has for modules.
+  // Returns the number of module processes of the server.
   static int CountProcesses() {
     int count = 0;
     for (const pid_t member : Members()) count += CountBelow(std::to_string(member));
@@ -102,17 +101,17 @@ TEST_P(External, ExampleEqualsAClauseAndASummary) {
     }
   }
   ASSERT_EQ(expected.size(), 5000u);
-  for (const bool isBeside : kPlaces) {
+  for (const bool isBeside : kSeparate) {
     const ExternalWish wish{
         .module = U"mean.so", .columns = {U"g", U"price"}, .options = U"price", .isBeside = isBeside};
     EXPECT_THAT(Ask({parts}, wish), UnorderedElementsAreArray(expected));
   }
 }
 
-TEST_P(External, SeesTheRowsAndColumnsOfTheRequest) {
+TEST_P(External, ReadsTheRowsAndColumnsOfTheRequest) {
   AddTable("T", {{U"x", {1, 2, 3, 4, kMissing}}, {U"y", {5, 6, 7, 8, 9}}, {U"z", {1, 1, 1, 1, 1}}});
   AskAddColumn(address, "T", U"double", U"double = 2 * x;");
-  for (const bool isBeside : kPlaces) {
+  for (const bool isBeside : kSeparate) {
     const ExternalWish wish{.module = U"tried.so", .columns = {U"y", U"double", U"x"}, .isBeside = isBeside};
     EXPECT_THAT(Ask({"T", U"y < 8"}, wish), UnorderedElementsAre("5 2 1", "6 4 2", "7 6 3"));
     EXPECT_THAT(Ask({"T", U"y > 100"}, wish), IsEmpty());
@@ -122,8 +121,8 @@ TEST_P(External, SeesTheRowsAndColumnsOfTheRequest) {
   }
 }
 
-// They come in many batches, to several threads and processes, and with few columns in another form.
-TEST_P(External, GetsEachRowOnce) {
+// Rows arrive in many batches, in several threads and processes, and as narrow rows if few columns are used.
+TEST_P(External, ReadsEachRowOnce) {
   std::vector<double> x(300'000), one(x.size(), 1);
   std::iota(x.begin(), x.end(), 0);
   AddTable("T", {{U"a", one}, {U"x", x}, {U"b", one}, {U"c", one}, {U"d", one}});
@@ -133,7 +132,7 @@ TEST_P(External, GetsEachRowOnce) {
   } kCases[] = {{U"", 3e5, 299'999 * 150'000.0},
                 {U"x >= 200000", 1e5, 249'999.5 * 100'000},
                 {U"mod(x, 2) = 1", 1.5e5, 150'000.0 * 150'000}};
-  for (const bool isBeside : kPlaces) {
+  for (const bool isBeside : kSeparate) {
     ExternalWish wish{.module = U"tried.so", .isBeside = isBeside};
     for (const auto& columns : std::vector<std::vector<Text>>{{U"x"}, {U"d", U"x"}, {}}) {
       wish.columns = columns;
@@ -152,7 +151,7 @@ TEST_P(External, GetsEachRowOnce) {
 
 TEST_P(External, UsesFormatsAndAddsRowsAtLast) {
   AddTable("T", {{U"x", {1234.56, kMissing}}});
-  for (const bool isBeside : kPlaces) {
+  for (const bool isBeside : kSeparate) {
     const ExternalWish format{
         .module = U"tried.so", .columns = {U"x"}, .options = U"format COMMA12.1", .isBeside = isBeside};
     EXPECT_THAT(Ask({"T"}, format), UnorderedElementsAre("     1,234.6", "        -1.0"));
@@ -166,7 +165,7 @@ TEST_P(External, UsesFormatsAndAddsRowsAtLast) {
 
 TEST_P(External, RefusesModulesThatAreNotInTheFolder) {
   AddTable("T", {{U"x", {1}}});
-  for (const bool isBeside : kPlaces) {
+  for (const bool isBeside : kSeparate) {
     for (const Text module : {U"none.so", U"../modules/tried.so", U"..", U"/bin/true"}) {
       const StatusReply reply = Fail(isBeside, U"", module);
       EXPECT_EQ(reply.status, ZOLT_E_MODULE_NOT_LOADED);
@@ -177,7 +176,7 @@ TEST_P(External, RefusesModulesThatAreNotInTheFolder) {
   }
 }
 
-TEST_P(External, RunsProgramsThatSpeakForThemselves) {
+TEST_P(External, RunsModulesThatArePrograms) {
   std::vector<double> x(20'000);
   std::iota(x.begin(), x.end(), 1);
   AddTable("T", {{U"x", x}, {U"y", x}});
@@ -201,7 +200,7 @@ TEST_P(External, RunsProgramsThatSpeakForThemselves) {
   EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_MODULE_NOT_LOADED);
 }
 
-// Its owner links or copies a module while requests run it.
+// The owner relinks or copies the module file while requests run it.
 TEST_P(External, RunsOneVersionOfAModuleThatIsReplaced) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}});
   const std::filesystem::path modules = Programs().parent_path() / "modules",
@@ -212,7 +211,7 @@ TEST_P(External, RunsOneVersionOfAModuleThatIsReplaced) {
                                std::filesystem::copy_options::overwrite_existing);
   };
   ExternalWish wish{.module = module.filename().u32string(), .patience = 60};
-  // Modules remember the options of their first request, which must be this one.
+  // Modules store the options of their first request, which must be this one.
   const auto ask = [&] {
     wish.options += U'o';
     const ExternalResult result = AskExternal(address, {"T"}, wish);
@@ -223,7 +222,7 @@ TEST_P(External, RunsOneVersionOfAModuleThatIsReplaced) {
     const std::string size = ' ' + std::to_string(wish.options.size());
     return std::vector<std::string>(6, std::to_string(version) + size + size + size);
   };
-  for (const bool isBeside : kPlaces) {
+  for (const bool isBeside : kSeparate) {
     wish.isBeside = isBeside;
     replace(1);
     {
@@ -259,7 +258,7 @@ TEST_F(ActionsTest, ModulesThatStayLoadedAreLoadedOnce) {
   }
 }
 
-TEST_P(External, HearsWhatIsWrong) {
+TEST_P(External, ReturnsMessagesOfModules) {
   AddTable("T", {{U"x", {3}}});
   const std::pair<Text, Status> cases[] = {{U"short numbers", ZOLT_E_EXTACTION_OUTPUT},
                                            {U"past the row", ZOLT_E_EXTACTION_OUTPUT},
@@ -274,7 +273,7 @@ TEST_P(External, HearsWhatIsWrong) {
                                            {U"status", ZOLT_E_EXTACTION_NOT_PARTITIONED},
                                            {U"say", ZOLT_E_EXTACTION_MESSAGE},
                                            {U"format COMMA12.1", ZOLT_E_NUMERIC_FORMAT_OF_TEXT}};
-  for (const bool isBeside : kPlaces) {
+  for (const bool isBeside : kSeparate) {
     for (const auto& [options, expected] : cases) {
       const StatusReply reply = Fail(isBeside, options);
       EXPECT_EQ(reply.status, expected) << Said(reply);
@@ -326,14 +325,14 @@ TEST_P(External, EndsWhenItsClientLeaves) {
   Await([] { return CountProcesses() == 0; });
 }
 
-TEST_P(External, ProcessesWaitForTheirClient) {
+TEST_P(External, ProcessesAreReusedByTheirClient) {
   AddTable("T", {{U"x", {3, 4, 5}}});
   ExternalWish wish{.module = U"tried.so", .options = U"count", .isBeside = true, .patience = 60};
   const auto ask = [&](std::int32_t process) {
     wish.process = process;
     const ExternalResult result = AskExternal(address, {"T"}, wish);
     std::vector<std::string> lines = Lines(result.table);
-    // Each process of a grid counts for itself.
+    // Each process of a grid counts separately.
     const std::string most = lines.empty() ? "" : *std::ranges::max_element(lines);
     return std::pair(result.process, most);
   };
@@ -355,8 +354,8 @@ TEST_P(External, ProcessesWaitForTheirClient) {
   Await([] { return CountProcesses() == 0; });
 }
 
-TEST_P(External, ProcessesServeNobodyElse) {
-  const ServerAddress other{"::1", address.port};  // where clients have another address
+TEST_P(External, ProcessesServeNoOtherClient) {
+  const ServerAddress other{"::1", address.port};  // connections to this address have another client address
   if (!QJSocket::Connect(other.host, other.port)) GTEST_SKIP() << "This machine has one address only.";
   AddTable("T", {{U"x", {3}}});
   ExternalWish wish{.module = U"tried.so", .isBeside = true, .patience = 60};
@@ -370,7 +369,7 @@ TEST_P(External, ProcessesServeNobodyElse) {
   EXPECT_EQ(CountProcesses(), 0);
 }
 
-// A process that says what no module would.
+// A module process that sends invalid messages.
 class ExternalLies : public ActionsTest {
  protected:
   ExternalLies() {
@@ -385,7 +384,7 @@ class ExternalLies : public ActionsTest {
   }
 };
 
-TEST_F(ExternalLies, AreNotBelieved) {
+TEST_F(ExternalLies, AreRefused) {
   for (const Text lie :
        {U"short message", U"other message", U"missing text", U"small batches", U"negative columns"}) {
     EXPECT_EQ(Ask(lie), QJ_E_SERVICE_REFUSED) << std::string(lie.begin(), lie.end());
@@ -399,14 +398,14 @@ TEST_F(ExternalLies, AreNotBelieved) {
   EXPECT_EQ(AskTables(address).size(), 1u);
 }
 
-TEST_F(ExternalLies, GetNothingButTheirOwnRecords) {
+TEST_F(ExternalLies, AccessOnlyTheirOwnRecords) {
   for (const Text lie :
        {U"", U"unknown records", U"released records", U"locations", U"wrong secret", U"silent strangers"}) {
     EXPECT_EQ(Ask(lie), Status()) << std::string(lie.begin(), lie.end());
   }
 }
 
-TEST_F(ActionsTest, LogTellsModulesAndTheBeginningOfTheirOptions) {
+TEST_F(ActionsTest, LogShowsModulesAndTheBeginningOfTheirOptions) {
   Text received;
   instance->log = [&](const RequestContext& ccx, Status) { received = ccx.logRecord.received; };
   AddTable("T", {{U"x", {3}}});
@@ -417,7 +416,7 @@ TEST_F(ActionsTest, LogTellsModulesAndTheBeginningOfTheirOptions) {
               HasSubstr(" \"fileName=none.so\" \"parameter=" + std::string(256, 'o') + '"'));
 }
 
-// Here nobody else ends them.
+// Without other requests that would end idle processes.
 TEST_F(ActionsTest, ProcessesWaitNoLongerThanTheyShould) {
   EXPECT_TRUE(
       host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
@@ -430,7 +429,7 @@ TEST_F(ActionsTest, ProcessesWaitNoLongerThanTheyShould) {
   EXPECT_NE(ask(), wish.process);
 }
 
-TEST_F(ActionsTest, ServersWithoutModulesTellHowTheyGetSome) {
+TEST_F(ActionsTest, ServersWithoutModulesExplainHowToEnableThem) {
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_MODULES", U"").Ok());
   AddTable("T", {{U"x", {3}}});
   const StatusReply reply = Failure([&] { AskExternal(address, {"T"}, {.module = U"mean.so"}); });
@@ -449,7 +448,7 @@ TEST_F(ActionsTest, ModulesKnowAllFormatsOfATable) {
                             "\"/></format></formats>";
     table->formatCatalogs.emplace_back(xml.begin(), xml.end());
   }
-  for (const bool isBeside : kPlaces) {
+  for (const bool isBeside : kSeparate) {
     for (const Text name : {U"SIZE", U"OTHER"}) {
       const ExternalWish wish{.module = U"tried.so",
                               .columns = {U"x"},
@@ -461,13 +460,13 @@ TEST_F(ActionsTest, ModulesKnowAllFormatsOfATable) {
   }
 }
 
-// A module gets no more memory than others.
+// Modules are subject to the memory limit.
 TEST_F(ActionsTest, ModulesStopWhenMemoryIsShort) {
   EXPECT_TRUE(
       host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
   AddTable("T", {{U"x", {3}}});
   instance->memoryPercent = 1e-6;
-  for (const bool isBeside : kPlaces) {
+  for (const bool isBeside : kSeparate) {
     const ExternalWish wish{.module = U"tried.so", .options = U"no end", .isBeside = isBeside};
     EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_MEMORY_LIMIT);
   }

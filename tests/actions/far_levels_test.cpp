@@ -1,4 +1,5 @@
-// Models whose numbers lie far apart from level to level, beside the textbook's way with 34 digits.
+// Regression with numbers whose location differs greatly between levels, compared with a textbook algorithm
+// in 34-digit arithmetic.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -15,7 +16,7 @@ using PreciseRows = std::vector<std::vector<Precise>>;
 using EffectNames = std::vector<std::vector<Text>>;
 
 struct TextbookFit {
-  std::vector<Precise> estimates, variances;  // 0 where columns before explain one
+  std::vector<Precise> estimates, variances;  // 0 for columns that earlier ones explain
   Precise errorSS = 0;
   double rank = 0;
 };
@@ -71,12 +72,12 @@ TextbookFit FitLogisticPrecisely(const PreciseRows& rows) {
 
 struct FarCase {
   const char* name;
-  std::vector<double> levels;  // where x lies in each one of g
-  std::size_t groups = 1;      // each lies 3e9 behind the one before
-  double ofH = 0;              // so much farther it lies in the second level of h
+  std::vector<double> levels;  // location of x by level of g
+  std::size_t groups = 1;      // locations differ by 3e9 between groups
+  double ofH = 0;              // additional distance in the second level of h
 };
 
-// All values are made of 64ths, so that none loses a digit.
+// All values are multiples of 1/64, so they are exact.
 class FarRows {
  public:
   FarRows(const FarCase& its, std::size_t count) : levels(its.levels.size()) {
@@ -94,7 +95,7 @@ class FarRows {
     }
   }
 
-  // Of a group, with the intercept before the effects and the response behind them.
+  // Design matrix of a group: intercept, effects, response.
   PreciseRows Design(std::size_t group, const EffectNames& effects, TextView response) const {
     PreciseRows rows;
     for (std::size_t i = 0; i < columns[0].values.size(); ++i) {
@@ -158,7 +159,8 @@ class FarLevelsTest : public ModelsTest {
     return Fit(question, rows);
   }
 
-  // Within a small part of their errors; and so are predictions, whose terms are far larger than they are.
+  // Differences must be small compared with the standard errors. The same holds for predictions, whose terms
+  // are much larger than their sum.
   static void ExpectEstimates(const ModelAnswer& answer, std::size_t group, const PreciseRows& rows,
                               const TextbookFit& exact, Precise variance, double within) {
     const std::vector<double> estimates = Numbers(answer, U"ParameterEstimates", U"Estimate", group),
@@ -195,7 +197,7 @@ class FarLevelsTest : public ModelsTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, FarLevelsTest, kProcesses);
 
-TEST_P(FarLevelsTest, HaveTheirLeastSquares) {
+TEST_P(FarLevelsTest, MatchLeastSquares) {
   constexpr std::size_t kRows = 240;
   const std::vector<Precise> ones(kRows, 1);
   for (const FarCase& its : kFarCases) {
@@ -217,7 +219,7 @@ TEST_P(FarLevelsTest, HaveTheirLeastSquares) {
           const TextbookFit less = without(left);
           const double df = Numbers(answer, U"ModelAnova", U"DF", group).at(i);
           EXPECT_EQ(df, std::max(exact.rank - less.rank, 1.0)) << "effect " << i;
-          if (less.rank == exact.rank) continue;  // another one contains it
+          if (less.rank == exact.rank) continue;  // contained in another effect
           const double lost = double(less.errorSS - exact.errorSS);
           EXPECT_NEAR(Numbers(answer, U"ModelAnova", U"SS", group).at(i), lost, 1e-4 * (lost + 1))
               << "effect " << i;
@@ -227,9 +229,9 @@ TEST_P(FarLevelsTest, HaveTheirLeastSquares) {
   }
 }
 
-// Sums of numbers that aren't round leave every column a small share in those that others explain, which is
-// none. And beside large numbers a share of 1 looks small.
-TEST_P(FarLevelsTest, AreTestedWhateverIsRounded) {
+// Rounded sums leave a small remainder in collinear columns, which must count as zero. Next to large numbers
+// a remainder of 1 looks small, but isn't zero.
+TEST_P(FarLevelsTest, AreTestedDespiteRounding) {
   constexpr std::size_t kRows = 90;
   const EffectNames models[] = {{{U"x"}, {U"g"}, {U"x", U"g"}},
                                 {{U"x"}, {U"h"}, {U"x", U"h"}, {U"g"}},
@@ -257,7 +259,7 @@ TEST_P(FarLevelsTest, AreTestedWhateverIsRounded) {
   }
 }
 
-TEST_P(FarLevelsTest, KeepTheirEstimatesBehindTheSlopesOfAnotherClass) {
+TEST_P(FarLevelsTest, KeepEstimatesAfterTheSlopesOfAnotherClass) {
   const FarCase its{"one far", {1500.1, 0.1, 0.03}};
   const FarRows rows(its, 90);
   AddTable("F", rows.columns);
@@ -268,8 +270,8 @@ TEST_P(FarLevelsTest, KeepTheirEstimatesBehindTheSlopesOfAnotherClass) {
                   exact.errorSS / (double(design.size()) - exact.rank), 1e-4);
 }
 
-// Where a number and not a class leaves next to nothing of the response.
-TEST_P(FarLevelsTest, HaveTheirErrorsHoweverSmall) {
+// A number, not a class, explains nearly all of the response.
+TEST_P(FarLevelsTest, HaveAccurateSmallErrors) {
   constexpr std::size_t kRows = 240;
   const FarCase its{"wide", {0, 0, 0}};
   FarRows rows(its, kRows);
@@ -283,7 +285,7 @@ TEST_P(FarLevelsTest, HaveTheirErrorsHoweverSmall) {
   EXPECT_NEAR(Numbers(answer, U"OverallAnova", U"SS", 0).at(1) / double(exact.errorSS), 1, 1e-9);
 }
 
-// That z nearly explains x is no reason to give x up for the sake of a better error.
+// z must not replace x, which it nearly explains, only because that improves the error.
 TEST_P(FarLevelsTest, KeepNumbersThatShareTheirLevels) {
   constexpr std::size_t kRows = 240;
   const FarCase its{"one", {1e8, 1e7, -3e7}};
@@ -299,7 +301,7 @@ TEST_P(FarLevelsTest, KeepNumbersThatShareTheirLevels) {
   EXPECT_NEAR(Numbers(answer, U"OverallAnova", U"SS", 0).at(1) / double(exact.errorSS), 1, 1e-6);
 }
 
-// The classes explain z, and nearly x. With them in front the textbook's way has digits enough.
+// The classes explain z and nearly x. If they come first, the textbook algorithm has enough digits.
 TEST_P(FarLevelsTest, LoseNoColumnInAnyOrder) {
   constexpr std::size_t kRows = 240;
   const FarCase its{"two", {1e10, 1e9, -3e9}, 1, 7e9};
@@ -324,8 +326,8 @@ TEST_P(FarLevelsTest, LoseNoColumnInAnyOrder) {
   } while (std::ranges::next_permutation(effects).found);
 }
 
-// However small its share is in the last level, which it explains together with the others.
-TEST_P(FarLevelsTest, LeaveNothingToTestOfWhatTheyExplain) {
+// However small the contribution is in the last level, which is explained by this and the other effects.
+TEST_P(FarLevelsTest, LeaveNothingToTestInCollinearEffects) {
   constexpr std::size_t kRows = 240;
   const FarCase its{"told by g", {0, 5, 9}};
   FarRows rows(its, kRows);
@@ -341,8 +343,9 @@ TEST_P(FarLevelsTest, LeaveNothingToTestOfWhatTheyExplain) {
   EXPECT_NEAR(Numbers(answer, U"ModelAnova", U"SS", 0).at(2), lost, 1e-4 * lost);
 }
 
-// Of many groups each is fitted where its rows have been brought, of few all are fitted together.
-TEST_P(FarLevelsTest, HaveTheirLikeliestModels) {
+// With many groups, each is fitted in the process that receives its rows; few groups are fitted by all
+// processes together.
+TEST_P(FarLevelsTest, MatchMaximumLikelihood) {
   std::vector cases(std::begin(kFarCases), std::end(kFarCases));
   cases.push_back({"many groups", {1e9, 0, -1e9}, 80});
   for (const FarCase& its : cases) {
@@ -359,14 +362,14 @@ TEST_P(FarLevelsTest, HaveTheirLikeliestModels) {
   }
 }
 
-// Beside the numbers a class matters that moves them.
-TEST_P(FarLevelsTest, KeepTheEffectsThatMatter) {
+// A class that shifts the numbers matters in addition to them.
+TEST_P(FarLevelsTest, SelectRelevantEffects) {
   constexpr std::size_t kRows = 480;
   const std::vector<Precise> ones(kRows, 1);
   for (const FarCase& its : {FarCase{"one class", {0, 1e9, 2e9}}, FarCase{"two", {0, 1e9, 3e9}, 2, 7e8}}) {
     SCOPED_TRACE(its.name);
     FarRows rows(its, kRows);
-    // Both responses go with where x lies in its cell and with z, and nothing goes with `idle`.
+    // Both responses depend on the position of x within its cell and on z, but not on `idle`.
     rows.columns.push_back({U"idle", {}});
     for (std::size_t i = 0; i < kRows * its.groups; ++i) {
       const double near = double(i * 37 % 67) / 64, z = rows.columns[4].values[i],
@@ -398,8 +401,8 @@ TEST_P(FarLevelsTest, KeepTheEffectsThatMatter) {
   }
 }
 
-// The likeliest normal model is that of least squares, with the mean square of the errors as its scale.
-TEST_P(FarLevelsTest, HaveTheirScale) {
+// The maximum likelihood normal model equals least squares, with the mean squared error as its scale.
+TEST_P(FarLevelsTest, EstimateTheScale) {
   constexpr std::size_t kRows = 240;
   const FarCase its{"two", {0, 1e9, 3e9}, 1, 7e8};
   const FarRows rows(its, kRows);
@@ -419,8 +422,8 @@ TEST_P(FarLevelsTest, HaveTheirScale) {
   EXPECT_NEAR(errors[1], error, 1e-4 * error);
 }
 
-// So many that no room is taken for each two of them.
-TEST_P(FarLevelsTest, MayBeMany) {
+// Too many levels for a dense matrix.
+TEST_P(FarLevelsTest, CanBeMany) {
   FarCase its{"many levels", {}};
   for (int level = 0; level < 310; ++level) its.levels.push_back(1e7 * (level * 7 % 310));
   const FarRows rows(its, 1240);

@@ -1,4 +1,4 @@
-// Products of columns that lie far from 0, beside what fractions say of them.
+// Products of columns far from 0, compared with results in exact arithmetic.
 #include "numeric/likelihood/family.h"
 #include "tests/actions/models_fixture.h"
 
@@ -14,7 +14,7 @@ class FarModels : public ModelsTest {
  protected:
   static constexpr int kRows = 60;
 
-  // x is moved up and z down by that; `step` adds as much again in each of three groups.
+  // Shifts x up and z down by `distance`; `step` is added for each of three groups.
   void Add(double distance, double step = 0) {
     std::vector<Column> columns{{U"x", {}}, {U"z", {}}, {U"g", {}}, {U"y", {}}, {U"count", {}}};
     for (int i = 0; i < kRows; ++i) {
@@ -34,7 +34,7 @@ class FarModels : public ModelsTest {
     return AskFitModel(address, rows, question);
   }
 
-  // Those of the server, which the program has to reproduce.
+  // Returns the server's predictions, which the program must reproduce.
   std::vector<double> PredictionsOf(const ModelAnswer& answer) {
     std::string program;
     const QJTable& code = *answer.Find(U"CodeGen");
@@ -51,13 +51,13 @@ class FarModels : public ModelsTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, FarModels, kProcesses);
 
-TEST_P(FarModels, HaveTheEstimatesOfFractions) {
+TEST_P(FarModels, MatchExactArithmetic) {
   struct Case {
     double distance;
     const Effects& effects;
     bool hasIntercept;
     double rSquare;
-    std::pair<double, double> first, last;  // estimates with their standard errors
+    std::pair<double, double> first, last;  // estimates and standard errors
   };
   const Case kCases[] = {
       {1e3, kParabola, true, 0.8934200807, {387963.5398, 69321.41499}, {0.3879506744, 0.06905027242}},
@@ -97,7 +97,7 @@ TEST_P(FarModels, HaveTheEstimatesOfFractions) {
   }
 }
 
-// Wherever the columns lie, the model is the same.
+// The model must not depend on the location of the columns.
 TEST_P(FarModels, PredictTheSameAtAnyDistance) {
   struct Case {
     ModelQuestion question;
@@ -113,10 +113,10 @@ TEST_P(FarModels, PredictTheSameAtAnyDistance) {
   cases.push_back({{.response = U"y", .effects = kParabola}});
   cases.back().question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect;
   cases.back().question.parameters.stayLevel = 0.05;
-  cases.back().nearest = 1e3;  // at 0 the square can do without the column
+  cases.back().nearest = 1e3;  // at 0 the square doesn't need the linear column
   cases.push_back(
       {{.response = U"y", .effects = {{U"g"}, {U"x"}, {U"x", U"x"}, {U"g", U"x"}}, .classes = {U"g"}}});
-  // With as many products for each level, these may lie apart.
+  // With separate products for each level, their locations may differ.
   const Effects ofLevels{{U"g"}, {U"x"}, {U"x", U"x"}, {U"g", U"x"}, {U"g", U"x", U"x"}};
   cases.push_back({{.response = U"y", .effects = ofLevels, .classes = {U"g"}}, {}, 1e9});
   cases.push_back(cases.back()), cases.back().question.effects.pop_back();
@@ -144,8 +144,8 @@ TEST_P(FarModels, PredictTheSameAtAnyDistance) {
   }
 }
 
-// A number that others explain has no estimate, and the table says so.
-TEST_P(FarModels, NameWhatHasNoEstimate) {
+// Collinear numbers have no estimate, which the table must show.
+TEST_P(FarModels, ListEffectsWithoutEstimates) {
   AddTable("F", {{U"x", {1, 2, 3, 4, 6}}, {U"twice", {2, 4, 6, 8, 12}}, {U"y", {1, 3, 2, 5, 7}}});
   ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"twice"}}};
   question.parameters.selectTables = model_table::parameterEstimates;

@@ -1,4 +1,4 @@
-// Windows of rows, as clients of one process and of a grid get them.
+// Fetching ranges of rows from one process and from a grid.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -32,7 +32,7 @@ using testing::UnorderedElementsAre;
 
 class Fetch : public ServiceTest {
  protected:
-  // Rows of more than one piece on each process, and of more than one window on the way.
+  // Enough rows for several chunks per process and several transfers.
   void AddNumbers(int rows) {
     std::vector<double> n;
     for (int i = 0; i < rows; ++i) n.push_back(i);
@@ -43,7 +43,7 @@ class Fetch : public ServiceTest {
   }
 };
 
-TEST_P(Fetch, GivesRowsAndColumns) {
+TEST_P(Fetch, ReturnsRowsAndColumns) {
   AddTable("T", {{U"a", {1, 2, 3}}, {U"b", {4, 5, 6}}});
   EXPECT_THAT(Ask({{"T"}}), UnorderedElementsAre(" 1 4", " 2 5", " 3 6"));
   EXPECT_THAT(Ask({{"T", U"a > 1"}, {U"B", U"a", U"b"}}), UnorderedElementsAre("5 2 5", "6 3 6"));
@@ -51,7 +51,7 @@ TEST_P(Fetch, GivesRowsAndColumns) {
   EXPECT_THAT(Ask({{"T", U"a > 3"}}), IsEmpty());
 }
 
-TEST_P(Fetch, LosesNoRowBetweenWindows) {
+TEST_P(Fetch, LosesNoRowBetweenTransfers) {
   AddNumbers(100'000);
   for (const TextView where : {U"", U"mod(n, 3) = 1 and n > 20000"}) {
     const Selection rows{"T", Text(where)};
@@ -68,8 +68,8 @@ TEST_P(Fetch, LosesNoRowBetweenWindows) {
   }
 }
 
-// A column has several values where its rows have room for them. Only a grid gives each a record of its own.
-TEST_P(Fetch, GivesTheElementsOfColumns) {
+// Array columns have several values per row. Only a grid returns a record for each element.
+TEST_P(Fetch, ReturnsArrayElements) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   layout.AddNumVar(U"many");
@@ -83,7 +83,7 @@ TEST_P(Fetch, GivesTheElementsOfColumns) {
   parameters.to = 9;
   parameters.flags = parameters.kElements;
   connection.Write(parameters);
-  connection.Write(std::array{1, 3});  // the first, and how many
+  connection.Write(std::array{1, 3});  // first element and count
   const FetchedRecords fetched = ReadRecords(connection);
   EXPECT_EQ(fetched.answer.mostRows, 2 * 3);
   std::vector<std::pair<double, double>> records;
@@ -98,8 +98,8 @@ TEST_P(Fetch, GivesTheElementsOfColumns) {
   EXPECT_EQ(records, expected);
 }
 
-// The same column again and again would make records that nobody can hold.
-TEST_P(Fetch, GivesNotAllElementsOfTooManyColumns) {
+// Repeating a column must not create records that exceed memory.
+TEST_P(Fetch, LimitsRecordLengths) {
   AddNumbers(1);
   Connection connection(address);
   zolt::Ask(connection, action::fetchRows, {"T"});
@@ -115,7 +115,7 @@ TEST_P(Fetch, GivesNotAllElementsOfTooManyColumns) {
   EXPECT_EQ(FailureOf([&] { ReadRecords(connection); }), GetParam() == 1 ? Status() : ZOLT_E_NO_MEMORY);
 }
 
-// The rows of the table as they are, put into order by the standard library.
+// Sorted rows, compared with the result of std::stable_sort.
 class Sorted : public Fetch {
  protected:
   using Rows = std::vector<std::size_t>;
@@ -141,7 +141,7 @@ class Sorted : public Fetch {
     upload.Finish();
   }
 
-  // The values of `n`, which tell the rows apart.
+  // Returns the expected order as values of `n`, which identify rows.
   std::vector<double> Expect(const QJTable& table, std::span<const Text> order) {
     struct Key {
       const QJTabColumn* column;
@@ -174,7 +174,7 @@ class Sorted : public Fetch {
   }
 };
 
-TEST_P(Sorted, RowsStandAsInAStableSort) {
+TEST_P(Sorted, RowsMatchAStableSort) {
   AddMixture(70'000);
   const std::vector<std::vector<Text>> orders = {
       {U"many"}, {U"-few"}, {U"kind"}, {U"word", U"-n"}, {U"-kind", U"few"}, {U"few", U"-word", U"many"}};
@@ -192,8 +192,8 @@ TEST_P(Sorted, RowsStandAsInAStableSort) {
   }
 }
 
-// Their rows are unpacked or put together for those who read them.
-TEST_P(Sorted, RowsOfCompressedTablesAndViewsStandAsInPlainOnes) {
+// Rows are decompressed or joined on demand.
+TEST_P(Sorted, RowsOfCompressedTablesAndViewsAreSortedAlike) {
   AddMixture(70'000);
   AddTable("SIGNS", {{U"few", {-2, 1, 2}}, {U"sign", {-1, 1, 1}}});
   const std::vector<Text> order{U"-many"}, columns{U"n", U"word", U"twice"};
@@ -209,15 +209,15 @@ TEST_P(Sorted, RowsOfCompressedTablesAndViewsStandAsInPlainOnes) {
   for (const std::string& table : {view, packed})
     EXPECT_EQ(RowLines(ask(table)), RowLines(expected)) << table;
 
-  // Of a few rows there are copies.
+  // Short results are sorted as copies.
   const auto askFirst = [&](const std::string& table) {
     return RowLines(AskRows(address, {{table}, {U"few", U"n"}, 100, 2000, {U"few"}}));
   };
   for (const std::string& table : {view, packed}) EXPECT_EQ(askFirst(table), askFirst("T")) << table;
 }
 
-// The General compares the texts by which rows are sorted, whether the client wants to see them or not.
-TEST_P(Sorted, RowsComeInWindowsHoweverLongTheirTextsAre) {
+// The General merges by the texts of the sort columns, even if the client doesn't fetch them.
+TEST_P(Sorted, RowsWithLongTextsAreMergedInParts) {
   if (GetParam() == 1) GTEST_SKIP() << "One process has nothing to compare.";
   AddNumbers(20'000);
   const Selection rows{"T", {}, {U"text"}, U"length text $4000; text = 'x';"};
@@ -227,7 +227,7 @@ TEST_P(Sorted, RowsComeInWindowsHoweverLongTheirTextsAre) {
   EXPECT_LT(peak.Growth(), 30'000'000);
 }
 
-TEST_P(Sorted, OrdersAreKeptForRequestsOfTheirKind) {
+TEST_P(Sorted, SavedOrdersAreReusedByMatchingRequests) {
   AddTable("T", {{U"a", {3, 1, 2}}, {U"b", {1, 1, 1}}});
   const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
   EXPECT_EQ(AskSortOrder(address, {"T"}, {U"A"}), number);
@@ -242,18 +242,19 @@ TEST_P(Sorted, OrdersAreKeptForRequestsOfTheirKind) {
   EXPECT_EQ(FailureOf([&] { ask(number, U"a > 1"); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
   EXPECT_EQ(FailureOf([&] { ask(77); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
 
-  // Others see more columns, but the same rows.
+  // Other requests have more columns but the same rows.
   AskAddColumn(address, "T", U"c", U"c = -a");
   EXPECT_THAT(ask(other), ElementsAre("3", "2", "1"));
   const std::int32_t computed = AskSortOrder(address, {"T"}, {U"c"});
   EXPECT_THAT(ask(computed), ElementsAre("3", "2", "1"));
   AskRemoveColumn(address, "T", U"c");
   AskAddColumn(address, "T", U"c", U"c = a");
-  EXPECT_THAT(ask(computed), ElementsAre("3", "2", "1"));  // by the column that it was made with
+  // Sorted by the column as it was when the order was created.
+  EXPECT_THAT(ask(computed), ElementsAre("3", "2", "1"));
 }
 
-// Who turns pages isn't disturbed by those who change the table.
-TEST_P(Sorted, OrdersHoldTheRowsAsTheyWere) {
+// Clients that page through a table aren't affected by changes.
+TEST_P(Sorted, SavedOrdersKeepTheRowsUnchanged) {
   AddTable("T", {{U"a", {3, 1, 2, 5}}});
   const Selection some{"T", U"a < 5"};
   const std::int32_t number = AskSortOrder(address, some, {U"-a"});
@@ -274,7 +275,7 @@ TEST_P(Sorted, OrdersHoldTheRowsAsTheyWere) {
   EXPECT_EQ(FailureOf([&] { ask(number, some); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
 }
 
-TEST_P(Sorted, OrdersBringTheColumnsThatTheyWereMadeWith) {
+TEST_P(Sorted, SavedOrdersIncludeTheirTemporaryColumns) {
   AddTable("T", {{U"a", {3, 1, 2}}});
   const Selection rows{"T", {}, {U"c"}, U"c = 10 - a;"};
   const std::int32_t number = AskSortOrder(address, rows, {U"c"});
@@ -287,7 +288,7 @@ TEST_P(Sorted, OrdersBringTheColumnsThatTheyWereMadeWith) {
   }
 }
 
-TEST_P(Sorted, OrdersEndWhereTheirLimitIs) {
+TEST_P(Sorted, SavedOrdersRespectTheirLimit) {
   AddTable("T", {{U"a", {5, 3, 8, 1, 9, 2, 7, 4, 6}}});
   Selection first{"T"};
   first.by.most = 3;
@@ -309,7 +310,7 @@ TEST_P(Sorted, OrdersHaveADirectionForEachColumn) {
   EXPECT_EQ(FailureOf([&] { AskSortOrder(address, {"T"}, {}); }), ZOLT_E_NO_MEMORY);
 }
 
-TEST_P(Sorted, OrdersOfAPartitionAreKeptForIt) {
+TEST_P(Sorted, SavedOrdersOfAPartitionApplyToItOnly) {
   AddMixture(1000);
   Selection byKind{"T"};
   byKind.by.columns = {U"kind"};
@@ -352,7 +353,7 @@ TEST_P(Sorted, OrdersOfAPartitionAreKeptForIt) {
   EXPECT_EQ(FailureOf([&] { fetch("OLD", order); }), ZOLT_E_SORT_ORDER_NOT_FOUND);
 }
 
-TEST_P(Sorted, TextsStandAsTheyAreShown) {
+TEST_P(Sorted, RowsAreSortedByFormattedTexts) {
   AddTable("T", {{U"a", {9, 10, 21914, kMissing}}});
   const auto ask = [&](const RowQuestion& question) { return RowLines(AskRows(address, question)); };
   EXPECT_THAT(ask({.rows = {"T"}, .columns = {U"a"}, .order = {U"a"}, .formatted = true}),

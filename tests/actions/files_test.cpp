@@ -1,4 +1,4 @@
-// Tables that are saved by one grid and loaded by another one.
+// Tables that one grid saves and another one loads.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/xattr.h>
@@ -51,15 +51,15 @@ const std::filesystem::path& Folder() {
   return made.path;
 }
 
-// Grids of so many workers, for all tests that a program runs.
+// Returns a grid with the given number of Captains, shared by all tests of a process.
 const ServerAddress& Grid(int workers) {
   Folder();
   static std::map<int, ServerProgram> grids;
   return grids.try_emplace(workers, workers + 1).first->second.Address();
 }
 
-// Whether the system keeps files from changing where the tests have theirs.
-bool AsksBeforeChanges(const std::string& file) {
+// Whether the file system supports leases, which protect mapped files from changes.
+bool SupportsLeases(const std::string& file) {
   return FileMemory::Hold(OpenFile(file), 0, 1, [](std::size_t) { return true; }) != nullptr;
 }
 
@@ -100,8 +100,8 @@ class Files : public testing::Test {
   RowLayout layout;
 };
 
-// Each form of a file between each two sizes of grids at least once.
-TEST_F(Files, BringTablesBackAsTheyWere) {
+// Each file format and each pair of grid sizes at least once.
+TEST_F(Files, RestoreTables) {
   constexpr int kRows = 30'000;
   int form = 0;
   for (const int from : {1, 4}) {
@@ -138,7 +138,7 @@ TEST_F(Files, BringTablesBackAsTheyWere) {
   }
 }
 
-// Whoever has written them, and whoever reads them.
+// For all sizes of the writing and the reading grid.
 TEST_F(Files, KeepTheOrderOfRows) {
   constexpr int kRows = 30'000;
   Load(Grid(4), "t", kRows, Options());
@@ -165,7 +165,8 @@ TEST_F(Files, KeepTheOrderOfRows) {
   AskDrop(Grid(4), "t");
 }
 
-// Rows that are neither encrypted nor partitioned stay in the file. Nobody notices, whatever becomes of it.
+// Rows that are neither encrypted nor partitioned stay in the mapped file. Changes of the file must not
+// affect the table.
 TEST_F(Files, MayChangeWhenTheirTableIsLoaded) {
   const std::string path = Folder() / "t.ulbhdat";
   const auto overwrite = [&](const std::string& text) { std::ofstream(path) << text; };
@@ -188,7 +189,7 @@ TEST_F(Files, MayChangeWhenTheirTableIsLoaded) {
       EXPECT_EQ(AskLoad(server, "t.ulbhdat"), "HADOOP.T");
       const Selection ofTable{"_T_TABLEMEMORY", U"Tablename = 'HADOOP.T'"};
       const Text size[] = {U"InMemoryMappedSize"};
-      EXPECT_EQ(AskSummary(server, ofTable, size).at(0).sum > 0, AsksBeforeChanges(path));
+      EXPECT_EQ(AskSummary(server, ofTable, size).at(0).sum > 0, SupportsLeases(path));
       change();
       EXPECT_EQ(rowsOf("HADOOP.T"), rowsOf("t"));
       for (const std::string table : {"HADOOP.T", "t"}) {
@@ -204,7 +205,7 @@ TEST_F(Files, MayChangeWhenTheirTableIsLoaded) {
   }
 }
 
-TEST_F(Files, AreThereUnderTheNamesThatTheyWereGiven) {
+TEST_F(Files, KeepTheirNames) {
   Load(Grid(1), "t", 10, Options());
   for (const std::string path : {"a", "a b/größe", "b.ULBHDAT", "c.ulbhdat.old"}) {
     (void)AskSave(Grid(1), {"t"}, {.path = path, .replace = true});
@@ -235,8 +236,8 @@ TEST_F(Files, SaveWhatAClauseSelects) {
   AskDrop(Grid(2), "t");
 }
 
-// So do files of text, and tables of one process.
-TEST_F(Files, GiveWhatAClauseSelects) {
+// Also with CSV files and tables of one process.
+TEST_F(Files, LoadWhatAClauseSelects) {
   const std::string csv = Folder() / "text.csv";
   const Text where = U"VALUE > 100 and größe ~= 'klein'";
   for (const int workers : {0, 1, 4}) {
@@ -284,7 +285,7 @@ TEST_F(Files, GiveWhatAClauseSelects) {
   }
 }
 
-TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
+TEST_F(Files, LeaveNothingBehindOnFailure) {
   Load(Grid(2), "t", 100, Options());
   (void)AskSave(Grid(2), {"t"}, {.path = "plain"});
   (void)AskSave(Grid(2), {"t"}, {.path = "locked", .password = Password("right")});
@@ -320,14 +321,14 @@ TEST_F(Files, LeaveNothingBehindWhenSomethingIsWrong) {
   AskDrop(Grid(2), "t");
 }
 
-// However the number of rows changes meanwhile, all processes agree where blocks lie.
-TEST_F(Files, TakeThePlaceOfOlderTablesWhenTheyAreWhole) {
+// All processes must agree on the block offsets, even if the number of rows changes meanwhile.
+TEST_F(Files, ReplaceOlderTablesWhenComplete) {
   const ServerAddress& grid = Grid(2);
   Load(grid, "t", 10, Options());
   (void)AskSave(grid, {"t"}, {.path = "placed"});
   std::ofstream(Folder() / "damaged.ulbhdat") << "no table";
   const LoadOptions replace{.mayReplace = true};
-  EXPECT_EQ(AskLoad(grid, "placed", {}, replace), "HADOOP.PLACED");  // there is none yet
+  EXPECT_EQ(AskLoad(grid, "placed", {}, replace), "HADOOP.PLACED");  // the table doesn't exist yet
   Load(grid, "HADOOP.DAMAGED", 20, Options());
   (void)AskDeleteRows(grid, {"HADOOP.PLACED", U"day > 20005"}, DeleteMode::Delete);
   EXPECT_EQ(FailureOf([&] { (void)AskLoad(grid, "placed"); }), ZOLT_E_TABLE_EXISTS);
@@ -340,7 +341,7 @@ TEST_F(Files, TakeThePlaceOfOlderTablesWhenTheyAreWhole) {
   for (const char* const table : {"t", "HADOOP.PLACED", "HADOOP.DAMAGED"}) AskDrop(grid, table);
 }
 
-TEST_F(Files, AreWholeWhileRowsCome) {
+TEST_F(Files, AreConsistentWhileRowsAreAdded) {
   constexpr int kRows = 50'000, kMore = 1000;
   Load(Grid(2), "t", kRows, Options());
   std::ofstream more(Folder() / "more.csv");
@@ -360,7 +361,7 @@ TEST_F(Files, AreWholeWhileRowsCome) {
   AskDrop(Grid(2), "t");
 }
 
-// Whoever has a file needs its password, and nothing else that lies somewhere.
+// The password of a file must suffice; no other file is necessary.
 TEST_F(Files, OpenWithTheirPasswordAlone) {
   Load(Grid(2), "t", 100, Options());
   (void)AskSave(Grid(2), {"t"}, {.path = "t", .password = Password("x")});
@@ -370,8 +371,9 @@ TEST_F(Files, OpenWithTheirPasswordAlone) {
   AskDrop(Grid(2), "t");
 }
 
-// Older files need the key that lies with them. Who has set one has files that need it, too.
-TEST_F(Files, MayNeedAKeyOfTheirInstallation) {
+// Older files need the key file that is stored with them. If a key file is configured, new files need it,
+// too.
+TEST_F(Files, MayNeedTheKeyOfTheInstallation) {
   const std::string keyFile = Folder() / ".derivation.key";
   const auto load = [](const ServerAddress& server) {
     return FailureOf([&] { AskDrop(server, AskLoad(server, "t.ulbhdat", Password("x"))); });
@@ -390,14 +392,14 @@ TEST_F(Files, MayNeedAKeyOfTheirInstallation) {
   EXPECT_EQ(load(Grid(2)), ZOLT_E_CRYPT_WRONG_KEY);
 }
 
-TEST_F(Files, CanBeFoundWithTheLog) {
+TEST_F(Files, AreNamedInTheLog) {
   const std::filesystem::path logs = Folder() / "logs";
   std::filesystem::create_directory(logs);
   setenv("ZOLT_LOG_DIR", logs.c_str(), true);
   ServerProgram server(2, {"--keep-log"});
   unsetenv("ZOLT_LOG_DIR");
   Load(server.Address(), "t", 100, Options());
-  const std::string path = AskSave(server.Address(), {"t"}, {}).path;  // which the server has chosen
+  const std::string path = AskSave(server.Address(), {"t"}, {}).path;  // chosen by the server
   EXPECT_TRUE(std::filesystem::exists(Folder() / (path.substr(1) + ".ulbhdat")));
   server.Stop();
   std::ifstream log(std::filesystem::directory_iterator(logs)->path());
@@ -405,8 +407,8 @@ TEST_F(Files, CanBeFoundWithTheLog) {
   EXPECT_THAT(lines, testing::HasSubstr("\"HDFSPath=" + path + "\""));
 }
 
-// Only those that it is for need the password of the server. But none of these goes without it.
-TEST_F(Files, AreReadWhateverTheServersOwnPasswordIs) {
+// Only files encrypted with the server's own password need it, and these can't be read without it.
+TEST_F(Files, AreReadableWithAnyServerPassword) {
   const std::string file = Folder() / "password";
   Load(Grid(2), "t", 100, Options());
   (void)AskSave(Grid(2), {"t"}, {.path = "plain"});
@@ -427,8 +429,8 @@ TEST_F(Files, AreReadWhateverTheServersOwnPasswordIs) {
   }
 }
 
-// Files that processes share outlast them when they are killed.
-TEST_F(Files, LeaveNoPasswordInFiles) {
+// Shared memory files outlast processes that are killed.
+TEST_F(Files, LeaveNoPasswordInSharedMemory) {
   const std::string password = "not to be found";
   ServerProgram server(3);
   Load(server.Address(), "t", 100, Options());
@@ -452,8 +454,8 @@ TEST_F(Files, LeaveNoPasswordInFiles) {
   }
 }
 
-// Who comes later finds the file as it was or as it was to be.
-TEST_F(Files, AreWholeWheneverAServerIsKilled) {
+// Readers find either the old or the new file.
+TEST_F(Files, AreCompleteWheneverAServerIsKilled) {
   constexpr int kOld = 1000, kNew = 300'000;
   const std::string path = Folder() / "t.ulbhdat", part = Folder() / ".t.ulbhdat.part";
   const auto sizeOf = [](const std::string& file) -> std::size_t {
@@ -482,7 +484,7 @@ TEST_F(Files, AreWholeWheneverAServerIsKilled) {
   }
 }
 
-TEST_F(Files, BecomeTextForOtherPrograms) {
+TEST_F(Files, AreSavedAsCsvForOtherPrograms) {
   constexpr int kRows = 30'000;
   for (const int workers : {1, 4}) {
     Load(Grid(workers), "t", kRows, Options());
@@ -508,8 +510,8 @@ TEST_F(Files, BecomeTextForOtherPrograms) {
   }
 }
 
-// What people save as text they load again. Other clients get the bytes of the table, and its numbers.
-TEST_F(Files, OfTextAreReadAsTheyWereWritten) {
+// Our own client can load its CSV files again. Other clients get plain numbers and the table's encoding.
+TEST_F(Files, OfCsvCanBeLoadedAgain) {
   RowLayout dated;
   for (const auto& [name, format] : {std::pair(U"day", U"DATE"), {U"at", U"DATETIME"}}) {
     qjVar column = NumericColumn(name);
@@ -551,8 +553,8 @@ TEST_F(Files, OfTextAreReadAsTheyWereWritten) {
   AskDrop(Grid(2), "t");
 }
 
-// As on a full disk.
-TEST_F(Files, StayWhereNewOnesHaveNoRoom) {
+// Simulates a full disk.
+TEST_F(Files, AreKeptWhenTheDiskIsFull) {
   const ServerProgram grid(3);
   const auto setRoom = [&](bool isLittle) {
     rlimit room{};
@@ -587,12 +589,12 @@ TEST_F(Files, StayWhereNewOnesHaveNoRoom) {
   }
 }
 
-// The other grid needn't see the folder.
-TEST_F(Files, ComeFromOneGridIntoAnother) {
+// The other grid needn't have access to the folder.
+TEST_F(Files, AreUploadedFromOneGridToAnother) {
   constexpr int kRows = 100'000;
   Load(Grid(4), "t", kRows, Options());
   const auto handOver = [&](int processes, const std::string& what, const ServerAddress& server = Grid(2)) {
-    unsetenv(kFolderVariable);  // --files is enough
+    unsetenv(kFolderVariable);  // --files must be sufficient
     const Outcome outcome = RunProgram(
         processes, "zolt",
         "load --port " + std::to_string(server.port) + " --files " + Folder().string() + " " + what);
@@ -616,9 +618,9 @@ TEST_F(Files, ComeFromOneGridIntoAnother) {
     if (isLocked) {
       EXPECT_FALSE(handOver(3, "a/b more").isDone);
     } else {
-      EXPECT_FALSE(handOver(3, "a/b copy").isDone);  // there is one
+      EXPECT_FALSE(handOver(3, "a/b copy").isDone);  // the name exists
       EXPECT_FALSE(handOver(2, "a/b more").isDone);
-      EXPECT_FALSE(handOver(1, "a/b more", Grid(0)).isDone);  // neither is a grid
+      EXPECT_FALSE(handOver(1, "a/b more", Grid(0)).isDone);  // neither server is a grid
     }
     EXPECT_EQ(AskTables(Grid(2)).size(), 1u);
     AskDrop(Grid(2), "COPY");
@@ -626,7 +628,7 @@ TEST_F(Files, ComeFromOneGridIntoAnother) {
   AskDrop(Grid(4), "t");
 }
 
-TEST_F(Files, OfTextComeFromGridsToo) {
+TEST_F(Files, OfCsvCanBeUploadedFromGrids) {
   const ServerAddress& server = Grid(2);
   const std::string path = Folder() / "Some Text.Csv";
   const auto handOver = [&](const std::string& table) {
@@ -637,7 +639,7 @@ TEST_F(Files, OfTextComeFromGridsToo) {
   EXPECT_THAT(handOver("").said, testing::HasSubstr(name + ": 3 rows, 2 columns.\n"));
   EXPECT_EQ(AskNumRows(server, {name, U"a = 2 and length(b) = 2"}), 1);
 
-  // Two at once: one of them has the name.
+  // Two uploads at once: only one gets the name.
   Outcome first;
   std::jthread other([&] { first = handOver("both"); });
   const Outcome second = handOver("both");
@@ -654,10 +656,10 @@ TEST_F(Files, OfTextComeFromGridsToo) {
   AskDrop(server, "both");
 }
 
-// Clients keep tables of any server, with their formulas, for any other one.
-TEST_F(Files, TravelAsStreams) {
+// Clients can export tables with their formulas from any server and import them into any other.
+TEST_F(Files, CanBeExportedAndImported) {
   const std::string path = Folder() / "stream";
-  // Each row by its bytes.
+  // Compares rows by their bytes.
   const auto ask = [](const ServerAddress& server, const std::string& table) {
     const QJTable found = AskRows(server, {{table}});
     std::vector<std::string> rows(found.Rows());
@@ -690,13 +692,13 @@ TEST_F(Files, TravelAsStreams) {
       AskDrop(Grid(to), "again");
     }
 
-    // A file that is cut anywhere makes no table.
+    // A truncated file must not create a table, wherever it ends.
     ExportTable(Grid(from), "parts", U"day < 20003", path);
     for (auto size = std::filesystem::file_size(path); size > 0; size -= std::min<std::uintmax_t>(size, 37)) {
       std::filesystem::resize_file(path, size - 1);
       EXPECT_THROW(ImportTable(Grid(from), path, "cut"), std::runtime_error);
     }
-    // So does one with another byte anywhere.
+    // Neither must a file with a changed byte.
     ExportTable(Grid(from), "parts", U"day < 20003", path);
     std::fstream file(path);
     const std::string whole(std::istreambuf_iterator<char>(file), {});
@@ -709,7 +711,7 @@ TEST_F(Files, TravelAsStreams) {
       write(whole[place]);
     }
 
-    // Older ones begin with the stream alone.
+    // Older files contain only the stream.
     std::ofstream(path) << whole.substr(24);
     ImportTable(Grid(from), path, "older");
     EXPECT_EQ(AskNumRows(Grid(from), {"older"}), 3);
@@ -718,7 +720,7 @@ TEST_F(Files, TravelAsStreams) {
     AskDrop(Grid(from), "parts");
   }
 
-  // More than connections hold while one process after the other is heard.
+  // More rows than connections can buffer while the processes are read one after another.
   constexpr int kMany = 1'000'000;
   Load(Grid(4), "many", kMany, Options());
   ExportTable(Grid(4), "many", {}, path);
@@ -729,7 +731,7 @@ TEST_F(Files, TravelAsStreams) {
   AskDrop(Grid(4), "many");
 }
 
-TEST_F(Files, MayBeImportedWithoutAnything) {
+TEST_F(Files, CanBeImportedWithoutColumns) {
   QJPLIM_ACTION header = MakeHeader(action::importTable, "nothing");
   header.subAction = transfer::known;
   Connection connection(Grid(0));
@@ -746,8 +748,8 @@ TEST_F(Files, MayBeImportedWithoutAnything) {
   AskDrop(Grid(0), "nothing");
 }
 
-// Importers wait for an answer to each piece, and have room for the largest one that they were told of.
-TEST_F(Files, TravelInFewPiecesHoweverSmallTheirPartitionsAre) {
+// Importers wait for a reply to each block, and reserve memory for the largest one announced.
+TEST_F(Files, ExportSmallPartitionsInFewBlocks) {
   constexpr std::int64_t kRows = 20'000;
   const std::string path = Folder() / "stream";
   UploadOptions partitioned = Options();
@@ -759,12 +761,12 @@ TEST_F(Files, TravelInFewPiecesHoweverSmallTheirPartitionsAre) {
     file.read(reinterpret_cast<char*>(&value), sizeof value);
     return value;
   };
-  file.seekg(24);  // the stream follows
+  file.seekg(24);  // start of the stream
   const auto header = read(ExportHeader{});
   const std::int64_t characters =
       header.labelLength + header.formatCatalogLength + header.partitionByLength + header.orderByLength;
   file.seekg(header.columnsLength + 8 + characters * std::int64_t{sizeof(QJChar)}, std::ios::cur);
-  ASSERT_EQ(read(std::int32_t{}), 0);  // formulas
+  ASSERT_EQ(read(std::int32_t{}), 0);  // number of formulas
   std::vector<std::int64_t> pieces;
   while (const auto bytes = read(std::int64_t{})) {
     pieces.push_back(bytes);
@@ -776,8 +778,8 @@ TEST_F(Files, TravelInFewPiecesHoweverSmallTheirPartitionsAre) {
   AskDrop(Grid(0), "parts");
 }
 
-// Who may read some table could else destroy whatever has been saved.
-TEST_F(Files, OfOthersStayWhereTheyAre) {
+// Otherwise users with read access to a table could overwrite saved files of other users.
+TEST_F(Files, OfOtherUsersCannotBeReplaced) {
   constexpr const char* kOwner = "user.zolt.owner";
   const std::string other = "nobody we know", path = Folder() / "theirs.ulbhdat";
   TableUpload(Grid(2), "t", *layout.Columns(), {.recordLength = static_cast<int>(layout.RowLength())})

@@ -18,7 +18,8 @@ using testing::ElementsAre;
 
 class ForecastActionTest : public ServiceTest {
  protected:
-  // Two rows a month from January 1960 on, in no order; `x` grows by 2 a month in group 1 and falls in 2.
+  // Adds two unsorted rows per month from January 1960 on; `x` grows by 2 a month in group 1 and falls in
+  // group 2.
   void AddMonths(const std::string& name) const {
     constexpr int kFirstDays[] = {0, 31, 60, 91, 121, 152, 182, 213, 244, 274};
     std::vector<double> day, group, x;
@@ -43,7 +44,7 @@ class ForecastActionTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, ForecastActionTest, kProcesses);
 
-TEST_P(ForecastActionTest, GoesOnByMonths) {
+TEST_P(ForecastActionTest, ForecastsMonths) {
   AddMonths("T");
   FutureWanted wanted = monthly;
   wanted.flags = ForecastParms::kInformation;
@@ -59,7 +60,7 @@ TEST_P(ForecastActionTest, GoesOnByMonths) {
               ElementsAre(10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 32, 34));
 
   wanted.flags = ForecastParms::kAheadOnly | ForecastParms::kTimeName;
-  wanted.aggregators = {statistic::sum, statistic::n};  // more than there are columns
+  wanted.aggregators = {statistic::sum, statistic::n};  // more aggregators than columns
   wanted.tail = 5;
   const std::vector<QJTable> ahead = AskForecasts(address, {"T", U"g = 1"}, wanted);
   ASSERT_EQ(ahead.size(), 1u);
@@ -85,14 +86,14 @@ TEST_P(ForecastActionTest, KeepsForecastsOfPartitions) {
   EXPECT_THAT(Rounded(Numbers(ahead, U"_x_Mean_Predict_")), ElementsAre(30, 32, 34, 70, 67, 64));
 }
 
-TEST_P(ForecastActionTest, LetsColumnsExplainOthers) {
+TEST_P(ForecastActionTest, UsesCovariates) {
   std::vector<double> year, price, units;
   for (int i = 0; i < 30; ++i) {
     year.push_back(1990 + i);
     price.push_back(i * 7 % 11);
     units.push_back(100 - 3 * price.back() + 0.1 * (i * i % 5));
   }
-  units.back() = kMissing;  // though the price of that year is known
+  units.back() = kMissing;  // although the price of that year is known
   AddTable("T", {{U"year", year}, {U"price", price}, {U"units", units}});
   const std::vector<QJTable> tables =
       AskForecasts(address, {"T"}, {.time = U"year", .ahead = 2, .roles = {1, 0}});
@@ -100,19 +101,19 @@ TEST_P(ForecastActionTest, LetsColumnsExplainOthers) {
   EXPECT_EQ(tables[1].Name(), U"ForecastXVars");
   const std::vector<double> prices = Numbers(tables[1], U"price"), expected = Numbers(tables[0], U"Predict");
   EXPECT_EQ(prices[29], price.back());
-  EXPECT_NEAR(prices[31], 5, 2);  // as a series of its own goes on
+  EXPECT_NEAR(prices[31], 5, 2);  // forecast as a separate series
   EXPECT_EQ(Numbers(tables[1], U"Date")[31], 2021);
   for (const std::size_t i : {29, 31}) EXPECT_NEAR(expected[i], 100 - 3 * prices[i], 1);
-  // What it will be is less sure than what it does.
+  // The future covariate adds to the uncertainty.
   const std::vector<double> upper = Numbers(tables[0], U"Upper");
   EXPECT_LT(upper[29] - expected[29], 1);
   EXPECT_GT(upper[31] - expected[31], 15);
 }
 
-TEST_P(ForecastActionTest, GoesOnWithSeriesOfTheClient) {
+TEST_P(ForecastActionTest, ForecastsSeriesOfTheClient) {
   std::vector<std::vector<double>> blocks(2);
   for (int i = 0; i < 10; ++i) {
-    const double x = i == 6 ? HUGE_VAL : 10 + 2 * i;  // from which nothing follows
+    const double x = i == 6 ? HUGE_VAL : 10 + 2 * i;  // can't be used for forecasting
     for (const double value : {2001.0 + i, x, 5.0}) blocks[i > 3].push_back(value);
   }
   const FutureWanted wanted{
@@ -134,7 +135,7 @@ TEST_P(ForecastActionTest, GoesOnWithSeriesOfTheClient) {
   ExpectService();
 }
 
-TEST_P(ForecastActionTest, LetsCompanionsExplainSeriesOfTheClient) {
+TEST_P(ForecastActionTest, UsesCompanionsOfCovariates) {
   std::vector<double> rows;
   for (int i = 0; i < 30; ++i) {
     const double price = i * 7 % 11;
@@ -157,12 +158,12 @@ TEST_P(ForecastActionTest, LetsCompanionsExplainSeriesOfTheClient) {
   EXPECT_EQ(AskForecasts(address, wanted, alone).size(), 2u);
 
   wanted.companions = {companion};
-  wanted.roles = {0, 1};  // has none
+  wanted.roles = {0, 1};  // without companion
   EXPECT_EQ(FailureOf([&] { AskForecasts(address, wanted, {&rows, 1}); }), ZOLT_E_INVALID_OPTION);
   ExpectService();
 }
 
-TEST_P(ForecastActionTest, OutlivesClientsThatLeaveAmongTheirRows) {
+TEST_P(ForecastActionTest, HandlesClientsThatDisconnectWhileSendingRows) {
   for (const std::size_t sent : {0, 13, 200}) {
     ForecastParms parameters{};
     parameters.forecastFlags = ForecastParms::kClientSeries;
@@ -179,7 +180,7 @@ TEST_P(ForecastActionTest, OutlivesClientsThatLeaveAmongTheirRows) {
   ExpectService();
 }
 
-TEST_P(ForecastActionTest, RefusesWhatCannotBe) {
+TEST_P(ForecastActionTest, RefusesInvalidParameters) {
   AddMonths("T");
   const auto fails = [&](FutureWanted wanted, Status status) {
     EXPECT_EQ(FailureOf([&] { AskForecasts(address, {"T"}, wanted); }), status);

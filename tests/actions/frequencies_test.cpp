@@ -57,7 +57,7 @@ class FrequenciesTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, FrequenciesTest, kProcesses);
 
-TEST_P(FrequenciesTest, AreThoseOfAPlainLoop) {
+TEST_P(FrequenciesTest, MatchASimpleLoop) {
   const std::vector<SizedRow> rows = MakeRows(20'000);
   Upload("T", rows);
   std::map<std::string, double> kinds;
@@ -81,7 +81,7 @@ TEST_P(FrequenciesTest, AreThoseOfAPlainLoop) {
   EXPECT_EQ(found[1].levels[3].value, 3);
 }
 
-TEST_P(FrequenciesTest, TellLongTextsApart) {
+TEST_P(FrequenciesTest, DistinguishLongTexts) {
   constexpr int kTexts = 3000;
   RowLayout layout;
   layout.AddChrVar(U"name", 21);
@@ -101,7 +101,7 @@ TEST_P(FrequenciesTest, TellLongTextsApart) {
   EXPECT_EQ(found.levels[7].text, "begins 10007 and ends");
 }
 
-TEST_P(FrequenciesTest, ComeInTheOrderThatIsAskedFor) {
+TEST_P(FrequenciesTest, AreSortedAsRequested) {
   Upload("T", {{"b", 10, 1}, {"a", 9, 1}, {"b", -1, 1}, {"", kMissing, 1}, {"b", 9, 1}});
   const Text size[] = {U"size"}, kind[] = {U"kind"}, coarse[] = {U"2.0"};
   const auto ask = [&](std::span<const Text> columns, Grouping by, std::span<const Text> formats = {}) {
@@ -110,7 +110,7 @@ TEST_P(FrequenciesTest, ComeInTheOrderThatIsAskedFor) {
   EXPECT_THAT(ask(kind, {}), ElementsAre("a:1", "b:3"));
   EXPECT_THAT(ask(kind, {.withMissing = true}), ElementsAre(":1", "a:1", "b:3"));
   EXPECT_THAT(ask(kind, {.flags = flag::levelsDescending}), ElementsAre("b:3", "a:1"));
-  EXPECT_THAT(ask(size, {}), ElementsAre("9:2", "-1:1", "10:1"));  // as texts
+  EXPECT_THAT(ask(size, {}), ElementsAre("9:2", "-1:1", "10:1"));  // sorted as texts
   EXPECT_THAT(ask(size, {.flags = flag::levelsByValue}), ElementsAre("-1:1", "9:2", "10:1"));
   EXPECT_THAT(ask(size, {.flags = flag::levelsByValue | flag::levelsDescending}),
               ElementsAre("10:1", "9:2", "-1:1"));
@@ -150,7 +150,7 @@ TEST_P(FrequenciesTest, RefuseWhatTheyCannotCount) {
   EXPECT_EQ(statusOf(kind, 0), Status());
 }
 
-TEST_P(FrequenciesTest, OfTwoColumnsAreThoseOfAPlainLoop) {
+TEST_P(FrequenciesTest, OfTwoColumnsMatchASimpleLoop) {
   const std::vector<SizedRow> rows = MakeRows(20'000);
   Upload("T", rows);
   std::map<std::string, std::map<double, std::pair<double, double>>> expected;
@@ -189,7 +189,7 @@ TEST_P(FrequenciesTest, OfTwoColumnsAreThoseOfAPlainLoop) {
   EXPECT_EQ(table.columns.statistics[1].size(), 8u);
 }
 
-TEST_P(FrequenciesTest, OfTwoColumnsComeByGroup) {
+TEST_P(FrequenciesTest, OfTwoColumnsAreReturnedByGroup) {
   Upload("T", {{"a", 1, 1}, {"a", 2, 1}, {"b", 3, 1}, {"b", 3, 2}, {"b", 1, 2}});
   const CrossTabQuestion question{.rows = {.column = U"size"}, .columns = {.column = U"price"}};
   const auto ask = [&](std::uint32_t flags) {
@@ -230,7 +230,7 @@ TEST_P(FrequenciesTest, OfTwoColumnsCanBeATable) {
   };
   const CrossTabQuestion both{
       .rows = {.column = U"size"}, .columns = {.column = U"price"}, .weight = U"size", .statistics = 0x9};
-  // The group, the numbers of row and column, their values and the statistics of the cell.
+  // The group, the indices of row and column, their values and the cell's statistics.
   EXPECT_THAT(ask(both), ElementsAre("a/a/1/1/1/1/1/1/1/1/", "a/a/2/1/2/2/1/1/1/2/", "b/b/1/1/1/1/1/1/0/./",
                                      "b/b/1/2/1/1/2/2/1/1/", "b/b/2/1/3/3/1/1/1/3/", "b/b/2/2/3/3/2/2/1/3/"));
   EXPECT_EQ(ask(both, flag::withoutEmpty).size(), 5u);
@@ -238,7 +238,8 @@ TEST_P(FrequenciesTest, OfTwoColumnsCanBeATable) {
               ElementsAre("a/a/1/1.5/(1, 2]/2/", "b/b/1/1.5/(1, 2]/3/"));
 }
 
-// Many days are shown by one year, in cells that know other ones of them. What is in no cell doesn't count.
+// Many days are formatted as one year, and each cell contains other days of it. Levels without cells don't
+// count.
 TEST_P(FrequenciesTest, OfTwoColumnsHaveTheSmallestValueOfEachText) {
   std::vector<SizedRow> rows;
   for (int day = 0; day < 600; ++day) {
@@ -260,16 +261,16 @@ TEST_P(FrequenciesTest, OfOneSideAndOfBins) {
   EXPECT_TRUE(side.rows.labels.empty());
   EXPECT_THAT(side.cells, ElementsAre(ElementsAre(2, 3)));
 
-  // Two bins hold both signs.
+  // Two bins for negative and positive values.
   const auto bins =
       AskCrossTab(address, {"T"}, {.rows = {.column = U"price", .bins = 2}, .columns = {.column = U"kind"}})
           .at(0);
   EXPECT_THAT(bins.cells, ElementsAre(ElementsAre(1, 0, 1, 2)));
-  // Bins with one label stay apart.
+  // Bins with the same label stay separate.
   const auto narrow =
       AskCrossTab(address, {"T"}, {.rows = {.column = U"size", .format = U"1.0", .bins = 4}}).at(0);
   EXPECT_GE(narrow.rows.labels.size(), 3u);
-  // No more is kept of bins than of the rows in them.
+  // Memory must not depend on the number of bins, only on the rows in them.
   const auto most = AskCrossTab(address, {"T"}, {.rows = {.column = U"size", .bins = 2'000'000'000}}).at(0);
   EXPECT_THAT(most.cells, ElementsAre(ElementsAre(2, 1, 2)));
   EXPECT_TRUE(
@@ -315,7 +316,7 @@ TEST_P(FrequenciesTest, CrossTabsLoseNeitherOtherGroupsNorLargeValues) {
   ASSERT_THAT(tables, testing::SizeIs(2));
   EXPECT_EQ(tables[0].cells.at(0), std::vector{1e200});
   EXPECT_TRUE(tables[1].rows.labels.empty());
-  // As many bins as the values need.
+  // The number of bins is chosen by the values.
   EXPECT_GT(AskCrossTab(address, {"T"}, {.rows = {.column = U"x", .bins = -5}}).at(0).rows.labels.size(), 1u);
 }
 

@@ -1,4 +1,4 @@
-// Rows as graphs, over the wire.
+// Graph analysis through a server and client.
 #include "client/graphs.h"
 
 #include <gmock/gmock.h>
@@ -44,7 +44,7 @@ class Graphs : public ServiceTest {
                                 const Text& where = {}) const {
     return RowLines(AskRows(address, {.rows = {table, where}, .columns = columns}));
   }
-  // The numbers of each vertex.
+  // Returns the measures by vertex.
   std::map<std::string, std::vector<double>> Vertices(const GraphReply& reply,
                                                       const std::vector<Text>& columns) const {
     std::vector<Text> all{U"_Value_"};
@@ -82,7 +82,7 @@ Edges GridOf(int size) {
   return edges;
 }
 
-TEST_P(Graphs, TellHowCentralVerticesAre) {
+TEST_P(Graphs, ComputeCentrality) {
   LinkQuestion question{.options = {.centrality = 1}};
   AddEdges("GRID", GridOf(3));
   const auto grid = Vertices(Links("GRID", question), kPaths);
@@ -103,7 +103,7 @@ TEST_P(Graphs, TellHowCentralVerticesAre) {
   ExpectValues(two.at("2"), {1, 1.0 / 3});
 }
 
-// Who met whom in a club, as W. Zachary has written it down.
+// Zachary's karate club: friendships between the members of a university club.
 constexpr const char* kClub =
     "1 2,1 3,1 4,1 5,1 6,1 7,1 8,1 9,1 11,1 12,1 13,1 14,1 18,1 20,1 22,1 32,2 3,2 4,2 8,2 14,2 18,"
     "2 20,2 22,2 31,3 4,3 8,3 9,3 10,3 14,3 28,3 29,3 33,4 8,4 13,4 14,5 7,5 11,6 7,6 11,6 17,7 17,"
@@ -111,7 +111,7 @@ constexpr const char* kClub =
     "24 26,24 28,24 30,24 33,24 34,25 26,25 28,25 32,26 32,27 30,27 34,28 34,29 32,29 34,30 33,"
     "30 34,31 33,31 34,32 33,32 34,33 34,";
 
-TEST_P(Graphs, KnowWhoMattersInAClub) {
+TEST_P(Graphs, ComputeTheCentralityOfAKarateClub) {
   Edges edges;
   std::istringstream club(kClub);
   for (std::string one, other; std::getline(club, one, ' ') && std::getline(club, other, ',');) {
@@ -144,7 +144,7 @@ TEST_P(Graphs, LinkTheValuesOfRows) {
               UnorderedElementsAre("a 0 0 0", "b 1 0 1", "c 2 0 2", "d 3 1 0"));
 }
 
-TEST_P(Graphs, KnowMoreNumbersThanTheyKeepTextsFor) {
+TEST_P(Graphs, HandleMoreNumbersThanTheyCacheTextsFor) {
   std::vector<double> from(150'000), to(from.size());
   for (std::size_t i = 0; i < from.size(); ++i) {
     from[i] = static_cast<double>(i * 7919 % from.size());
@@ -164,7 +164,7 @@ TEST_P(Graphs, KnowMoreNumbersThanTheyKeepTextsFor) {
   }
 }
 
-TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
+TEST_P(Graphs, AnalyseEachGroupSeparately) {
   std::mt19937 random(3);
   std::vector<std::string> from, to;
   std::vector<double> group;
@@ -173,7 +173,7 @@ TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
     from.push_back("v" + std::to_string(random() % 60));
     to.push_back("v" + std::to_string(random() % 60));
   }
-  // Without edges, and without a group.
+  // Rows without edges and rows without a group.
   for (const double value : {8.0, 8.0, kMissing}) {
     group.push_back(value);
     from.push_back("v1");
@@ -214,7 +214,7 @@ TEST_P(Graphs, TakeEachGroupOfRowsForItself) {
   EXPECT_THAT(messages, testing::Contains(testing::HasSubstr("for parameter \"IntParam\".")));
 }
 
-TEST_P(Graphs, AreAsManyAsThereAreNumbers) {
+TEST_P(Graphs, AreCreatedForEachNumber) {
   std::vector<double> numbers(1100);
   std::iota(numbers.begin(), numbers.end(), 0);
   const std::vector<std::string> from(numbers.size(), "a"), to(numbers.size(), "b");
@@ -223,12 +223,12 @@ TEST_P(Graphs, AreAsManyAsThereAreNumbers) {
   rows.by.columns = {U"g"};
   const LinkQuestion question{.columns = {U"from", U"to"}};
   EXPECT_EQ(AskNumRows(address, {AskLinks(address, rows, question)[GraphTable::Vertices]}), 2 * 1100);
-  rows.by.mergeLimit = 1000;  // clients may want intervals
+  rows.by.mergeLimit = 1000;  // clients may request bins
   rows.by.bins = 4;
   EXPECT_LT(AskNumRows(address, {AskLinks(address, rows, question)[GraphTable::Vertices]}), 20);
 }
 
-TEST_P(Graphs, TellWhatTheirEdgesHave) {
+TEST_P(Graphs, ReturnEdgeAttributes) {
   const double missing = skMissVal('B');
   AddTable("T", {{U"from", {}, {"a", "b", "", "c", "d", "e"}},
                  {U"to", {}, {"bb", "a", "x", "", "e", "e"}},
@@ -262,8 +262,8 @@ TEST_P(Graphs, TellWhatTheirEdgesHave) {
   EXPECT_THAT(ToUtf8(both.message), testing::HasSubstr("An edge has both a supply and a demand."));
 }
 
-TEST_P(Graphs, ShowWhatTheirGroupsOfVerticesAre) {
-  Edges edges;  // two cliques and one edge between them, and two vertices alone
+TEST_P(Graphs, ReturnCommunitiesAndColors) {
+  Edges edges;  // two cliques connected by one edge, and two isolated vertices
   for (int side = 0; side < 2; ++side) {
     for (int a = 0; a < 6; ++a) {
       for (int b = 0; b < a; ++b)
@@ -281,7 +281,8 @@ TEST_P(Graphs, ShowWhatTheirGroupsOfVerticesAre) {
               UnorderedElementsAre("0 0 6 15", "1 0 6 15", "0 1 2 1"));
   EXPECT_THAT(Rows(reply[GraphTable::CommunityEdges], {U"_Source_", U"_Target_", U"_HypGrp_", U"_Edges_"}),
               ElementsAre("0 1 0 1"));
-  EXPECT_EQ(AskNumRows(address, {reply[GraphTable::ColorNodes]}), 6);  // four parts, and one of each vertex
+  // Four components, and one of each vertex.
+  EXPECT_EQ(AskNumRows(address, {reply[GraphTable::ColorNodes]}), 6);
   EXPECT_GT(AskNumRows(address, {reply[GraphTable::ColorEdges]}), 1);
   EXPECT_THAT(
       Rows(reply[GraphTable::CommunityNodes], {U"_XCoord_", U"_YCoord_", U"_ZCoord_"}, U"_HypGrp_ = 1"),
@@ -292,9 +293,9 @@ TEST_P(Graphs, ShowWhatTheirGroupsOfVerticesAre) {
   EXPECT_EQ(FailureOf([&] { Links("T", question); }), ZOLT_E_BAD_PARM_VALUE);
 }
 
-TEST_P(Graphs, TellNamespacesApart) {
+TEST_P(Graphs, DistinguishNamespaces) {
   AddTable("T", {{U"x", {}, {"a", "b"}}, {U"y", {}, {"b", "c"}}, {U"zz", {}, {"a", "d"}}});
-  // The names as bytes: a comma ends a namespace.
+  // Names are encoded as bytes; a comma separates namespaces.
   const std::string names("x\0y,zz\0", 7);
   QJPLIM_HYPGRP_PARMS parameters;
   parameters.varNamesTextLength = static_cast<std::int32_t>(names.size());
@@ -309,7 +310,7 @@ TEST_P(Graphs, TellNamespacesApart) {
               UnorderedElementsAre("a b 0 0", "b a 0 1", "b c 0 0", "c d 0 1"));
 }
 
-TEST_P(Graphs, RefuseWhatNamesNoVertices) {
+TEST_P(Graphs, RefuseInvalidVertexColumns) {
   AddTable("N", {{U"x", {1, 2, 1}}, {U"y", {2, 3, 1}}});
   const Relay others = ForOtherClients(address);
   EXPECT_EQ(FailureOf([&] { AskLinks(others.address, {"N"}, {.columns = {U"x", U"y"}}); }), ZOLT_E_NO_MEMORY);

@@ -1,4 +1,4 @@
-// Statistics by group, as clients get them from one process and from grids.
+// Summary statistics by group, from one process and from grids.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -26,7 +26,7 @@ class GroupSummaryTest : public ServiceTest {
     double year, day, units;
   };
 
-  // With a column for each member of a row.
+  // The columns correspond to the members of Row.
   void Upload(const std::string& name, const std::vector<Row>& rows) const {
     RowLayout layout;
     layout.AddChrVar(U"region", 6);
@@ -60,7 +60,7 @@ class GroupSummaryTest : public ServiceTest {
     }
     return texts;
   }
-  // What a plain loop finds. `keyOf` leaves a row out with an empty text.
+  // Expected result, computed by a simple loop. Rows for which `keyOf` returns an empty text are left out.
   template <typename KeyOf>
   static std::vector<std::string> Expect(const std::vector<Row>& rows, KeyOf keyOf) {
     std::map<std::string, std::pair<double, double>> sums;
@@ -79,7 +79,7 @@ class GroupSummaryTest : public ServiceTest {
     }
     return texts;
   }
-  // Sends a question as clients may word it that aren't ours.
+  // Sends a request in a form that other clients use.
   Connection AskWith(const QJPLIM_ACTION& header, const Text& body) const {
     Connection connection(address);
     connection.Write(header);
@@ -99,7 +99,7 @@ INSTANTIATE_TEST_SUITE_P(Processes, GroupSummaryTest, kProcesses);
 
 const Text kUnits[] = {U"units"};
 
-TEST_P(GroupSummaryTest, IsThatOfAPlainLoop) {
+TEST_P(GroupSummaryTest, MatchesASimpleLoop) {
   const std::vector<Row> rows = MakeRows(20'000);
   Upload("SALES", rows);
   const auto ask = [&](Grouping by, Text where = {}) {
@@ -125,7 +125,7 @@ TEST_P(GroupSummaryTest, IsThatOfAPlainLoop) {
   EXPECT_EQ(ask({{U"region"}}, U"year = 1"), std::vector<std::string>());
 }
 
-TEST_P(GroupSummaryTest, ComesInTheOrderThatIsAskedFor) {
+TEST_P(GroupSummaryTest, IsSortedAsRequested) {
   Upload("T", {{"b", 1, 0, 5},
                {"a", 1, 0, 1},
                {"a", 1, 0, 2},
@@ -144,7 +144,7 @@ TEST_P(GroupSummaryTest, ComesInTheOrderThatIsAskedFor) {
               ElementsAre(c, b, d, a));
   EXPECT_THAT(ask({.columns = {U"region"}, .order = {{U"region", true}}, .most = 2}), ElementsAre(d, c));
   EXPECT_THAT(ask({.columns = {U"region"}, .most = 3}), ElementsAre(a, b, c));
-  // Numbers follow each other as numbers.
+  // Numbers are sorted numerically.
   EXPECT_THAT(ask({{U"year"}}), ElementsAre(Number(1) + "3,8", Number(9) + "2,12", Number(10) + "0,."));
 }
 
@@ -154,7 +154,7 @@ TEST_P(GroupSummaryTest, OfNoRowsIsEmpty) {
   EXPECT_TRUE(AskGroupSummary(address, {.table = "EMPTY", .by = {{U"region", U"day"}}}).empty());
 }
 
-// As many values as the limit are too many.
+// Reaching the limit already counts as too many.
 TEST_P(GroupSummaryTest, DividesManyNumbersIntoBins) {
   std::vector<Row> rows;
   for (int i = 0; i <= 100; ++i) rows.push_back({i % 2 ? "a" : "b", 0, static_cast<double>(i), 1});
@@ -171,16 +171,16 @@ TEST_P(GroupSummaryTest, DividesManyNumbersIntoBins) {
   double rowsInBins = 0;
   for (const GroupStatistics& group : bins) rowsInBins += group.columns[0].n;
   EXPECT_EQ(rowsInBins, 101);
-  EXPECT_EQ(ask(2, 0, {U"region"}).size(), 2u);  // texts can't be divided
+  EXPECT_EQ(ask(2, 0, {U"region"}).size(), 2u);  // texts can't be binned
 
-  // Values of rows that belong to no group don't count.
+  // Values in rows that belong to no group don't count.
   for (int i = 0; i < 100; ++i) rows.push_back({"", 0, 1000.0 + i, 1});
   Upload("MORE", rows);
   const Grouping both{.columns = {U"region", U"day"}, .mergeLimit = 102};
   EXPECT_EQ(AskGroupSummary(address, {.table = "MORE", .by = both}, kUnits).size(), 101u);
 }
 
-TEST_P(GroupSummaryTest, GroupsByAColumnAgainButNotWithoutEnd) {
+TEST_P(GroupSummaryTest, GroupsByRepeatedColumnsUpToALimit) {
   Upload("T", {{"a", 1, 1, 1}, {"b", 1, 1, 1}});
   const auto ask = [&](std::size_t times) {
     return AskGroupSummary(address, {.table = "T", .by = {std::vector<Text>(times, U"region")}}, kUnits);
@@ -189,7 +189,7 @@ TEST_P(GroupSummaryTest, GroupsByAColumnAgainButNotWithoutEnd) {
   EXPECT_EQ(FailureOf([&] { ask(1001); }), ZOLT_E_NO_MEMORY);
 }
 
-TEST_P(GroupSummaryTest, LeavesPartitionsWhole) {
+TEST_P(GroupSummaryTest, NeverSplitsPartitions) {
   RowLayout layout;
   layout.AddNumVar(U"shop");
   TableUpload upload(address, "PARTS", *layout.Columns(),
@@ -202,8 +202,8 @@ TEST_P(GroupSummaryTest, LeavesPartitionsWhole) {
   EXPECT_EQ(AskGroupSummary(address, {.table = "PARTS", .by = byPartition}).size(), 30u);
 }
 
-// No client needs to end the last name of a list.
-TEST_P(GroupSummaryTest, GivesEachColumnItsFormat) {
+// The last name in a list needn't be terminated.
+TEST_P(GroupSummaryTest, FormatsEachColumn) {
   Upload("T", {{"a", 1, 400, 5}});
   const Text names(U"region\0day", 10), formats(U"$\0YEAR4.", 8);
   QJPLIM_ACTION header = MakeHeader(action::summary, "T");
@@ -216,7 +216,7 @@ TEST_P(GroupSummaryTest, GivesEachColumnItsFormat) {
             std::string("a     \0001961\0", 12));
 }
 
-TEST_P(GroupSummaryTest, CutsTextsAfterSoManyCharacters) {
+TEST_P(GroupSummaryTest, TruncatesTextsByCharacters) {
   Upload("T", {{"A\u00E9", 1, 1, 5}, {"Ab", 1, 1, 6}, {"Abc", 1, 1, 7}});
   const Selection byBeginning{.table = "T", .by = {{U"region"}, {U"$2."}}};
   EXPECT_THAT(Describe(AskGroupSummary(address, byBeginning, kUnits)), ElementsAre("Ab/2,13", "A\u00E9/1,5"));
@@ -224,7 +224,7 @@ TEST_P(GroupSummaryTest, CutsTextsAfterSoManyCharacters) {
 
 using TableOfGroups = std::map<std::string, std::vector<double>>;
 
-// The rows of a table of groups by their keys, with the numbers that follow.
+// Returns the rows of a result table: the numbers by key.
 TableOfGroups ReadGroups(const ServerAddress& server, const std::string& table) {
   TableOfGroups groups;
   const QJTable rows = AskRows(server, {{table}});
@@ -282,7 +282,7 @@ TEST_P(GroupSummaryTest, CanBeATable) {
   EXPECT_EQ(table.partitionBy, Text(U"region\0day\0region3\0", 19));
 }
 
-TEST_P(GroupSummaryTest, TellsColumnsApartThatDifferAtTheirEnd) {
+TEST_P(GroupSummaryTest, DistinguishesLongColumnNames) {
   const Text alike = U"average_household_income_202", first = alike + U'3', second = alike + U'4';
   AddTable("T", {{U"shop", {1, 1}}, {first, {3, 5}}, {second, {7, 9}}});
   const std::vector<Text> columns{first, second};
@@ -312,7 +312,7 @@ TEST_P(GroupSummaryTest, ShowsTheSmallestValueOfEachTextInTables) {
   EXPECT_THAT(groups.Columns()[2].Numbers(), testing::Each(0));
 }
 
-// Fifteen digits don't tell these apart.
+// These numbers have the same first 15 digits.
 TEST_P(GroupSummaryTest, ShowsTheSmallestNumberOfEachTextBesideOtherKeys) {
   constexpr double kNext = 0x1p-52, least = 1 + kNext;
   Upload("T", {{"a", 1, 0, 1 + 3 * kNext}, {"a", 1, 0, 1 + 2 * kNext}, {"b", 1, 0, least}, {"b", 1, 0, 2}});

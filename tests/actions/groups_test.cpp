@@ -1,5 +1,4 @@
-// Tables of groups, the best groups and different values, as clients get them from one process and from
-// grids.
+// Tables of groups, top groups and distinct counts, from one process and from grids.
 #include "client/groups.h"
 
 #include <gmock/gmock.h>
@@ -63,7 +62,7 @@ class GroupsTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, GroupsTest, kProcesses);
 
-// Of a number without a format.
+// Returns the key text of an unformatted number.
 std::string KeyText(double number) {
   std::string text(kDecimalWidth, ' ');
   NumberToText(number, text);
@@ -83,7 +82,7 @@ std::vector<std::string> Describe(const std::vector<DistinctInGroup>& groups) {
   return texts;
 }
 
-// What sets find: for each shop that `isWanted` takes, or for all rows together.
+// Expected result, computed with sets: by the key that `keyOf` returns, or for all rows.
 template <typename Key>
 std::vector<std::string> CountWithSets(const std::vector<Row>& rows, Key keyOf) {
   struct Seen {
@@ -111,7 +110,7 @@ std::vector<std::string> CountWithSets(const std::vector<Row>& rows, Key keyOf) 
   return texts;
 }
 
-TEST_P(GroupsTest, CountDifferentValuesAsSetsDo) {
+TEST_P(GroupsTest, CountDistinctValues) {
   const std::vector<Row> rows = MakeRows(20'000);
   Upload("SALES", rows);
   EXPECT_EQ(Describe(AskDistinct(address, {"SALES"})),
@@ -128,8 +127,8 @@ TEST_P(GroupsTest, CountDifferentValuesAsSetsDo) {
       }));
 }
 
-// More groups than every worker can know. There is one zero.
-TEST_P(GroupsTest, CountDifferentValuesOfManyGroups) {
+// More groups than each thread can cache. Both zeros are one value.
+TEST_P(GroupsTest, CountDistinctValuesOfManyGroups) {
   constexpr int kMany = 150'000;
   std::vector<Row> rows;
   for (const int part : {0, 1, 2}) {
@@ -165,7 +164,7 @@ TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
   for (const Text beginning : {U"$1.", U"$2."}) {
     EXPECT_THAT(Describe(AskDistinct(address, {"LONG"}, shop, {&beginning, 1})), ElementsAre("2,0 "));
   }
-  // Each kind of missing value is a value then.
+  // Then each kind of missing value counts as a value.
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = {.withMissing = true}}, columns)),
               ElementsAre("5,2 3,0 "));
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = {{U"shop"}}}, columns, {}, 2)),
@@ -175,15 +174,14 @@ TEST_P(GroupsTest, CountTextsWhereThereIsAFormat) {
   Grouping byCount{.columns = {U"shop"}, .order = {{U"price", true}}};
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = byCount}, columns)),
               ElementsAre("b/1,2 2,0 ", "a/2,0 1,0 "));
-  // A key is one even where its values are counted.
+  // The grouping column may also be counted.
   Grouping byKey{.columns = {U"shop"}, .order = {{U"shop", true}}};
   EXPECT_THAT(Describe(AskDistinct(address, {.table = "T", .by = byKey})),
               ElementsAre("b/1,0 1,2 2,0 ", "a/1,0 2,0 1,0 "));
 }
 
-// Whoever uploads a table may describe the same bytes twice. What is read again is copied, each column by
-// itself.
-TEST_P(GroupsTest, KnowColumnsApartThatBeginAtTheSamePlace) {
+// The columns of an uploaded table may overlap. Cached copies must be separate for each column.
+TEST_P(GroupsTest, DistinguishOverlappingColumns) {
   qjVarList columns;
   columns.AddVar(CharacterColumn(U"code", 4));
   columns.AddVar(CharacterColumn(U"family", 2));
@@ -198,8 +196,8 @@ TEST_P(GroupsTest, KnowColumnsApartThatBeginAtTheSamePlace) {
   }
 }
 
-// A table with levels knows the texts of all rows, but not those of some.
-TEST_P(GroupsTest, CountTextsThatTheTableKnows) {
+// Stored levels contain the texts of all rows, which can't be used for a selection.
+TEST_P(GroupsTest, CountStoredLevels) {
   Upload("T", {{"ab", 1, 1}, {"ac", 1, 2}, {"b", 1, 3}, {"", 1, 3}, {"", 2, 3}}, {}, true);
   const Text columns[] = {U"shop", U"price"};
   EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns, {}, 2)), ElementsAre("3,2 2+,0 "));
@@ -210,7 +208,7 @@ TEST_P(GroupsTest, CountTextsThatTheTableKnows) {
   EXPECT_THAT(Describe(AskDistinct(address, {"T"}, columns, beginnings)), ElementsAre("2,2 3,0 "));
 }
 
-// Rows with what stands in their cells.
+// Returns the cells of each row.
 std::vector<std::string> Describe(const QJTable& table) {
   std::vector<std::string> rows;
   for (std::size_t row = 0; row < table.Rows(); ++row) {
@@ -276,7 +274,7 @@ TEST_P(TopTest, ListsBothEnds) {
   EXPECT_THAT(Ask({.columns = {U"shop"}, .largest = 2, .smallest = 1}),
               ElementsAre(ElementsAre("Topk 1 d ", "Topk 2 c "), ElementsAre("Topk 4 a "),
                           ElementsAre("Topkmisc 4 0 0 . ")));
-  // Every value is in one of them.
+  // Every value is in one of the lists.
   EXPECT_THAT(Ask({.columns = {U"shop"}, .largest = 9, .smallest = 3}),
               ElementsAre(ElementsAre("Topk 1 d "), ElementsAre("Topk 2 c ", "Topk 3 b ", "Topk 4 a "),
                           ElementsAre("Topkmisc 4 0 0 . ")));
@@ -381,7 +379,7 @@ TEST_P(TopTest, RanksByAStatistic) {
               ElementsAre(ElementsAre("Topk 1 d 240 ", "Topk 2 a 50 "), ElementsAre("Topkmisc 4 0 0 19 ")));
 }
 
-TEST_P(TopTest, KnowsNoSumOfOppositeInfinities) {
+TEST_P(TopTest, HasNoSumOfOppositeInfinities) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   AddTable("I", {{U"g", {1, 1, 1, 2, 2}}, {U"x", {kInfinity, -kInfinity, 5, kInfinity, 5}}});
   const GroupsQuestion bySum{.ranking = {.by = Ranking::Statistic, .score = U"x"}};
@@ -392,7 +390,7 @@ TEST_P(TopTest, KnowsNoSumOfOppositeInfinities) {
   EXPECT_TRUE(IsMissing(scores[1]));
 }
 
-TEST_P(TopTest, PassesOverInfiniteNumbersThatComeNoTime) {
+TEST_P(TopTest, SkipsInfiniteNumbersWithoutFrequency) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   AddTable("I", {{U"g", {1, 1, 2, 2}}, {U"x", {kInfinity, 3, 4, -kInfinity}}, {U"w", {0, 2, 1, 0}}});
   for (const std::int32_t statistic : {ScoreRule::Sum, ScoreRule::Mean}) {
@@ -405,9 +403,9 @@ TEST_P(TopTest, PassesOverInfiniteNumbersThatComeNoTime) {
   }
 }
 
-// There may be room for any number of ties, and none: values that were kept for it go into the other list or
-// are left out.
-TEST_P(TopTest, KeepsRoomForTiesAmongManyValues) {
+// The limit for ties can be any number. Values that were buffered as possible ties are moved to the other
+// list or dropped.
+TEST_P(TopTest, HandlesTiesAmongManyValues) {
   constexpr int kMany = 400'000;
   std::vector<double> values(kMany);
   std::iota(values.begin(), values.end(), 1);
@@ -424,7 +422,7 @@ TEST_P(TopTest, KeepsRoomForTiesAmongManyValues) {
   EXPECT_THAT(Describe(found.tables[2]), ElementsAre("Topkmisc 400000 0 0 79999400000 "));
 }
 
-TEST_P(TopTest, TakesColumnsTogether) {
+TEST_P(TopTest, CombinesColumns) {
   const auto lists =
       AskTop(address, {"T"}, {.columns = {U"shop", U"item"}, .areTogether = true, .largest = 2});
   ASSERT_EQ(lists.size(), 1u);
@@ -435,8 +433,8 @@ TEST_P(TopTest, TakesColumnsTogether) {
   EXPECT_EQ(FailureOf([&] { AskTop(address, {"T"}, endless); }), ZOLT_E_NO_MEMORY);
 }
 
-// Texts of a wide column are kept at their own length, which nobody may notice.
-TEST_P(TopTest, TellsTextsOfWideColumnsApart) {
+// Texts of wide columns are stored with their actual length, which must not affect the result.
+TEST_P(TopTest, DistinguishesTextsOfWideColumns) {
   RowLayout layout;
   layout.AddChrVar(U"wide", 5000);
   layout.AddChrVar(U"narrow", 50);
@@ -499,12 +497,13 @@ TEST_P(TopTest, ListsTheBestGroups) {
   EXPECT_THAT(ask({.ranking = byPrice, .lowestScore = 5, .highestScore = 30}),
               ElementsAre("1 a 30 ", "2 b 5 "));
   EXPECT_THAT(ask({.lowestKey = {"b"}, .highestKey = {"c"}}), ElementsAre("1 c ", "2 b "));
-  EXPECT_THAT(ask({.most = 1, .lowestScore = 5}), ElementsAre("1 d "));  // without scores nothing bounds them
+  // Score bounds only apply if there are scores.
+  EXPECT_THAT(ask({.most = 1, .lowestScore = 5}), ElementsAre("1 d "));
   EXPECT_EQ(AskGroups(address, rows, {.most = 1}).count, 4);
 }
 
-// Where several have one text, the smallest of the group stands for them.
-TEST_P(GroupsTest, HaveTheirOwnValuesInTables) {
+// If several values have the same text, the smallest one of the group is stored.
+TEST_P(GroupsTest, StoreTheirSmallestValuesInTables) {
   Upload("T", {{"a", 1.3, 0}, {"b", 1.1, 0}, {"a", 1.2, 0}, {"", 0.9, 0}});
   const std::string groups =
       AskGroupTable(address, {.table = "T", .by = {{U"shop", U"item"}, {U"", U"4.0"}}}, {});
@@ -512,7 +511,7 @@ TEST_P(GroupsTest, HaveTheirOwnValuesInTables) {
               ElementsAre("a a 1.2    1 ", "b b 1.1    1 "));
 }
 
-TEST_P(GroupsTest, ComeInTheSameOrderWhenATableChoosesThem) {
+TEST_P(GroupsTest, KeepTheirOrderWhenSelectedByATable) {
   Upload("T", {{"a", 0, 1}, {"a", 40, 1}, {"a", 100, 1}, {"b", 10, 1}, {"b", 9, 1}});
   const auto keysOf = [&](const Grouping& by) {
     std::vector<std::string> keys;
@@ -530,7 +529,7 @@ TEST_P(GroupsTest, ComeInTheSameOrderWhenATableChoosesThem) {
   expect({}, {KeyText(0), KeyText(9), KeyText(10), KeyText(40), KeyText(100)});
 }
 
-TEST_P(TopTest, LetsOtherQuestionsChooseGroups) {
+TEST_P(TopTest, CanBeUsedToSelectGroups) {
   const std::string groups = AskGroupTable(address, {.table = "T", .by = {{U"shop"}}},
                                            {.by = Ranking::Statistic, .score = U"price"});
   EXPECT_THAT(Describe(AskRows(address, {.rows = {groups}, .order = {U"shop"}})),
@@ -565,7 +564,7 @@ TEST_P(TopTest, LetsOtherQuestionsChooseGroups) {
   const Selection both{.table = "OTHER", .by = {.chosen = {groups, 2}}};
   const auto tables = AskFrequencies(address, both, item);
   for (const Level& level : tables.at(0).levels) counts.push_back(level.rows);
-  EXPECT_THAT(counts, ElementsAre(2, 1));  // of items 1 and 2
+  EXPECT_THAT(counts, ElementsAre(2, 1));  // for items 1 and 2
   std::vector<std::vector<double>> cells;
   for (const CrossTabAnswer& table : AskCrossTab(address, both, {.rows = {U"item"}})) {
     cells.push_back(table.cells.at(0));

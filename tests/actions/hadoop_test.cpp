@@ -1,4 +1,4 @@
-// A grid whose tables lie in Hadoop, for which hadoop/helper.cpp stands in.
+// A grid that stores its tables in Hadoop, simulated by hadoop/helper.cpp.
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -26,7 +26,7 @@
 namespace zolt {
 namespace {
 
-// The service of a data node, which opens its files for servers that may not.
+// Simulates the service of a data node, which opens block files for servers without access to them.
 class DataNodeService {
  public:
   explicit DataNodeService(std::string itsFolder) : folder(std::move(itsFolder)) {
@@ -41,7 +41,7 @@ class DataNodeService {
   ~DataNodeService() { std::filesystem::remove(folder + "/service"); }
 
   std::atomic<bool> onlyMakesLinks = false;
-  std::atomic<bool> loses = false;  // the first file that it is asked for
+  std::atomic<bool> loses = false;  // loses the first file that is requested
   std::atomic<int> opened = 0;
   std::atomic<int> linked = 0;
 
@@ -69,7 +69,7 @@ class DataNodeService {
     if (command == 19 && onlyMakesLinks) return write(1);
     write(0);
     (void)read();
-    const std::string target = readText();  // a socket, or the user for whom the links are
+    const std::string target = readText();  // a socket, or the user who may access the links
     command == 19 ? (void)read() : (void)readText();
     std::vector<std::string> names(static_cast<std::size_t>(read()));
     for (std::string& name : names) name = folder + "/blocks/current/" + readText();
@@ -106,7 +106,7 @@ class DataNodeService {
   std::jthread thread;
 };
 
-// An installation in a folder, and a table to be kept there.
+// An installation in a folder, with a table to save.
 class Installation {
  protected:
   Installation() {
@@ -134,7 +134,7 @@ class Installation {
     for (int i = 0; i < count; ++i) rows.Add(i / 3.0).Add(i % 5 == 0 ? "" : "x" + std::to_string(i % 7));
     return rows.Take();
   }
-  // Puts other blocks into the place of those of a table.
+  // Replaces the blocks of a table.
   void PutBlocks(const std::string& name, std::span<const std::byte> bytes, std::size_t blockSize) const {
     std::ofstream names(home + "/names/" + name);
     for (std::size_t begin = 0; begin < bytes.size(); begin += blockSize) {
@@ -149,7 +149,7 @@ class Installation {
     return RowLines(AskRows(server, {.rows = {table}, .order = {U"n"}}));
   }
 
-  void LoadBareRows(const ServerAddress& server) const {
+  void LoadRowsWithoutHeaders(const ServerAddress& server) const {
     constexpr int kCount = 301;
     const std::string file = "%a%b.ulbhdat";
     const std::vector<std::byte> rows = MakeRows(kCount);
@@ -161,12 +161,13 @@ class Installation {
       std::fstream(block.path()) << "DAMAGED ";
       std::filesystem::resize_file(block.path(), block.file_size() / 16 * 16 + 16);
     }
-    EXPECT_EQ(load(), ZOLT_E_FILE_DAMAGED);  // and not taken for a table of the other kind
+    EXPECT_EQ(load(), ZOLT_E_FILE_DAMAGED);  // the other kind of table must be recognised as damaged
     for (const std::size_t blockSize : {5, 16, 23, 24, 100, 1600, 4815, 5000}) {
       SCOPED_TRACE(blockSize);
       PutBlocks(file, rows, blockSize);
       EXPECT_EQ(load(), Status());
-      EXPECT_EQ(RowLines(AskRows(server, {{"A.B"}})), expected);  // in their order, whoever has read them
+      // In row order, whichever process has read them.
+      EXPECT_EQ(RowLines(AskRows(server, {{"A.B"}})), expected);
       AskDrop(server, "A.B");
       (void)AskLoad(server, "/a/b", {}, {U"n >= 99.9"});
       EXPECT_EQ(Rows(server, "A.B"), std::vector(expected.end() - 1, expected.end()));
@@ -179,12 +180,12 @@ class Installation {
 
   static constexpr int kRows = 20'000;
   const std::string folder = testing::TempDir() + "hadoop_" + std::to_string(getpid());
-  const std::string home = folder + "/home;$(odd)";  // no shell may see it
+  const std::string home = folder + "/home;$(odd)";  // the path must never be interpreted by a shell
   RowLayout layout;
 };
 
 class Hadoop : public testing::Test, protected Installation {};
-// Each worker has a machine of its own.
+// Each process runs on its own simulated machine.
 class HadoopOnMachines : protected Installation, public GridTest {};
 
 TEST_F(Hadoop, KeepsTablesInBlocks) {
@@ -222,7 +223,8 @@ TEST_F(Hadoop, KeepsTablesInBlocks) {
   }
 }
 
-// The last part aside. Where a worker has too little text for a block the next ones complete it.
+// Except for the last part. If the text of a process doesn't fill a block, the following processes complete
+// it.
 TEST_F(Hadoop, KeepsTextInWholeBlocks) {
   constexpr int kBlock = 2 << 20;
   const ServerProgram server(4);
@@ -248,17 +250,17 @@ TEST_F(Hadoop, KeepsTextInWholeBlocks) {
   }
 }
 
-// Other programs write rows without headers, which the borders of blocks cut anywhere.
-TEST_F(Hadoop, HasTablesOfBareRows) { LoadBareRows(ServerProgram(3).Address()); }
+// Other programs write rows without headers, and rows may extend over block boundaries.
+TEST_F(Hadoop, LoadsTablesWithoutHeaders) { LoadRowsWithoutHeaders(ServerProgram(3).Address()); }
 
-TEST_F(HadoopOnMachines, HaveTablesOfBareRows) {
+TEST_F(HadoopOnMachines, LoadTablesWithoutHeaders) {
   std::ofstream(home + "/machines") << "a\nb\nc\n";
   Start();
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) Process(rank).hosts = {"a", "b", "c", "d"};
-  LoadBareRows(address);
+  LoadRowsWithoutHeaders(address);
 }
 
-TEST_F(Hadoop, HasItsFilesOpenedByTheServiceOfTheNode) {
+TEST_F(Hadoop, OpensFilesThroughTheNodeService) {
   const ServerProgram server(3);
   const ServerAddress& address = server.Address();
   Load(address, {.recordLength = 16});
@@ -280,7 +282,7 @@ TEST_F(Hadoop, HasItsFilesOpenedByTheServiceOfTheNode) {
     service.loses = true;
     EXPECT_EQ(FailureOf(load), ZOLT_E_HDFS_UNREACHABLE);
   }
-  std::ofstream(home + "/service") << 1;  // where nobody listens
+  std::ofstream(home + "/service") << 1;  // a port without a listener
   try {
     load();
     ADD_FAILURE();
@@ -291,7 +293,7 @@ TEST_F(Hadoop, HasItsFilesOpenedByTheServiceOfTheNode) {
   EXPECT_EQ(AskTables(address).size(), 1u);
 }
 
-TEST_F(Hadoop, MovesWhereAnAdministratorSays) {
+TEST_F(Hadoop, UsesTheConfiguredFolder) {
   const ServerProgram server(3);
   const auto askPorts = [&] {
     Connection connection(server.Address());
@@ -321,7 +323,7 @@ TEST_F(Hadoop, MovesWhereAnAdministratorSays) {
   EXPECT_TRUE(std::filesystem::exists(next + "/names/%a%b.ulbhdat"));
 }
 
-TEST_F(Hadoop, MayHaveRemarksAndNotKnowEncodings) {
+TEST_F(Hadoop, HandlesHelperMessagesAndUnknownEncodings) {
   const ServerProgram server(3);
   const ServerAddress& address = server.Address();
   Load(address, {.recordLength = 16});
@@ -332,7 +334,7 @@ TEST_F(Hadoop, MayHaveRemarksAndNotKnowEncodings) {
   const std::pair<const char*, EncodingId> answers[] = {
       {"", kUtf8}, {"5", kWindows1252}, {"-5", kWindows1252}};
   for (const auto& [refusal, encoding] : answers) {
-    std::ofstream(home + "/refuse") << refusal;  // of what tells the encoding
+    std::ofstream(home + "/refuse") << refusal;  // for the command that returns the encoding
     (void)AskLoad(address, "/a/b");
     EXPECT_EQ(AskNumRows(address, {"A.B"}), kRows);
     EXPECT_EQ(AskTable(address, "A.B").info.encoding, encoding);
@@ -340,7 +342,7 @@ TEST_F(Hadoop, MayHaveRemarksAndNotKnowEncodings) {
   }
 }
 
-TEST_F(Hadoop, MayRefuse) {
+TEST_F(Hadoop, ReportsRefusedCommands) {
   const ServerProgram server(3);
   const ServerAddress& address = server.Address();
   Load(address, {.recordLength = 16});
@@ -355,16 +357,16 @@ TEST_F(Hadoop, MayRefuse) {
   EXPECT_EQ(save(), ZOLT_E_HDFS_JOIN);
   refuse(18);
   EXPECT_EQ(save(true), ZOLT_E_HDFS_HELPER_VERSION);
-  EXPECT_TRUE(std::filesystem::is_empty(home + "/names"));  // no parts are left
+  EXPECT_TRUE(std::filesystem::is_empty(home + "/names"));  // no parts are left behind
   refuse(0);
   EXPECT_EQ(save(), Status());
-  EXPECT_EQ(save(), ZOLT_E_HDFS_JOIN);  // there is one
+  EXPECT_EQ(save(), ZOLT_E_HDFS_JOIN);  // the file exists already
   refuse(6);
   EXPECT_EQ(load(), ZOLT_E_FILE_COLUMNS_REFUSED);
   refuse(0);
   std::filesystem::rename(home + "/blocks/current", home + "/current");
   std::filesystem::create_directory_symlink(home + "/current", home + "/blocks/current");
-  EXPECT_EQ(load(), ZOLT_E_HDFS_UNREACHABLE);  // links may lead in circles
+  EXPECT_EQ(load(), ZOLT_E_HDFS_UNREACHABLE);  // links may be circular
   std::filesystem::remove_all(folder + "/bin");
   EXPECT_EQ(load(), ZOLT_E_CONNECT_FAILED);
   EXPECT_EQ(AskTables(address).size(), 1u);

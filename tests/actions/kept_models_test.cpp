@@ -1,4 +1,4 @@
-// Models whose results stay in the server, and rows that miss some values.
+// Models stored on the server, and rows with missing values.
 #include "client/columns.h"
 #include "client/tables.h"
 #include "request/flags.h"
@@ -14,8 +14,9 @@ double EstimateOf(const ModelAnswer& answer, std::string_view name, std::size_t 
   return Cell(answer, U"ParameterEstimates", name, U"Estimate", group);
 }
 
-// Missing classes are a class; the mean stands for missing numbers, and an effect tells where it does.
-TEST_P(KeptModelsTest, TakesRowsWithMissingValues) {
+// Missing classes form a level of their own. Missing numbers are replaced by the mean, with an indicator
+// effect.
+TEST_P(KeptModelsTest, UsesRowsWithMissingValues) {
   AddMeasures(true);
   ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
   question.parameters.selectTables =
@@ -33,7 +34,7 @@ TEST_P(KeptModelsTest, TakesRowsWithMissingValues) {
   ExpectNear(EstimateOf(answer, "size      .") - EstimateOf(answer, "size      0"), 1.849885691582613);
   ExpectNear(EstimateOf(answer, "size      2") - EstimateOf(answer, "size      0"), 3.190123002732293);
 
-  // Tests know the levels as well.
+  // Tests include the additional levels.
   question.effects = {{U"x"}, {U"size"}, {U"type"}};
   question.classes = {U"size", U"type"};
   question.parameters.selectTables = model_table::modelAnova;
@@ -44,14 +45,14 @@ TEST_P(KeptModelsTest, TakesRowsWithMissingValues) {
   EXPECT_NEAR(Cell(answer, U"ModelAnova", "type", U"SS"), 4.10322727032, 1e-10);
   EXPECT_NEAR(Cell(answer, U"ModelAnova", "x_miss", U"SS"), 0.87740012061, 1e-10);
 
-  // A slope for each class has a mean for each.
+  // Class-specific slopes use class-specific means.
   question.effects = {{U"x"}, {U"size"}, {U"x", U"size"}};
   question.classes = {U"size"};
   question.parameters.selectTables = model_table::overallAnova;
   ExpectNear(Cell(Fit(question), U"OverallAnova", "Error", U"SS"), 30.4025376330984);
 }
 
-TEST_P(KeptModelsTest, WeighsTheMeansOfGroupsAndScoresWithThem) {
+TEST_P(KeptModelsTest, UsesWeightedMeansOfGroupsForScoring) {
   AddMeasures(true);
   ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}, .weight = U"w", .frequency = U"f"};
   question.parameters.selectTables = model_table::parameterEstimates | model_table::overallAnova;
@@ -67,7 +68,7 @@ TEST_P(KeptModelsTest, WeighsTheMeansOfGroupsAndScoresWithThem) {
   Selection rows{.table = "M"};
   rows.by.columns = {U"type"};
   answer = Fit(question, rows);
-  ASSERT_EQ(answer.groups.size(), 3u);  // missing values of `type` are a group, too
+  ASSERT_EQ(answer.groups.size(), 3u);  // missing values of `type` are a group
   ExpectNear(EstimateOf(answer, "Intercept", 0), 4.98333333333333);
   ExpectNear(EstimateOf(answer, "x", 1), 0.2107389059239655);
   ExpectNear(EstimateOf(answer, "x_miss", 2), -0.7940806956499480);
@@ -77,7 +78,7 @@ TEST_P(KeptModelsTest, WeighsTheMeansOfGroupsAndScoresWithThem) {
   ExpectNear(squares, 52.6096302076034 + 37.7698532750135);
 }
 
-// What the client would get otherwise, as rows that other requests can work on.
+// Results that the client would get otherwise, as a table for further requests.
 TEST_P(KeptModelsTest, KeepsResultsAsTable) {
   AddMeasures();
   ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
@@ -100,7 +101,7 @@ TEST_P(KeptModelsTest, KeepsResultsAsTable) {
   EXPECT_EQ(names,
             (std::vector<Text>{U"type", U"Table", U"_TableName_", U"Descr", U"Value", U"Levels", U"NumDF",
                                U"SS", U"MS", U"TestStatistic", U"Prob", U"Estimate", U"StdErr"}));
-  // In each group one row of class levels, three of the analysis of variance, and five parameters.
+  // Per group: one row of class levels, three of the analysis of variance, and five parameters.
   EXPECT_EQ(AskNumRows(address, {kept}), 18);
   const QJTable found =
       AskRows(address, {{kept, U"type = 1 and _TableName_ = 'ParameterEstimates' and Descr = 'x'"},
@@ -114,7 +115,7 @@ TEST_P(KeptModelsTest, KeepsResultsAsTable) {
   EXPECT_EQ(levels.Columns()[1].TextAt(0), "0 1 2");
   EXPECT_EQ(TextView(AskTable(address, kept).partitionBy), TextView(U"type\0", 5));
 
-  // Without groups the rows keep their order.
+  // Without groups the original order of rows is kept.
   rows.by.columns.clear();
   const ModelAnswer whole = Fit(question, rows);
   const QJTable all = AskRows(address, {{whole.kept.at(0)}, {U"_TableName_"}});
@@ -131,13 +132,12 @@ TEST_P(KeptModelsTest, StoresModels) {
   Selection rows{.table = "M"};
   rows.by.columns = {U"type"};
   const ModelAnswer answer = Fit(question, rows);
-  ASSERT_EQ(answer.kept.size(), 2u);  // behind the scores
+  ASSERT_EQ(answer.kept.size(), 2u);  // listed after the scores
   EXPECT_FALSE(answer.tables.empty());
   const QJTable models = AskRows(address, {{answer.kept[1]}});
   ASSERT_EQ(models.Rows(), 2u);
   EXPECT_EQ(models.Columns()[1].TextAt(0), "Model");
-  // What is written of three effects, a variable with three levels and five parameters, and the names of it
-  // all.
+  // Serialised size of three effects, a variable with three levels, five parameters, and their names.
   EXPECT_EQ(models.Columns()[2].Numbers()[0], 588 + 362);
   EXPECT_NE(models.Columns()[3].TextAt(0), models.Columns()[3].TextAt(1));
   EXPECT_EQ(models.Columns()[3].TextAt(0).size(), 18u);

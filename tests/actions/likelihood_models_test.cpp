@@ -1,5 +1,5 @@
-// Models by maximum likelihood. What they are compared with was found by a search of its own with 50 digits;
-// for what R's glm, MASS::glm.nb and survival::survreg fit, it equals these.
+// Maximum likelihood models. Expected values were computed with 50 digits; where R's glm, MASS::glm.nb or
+// survival::survreg support the model, they agree.
 #include <gmock/gmock.h>
 
 #include "numeric/likelihood/family.h"
@@ -10,7 +10,7 @@ namespace {
 
 class LikelihoodModelsTest : public ModelsTest {
  protected:
-  // So many times, each with a number of its own.
+  // Adds the test data `copies` times, numbered in column `copy`.
   void AddOutcomes(int copies = 1) {
     std::vector<Column> columns{{U"copy", {}},  {U"size", {}},  {U"x", {}},     {U"f", {}},
                                 {U"w", {}},     {U"o", {}},     {U"y", {}},     {U"amount", {}},
@@ -48,7 +48,7 @@ struct Outcome {
   Family::Kind family;
   Link::Kind link;
   Text response, weight, frequency, offset;
-  // Of the intercept, x, the first size and the scale; errors for all but the first.
+  // Estimates of the intercept, x, the first level of size and the scale, with standard errors.
   double intercept, x, xError, size, sizeError, scale, scaleError, deviance;
 };
 
@@ -167,13 +167,13 @@ void ExpectOutcome(const ModelAnswer& answer, const Outcome& its, std::size_t gr
   expect(error("Scale parameter"), its.scaleError);
 }
 
-TEST_P(LikelihoodModelsTest, FindsTheMostLikelyParameters) {
+TEST_P(LikelihoodModelsTest, FindsMaximumLikelihoodEstimates) {
   AddOutcomes();
   for (const Outcome& its : kOutcomes) ExpectOutcome(Fit(QuestionOf(its)), its);
 }
 
-// Each of which one worker fits alone.
-TEST_P(LikelihoodModelsTest, FindsThemForEachOfManyGroups) {
+// Each group is fitted by one thread.
+TEST_P(LikelihoodModelsTest, FitsManyGroups) {
   constexpr int kGroups = 80;
   AddOutcomes(kGroups);
   Selection rows{.table = "M"};
@@ -185,7 +185,7 @@ TEST_P(LikelihoodModelsTest, FindsThemForEachOfManyGroups) {
   }
 }
 
-TEST_P(LikelihoodModelsTest, FindsThemWhereGroupsLieFarApart) {
+TEST_P(LikelihoodModelsTest, FitsGroupsWithDistantLocations) {
   constexpr std::size_t kGroups = 80;
   std::vector<Column> columns{{U"g", {}}, {U"near", {}}, {U"far", {}}, {U"event", {}}};
   for (std::size_t i = 0; i < 50 * kGroups; ++i) {
@@ -218,8 +218,8 @@ std::int32_t StatusOf(const ModelAnswer& answer, std::size_t group = 0) {
   return table ? static_cast<std::int32_t>(table->Columns()[2].Numbers()[0]) : -1;
 }
 
-// A row that hardly varies about its mean doesn't hide the effects of the others.
-TEST_P(LikelihoodModelsTest, SeesAllEffectsBesideResponsesNear0) {
+// A row with very small variance must not hide the effects of others.
+TEST_P(LikelihoodModelsTest, FindsAllEffectsDespiteResponsesNearZero) {
   std::vector<Column> columns{{U"x", {}}, {U"z", {}}, {U"y", {}}};
   for (int i = 0; i < 60; ++i) {
     const double x = i * 37 % 23 / 4.0, z = i * 53 % 17 / 3.0;
@@ -236,7 +236,7 @@ TEST_P(LikelihoodModelsTest, SeesAllEffectsBesideResponsesNear0) {
 }
 
 // Compared with R's glm.
-TEST_P(LikelihoodModelsTest, SeesAllEffectsBesideOneLargeCount) {
+TEST_P(LikelihoodModelsTest, FindsAllEffectsDespiteOneLargeCount) {
   std::vector<Column> columns{{U"x", {}}, {U"z", {}}, {U"y", {}}};
   for (int i = 0; i < 60; ++i) {
     const double x = i * 37 % 23 / 4.0;
@@ -267,7 +267,7 @@ TEST_P(LikelihoodModelsTest, FitsClassesOfManyLevels) {
   AddTable("M", columns);
   ModelQuestion question{.response = U"y", .effects = {{U"b"}, {U"a"}, {U"x"}}, .classes = {U"a", U"b"}};
   question.parameters.selectTables = model_table::parameterEstimates;
-  // Of the first level of b, two of a, and x.
+  // For the first level of b, two levels of a, and x.
   const auto expect = [&](Family::Kind family, std::array<double, 4> estimates,
                           std::array<double, 4> errors) {
     SCOPED_TRACE(family);
@@ -295,7 +295,7 @@ TEST_P(LikelihoodModelsTest, FitsClassesOfManyLevels) {
          {});
 }
 
-// Whether something was measured in metres or in micrometres.
+// Results must not depend on units of measurement.
 TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
   std::vector<double> x, amounts;
   for (int i = 0; i < 60; ++i) {
@@ -323,8 +323,8 @@ TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
   }
 }
 
-// The first of two values is what happens, unless the client says otherwise.
-TEST_P(LikelihoodModelsTest, ExplainsTheFirstOfTwoLevels) {
+// The first of two levels is the event, unless the client specifies another.
+TEST_P(LikelihoodModelsTest, ModelsTheFirstOfTwoLevels) {
   AddOutcomes();
   ModelQuestion question{.response = U"event", .effects = {{U"x"}}, .frequency = U"f"};
   question.parameters.distribution = Family::kBinary;
@@ -348,7 +348,7 @@ TEST_P(LikelihoodModelsTest, ExplainsTheFirstOfTwoLevels) {
   EXPECT_EQ(FailureOf([&] { Fit(question); }), ZOLT_E_MODEL_RESPONSE_LEVELS);
 }
 
-TEST_P(LikelihoodModelsTest, TellsHowTheSearchEnded) {
+TEST_P(LikelihoodModelsTest, ReportsConvergence) {
   const std::vector<double> x{1, 2, 3, 4, 5, 6, 7, 8};
   AddTable("M", {{U"x", x},
                  {U"parted", {0, 0, 0, 0, 1, 1, 1, 1}},
@@ -370,11 +370,11 @@ TEST_P(LikelihoodModelsTest, TellsHowTheSearchEnded) {
     question.response = response;
     EXPECT_NE(StatusOf(Fit(question)), 0);
   }
-  EXPECT_EQ(StatusOf(Fit(question, {.table = "M", .where = U"x > 8"})), 0);  // nothing was searched for
+  EXPECT_EQ(StatusOf(Fit(question, {.table = "M", .where = U"x > 8"})), 0);  // no iterative search was needed
 }
 
-// What the model tells there for certain, and rightly, hinders nobody else.
-TEST_P(LikelihoodModelsTest, GoesOnBesideARowFarOut) {
+// An outlier that the model predicts with certainty must not stop the search for the other rows.
+TEST_P(LikelihoodModelsTest, ConvergesDespiteAnOutlier) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8, 1, 2, 3, 4, 5, 6, 7, 8, 4000}},
                  {U"hits", {0, 1, 1, 2, 6, 7, 10, 9, 1, 0, 4, 6, 3, 9, 7, 10, 10}},
                  {U"tries", std::vector<double>(17, 10)},
@@ -397,7 +397,8 @@ TEST_P(LikelihoodModelsTest, GoesOnBesideARowFarOut) {
   }
 }
 
-// A search that has seen a part of them may come to where the others have no mean. R's glm finds the same.
+// A search on a subset of rows may reach parameters for which other rows have no valid mean. R's glm finds
+// the same result.
 TEST_P(LikelihoodModelsTest, FindsPossibleParametersForManyRows) {
   constexpr int kRows = 110'000;
   constexpr double kErrors[] = {0.2, 0.6, 1, 2.2};
@@ -416,8 +417,8 @@ TEST_P(LikelihoodModelsTest, FindsPossibleParametersForManyRows) {
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), -0.0644296857355, 1e-8);
 }
 
-// The chances of events that vary less than chance would have it don't vary themselves.
-TEST_P(LikelihoodModelsTest, TakesRegularEventsForBinomialOnes) {
+// Underdispersed events are fitted as binomial.
+TEST_P(LikelihoodModelsTest, FitsUnderdispersedEvents) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"hits", {2, 3, 4, 5, 6, 7, 8, 9}},
                  {U"tries", std::vector<double>(8, 10)}});
@@ -435,8 +436,8 @@ TEST_P(LikelihoodModelsTest, TakesRegularEventsForBinomialOnes) {
               Cell(binomial, U"FitStatistics", "-2 log-likelihood", U"Value"), 1e-4);
 }
 
-// Nothing that looks like a result comes from a search that has found none, or had no rows.
-TEST_P(LikelihoodModelsTest, TellsNothingWithoutAModel) {
+// A failed search, or one without rows, must not return estimates.
+TEST_P(LikelihoodModelsTest, ReturnsNoEstimatesWithoutAModel) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}},
                  {U"unknown", std::vector<double>(8, kMissing)}});
@@ -474,8 +475,8 @@ TEST_P(LikelihoodModelsTest, TellsNothingWithoutAModel) {
   }
 }
 
-// Where columns tell events for certain, estimates grow without end, but the likelihood and the chances are
-// known. R's glm comes to the same.
+// With separated events the estimates diverge, but the likelihood and the probabilities converge. R's glm
+// agrees.
 TEST_P(LikelihoodModelsTest, PredictsSeparatedEvents) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 4, 5, 6, 7}},
                  {U"whole", {0, 0, 0, 1, 1, 1, 1, 1}},
@@ -503,14 +504,15 @@ TEST_P(LikelihoodModelsTest, PredictsSeparatedEvents) {
       for (std::vector<double> found :
            {ReadNumbers(address, answer.kept.at(0))[U"_ILINK_"],
             Numbers(Collect(*OpenScores(address, {{"M"}, code, {U"x"}})), U"P_" + response)}) {
-        std::ranges::sort(found);  // as the rows of one process
+        std::ranges::sort(found);  // in the order of a single process
         EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-4), chances));
       }
     }
   }
 }
 
-// As R integrates y * dweibull(y) and y times a folded dnorm(y).
+// Means computed in R by integrating y * dweibull(y) and y times the density of the folded normal
+// distribution.
 TEST_P(LikelihoodModelsTest, ProgramsPredictTheMean) {
   AddOutcomes();
   AddTable("N", {{U"x", {0}}, {U"size", {2}}});
@@ -527,7 +529,7 @@ TEST_P(LikelihoodModelsTest, ProgramsPredictTheMean) {
   }
 }
 
-TEST_P(LikelihoodModelsTest, LeavesOutErrorsThatNobodyWants) {
+TEST_P(LikelihoodModelsTest, OmitsStandardErrorsOnRequest) {
   AddOutcomes();
   ModelQuestion question{.response = U"amount", .effects = {{U"x"}}};
   question.parameters.distribution = Family::kGamma;
@@ -540,15 +542,15 @@ TEST_P(LikelihoodModelsTest, LeavesOutErrorsThatNobodyWants) {
   }
 }
 
-// Rows with fewer events than none, or more than trials, have no part in a fit.
-TEST_P(LikelihoodModelsTest, LeavesOutEventsThatCannotBe) {
+// Rows with a negative number of events or more events than trials are skipped.
+TEST_P(LikelihoodModelsTest, SkipsImpossibleEvents) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"hits", {1, -1, 2, 4, 2, 3}}, {U"tries", {3, 3, 3, 3, 3, 3}}});
   ModelQuestion question{.response = U"hits", .effects = {{U"x"}}, .trials = U"tries"};
   question.parameters.linkFunction = Link::kLogit;
   EXPECT_EQ(Cell(Fit(question), U"Dimensions", "Number of observations used", U"Value"), 4);
 }
 
-TEST_P(LikelihoodModelsTest, RefusesWhatADistributionLacks) {
+TEST_P(LikelihoodModelsTest, RefusesResponsesOutsideTheDistribution) {
   AddTable("M", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 0, -1, 2}}});
   const std::pair<Family::Kind, Status> kRefused[] = {{Family::kPoisson, ZOLT_E_RESPONSE_NEGATIVE},
                                                       {Family::kGamma, ZOLT_E_RESPONSE_NOT_POSITIVE},
@@ -561,7 +563,7 @@ TEST_P(LikelihoodModelsTest, RefusesWhatADistributionLacks) {
   }
 }
 
-TEST_P(LikelihoodModelsTest, RefusesThatInOneOfManyGroups) {
+TEST_P(LikelihoodModelsTest, RefusesSuchResponsesInOneOfManyGroups) {
   std::vector<Column> columns{{U"group", {}}, {U"x", {}}, {U"y", {}}};
   for (int i = 0; i < 400; ++i) {
     columns[0].values.push_back(i % 100);
@@ -578,11 +580,11 @@ TEST_P(LikelihoodModelsTest, RefusesThatInOneOfManyGroups) {
   EXPECT_EQ(Fit(question, rows).groups.size(), 100u);
 }
 
-// Compared with what R tells of its models.
+// Compared with R.
 TEST_P(LikelihoodModelsTest, ScoresRows) {
   AddOutcomes();
   struct Score {
-    double amount;  // of a row; no other has the same
+    double amount;  // identifies the row
     std::map<Text, double> values;
   };
   const struct {
@@ -637,7 +639,7 @@ TEST_P(LikelihoodModelsTest, ScoresRows) {
   }
 }
 
-// By the statistic of Wald, with contrasts that sum to 0.
+// Wald tests with sum-to-zero contrasts.
 TEST_P(LikelihoodModelsTest, TestsEffects) {
   AddOutcomes();
   ModelQuestion question{
@@ -648,7 +650,7 @@ TEST_P(LikelihoodModelsTest, TestsEffects) {
   EXPECT_NEAR(Cell(answer, U"Tests3", "size", U"ChiSq"), 6.338295328, 1e-8);
   EXPECT_NEAR(Cell(answer, U"Tests3", "x*size", U"ChiSq"), 1.223683308, 1e-8);
 
-  // Of effects without classes on demand.
+  // For effects without classes only on request.
   question.effects = {{U"x"}, {U"o"}};
   EXPECT_FALSE(Fit(question).Find(U"Tests3"));
   question.parameters.selectTables = model_table::tests3 | model_table::parameterEstimates;
@@ -657,7 +659,7 @@ TEST_P(LikelihoodModelsTest, TestsEffects) {
   EXPECT_NEAR(Cell(answer, U"Tests3", "x", U"ChiSq"), z * z, 1e-9 * z * z);
   question.parameters.selectTables = 0;
 
-  // What is left is fitted anew.
+  // The remaining model is refitted.
   question.effects = {{U"x"}, {U"size"}, {U"o"}, {U"w"}};
   question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect;
   question.parameters.stayLevel = 0.05;
@@ -672,8 +674,8 @@ TEST_P(LikelihoodModelsTest, TestsEffects) {
   EXPECT_EQ(Cell(answer, U"ParameterEstimates", "o", U"Estimate"), 0);
 }
 
-// Without the least significant effect another one may be significant. Compared with R's glm.
-TEST_P(LikelihoodModelsTest, FitsAnewWithoutEachEffect) {
+// After the least significant effect has been removed, others may become significant. Compared with R's glm.
+TEST_P(LikelihoodModelsTest, RefitsAfterRemovingEachEffect) {
   std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}, {U"copy", {}}};
   for (int k = 0; k < 30 * 80; ++k) {
     const int i = k / 80;
@@ -701,7 +703,7 @@ TEST_P(LikelihoodModelsTest, FitsAnewWithoutEachEffect) {
   }
 }
 
-// As if each had been fitted alone.
+// Same result as for separate fits.
 TEST_P(LikelihoodModelsTest, FitsEachGroup) {
   AddOutcomes();
   Selection rows{.table = "M"};

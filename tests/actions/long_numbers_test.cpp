@@ -1,4 +1,5 @@
-// Groups of numbers with many digits: our own client gets one for each number, on one process and on grids.
+// Grouping by numbers with many digits: our own client gets a group for each distinct number, from one
+// process and from grids.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -31,7 +32,7 @@ class LongNumbersTest : public ServiceTest {
     rows.by.flags = flag::levelsByValue;
     return rows;
   }
-  // The keys of the groups, as a summary tells them.
+  // Returns the group keys of a summary.
   std::vector<std::string> Keys(const ServerAddress& server, const Text& format = {}) const {
     std::vector<std::string> keys;
     const std::vector<Text> column{U"x"};
@@ -64,15 +65,15 @@ TEST_P(LongNumbersTest, ShowAllDigitsOfWholeNumbersAndFifteenOfOthers) {
   }
 }
 
-// Formats hold for who asks for them, and other clients tell numbers apart by 12 characters.
-TEST_P(LongNumbersTest, ShareTextsThatAreShorter) {
+// Explicit formats still merge numbers, and other clients distinguish numbers by 12 characters.
+TEST_P(LongNumbersTest, AreMergedByShorterFormats) {
   Add({1.7e12, 1.7e12 + 1000, 5});
   const std::vector<std::string> expected{"5", "1.7E12"};
   EXPECT_EQ(Keys(U"BEST12."), expected);
   EXPECT_EQ(Keys(ForOtherClients(address).address), expected);
 }
 
-TEST_P(LongNumbersTest, AreGroupsInEveryAction) {
+TEST_P(LongNumbersTest, AreDistinguishedInEveryAction) {
   std::mt19937_64 random(7);
   for (int digits = 1; digits <= 16; ++digits) {
     const double largest = digits > 15 ? 0x1p53 : std::pow(10, digits);
@@ -96,7 +97,7 @@ TEST_P(LongNumbersTest, AreGroupsInEveryAction) {
     EXPECT_EQ(AskAggregates(address, ByKey(), {.items = {{U"x"}}}).at(0).Rows(), count);
     const CrossTabQuestion sides{.rows = {.column = U"k"}, .columns = {.column = U"x"}};
     EXPECT_EQ(AskCrossTab(address, {"T"}, sides).at(0).rows.labels.size(), count);
-    // A table of groups has them, too, and so have the partitions of another one.
+    // Tables of groups and partitioned tables distinguish them, too.
     for (const std::string& made :
          {AskAggregateTable(address, ByKey(), {.items = {{U"x"}}}), AskPartition(address, ByKey())}) {
       EXPECT_EQ(AskGroupSummary(address, {.table = made, .by = {.columns = {U"k"}}}).size(), count) << made;

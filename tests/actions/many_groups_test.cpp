@@ -1,5 +1,5 @@
-// Nearly as many groups as rows, which are sorted: the same groups in the same order as where they are looked
-// for, on one process and on grids.
+// Grouping with nearly as many groups as rows, which is done by sorting. The result must be the same as with
+// hash aggregation, on one process and on grids.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -25,9 +25,9 @@ class ManyGroupsTest : public ServiceTest {
     std::string name, shop;
   };
 
-  // Ids have both signs and several kinds of missing values. Measures share their texts with others.
+  // Ids have both signs and several kinds of missing values. Different measures may have the same text.
   ManyGroupsTest() {
-    constexpr int kSales = 260'000;  // so many that no sample takes their groups for few
+    constexpr int kSales = 260'000;  // enough for samples to predict many groups
     std::mt19937 random(5);
     const auto draw = [&](unsigned below) { return static_cast<double>(random() % below); };
     RowLayout layout;
@@ -63,8 +63,8 @@ class ManyGroupsTest : public ServiceTest {
       EXPECT_TRUE(one.Texts() == other.Texts() && std::ranges::equal(one.Ends(), other.Ends())) << i;
     }
   }
-  // Who watches a limit has to look for groups, however far it is.
-  static Selection LookedFor(Selection rows) {
+  // A merge limit, however high, forces hash aggregation.
+  static Selection HashAggregated(Selection rows) {
     rows.by.mergeLimit = 1'000'000'000;
     return rows;
   }
@@ -73,7 +73,7 @@ class ManyGroupsTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, ManyGroupsTest, kProcesses);
 
-TEST_P(ManyGroupsTest, AreThoseThatAreLookedFor) {
+TEST_P(ManyGroupsTest, MatchHashAggregation) {
   constexpr std::uint32_t kByValue = flag::levelsByValue, kDown = flag::levelsDescending;
   const Grouping cases[] = {
       {.columns = {U"id"}, .withMissing = true},
@@ -87,8 +87,9 @@ TEST_P(ManyGroupsTest, AreThoseThatAreLookedFor) {
       {.columns = {U"shop", U"id"}, .flags = kDown, .flags2 = flag2::textsByLocale},
       {.columns = {U"offset", U"id"},
        .formats = {U"BEST2."},
-       .flags = kByValue | kDown},                                               // asterisks at both ends
-      {.columns = {U"day", U"shop", U"day", U"shop", U"day", U"shop", U"day"}},  // longer than a word
+       .flags = kByValue | kDown},  // asterisks for the smallest and largest values
+      // Keys longer than a machine word.
+      {.columns = {U"day", U"shop", U"day", U"shop", U"day", U"shop", U"day"}},
   };
   const Text units[] = {U"units"};
   const AggregationQuestion question{.items = {{U"units", aggregator::sum}}};
@@ -97,7 +98,7 @@ TEST_P(ManyGroupsTest, AreThoseThatAreLookedFor) {
     const Selection rows{"SALES", U"units ne 4", {U"offset"}, U"offset = day - 500;", by};
     const QJTable sorted = Fetch(AskAggregateTable(address, rows, question));
     ASSERT_GT(sorted.Rows(), 100'000u);
-    const std::vector<GroupStatistics> expected = AskGroupSummary(address, LookedFor(rows), units);
+    const std::vector<GroupStatistics> expected = AskGroupSummary(address, HashAggregated(rows), units);
     ASSERT_EQ(sorted.Rows(), expected.size());
     const std::size_t keys = by.columns.size();
     for (std::size_t row = 0; row < expected.size(); ++row) {
@@ -107,8 +108,8 @@ TEST_P(ManyGroupsTest, AreThoseThatAreLookedFor) {
       }
       ASSERT_EQ(sorted.Columns()[2 * keys].Numbers()[row], expected[row].columns[0].sum);
     }
-    // These are merged on grids, and find the smallest values of texts in the rows.
-    const std::string made = AskSummaryTable(address, LookedFor(rows), units);
+    // Grids merge these, and the smallest value for each text is found in the rows.
+    const std::string made = AskSummaryTable(address, HashAggregated(rows), units);
     std::vector<Text> names;
     for (const QJTabColumn& column : sorted.Columns().first(2 * keys)) names.push_back(column.Name());
     ExpectSame(sorted, AskRows(address, {{made}, names}));
@@ -116,7 +117,7 @@ TEST_P(ManyGroupsTest, AreThoseThatAreLookedFor) {
   }
 }
 
-TEST_P(ManyGroupsTest, HaveThePercentilesAndDifferentValuesOfAPlainLoop) {
+TEST_P(ManyGroupsTest, MatchPercentilesAndDistinctCountsOfASimpleLoop) {
   std::map<double, std::multiset<double>> expected;
   for (const Sale& sale : sales) {
     if (!IsMissing(sale.id)) expected[sale.id].insert(sale.units);
@@ -138,15 +139,15 @@ TEST_P(ManyGroupsTest, HaveThePercentilesAndDifferentValuesOfAPlainLoop) {
   }
 }
 
-TEST_P(ManyGroupsTest, HaveThePercentilesOfThoseThatAreLookedFor) {
+TEST_P(ManyGroupsTest, HaveThePercentilesOfHashAggregation) {
   const Text columns[] = {U"day", U"measure"};  // some groups have no day at all
   const double percentages[] = {75, 0, 50};
   const Selection rows{.table = "SALES", .by = {.columns = {U"id"}, .withMissing = true}};
   ExpectSame(Fetch(AskPercentileTable(address, rows, columns, percentages)),
-             Fetch(AskPercentileTable(address, LookedFor(rows), columns, percentages)));
+             Fetch(AskPercentileTable(address, HashAggregated(rows), columns, percentages)));
 }
 
-TEST_P(ManyGroupsTest, AreChosenByTheirOwnersWhereFewAreWanted) {
+TEST_P(ManyGroupsTest, AreSelectedByTheirOwners) {
   const Text units[] = {U"units"};
   const Selection rows{.table = "SALES",
                        .by = {.columns = {U"id"}, .order = {OrderOf(U"-units")}, .most = 200}};
@@ -155,10 +156,10 @@ TEST_P(ManyGroupsTest, AreChosenByTheirOwnersWhereFewAreWanted) {
     for (const GroupStatistics& group : AskGroupSummary(address, asked, units)) keys.push_back(group.keys[0]);
     return keys;
   };
-  EXPECT_THAT(keysOf(rows), testing::AllOf(testing::SizeIs(200), testing::Eq(keysOf(LookedFor(rows)))));
+  EXPECT_THAT(keysOf(rows), testing::AllOf(testing::SizeIs(200), testing::Eq(keysOf(HashAggregated(rows)))));
 }
 
-// Rows without a step have no say in that, and there is one zero.
+// Rows without a step don't count, and both zeros are equal.
 TEST_P(ManyGroupsTest, ShowTheSmallestValuesOfTheirOwnRows) {
   AggregationQuestion question{.items = {{U"units", aggregator::sum}}};
   question.Every(U"day", U"YEAR");
@@ -172,7 +173,7 @@ TEST_P(ManyGroupsTest, ShowTheSmallestValuesOfTheirOwnRows) {
     double& its = smallest.try_emplace(NumberToText(key, 12), key).first->second;
     its = std::min(its, key);
   }
-  for (const Selection& asked : {rows, LookedFor(rows)}) {
+  for (const Selection& asked : {rows, HashAggregated(rows)}) {
     const QJTable found = Fetch(AskAggregateTable(address, asked, question));
     ASSERT_GT(found.Rows(), smallest.size());
     for (const double key : found.Columns()[0].Numbers()) {
@@ -182,8 +183,8 @@ TEST_P(ManyGroupsTest, ShowTheSmallestValuesOfTheirOwnRows) {
   }
 }
 
-// A window needs the whole line of its group in one place.
-TEST_P(ManyGroupsTest, KeepTheirStepsOfTimeTogether) {
+// A window needs all steps of its group in one process.
+TEST_P(ManyGroupsTest, KeepTimeSeriesTogether) {
   AggregationQuestion question{.items = {{U"units", aggregator::sum}}};
   question.Every(U"day", U"DAY", U"DAY1000");
   question.steps.aggregateFlags |= AggregateParms::kNoFilling | AggregateParms::kWindowToDate;
@@ -202,7 +203,7 @@ TEST_P(ManyGroupsTest, KeepTheirStepsOfTimeTogether) {
   };
   for (const auto& [shop, days] : expected) {
     for (const auto& [day, units] : days) {
-      while (row < found.Rows() && !isAt(shop, day)) ++row;  // steps that windows reach
+      while (row < found.Rows() && !isAt(shop, day)) ++row;  // skips steps that only windows reach
       ASSERT_LT(row, found.Rows());
       ASSERT_EQ(found.Columns()[4].Numbers()[row], units);
     }

@@ -1,4 +1,4 @@
-// Columns with several values in a row, as cubes and uploads have them, in tables that are made of others.
+// Array columns, as created by cubes and uploads, in derived tables.
 #include <gmock/gmock.h>
 
 #include <unistd.h>
@@ -21,7 +21,7 @@ class ManyValues : public ActionsTest {
  protected:
   static constexpr std::int32_t kLength = 40;
 
-  // 0, 1, 2, ... with three values each, of which the first ones are ten times the row's number.
+  // Returns rows 0, 1, 2, ... with three values each, the first of which is ten times the row number.
   static std::vector<std::byte> Rows() {
     std::vector<double> rows;
     for (int i = 0; i < 9; ++i) {
@@ -46,7 +46,7 @@ class ManyValues : public ActionsTest {
     upload.Finish();
   }
 
-  // The same rows, as a client has them.
+  // Appends the same rows from a client.
   void Append(const std::string& name) {
     TableAppend target(address, name, {kLength});
     target.Send(Rows());
@@ -73,7 +73,7 @@ class ManyValues : public ActionsTest {
   }
 };
 
-TEST_F(ManyValues, ComeAlongWhole) {
+TEST_F(ManyValues, AreCopiedCompletely) {
   Upload("T");
   Upload("U");
   Selection byKind{"T"};

@@ -1,4 +1,4 @@
-// What requests take beside the rows of tables.
+// Memory that requests need in addition to tables.
 #include <numeric>
 
 #include "client/aggregates.h"
@@ -23,7 +23,7 @@ namespace {
 
 class MemoryLimitTest : public ActionsTest {};
 
-TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
+TEST_F(MemoryLimitTest, IsCheckedBeforeLargeAllocations) {
   std::vector<double> id(200'000), group(id.size());
   std::iota(id.begin(), id.end(), 0);
   for (std::size_t i = 0; i < group.size(); ++i) group[i] = static_cast<double>(i % 10);
@@ -54,8 +54,8 @@ TEST_F(MemoryLimitTest, IsAskedBeforeMuchIsTaken) {
   }
 }
 
-// Each thread has them in many lists, none of which is long.
-TEST_F(MemoryLimitTest, HoldsForTheTextsOfGraphs) {
+// Each thread has many lists of them, none of which is long.
+TEST_F(MemoryLimitTest, AppliesToTheTextsOfGraphs) {
   constexpr std::size_t kRows = 100'000, kWidth = 300;
   std::vector<std::string> from, to;
   for (std::size_t i = 0; i < kRows; ++i) {
@@ -70,8 +70,8 @@ TEST_F(MemoryLimitTest, HoldsForTheTextsOfGraphs) {
   EXPECT_LT(peak.Growth(), 20'000'000);
 }
 
-// However much tables may take: a client may ask for more periods than any machine has room for.
-TEST_F(MemoryLimitTest, HoldsForForecastsWithoutALimit) {
+// Even if tables may fill all memory, a client must not be able to request more periods than fit.
+TEST_F(MemoryLimitTest, AppliesToForecastsWithoutALimit) {
   AddTable("T", {{U"id", {1, 2, 3, 4}}});
   instance->memoryPercent = 100;
   const std::vector<Text> many(1000, U"id");
@@ -81,8 +81,8 @@ TEST_F(MemoryLimitTest, HoldsForForecastsWithoutALimit) {
   EXPECT_EQ(FailureOf(ask), ZOLT_E_MEMORY_LIMIT);
 }
 
-// Large groups are counted before workers fill them.
-TEST_F(MemoryLimitTest, CountsLargeGroupsAhead) {
+// The memory of large groups is reserved before threads fill them.
+TEST_F(MemoryLimitTest, IncludesLargeGroupsInAdvance) {
   std::vector<double> id(200'000);
   std::iota(id.begin(), id.end(), 0);
   AddTable("T", {{U"id", id}});
@@ -96,8 +96,8 @@ TEST_F(MemoryLimitTest, CountsLargeGroupsAhead) {
   EXPECT_LT(peak.Growth(), 300'000'000);
 }
 
-// No list of a partition is long, but there are many.
-TEST_F(MemoryLimitTest, AddsUpWhatIsLittle) {
+// Partitions have many short lists.
+TEST_F(MemoryLimitTest, IncludesSmallAllocations) {
   const auto takeLists = [](std::size_t count) {
     GiveBackMemory();
     const MemoryLimit full{.percent = 1e-6};
@@ -109,8 +109,8 @@ TEST_F(MemoryLimitTest, AddsUpWhatIsLittle) {
   EXPECT_EQ(takeLists(64), ZOLT_E_MEMORY_LIMIT);
 }
 
-// Each of them begins a list of its own, which is small.
-TEST_F(MemoryLimitTest, HoldsForManyItemsInFewBaskets) {
+// Each item begins a short list.
+TEST_F(MemoryLimitTest, AppliesToManyItemsInFewBaskets) {
   constexpr std::size_t kItems = 3000;
   std::vector<double> basket(2 * kItems), item(basket.size()), time(basket.size());
   for (std::size_t i = 0; i < basket.size(); ++i) {
@@ -136,7 +136,7 @@ TEST_F(MemoryLimitTest, HoldsForManyItemsInFewBaskets) {
   }
 }
 
-// Clients get each key in the width of its column; the server needs that for a few at a time.
+// Clients expect each key padded to the width of its column; the server must only pad a few at a time.
 TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
   constexpr std::size_t kGroups = 3000, kWidth = 30'000;
   RowLayout layout;
@@ -151,7 +151,7 @@ TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
   const Selection rows{.table = "T", .by = {{U"key"}}};
   const std::array columns{Text(U"x")};
   std::size_t next = 0;
-  const auto expectNext = [&](std::string_view key) {  // returns the value of its only row
+  const auto expectNext = [&](std::string_view key) {  // returns the value of the group's only row
     EXPECT_EQ(TrimRight(key), keyOf(next));
     return static_cast<double>(next++);
   };
@@ -190,8 +190,8 @@ TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
   });
 }
 
-// Workers have room to find the groups, but the request's own thread has none to list them all.
-TEST_F(MemoryLimitTest, HoldsBetweenPasses) {
+// The threads have enough memory to find the groups, but the request's own thread can't list them all.
+TEST_F(MemoryLimitTest, AppliesBetweenScans) {
   instance->memoryPercent = 100;
   std::vector<double> id(3'000'000);
   std::iota(id.begin(), id.end(), 0);
@@ -200,16 +200,16 @@ TEST_F(MemoryLimitTest, HoldsBetweenPasses) {
     return AskGroups(address, {.table = "T", .by = {{U"id"}}},
                      {.ranking = {.by = Ranking::Rows}, .most = most});
   };
-  list(1);  // from now on threads have their heaps
+  list(1);  // from now on each thread has a heap
   GiveBackMemory();
-  // Workers need half of this, and all groups half as much again: new heaps of threads count, too.
+  // Threads need half of this, and the list of groups half as much again. New heaps of threads count, too.
   instance->virtualBytes = static_cast<double>(Look(getpid(), "VmSize:")) * 1024 + 380e6;
   EXPECT_EQ(FailureOf([&] { list(1); }), Status());
   EXPECT_EQ(FailureOf([&] { list(0); }), ZOLT_E_MEMORY_LIMIT);
   EXPECT_EQ(FailureOf([&] { list(1); }), Status());
 }
 
-TEST_F(MemoryLimitTest, HoldsForNetworksBeforeTheyAreMade) {
+TEST_F(MemoryLimitTest, AppliesToNetworksBeforeTheyAreBuilt) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   instance->memoryPercent = 95;
   NetworkWish wish{.target = U"y", .inputs = {U"x"}, .units = {20'000'000}};

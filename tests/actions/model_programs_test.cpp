@@ -1,4 +1,4 @@
-// Models as programs: what they predict is compared with the scores that the server gives itself.
+// Score programs of models, compared with the server's own predictions.
 #include "numeric/likelihood/family.h"
 #include "tests/actions/models_fixture.h"
 #include "tests/relay.h"
@@ -8,7 +8,7 @@ namespace {
 
 class ModelProgramsTest : public ModelsTest {
  protected:
-  // Tells how many rows have a prediction.
+  // Returns the number of rows with a prediction.
   int ExpectPredictions(ModelQuestion question, const Selection& rows = {"M"}, std::int32_t flags = 0) {
     question.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kCopyAllColumns;
     const bool isLinear = question.parameters.distribution == Family::kNone;
@@ -36,7 +36,7 @@ class ModelProgramsTest : public ModelsTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, ModelProgramsTest, kProcesses);
 
-TEST_P(ModelProgramsTest, PredictWhatTheServerDoes) {
+TEST_P(ModelProgramsTest, MatchThePredictionsOfTheServer) {
   AddMeasures(true);
   const std::vector<std::vector<Text>> effects{
       {U"x"}, {U"size"}, {U"x", U"z"}, {U"z", U"size"}, {U"size", U"type"}};
@@ -65,7 +65,7 @@ TEST_P(ModelProgramsTest, PredictWhatTheServerDoes) {
   EXPECT_EQ(ExpectPredictions(grouped, rows), 50);
 }
 
-TEST_P(ModelProgramsTest, KnowTheLinks) {
+TEST_P(ModelProgramsTest, SupportAllLinks) {
   AddMeasures();
   const std::pair<Family::Kind, std::vector<Link::Kind>> kModels[] = {
       {Family::kGamma, {Link::kLog, Link::kIdentity, Link::kReciprocal, Link::kPowerMinus2, Link::kPower}},
@@ -83,11 +83,12 @@ TEST_P(ModelProgramsTest, KnowTheLinks) {
   }
 }
 
-// Where a search has found nothing, a program has no prediction either.
+// If the fit has failed, the program returns missing predictions.
 TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
   AddTable("M", {{U"group", {1, 1, 1, 1, 2, 2, 2, 2, 3, 3}},
                  {U"x", {1, 2, 3, 4, 1, 2, 3, 4, 1, 2}},
-                 {U"y", {0, 0, 1, 1, 0, 1, 0, 1, kMissing, kMissing}}});  // in the first group x parts them
+                 // X separates the events of the first group.
+                 {U"y", {0, 0, 1, 1, 0, 1, 0, 1, kMissing, kMissing}}});
   ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
   question.parameters.distribution = Family::kBinary;
   question.scoreCode.emplace();
@@ -103,8 +104,9 @@ TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
   EXPECT_EQ(predicted.Rows(), 10u);
 }
 
-// Of a row that the fit would have had no use for, either. Our own client predicts rows without a response.
-TEST_P(ModelProgramsTest, AskForOffsetAndResponse) {
+// Neither is there a prediction for rows that the fit would have skipped. Our own client also predicts rows
+// without a response.
+TEST_P(ModelProgramsTest, RequireOffsetAndResponse) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"away", {0, 0, 1, kMissing, 0, 1, 0, 1}},
                  {U"y", {0, 1, 0, 1, 0, 1, 2, kMissing}}});
@@ -125,8 +127,8 @@ TEST_P(ModelProgramsTest, AskForOffsetAndResponse) {
   }
 }
 
-// The statements by which users of a client would ask for the model again.
-TEST_P(ModelProgramsTest, TellHowToAskForThem) {
+// Statements with which users of a client can request the model again.
+TEST_P(ModelProgramsTest, IncludeTheStatementsOfTheirRequest) {
   AddMeasures();
   ModelQuestion question{.response = U"type",
                          .effects = {{U"x"}, {U"size"}, {U"x", U"size"}},
@@ -151,7 +153,7 @@ TEST_P(ModelProgramsTest, TellHowToAskForThem) {
             "/ groupby = f chisq noclprint=0 weight=w link=probit ;\nrun;\n");
 }
 
-// Neither names nor levels can change the program.
+// Names and levels must be quoted, so that they can't change the program.
 TEST_P(ModelProgramsTest, QuoteNamesAndLevels) {
   const Text kind = U"kind of 'pipe' */", length = U"net length";
   RowLayout layout;
@@ -178,8 +180,8 @@ TEST_P(ModelProgramsTest, QuoteNamesAndLevels) {
   EXPECT_EQ(ExpectPredictions({.response = U"the price", .effects = {{length}}}, rows), 40);
 }
 
-// Columns may have the names that programs like to give their own variables.
-TEST_P(ModelProgramsTest, FindNamesThatNobodyHas) {
+// Columns may have the names that programs choose for their own variables.
+TEST_P(ModelProgramsTest, ChooseUnusedVariableNames) {
   std::vector<Column> columns{{U"i", {}}, {U"_i_", {}}, {U"_linp_", {}}, {U"y", {}}};
   for (int i = 0; i < 30; ++i) {
     const double row[] = {i % 3 + 0., i * 7 % 11 + 0., i * 5 % 13 + 0., i * 29 % 17 + 0.};

@@ -1,4 +1,4 @@
-// Models of small tables, and how tests read what is told of them. What they are compared with comes from R.
+// Models of small tables, and functions to read their result tables. Expected values were computed with R.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -20,7 +20,8 @@ namespace zolt {
 
 class ModelsTest : public ServiceTest {
  protected:
-  // Unbalanced, with the classes `size` and `type`. The second form misses some numbers and classes.
+  // Unbalanced data with the classes `size` and `type`. With `hasMissing`, some numbers and classes are
+  // missing.
   void AddMeasures(bool hasMissing = false) {
     std::vector<Column> columns{{U"size", {}}, {U"type", {}}, {U"x", {}}, {U"z", {}},
                                 {U"w", {}},    {U"f", {}},    {U"y", {}}};
@@ -43,7 +44,7 @@ class ModelsTest : public ServiceTest {
   }
 };
 
-// The cell of a row that is known by its first text behind those that all rows share.
+// Returns the cell in the row with the given label: the first text column that isn't the same in all rows.
 inline double Cell(const ModelAnswer& answer, TextView tableName, std::string_view row, TextView column,
                    std::size_t group = 0) {
   const QJTable* const table = answer.Find(tableName, group);
@@ -60,7 +61,7 @@ inline double Cell(const ModelAnswer& answer, TextView tableName, std::string_vi
   return ADD_FAILURE() << "no row " << row, 0;
 }
 
-// A column of a table; nothing when the answer has no such table.
+// Returns a column of a result table, or an empty list if there is no such table.
 inline std::vector<double> Numbers(const ModelAnswer& answer, TextView tableName, TextView column,
                                    std::size_t group = 0) {
   const QJTable* const table = answer.Find(tableName, group);
@@ -72,7 +73,7 @@ inline void ExpectNear(double found, double expected) {
   EXPECT_NEAR(found, expected, std::abs(expected) * kTiny) << expected;
 }
 
-// The numbers of a table, by the names of their columns.
+// Returns the numeric columns of a table by name.
 inline std::map<Text, std::vector<double>> ReadNumbers(const ServerAddress& server,
                                                        const std::string& table) {
   const QJTable rows = AskRows(server, {{table}, {}, 0, 1000});

@@ -1,5 +1,5 @@
-// Models by least squares. What they are compared with comes from R: lm, its summary and car::Anova(type = 3)
-// with contrasts that sum to 0.
+// Least squares models. Expected values were computed with R: lm, summary and car::Anova(type = 3) with
+// sum-to-zero contrasts.
 #include "client/derived.h"
 #include "client/groups.h"
 #include "tests/actions/models_fixture.h"
@@ -61,7 +61,7 @@ TEST_P(ModelsTest, TestsClassesOfManyLevels) {
   ExpectNear(Cell(answer, U"OverallAnova", "Model", U"RSquare"), 0.51032614396653);
 }
 
-// Neither sure nor unsure: R says NaN.
+// The F statistic is 0 / 0; R returns NaN.
 TEST_P(ModelsTest, TestsNothingWhereAllResponsesAreTheSame) {
   AddTable("C", {{U"x", {1, 2, 3, 5, 8, 13}}, {U"y", std::vector<double>(6, 0.1)}});
   ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
@@ -74,7 +74,7 @@ TEST_P(ModelsTest, TestsNothingWhereAllResponsesAreTheSame) {
   EXPECT_EQ(answer.Find(U"OverallAnova")->notes.size(), 1u);
 }
 
-TEST_P(ModelsTest, SaysThatNoRowHasTaughtIt) {
+TEST_P(ModelsTest, ReportsFitsWithoutRows) {
   AddMeasures();
   for (const std::int32_t distribution : {Family::kNone, Family::kGamma}) {
     ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
@@ -88,8 +88,8 @@ TEST_P(ModelsTest, SaysThatNoRowHasTaughtIt) {
   }
 }
 
-// A row counts in the degrees of freedom as it does in the sums: two halves are one observation.
-TEST_P(ModelsTest, AddsUpPartsOfObservations) {
+// Frequencies count in the degrees of freedom as in the sums: two halves are one observation.
+TEST_P(ModelsTest, AddsFractionalFrequencies) {
   const std::vector<double> x{1, 2, 3, 5, 8, 13}, y{3, 5, 4, 9, 11, 20};
   std::vector<double> twiceX = x, twiceY = y, share(6, 0.3);
   twiceX.insert(twiceX.end(), x.begin(), x.end());
@@ -113,8 +113,9 @@ TEST_P(ModelsTest, TestsSlopesThatDependOnClasses) {
                          {"x*size", 0.1891931053, 2, 0.14555, 0.86496}});
 }
 
-// Where x is 0 or 1 for one class and 0 or 2 for the other one, slopes explain all that its square does.
-TEST_P(ModelsTest, TellsASquareFromItsRoot) {
+// If x is 0 or 1 in one class and 0 or 2 in the other, class-specific slopes explain all that its square
+// does.
+TEST_P(ModelsTest, DistinguishesSquaresFromSlopes) {
   AddTable("M", {{U"class", {0, 0, 0, 0, 1, 1, 1, 1}},
                  {U"x", {0, 1, 0, 1, 0, 2, 0, 2}},
                  {U"y", {1, 4, 2, 3, 1, 9, 0, 7}}});
@@ -133,7 +134,7 @@ TEST_P(ModelsTest, WeightsRows) {
                                 {"z", 25.369327017, 1, 25.94775, 7.0668e-06},
                                 {"size", 179.454790672, 2, 91.77320, 1.99719029213e-16},
                                 {"type", 14.201655436, 1, 14.52546, 0.00042623}});
-  // Frequencies count as so many rows.
+  // Frequencies count as that many rows.
   question.weight.clear();
   question.frequency = U"f";
   question.effects.pop_back();
@@ -143,7 +144,7 @@ TEST_P(ModelsTest, WeightsRows) {
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"DF"), 91);
 }
 
-TEST_P(ModelsTest, FitsGroupsThatATableLists) {
+TEST_P(ModelsTest, FitsGroupsSelectedByATable) {
   AddMeasures();
   const ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"type"}}, .classes = {U"type"}};
   Selection rows{.table = "M", .by = {{U"size"}}};
@@ -196,7 +197,7 @@ TEST_P(ModelsTest, EstimatesParameters) {
   ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"Lower"), 0.11049560540391);
   ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"Upper"), 0.615162822427792);
   ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"VIF"), 1.0013320897652);
-  EXPECT_EQ(Cell(answer, U"ParameterEstimates", "Intercept", U"VIF"), 0);  // it doesn't vary
+  EXPECT_EQ(Cell(answer, U"ParameterEstimates", "Intercept", U"VIF"), 0);  // it is constant
   EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "Intercept", U"Tol")));
   ExpectNear(Cell(answer, U"FitStatistics", "R-square", U"Value"), 0.16003310775154);
   ExpectNear(Cell(answer, U"FitStatistics", "Adjusted R-square", U"Value"), 0.12428983574097);
@@ -211,8 +212,8 @@ TEST_P(ModelsTest, EstimatesParameters) {
   ExpectNear(Cell(answer, U"FitStatistics", "R-square", U"Value"), 0.78086370996785);
 }
 
-// Of collinear columns the first ones are estimated, of the levels of a class all but the last.
-TEST_P(ModelsTest, GiveUpParametersThatOthersExplain) {
+// Of collinear columns the first ones are estimated, and of class levels all but the last.
+TEST_P(ModelsTest, DropsCollinearParameters) {
   AddMeasures();
   ModelQuestion question{.response = U"y",
                          .effects = {{U"x"}, {U"size"}, {U"type"}, {U"size", U"type"}},
@@ -248,7 +249,7 @@ TEST_P(ModelsTest, FitsEachGroup) {
                    {"z", -0.041747383686324, 0.06677642637104, -0.62518145931255, 5.4015404855773e-01}},
                   1);
 
-  // As if there were no other rows, levels included.
+  // As if there were no other rows or levels.
   question.effects = {{U"x"}, {U"size"}};
   question.classes = {U"size"};
   answer = Fit(question, rows);
@@ -258,8 +259,8 @@ TEST_P(ModelsTest, FitsEachGroup) {
   }
 }
 
-// Who groups by the columns that part the table gets its partitions.
-TEST_P(ModelsTest, KnowsGroupsThatArePartitions) {
+// Grouping by the partition columns uses the partitions of the table.
+TEST_P(ModelsTest, UsesPartitionsAsGroups) {
   AddMeasures();
   const std::string table = AskPartition(address, {.table = "M", .by = {.columns = {U"type"}}});
   const ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
@@ -283,7 +284,7 @@ TEST_P(ModelsTest, ScoresRows) {
   for (const double residual : scores[U"_RESID_"]) sum += residual;
   EXPECT_NEAR(sum, 0, 1e-12);
 
-  // Processes keep their rows in an order of their own.
+  // Processes store rows in their own order.
   const struct {
     double x, z, w, f;
     std::map<Text, double> scores;
@@ -342,8 +343,8 @@ TEST_P(ModelsTest, ScoresRowsWithTheModelOfTheirGroup) {
   }
 }
 
-// A class variable has its say on that though it is in no effect.
-TEST_P(ModelsTest, LeavesOutRowsWithoutAllClasses) {
+// Class variables matter even if they are in no effect.
+TEST_P(ModelsTest, SkipsRowsWithMissingClasses) {
   AddMeasures(true);
   ModelQuestion question{.response = U"y", .effects = {{U"z"}}};
   const auto used = [&] {
@@ -355,7 +356,7 @@ TEST_P(ModelsTest, LeavesOutRowsWithoutAllClasses) {
   EXPECT_LT(withSize, 50);
   question.effects.push_back({U"size"});
   EXPECT_EQ(used(), withSize);
-  question.role = U"f";  // rows for validation have been read, too
+  question.role = U"f";  // validation rows are also counted as read
   EXPECT_EQ(Cell(Fit(question), U"Dimensions", "Number of observations read", U"Value"), 50);
   question.role.clear();
   question.effects.pop_back();
@@ -363,11 +364,11 @@ TEST_P(ModelsTest, LeavesOutRowsWithoutAllClasses) {
   EXPECT_EQ(used(), 50);
 }
 
-TEST_P(ModelsTest, KeepsRowsForValidation) {
+TEST_P(ModelsTest, ReservesRowsForValidation) {
   std::vector<double> x, y, role;
   for (int i = 0; i < 100; ++i) {
     x.push_back(i);
-    role.push_back(i % 4 == 3 ? 2 : i == 50 ? 7 : 1);  // the last one is no role
+    role.push_back(i % 4 == 3 ? 2 : i == 50 ? 7 : 1);  // the last one is an unknown role
     y.push_back(role.back() == 2 ? 3 * i + 10 : 3 * i + (i % 2 == 0 ? 0.5 : -0.5));
   }
   AddTable("V", {{U"x", x}, {U"y", y}, {U"role", role}});
@@ -381,7 +382,7 @@ TEST_P(ModelsTest, KeepsRowsForValidation) {
   EXPECT_EQ(dimension("Observations read for validation"), 25);
   EXPECT_NEAR(Cell(answer, U"FitStatistics", "Mean squared error in validation", U"Value"), 100, 5);
 
-  // A share of the rows, the same one each time.
+  // A random fraction of the rows, the same for equal seeds.
   question.role.clear();
   question.parameters.validationFraction = 30;
   question.parameters.validationSeed = 17;
@@ -392,8 +393,8 @@ TEST_P(ModelsTest, KeepsRowsForValidation) {
   EXPECT_EQ(dimension("Observations read for validation"), kept);
 }
 
-// As R's glm predicts them.
-TEST_P(ModelsTest, TellsHowFarLikelyModelsAreFromRowsForValidation) {
+// As predicted by R's glm.
+TEST_P(ModelsTest, ReportsValidationErrorsOfLikelihoodModels) {
   std::vector<double> x, role, n, buys;
   for (int i = 0; i < 100; ++i) {
     x.push_back(i * 37 % 23 / 4.0);
@@ -439,7 +440,7 @@ TEST_P(ModelsTest, SelectsEffects) {
   for (std::size_t row = 0; row < anova->Rows(); ++row) left.emplace_back(anova->Columns()[1].TextAt(row));
   EXPECT_EQ(left, (std::vector<std::string>{"a", "b", "c"}));
 
-  // As if the others had never been there.
+  // Same result as without the removed effects.
   question.effects = {{U"a"}, {U"b"}, {U"c"}};
   question.parameters.fitModelFlags = 0;
   const ModelAnswer alone = Fit(question, {"S"});
@@ -448,8 +449,8 @@ TEST_P(ModelsTest, SelectsEffects) {
   }
 }
 
-// What has no value is missing, in the way that tells why.
-TEST_P(ModelsTest, KnowsWhatCantBeTold) {
+// Undefined values are missing, with a kind that indicates the reason.
+TEST_P(ModelsTest, ReturnsMissingValuesForUndefinedStatistics) {
   AddTable("P", {{U"x", {1, 2, 3, 4, 5}}, {U"y", {3, 5, 7, 9, 11}}});
   ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
   question.parameters.selectTables = model_table::fitStatistics | model_table::overallAnova |
@@ -484,8 +485,9 @@ TEST_P(ModelsTest, KnowsWhatCantBeTold) {
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"SS"), 0);
 }
 
-// Numbers that vary little around a large one lose nothing, for one line nor for one line a class.
-TEST_P(ModelsTest, DoesntMindWhereNumbersBegin) {
+// Numbers with a large mean and small variance must not lose precision, neither in a common slope nor in
+// class-specific ones.
+TEST_P(ModelsTest, IsAccurateFarFromZero) {
   std::vector<Column> columns{{U"near", {}}, {U"far", {}}, {U"c", {}}, {U"y", {}}};
   for (int i = 0; i < 60; ++i) {
     const double x = i * 7 % 23, c = i % 3;
@@ -516,7 +518,7 @@ TEST_P(ModelsTest, DoesntMindWhereNumbersBegin) {
 }
 
 // Compared with R's lm.
-TEST_P(ModelsTest, SeesEffectsBesideOneLargeWeight) {
+TEST_P(ModelsTest, FindsEffectsDespiteOneLargeWeight) {
   std::vector<Column> columns{{U"x", {}}, {U"y", {}}, {U"w", {}}};
   for (int i = 0; i < 60; ++i) {
     const double row[] = {i * 37 % 23 / 4.0, i * 53 % 17 - 8.0, i == 20 ? 1e12 : 1};
@@ -528,14 +530,14 @@ TEST_P(ModelsTest, SeesEffectsBesideOneLargeWeight) {
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), 0.2754082972, 1e-8);
 }
 
-// Also where that weight comes after all that a fit looks at before it begins.
-TEST_P(ModelsTest, SeesEffectsBeforeOneLargeWeight) {
+// Also if the row with this weight comes after the sample that a fit uses to choose its centres.
+TEST_P(ModelsTest, FindsEffectsDespiteALateLargeWeight) {
   constexpr int kRows = 30'000, kHeavy = 29'000;
   constexpr double kWeight = 1e15;
   const auto xOf = [](int i) { return i * 37 % 23 / 4.0; };
   const auto yOf = [](int i) { return i * 53 % 17 - 8.0; };
   std::vector<Column> columns{{U"x", {}}, {U"y", {}}, {U"w", {}}};
-  double x = 0, y = 0, xx = 0, xy = 0;  // about the row that weighs so much
+  double x = 0, y = 0, xx = 0, xy = 0;  // relative to the row with the large weight
   for (int i = 0; i < kRows; ++i) {
     const double row[] = {xOf(i), yOf(i), i == kHeavy ? kWeight : 1};
     for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
@@ -549,8 +551,8 @@ TEST_P(ModelsTest, SeesEffectsBeforeOneLargeWeight) {
               1e-9);
 }
 
-// Squares that no number can hold tell nothing.
-TEST_P(ModelsTest, IsNotSureWithoutSquares) {
+// Sums of squares overflow.
+TEST_P(ModelsTest, HandlesOverflowOfSquares) {
   std::vector<double> x, small, large;
   for (int i = 0; i < 20; ++i) {
     x.push_back(i);
@@ -570,8 +572,8 @@ TEST_P(ModelsTest, IsNotSureWithoutSquares) {
   }
 }
 
-// As the times of journeys do, which take minutes each and happen over years.
-TEST_P(ModelsTest, FitsGroupsThatLieFarFromEachOther) {
+// Like start times of journeys, which take minutes each but are spread over years.
+TEST_P(ModelsTest, FitsGroupsWithDistantLocations) {
   constexpr double kPlaces[] = {0, 1e9, 1e6};
   std::vector<Column> columns{{U"g", {}}, {U"near", {}}, {U"x", {}}, {U"y", {}}};
   for (int i = 0; i < 3000; ++i) {
@@ -595,8 +597,8 @@ TEST_P(ModelsTest, FitsGroupsThatLieFarFromEachOther) {
   for (std::size_t group = 0; group < 3; ++group) ExpectNear(found[group], expected[group]);
 }
 
-// What can't be fitted costs no other group its results.
-TEST_P(ModelsTest, KeepsGroupsApart) {
+// Groups that can't be fitted must not affect the others.
+TEST_P(ModelsTest, FitsGroupsIndependently) {
   constexpr double kInfinite = std::numeric_limits<double>::infinity();
   std::vector<Column> columns{{U"g", {}}, {U"x", {}}, {U"y", {}}};
   for (int i = 0; i < 40; ++i) {
@@ -617,11 +619,12 @@ TEST_P(ModelsTest, KeepsGroupsApart) {
     };
     ExpectNear(estimate(answer, group), estimate(alone, 0));
   }
-  EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"Estimate", 1)));  // one value for all
+  // Constant within the group.
+  EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"Estimate", 1)));
   EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"Estimate", 2)));
 }
 
-TEST_P(ModelsTest, RefusesWhatIsNoModel) {
+TEST_P(ModelsTest, RefusesInvalidModels) {
   AddMeasures();
   const ModelQuestion good{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
   const auto without = [&](auto change) {
@@ -647,9 +650,9 @@ TEST_P(ModelsTest, RefusesWhatIsNoModel) {
        ZOLT_E_INVALID_OPTION},
       {without([](auto& q) { q.parameters.validationFraction = 0.1, q.parameters.validationSeed = 0x1p54; }),
        ZOLT_E_SEED_TOO_LARGE},
-      {without([](auto& q) { q.parameters.validationSeed = 0x1p54; }), Status()},  // of no use there
-      {without([](auto& q) { q.parameterLimit = 4; }),
-       ZOLT_E_MODEL_TOO_LARGE},  // with the intercept it has 5
+      // Ignored without a validation fraction.
+      {without([](auto& q) { q.parameters.validationSeed = 0x1p54; }), Status()},
+      {without([](auto& q) { q.parameterLimit = 4; }), ZOLT_E_MODEL_TOO_LARGE},  // 5 with the intercept
       {without([](auto& q) { q.parameterLimit = 5; }), Status()},
   };
   for (const auto& [question, status] : cases) {

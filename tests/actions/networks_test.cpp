@@ -1,4 +1,4 @@
-// Neural networks over the wire: what they learn, how they are kept, and what they say of other rows.
+// Neural networks through a server and client: training, saving and scoring.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -26,7 +26,7 @@ using testing::SizeIs;
 
 class NetworksTest : public ServiceTest {
  protected:
-  // With bounds that hold nothing back, and a search that goes on to the last digits.
+  // Returns options with wide weight bounds and strict convergence.
   static NetworkWish Training(TextView target, std::vector<Text> inputs) {
     NetworkWish wish{.target = Text(target), .inputs = std::move(inputs)};
     ANNParms& parameters = wish.parameters;
@@ -53,7 +53,7 @@ class NetworksTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, NetworksTest, kProcesses);
 
-TEST_P(NetworksTest, WithoutHiddenNodesIsARegression) {
+TEST_P(NetworksTest, WithoutHiddenNodesAreRegressions) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   struct Case {
     std::int32_t scaling;
@@ -71,7 +71,8 @@ TEST_P(NetworksTest, WithoutHiddenNodesIsARegression) {
     EXPECT_NEAR(Objective(reply), objective, 1e-7);
     EXPECT_NEAR(Numbers(reply.tables[3], U"Weight")[0], weight, 1e-6);
     EXPECT_NEAR(Numbers(reply.tables[3], U"Bias")[1], bias, 1e-6);
-    EXPECT_THAT(Numbers(reply.tables[3], U"Activation"), ElementsAre(0, 1));  // inputs have none
+    // Inputs have no activation function.
+    EXPECT_THAT(Numbers(reply.tables[3], U"Activation"), ElementsAre(0, 1));
     EXPECT_THAT(Numbers(reply.tables[3], U"Combination"), ElementsAre(0, 2));
   }
 }
@@ -79,15 +80,15 @@ TEST_P(NetworksTest, WithoutHiddenNodesIsARegression) {
 TEST_P(NetworksTest, BiasesHaveBoundsToo) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {21, 23, 22, 25}}});
   NetworkWish wish = Training(U"y", {U"x"});
-  wish.parameters.lowerBound = 0.5;  // too near to 0 to be meant
+  wish.parameters.lowerBound = 0.5;  // too close to 0 to be valid
   wish.parameters.upperBound = 10;
   const NetworkReply reply = AskNetwork(address, {"T"}, wish);
   EXPECT_NEAR(Objective(reply), 326.475, 1e-6);
   EXPECT_EQ(Numbers(reply.tables[3], U"Bias")[1], 10);
 }
 
-// Whoever sets no bounds gets the line of least squares wherever the target is, in its own units.
-TEST_P(NetworksTest, ReachNumbersFarFromZero) {
+// Without explicit bounds, the network must match least squares for any location and unit of the target.
+TEST_P(NetworksTest, FitTargetsFarFromZero) {
   for (const double unit : {1e-6, 1.0, 1e6}) {
     const auto y = [=](double value) { return unit * (1000 + value); };
     AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {y(1), y(3), y(2), y(5)}}});
@@ -110,7 +111,7 @@ TEST_P(NetworksTest, ReachNumbersFarFromZero) {
   }
 }
 
-TEST_P(NetworksTest, TellWhichTechniqueHasRun) {
+TEST_P(NetworksTest, ReportTheTechniqueUsed) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   NetworkWish wish = Training(U"y", {U"x"});
   const std::string_view other = "Limited-Memory BFGS: ";
@@ -128,7 +129,7 @@ TEST_P(NetworksTest, TellWhichTechniqueHasRun) {
   }
 }
 
-TEST_P(NetworksTest, WithoutATargetRepeatItsInputs) {
+TEST_P(NetworksTest, WithoutATargetReproduceInputs) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   NetworkWish wish = Training({}, {U"x", U"y"});
   wish.units = {1};
@@ -143,11 +144,11 @@ TEST_P(NetworksTest, WithoutATargetRepeatItsInputs) {
   const NetworkReply score = AskNetwork(address, {"T"}, scoring, true);
   EXPECT_NEAR(std::stod(Fact(score, U"ScoreInfo", "Sum of squared errors")), 4 * (1 - correlation), 1e-6);
   const QJTable nodes = AskRows(address, {{score.made}});
-  ASSERT_THAT(nodes.Columns(), SizeIs(1));  // the hidden one
+  ASSERT_THAT(nodes.Columns(), SizeIs(1));  // the hidden node
   EXPECT_EQ(nodes.Columns()[0].Name(), U"_Node_0");
 }
 
-TEST_P(NetworksTest, SharesOfTwoClassesAreALogisticRegression) {
+TEST_P(NetworksTest, ForTwoClassesAreLogisticRegressions) {
   AddTable("T", {{U"x", {0, 0, 0, 0, 1, 1, 1, 1}},
                  {U"bought", {}, {"no", "no", "no", "yes", "no", "yes", "yes", "yes"}}});
   const NetworkReply reply = AskNetwork(address, {"T"}, Training(U"bought", {U"x"}), true);
@@ -170,8 +171,8 @@ TEST_P(NetworksTest, SharesOfTwoClassesAreALogisticRegression) {
   }
 }
 
-// A line with a step for each level, as least squares would have it.
-TEST_P(NetworksTest, TellManyLevelsApart) {
+// A regression line with an offset for each level, as by least squares.
+TEST_P(NetworksTest, DistinguishManyLevels) {
   constexpr int kLevels = 50, kRows = 600;
   TestColumn k{U"k", {}, {}}, x{U"x", {}}, y{U"y", {}};
   std::set<std::string> levels;
@@ -200,7 +201,7 @@ TEST_P(NetworksTest, TellManyLevelsApart) {
   }
   EXPECT_NEAR(std::stod(Fact(score, U"ScoreInfo", "Sum of squared errors")), squares, 1e-9 * squares);
   EXPECT_NEAR(2 * Objective(trained), squares, 1e-6 * squares);
-  // At the bottom the errors of each level add up to nothing.
+  // At the minimum the residuals of each level sum to 0.
   std::map<std::string, double> sums;
   for (std::size_t i = 0; i < rows.Rows(); ++i) {
     sums[std::string(rows.Columns()[0].TextAt(i))] += Numbers(rows, U"y")[i] - Numbers(rows, U"NN_y")[i];
@@ -209,7 +210,7 @@ TEST_P(NetworksTest, TellManyLevelsApart) {
   for (const auto& [level, sum] : sums) EXPECT_NEAR(sum, 0, 1e-4) << level;
 }
 
-// Rows with which networks have their troubles.
+// Data that are difficult for networks: missing values, unusual texts and new levels.
 std::vector<TestColumn> SomeFlowers(unsigned seed, std::size_t count, bool hasNews) {
   std::mt19937 random(seed);
   const std::vector<std::string> colours{"red", "it's blue", "100%", ""};
@@ -238,9 +239,9 @@ struct Form {
   bool isOwn = false;
 };
 
-// The program says of all rows what the server says of them, be they as in the training or not. One column
-// has a name that programs like to give their own variables.
-TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
+// The program must match the server's predictions for all rows, including some unlike the training data. One
+// column has a name that programs choose for their own variables.
+TEST_P(NetworksTest, ProgramsMatchTheServersPredictions) {
   AddTable("T", SomeFlowers(1, 300, false));
   AddTable("NEWS", SomeFlowers(2, 400, true));
   const std::vector<Form> forms{{"plain", U"weight"},
@@ -260,10 +261,11 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
     wish.combinations = form.combinations;
     wish.parameters.missing = form.missing;
     wish.parameters.maxIter = 30;
-    wish.parameters.lowerBound = wish.parameters.upperBound = kMissing;  // large weights cost digits
+    wish.parameters.lowerBound = wish.parameters.upperBound = kMissing;  // large weights reduce precision
     wish.parameters.retryCount = wish.parameters.ANNCount = form.tries;
     if (form.isOwn) {
-      wish.parameters.fConv = kMissing;  // when outputs have settled, for the server and the program
+      // Stop criterion for the iteration of recurrent networks, in server and program.
+      wish.parameters.fConv = kMissing;
       wish.ownActivations = {5, 2};
       wish.from = {0, 0, 1, 2, 1, 2};
       wish.to = {1, 2, 2, 1, 3, 3};
@@ -295,7 +297,7 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
         if (!one.IsNumeric()) {
           EXPECT_EQ(one.TextAt(i), other.TextAt(i)) << i;
         } else if (IsMissing(other.Numbers()[i]) || IsMissing(one.Numbers()[i])) {
-          // Of a row that can't be scored the server tells the inputs, and a program nothing.
+          // For rows that can't be scored, the server still returns the inputs, the program nothing.
           EXPECT_TRUE(IsMissing(one.Numbers()[i])) << i;
           EXPECT_TRUE(isNode || IsMissing(other.Numbers()[i])) << i;
         } else {
@@ -305,11 +307,11 @@ TEST_P(NetworksTest, ProgramsPredictWhatTheServerDoes) {
       }
     }
     EXPECT_GT(found, 200);
-    EXPECT_LT(found, 400);  // some have a colour that nobody knows
+    EXPECT_LT(found, 400);  // some have an unknown colour
   }
 }
 
-// As another server may have kept it: y = 0.5 x + 0.5.
+// A network as another server may have saved it: y = 0.5 x + 0.5.
 std::vector<TestColumn> KeptLine() {
   return {{U"_StdData_", {2, kMissing}}, {U"_NodeType_", {1, 3}},        {U"_VarName_", {}, {"x", "y"}},
           {U"_VarMin_", {1, 1}},         {U"_VarMax_", {4, 5}},          {U"_VarMean_", {2.5, 2.75}},
@@ -318,7 +320,7 @@ std::vector<TestColumn> KeptLine() {
           {U"_ConnTo_", {1, kMissing}},  {U"_Weight0_", {0.5, kMissing}}};
 }
 
-TEST_P(NetworksTest, GoOnFromKeptOnes) {
+TEST_P(NetworksTest, ContinueTrainingSavedOnes) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   AddTable("KEPT", KeptLine());
   NetworkWish wish = Training(U"y", {U"x"});
@@ -335,7 +337,7 @@ TEST_P(NetworksTest, GoOnFromKeptOnes) {
     EXPECT_NEAR(Objective(reply), 1.35, 1e-4);
     for (std::size_t i = 1; i < steps.Rows(); ++i) EXPECT_LE(Numbers(steps, U"Change")[i], 0);
   }
-  wish.parameters.gConv = 1e300;  // asks for the weights as they are
+  wish.parameters.gConv = 1e300;  // returns the initial weights
   const NetworkReply same = AskNetwork(address, {"T"}, wish);
   EXPECT_EQ(Objective(same), 4.25);
   EXPECT_EQ(Numbers(*same.Find(U"ANNWeightInfo"), U"Weight")[0], 0.5);
@@ -351,7 +353,7 @@ TEST_P(NetworksTest, ScoredRowsMayKeepTheirTargets) {
     const NetworkReply reply = AskNetwork(address, {"T"}, wish, true);
     EXPECT_EQ(Fact(reply, U"ScoreInfo", "Number of observations used"), missing > 0 ? "4" : "2");
     const QJTable rows = AskRows(address, {{reply.made}, {U"NN_y"}, 0, 4, {U"x", U"y"}});
-    std::vector<double> found = Numbers(rows, U"NN_y");  // in the order: neither, y alone, x = 1, x = 2
+    std::vector<double> found = Numbers(rows, U"NN_y");  // rows in order: no values, y only, x = 1, x = 2
     std::ranges::replace_if(found, IsMissing, -99);
     return found;
   };
@@ -374,8 +376,8 @@ TEST_P(NetworksTest, RowsWithoutWeightAddNothing) {
   EXPECT_NEAR(Objective(reply), 0.5 * 2.25, 1e-7);
 }
 
-// Other clients get errors without weights, and say for each request what stands for missing numbers.
-TEST_P(NetworksTest, OurErrorsHaveWeightsAndMissingNumbersTheirMean) {
+// Other clients get unweighted errors and specify the replacement of missing numbers in each request.
+TEST_P(NetworksTest, UseWeightsAndMeansForOurClient) {
   AddTable("T", {{U"x", {1, 2, 3, 4, kMissing}}, {U"y", {1, 3, 2, 5, 4}}, {U"w", {1, 1, 1, 5, 0}}});
   NetworkWish wish = Training(U"y", {U"x"});
   wish.parameters.missing = static_cast<std::int32_t>(Replacement::Mean);
@@ -387,7 +389,7 @@ TEST_P(NetworksTest, OurErrorsHaveWeightsAndMissingNumbersTheirMean) {
     scoring.parameters.neuralFlags = ANNParms::kScore;
     const NetworkReply score = AskNetwork(address, rows, scoring);
     EXPECT_EQ(Fact(score, U"ScoreInfo", "Number of observations used"), areOurs ? "5" : "4");
-    // The line through the five points, the last of which has a mean of 2.5: y = 0.25 + 1.1 x.
+    // Residuals of y = 0.25 + 1.1 x at the five points; the last x is replaced by the mean, 2.5.
     const double errors[] = {0.35, -0.55, 1.55, -0.35, 1}, weights[] = {1, 1, 1, 5, 0};
     double expected = 0;
     for (int i = 0; i < 5; ++i) {
@@ -398,8 +400,8 @@ TEST_P(NetworksTest, OurErrorsHaveWeightsAndMissingNumbersTheirMean) {
   }
 }
 
-// Such networks have no derivatives; what is told of the best point belongs to the weights that are kept.
-TEST_P(NetworksTest, LearnWithLoops) {
+// Such networks have no derivatives. The reported optimum must belong to the saved weights.
+TEST_P(NetworksTest, CanBeRecurrent) {
   std::vector<double> x, y;
   for (int i = 0; i < 60; ++i) {
     x.push_back(i / 10.0 - 3);
@@ -471,8 +473,8 @@ TEST_P(NetworksTest, DamagedOnesAreRefused) {
   EXPECT_EQ(status(foreign), ZOLT_E_VAR_NOT_FOUND);
 }
 
-// By their texts, in whatever order other rows have them.
-TEST_P(NetworksTest, GoOnWithLevelsThatTheyKnow) {
+// Levels are matched by text, in any order.
+TEST_P(NetworksTest, ContinueTrainingWithKnownLevels) {
   AddTable("T", {{U"k", {}, {"b", "c", "d", "b"}}, {U"y", {1, 2, 3, 1}}});
   AddTable("FEWER", {{U"k", {}, {"d", "c"}}, {U"y", {3, 2}}});
   AddTable("MORE", {{U"k", {}, {"a", "b"}}, {U"y", {7, 1}}});
@@ -484,8 +486,8 @@ TEST_P(NetworksTest, GoOnWithLevelsThatTheyKnow) {
   EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, wish); }), ZOLT_E_MODEL_TABLE_LAYOUT);
 }
 
-// Whether numbers are levels has been settled when the network was made.
-TEST_P(NetworksTest, GoOnWithNumbersThatAreLevels) {
+// Whether a number is a class is determined when the network is created.
+TEST_P(NetworksTest, ContinueTrainingWithNumericLevels) {
   AddTable("T", {{U"k", {1, 2, 1}}, {U"y", {1, 2, 1}}});
   AddTable("MORE", {{U"k", {1, 7}}, {U"y", {1, 3}}});
   NetworkWish wish = Training(U"y", {U"k"});
@@ -497,7 +499,7 @@ TEST_P(NetworksTest, GoOnWithNumbersThatAreLevels) {
   EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, wish); }), ZOLT_E_MODEL_TABLE_LAYOUT);
 }
 
-TEST_P(NetworksTest, LearnNothingWithoutRows) {
+TEST_P(NetworksTest, FailWithoutRows) {
   AddTable("T", {{U"k", {}, {"a", "b"}}, {U"y", {}, {"c", "d"}}, {U"x", {1, 2}}, {U"z", {1, 2}}});
   const Selection none{"T", U"x > 9"};
   NetworkWish wish = Training(U"y", {U"k"});
@@ -509,13 +511,13 @@ TEST_P(NetworksTest, LearnNothingWithoutRows) {
   EXPECT_EQ(FailureOf([&] { AskNetwork(address, none, wish, true); }), ZOLT_E_NO_START_POINT);
 }
 
-// Two large layers with few connections would take a huge matrix.
-TEST_P(NetworksTest, TooLargeOnesDoNoHarm) {
+// Two large layers with few connections would need a huge dense matrix.
+TEST_P(NetworksTest, RefuseTooLargeOnes) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "It ends a process that asks for more than there is.";
 #endif
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
-  constexpr int kNodes = 200'000;  // of each hidden layer
+  constexpr int kNodes = 200'000;  // per hidden layer
   const std::map<TextView, double> hidden{{U"_NodeType_", 2}, {U"_Activation_", 1}, {U"_Combination_", 2},
                                           {U"_Bias0_", 0},    {U"_ConnTo_", 1},     {U"_Weight0_", 1}};
   std::vector<TestColumn> kept = KeptLine();
@@ -531,7 +533,7 @@ TEST_P(NetworksTest, TooLargeOnesDoNoHarm) {
       double& value = values[static_cast<std::size_t>(node)];
       if (name == U"_NodeID_") value = node;
       if (name == U"_LayerID_") value = layer;
-      if (name == U"_ConnTo_" && layer < 3) value = layer * kNodes + 1;  // the first of the next layer
+      if (name == U"_ConnTo_" && layer < 3) value = layer * kNodes + 1;  // first node of the next layer
     }
   }
   AddTable("KEPT", kept);
@@ -541,7 +543,7 @@ TEST_P(NetworksTest, TooLargeOnesDoNoHarm) {
   ExpectService();
 }
 
-TEST_P(NetworksTest, KeepTheBestOfSeveralTries) {
+TEST_P(NetworksTest, KeepTheBestOfSeveralAttempts) {
   std::mt19937 random(3);
   std::vector<double> x, y;
   for (int i = 0; i < 200; ++i) {
@@ -558,7 +560,7 @@ TEST_P(NetworksTest, KeepTheBestOfSeveralTries) {
     wish.parameters.maxIter = 40;
     const NetworkReply reply = AskNetwork(address, {"T"}, wish);
     const QJTable& steps = *reply.Find(U"OptIterHistory");
-    std::map<double, double> last;  // objective of each try
+    std::map<double, double> last;  // final objective of each attempt
     for (std::size_t i = 0; i < steps.Rows(); ++i) {
       last[Numbers(steps, U"TryID")[i]] = Numbers(steps, U"Objective")[i];
     }
@@ -572,7 +574,7 @@ TEST_P(NetworksTest, KeepTheBestOfSeveralTries) {
   }
 }
 
-TEST_P(NetworksTest, RefuseWhatCannotBe) {
+TEST_P(NetworksTest, RefuseInvalidParameters) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "It ends a process that asks for more than there is.";
 #endif
@@ -598,7 +600,7 @@ TEST_P(NetworksTest, RefuseWhatCannotBe) {
   EXPECT_EQ(FailureOf([&] { AskNetwork(address, groups, Training(U"y", {U"x"})); }), ZOLT_E_INVALID_OPTION);
 }
 
-// Each node has its own activation and combination.
+// Each node has its own activation and combination function.
 TEST_P(NetworksTest, ScoreWithLayersThatMixFunctions) {
   AddTable("T", {{U"x", {1, 2, 3}}, {U"y", {1, 3, 2}}});
   const double none = kMissing;

@@ -1,5 +1,5 @@
-// Reference problems for nonlinear regression of the National Institute of Standards and Technology, of each
-// of its levels of difficulty.
+// Nonlinear regression problems with certified results from the National Institute of Standards and
+// Technology, of all levels of difficulty.
 #pragma once
 
 #include <string_view>
@@ -12,7 +12,7 @@ namespace zolt {
 struct Problem {
   std::string_view name;
   TextView model;
-  std::vector<double> y, x;  // which is 1, 2, 3, ... when it isn't listed
+  std::vector<double> y, x;  // 1, 2, 3, ... if not listed
   std::vector<double> certified;
   double squares;
   std::vector<double> starts[2];

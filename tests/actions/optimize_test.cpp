@@ -1,4 +1,4 @@
-// Functions of rows, made as large as they can be.
+// Optimisation of functions of rows.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -39,7 +39,7 @@ class OptimizeTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, OptimizeTest, kProcesses);
 
-// From both starts to the certified digits, or it says that it hasn't come there.
+// From both starting points, the search must reach the certified digits or report that it hasn't converged.
 class ReferenceProblemsTest : public OptimizeTest {};
 INSTANTIATE_TEST_SUITE_P(Processes, ReferenceProblemsTest, testing::Values(1));
 
@@ -70,9 +70,9 @@ TEST_P(ReferenceProblemsTest, AreSolved) {
   EXPECT_GE(solved, 20u);  // of 22
 }
 
-TEST_P(OptimizeTest, TellsAboutAMaximum) {
+TEST_P(OptimizeTest, ReportsTheMaximum) {
   AddLine();
-  // The logarithm of a normal likelihood: its statistics are known from least squares.
+  // The logarithm of a normal likelihood, whose statistics are known from least squares.
   OptimizeQuestion question{
       .program = U"r = (y - a - b*x)/s; _objfnc_ = -0.5*(r*r + log(2*3.141592653589793)) - log(s);",
       .parameters = {{U"b", {1, 2}}, {U"a", {5}}, {U"unknown", {7, 8, 9}}, {U"s", {1, 0}}}};
@@ -97,7 +97,7 @@ TEST_P(OptimizeTest, TellsAboutAMaximum) {
   EXPECT_THAT(Numbers(answer, U"FitStatistics", U"Value"),
               Pointwise(DoubleNear(1e-7),
                         {deviance, deviance + 6, deviance + 600.0 / 96, deviance + 3 * std::log(100)}));
-  // With a deviation of 0 there is no value. The first parameter varies fastest.
+  // The function is undefined for a deviation of 0. The first parameter varies fastest.
   EXPECT_THAT(Numbers(answer, U"Parameters", U"b"), ElementsAre(1, 2));
   const std::vector<double> values = Numbers(answer, U"IterHistory", U"Objective");
   EXPECT_EQ(values.front(), Numbers(answer, U"Parameters", U"Objective")[1]);
@@ -108,8 +108,8 @@ TEST_P(OptimizeTest, TellsAboutAMaximum) {
   EXPECT_THAT(Estimates(question), Pointwise(DoubleNear(1e-4), {b, a, s}));
 }
 
-// How fast an enzyme works, as R's optim and optimHess have it.
-TEST_P(OptimizeTest, KnowsTheErrorsOfALikelihood) {
+// Enzyme kinetics, compared with R's optim and optimHess.
+TEST_P(OptimizeTest, ComputesStandardErrorsOfALikelihood) {
   AddTable("T", {{U"x", {.02, .02, .06, .06, .11, .11, .22, .22, .56, .56, 1.1, 1.1}},
                  {U"y", {76, 47, 97, 107, 123, 139, 159, 152, 191, 201, 207, 200}}});
   const OptimizeQuestion question{.program = U"_objfnc_ = -((y - v*x/(k + x))/s)**2/2 - log(s);",
@@ -121,8 +121,9 @@ TEST_P(OptimizeTest, KnowsTheErrorsOfALikelihood) {
       ElementsAre(DoubleNear(6.53675, 1e-4), DoubleNear(0.007952212, 1e-7), DoubleNear(2.037367, 1e-5)));
 }
 
-// The worst rows of a start have no value where a parameter goes too far.
-TEST_P(OptimizeTest, GainsNothingByRowsWithoutValue) {
+// The rows that fit worst at the starting point become undefined if a parameter goes too far. This must not
+// count as an improvement.
+TEST_P(OptimizeTest, IgnoresGainsFromUndefinedRows) {
   std::vector<double> x, y;
   for (int i = 0; i < 100; ++i) {
     x.push_back(i / 10.0);
@@ -131,29 +132,29 @@ TEST_P(OptimizeTest, GainsNothingByRowsWithoutValue) {
   AddTable("T", {{U"x", x}, {U"y", y}});
   OptimizeQuestion question{.program = U"_objfnc_ = -(y - log(x + b))**2;"};
   EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(0.05, 1e-9)));
-  // Nor does a start from which fewer rows have one.
+  // Neither must a starting point at which fewer rows are defined.
   question.parameters = {{U"b", {-0.15, 1}}};
   EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(0.05, 1e-9)));
 }
 
-TEST_P(OptimizeTest, LooksForAWayOutWhereNoneShows) {
+TEST_P(OptimizeTest, EscapesSaddlePoints) {
   AddLine();
-  // Between two minima, without a slope.
+  // Starts between two minima, where the gradient is 0.
   OptimizeQuestion question{.program = U"_objfnc_ = -(a*a - 4)**2;", .parameters = {{U"a", {0}}}};
   EXPECT_NEAR(std::abs(Estimates(question)[0]), 2, 1e-6);
-  // Neither a slope nor a bend.
+  // Starts where gradient and curvature are 0.
   question = {.program = U"_objfnc_ = m**3 - (a - 1)**2;", .parameters = {{U"m", {0}}, {U"a", {0}}}};
   question.bounds = {{"m", BoundSpec::kAtMost, 5}};
   EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(5, 1e-9), DoubleNear(1, 1e-6)));
-  // Of all that are as good, the smallest parameters.
+  // Of equally good solutions, the one with the smallest parameters is returned.
   question = {.program = U"_objfnc_ = -(y - a - b)**2;", .parameters = {{U"a", {100}}, {U"b", {-50}}}};
   const std::vector<double> found = Estimates(question);
   EXPECT_NEAR(found[0] / found[1], 1, 0.01);
   EXPECT_TRUE(IsMissing(Numbers(answer, U"ParameterEstimates", U"StdErr")[0]));
 }
 
-// A function that is 0 at the start has a size all the same.
-TEST_P(OptimizeTest, GoesOnFromAValueOf0) {
+// Relative convergence criteria must work if the function is 0 at the start.
+TEST_P(OptimizeTest, ConvergesFromAnInitialValueOfZero) {
   AddLine();
   const auto isDone = [&] { return Numbers(answer, U"ConvergenceStatus", U"Status").at(0) == 0; };
   OptimizeQuestion question{.program = U"_objfnc_ = 3*m;", .parameters = {{U"m", {0}}}};
@@ -168,8 +169,8 @@ TEST_P(OptimizeTest, GoesOnFromAValueOf0) {
   }
 }
 
-// Half of the rows count, and tell the same as all of them.
-TEST_P(OptimizeTest, ShowsTheMeanOverTheRowsOfAClause) {
+// The clause selects half of the rows, which have the same mean as all.
+TEST_P(OptimizeTest, ReportsTheMeanOverSelectedRows) {
   AddLine();
   OptimizeQuestion question{.program = U"_objfnc_ = -(m - 1)**2;", .parameters = {{U"m", {3}}}};
   question.options.optimizeFlags = question.options.kHistory;
@@ -210,8 +211,9 @@ TEST_P(OptimizeTest, StaysWithinBoundsAndConstraints) {
   EXPECT_EQ(FailureOf(question).status, ZOLT_E_INVALID_OPTION);
 }
 
-// Beyond a bound the function may curve the other way. That says nothing about the point where it holds.
-TEST_P(OptimizeTest, IsSureOfWhatABoundLeaves) {
+// Beyond an active bound the curvature may have the other sign, which doesn't matter for the optimum at the
+// bound.
+TEST_P(OptimizeTest, ConvergesAtActiveBounds) {
   AddLine();
   OptimizeQuestion question{.program = U"r = (y - a - b*x)/exp(c); _objfnc_ = -0.5*r*r - c;",
                             .parameters = {{U"a", {1}}, {U"b", {0.5}}, {U"c", {0.1}}}};
@@ -233,7 +235,7 @@ TEST_P(OptimizeTest, IsSureOfWhatABoundLeaves) {
   expectBest();
 }
 
-TEST_P(OptimizeTest, WorksOnPartitionsAndOnRowsInTheirOrder) {
+TEST_P(OptimizeTest, OptimisesPartitionsAndOrderedRows) {
   std::vector<double> g, y;
   for (int i = 0; i < 300; ++i) {
     g.push_back(i % 3);
@@ -257,7 +259,7 @@ TEST_P(OptimizeTest, WorksOnPartitionsAndOnRowsInTheirOrder) {
   EXPECT_THAT(means[1], ElementsAre(DoubleNear(sums[1] / 100, 1e-9)));
   EXPECT_THAT(means[2], IsEmpty());
 
-  // All partitions at once: only their first and last rows count.
+  // All partitions together: only their first and last rows count.
   const OptimizeQuestion ends{
       .program = U"if __first_in_partition or __last_in_partition then _objfnc_ = -(1 - m)**2;"};
   const ModelAnswer whole = AskOptimum(address, rows, ends);
@@ -266,7 +268,7 @@ TEST_P(OptimizeTest, WorksOnPartitionsAndOnRowsInTheirOrder) {
   EXPECT_NEAR(bic, std::log(6), 1e-9);
 }
 
-TEST_P(OptimizeTest, SaysWhatIsWrong) {
+TEST_P(OptimizeTest, ReportsInvalidPrograms) {
   AddLine();
   const std::pair<TextView, Status> wrong[] = {
       {U"", ZOLT_E_PROGRAM_MISSING},

@@ -14,7 +14,7 @@ namespace {
 using PairsTest = ServiceTest;
 INSTANTIATE_TEST_SUITE_P(Processes, PairsTest, kProcesses);
 
-// The reference data of the National Institute of Standards and Technology for linear regression.
+// Linear regression data with certified results from the National Institute of Standards and Technology.
 const std::vector<double> kNorrisX{0.2,   337.4, 118.2, 884.6, 10.1,  226.5, 666.3, 996.3, 448.6,
                                    777.0, 558.2, 0.4,   0.6,   775.5, 666.9, 338.0, 447.5, 11.6,
                                    556.0, 228.1, 995.8, 887.6, 120.2, 0.3,   0.3,   556.8, 339.1,
@@ -98,7 +98,7 @@ TEST_P(PairsTest, CorrelateOverTheRowsThatHaveBoth) {
   }
 }
 
-TEST_P(PairsTest, DontCorrelateWhatIsConstantWhereBothAreKnown) {
+TEST_P(PairsTest, DontCorrelateColumnsThatAreConstantInCommonRows) {
   constexpr std::size_t kConstants = 20;
   std::vector<std::vector<double>> columns(1 + kConstants);
   for (int row = 0; row < 300; ++row) {
@@ -117,7 +117,7 @@ TEST_P(PairsTest, DontCorrelateWhatIsConstantWhereBothAreKnown) {
   for (std::size_t i = 1; i <= kConstants; ++i) EXPECT_TRUE(IsMissing(found.at(i * (i + 1) / 2))) << i;
 }
 
-// They keep their digits there.
+// Without loss of precision.
 TEST_P(PairsTest, CorrelateFarFromZero) {
   const std::vector<double> x{9, 4, 12, 4, 2, 7, 5}, y{3, 1, 4, 1, 5, 9, 2};
   const struct { double begin, unit; } kColumns[] = {{1e14, 1}, {-1e14, 0.25}, {0, 1e299}, {1e15, 1}};
@@ -131,8 +131,8 @@ TEST_P(PairsTest, CorrelateFarFromZero) {
   }
 }
 
-// Whatever stands in a row that misses the other column.
-TEST_P(PairsTest, CorrelateFarFromRowsOfOthers) {
+// Values in rows that lack the other column must not matter.
+TEST_P(PairsTest, CorrelateDespiteDistantValuesInOtherRows) {
   for (const double far : {1e8, -1e15, 1e300}) {
     AddTable("T",
              {{U"x", {9, 4, 12, 4, far, 2, 7, 5, kMissing}}, {U"y", {3, 1, 4, 1, kMissing, 5, 9, 2, -far}}});
@@ -141,7 +141,7 @@ TEST_P(PairsTest, CorrelateFarFromRowsOfOthers) {
   }
 }
 
-TEST_P(PairsTest, ComeByHowWellTheyFit) {
+TEST_P(PairsTest, AreSortedByTheirFit) {
   const std::vector<double> a{1, 2, 3, 4, 5}, near{1, 2, 3, 4, 6}, far{3, 1, 4, 1, 5};
   AddTable("T", {{U"a", a}, {U"far", far}, {U"near", near}});
   const auto all = AskCurves(address, {"T"});
@@ -174,7 +174,7 @@ double RowsOf(const ScatterAnswer& plot) {
   return rows;
 }
 
-TEST_P(PairsTest, AreDrawnInCells) {
+TEST_P(PairsTest, AreBinnedInScatterPlots) {
   std::vector<double> x, y, w;
   for (int i = 0; i < 1000; ++i) {
     x.push_back(i);
@@ -194,7 +194,7 @@ TEST_P(PairsTest, AreDrawnInCells) {
     EXPECT_NEAR(point.y, 2 * point.x, 2 * plot.plot.xWidth + plot.plot.yWidth);
   }
 
-  ScatterQuestion part = question;  // rows beyond the bounds are not drawn, nor fitted
+  ScatterQuestion part = question;  // rows outside the bounds are neither drawn nor fitted
   part.x.lowest = 100;
   part.x.highest = 199;
   EXPECT_EQ(RowsOf(AskScatter(address, {"T"}, part).at(0)), 86);
@@ -203,14 +203,14 @@ TEST_P(PairsTest, AreDrawnInCells) {
   weighted.aggregator = 0x8;
   EXPECT_EQ(RowsOf(AskScatter(address, {"T"}, weighted).at(0)), 429);
   EXPECT_TRUE(AskScatter(address, {"T", U"y = ."}, question).empty());
-  part.x = question.x;  // the other axis is still open
+  part.x = question.x;  // the other axis has no bounds yet
   part.y.lowest = 0;
   part.y.highest = 1;
   EXPECT_TRUE(AskScatter(address, {"T", U"y = ."}, part).empty());
 }
 
 TEST_P(PairsTest, HaveStatisticsInEachCell) {
-  // Cells of one row, of equal weights above and below 0, and of different ones.
+  // Cells with one row, with equal weights above and below 0, and with different weights.
   AddTable("T", {{U"x", {1, 2, 2, 3, 3, 4, 4, 4}},
                  {U"y", {1, 1, 1, 1, 1, 1, 1, 1}},
                  {U"w", {7, 2, 2, -2, -2, -1, 1, 3}}});
@@ -230,13 +230,13 @@ TEST_P(PairsTest, HaveStatisticsInEachCell) {
   EXPECT_THAT(ask(0), ElementsAre(7, 2, -2, 1));
   EXPECT_THAT(ask(0x20), ElementsAre(0, 0, 0, 2));          // standard deviations
   EXPECT_THAT(ask(0x80), ElementsAre(0, 0, 0, 4));          // variances
-  EXPECT_THAT(ask(0x40), ElementsAre(0, 0, 0, 1.1547));     // errors of means
+  EXPECT_THAT(ask(0x40), ElementsAre(0, 0, 0, 1.1547));     // standard errors
   EXPECT_THAT(ask(0x20000), ElementsAre(0, 0, 0, 2));       // coefficients of variation
-  EXPECT_THAT(ask(0x2000), ElementsAre(99, 99, 0, .866));   // t
-  EXPECT_THAT(ask(0x4000), ElementsAre(99, 99, 1, .4778));  // its probability
+  EXPECT_THAT(ask(0x2000), ElementsAre(99, 99, 0, .866));   // t statistics
+  EXPECT_THAT(ask(0x4000), ElementsAre(99, 99, 1, .4778));  // their p-values
 }
 
-TEST_P(PairsTest, AreDrawnLevelByLevel) {
+TEST_P(PairsTest, AreDrawnByLevel) {
   AddTable("T", {{U"x", {5, 5, 7, 9}}, {U"y", {1, 2, 1, 1}}});
   const ScatterAnswer plot =
       AskScatter(address, {"T"}, {.y = {.column = U"y", .pixels = 2}, .x = {.column = U"x", .format = U"3."}})
@@ -268,25 +268,25 @@ TEST_P(PairsTest, AreDividedByCategories) {
           .at(0);
   std::vector<std::pair<int, double>> rows;
   for (const QJPLIM_POINT& point : plot.points) rows.emplace_back(point.category, point.value);
-  // An empty text is a category, too.
+  // Empty texts are a category, too.
   EXPECT_THAT(rows, testing::ElementsAre(std::pair(0, 1.0), std::pair(1, 2.0), std::pair(2, 1.0)));
-  EXPECT_EQ(plot.plot.xBins, 2);  // levels, which plain numbers have in the order of their values
+  EXPECT_EQ(plot.plot.xBins, 2);  // levels; those of unformatted numbers are sorted by value
   EXPECT_THAT(plot.xLevels, testing::ElementsAre("          -2", "          -1"));
 
-  // Whatever rows are drawn, a level keeps its number, on an axis as among the categories.
+  // Level numbers must not depend on the selected rows, neither on an axis nor as categories.
   const Text names[] = {U"y", U"x", U"kind"};
   const ScatterQuestion question{.y = {.pixels = 1}, .x = {.pixels = 1}, .category = U"kind"};
   const auto all = AskScatterMatrix(address, {"T", U"kind ~= 'a'"}, names, question);
   ASSERT_EQ(all.size(), 3u);
   for (const std::size_t i : {1, 2}) {
     EXPECT_THAT(all[i].xLevels, testing::ElementsAre("   ", "a  ", "b  "));
-    ASSERT_EQ(all[i].points.size(), 1u);  // texts that are empty have no place there
+    ASSERT_EQ(all[i].points.size(), 1u);  // empty texts aren't drawn
     EXPECT_EQ(all[i].points[0].x, 2);
     EXPECT_EQ(all[i].points[0].category, 2);
   }
 }
 
-TEST_P(PairsTest, AreDrawnAllTogether) {
+TEST_P(PairsTest, AreDrawnAsAMatrix) {
   AddTable("T", {{U"a", {1, 2, 3}}, {U"b", {3, 2, kMissing}}, {U"c", {kMissing, kMissing, kMissing}}});
   const Text names[] = {U"a", U"b", U"c"};
   const auto plots =
@@ -297,7 +297,7 @@ TEST_P(PairsTest, AreDrawnAllTogether) {
   EXPECT_EQ(FieldText(plots[2].plot.yName), U"b");
   EXPECT_TRUE(plots[1].points.empty());
   EXPECT_EQ(plots[1].plot.xBins, 0);
-  // A column has other bins where it lies than where it stands.
+  // A column can have different bins on the horizontal and the vertical axis.
   const auto others = AskScatterMatrix(address, {"T"}, names, {.y = {.pixels = 1}, .x = {.pixels = 3}});
   EXPECT_EQ(others[0].plot.yBins, 1);
   EXPECT_EQ(others[0].plot.xBins, 3);
@@ -322,7 +322,7 @@ std::vector<Point> PointsOf(const PointRows& answer) {
   return points;
 }
 
-TEST_P(PairsTest, AreGivenAsTheyAre) {
+TEST_P(PairsTest, AreReturnedUnchanged) {
   AddTable("T", {{U"x", {1, kMissing, kMissing, 4}},
                  {U"y", {kMissing, MissingOfRank(5), 3, 4}},
                  {U"kind2", {1, 2, 3, 40}}});
@@ -335,7 +335,7 @@ TEST_P(PairsTest, AreGivenAsTheyAre) {
   EXPECT_EQ(plain.head.categoryWidth, -1);
   EXPECT_EQ(plain.names, TextView(U"x\0y\0", 4));
 
-  // Rows without any value are left out.
+  // Rows without any values are left out.
   std::vector<double> seen;
   for (const Point& point : PointsOf(plain)) seen.push_back(IsMissing(point.x) ? point.y + 10 : point.x);
   EXPECT_THAT(seen, testing::UnorderedElementsAre(1, 13, 4));
@@ -351,7 +351,7 @@ TEST_P(PairsTest, AreGivenAsTheyAre) {
   EXPECT_EQ(AskPoints(address, {"T"}, names, U"x").head.categoryKind, texts.head.kNumeric);
 }
 
-TEST_P(PairsTest, AreGivenRowByRow) {
+TEST_P(PairsTest, AreReturnedRowByRow) {
   std::vector<double> x, y;
   for (int i = 0; i < 300'000; ++i) {
     x.push_back(i % 3 == 0 ? kMissing : i);
@@ -393,14 +393,14 @@ TEST_P(LinesTest, GoThroughLevelsAndBins) {
   EXPECT_TRUE(found.axes[0].levels.empty());
   EXPECT_EQ(found.axes[0].lowest, 0);
   EXPECT_EQ(found.axes[0].highest, 8);
-  // Numbers that look alike are levels of their own, and so is each kind of missing values.
+  // Numbers with the same text are separate levels, as is each kind of missing value.
   ASSERT_EQ(found.axes[1].levels.size(), 4u);
   EXPECT_EQ(MissingRank(NumberOf(found.axes[1].levels[1])), 2);
   EXPECT_EQ(NumberOf(found.axes[1].levels[2]), 1);
   EXPECT_EQ(found.axes[1].type, 1);
   EXPECT_THAT(found.axes[2].levels, testing::ElementsAre("   "));
   EXPECT_EQ(found.axes[2].type, 0);
-  // 2 is the upper end of the first bin. Without a value a row has no line.
+  // 2 is the upper end of the first bin. Rows with missing values have no line.
   EXPECT_THAT(found.places, testing::ElementsAre(0, 2, 0, 1, 0, 0, 1, 2, 0, 3, 1, 0, 3, 2, 0));
   EXPECT_THAT(found.rows, testing::ElementsAre(3, 1, 1, 1, 1));
   EXPECT_THAT(found.levelRows, testing::ElementsAre(3, 2, 0, 2, 1, 1, 5, 0, 7));
@@ -413,7 +413,7 @@ TEST_P(LinesTest, GoThroughLevelsAndBins) {
   EXPECT_TRUE(AskLines(address, {"T", U"one = 1"}, {.columns = {U"many", U"few"}}).axes.empty());
 }
 
-TEST_P(LinesTest, GetFewerWithFewerBins) {
+TEST_P(LinesTest, AreReducedByFewerBins) {
   std::vector<double> a, b;
   for (int i = 0; i < 1000; ++i) {
     a.push_back(i);
@@ -427,12 +427,12 @@ TEST_P(LinesTest, GetFewerWithFewerBins) {
   EXPECT_EQ(ask(0, 100, 2).bins, 8);
   EXPECT_EQ(ask(0, 100, 2).lines, 64);
   EXPECT_EQ(ask(0, 1, 2).bins, 1);
-  EXPECT_EQ(ask(16, 100, 2).lines, 0);   // the client has chosen
-  EXPECT_EQ(ask(16, 100, 1).lines, 64);  // older ones have not
+  EXPECT_EQ(ask(16, 100, 2).lines, 0);   // the client has fixed the number of bins
+  EXPECT_EQ(ask(16, 100, 1).lines, 64);  // older clients let the server choose it
   EXPECT_EQ(ask(16, 100, 1).mostRows, std::int64_t{1} << 53);
 }
 
-TEST_P(LinesTest, RefuseWhatCannotBe) {
+TEST_P(LinesTest, RefuseInvalidParameters) {
   const auto statusOf = [&](const LinesQuestion& question) {
     return FailureOf([&] { AskLines(address, {"T"}, question); });
   };

@@ -1,5 +1,5 @@
-// A recommender R, and ratings written down as "x:p1q2 y:p2": a letter for the item and a digit for the
-// rating behind each user, with a point for a missing one.
+// Fixture with a recommender R. Ratings are written as "x:p1q2 y:p2": after each user, a letter for the item
+// and a digit for the rating, or a point for a missing one.
 #pragma once
 
 #include <functional>
@@ -18,7 +18,7 @@ namespace zolt {
 class RecommenderTest : public ServiceTest {
  protected:
   ~RecommenderTest() override {
-    (void)FailureOf([&] { DropRecommender(address, "R"); });  // the test may have done it
+    (void)FailureOf([&] { DropRecommender(address, "R"); });  // the test may have dropped it already
   }
 
   void UploadRatings(const std::string& name, const std::string& ratings) const {
@@ -46,8 +46,8 @@ class RecommenderTest : public ServiceTest {
     Teach("T");
   }
 
-  // Of many users and items, which are called by their numbers from 1000 on. Who says nothing of an item has
-  // no rating of it. Tells how the users are called.
+  // Adds the ratings of many users and items, named by numbers from 1000 on. `rate` returns nothing for items
+  // that a user hasn't rated. Returns the names of the users.
   std::vector<std::string> Learn(int userCount, int itemCount,
                                  const std::function<std::optional<double>(int user, int item)>& rate) const {
     std::vector<std::string> names, users, items;
@@ -68,7 +68,7 @@ class RecommenderTest : public ServiceTest {
     return names;
   }
 
-  // Says that it is about a method called X, and no more.
+  // Sends a request that names only the method's label X.
   Connection AskOfX(std::int32_t wanted, MethodKind kind) const {
     QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
     header.subAction = wanted;
@@ -81,7 +81,7 @@ class RecommenderTest : public ServiceTest {
     return connection;
   }
 
-  // Items with what the user would say of them.
+  // Returns items with their predicted ratings.
   static std::vector<std::string> LinesOf(const QJTable& found) {
     std::vector<std::string> lines;
     for (std::size_t i = 0; i < found.Rows(); ++i) {

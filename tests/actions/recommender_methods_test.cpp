@@ -1,4 +1,4 @@
-// Methods that are made of others, or learn from more than ratings.
+// Recommendation methods that combine others or use more than ratings.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -44,7 +44,7 @@ class RecommenderMethodsTest : public RecommenderTest {
   }
 };
 
-TEST_P(RecommenderMethodsTest, WeighsWhatOtherMethodsPredict) {
+TEST_P(RecommenderMethodsTest, CombinesThePredictionsOfOtherMethods) {
   Learn(kKnown);
   BuildMethod(address, "R", Nearest());
   BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne));
@@ -64,13 +64,14 @@ TEST_P(RecommenderMethodsTest, WeighsWhatOtherMethodsPredict) {
     const QJTable found = AskRecommendations(address, "R", parameters, {.users = {"a"}});
     EXPECT_NEAR(found.Columns()[4].Numbers()[0], predicted, 5e-6);
   }
-  // It goes with its members.
+  // The ensemble is dropped with its members.
   BuildMethod(address, "R", Nearest());
   EXPECT_EQ(AskRecommender(address, "R")[1].Rows(), 2u);
 }
 
-// Members know the ratings that are held out of the ensemble, which must not help it.
-TEST_P(RecommenderMethodsTest, TellsHowGoodAnEnsembleIsForNewRatings) {
+// The members were trained with the ratings that are held out of the ensemble, which must not improve its
+// reported error.
+TEST_P(RecommenderMethodsTest, ReportsTheErrorOfEnsemblesForNewRatings) {
   constexpr int kUsers = 300, kItems = 60;
   std::map<std::pair<std::string, std::string>, double> unseen;
   const auto pick = [](int i, int salt) { return std::sin(12.9898 * i + 78.233 * salt) * 43758.5453; };
@@ -112,7 +113,7 @@ TEST_P(RecommenderMethodsTest, TellsHowGoodAnEnsembleIsForNewRatings) {
   EXPECT_NEAR(told, std::sqrt(squares / count), 0.06);
 }
 
-TEST_P(RecommenderMethodsTest, HasMeansForNewUsersAmongMany) {
+TEST_P(RecommenderMethodsTest, PredictsMeansForNewUsers) {
   Learn(kKnown);
   RecommendParms factors = UsualRecommendParms(MethodKind::Svd);
   factors.svdTechnique = factors.kAlternating;
@@ -126,7 +127,7 @@ TEST_P(RecommenderMethodsTest, HasMeansForNewUsersAmongMany) {
   EXPECT_THAT(LinesOf(found), testing::Contains("l 3.27381").Times(299));
 }
 
-TEST_P(RecommenderMethodsTest, RefusesEnsemblesThatCannotBe) {
+TEST_P(RecommenderMethodsTest, RefusesInvalidEnsembles) {
   Learn(kKnown);
   const RecommendParms parameters = UsualRecommendParms(MethodKind::Ensemble);
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_ENSEMBLE_EMPTY);
@@ -152,23 +153,23 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarUsers) {
   EXPECT_THAT(tables[0].Columns()[2].Numbers(), testing::UnorderedElementsAre(3, 1));
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.8125"));
 
-  // The clusters are a table as long as the method is there.
+  // The table of clusters exists as long as the method.
   const QJTable detail = AskRecommender(address, "R", {"CLUSTER"}).at(0);
   const std::string members(detail.Columns()[2].TextAt(detail.Rows() - 1));
   EXPECT_EQ(AskRows(address, {.rows = {members}, .columns = {U"x"}}).Rows(), 4u);
   parameters.recomFlags = parameters.kGoOn;
-  parameters.numNeighbours = 1;  // the nearest one alone counts now
+  parameters.numNeighbours = 1;  // now only the nearest neighbour counts
   BuildMethod(address, "R", parameters, {}, TwoClusters());
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 4.75"));
   DropRecommender(address, "R");
-  // Requests hold them until they have ended, which may be after their clients have heard.
+  // Tables are released when the request ends, which may be after the client has its reply.
   Await(
       [&] { return FailureOf([&] { AskRows(address, {.rows = {members}, .columns = {U"x"}}); }).Failed(); });
 }
 
-TEST_P(RecommenderMethodsTest, TakesTheFirstRowOfANameWhoeverHasIt) {
-  constexpr std::size_t kOfProcess = 16;  // rows that follow each other
-  // The first rows of these names lie in one process after the other, and all have later ones.
+TEST_P(RecommenderMethodsTest, UsesTheFirstRowOfEachName) {
+  constexpr std::size_t kOfProcess = 16;  // consecutive rows
+  // The first rows of these names are in different processes, and all names have later rows.
   const auto add = [&](const char* table, const Text& key, std::string_view names, std::vector<double> xs) {
     TestColumn name{key, {}, std::vector<std::string>(16 * kOfProcess - 1, "z")}, x{U"x", {}};
     for (std::size_t row = 0; row < name.texts.size(); ++row) {
@@ -200,20 +201,21 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
   AddTable("I", {{U"item", {}, {"i", "j", "k", "l"}}, {U"x", {0, 100, 1, 3}}});
   Teach("I", TaughtBy::Items);
   BuildMethod(address, "R", parameters, {}, TwoClusters());
-  // k is 2 and i 3 from l, which have 5 - 13/4 and 4 - 10/3 more of a than usual; l has 10/3.
+  // User a rates k 5 - 13/4 and i 4 - 10/3 above their means. Their distances from l are 2 and 3, and the
+  // mean of l is 10/3.
   const QJTable found = AskRecommendations(address, "R", parameters, {.users = {"a"}});
   ASSERT_EQ(found.Rows(), 1u);
   EXPECT_NEAR(found.Columns()[3].Numbers()[0],
               10 / 3. + ((4 - 10 / 3.) / 2 + (5 - 13 / 4.) / 3) / (1 / 2. + 1 / 3.), 1e-12);
 }
 
-TEST_P(RecommenderMethodsTest, LearnsWhatComesTogether) {
+TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   Learn(kKnown);
   RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
   MethodParts parts;
   parts.rules.maxItems = 3;
   parts.rules.minConfidence = 0.5;
-  parts.rules.flags = 2;  // a table of the sets
+  parts.rules.flags = 2;  // list the itemsets in a table
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.75"));
   const QJTable detail = AskRecommender(address, "R", {"ARM"}).at(0);
@@ -224,11 +226,11 @@ TEST_P(RecommenderMethodsTest, LearnsWhatComesTogether) {
   parameters.recomFlags = parameters.kGoOn;
   BuildMethod(address, "R", parameters, {}, parts);
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.5"));
-  // Who knows everything is told what most people have.
+  // Users who know all items get the most frequent ones.
   EXPECT_EQ(Best(parameters, "b").size(), 4u);
   EXPECT_THAT(Best(parameters, "b")[0], testing::EndsWith(" 1"));
 
-  // Whoever has an item that hardly anybody has follows no rule.
+  // An item that is too rare for any rule.
   parameters.recomFlags = 0;
   parts.rules.minConfidence = 0.5;
   parts.rules.minSupport = 4;
@@ -236,7 +238,7 @@ TEST_P(RecommenderMethodsTest, LearnsWhatComesTogether) {
   EXPECT_TRUE(Best(parameters, "nobody").size() == 2);
 }
 
-TEST_P(RecommenderMethodsTest, MayBeCalledLikeRulesButNotLikeOthers) {
+TEST_P(RecommenderMethodsTest, MayShareTheirLabelWithRulesOnly) {
   Learn(kKnown);
   const auto ask = [&](std::int32_t wanted, MethodKind kind) {
     Connection connection = AskOfX(wanted, kind);
@@ -259,20 +261,20 @@ TEST_P(RecommenderMethodsTest, MayBeCalledLikeRulesButNotLikeOthers) {
   EXPECT_EQ(kinds(), "ARM");
 }
 
-TEST_P(RecommenderMethodsTest, FollowsRulesFromWhatUsersHaveNotRated) {
+TEST_P(RecommenderMethodsTest, AppliesRulesToItemsWithoutRatings) {
   Learn("a:i. b:i.k. c:i.k. d:j.l. e:j.l. f:j.l.");
   RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
   MethodParts parts;
   parts.rules.maxItems = 2;
   parts.rules.minConfidence = 0.5;
   parameters.recomFlags |= parameters.kGoOn;
-  for (int i = 0; i < 2; ++i) {  // whether there are rules already or not
+  for (int i = 0; i < 2; ++i) {  // without and with existing rules
     BuildMethod(address, "R", parameters, {}, parts);
     EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.66667"));
   }
 }
 
-TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherInSeveralTables) {
+TEST_P(RecommenderMethodsTest, FindsRulesInSeveralTables) {
   Learn("a:i5j3k4 d:i1j5l2");
   UploadRatings("V", "b:i3j1k2l3 c:i4j3k4l5");
   Teach("V");
@@ -286,7 +288,7 @@ TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherInSeveralTables) {
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.66667"));
 }
 
-TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherByAnotherColumnThanThatOfUsers) {
+TEST_P(RecommenderMethodsTest, FindsRulesByAnotherColumnThanUsers) {
   AddTable("T", {{U"user", {}, {"a", "b", "b", "b", "c", "c", "d", "d"}},
                  {U"item", {}, {"i", "i", "k", "j", "i", "k", "i", "j"}},
                  {U"rate", {1, 1, 1, 1, 1, 1, 1, 1}},
@@ -301,8 +303,8 @@ TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherByAnotherColumnThanThatOfUs
   EXPECT_THAT(Best(parameters, "a"), ElementsAre("j 0.5", "k 0.5"));
   FillField(parts.rules.transactionColumn, U"visit");
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5"));  // i and j never come at once
-  // The same when the visits are spread over two tables.
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("k 0.5"));  // i and j never occur in the same transaction
+  // Same result if the visits are distributed over two tables.
   AddTable("V",
            {{U"user", {}, {"c", "e"}}, {U"item", {}, {"j", "j"}}, {U"rate", {1, 1}}, {U"visit", {7, 8}}});
   Teach("V");
@@ -313,18 +315,19 @@ TEST_P(RecommenderMethodsTest, FindsWhatComesTogetherByAnotherColumnThanThatOfUs
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, parts); }), ZOLT_E_VAR_NAME_MISSING);
 }
 
-TEST_P(RecommenderMethodsTest, TakesBasketsInTheOrderOfNames) {
+TEST_P(RecommenderMethodsTest, SortsBasketsByNameOnRequest) {
   Learn("a:i1j5 b:i3k3 c:i3k3 d:j3l3 e:j3l3 f:j3l3 g:j3 h:l3");
   RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
   MethodParts parts;
   parts.rules.maxItems = 2;
   BuildMethod(address, "R", parameters, {}, parts);
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.375", "k 0.25"));  // l comes with j, which he likes
+  // L occurs with j, which the user rates highly.
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.375", "k 0.25"));
   parameters.recomFlags = parameters.kBasketsByName;
-  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.5", "k 0.25"));  // k comes with i
+  EXPECT_THAT(Best(parameters, "a"), ElementsAre("l 0.5", "k 0.25"));  // k occurs with i
 }
 
-TEST_P(RecommenderMethodsTest, GoesOnWithFactors) {
+TEST_P(RecommenderMethodsTest, ContinuesTheFitOfFactors) {
   Learn("x:p1q2 y:p2q4 z:p3");
   RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
   parameters.recomFlags = parameters.kDetails;
@@ -335,7 +338,7 @@ TEST_P(RecommenderMethodsTest, GoesOnWithFactors) {
   const std::vector<QJTable> first = BuildMethod(address, "R", parameters);
   ASSERT_EQ(first.size(), 3u);
   EXPECT_EQ(first[0].Name(), U"RecommenderLBFGSInfo");
-  EXPECT_EQ(first[0].Rows(), 4u);  // the start, too
+  EXPECT_EQ(first[0].Rows(), 4u);  // including the start
   parameters.recomFlags |= parameters.kGoOn;
   const std::vector<QJTable> second = BuildMethod(address, "R", parameters);
   EXPECT_EQ(second.at(0).Columns()[3].Numbers()[0], first[0].Columns()[3].Numbers()[3]);
@@ -344,7 +347,7 @@ TEST_P(RecommenderMethodsTest, GoesOnWithFactors) {
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters); }), ZOLT_E_RECOM_METHOD_OUTDATED);
 }
 
-TEST_P(RecommenderMethodsTest, HasNothingToSayWithoutRatings) {
+TEST_P(RecommenderMethodsTest, RecommendsNothingWithoutRatings) {
   UploadRatings("T", "x:p1");
   MakeRecommender(address, "R", {});
   Teach("T", TaughtBy::Ratings, U"rate > 5");
@@ -357,7 +360,7 @@ TEST_P(RecommenderMethodsTest, HasNothingToSayWithoutRatings) {
   EXPECT_TRUE(Best(UsualRecommendParms(MethodKind::Arm), "x").empty());
 }
 
-TEST_P(RecommenderMethodsTest, TellsTheSameOnAnyNumberOfProcesses) {
+TEST_P(RecommenderMethodsTest, IsIndependentOfTheNumberOfProcesses) {
   TestColumn user{U"user", {}}, item{U"item", {}}, rate{U"rate", {}};
   for (std::uint64_t i = 0; i < 20'000; ++i) {
     const std::uint64_t random = (i + 1) * 0x9E3779B97F4A7C15 >> 20;
@@ -410,7 +413,7 @@ TEST_P(RecommenderMethodsTest, TellsTheSameOnAnyNumberOfProcesses) {
   EXPECT_THAT(found[0], testing::Pointwise(testing::NanSensitiveDoubleEq(), found[1]));
 }
 
-TEST_P(RecommenderMethodsTest, AreBuiltAgainWithTheirRecommender) {
+TEST_P(RecommenderMethodsTest, AreRebuiltWithTheirRecommender) {
   LearnClusters();
   MethodParts parts = TwoClusters();
   parts.members = {"KNN", "SlopeOne"};

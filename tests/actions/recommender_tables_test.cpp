@@ -1,4 +1,4 @@
-// What recommenders learn from their tables, and how they are kept while many use them.
+// Source tables of recommenders, and concurrent use and changes.
 #include <gmock/gmock.h>
 
 #include <atomic>
@@ -24,7 +24,7 @@ using testing::IsEmpty;
 
 class RecommenderTablesTest : public RecommenderTest {
  protected:
-  // A table that knows the title and the year of each.
+  // Uploads an item table with titles and years.
   void UploadItems(const std::string& names) const {
     TestColumn item{U"item", {}, {}}, title{U"title", {}, {}}, year{U"year", {}};
     for (const char name : names) {
@@ -42,7 +42,7 @@ class RecommenderTablesTest : public RecommenderTest {
 TEST_P(RecommenderTablesTest, JoinsTheRatingsOfSeveralTables) {
   Learn("a:i5j3k4 b:i3j1k2l3");
   UploadRatings("U", "c:i4j3k4l5 d:i1j5l2");
-  for (int i = 0; i < 2; ++i) {  // the second time nothing counts twice
+  for (int i = 0; i < 2; ++i) {  // adding a table again must not count its ratings twice
     Teach("U");
     BuildMethod(address, "R", slopeOne);
     EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.625"));
@@ -51,7 +51,7 @@ TEST_P(RecommenderTablesTest, JoinsTheRatingsOfSeveralTables) {
   AddTable("NUMBERS", {{U"user", {1}}, {U"item", {}, {"i"}}, {U"rate", {1}}});
   EXPECT_EQ(FailureOf([&] { Teach("NUMBERS"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(means, "a"), ElementsAre("l 3.66667"));
-  // Names may be longer than all before.
+  // Names may be longer than all earlier ones.
   AddTable("WIDE", {{U"user", {}, {"long", "a"}}, {U"item", {}, {"longer", "l"}}, {U"rate", {1, 5}}});
   Teach("WIDE");
   EXPECT_THAT(Best(means, "a"), ElementsAre("longer 3.6"));
@@ -60,10 +60,11 @@ TEST_P(RecommenderTablesTest, JoinsTheRatingsOfSeveralTables) {
   Teach("I", TaughtBy::Items);
 }
 
-TEST_P(RecommenderTablesTest, LearnsFromTheRatingsForWhichAClauseHolds) {
+TEST_P(RecommenderTablesTest, LearnsFromSelectedRatings) {
   Learn(kKnown);
   BuildMethod(address, "R", slopeOne, U"user ne 'c'");
-  EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));  // his own ratings count all the same
+  // The user's own ratings are used, even if the clause excludes them.
+  EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
   const QJTable known = AskRecommender(address, "R", {"SlopeOne"}).at(0);
   EXPECT_EQ(known.Columns()[2].TextAt(known.Rows() - 1), "user ne 'c'");
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", slopeOne, U"nobody = 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
@@ -76,7 +77,7 @@ TEST_P(RecommenderTablesTest, LearnsFromTheRatingsForWhichAClauseHolds) {
   EXPECT_THAT(LinesOf(all), ElementsAre("i 3.6875", "j 3.6875", "k 3.1875", "l 2.9375"));
 }
 
-TEST_P(RecommenderTablesTest, ChoosesItemsByTheirNamesOrTheirTable) {
+TEST_P(RecommenderTablesTest, SelectsItemsByNameOrTable) {
   Learn(kKnown);
   EXPECT_THAT(Best(means, "nobody", U"item in ('i', 'l')"), ElementsAre("l 3.27381", "i 3.23214"));
   EXPECT_EQ(FailureOf([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
@@ -86,7 +87,7 @@ TEST_P(RecommenderTablesTest, ChoosesItemsByTheirNamesOrTheirTable) {
   AskDrop(address, "ITEMS");
   UploadItems("xlkji");
   Teach("ITEMS", TaughtBy::Items);
-  AskDrop(address, "ITEMS");  // the recommender has its own
+  AskDrop(address, "ITEMS");  // the recommender has its own copy
   const QJTable found = AskRecommendations(
       address, "R", means, {.users = {"nobody"}, .where = U"year > 105 and title ne 'Film l'"});
   std::vector<std::string> names;
@@ -101,7 +102,7 @@ TEST_P(RecommenderTablesTest, ChoosesItemsByTheirNamesOrTheirTable) {
   }
 }
 
-TEST_P(RecommenderTablesTest, TellsOfItemsInTheEncodingOfTheRatings) {
+TEST_P(RecommenderTablesTest, DescribesItemsInTheEncodingOfTheRatings) {
   Learn(kKnown);
   RowLayout layout;
   layout.AddChrVar(U"item", 1);
@@ -120,11 +121,11 @@ TEST_P(RecommenderTablesTest, TellsOfItemsInTheEncodingOfTheRatings) {
   EXPECT_EQ(AskRows(address, {.rows = {name}, .columns = {U"title"}}).Columns()[0].TextAt(0), "Caf\u00E9");
 }
 
-// A request may name tables whose use its client must prove, though nothing is read from them.
+// A request may name tables for which the client must prove its rights, even if they aren't read.
 TEST_P(RecommenderTablesTest, BuildsWithFurtherTables) {
   Learn(kKnown);
   UploadRatings("U", "a:i1");
-  const auto build = [&](std::string_view names, int count) {  // of one letter each
+  const auto build = [&](std::string_view names, int count) {  // `names`: one letter per table
     QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
     header.subAction = recommender::build;
     header.flags2 |= flag2::multiTable;
@@ -150,14 +151,14 @@ TEST_P(RecommenderTablesTest, BuildsWithFurtherTables) {
   EXPECT_EQ(FailureOf([&] { build({"X", 2}, 1); }), ZOLT_E_TABLE_NOT_FOUND);
 }
 
-TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsWithPartsForUsers) {
+TEST_P(RecommenderTablesTest, IncludesItemDescriptionsInPartitionedTables) {
   Learn(kKnown);
   UploadItems("ijkl");
   Teach("ITEMS", TaughtBy::Items);
   const QJTable answer = AskRecommendations(address, "R", means, {.userTable = "T", .asTable = true});
   const std::string name(answer.Columns()[2].TextAt(1));
   const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"User", U"title"}, .order = {U"User"}});
-  ASSERT_EQ(rows.Rows(), 2u);  // the others know everything
+  ASSERT_EQ(rows.Rows(), 2u);  // the other users have rated all items
   EXPECT_EQ(rows.Columns()[1].TextAt(0), "Film l");
   EXPECT_EQ(rows.Columns()[1].TextAt(1), "Film k");
 
@@ -172,7 +173,7 @@ TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsWithPartsForUsers) {
   AskDrop(address, name);
 }
 
-TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsUnderNamesOfTheirOwn) {
+TEST_P(RecommenderTablesTest, RenamesClashingDescriptionColumns) {
   Learn("a:i5j3 b:i4");
   AddTable("ITEMS", {{U"item", {}, {"i", "j"}}, {U"rating", {7, 8}}});
   Teach("ITEMS", TaughtBy::Items);
@@ -185,7 +186,7 @@ TEST_P(RecommenderTablesTest, KeepsWhatItKnowsOfItemsUnderNamesOfTheirOwn) {
   AskDrop(address, name);
 }
 
-TEST_P(RecommenderTablesTest, KnowsAllUsersOfItsTable) {
+TEST_P(RecommenderTablesTest, RecommendsToAllUsersOfItsTable) {
   Learn(kKnown);
   AddTable("FEW", {{U"user", {}, {"a", "b"}}});
   EXPECT_EQ(FailureOf([&] { Teach("FEW", TaughtBy::Users); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
@@ -204,7 +205,7 @@ TEST_P(RecommenderTablesTest, KnowsAllUsersOfItsTable) {
   EXPECT_EQ(FailureOf([&] { Teach("U"); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
 }
 
-TEST_P(RecommenderTablesTest, AnswersUsersWhoComeOneByOne) {
+TEST_P(RecommenderTablesTest, AcceptsUsersOneByOne) {
   Learn(kKnown);
   const QJTable found = AskRecommendations(address, "R", means, {.users = {"a", "d", "x"}, .oneByOne = true});
   EXPECT_THAT(LinesOf(found),
@@ -216,7 +217,7 @@ TEST_P(RecommenderTablesTest, AnswersUsersWhoComeOneByOne) {
             ZOLT_E_CLIENT_IO);
 }
 
-TEST_P(RecommenderTablesTest, TakesNobodyForAnotherWhoseNameIsShorter) {
+TEST_P(RecommenderTablesTest, DistinguishesUsersWithLongerNames) {
   Learn(kKnown);
   const std::vector<std::string> ofNewUsers = Best(means, "x");
   EXPECT_NE(Best(means, "a"), ofNewUsers);
@@ -225,7 +226,7 @@ TEST_P(RecommenderTablesTest, TakesNobodyForAnotherWhoseNameIsShorter) {
   EXPECT_EQ(found.Columns()[1].TextAt(found.Rows() - 1), "anna");
 }
 
-TEST_P(RecommenderTablesTest, FindsNeighboursAnew) {
+TEST_P(RecommenderTablesTest, UpdatesNeighbours) {
   Learn(kKnown);
   RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
   BuildMethod(address, "R", nearest);
@@ -234,7 +235,7 @@ TEST_P(RecommenderTablesTest, FindsNeighboursAnew) {
   EXPECT_EQ(Best(nearest, "a").size(), 1u);
 }
 
-TEST_P(RecommenderTablesTest, IsMadeAnewFromTablesThatHaveChanged) {
+TEST_P(RecommenderTablesTest, IsRebuiltFromChangedTables) {
   Learn("a:i5j3k4 b:i3j1k2l3");
   RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
   nearest.simMeasure = 1;
@@ -245,7 +246,7 @@ TEST_P(RecommenderTablesTest, IsMadeAnewFromTablesThatHaveChanged) {
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 5"));
 
   AskDrop(address, "T");
-  RenewRecommender(address, "R");  // it keeps what it knows
+  RenewRecommender(address, "R");  // a dropped table keeps its last state
   EXPECT_EQ(Best(slopeOne, "a").size(), 1u);
   UploadRatings("T", kKnown);
   RenewRecommender(address, "R");
@@ -254,24 +255,24 @@ TEST_P(RecommenderTablesTest, IsMadeAnewFromTablesThatHaveChanged) {
   EXPECT_THAT(Best(nearest, "a"), ElementsAre("l 4.20231"));
 
   AskDrop(address, "T");
-  AddTable("T", {{U"user", {}, {"a"}}});  // no ratings at all: the old ones stay
+  AddTable("T", {{U"user", {}, {"a"}}});  // has no ratings, so the old ones are kept
   EXPECT_EQ(FailureOf([&] { RenewRecommender(address, "R"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
 
-  // Clients answer a failure, too, and hear of it again.
+  // Clients respond to a failure and expect it again.
   QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
   header.subAction = recommender::createAgain;
   Connection connection = Ask(header);
   connection.ProveRight();
   connection.Write(RecommendParms{});
-  connection.AnswerChallenge();  // of the table that has been loaded again
+  connection.AnswerChallenge();  // for the table that was loaded again
   EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_VAR_NOT_FOUND);
   connection.Write(std::int32_t{1});
   EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_VAR_NOT_FOUND);
 }
 
-// Whoever goes in the middle of his request leaves everything as it was, for others too.
-TEST_P(RecommenderTablesTest, SurvivesClientsThatVanishAtAnyStep) {
+// A client that disconnects during its request must not change or block anything.
+TEST_P(RecommenderTablesTest, HandlesClientsThatDisconnectAtAnyStep) {
   Learn(kKnown);
   using Step = std::function<void(Connection&)>;
   const auto ask = [](std::int32_t wanted, const char* name) {
@@ -312,7 +313,7 @@ TEST_P(RecommenderTablesTest, SurvivesClientsThatVanishAtAnyStep) {
 TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
   Learn(kKnown);
   UploadRatings("U", "e:i5j3k4l1 f:i3j1k2l3");
-  RecommendParms anew = slopeOne;  // whether others have built it or not
+  RecommendParms anew = slopeOne;  // rebuilds even if it exists
   anew.recomFlags = anew.kGoOn;
   std::atomic<int> answered = 0;
   std::vector<std::jthread> clients;
@@ -336,7 +337,7 @@ TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
         answered += status.Ok();
         EXPECT_THAT(status,
                     AnyOf(Status(), ZOLT_E_RECOM_EXISTS, ZOLT_E_RECOM_NOT_FOUND, ZOLT_E_RECOM_NO_RATINGS,
-                          ZOLT_E_TABLE_IN_CHANGE));  // another one has taught S first
+                          ZOLT_E_TABLE_IN_CHANGE));  // another request is adding a table to S
       }
     });
   }
@@ -345,7 +346,7 @@ TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
   (void)FailureOf([&] { DropRecommender(address, "S"); });
 }
 
-TEST_P(RecommenderTablesTest, BuildsMethodsAnewWhoeverBuildsThemMeanwhile) {
+TEST_P(RecommenderTablesTest, RebuildsMethodsConcurrently) {
   Learn(kKnown);
   RecommendParms alike = UsualRecommendParms(MethodKind::Knn), others = alike;
   alike.neighbourhoodMode = others.neighbourhoodMode = 2;
@@ -379,8 +380,8 @@ TEST_P(RecommenderTablesTest, BuildsMethodsAnewWhoeverBuildsThemMeanwhile) {
   }
 }
 
-// Two clients find that nothing is called X, and then build it.
-TEST_P(RecommenderTablesTest, GivesOneNameToOneKindOfMethod) {
+// Two clients find that label X is unused, and then both build a method with it.
+TEST_P(RecommenderTablesTest, UsesALabelForOneKindOfMethod) {
   Learn(kKnown);
   const auto begin = [&](MethodKind kind) {
     Connection connection = AskOfX(recommender::build, kind);
@@ -399,8 +400,9 @@ TEST_P(RecommenderTablesTest, GivesOneNameToOneKindOfMethod) {
   EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 1u);
 }
 
-// Who asks what a user would like builds what is missing, but not in the place of what others have built.
-TEST_P(RecommenderTablesTest, KeepsWhatIsBuiltWhileAnAnswerIsFound) {
+// A request for recommendations builds a missing method, but must not replace one that another request has
+// built meanwhile.
+TEST_P(RecommenderTablesTest, KeepsMethodsBuiltDuringARecommendation) {
   std::mt19937 random(1);
   Learn(100, 60, [&](int, int) { return random() % 5; });
   const RecommendParms quick = UsualRecommendParms(MethodKind::Svd);

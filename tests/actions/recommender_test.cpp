@@ -1,4 +1,4 @@
-// What users are told that they would like.
+// Recommendations for users.
 #include <gmock/gmock.h>
 
 #include <random>
@@ -14,7 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST_P(RecommenderTest, TellsWhatKnownExamplesGive) {
+TEST_P(RecommenderTest, MatchesKnownExamples) {
   Learn(kKnown);
   EXPECT_THAT(Best(UsualRecommendParms(MethodKind::Avg), "a"), ElementsAre("l 3.66667"));
   EXPECT_EQ(Best(UsualRecommendParms(MethodKind::Avg), "nobody").size(), 4u);
@@ -26,7 +26,7 @@ TEST_P(RecommenderTest, TellsWhatKnownExamplesGive) {
   EXPECT_THAT(Best(nearest, "a"), ElementsAre("l 4.20231"));
 }
 
-TEST_P(RecommenderTest, HearsAllThatAUserSaysOfSimilarItems) {
+TEST_P(RecommenderTest, UsesAllRatingsOfSimilarItems) {
   Learn("a:i5i1j3 b:i4j2k5 c:i2j4k1 d:i5j1k4");
   RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
   nearest.simMeasure = 1;
@@ -34,7 +34,7 @@ TEST_P(RecommenderTest, HearsAllThatAUserSaysOfSimilarItems) {
   EXPECT_THAT(Best(nearest, "a"), ElementsAre("k 3.14824"));
 }
 
-TEST_P(RecommenderTest, FindsTheFactorsOfExactProductsAndNeverGetsWorse) {
+TEST_P(RecommenderTest, FindsExactFactorsAndNeverGetsWorse) {
   Learn("w:p4q8 x:p1q2 y:p2q4 z:p3");
   const auto predicted = [&](const RecommendParms& parameters) {
     return AskRecommendations(address, "R", parameters, {.users = {"z"}}).Columns()[4].Numbers()[0];
@@ -71,7 +71,7 @@ TEST_P(RecommenderTest, PredictsMoreThanTheBestRating) {
   EXPECT_THAT(Best(UsualRecommendParms(MethodKind::SlopeOne), "a"), ElementsAre("k 6.66667", "l 6", "m 0"));
 }
 
-TEST_P(RecommenderTest, NeverTellsWhereASearchBegan) {
+TEST_P(RecommenderTest, DoesNotDependOnInitialFactors) {
   Learn("a:i5j5 b:i5j5k5 c:i5k5 d:j5k5 e:l1");
   RecommendParms parameters = UsualRecommendParms(MethodKind::Svd);
   parameters.svdTechnique = parameters.kSearch;
@@ -83,16 +83,16 @@ TEST_P(RecommenderTest, NeverTellsWhereASearchBegan) {
   parameters.maxIterations = 100;
   BuildMethod(address, "R", parameters);
   EXPECT_NEAR(tell("a").Columns()[4].Numbers()[0], 5, 1);
-  BuildMethod(address, "R", parameters, U"user ne 'e'");  // whose factors nothing tells
+  BuildMethod(address, "R", parameters, U"user ne 'e'");  // users without ratings have no factors
   const QJTable ofMeans = tell("e");
   EXPECT_THAT(ofMeans.Columns()[4].Numbers(), ElementsAre(3, 3, 3));
 }
 
-// Whatever the order of the rows, and whichever process has them.
-TEST_P(RecommenderTest, TakesTheBestOfSeveralRatings) {
+// For any order and distribution of rows.
+TEST_P(RecommenderTest, UsesTheBestOfSeveralRatings) {
   RecommendParms nearest = UsualRecommendParms(MethodKind::Knn);
   nearest.simMeasure = 1;
-  nearest.neighbourhoodMode = 1;  // 0 neighbours: the nearest one
+  nearest.neighbourhoodMode = 1;  // 0 neighbours: only the nearest one
   std::vector<std::string> found;
   for (const char* const ratings :
        {"a:i5i1j3 b:i4j2k5 c:i2j4k1 d:i5j1k4", "a:i1j3 b:i4j2k5 c:i2j4k1 d:i5j1k4 a:i5"}) {
@@ -104,8 +104,8 @@ TEST_P(RecommenderTest, TakesTheBestOfSeveralRatings) {
   EXPECT_EQ(found[0], found[1]);
 }
 
-// Tenths have no exact sums.
-TEST_P(RecommenderTest, KnowsWhatIsAsGood) {
+// Sums of tenths are inexact.
+TEST_P(RecommenderTest, RecognisesTies) {
   AddTable("T", {{U"user", {}, {"a", "a", "b", "b", "c", "c", "d", "d", "e", "e"}},
                  {U"item", {}, {"i", "j", "i", "k", "j", "k", "i", "l", "j", "l"}},
                  {U"rate", {1, 1, 1, 1.1, 1, 1.2, 1, 1.3, 1, 1}}});
@@ -116,7 +116,7 @@ TEST_P(RecommenderTest, KnowsWhatIsAsGood) {
   EXPECT_THAT(found.Columns()[4].Numbers(), ElementsAre(1.15, 1.15));
 }
 
-// Both items are as similar to k, by the same products in another order, and so both have a say.
+// Both items are equally similar to k: the same products are added in another order. So both must count.
 TEST_P(RecommenderTest, KeepsNeighboursThatTie) {
   AddTable("T", {{U"user", {}, {"a", "a", "b", "b", "c", "c", "d", "d", "e", "e", "f", "f", "g", "g"}},
                  {U"item", {}, {"i", "j", "k", "i", "k", "i", "k", "i", "k", "j", "k", "j", "k", "j"}},
@@ -130,7 +130,7 @@ TEST_P(RecommenderTest, KeepsNeighboursThatTie) {
   EXPECT_THAT(Best(nearest, "a"), ElementsAre("k 2.78333"));
 }
 
-TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
+TEST_P(RecommenderTest, RecommendsTheSameToOneAndToMany) {
   const std::vector<std::string> names = Learn(60, 200, [](int user, int item) -> std::optional<double> {
     if ((user * 7 + item * item) % 11 > 3) return {};
     return 1 + (user * item + item / 7) % 5;
@@ -148,7 +148,7 @@ TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
     }
     EXPECT_EQ(one.size(), 600u);
     EXPECT_EQ(LinesOf(AskRecommendations(address, "R", parameters, {.users = names})), one);
-    // Who asks for the whole list hears the same first.
+    // The full list must begin with the same items.
     parameters.nRecommend = 200;
     const QJTable all = AskRecommendations(address, "R", parameters, {.users = names});
     const std::vector<std::string> lines = LinesOf(all);
@@ -159,8 +159,8 @@ TEST_P(RecommenderTest, SaysToManyWhatItSaysToOne) {
   }
 }
 
-// To the last bit, though their products with the factors of all items are made in other ways.
-TEST_P(RecommenderTest, SaysByFactorsToManyWhatItSaysToOne) {
+// Results must be identical, although the products with all item factors are computed differently.
+TEST_P(RecommenderTest, RecommendsTheSameByFactorsToOneAndToMany) {
   const std::vector<std::string> names = Learn(60, 200, [](int user, int item) -> std::optional<double> {
     if ((user * 7 + item * item) % 11 > 3) return {};
     return 1 + (user * item + item / 7) % 5;
@@ -183,7 +183,7 @@ TEST_P(RecommenderTest, SaysByFactorsToManyWhatItSaysToOne) {
   EXPECT_EQ(ratingsFor(names), one);
 }
 
-TEST_P(RecommenderTest, LeavesOutWhatAUserKnowsThoughHisRatingIsMissing) {
+TEST_P(RecommenderTest, OmitsKnownItemsWithMissingRatings) {
   Learn("x:p1q2r. y:p1q4 z:p5q5r3");
   for (const MethodKind kind : {MethodKind::Avg, MethodKind::SlopeOne}) {
     EXPECT_TRUE(Best(UsualRecommendParms(kind), "x").empty());
@@ -191,21 +191,21 @@ TEST_P(RecommenderTest, LeavesOutWhatAUserKnowsThoughHisRatingIsMissing) {
   }
 }
 
-TEST_P(RecommenderTest, KeepsWhatAllUsersWouldLikeAsATable) {
+TEST_P(RecommenderTest, SavesRecommendationsForAllUsers) {
   Learn(kKnown);
   const QJTable answer = AskRecommendations(address, "R", UsualRecommendParms(MethodKind::SlopeOne),
                                             {.userTable = "T", .asTable = true});
   const std::string name(answer.Columns()[2].TextAt(1));
   const QJTable rows =
       AskRows(address, {.rows = {name}, .columns = {U"User", U"Item", U"Rating"}, .order = {U"User"}});
-  ASSERT_EQ(rows.Rows(), 2u);  // b and c know everything
+  ASSERT_EQ(rows.Rows(), 2u);  // b and c have rated all items
   EXPECT_EQ(rows.Columns()[0].TextAt(0), "a");
   EXPECT_EQ(rows.Columns()[2].Numbers()[0], 4.625);
   EXPECT_EQ(rows.Columns()[1].TextAt(1), "k");
   AskDrop(address, name);
 }
 
-TEST_P(RecommenderTest, TellsHowGoodAMethodIsWithWhatItHasNotSeen) {
+TEST_P(RecommenderTest, ReportsTheErrorForHeldOutRatings) {
   Learn("w:p9 x:p1q2r1 y:p1q4r1 z:p5r5");
   RecommendParms parameters = UsualRecommendParms(MethodKind::SlopeOne);
   parameters.holdProportion = 0.34;
@@ -228,9 +228,8 @@ TEST_P(RecommenderTest, TellsHowGoodAMethodIsWithWhatItHasNotSeen) {
                           U"PrecisionHold", U"RecallHold", U"TrueNRHold", U"AccuracyHold"));
 }
 
-// Users with few ratings, and noise in these: small penalties follow it, and large ones leave nothing of the
-// tastes.
-TEST_P(RecommenderTest, ChoosesAPenaltyThatSuitsTheRatings) {
+// Few noisy ratings per user: small penalties overfit, and large ones remove the users' preferences.
+TEST_P(RecommenderTest, ChoosesASuitablePenalty) {
   std::vector<double> errors;
   for (const double unit : {1, 10}) {
     std::mt19937 random(1);
@@ -259,7 +258,7 @@ TEST_P(RecommenderTest, ChoosesAPenaltyThatSuitsTheRatings) {
   for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(errors[i], errors[i + 3], 1e-6);
 }
 
-TEST_P(RecommenderTest, RefusesWhatCannotBe) {
+TEST_P(RecommenderTest, RefusesInvalidParameters) {
   Learn(kKnown);
   const auto expect = [](Status status, const auto& ask) {
     try {

@@ -1,4 +1,4 @@
-// What comes together in baskets, as clients learn of it.
+// Frequent itemsets, association rules and sequential patterns.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -24,7 +24,7 @@ using testing::UnorderedElementsAreArray;
 
 class RulesTest : public ServiceTest {
  protected:
-  // A character is an item.
+  // Each character is an item.
   void AddBaskets(const std::string& name, const std::vector<std::string>& baskets) const {
     TestColumn basket{U"basket", {}}, item{U"item", {}, {}};
     for (std::size_t i = 0; i < baskets.size(); ++i) {
@@ -36,7 +36,7 @@ class RulesTest : public ServiceTest {
     AddTable(name, {basket, item});
   }
 
-  // Characters are items, each with its time: "a1b1c2".
+  // Each character is an item, followed by its time: "a1b1c2".
   void AddEvents(const std::string& name, const std::vector<std::string>& baskets) const {
     TestColumn basket{U"basket", {}}, item{U"item", {}, {}}, time{U"time", {}}, code{U"code", {}};
     for (std::size_t i = 0; i < baskets.size(); ++i) {
@@ -50,7 +50,7 @@ class RulesTest : public ServiceTest {
     AddTable(name, {basket, item, time, code});
   }
 
-  // The rows of a table as texts, without the blanks around their values.
+  // Returns the rows of a table as texts, with trimmed values.
   std::vector<std::string> Lines(const std::string& table, std::vector<Text> columns) const {
     const QJTable rows = AskRows(address, {.rows = {table}, .columns = std::move(columns)});
     std::vector<std::string> lines(rows.Rows());
@@ -111,8 +111,8 @@ TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
                                    "b==>a 1", "a==>c 1"));
 }
 
-// The nine transactions of Han and Kamber.
-TEST_P(RulesTest, FindsWhatATextbookPublishedOfSets) {
+// The nine transactions in the textbook by Han and Kamber.
+TEST_P(RulesTest, MatchesPublishedItemsets) {
   AddBaskets("T", {"125", "24", "23", "124", "13", "23", "13", "1235", "123"});
   BasketQuestion question = Ask(ARMParms::kItemsetTable, 5, 2);
   EXPECT_THAT(
@@ -129,8 +129,8 @@ TEST_P(RulesTest, FindsWhatATextbookPublishedOfSets) {
                                    "2 ==> 1, 5 0.2857", "5 ==> 1, 2 1"));
 }
 
-// The four customers of Zaki.
-TEST_P(RulesTest, FindsWhatATextbookPublishedOfSequences) {
+// The four customers in Zaki's paper.
+TEST_P(RulesTest, MatchesPublishedSequences) {
   AddEvents("T", {"c1d1a2b2c2a3b3f3a4c4d4f4", "a2b2f2e3", "a1b1f1", "d1g1h1b3f3a4g4h4"});
   BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 5, 1);
   question.time = U"time";
@@ -142,7 +142,7 @@ TEST_P(RulesTest, FindsWhatATextbookPublishedOfSequences) {
               UnorderedElementsAre("a 4", "b 4", "d 2", "f 4", "a & b 3", "a & f 3", "b & f 4", "b==>a 2",
                                    "d==>a 2", "d==>b 2", "d==>f 2", "f==>a 2", "a & b & f 3", "b & f==>a 2",
                                    "d==>b & f 2", "d==>b==>a 2", "d==>f==>a 2", "d==>b & f==>a 2"));
-  // Equal bounds mean their value alone, and others may be in any order.
+  // If both bounds are equal, only this value matches. Bounds may be in any order.
   question.parameters.sequMinSupport = question.parameters.sequMaxSupport = 3;
   EXPECT_THAT(found(), UnorderedElementsAre("a & b 3", "a & f 3", "a & b & f 3"));
   question.parameters.sequMinSupport = 5;
@@ -150,7 +150,7 @@ TEST_P(RulesTest, FindsWhatATextbookPublishedOfSequences) {
               UnorderedElementsAre("a 4", "b 4", "f 4", "b & f 4", "a & b 3", "a & f 3", "a & b & f 3"));
 }
 
-TEST_P(RulesTest, TellsSequencesByTheirTimes) {
+TEST_P(RulesTest, DistinguishesSequencesByTime) {
   AddEvents("T", {"a1a2b3", "a1b5", "b1a1c2"});
   const auto sequences = [&](auto change) {
     BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
@@ -167,13 +167,13 @@ TEST_P(RulesTest, TellsSequencesByTheirTimes) {
               UnorderedElementsAre("a==>a==>b 1", "a & b==>c 1"));
   EXPECT_THAT(sequences([](ARMParms& its) { its.flags |= its.kWholeSequences; }),
               UnorderedElementsAre("a-->b 1", "a-->a-->b 1", "a & b-->c 1"));
-  // Neighbours with the same item are one.
+  // Consecutive equal items are merged.
   EXPECT_THAT(sequences([](ARMParms& its) { its.flags |= its.kWholeSequences, its.sequTimeAgg = 16; }),
               UnorderedElementsAre("a-->b 2", "a & b-->c 1"));
 }
 
-// Where only the order of items counts another search finds them than where times do.
-TEST_P(RulesTest, FindsTheSameSequencesWhateverWayItGoes) {
+// Sequences without time limits are found by a different algorithm.
+TEST_P(RulesTest, FindsTheSameSequencesWithBothAlgorithms) {
   std::vector<std::string> baskets(40);
   std::uint32_t state = 1;
   const auto next = [&](std::uint32_t below) {
@@ -198,9 +198,8 @@ TEST_P(RulesTest, FindsTheSameSequencesWhateverWayItGoes) {
   EXPECT_THAT(sequences(kMissing), UnorderedElementsAreArray(all));
 }
 
-// A bound on the time between the first item and the last one that holds nothing back lets all occurrences be
-// looked at, one by one.
-TEST_P(RulesTest, ScoresTheSameSequencesWhateverWayItGoes) {
+// A time limit that is never exceeded selects the algorithm that enumerates all occurrences.
+TEST_P(RulesTest, ScoresTheSameSequencesWithBothAlgorithms) {
   std::vector<std::string> baskets(60);
   for (std::uint64_t i = 0; i < baskets.size(); ++i) {
     for (std::uint64_t k = 0; k < 2 + i % 9; ++k) {
@@ -225,9 +224,8 @@ TEST_P(RulesTest, ScoresTheSameSequencesWhateverWayItGoes) {
   EXPECT_THAT(score(kMissing), UnorderedElementsAreArray(all));
 }
 
-// A customer who buys the same few things again and again has each sequence in more ways than anybody can
-// count.
-TEST_P(RulesTest, ScoresBusyCustomersAsOthers) {
+// A customer who buys the same few items again and again has each sequence in too many ways to enumerate.
+TEST_P(RulesTest, ScoresCustomersWithManyOccurrences) {
   std::string busy;
   for (int i = 0; i < 2000; ++i) (busy += static_cast<char>('a' + i % 3)) += static_cast<char>('0' + i / 25);
   AddEvents("T", {"a1b2c3a4b5c6a7b8", busy, "c1b2a3"});
@@ -244,8 +242,8 @@ TEST_P(RulesTest, ScoresBusyCustomersAsOthers) {
               UnorderedElementsAre("0", "1"));
 }
 
-// As often as it was counted.
-TEST_P(RulesTest, FindsAgainWhatATableIsScoredWith) {
+// Scoring must find as many matches as mining.
+TEST_P(RulesTest, ScoresTheRulesAndSequencesItHasFound) {
   AddEvents("T", {"a1b1c2a4", "b1a3c3", "a2c5", "d1", "d1a1b2b3c9", "c1b2a3"});
   for (const bool areRules : {true, false}) {
     for (const std::int64_t level : {9, 3}) {
@@ -274,7 +272,7 @@ TEST_P(RulesTest, FindsAgainWhatATableIsScoredWith) {
   }
 }
 
-TEST_P(RulesTest, KnowsNumbersAgainThatStandInMoreRoom) {
+TEST_P(RulesTest, RecognisesNumbersInWiderColumns) {
   AddEvents("T", {"a1b1", "a1b1", "c1"});
   BasketQuestion question = Ask(ARMParms::kRules | ARMParms::kRuleTable, 2, 2);
   question.item = U"code";
@@ -291,7 +289,7 @@ struct Expected {
   double count = 0, sum = 0, least = kMissing;
 };
 
-// Items are letters from a on, and so many baskets have each set.
+// Expected result: counts all subsets. Items are letters.
 std::map<std::string, Expected> CountAllSets(const std::vector<std::map<char, double>>& baskets) {
   std::map<std::string, Expected> sets;
   for (const std::map<char, double>& basket : baskets) {
@@ -313,7 +311,7 @@ std::map<std::string, Expected> CountAllSets(const std::vector<std::map<char, do
   return sets;
 }
 
-TEST_P(RulesTest, CountsAndWeighsAsAPlainLoopDoes) {
+TEST_P(RulesTest, MatchesASimpleLoop) {
   std::vector<std::map<char, double>> baskets(100);
   TestColumn basket{U"basket", {}}, item{U"item", {}, {}}, price{U"price", {}};
   std::uint32_t state = 1;
@@ -351,7 +349,7 @@ TEST_P(RulesTest, CountsAndWeighsAsAPlainLoopDoes) {
   }
 }
 
-// Each family of baskets has three items of its own: with many families baskets have few of all items.
+// Each family of baskets has three items of its own, so with many families the baskets are sparse.
 TEST_P(RulesTest, FindsAllSetsHoweverFullBasketsAre) {
   for (const int families : {2, 40}) {
     TestColumn basket{U"basket", {}}, item{U"item", {}};
@@ -369,8 +367,9 @@ TEST_P(RulesTest, FindsAllSetsHoweverFullBasketsAre) {
   }
 }
 
-// Processes get the ends of short baskets and long ones whole. Items come twice, and each third is too rare.
-TEST_P(RulesTest, CountsAsAPlainLoopDoesHoweverLongBasketsAre) {
+// Processes receive only the ends of short baskets, but complete long ones. Items occur twice, and each third
+// one is too rare.
+TEST_P(RulesTest, MatchesASimpleLoopForLongBaskets) {
   struct Case {
     std::uint32_t baskets, longest, items;
     std::int32_t size;
@@ -385,7 +384,7 @@ TEST_P(RulesTest, CountsAsAPlainLoopDoesHoweverLongBasketsAre) {
                           {120, 130, 200, 2}}) {
     constexpr int kLeast = 3;
     TestColumn basket{U"basket", {}}, item{U"item", {}};
-    std::map<std::pair<double, double>, int> counts;  // the larger item first; single ones twice
+    std::map<std::pair<double, double>, int> counts;  // the larger item first; single items have it twice
     for (std::uint32_t i = 0; i < its.baskets; ++i) {
       std::set<double> items;
       for (std::uint32_t k = next(its.longest); k-- > 0;) {
@@ -414,9 +413,9 @@ TEST_P(RulesTest, CountsAsAPlainLoopDoesHoweverLongBasketsAre) {
   }
 }
 
-// All processes list some of them.
-// The rows of a basket lie far apart, so that several workers and processes meet it.
-TEST_P(RulesTest, BringsBasketsTogetherWhateverTheyAreCalled) {
+// All processes return some of them. The rows of a basket are far apart, so several threads and processes
+// have rows of it.
+TEST_P(RulesTest, CollectsBasketsWithAnyKeys) {
   constexpr int kBaskets = 15'001;
   TestColumn number{U"number", {}}, text{U"text", {}, {}}, item{U"item", {}, {}};
   for (const char each : {'a', 'b', 'c'}) {
@@ -436,8 +435,8 @@ TEST_P(RulesTest, BringsBasketsTogetherWhateverTheyAreCalled) {
   }
 }
 
-// Rows of a basket that follow each other name it once, also around those that don't count.
-TEST_P(RulesTest, BringsBasketsTogetherWhoseRowsFollowEachOther) {
+// Consecutive rows of a basket are sent with one key, even if rows in between are skipped.
+TEST_P(RulesTest, CollectsBasketsWithConsecutiveRows) {
   constexpr int kBaskets = 9'000;
   TestColumn number{U"number", {}}, text{U"text", {}, {}}, item{U"item", {}, {}}, time{U"time", {}};
   for (int i = 0; i < kBaskets; ++i) {
@@ -462,8 +461,8 @@ TEST_P(RulesTest, BringsBasketsTogetherWhoseRowsFollowEachOther) {
   }
 }
 
-// Each basket has an item and the next one.
-TEST_P(RulesTest, TellsApartMoreItemsThanTwoBytesDo) {
+// Each basket contains an item and the next one.
+TEST_P(RulesTest, SupportsMoreItemsThanTwoBytesCount) {
   for (const int items : {32'768, 32'769}) {
     TestColumn basket{U"basket", {}}, item{U"item", {}};
     for (int i = 0; i < 2 * (items - 1); ++i) {
@@ -496,7 +495,7 @@ TEST_P(RulesTest, ListsShortSetsFirst) {
   EXPECT_TRUE(std::ranges::is_sorted(sets.Columns()[0].Numbers()));
 }
 
-TEST_P(RulesTest, LeavesOutWhatMayBeChance) {
+TEST_P(RulesTest, OmitsInsignificantRules) {
   std::vector<std::string> baskets(100, "e");
   for (std::size_t i = 0; i < 15; ++i) baskets[i] = i < 12 ? "ab" : "cd";
   AddBaskets("T", baskets);
@@ -506,7 +505,7 @@ TEST_P(RulesTest, LeavesOutWhatMayBeChance) {
               UnorderedElementsAre("a  12", "b  12", "e  85", "b a 12"));
 }
 
-TEST_P(RulesTest, FindsWhatWeighsNothingInAll) {
+TEST_P(RulesTest, FindsItemsetsWithZeroTotalWeight) {
   AddTable("T", {{U"basket", {1, 2, 1, 2}}, {U"item", {}, {"a", "a", "b", "b"}}, {U"profit", {3, -3, 3, 0}}});
   BasketQuestion question = Ask(ARMParms::kItemsetTable, 1, 1);
   question.weight = U"profit";
@@ -516,8 +515,8 @@ TEST_P(RulesTest, FindsWhatWeighsNothingInAll) {
   EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"_Score_"}), ElementsAre("a 0"));
 }
 
-// In a grid nobody can tell which of them is met first.
-TEST_P(RulesTest, TellsNoZeroFromAnother) {
+// In a grid, which zero is found first depends on timing.
+TEST_P(RulesTest, TreatsBothZerosAsEqual) {
   AddTable("T", {{U"basket", {1}}, {U"item", {}, {"a"}}, {U"profit", {-3}}, {U"units", {0}}});
   BasketQuestion question = Ask(ARMParms::kItemsetTable, 1, 1);
   question.weight = U"profit";
@@ -527,8 +526,8 @@ TEST_P(RulesTest, TellsNoZeroFromAnother) {
   EXPECT_FALSE(std::signbit(sets.Columns()[0].Numbers()[0]));
 }
 
-// What clients can ask for beside the usual, on the baskets abc, ab, ac, bd and abcd.
-TEST_P(RulesTest, KeepsToWhatIsWanted) {
+// Options of the action, on the baskets abc, ab, ac, bd and abcd.
+TEST_P(RulesTest, RespectsAllBounds) {
   AddBaskets("T", {"abc", "ab", "ac", "bd", "abcd"});
   const auto rules = [&](auto change) {
     BasketQuestion question = Ask(ARMParms::kRules | ARMParms::kRuleTable, 3, 2);
@@ -544,7 +543,7 @@ TEST_P(RulesTest, KeepsToWhatIsWanted) {
   EXPECT_THAT(rules(shortest),
               UnorderedElementsAre("b ==> a", "a ==> b", "c ==> a", "a ==> c", "d ==> b", "b ==> d",
                                    "c ==> b", "b ==> c", "a ==> b, c", "b ==> a, c", "c ==> a, b"));
-  // Unsure rules are found behind surer ones that aren't wanted.
+  // Rules with low confidence may be extensions of rules above the upper bound.
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinConf = 0, its.ruleMaxConf = 0.6; }),
               UnorderedElementsAre("b ==> d", "b ==> c", "a ==> b, c", "b ==> a, c"));
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinNumLHS = its.ruleMaxNumLHS = 2; }),
@@ -555,15 +554,15 @@ TEST_P(RulesTest, KeepsToWhatIsWanted) {
               UnorderedElementsAre("d ==> b", "b ==> d"));
   EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = "x"; }), IsEmpty());
   EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = " "; }), IsEmpty());
-  // Equal bounds mean their value alone.
+  // If both bounds are equal, only this value matches.
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinConf = its.ruleMaxConf = 1; }),
               UnorderedElementsAre("c ==> a", "d ==> b", "b, c ==> a"));
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.minSupport = its.maxSupport = 3, its.ruleMinConf = 0.8; }),
               UnorderedElementsAre("c ==> a"));
-  // Others are found behind sets that too many have.
+  // Rare sets may be extensions of sets above the upper bound.
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.maxSupport = 3, its.ruleMinConf = 0.7; }),
               UnorderedElementsAre("d ==> b", "b, c ==> a"));
-  // A share of the four rows with a.
+  // Support relative to the four rows with a.
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.minSupport = 0.7, its.flags |= its.kShares; }),
               UnorderedElementsAre("b ==> a", "a ==> b", "c ==> a", "a ==> c"));
 }

@@ -1,6 +1,5 @@
-// What grids say of tables at the edges, beside what one process says of the same rows: there are none, or
-// fewer than processes, keys of any length, and values that are missing, infinite, far from zero or zeros of
-// both signs.
+// Results of grids for extreme tables, compared with those of one process: no rows, fewer rows than
+// processes, keys of any length, and values that are missing, infinite, far from zero or zeros of both signs.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -65,7 +64,7 @@ class SameAnswersTest : public ServiceTest {
       column.texts.push_back(OneOf(kBegins) + std::string(Pick(3) == 0 ? Pick(longest) : 0, 'x'));
     return column;
   }
-  // Each is about the table T.
+  // Returns a random query on the table T.
   std::function<Answer(const ServerAddress&)> DrawQuestion() {
     const Selection rows{.table = "T",
                          .where = OneOf<Text>({U"", U"x > 2", U"id < 3", U"1 = 0"}),
@@ -112,7 +111,7 @@ class SameAnswersTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Grids, SameAnswersTest, testing::Values(2, 5));
 
-TEST_P(SameAnswersTest, ComeFromAnyNumberOfProcesses) {
+TEST_P(SameAnswersTest, AreIndependentOfTheNumberOfProcesses) {
   const ServerAddress alone = Server(1).Address();
   for (int round = 0; round < 40; ++round) {
     const std::size_t count = OneOf<std::size_t>({0, 1, 2, 3, 7, 40, 3000});

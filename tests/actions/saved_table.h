@@ -1,4 +1,4 @@
-// Reads table files by nothing but their format, so that what the server writes isn't judged by the server.
+// Independent reader for table files, so that the server's output isn't checked with its own code.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -25,9 +25,9 @@ struct SavedTable {
 
   std::u32string label;
   std::vector<Column> columns;
-  std::vector<std::u32string> partitionBy, orderBy;  // descending ones with a "-"
+  std::vector<std::u32string> partitionBy, orderBy;  // descending columns begin with "-"
   std::uint32_t encoding = 0, recordLength = 0;
-  std::vector<std::string> rows;  // sorted, as nothing tells in which order blocks lie
+  std::vector<std::string> rows;  // sorted, since the order of blocks is undefined
   std::size_t blocks = 0;
 
   bool operator==(const SavedTable& other) const {
@@ -49,7 +49,7 @@ struct SavedTable {
   }
 
  private:
-  std::set<std::uint64_t> numbers;  // of the rows, where blocks tell them
+  std::set<std::uint64_t> numbers;  // row numbers, if they are stored in the blocks
 
   template <typename Integer>
   static Integer Number(std::string_view bytes, std::size_t at) {
@@ -60,7 +60,7 @@ struct SavedTable {
     return number;
   }
 
-  // CRC-32, bit by bit.
+  // Bitwise CRC-32.
   static std::uint32_t SumOf(std::string_view bytes, std::uint32_t sum = 0) {
     sum = ~sum;
     for (const char byte : bytes) {
@@ -123,7 +123,7 @@ struct SavedTable {
     ReadRows(block, header, flags & 8);
   }
 
-  // Where several processes have written the table each block says where its rows belong.
+  // If several processes have written the table, each block contains the positions of its rows.
   void CheckRuns(const std::string& room) {
     EXPECT_EQ(room.substr(0, 8), "ROW RUNS");
     EXPECT_EQ(room.size() % 16, 0u);
@@ -151,7 +151,7 @@ struct SavedTable {
     }
     EXPECT_EQ(Number<std::uint64_t>(block, 0x30), at);
     CheckSums(block, header, at);
-    EXPECT_EQ(block.find_first_not_of('\0', at), std::string::npos);  // nothing of the server's memory
+    EXPECT_EQ(block.find_first_not_of('\0', at), std::string::npos);  // no uninitialised memory of the server
     EXPECT_EQ(area.size(), count * recordLength);
     for (std::size_t row = 0; row < area.size(); row += recordLength) {
       rows.push_back(area.substr(row, recordLength));

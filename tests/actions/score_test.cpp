@@ -1,4 +1,4 @@
-// Tables that clients' programs make of others.
+// Tables that clients' programs derive from others.
 #include <gmock/gmock.h>
 
 #include <array>
@@ -26,7 +26,7 @@ class Score : public ServiceTest {
   std::vector<std::string> Ask(const ScoreQuestion& question) const {
     return RowLines(Collect(*OpenScores(address, question)));
   }
-  // What the client hears when it fails.
+  // Returns the message of a failed request.
   std::string Fail(const ScoreQuestion& question, Status status) const {
     try {
       Ask(question);
@@ -38,7 +38,7 @@ class Score : public ServiceTest {
   }
 };
 
-TEST_P(Score, GivesARowForEachRow) {
+TEST_P(Score, ReturnsARowForEachRow) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {5, 6, 7, 8}}});
   const Text program = U"length size $5; sum = x + y; if x > 2 then size = 'large'; half = x / 2; drop half;";
   EXPECT_THAT(Ask({{"T"}, program}), UnorderedElementsAre(" 6", " 8", "large 10", "large 12"));
@@ -48,7 +48,7 @@ TEST_P(Score, GivesARowForEachRow) {
   EXPECT_THAT(Ask({{"T", U"z = 4", {U"z"}, U"z = x * 2;"}, U"next = z + 1;", {U"z"}}), ElementsAre("5 4"));
 }
 
-TEST_P(Score, ProgramsWriteAsManyRowsAsTheyLike) {
+TEST_P(Score, ProgramsCanWriteAnyNumberOfRows) {
   AddTable("T", {{U"x", {0, 1, 2, 3}}});
   EXPECT_THAT(Ask({{"T"}, U"do i = 1 to x; output; end;", {U"x"}}),
               UnorderedElementsAre("1 1", "1 2", "2 2", "1 3", "2 3", "3 3"));
@@ -56,8 +56,8 @@ TEST_P(Score, ProgramsWriteAsManyRowsAsTheyLike) {
   EXPECT_THAT(Ask({{"T"}, U"y = x; __zolt_output = mod(x, 2);"}), UnorderedElementsAre("1", "3"));
 }
 
-// The rows of one process lie in several pieces, which several workers have.
-TEST_P(Score, EqualsALoopOverTheRows) {
+// The rows of each process are in several chunks, which several threads process.
+TEST_P(Score, MatchesALoopOverTheRows) {
   std::vector<double> x;
   for (int i = 0; i < 100'000; ++i) x.push_back(i);
   AddTable("T", {{U"x", x}});
@@ -70,7 +70,7 @@ TEST_P(Score, EqualsALoopOverTheRows) {
     sum += from;
   }
   EXPECT_EQ(sum, 99'999 * 50'000.0 - 99 * 50);
-  if (GetParam() > 2) return;  // else there are several first rows
+  if (GetParam() > 2) return;  // more processes have several first rows
   const QJTable totals = Collect(*OpenScores(address, {{"T"}, U"total + x;", {U"x"}}));
   double total = 0;
   for (std::size_t i = 0; i < totals.Rows(); ++i) {
@@ -79,7 +79,7 @@ TEST_P(Score, EqualsALoopOverTheRows) {
   }
 }
 
-TEST_P(Score, LeavesATable) {
+TEST_P(Score, CanBeATable) {
   AddTable("T", {{U"x", {1, 2}}});
   const std::string made = AskScoredTable(address, {{"T"}, U"y = -x;"});
   EXPECT_THAT(RowLines(AskRows(address, {{made}})), UnorderedElementsAre("-1", "-2"));
@@ -87,7 +87,7 @@ TEST_P(Score, LeavesATable) {
   EXPECT_EQ(AskTables(address).size(), 2u);
 }
 
-// Behind the rows, and again where all answers end.
+// After the rows, and again at the end of the reply.
 TEST_P(Score, NamesTheLogOfItsProgramTwice) {
   AddTable("T", {{U"x", {1, 2}}});
   const TextView program = U"y = x; put 'row ' x;";
@@ -114,7 +114,7 @@ TEST_P(Score, NamesTheLogOfItsProgramTwice) {
   }
 }
 
-TEST_P(Score, TellsWhatIsWrongOnce) {
+TEST_P(Score, ReportsFailuresOnce) {
   AddTable("T", {{U"x", {1, 2}}});
   EXPECT_THAT(Fail({{"T"}, U"y = 1;\nz = (x + ;\nw = );"}, ZOLT_E_PROGRAM_INVALID), HasSubstr("Line 2"));
   EXPECT_THAT(Fail({{"T"}, U"x = 1;"}, ZOLT_E_PROGRAM_ASSIGNS_INPUT), HasSubstr("\"x\""));

@@ -1,5 +1,5 @@
-// Tables that models of small tables make stay with the first process of a grid until the others need them.
-// Whatever is the first to be asked of one goes as with any table.
+// Result tables of small models stay in the first process of a grid until other processes need them. The
+// first request for such a table, whatever it is, must work as for any other table.
 #include <filesystem>
 #include <functional>
 
@@ -40,7 +40,7 @@ class SmallModelTables : public testing::TestWithParam<int> {
     return lines;
   }
 
-  // Each gets a table that nobody has asked about, and returns one that shows what has come of it.
+  // Each use gets a table that no request has read yet, and returns a table that shows the result.
   std::vector<std::pair<const char*, std::function<std::string(const std::string&)>>> Uses(Maker make) {
     const auto save = [this](const std::string& made) {
       const std::string path = "saved" + std::to_string(++files);
@@ -98,7 +98,7 @@ class SmallModelTables : public testing::TestWithParam<int> {
   void ExpectAsAnyTable(const Maker& make) {
     const Maker ofAll = [&] { return AskPartition(address, {make()}); };
     const auto uses = Uses(make), usual = Uses(ofAll);
-    for (std::size_t i = GetParam() == 1; i < uses.size(); ++i) {  // one process has no folder
+    for (std::size_t i = GetParam() == 1; i < uses.size(); ++i) {  // one process has no folder for files
       SCOPED_TRACE(uses[i].first);
       const Lines expected = Read(usual[i].second(ofAll()));
       EXPECT_GE(expected.size(), 10u);
@@ -118,7 +118,7 @@ class SmallModelTables : public testing::TestWithParam<int> {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, SmallModelTables, kProcesses);
 
-TEST_P(SmallModelTables, OfClustersAreAsAnyOther) {
+TEST_P(SmallModelTables, OfClustersBehaveLikeOthers) {
   ClusterWish wish{.columns = {U"x", U"y"}};
   wish.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
   wish.parameters.method = ClusterParms::kMeans;
@@ -126,7 +126,7 @@ TEST_P(SmallModelTables, OfClustersAreAsAnyOther) {
   ExpectAsAnyTable([&] { return AskClusters(address, {"FEW"}, wish).members; });
 }
 
-TEST_P(SmallModelTables, OfFitsAreAsAnyOther) {
+TEST_P(SmallModelTables, OfFitsBehaveLikeOthers) {
   ModelQuestion fit{.response = U"y", .effects = {{U"x"}}, .ids = {U"x"}};
   fit.parameters.fitModelFlags = fit.parameters.kScore;
   ExpectAsAnyTable([&] { return AskFitModel(address, {"FEW"}, fit).kept.at(0); });

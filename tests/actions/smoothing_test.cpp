@@ -1,4 +1,4 @@
-// Smooth curves through noisy points.
+// Penalized spline smoothing.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -33,9 +33,9 @@ class SmoothingTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, SmoothingTest, kProcesses);
 
-TEST_P(SmoothingTest, ChoosesHowSmoothTheyAre) {
+TEST_P(SmoothingTest, ChoosesThePenalty) {
   Points wave = Wave();
-  for (const double x : {0.5, kMissing}) {  // rows that miss a value, and one that the clause leaves out
+  for (const double x : {0.5, kMissing}) {  // a row with a missing value, and one that the clause excludes
     wave.x.push_back(x);
     wave.y.push_back(IsMissing(x) ? 3 : kMissing);
   }
@@ -56,8 +56,8 @@ TEST_P(SmoothingTest, ChoosesHowSmoothTheyAre) {
   }
 }
 
-// Of all groups, or of one partition alone.
-TEST_P(SmoothingTest, SeesTheRowsOfAPartition) {
+// With all groups, or with a single partition.
+TEST_P(SmoothingTest, SmoothsTheRowsOfAPartition) {
   const Points wave = Wave();
   std::vector<double> y, group;
   for (int i = 0; i < 200; ++i) {
@@ -86,8 +86,8 @@ TEST_P(SmoothingTest, SeesTheRowsOfAPartition) {
   EXPECT_EQ(found.firstKnot, expected.firstKnot);
 }
 
-// A curve that needs a second look doesn't keep the others waiting.
-TEST_P(SmoothingTest, SendsCurvesAsTheyAreFound) {
+// Curves that need a second scan must not delay the others.
+TEST_P(SmoothingTest, SendsCurvesWhenTheyAreFitted) {
   const Points wave = Wave();
   std::vector<double> line, infinite;
   for (std::size_t i = 0; i < wave.x.size(); ++i) {
@@ -113,8 +113,8 @@ TEST_P(SmoothingTest, SendsCurvesAsTheyAreFound) {
   }
 }
 
-// Numbers whose squares are none have no curve, and what is missing is so in the usual way.
-TEST_P(SmoothingTest, SendsNothingThatIsNoNumber) {
+// Columns whose squares overflow have no curve, and missing results must be standard missing values.
+TEST_P(SmoothingTest, SendsOnlyValidNumbers) {
   const Points wave = Wave();
   std::vector<double> large;
   for (const double y : wave.y) large.push_back(1e200 * y);
@@ -128,15 +128,15 @@ TEST_P(SmoothingTest, SendsNothingThatIsNoNumber) {
   EXPECT_TRUE(std::ranges::none_of(pair.coefficients, [](double each) { return std::isnan(each); }));
 }
 
-// Three points leave nothing to measure a curve by.
-TEST_P(SmoothingTest, KnowsNoCriterionForTooFewPoints) {
+// The criterion is undefined for three points.
+TEST_P(SmoothingTest, HasNoCriterionForTooFewPoints) {
   AddTable("T", {{U"x", {1, 2, 3}}, {U"y", {4, 9, 5}}});
   const QJPLIM_PSPLINE record = AskSmoothCurves(address, {"T"}, {.columns = {U"y", U"x"}})[0].record;
   EXPECT_EQ(record.rows, 3);
   EXPECT_TRUE(IsMissing(record.criterion)) << record.criterion;
 }
 
-// The first curves that are tried go through all points.
+// The first curves that are tried interpolate all points.
 TEST_P(SmoothingTest, SmoothsFewPoints) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7}}, {U"y", {1, 4, 2, 6, 4, 8, 6}}});
   SmoothingQuestion question{.columns = {U"y", U"x"}};
@@ -146,8 +146,8 @@ TEST_P(SmoothingTest, SmoothsFewPoints) {
   EXPECT_GT(record.meanSquare, 0.1);
 }
 
-// Nothing is gained by smoothing these, and nothing is known of the places between them.
-TEST_P(SmoothingTest, GoesEvenlyFromPointToPoint) {
+// Smoothing doesn't improve the fit of these points, which don't determine the curve between them.
+TEST_P(SmoothingTest, InterpolatesSmoothlyBetweenPoints) {
   Points line;
   for (int i = 0; i < 60; ++i) {
     line.x.push_back(i % 10);
@@ -158,8 +158,8 @@ TEST_P(SmoothingTest, GoesEvenlyFromPointToPoint) {
   for (std::size_t i = 0; i < curve.x.size(); ++i) EXPECT_NEAR(curve.y[i], 2 * curve.x[i] + 1, 0.1);
 }
 
-// Who looks for long comes to prices beside which the points are hardly seen.
-TEST_P(SmoothingTest, EndsWithTheLineThatIsNearestToFewPoints) {
+// A long search reaches penalties that dominate the data.
+TEST_P(SmoothingTest, ConvergesToTheRegressionLineForFewPoints) {
   AddTable("T", {{U"x", {1, 2, 4, 7}}, {U"y", {3, 5, 9, 14}}});
   SmoothingQuestion question{.columns = {U"y", U"x"}};
   question.parameters.order = 3;
@@ -169,7 +169,7 @@ TEST_P(SmoothingTest, EndsWithTheLineThatIsNearestToFewPoints) {
   for (std::size_t i = 0; i < curve.x.size(); ++i) EXPECT_NEAR(curve.y[i], (8 + 11 * curve.x[i]) / 6, 0.01);
 }
 
-TEST_P(SmoothingTest, PairsColumnsAndLeavesOutThoseWithoutARange) {
+TEST_P(SmoothingTest, PairsColumnsAndSkipsConstantOnes) {
   const Points wave = Wave();
   std::vector<double> constant(200, 5), none(200, kMissing), large;
   for (const double y : wave.y) large.push_back(1e9 + y);

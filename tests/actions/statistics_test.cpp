@@ -48,8 +48,8 @@ TEST_P(StatisticsTest, SummarizesNumericColumns) {
   EXPECT_EQ(found[1].std, 0);
 }
 
-// Which of them comes first depends on the process that has it.
-TEST_P(StatisticsTest, KnowsOneZeroAmongItsEnds) {
+// Which zero is found first depends on the distribution of rows.
+TEST_P(StatisticsTest, TreatsBothZerosAsEqual) {
   AddTable("T", {{U"a", {-0.0, 0, 0, 0, 1}}, {U"b", {0, -0.0, -0.0, -0.0, 1}}, {U"c", {-0.0, 0, 0, 0, -1}}});
   const auto found = AskSummary(address, {"T"});
   for (const double end : {found.at(0).min, found.at(1).min, found.at(2).max}) {
@@ -57,7 +57,7 @@ TEST_P(StatisticsTest, KnowsOneZeroAmongItsEnds) {
   }
 }
 
-TEST_P(StatisticsTest, FindsTheCertifiedValues) {
+TEST_P(StatisticsTest, MatchesCertifiedValues) {
   for (const nist::DataSet& set : nist::kUnivariate) {
     AddTable(set.name, {{U"y", set.values}});
     const QJPLIM_VARINFO found = AskSummary(address, {set.name}).at(0);
@@ -80,7 +80,7 @@ TEST_F(StatisticsInside, AreTheSameWithAnyNumberOfThreads) {
   }
 }
 
-TEST_P(StatisticsTest, SeesTheRowsThatThereAre) {
+TEST_P(StatisticsTest, IncludesAllVisibleRows) {
   constexpr double no = kMissing;
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"nothing", {no, no, no, no, no, no}}});
   AddTable("EMPTY", {{U"x", {}}});
@@ -108,7 +108,7 @@ TEST_P(StatisticsTest, SeesTheRowsThatThereAre) {
     EXPECT_EQ(std::bit_cast<std::uint64_t>(nothing.*statistic), kMissingBits);
 }
 
-TEST_F(StatisticsInside, LeaveOutDeletedRows) {
+TEST_F(StatisticsInside, SkipDeletedRows) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}});
   Delete("T", {4});
   EXPECT_EQ(AskNumRows(address, {"T"}), 5);
@@ -160,7 +160,7 @@ TEST_P(StatisticsTest, CountsTwelveBins) {
   EXPECT_TRUE(IsMissing(found[2].binStart));
   EXPECT_THAT(found[2].binCounts, testing::Each(0));
 
-  // Between other ends, in any order; a missing one is that of the values.
+  // With explicit bounds, in any order; missing ones are taken from the values.
   const double from[] = {36, kMissing}, to[] = {12, 31};
   const auto chosen = AskTwelveBins(address, {"T"}, {}, from, to);
   EXPECT_EQ(chosen[0].binStart, 12);
@@ -169,7 +169,7 @@ TEST_P(StatisticsTest, CountsTwelveBins) {
   EXPECT_EQ(chosen[1].binStart, 7);
   EXPECT_EQ(chosen[1].binWidth, 2);
 
-  // Who names an end wants bins.
+  // Sending a bound implies that bins are requested.
   Connection connection(address);
   connection.Write(MakeHeader(action::summary, "T"));
   connection.ProveRight();
@@ -182,7 +182,7 @@ TEST_P(StatisticsTest, CountsTwelveBins) {
   EXPECT_EQ(connection.Read<QJPLIM_VARINFO_12BIN>().binWidth, 3);
 }
 
-TEST_P(StatisticsTest, RefusesWhatItCannotDo) {
+TEST_P(StatisticsTest, RefusesInvalidParameters) {
   AddTable("T", {{U"x", {1}}});
   const auto expectFailure = [](const auto& ask, Status status) {
     try {
@@ -200,8 +200,8 @@ TEST_P(StatisticsTest, RefusesWhatItCannotDo) {
   expectFailure([&] { AskSummary(address, {"NONE"}); }, ZOLT_E_TABLE_NOT_FOUND);
 }
 
-// What is left of an answer after a failure keeps the client's reader in step.
-TEST_P(StatisticsTest, EndsAnswersThatFailed) {
+// After a failure the reply must still have the format that the client expects.
+TEST_P(StatisticsTest, CompletesFailedReplies) {
   AddTable("T", {{U"x", {1}}});
   const auto ask = [&](std::int32_t action, auto nothing) {
     QJPLIM_ACTION header = MakeHeader(action, "T");
@@ -219,8 +219,8 @@ TEST_P(StatisticsTest, EndsAnswersThatFailed) {
   ask(13, std::int32_t{0});
 }
 
-// A client that speaks of groups gets their names first, also when there are none.
-TEST_P(StatisticsTest, NamesNoGroupsWhereThereAreNone) {
+// Clients that request groups get their names first, even if there are none.
+TEST_P(StatisticsTest, SendsEmptyGroupNamesWithoutGroups) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   QJPLIM_ACTION header = MakeHeader(action::summary, "T");
   header.flags2 |= flag2::groupBySpecification;
@@ -235,7 +235,7 @@ TEST_P(StatisticsTest, NamesNoGroupsWhereThereAreNone) {
   EXPECT_EQ(connection.Read<QJPLIM_VARINFO>().sum, 6);
 }
 
-// Statistics of all rows would be taken for those of a group.
+// Statistics of all rows could be mistaken for those of a group.
 TEST_P(StatisticsTest, RefusesToAnswerByGroup) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   const std::string groups = "GROUPS";
@@ -244,7 +244,7 @@ TEST_P(StatisticsTest, RefusesToAnswerByGroup) {
     bool wantsBins;
     Status status;
   } cases[] = {
-      {0, false, ZOLT_E_TABLE_NOT_FOUND},  // among those that the request brings
+      {0, false, ZOLT_E_TABLE_NOT_FOUND},  // the table of groups isn't among the request's tables
       {0, true, ZOLT_E_TWELVE_BINS_BY_GROUP},
       {flag2::resultAsTable, true, ZOLT_E_NO_RESULT_TO_TABLE},
   };
@@ -265,8 +265,8 @@ TEST_P(StatisticsTest, RefusesToAnswerByGroup) {
   }
 }
 
-// Without groups the order changes nothing, but a mistake in it is told.
-TEST_P(StatisticsTest, RefusesOrdersThatItDoesNotKnow) {
+// Without groups the order has no effect, but it is still validated.
+TEST_P(StatisticsTest, RefusesUnknownOrders) {
   AddTable("T", {{U"x", {1, 2, 3}}, {U"y", {1, 2, 3}}});
   const struct {
     TextView column;

@@ -1,4 +1,4 @@
-// Streams of records that a program scores, with tables as its memory.
+// Programs that score a stream of records, with tables as their state.
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -31,10 +31,11 @@ class StreamScore : public ServiceTest {
   }
 };
 
-// As if the records were scored one after the other, wherever the rows of their keys lie.
-TEST_P(StreamScore, RemembersWhatItKnowsOfAKey) {
+// Same result as if records were scored sequentially, wherever the rows of their keys are stored.
+TEST_P(StreamScore, KeepsStateByKey) {
   std::vector<double> ids, balances;
-  for (int i = 0; i < 1000; ++i) ids.push_back(i % 500), balances.push_back(i);  // the first 500 count
+  // The first row of each key is used.
+  for (int i = 0; i < 1000; ++i) ids.push_back(i % 500), balances.push_back(i);
   AddTable("ACCOUNTS", {{U"id", ids}, {U"balance", balances}});
   AddTable("SHOPS", {{U"shop", {1, 2}}, {U"sold", {0, 0}}});
   RecordStream stream(address, {U"id", U"amount", U"shop"}, {U"left", U"sold", U"nothing", U"id", U"left"},
@@ -62,12 +63,12 @@ TEST_P(StreamScore, RemembersWhatItKnowsOfAKey) {
   EXPECT_THAT(RowLines(AskRows(address, {{"SHOPS"}, {U"sold"}})), ElementsAre("0", "0"));
 }
 
-// As the table has them, until a program changes the row.
-TEST_P(StreamScore, KnowsComputedColumns) {
+// Values come from the table until a program changes the row.
+TEST_P(StreamScore, ReadsComputedColumns) {
   AddTable("ACCOUNTS", {{U"id", {1, 2}}, {U"balance", {10, 20}}});
   AskAddColumn(address, "ACCOUNTS", U"twice", U"twice = 2 * balance");
   AskAddColumn(ForOtherClients(address).address, "ACCOUNTS", U"total", U"total + balance");
-  const double total = GetParam() > 2 ? 20 : 30;  // where each process has its own rows
+  const double total = GetParam() > 2 ? 20 : 30;  // with more processes, each has its own total
   RecordStream stream(address, {U"id", U"amount"}, {U"half", U"twice", U"total"},
                       U"half = twice / 4; balance = balance + amount;", {"ACCOUNTS"});
   const struct {
@@ -84,7 +85,7 @@ TEST_P(StreamScore, KnowsComputedColumns) {
   stream.Finish();
 }
 
-// Whose texts have other bytes than the records.
+// Table texts have another encoding than the records.
 TEST_P(StreamScore, FindsKeysOfOtherEncodings) {
   AddTable("ACCOUNTS", {{U"id", {1}}});
   RowLayout layout;
@@ -107,7 +108,7 @@ TEST_P(StreamScore, FindsKeysOfOtherEncodings) {
   stream.Finish();
 }
 
-TEST_P(StreamScore, TellsWhatIsWrong) {
+TEST_P(StreamScore, ReportsInvalidRequests) {
   AddTable("ACCOUNTS", {{U"id", {1}}, {U"balance", {1}}});
   EXPECT_THAT(Fail({U"id"}, U"z = 1;\nz = (;", ZOLT_E_PROGRAM_INVALID), HasSubstr("Line 2"));
   EXPECT_THAT(Fail({U"id", U"balance"}, U"z = 1;", ZOLT_E_LOOKUP_KEY_TWICE), HasSubstr("\"balance\""));
@@ -116,8 +117,8 @@ TEST_P(StreamScore, TellsWhatIsWrong) {
   RecordStream(address, {U"id"}, {U"z"}, U"z = 1;", {"ACCOUNTS"}).Finish();
 }
 
-// The records that wait would take minutes.
-TEST_P(StreamScore, EndsWithItsTimeInTheMidstOfRecords) {
+// Scoring all buffered records would take minutes.
+TEST_P(StreamScore, StopsAtItsTimeLimit) {
   AddTable("ACCOUNTS", {{U"id", {1}}});
   QJPLIM_ACTION header = MakeHeader(action::streamScore, "ACCOUNTS");
   header.timeLimit = 1;

@@ -1,4 +1,4 @@
-// What texts are about: terms, how much they tell, and how they go together.
+// Text mining: terms, term weights and topics.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -47,7 +47,7 @@ class TextsTest : public ServiceTest {
     ADD_FAILURE() << "There is no such column.";
     return kMissing;
   }
-  // Such as "cat 3 2": a term with its numbers.
+  // Returns rows such as "cat 3 2": a term with its numbers.
   static std::vector<std::string> Lines(const QJTable& table, const std::vector<TextView>& names) {
     std::vector<std::string> lines;
     for (std::size_t row = 0; row < table.Rows(); ++row) {
@@ -69,7 +69,7 @@ INSTANTIATE_TEST_SUITE_P(Processes, TextsTest, kProcesses);
 
 const std::vector<std::string> kAnimals{"dog; dog; bird", "dog; bird", "fish", "bird; fish; fish; fish"};
 
-TEST_P(TextsTest, WeighsTermsByTheirSpread) {
+TEST_P(TextsTest, WeightsTermsByDistribution) {
   AddTexts(kAnimals);
   const QJTable terms =
       Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms)), TxtParseParms::kTerms, {U"Term"});
@@ -80,14 +80,14 @@ TEST_P(TextsTest, WeighsTermsByTheirSpread) {
   EXPECT_NEAR(Number(terms, 2, U"Weight"), 0.594361, 1e-6);
 }
 
-TEST_P(TextsTest, GivesTermsNoWeightThatAllTextsHaveAlike) {
+TEST_P(TextsTest, IgnoresTermsDistributedEvenly) {
   AddTexts(std::vector<std::string>(50, "long; long; long; long; long; text; text; text"));
   const QJTable terms =
       Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms)), TxtParseParms::kTerms);
   for (const std::size_t row : {0, 1}) EXPECT_EQ(Number(terms, row, U"Weight"), 0) << row;
 }
 
-TEST_P(TextsTest, WeighsTermsByATarget) {
+TEST_P(TextsTest, WeightsTermsByATarget) {
   AddTable("TEXTS",
            {{U"body", {}, kAnimals}, {U"number", {1, 2, 3, 4}}, {U"side", {}, {"a", "a", "b", "b"}}});
   TextsQuestion question = Asking(TxtParseParms::kTerms);
@@ -109,7 +109,7 @@ TEST_P(TextsTest, CountsFormsAsTheirBase) {
   EXPECT_EQ(Number(terms, walk + 1, U"Parent"), Number(terms, walk, U"Key"));
 }
 
-TEST_P(TextsTest, FillBagsOfWords) {
+TEST_P(TextsTest, CreateBagsOfWords) {
   AddTexts(kAnimals);
   const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kBagOfWords));
   EXPECT_EQ(reply.tables.size(), 1u);
@@ -120,7 +120,7 @@ TEST_P(TextsTest, FillBagsOfWords) {
   EXPECT_NEAR(Number(cells, 2, U"_count_"), 0.207519, 1e-6);
 }
 
-// Three subjects without a word in common.
+// Three subjects without common words.
 std::vector<std::string> Subjects() {
   const std::string words[] = {"apple pear plum cherry peach melon lemon orange banana grape fig date",
                                "hammer saw drill nail screw pliers wrench chisel file clamp",
@@ -131,7 +131,7 @@ std::vector<std::string> Subjects() {
   return texts;
 }
 
-TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
+TEST_P(TextsTest, FindSubjectsWithoutCommonWords) {
   AddTexts(Subjects());
   TextsQuestion question =
       Asking(TxtParseParms::kTermsOfSvd | TxtParseParms::kTextsOfSvd | TxtParseParms::kTopics,
@@ -172,7 +172,7 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
   for (std::size_t row = 0; row < 30; ++row) {
     double sum = 0;
     for (const TextView column : {U"Col1", U"Col2", U"Col3"}) sum += Number(shares, row, column);
-    EXPECT_NEAR(sum, 1, 1e-9);  // of one topic alone
+    EXPECT_NEAR(sum, 1, 1e-9);  // a single topic
   }
   const Relay others = ForOtherClients(address);
   const TextsReply plain = AskTexts(others.address, {"TEXTS"}, question);
@@ -189,7 +189,7 @@ TEST_P(TextsTest, FindSubjectsThatShareNoWord) {
   }
 }
 
-TEST_P(TextsTest, FollowLists) {
+TEST_P(TextsTest, ApplyTermLists) {
   AddTexts({"Cats and cars.", "A cat, an automobile.", "The car is red."});
   AddTable("STOP", {{U"Term", {}, {"and", "a", "an", "The", "be", "is"}},
                     {U"Role", {}, {"", "", "", "", "", "Verb"}}});
@@ -209,7 +209,7 @@ TEST_P(TextsTest, FollowLists) {
   EXPECT_THAT(terms(), ElementsAre("a 2 1", "and 1 1", "be 1 1", "the 1 1"));
 }
 
-// Of several synonyms the first one counts. The rows are so long that a grid deals them in turn.
+// Of several synonyms the first one counts. The rows are long, so a grid distributes them in turns.
 TEST_P(TextsTest, ReadListsInTheirOrder) {
   AddTexts({"The car is red."});
   constexpr std::size_t kRows = 140;
@@ -226,7 +226,7 @@ TEST_P(TextsTest, ReadListsInTheirOrder) {
   EXPECT_THAT(Lines(found, {U"Term"}), ElementsAre("car", "first", "is", "red", "the"));
 }
 
-// Synonyms have their roles in "TermRole", other lists in "Role".
+// Synonym lists have roles in "TermRole", other lists in "Role".
 TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
   AddTexts({"The car, the cat."});
   AddTable("LIST", {{U"Term", {}, {"car", "cat"}},
@@ -245,7 +245,7 @@ TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
   EXPECT_THAT(terms(), ElementsAre("car Noun", "the Det"));
 }
 
-TEST_P(TextsTest, CountNumbersAsWordsWhoseSynonymsTheyAre) {
+TEST_P(TextsTest, ReplaceNumbersBySynonyms) {
   AddTexts({"Call 911 & wait 30 minutes.", "An emergency!"});
   AddTable("SYNONYMS", {{U"Term", {}, {"911", "&"}}, {U"Parent", {}, {"emergency", "and"}}});
   TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kOneRow);
@@ -256,7 +256,7 @@ TEST_P(TextsTest, CountNumbersAsWordsWhoseSynonymsTheyAre) {
                           "wait 1 "));
 }
 
-TEST_P(TextsTest, KeepRolesApart) {
+TEST_P(TextsTest, DistinguishRoles) {
   AddTexts({"They saw a saw.", "We walk a long walk."});
   const TextsReply reply = AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms, TxtParseParms::kRoles));
   const std::vector<std::string> lines =
@@ -264,7 +264,7 @@ TEST_P(TextsTest, KeepRolesApart) {
   EXPECT_THAT(lines, testing::IsSupersetOf({"saw Verb 1", "saw Noun 1", "walk Verb 1", "walk Noun 1"}));
 }
 
-TEST_P(TextsTest, AnswerForOddTexts) {
+TEST_P(TextsTest, HandleUnusualTexts) {
   AddTexts({"", "", ""});
   EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTerms | TxtParseParms::kBagOfWords)),
                  TxtParseParms::kTerms)
@@ -278,7 +278,7 @@ TEST_P(TextsTest, AnswerForOddTexts) {
   question.texts = U"nothing";
   EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, question); }), ZOLT_E_VAR_NOT_FOUND);
 
-  // All alike, though there are many.
+  // Many texts that are all equal.
   AskDrop(address, "TEXTS");
   AddTexts(std::vector<std::string>(40, Subjects()[0] + ' ' + Subjects()[12] + ' ' + Subjects()[22]));
   question = Asking(TxtParseParms::kTopics | TxtParseParms::kProjections);
@@ -288,12 +288,12 @@ TEST_P(TextsTest, AnswerForOddTexts) {
   EXPECT_EQ(Rows(reply, TxtParseParms::kTopics).Rows(), 5u);
   EXPECT_EQ(Rows(reply, TxtParseParms::kProjections).Rows(), 40u);
 
-  // More words in a name than there can be.
+  // More words per label than possible.
   question.parameters.topicLabelCount = std::numeric_limits<std::int32_t>::max();
   EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTopics).Rows(), 5u);
 }
 
-TEST_P(TextsTest, TakeBytesOfAnyKindForTexts) {
+TEST_P(TextsTest, AcceptInvalidEncodings) {
   std::mt19937 random(3);
   std::vector<std::string> texts(200);
   for (std::string& text : texts) {
@@ -311,7 +311,7 @@ TEST_P(TextsTest, TakeBytesOfAnyKindForTexts) {
   }
 }
 
-TEST_P(TextsTest, TellTopicsFromColumnsOfTheSameName) {
+TEST_P(TextsTest, RenameClashingTopicColumns) {
   const std::vector<std::string> texts = Subjects();
   AddTable("TEXTS", {{U"body", {}, texts}, {U"col1", std::vector<double>(texts.size(), 7)}});
   TextsQuestion question = Asking(TxtParseParms::kProjections);
@@ -324,7 +324,7 @@ TEST_P(TextsTest, TellTopicsFromColumnsOfTheSameName) {
   EXPECT_EQ(rows.Columns()[0].Numbers()[0], 7);
 }
 
-TEST_P(TextsTest, TellPraiseBesideProjections) {
+TEST_P(TextsTest, AddSentimentToProjections) {
   std::vector<std::string> texts = Subjects();
   texts[0] += " wonderful", texts[1] += " awful", texts[2] = "";
   AddTexts(texts);

@@ -1,4 +1,4 @@
-// New columns made of old ones, as clients get them.
+// Column transformations: imputation, outlier treatment, functions and binning.
 #include <gmock/gmock.h>
 
 #include "client/groups.h"
@@ -34,13 +34,13 @@ class TransformTest : public ServiceTest {
     return wish;
   }
 
-  // In the order of a column that numbers the rows.
+  // Returns a column sorted by `row`, which numbers the rows.
   std::vector<double> Column(const std::string& table, const Text& name) const {
     const QJTable rows = AskRows(address, {.rows = {table}, .columns = {name}, .order = {U"row"}});
     return {rows.Columns()[0].Numbers().begin(), rows.Columns()[0].Numbers().end()};
   }
 
-  // What the program of a reply says of the same rows.
+  // Returns the result of the reply's program for the same rows.
   std::vector<double> Scored(const std::string& table, const TransformReply& reply, const Text& name) const {
     const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
     const Text program = FromUtf8(text);
@@ -48,7 +48,8 @@ class TransformTest : public ServiceTest {
     return Column(made, name);
   }
 
-  // From the table and from the program. Each result has some values, and bins by class aren't all one.
+  // Compares the table with the program's output. Each result must have values, and supervised binning more
+  // than one bin.
   void ExpectSame(const TransformReply& reply, const std::vector<Text>& results) const {
     const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
     const std::string scored = AskScoredTable(address, {{"T"}, FromUtf8(text), {U"row"}, results});
@@ -81,7 +82,7 @@ std::vector<testing::Matcher<double>> AllNear(const std::vector<double>& values)
   return matchers;
 }
 
-TEST_P(TransformTest, TreatsOutliersBeforeItFindsMeansAndDeviations) {
+TEST_P(TransformTest, TreatsOutliersBeforeComputingMeans) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
   ColumnPhases trim{U"trim", {U"x"}}, winsor{U"winsor", {U"x"}};
   for (ColumnPhases* const phases : {&trim, &winsor}) {
@@ -102,7 +103,7 @@ TEST_P(TransformTest, TreatsOutliersBeforeItFindsMeansAndDeviations) {
   EXPECT_THAT(Numbers(info, U"FuncScale"), ElementsAre(Near(0.57735027), Near(1.474788)));
 }
 
-TEST_P(TransformTest, ClassesOfMissingValuesAloneDoNotCount) {
+TEST_P(TransformTest, IgnoresClassesWithOnlyMissingValues) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"y", {1, 2, 3, 4, 6, 8, 9, 10, kMissing}},
                  {U"buys", {}, {"no", "no", "yes", "no", "yes", "no", "yes", "yes", "maybe"}}});
@@ -116,7 +117,7 @@ TEST_P(TransformTest, ClassesOfMissingValuesAloneDoNotCount) {
   EXPECT_THAT(Numbers(info, U"ProbChiSq")[0], Near(0.716531));  // R: chisq.test
 }
 
-TEST_P(TransformTest, TellsHowMuchBinsSayOfATarget) {
+TEST_P(TransformTest, MeasuresTheAssociationOfBinsAndTarget) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
                  {U"y", {1, 2, 3, 4, 6, 8, 9, 10}},
                  {U"buys", {}, {"no", "no", "yes", "no", "yes", "no", "yes", "yes"}}});
@@ -151,8 +152,8 @@ TEST_P(TransformTest, TellsHowMuchBinsSayOfATarget) {
   EXPECT_EQ(bins.Columns()[3].TextAt(4), "2.5000 - 5.0000");
 }
 
-// The numbers are those of SciPy's f_oneway and chi2_contingency.
-TEST_P(TransformTest, ComparesBinsAsOthersDo) {
+// Expected values are from SciPy's f_oneway and chi2_contingency.
+TEST_P(TransformTest, MatchesReferenceTestsOfBins) {
   TestColumn x{U"x", {}}, number{U"number", {}}, kind{U"class", {}};
   for (int i = 0; i < 60; ++i) {
     const int place = i * 37 % 60;
@@ -185,7 +186,7 @@ TEST_P(TransformTest, ComparesBinsAsOthersDo) {
   expect(classes, U"ProbG2", 0.30787198);
 }
 
-TEST_P(TransformTest, FindsMiddlesAndScalesThatOutliersDontMove) {
+TEST_P(TransformTest, ComputesRobustLocationsAndScales) {
   TestColumn row{U"row", {}}, x{U"x", {}}, y{U"y", {}};
   for (int i = 1; i <= 20; ++i) {
     row.values.push_back(i);
@@ -213,8 +214,8 @@ TEST_P(TransformTest, FindsMiddlesAndScalesThatOutliersDontMove) {
   EXPECT_EQ(reply.Table(U"NumVarSummary").Columns()[9].TextAt(0), "(5% - 95%, 12.5)");
 }
 
-// Which a client can give, but none stands in for that of another scale.
-TEST_P(TransformTest, KnowsTheFactorOfEachScale) {
+// The client can set the factor, but the default of another scale must not be used.
+TEST_P(TransformTest, UsesTheDefaultFactorOfEachScale) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}}});
   const auto scaleOf = [&](ScaleType ofScores, double given) {
     ColumnPhases phases{U"a", {U"x"}};
@@ -230,8 +231,8 @@ TEST_P(TransformTest, KnowsTheFactorOfEachScale) {
   EXPECT_THAT(scaleOf(ScaleType::Iqr, 2), Near(2.5 * 2));
 }
 
-// One that finds outliers, and one of what they leave.
-TEST_P(TransformTest, TellsBothMeansOfOneTransformation) {
+// One for finding outliers, the other for the remaining values.
+TEST_P(TransformTest, ReportsBothMeansOfATransformation) {
   TestColumn x{U"x", {}};
   for (int i = 1; i < 20; ++i) x.values.push_back(i);
   x.values.push_back(100);
@@ -249,7 +250,7 @@ TEST_P(TransformTest, TellsBothMeansOfOneTransformation) {
   EXPECT_EQ(reply.Table(U"NumVarSummary").Columns()[9].TextAt(0), "(5% - 95%, 12.5), (5% - 95%, 10)");
 }
 
-// With names that aren't plain words, and values that are missing for many reasons.
+// Includes names that aren't plain words, and several kinds of missing values.
 TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
   TestColumn row{U"row", {}}, price{U"unit price", {}}, share{U"share", {}}, kind{U"class", {}, {}};
   for (int i = 0; i < 300; ++i) {
@@ -304,7 +305,7 @@ TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
   }
 }
 
-TEST_P(TransformTest, TellsWhyStepsCantBeDone) {
+TEST_P(TransformTest, ReportsInvalidSteps) {
   AddTable("T", {{U"row", {0, 1, 2, 3}}, {U"x", {1, 2, 3, 4}}, {U"text", {}, {"a", "b", "a", "b"}}});
   const auto reasonOf = [&](ColumnPhases phases, Text weight = {}) {
     ColumnPhases usual{U"usual", {U"x"}};
@@ -335,7 +336,7 @@ TEST_P(TransformTest, TellsWhyStepsCantBeDone) {
             "Levels cannot be combined with imputation, outliers or a functional phase.");
 }
 
-TEST_P(TransformTest, KeepsNamesApart) {
+TEST_P(TransformTest, ChoosesUniqueNames) {
   AddTable("T", {{U"row", {0, 1}}, {U"C", {1, 2}}, {U"B_C", {3, 4}}, {U"_numval_", {5, 6}}});
   const auto center = [](Text name, Text column) {
     ColumnPhases phases{std::move(name), {std::move(column)}};
@@ -360,7 +361,7 @@ TEST_P(TransformTest, KeepsNamesApart) {
   EXPECT_THAT(Scored(first.made, again, U"A_v1"), ElementsAre(-0.5, 0.5));
 }
 
-TEST_P(TransformTest, KeepsValuesWithoutBinApart) {
+TEST_P(TransformTest, DistinguishesValuesWithoutBin) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
   ColumnPhases phases{U"a", {U"x"}};
   phases.options.outlierTreat = static_cast<int>(OutlierTreatment::Trim);
@@ -378,7 +379,7 @@ TEST_P(TransformTest, KeepsValuesWithoutBinApart) {
   }
 }
 
-TEST_P(TransformTest, CountsRowsByTheirWeights) {
+TEST_P(TransformTest, UsesWeights) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4}}, {U"x", {1, 2, 6, 1000, _}}, {U"w", {1, 2, 1, _, 3}}});
   ColumnPhases phases{U"a", {U"x"}};
   phases.options.imputeMethod = static_cast<int>(Imputation::Mean);
@@ -399,7 +400,7 @@ TEST_P(TransformTest, CountsRowsByTheirWeights) {
 }
 
 // The new table has all rows.
-TEST_P(TransformTest, LearnsFromChosenGroupsAlone) {
+TEST_P(TransformTest, LearnsOnlyFromSelectedGroups) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"g", {1, 1, 2, 2, 3, _}}, {U"x", {1, 2, 10, 30, _, 5}}});
   const std::string groups =
       AskGroupTable(address, {.table = "T", .by = {{U"g"}}}, {.by = Ranking::Statistic, .score = U"x"});
@@ -416,7 +417,7 @@ TEST_P(TransformTest, LearnsFromChosenGroupsAlone) {
   EXPECT_THAT(ToUtf8(reply.message), testing::HasSubstr("not by group"));
 }
 
-TEST_P(TransformTest, RefusesWhatCantBeMeant) {
+TEST_P(TransformTest, RefusesInvalidParameters) {
   AddTable("T", {{U"row", {0, 1}}, {U"x", {1, 2}}, {U"kind", {}, {"a", "b"}}});
   const auto expectRefusal = [&](auto change) {
     TransformWish wish{{{U"a", {U"x"}}}};
@@ -430,10 +431,10 @@ TEST_P(TransformTest, RefusesWhatCantBeMeant) {
   expectRefusal([](TransformWish& wish) { wish.phases[0].options.funcMethod = 15; });
   expectRefusal([](TransformWish& wish) { wish.phases[0].options.nBinsRequested = 2'000'000'000; });
   expectRefusal(
-      [](TransformWish& wish) { wish.phases[0].options.binningMethod = 7; });  // and nothing is left
+      [](TransformWish& wish) { wish.phases[0].options.binningMethod = 7; });  // no partial result is left
   EXPECT_THROW(AskTransform(address, {.table = "T", .by = {.columns = {U"row"}}}, {{{U"a", {U"x"}}}}),
                RequestFailed);
-  // Lists that are shorter than their lengths say.
+  // Lists shorter than their announced lengths.
   Connection connection(address);
   zolt::Ask(connection, action::transform, {"T"});
   TransRequestParms parameters{};
@@ -447,8 +448,8 @@ TEST_P(TransformTest, RefusesWhatCantBeMeant) {
   ExpectService();
 }
 
-// Blank and missing ones are none, so that two are left.
-TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
+// Blank and missing targets don't count, so two levels remain.
+TEST_P(TransformTest, CountsOnlyExistingTargetLevels) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}},
                  {U"x", {1, 2, 3, 4, 5, 6}},
                  {U"text", {}, {"no", "yes", "", "no", "yes", "yes"}},
@@ -469,7 +470,7 @@ TEST_P(TransformTest, CountsOnlyTargetsThatRowsHave) {
   }
 }
 
-TEST_P(TransformTest, TellsTargetsApartThatBeginAlike) {
+TEST_P(TransformTest, DistinguishesTargetsWithACommonPrefix) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"answer", {}, {"k0", "k0", "k0", "k0", "k1", "k1", "k1", "k1"}}});
   ColumnPhases phases{U"a", {U"x"}, {U"answer"}, {"k1"}};
@@ -481,7 +482,7 @@ TEST_P(TransformTest, TellsTargetsApartThatBeginAlike) {
   EXPECT_THAT(Numbers(reply.Table(U"VarTransInfo"), U"ChiSqValue"), ElementsAre(Near(8)));
 }
 
-TEST_P(TransformTest, AnswersWithoutRows) {
+TEST_P(TransformTest, HandlesEmptyTables) {
   AddTable("T",
            {{U"row", {0, 1, 2}}, {U"x", {1, 2, 3}}, {U"text", {}, {"a", "b", "a"}}, {U"none", {_, _, _}}});
   for (const char32_t* const clause : {U"row > 5", U"row = 1", U"row >= 0"}) {
@@ -519,7 +520,7 @@ TEST_P(TransformTest, AnswersWithoutRows) {
   }
 }
 
-TEST_P(TransformTest, KeepsResultsApartFromNamesOfPrograms) {
+TEST_P(TransformTest, AvoidsClashesWithProgramVariables) {
   AddTable("T", {{U"row", {0, 1}}, {U"ntrans_", {1, 2}}, {U"vnames_", {4, 8}}});
   ColumnPhases phases{U"_tnn", {U"ntrans_", U"vnames_"}};
   phases.options.funcMethod = static_cast<int>(FunctionType::Center);
@@ -573,7 +574,7 @@ TEST_P(TransformTest, KeepsKindsOfMissingValues) {
   }
 }
 
-// However narrow they are, unless only rounding tells their ends apart.
+// Even very narrow ranges are divided, unless their ends differ only by rounding.
 TEST_P(TransformTest, DividesNarrowRanges) {
   AddTable("T", {{U"row", {0, 1, 2}}, {U"x", {1e9, 2e9, 4e9}}, {U"same", {0.3, 0.1 + 0.2, 0.3}}});
   ColumnPhases phases{U"a", {U"x"}};
@@ -592,7 +593,7 @@ TEST_P(TransformTest, DividesNarrowRanges) {
   EXPECT_THAT(Scored("T", reply, U"b_same"), ElementsAre(1, 1, 1));
 }
 
-// Only our own client expects bins for what lies beyond the values that they were learnt from.
+// Only our own client expects bins to include new values outside the original range.
 TEST_P(TransformTest, KeepsBinsClosedForOtherClients) {
   AddTable("T", {{U"row", {0, 1, 2, 3}}, {U"x", {2, 4, 6, _}}});
   AddTable("NEW", {{U"row", {0, 1, 2, 3}}, {U"x", {1, 4, 7, _}}});
@@ -614,8 +615,8 @@ TEST_P(TransformTest, KeepsBinsClosedForOtherClients) {
   }
 }
 
-// Numbers of few digits may move values to the next bin, but none out of all bins or among the outliers.
-TEST_P(TransformTest, KeepsValuesAtTheEndsInShortPrograms) {
+// Few digits may move values to the neighbouring bin, but not out of all bins or among the outliers.
+TEST_P(TransformTest, KeepsExtremeValuesDespiteRounding) {
   TestColumn row{U"row", {}}, large{U"large", {}}, negative{U"negative", {}};
   for (int i = 0; i < 21; ++i) {
     row.values.push_back(i);
@@ -647,8 +648,8 @@ TEST_P(TransformTest, KeepsValuesAtTheEndsInShortPrograms) {
   }
 }
 
-// A weight is as good as so many rows.
-TEST_P(TransformTest, WeighsDistancesBetweenValues) {
+// An integer weight is equivalent to repeated rows.
+TEST_P(TransformTest, WeightsDistancesBetweenValues) {
   AddTable("T", {{U"x", {1, 2, 4, 9}}, {U"w", {2, 1, 3, 1}}});
   AddTable("R", {{U"x", {1, 1, 2, 4, 4, 4, 9}}});
   ColumnPhases phases{U"a", {U"x"}};
@@ -661,8 +662,7 @@ TEST_P(TransformTest, WeighsDistancesBetweenValues) {
   EXPECT_THAT(scaleOf("T", U"w"), Near(scaleOf("R", {})));
 }
 
-// Though the request itself is short.
-// Sanitizers take more addresses than any limit leaves.
+// A short request can need much memory. Sanitizers need more address space than any limit allows.
 TEST(TransformLimitSlow, RefusesMoreBinsThanFitIntoMemory) {
   const ServerProgram server(1, {"--threads", "2", "--addresses", "100000"});
   std::vector<Text> names;

@@ -1,4 +1,4 @@
-// Trees and forests: how they grow, what they say of their rows and of others.
+// Decision trees and random forests: training, scoring and their programs.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -26,7 +26,7 @@ using Parms = QJPLIM_DTREE_PARMS;
 
 class TreesTest : public ServiceTest {
  protected:
-  // Trees grow as for other clients, from intervals of the same width. zolt::AskTree grows our own.
+  // Trains as for other clients, with bins of equal width. zolt::AskTree trains as for our own client.
   static TreeReply AskTree(const ServerAddress& server, Selection rows, const TreeWish& wish) {
     rows.asOtherClient = wish.model.empty();
     return zolt::AskTree(server, rows, wish);
@@ -88,7 +88,7 @@ TEST_P(TreesTest, SplitsWeatherByOutlook) {
   EXPECT_NEAR(other.record.gain, 0.26184, 1e-5);
 }
 
-// The best way to split levels by their means, found by trying all.
+// Returns the best split of levels by their means, found by exhaustive search.
 double BestBetween(const std::map<std::string, std::vector<double>>& levels, std::size_t most) {
   std::vector<const std::vector<double>*> values;
   for (const auto& [level, numbers] : levels) values.push_back(&numbers);
@@ -112,7 +112,7 @@ double BestBetween(const std::map<std::string, std::vector<double>>& levels, std
   }
 }
 
-TEST_P(TreesTest, FindsTheBestGroupsOfLevelsForNumbers) {
+TEST_P(TreesTest, FindsTheBestGroupingOfLevelsForNumbers) {
   std::mt19937 random(4);
   std::map<std::string, std::vector<double>> levels;
   std::vector<std::string> texts;
@@ -134,12 +134,12 @@ TEST_P(TreesTest, FindsTheBestGroupsOfLevelsForNumbers) {
   }
 }
 
-TEST_P(TreesTest, GainsAreWhatTheBranchesExplain) {
+TEST_P(TreesTest, ReportsGainsOfBranches) {
   std::mt19937 random(8);
   std::vector<std::string> texts;
   std::vector<double> numbers;
   for (int i = 0; i < 2000; ++i) {
-    const unsigned level = random() % 40;  // too many to try all groups
+    const unsigned level = random() % 40;  // too many for an exhaustive search
     texts.push_back("level " + std::to_string(level));
     numbers.push_back(static_cast<double>(level * 7 % 40 + random() % 20));
   }
@@ -157,7 +157,7 @@ TEST_P(TreesTest, GainsAreWhatTheBranchesExplain) {
   EXPECT_NEAR(nodes[0].record.gain, explained, 1e-9 * explained);
 }
 
-TEST_P(TreesTest, PruningTakesBackSplitsOnNoise) {
+TEST_P(TreesTest, PrunesSplitsOnNoise) {
   std::mt19937 random(5);
   std::vector<double> x, noise, y;
   for (int i = 0; i < 2000; ++i) {
@@ -177,13 +177,13 @@ TEST_P(TreesTest, PruningTakesBackSplitsOnNoise) {
   EXPECT_LE(pruned.nodes.size(), 5U);
   EXPECT_EQ(FieldText(pruned.nodes[0].record.splitName), U"x");
   EXPECT_NEAR(std::min(pruned.nodes[1].upper.back(), pruned.nodes[2].upper.back()), 500,
-              1);  // bins end there
+              1);  // a bin boundary
   ASSERT_THAT(pruned.tables, SizeIs(2));
   EXPECT_EQ(pruned.tables[1].Columns()[1].TextAt(0), "x");
   EXPECT_GT(Numbers(pruned.tables[1], U"Importance")[0], 100 * Numbers(pruned.tables[1], U"Importance")[1]);
 }
 
-// Rows with which trees have their troubles.
+// Data that are difficult for trees: missing values, ties, unusual texts and new levels.
 struct Flowers {
   std::vector<std::string> colour, kind;
   std::vector<double> size, weight;
@@ -204,7 +204,7 @@ struct Flowers {
   }
 };
 
-// Where a row ends, as anybody would find it who has only read what the nodes say.
+// Returns the leaf of a row, using only the data in the received nodes.
 std::int32_t Descend(const std::vector<ReceivedNode>& nodes, const std::map<Text, std::string>& texts,
                      const std::map<Text, double>& numbers) {
   std::int32_t at = 0;
@@ -237,7 +237,7 @@ std::int32_t Descend(const std::vector<ReceivedNode>& nodes, const std::map<Text
   }
 }
 
-TEST_P(TreesTest, LeavesHaveTheRowsThatEndThere) {
+TEST_P(TreesTest, CountsTheRowsOfLeaves) {
   const Flowers flowers(5, 2000, false);
   AddTable("T", {{U"colour", {}, flowers.colour},
                  {U"flower", {}, flowers.kind},
@@ -245,7 +245,7 @@ TEST_P(TreesTest, LeavesHaveTheRowsThatEndThere) {
                  {U"weight", flowers.weight}});
   TreeWish wish = Growing(U"flower");
   wish.parameters.multiVar = 1;
-  // The last ones have so many counts that rows are sorted by their nodes.
+  // The last case has so many counters that rows are sorted by node.
   for (const auto& [bins, hasNodeBins] : {std::pair(5, 0), std::pair(5, 1), std::pair(150, 1)}) {
     wish.parameters.bins = bins;
     wish.parameters.perNodeBins = hasNodeBins;
@@ -263,7 +263,7 @@ TEST_P(TreesTest, LeavesHaveTheRowsThatEndThere) {
   }
 }
 
-// Of so many levels a node counts only those that its rows have.
+// With this many levels, a node only counts those of its rows.
 TEST_P(TreesTest, FindsFewLevelsAmongMany) {
   std::mt19937 random(7);
   std::vector<std::string> codes;
@@ -295,8 +295,8 @@ TEST_P(TreesTest, FindsFewLevelsAmongMany) {
   }
 }
 
-// Steps of 0.2 from -1.8 on come to nearly 0 and to 0 itself, depending on the way.
-TEST_P(TreesTest, BinsBeginWhereOthersEnd) {
+// Repeated steps of 0.2 from -1.8 yield 0 or a tiny number, depending on the order of operations.
+TEST_P(TreesTest, HasNoGapsBetweenBins) {
   std::vector<double> x, y;
   for (int i = -9; i <= 11; ++i) x.push_back(i / 5.0), y.push_back(i < 0 ? 0 : i == 0 ? 5 : 9);
   AddTable("T", {{U"x", x}, {U"y", y}});
@@ -310,8 +310,8 @@ TEST_P(TreesTest, BinsBeginWhereOthersEnd) {
   for (std::size_t i = 1; i < nodes.size(); ++i) EXPECT_EQ(nodes[i].record.rows, rows[i]) << i;
 }
 
-// What is left of equal numbers when their mean is taken away is no difference, and small numbers are as good
-// as large ones.
+// Rounding errors around the mean of equal numbers must not count as differences. Small numbers must work as
+// well as large ones.
 TEST_P(TreesTest, SplitsEndWhereAllNumbersAreEqual) {
   std::mt19937 random(3);
   std::vector<double> group, noise;
@@ -334,7 +334,7 @@ TEST_P(TreesTest, SplitsEndWhereAllNumbersAreEqual) {
   }
 }
 
-TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
+TEST_P(TreesTest, SavedTreesAndProgramsMatchTheirNodes) {
   const Flowers known(1, 900, false), other(2, 700, true);
   const auto add = [&](const std::string& name, const Flowers& flowers) {
     AddTable(name, {{U"the colour", {}, flowers.colour},
@@ -349,7 +349,7 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   wish.parameters.multiVar = 1;
   wish.parameters.maxBranches = 3;
   wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-  wish.scoreCode->formatWidth = 3;  // too few digits for the edges of bins
+  wish.scoreCode->formatWidth = 3;  // not enough digits for bin boundaries
   const TreeReply tree = AskTree(address, {"KNOWN"}, wish);
   ASSERT_GT(tree.nodes.size(), 10U);
   ASSERT_THAT(tree.tables, SizeIs(1));
@@ -397,8 +397,8 @@ TEST_P(TreesTest, KeptTreesAndTheirProgramsScoreOtherRowsAsTheNodesSay) {
   EXPECT_GT(right, 500);
 }
 
-// Neither bins nor classes come from rows that are left out.
-TEST_P(TreesTest, IncompleteRowsHaveNoSay) {
+// Skipped rows must not influence bins or classes.
+TEST_P(TreesTest, IgnoresIncompleteRows) {
   std::vector<double> x, other, y;
   for (int i = 0; i < 100; ++i) x.push_back(i), other.push_back(i % 3), y.push_back(i >= 50);
   x.push_back(1e9), other.push_back(kMissing), y.push_back(2);
@@ -415,7 +415,7 @@ TEST_P(TreesTest, IncompleteRowsHaveNoSay) {
   EXPECT_THAT(AskTree(address, {"T"}, wish).nodes, SizeIs(3));
 }
 
-TEST_P(TreesTest, RowsThatAreNotJudgedAreNoErrors) {
+TEST_P(TreesTest, ExcludesUnjudgedRowsFromErrors) {
   const std::vector<double> x{1, 2, 3, 4, 5, 6, 7, 8};
   AddTable("T", {{U"x", x}, {U"y", {0, 0, 0, 0, 1, 1, 1, 1}}});
   AddTable("OTHER", {{U"x", {1, 2, 7, 8, kMissing, kMissing}}, {U"y", {1, 0, 1, 1, 0, 1}}});
@@ -431,7 +431,7 @@ TEST_P(TreesTest, RowsThatAreNotJudgedAreNoErrors) {
   }
 }
 
-TEST_P(TreesTest, BlanksInFrontOfTextsCount) {
+TEST_P(TreesTest, DistinguishesLeadingBlanks) {
   AddTable("T", {{U"x", {}, {"a", " a", "a", " a"}}, {U"y", {}, {"b", " b", "b", " b"}}});
   const TreeWish wish = Growing(U"y", Parms::kAsTable);
   const TreeReply tree = AskTree(address, {"T"}, wish);
@@ -439,7 +439,7 @@ TEST_P(TreesTest, BlanksInFrontOfTextsCount) {
   EXPECT_EQ(AskNumRows(address, {tree.scored, U"_TargetName_ = ' b'"}), 2);
 }
 
-TEST_P(TreesTest, SummariesTellOfTheRowsInTheTable) {
+TEST_P(TreesTest, SummariesMatchTheScoredTable) {
   const std::vector<double> x{1, 2, 3, 4, 5, 6, 7, 8};
   AddTable("T", {{U"x", x}, {U"y", {0, 0, 0, 0, 1, 1, 1, 1}}});
   AddTable("OTHER", {{U"x", x},
@@ -465,12 +465,12 @@ TEST_P(TreesTest, SummariesTellOfTheRowsInTheTable) {
   scoring.model = AskForest(address, {"T"}, wish, true).made;
   scoring.parameters.treeFlag = Parms::kSkipMissing;
   scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kKeepTarget;
-  // Whoever keeps its target may lack what it likes.
+  // Rows that keep their target may lack other values.
   EXPECT_EQ(AskNumRows(address, {AskForest(address, {"OTHER"}, scoring, true).made}), 7);
   EXPECT_THAT(Numbers(AskForest(address, {"OTHER"}, scoring).tables[0], U"Value"), ElementsAre(8, 7, 0));
 }
 
-TEST_P(TreesTest, OnlyOurOwnClientGetsTheSharesOfClassesAsColumns) {
+TEST_P(TreesTest, ReturnsClassProbabilitiesToOurClientOnly) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"y", {}, {"a", "b", "a", "b", "a", "b"}}});
   TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
   wish.inputs = {U"x"};
@@ -489,7 +489,7 @@ TEST_P(TreesTest, OnlyOurOwnClientGetsTheSharesOfClassesAsColumns) {
             columns(AskForest(others.address, {"T"}, forest, true).made) + shares);
 }
 
-TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {
+TEST_P(TreesTest, KnownLevelsKeepTheirBranchAmongManyNewOnes) {
   std::vector<std::string> known, other;
   std::vector<double> y, truth;
   const auto add = [](unsigned level, std::vector<std::string>& texts, std::vector<double>& values) {
@@ -503,7 +503,7 @@ TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {
       add(random() % 1000, other, truth);
     } else {
       other.push_back("new " + std::to_string(i));
-      truth.push_back(0);  // as most are
+      truth.push_back(0);  // the majority class
     }
   }
   AddTable("T", {{U"level", {}, known}, {U"y", y}});
@@ -516,9 +516,9 @@ TEST_P(TreesTest, LevelsKeepTheirWayAmongManyNewOnes) {
   EXPECT_EQ(scored.score->scoreError, 0);
 }
 
-// What is predicted of each row: by a kept tree or forest, and by its program, whose own variables like to
-// have the names of these columns.
-TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
+// Predictions of a saved tree or forest and of its program, whose variables could clash with these column
+// names.
+TEST_P(TreesTest, ProgramsMatchThePredictionsOfForestsAndNumbers) {
   std::mt19937 random(9);
   std::vector<double> a, b, onEdges, y;
   for (int i = 0; i < 1500; ++i) {
@@ -573,7 +573,7 @@ TEST_P(TreesTest, ProgramsOfForestsAndOfNumbersSayTheSame) {
   }
 }
 
-TEST_P(TreesTest, KeptForestsTellWhatTheirLastLeavesCouldGain) {
+TEST_P(TreesTest, SavedForestsIncludeGainsOfLeaves) {
   Column a{U"a", {}}, b{U"b", {}}, y{U"y", {}};
   for (int i = 0; i < 40; ++i) {
     a.values.push_back(i % 2);
@@ -591,8 +591,8 @@ TEST_P(TreesTest, KeptForestsTellWhatTheirLastLeavesCouldGain) {
   EXPECT_GT(AskNumRows(address, {forest, U"_NodeType_ = 'LEAF' and _Gain_ > 0"}), 0);
 }
 
-// Times are as large as these numbers, and their squares have no digits left for small differences.
-TEST_P(TreesTest, SpreadsOfLargeNumbersKeepTheirDigits) {
+// Timestamps are this large, and their squares have no digits left for small differences.
+TEST_P(TreesTest, ComputesVariancesOfLargeNumbers) {
   std::mt19937 random(6);
   Column x{U"x", {}}, y{U"y", {}};
   for (int i = 0; i < 300; ++i) {
@@ -632,7 +632,7 @@ TEST_P(TreesTest, SpreadsOfLargeNumbersKeepTheirDigits) {
   }
 }
 
-TEST_P(TreesTest, ForestsCutLongNamesInTablesAsInPrograms) {
+TEST_P(TreesTest, ForestsTruncateLongNamesConsistently) {
   const Text name = U"a_target_with_31_letters_in_all", cut = U"RF_a_target_with_31_letters_in_";
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {name, {0, 0, 1, 1}}});
   TreeWish wish{.target = name, .inputs = {U"x"}};
@@ -646,7 +646,7 @@ TEST_P(TreesTest, ForestsCutLongNamesInTablesAsInPrograms) {
   EXPECT_EQ(scored.Columns()[0].Name(), cut);
 }
 
-TEST_P(TreesTest, RefusesTreesThatAreNone) {
+TEST_P(TreesTest, RefusesInvalidTrees) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
   TreeWish wish = Growing(U"y");
   wish.inputs = {U"x"};
@@ -680,12 +680,12 @@ TEST_P(TreesTest, RefusesTreesThatAreNone) {
   ExpectService();
 }
 
-TEST_P(TreesTest, RefusesKeptTreesThatAreNone) {
+TEST_P(TreesTest, RefusesInvalidSavedTrees) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
   TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
   wish.inputs = {U"x"};
   const QJTable kept = AskRows(address, {.rows = {AskTree(address, {"T"}, wish).model}});
-  // With another value in the last node.
+  // `value` replaces the last node's value.
   const auto score = [&](const Text& name, double value) {
     std::vector<Column> columns;
     for (const QJTabColumn& column : kept.Columns()) {
@@ -727,7 +727,7 @@ TEST_P(TreesTest, RefusesKeptTreesThatAreNone) {
   }
 }
 
-TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
+TEST_P(TreesTest, ForestsAreReproducibleAndBetterThanATree) {
   const auto add = [&](const std::string& table, unsigned seed) {
     std::mt19937 random(seed);
     std::vector<Column> columns;
@@ -789,8 +789,8 @@ TEST_P(TreesTest, ForestsAreTheSameForTheSameSeedAndKnowMoreThanATree) {
   }
 }
 
-// A target that nobody has called a number has a class for each of its values.
-TEST_P(TreesTest, ForestsKnowTheirErrorWithManyClasses) {
+// A target that isn't declared numeric has a class for each of its values.
+TEST_P(TreesTest, ForestsReportTheirErrorWithManyClasses) {
   Column x{U"x", {}}, y{U"y", {}};
   for (int i = 0; i < 20'000; ++i) {
     x.values.push_back(i);
@@ -804,10 +804,10 @@ TEST_P(TreesTest, ForestsKnowTheirErrorWithManyClasses) {
   wish.forest.flags = RandomForestOptions::kTreeInfo;
   const auto errors = Numbers(AskForest(address, {"T"}, wish).tables.back(), U"CumOOBErr");
   ASSERT_THAT(errors, SizeIs(12));
-  EXPECT_NEAR(errors.back(), 0.5, 0.02);  // 0 is the best guess everywhere
+  EXPECT_NEAR(errors.back(), 0.5, 0.02);  // 0 is the best prediction everywhere
 }
 
-TEST_P(TreesTest, IntervalsOfTheTargetMayBeNonsense) {
+TEST_P(TreesTest, HandlesInvalidTargetIntervals) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 9, 9}}});
   TreeWish wish = Growing(U"y");
   wish.inputs = {U"x"};
@@ -825,7 +825,7 @@ TEST_P(TreesTest, IntervalsOfTheTargetMayBeNonsense) {
   EXPECT_THAT(AskTree(address, {"T"}, scoring).fits, SizeIs(4));
 }
 
-TEST_P(TreesTest, RootsAreTreesToo) {
+TEST_P(TreesTest, HandlesTreesWithOnlyARoot) {
   AddTable("T", {{U"level", {}, {"a", "a", "a"}}, {U"x", {1, 2, 3}}, {U"y", {4, 4, 4}}});
   AddTable("OTHER", {{U"level", {}, {"a", "b", "a", "a"}}, {U"x", {1, 2, 3, 9}}, {U"y", {4, 4, 4, 6}}});
   for (const TextView target : {U"level", U"y"}) {
@@ -854,7 +854,7 @@ TEST_P(TreesTest, RootsAreTreesToo) {
   }
 }
 
-TEST_P(TreesTest, GrowFromNoRows) {
+TEST_P(TreesTest, HandlesEmptyTables) {
   AddTable("T",
            {{U"level", {}, {"a", "b"}}, {U"x", {1, 2}}, {U"y", {4, 5}}, {U"none", {kMissing, kMissing}}});
   struct Kind {
@@ -874,11 +874,11 @@ TEST_P(TreesTest, GrowFromNoRows) {
     wish.parameters.treeFlag = flags;
     wish.forest.nTree = 2;
     EXPECT_THAT(AskForest(address, {"T", U"x > 2"}, wish, true).tables, SizeIs(3));
-    // Each row misses a value, but all of them are scored.
+    // Each row has a missing value, but all are scored.
     wish.parameters.treeFlag = Parms::kGrow | Parms::kSkipMissing | Parms::kAsTable | Parms::kShares | flags;
     EXPECT_EQ(AskTree(address, {"T"}, wish).score->nRowsRead, 2);
 
-    // What is kept or sent back knows as little.
+    // A saved or returned tree has no information either.
     wish.parameters.treeFlag = Parms::kGrow | Parms::kAsTable | Parms::kDontScore | flags;
     TreeWish scoring{.target = Text(target), .model = AskTree(address, {"T", U"x > 2"}, wish).model};
     scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
@@ -903,9 +903,9 @@ TEST_P(TreesTest, GrowFromNoRows) {
   }
 }
 
-// Numbers that differ from row to row tell which trees know a row: those that have its own. Trees for another
-// target are grown from the same rows when they have the same seeds.
-TEST_P(TreesTest, RowsOutOfTheBagAreJudgedByTheOtherTrees) {
+// Each row has a unique value, which shows whether a tree was trained with it. With the same seed, trees for
+// another target are trained with the same rows.
+TEST_P(TreesTest, EstimatesErrorsFromOutOfBagRows) {
   constexpr std::size_t kRows = 60, kTrees = 7;
   std::mt19937 random(11);
   Column x{U"x", {}}, y{U"y", {}}, c{U"c", {}};
@@ -937,7 +937,7 @@ TEST_P(TreesTest, RowsOutOfTheBagAreJudgedByTheOtherTrees) {
     ASSERT_THAT(rows, SizeIs(kRows));
 
     std::vector<double> sums(kRows), counts(kRows),
-        found;  // mean squares of errors, or shares of right answers
+        found;  // mean squared errors, or rates of correct predictions
     for (std::size_t tree = 0; tree < kTrees; ++tree) {
       const auto answers = Numbers(scored, U"_Tree" + FromAscii(std::to_string(tree)) + U'_');
       double sum = 0;
@@ -961,7 +961,7 @@ TEST_P(TreesTest, RowsOutOfTheBagAreJudgedByTheOtherTrees) {
   }
 }
 
-TEST_P(TreesTest, RowsEndInTheSameLeavesWhereverTheyAre) {
+TEST_P(TreesTest, ScoringIsIndependentOfTheDistribution) {
   const Flowers flowers(3, 3000, false);
   std::vector<double> id(flowers.size.size());
   std::iota(id.begin(), id.end(), 0);
@@ -988,8 +988,8 @@ TEST_P(TreesTest, RowsEndInTheSameLeavesWhereverTheyAre) {
   EXPECT_EQ(leaves[0], leaves[1]);
 }
 
-// So much is counted that each process judges some columns, or some trees of a forest.
-TEST_P(TreesTest, GrowAlikeWhoeverJudgesTheirColumns) {
+// There are so many counters that each process evaluates some of the columns, or some trees of a forest.
+TEST_P(TreesTest, TrainingIsIndependentOfTheDistribution) {
   std::mt19937 random(4);
   std::vector<Column> columns{{U"y", {}}, {U"code", {}, {}}};
   for (const TextView name : {U"a", U"b", U"c", U"d", U"e", U"f", U"g", U"h", U"i", U"j", U"k", U"l"}) {
@@ -1046,7 +1046,7 @@ TEST_P(TreesTest, GrowAlikeWhoeverJudgesTheirColumns) {
   }
 }
 
-// Among them rows that are alike, as many as make their draws a matter of several steps.
+// Includes duplicate rows, enough for their draws to be split into several steps.
 TEST_P(TreesTest, ForestsAreTheSameOnAnyNumberOfProcesses) {
   std::mt19937 random(13);
   Column a{U"a", {}}, b{U"b", {}}, y{U"y", {}};
@@ -1080,7 +1080,7 @@ TEST_P(TreesTest, ForestsAreTheSameOnAnyNumberOfProcesses) {
   }
 }
 
-// Numbers of all shapes, and a class that depends on some of them.
+// Columns with differently shaped distributions, and a class that depends on some of them.
 struct ShapedNumbers {
   std::vector<TestColumn> columns{
       {U"equal", {}}, {U"skewed", {}}, {U"whole", {}}, {U"often", {}}, {U"far", {}}};
@@ -1094,8 +1094,8 @@ struct ShapedNumbers {
       columns[0].values.push_back(u);
       columns[1].values.push_back(std::exp(20 * share(random)));
       columns[2].values.push_back(static_cast<double>(random() % 90));
-      columns[3].values.push_back(share(random) < 0.7 ? 0 : share(random));  // most have the same
-      columns[4].values.push_back(i == 5 ? 5e8 : 1 + share(random));         // and one is far from the others
+      columns[3].values.push_back(share(random) < 0.7 ? 0 : share(random));  // mostly the same value
+      columns[4].values.push_back(i == 5 ? 5e8 : 1 + share(random));         // with one outlier
       const int level = (columns[1].values[i] > 1e5) + 2 * (columns[3].values[i] > 0);
       target.texts.push_back(std::to_string(random() % 3 == 0 ? random() % 4 : static_cast<unsigned>(level)));
     }
@@ -1108,7 +1108,7 @@ double EntropyOf(const std::map<std::string, double>& classes, double rows) {
   return bits;
 }
 
-// What the best cut between two values of a column gains.
+// Returns the information gain of the best cut of a column.
 double BestCut(const TestColumn& column, const TestColumn& target, std::vector<std::size_t> rows) {
   std::ranges::sort(rows, {}, [&](std::size_t row) { return column.values[row]; });
   std::map<std::string, double> below, above;
@@ -1129,9 +1129,9 @@ double BestCut(const TestColumn& column, const TestColumn& target, std::vector<s
   return best;
 }
 
-// With as many intervals as values each node has the best of all cuts. The tree has so many nodes that most
-// of their intervals are empty.
-TEST_P(TreesTest, OursCutWhereItTellsMost) {
+// With as many bins as values, each node must find the best of all cuts. The tree has so many nodes that most
+// of their bins are empty.
+TEST_P(TreesTest, OurClientGetsTheBestCuts) {
   const ShapedNumbers numbers(900);
   std::vector<Column> columns = numbers.columns;
   columns.push_back(numbers.target);
@@ -1166,9 +1166,8 @@ TEST_P(TreesTest, OursCutWhereItTellsMost) {
   }
 }
 
-// Few intervals are enough to find what matters in columns where most values are the same, or one is far
-// away.
-TEST_P(TreesTest, OursSeeThroughSkewedColumns) {
+// Few bins must suffice for columns with mostly equal values or an outlier.
+TEST_P(TreesTest, OurClientGetsGoodCutsOfSkewedColumns) {
   const ShapedNumbers numbers(20'000);
   std::vector<Column> columns = numbers.columns;
   columns.push_back(numbers.target);
@@ -1186,11 +1185,11 @@ TEST_P(TreesTest, OursSeeThroughSkewedColumns) {
     return sum / tree.nodes[0].record.rows;
   };
   const TreeReply ours = zolt::AskTree(address, {"T"}, wish);
-  EXPECT_LT(wrong(ours), 0.27);  // a quarter of the classes is drawn
+  EXPECT_LT(wrong(ours), 0.27);  // a quarter of the classes is random
   EXPECT_GT(wrong(AskTree(address, {"T"}, wish)), 0.35);
 }
 
-// On processes that count and judge deep trees together.
+// The processes count and evaluate deep trees together.
 TEST_P(TreesTest, OurForestsAreTheSameOnAnyNumberOfProcesses) {
   const ShapedNumbers numbers(20'000);
   std::vector<Column> columns = numbers.columns;
@@ -1221,7 +1220,7 @@ TEST_P(TreesTest, OurForestsAreTheSameOnAnyNumberOfProcesses) {
   }
 }
 
-TEST_P(TreesTest, AnySeedWillDo) {
+TEST_P(TreesTest, AcceptsAnySeed) {
   std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"c", {}}, {U"d", {}}, {U"y", {}}};
   std::mt19937 random(2);
   for (int i = 0; i < 300; ++i) {
@@ -1235,11 +1234,11 @@ TEST_P(TreesTest, AnySeedWillDo) {
     const std::vector<QJTable> tables = AskForest(address, {"T"}, wish).tables;
     ASSERT_THAT(tables, SizeIs(2));
     ASSERT_EQ(tables[0].Columns()[1].TextAt(6), "Random seed");
-    EXPECT_EQ(Numbers(tables[0], U"Value")[6], seed > 0 ? seed : 0);  // none was given
+    EXPECT_EQ(Numbers(tables[0], U"Value")[6], seed > 0 ? seed : 0);  // no valid seed given
   }
 }
 
-// New rows have no column yet for what is to be told of them.
+// Rows to be scored may lack the target column.
 TEST_P(TreesTest, ScoreRowsWithoutTheTarget) {
   std::vector<Column> columns{{U"a", {}}, {U"b", {}}, {U"kind", {}, {}}, {U"y", {}}};
   for (int i = 0; i < 200; ++i) {
@@ -1283,7 +1282,7 @@ TEST_P(TreesTest, ScoreRowsWithoutTheTarget) {
   }
 }
 
-// Nobody is to take the answer for all rows for those of groups.
+// A result for all rows must not be mistaken for that of a group.
 TEST_P(TreesTest, RefuseGroups) {
   AddWeather();
   Selection rows{"WEATHER"};

@@ -14,39 +14,39 @@ std::vector<std::size_t> CutsOf(std::vector<double> counts, ClassBinning rules, 
   return BinByClass(counts, 2, rules);
 }
 
-// The two classes trade places from the first small bin to the last.
+// The proportion of the two classes is reversed from the first small bin to the last.
 const std::vector<double> kTurning{9, 1, 8, 2, 5, 5, 2, 8, 1, 9};
 
-TEST(ClassBinsTest, JoinsNeighboursThatAreAlike) {
+TEST(ClassBinsTest, MergesSimilarNeighbours) {
   EXPECT_THAT(CutsOf(kTurning, {ClassBinning::ChiMerge}), ElementsAre(0, 2, 3));
   EXPECT_THAT(CutsOf({5, 0, 4, 1, 0, 5, 1, 4}, {ClassBinning::ChiMerge}), ElementsAre(0, 2));
   EXPECT_THAT(CutsOf(kTurning, {.method = ClassBinning::ChiMerge, .most = 2}), ElementsAre(0, 3));
   EXPECT_THAT(CutsOf(kTurning, {.method = ClassBinning::ChiMerge, .least = 4}), ElementsAre(0, 2, 3, 4));
 }
 
-TEST(ClassBinsTest, CutsWhereThatSavesMoreThanItTakesToTell) {
+TEST(ClassBinsTest, CutsWhereItShortensTheDescription) {
   EXPECT_THAT(CutsOf(kTurning, {ClassBinning::Mdlp}), ElementsAre(0, 2));
   EXPECT_THAT(CutsOf(kTurning, {ClassBinning::Mdlp}, 10), ElementsAre(0, 2, 3));
   EXPECT_THAT(CutsOf(kTurning, {.method = ClassBinning::Mdlp, .most = 2}, 10), ElementsAre(0, 2));
   EXPECT_THAT(CutsOf(kTurning, {ClassBinning::ChiSplit}), ElementsAre(0, 2, 3));
 }
 
-// Close to the criterion that Fayyad and Irani published, on either side.
-TEST(ClassBinsTest, CutsWhereTheCriterionSaysSo) {
+// Just below and above the criterion published by Fayyad and Irani.
+TEST(ClassBinsTest, CutsByThePublishedCriterion) {
   EXPECT_THAT(CutsOf({18, 0, 2, 3}, {ClassBinning::Mdlp}), ElementsAre(0));
   EXPECT_THAT(CutsOf({4, 0, 0, 1}, {ClassBinning::Mdlp}), ElementsAre(0, 1));
 }
 
-TEST(ClassBinsTest, ClassesWithoutRowsChangeNothing) {
+TEST(ClassBinsTest, IgnoresClassesWithoutRows) {
   const std::vector<double> counts{9, 1, 0, 8, 2, 0, 5, 5, 0, 2, 8, 0, 1, 9, 0};
   for (const auto method : {ClassBinning::ChiMerge, ClassBinning::ChiSplit}) {
     EXPECT_EQ(BinByClass(counts, 3, {method}), CutsOf(kTurning, {method}));
   }
 }
 
-// R: chisq.test(rbind(c(6, 1), c(2, 5)), correct = FALSE) is 4.667, which two classes reach by chance less
-// often than one time in twenty, and three more often.
-TEST(ClassBinsTest, JudgesPairsByTheClassesThatTheyHave) {
+// R: chisq.test(rbind(c(6, 1), c(2, 5)), correct = FALSE) is 4.667, which is significant at the 5% level for
+// two classes but not for three.
+TEST(ClassBinsTest, TestsPairsByTheClassesTheyContain) {
   const std::vector<double> counts{6, 1, 0, 2, 5, 0, 0, 0, 9};
   EXPECT_THAT(BinByClass(counts, 3, {ClassBinning::ChiMerge}), ElementsAre(0, 2));
   EXPECT_THAT(BinByClass(counts, 3, {ClassBinning::EChi2}), ElementsAre(0, 1, 2));
@@ -55,7 +55,7 @@ TEST(ClassBinsTest, JudgesPairsByTheClassesThatTheyHave) {
   EXPECT_THAT(BinByClass(counts, 3, {.method = ClassBinning::EChi2, .most = 2}), ElementsAre(0, 2));
 }
 
-// What Boulle promises: a column that tells nothing has one bin, but for one time in twenty.
+// Boullé's guarantee: a column without information has one bin, except in 5% of cases.
 TEST(ClassBinsTest, FindsNoBinsInNoise) {
   constexpr int kTries = 400;
   const ClassBinning rules{ClassBinning::Khiops};
@@ -77,7 +77,7 @@ TEST(ClassBinsTest, FindsNoBinsInNoise) {
   EXPECT_LE(wrong, kTries / 20 + 12);
 }
 
-TEST(ClassBinsTest, KeepsTheOrderOfShares) {
+TEST(ClassBinsTest, KeepsProportionsMonotone) {
   const std::vector<double> rising{10, 90, 30, 70, 20, 80, 60, 40, 50, 50, 90, 10};
   std::vector<double> falling(rising);
   for (std::size_t i = 0; i < falling.size(); i += 2) std::swap(falling[i], falling[i + 1]);
@@ -85,7 +85,7 @@ TEST(ClassBinsTest, KeepsTheOrderOfShares) {
     EXPECT_THAT(CutsOf(counts, {ClassBinning::Monotone}), ElementsAre(0, 1, 3, 5));
     EXPECT_THAT(CutsOf(counts, {.method = ClassBinning::Monotone, .most = 3}), ElementsAre(0, 3, 5));
   }
-  // Of the second class, whatever the others do.
+  // Monotone for the second class only.
   const std::vector<double> three{40, 10, 50, 0, 30, 70, 80, 20, 0, 0, 60, 40};
   EXPECT_THAT(BinByClass(three, 3, {.method = ClassBinning::Monotone, .event = 1}), ElementsAre(0, 1, 3));
 }
@@ -93,14 +93,14 @@ TEST(ClassBinsTest, KeepsTheOrderOfShares) {
 TEST(ClassBinsTest, GrowsTreesByGain) {
   const ClassBinning rules{.method = ClassBinning::Tree, .mostOfTree = 2, .byRatio = false};
   EXPECT_THAT(CutsOf({4, 0, 0, 4, 0, 4}, rules), ElementsAre(0, 1));
-  EXPECT_THAT(CutsOf({2, 2, 1, 1, 4, 4}, rules), ElementsAre(0));  // no cut tells anything
-  // Nor does one between the last two.
+  EXPECT_THAT(CutsOf({2, 2, 1, 1, 4, 4}, rules), ElementsAre(0));  // no cut has a gain
+  // Neither has one between the last two.
   EXPECT_THAT(CutsOf({0, 12, 1, 12, 15, 13, 14, 13, 18, 0, 17, 0},
                      {.method = ClassBinning::Tree, .mostOfTree = 6, .byRatio = false}),
               ElementsAre(0, 1, 2, 3, 4));
 }
 
-// Most of many classes have no rows in a small bin, and another way to compare its sides is faster.
+// With many classes, most have no rows in a small bin, so a sparse comparison is used.
 TEST(ClassBinsTest, GrowsTheSameTreesForManyClasses) {
   constexpr std::size_t kBins = 40, kEmpty = 100;
   std::mt19937 random(1);
@@ -119,7 +119,7 @@ TEST(ClassBinsTest, GrowsTheSameTreesForManyClasses) {
   }
 }
 
-TEST(ClassBinsTest, LeavesSmallBinsWithoutRowsToNeighbours) {
+TEST(ClassBinsTest, MergesEmptyBinsWithNeighbours) {
   const std::vector<double> gaps{0, 0, 0, 0, 9, 0, 0, 0, 0, 9, 0, 0};
   EXPECT_THAT(CutsOf(gaps, {ClassBinning::ChiMerge}), ElementsAre(0, 3));
   EXPECT_THAT(CutsOf(gaps, {.method = ClassBinning::Tree}), ElementsAre(0, 4));

@@ -1,4 +1,4 @@
-// Clusters by density, beside what comparing all points with each other gives.
+// DBSCAN, compared with the result from all pairwise distances.
 #include "engines/clusters/density.h"
 
 #include <gmock/gmock.h>
@@ -25,7 +25,7 @@ class DensityTest : public testing::Test {
     const double* operator[](std::size_t i) const { return &numbers[i * dimension]; }
   };
 
-  // Some crowds and points between them, many of them equal.
+  // Returns some dense groups and points in between, many of them equal.
   Points Draw(std::size_t count, std::size_t dimension, double grain) {
     Points points{dimension, {}};
     std::normal_distribution<double> normal;
@@ -62,7 +62,7 @@ class DensityTest : public testing::Test {
     return found;
   }
 
-  // The points that a process brings.
+  // Range of points that a process contributes.
   struct Part {
     std::size_t begin, end;
 
@@ -72,7 +72,7 @@ class DensityTest : public testing::Test {
               all.begin() + static_cast<std::ptrdiff_t>(end * width)};
     }
   };
-  // In the processes of a grid, of which the last one brings no points.
+  // Runs a step in the processes of a grid, the last of which has no points.
   template <typename Step>
   void Together(const Points& points, Distance kind, double radius, Step step) {
     RunInGrid(5, [&](Communicator& grid) {
@@ -108,7 +108,7 @@ class DensityTest : public testing::Test {
   PointTree tree;
 };
 
-TEST_F(DensityTest, FindsWhatAllDistancesSay) {
+TEST_F(DensityTest, MatchesPairwiseDistances) {
   struct Case {
     Distance kind;
     std::size_t dimension;
@@ -156,7 +156,7 @@ TEST_F(DensityTest, FindsWhatAllDistancesSay) {
     EXPECT_GT(dense, 0U);
     EXPECT_LT(dense, count + (radius == 100));
 
-    // No cluster holds points that aren't connected.
+    // Points of a cluster must be connected.
     std::vector<std::size_t> roots(count);
     std::iota(roots.begin(), roots.end(), std::size_t{0});
     const auto rootOf = [&](std::size_t i) {
@@ -176,14 +176,14 @@ TEST_F(DensityTest, FindsWhatAllDistancesSay) {
   }
 }
 
-TEST_F(DensityTest, MeasuresClustersAsAllDistancesDo) {
+TEST_F(DensityTest, MeasuresClustersLikePairwiseDistances) {
   for (const Distance kind : {Distance::Euclidean, Distance::CityBlock, Distance::Tanimoto}) {
     const Points points = Draw(5000, 2, 0.01);
     std::vector<std::int32_t> clusters;
     for (std::size_t i = 0; i < points.Size(); ++i) {
       clusters.push_back(i % 10 == 0 ? -1 : static_cast<std::int32_t>(i % 4));
     }
-    clusters[1] = 4;  // alone
+    clusters[1] = 4;  // a cluster of one point
     std::vector<ClusterExtent> extents;
     ASSERT_TRUE(tree.Build(pool, 2, points.numbers, kind).Ok());
     ASSERT_TRUE(MeasureClusters(pool, tree, clusters, 5, extents).Ok());
@@ -223,8 +223,8 @@ TEST_F(DensityTest, MeasuresClustersAsAllDistancesDo) {
   }
 }
 
-// Few points are with all processes; these are dealt out by where they lie.
-TEST_F(DensityTest, FindsTheSameWhereverPointsLie) {
+// Few points are copied to all processes; this many are distributed by location.
+TEST_F(DensityTest, IsIndependentOfTheDistribution) {
   struct Case {
     Distance kind;
     std::size_t dimension;
@@ -245,7 +245,7 @@ TEST_F(DensityTest, FindsTheSameWhereverPointsLie) {
   }
 }
 
-TEST_F(DensityTest, FindsNothingAtInfinity) {
+TEST_F(DensityTest, HandlesInfiniteCoordinates) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   for (const Distance kind :
        {Distance::Euclidean, Distance::Squared, Distance::CityBlock, Distance::Chebyshev}) {
@@ -263,8 +263,8 @@ TEST_F(DensityTest, FindsNothingAtInfinity) {
   }
 }
 
-// None of this may take the square of a million.
-TEST_F(DensityTest, ComparesNoPointsThatAreEqual) {
+// A million equal points must not take quadratic time.
+TEST_F(DensityTest, HandlesManyEqualPoints) {
   const Points points{2, std::vector<double>(2'000'000, 3.5)};
   const DenseClusters found = Find(points, Distance::Euclidean, std::vector<double>(points.Size()), {1, 5});
   EXPECT_EQ(found.count, 1U);

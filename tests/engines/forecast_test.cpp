@@ -12,15 +12,16 @@
 namespace zolt {
 namespace {
 
-// What the ets function of R finds with the same kinds of models.
-TEST(ForecastTest, KnowsPublicSeries) {
+// Compared with R's ets function for the same kinds of models.
+TEST(ForecastTest, MatchesReferenceForecasts) {
   const Forecast flow = MakeForecast({kNile}, {.ahead = 3});
   EXPECT_EQ(flow.model, "Level");
   EXPECT_NEAR(flow.criterion, 1459.03, 0.01);
   const double limits[][2] = {{522.69, 1088.07}, {514.30, 1096.47}, {506.13, 1104.63}};
   for (std::size_t i = 0; i < 3; ++i) {
     EXPECT_NEAR(flow.predicted[100 + i], 805.38, 0.1);
-    // Those of R take the model and its weights for known, which isn't far off with a hundred values.
+    // R's limits ignore the uncertainty of the model choice and parameters, which is small for a hundred
+    // values.
     const double width = (flow.upper[100 + i] - flow.lower[100 + i]) / (limits[i][1] - limits[i][0]);
     EXPECT_GT(width, 1);
     EXPECT_LT(width, 1.03);
@@ -42,7 +43,7 @@ TEST(ForecastTest, KnowsPublicSeries) {
   EXPECT_LT(passengers.criterion, 1400);
 }
 
-TEST(ForecastTest, GoesOnWithWhatNeverErrs) {
+TEST(ForecastTest, ContinuesExactPatterns) {
   constexpr double kSeason[] = {3, 1, 4, 1.5};
   for (const double unit : {1e-9, 1.0, 1e12}) {
     std::vector<double> constant(20, 7 * unit), line, season;
@@ -64,8 +65,8 @@ TEST(ForecastTest, GoesOnWithWhatNeverErrs) {
   }
 }
 
-TEST(ForecastTest, LimitsGrowWithValuesWhoseErrorsDo) {
-  constexpr double kMoods[] = {-0.05, 0.02, 0.06, -0.03, 0.01, -0.06, 0.05};  // each about 0.04
+TEST(ForecastTest, LimitsGrowWithMultiplicativeErrors) {
+  constexpr double kMoods[] = {-0.05, 0.02, 0.06, -0.03, 0.01, -0.06, 0.05};  // relative errors of about 0.04
   std::vector<double> growing, steady;
   for (int i = 0; i < 60; ++i) {
     const double mood = kMoods[i * i % 7];
@@ -77,8 +78,8 @@ TEST(ForecastTest, LimitsGrowWithValuesWhoseErrorsDo) {
   EXPECT_EQ(alike.stdErr[59], alike.stdErr[10]);
 }
 
-// Few values don't tell well what made them, and limits must know that.
-TEST(ForecastTest, LimitsHoldMostOfWhatComes) {
+// With few values the model is uncertain, which the limits must include.
+TEST(ForecastTest, LimitsHaveTheirNominalCoverage) {
   constexpr std::size_t kAhead = 6, kSeries = 400;
   constexpr struct {
     std::size_t known;
@@ -106,8 +107,8 @@ TEST(ForecastTest, LimitsHoldMostOfWhatComes) {
   }
 }
 
-// Models with a trend go on with such a jump, and as a share of what was expected it is huge.
-TEST(ForecastTest, LimitsOutliveOneHugeValue) {
+// A trend model continues such a jump, and relative to the expected value the error is huge.
+TEST(ForecastTest, LimitsHandleAnOutlier) {
   for (const double last : {120.0, 200.0, 1e4}) {
     std::vector<double> values;
     for (int i = 0; i < 39; ++i) values.push_back(100 + std::cos(i * i * i));
@@ -117,16 +118,16 @@ TEST(ForecastTest, LimitsOutliveOneHugeValue) {
   }
 }
 
-TEST(ForecastTest, ShortSeriesGoOnAsTheyAre) {
+TEST(ForecastTest, ShortSeriesAreContinued) {
   const double one[] = {kMissing, 4}, two[] = {4, 6};
   const Forecast ofOne = MakeForecast({one}, {.season = 12, .ahead = 2});
   EXPECT_EQ(ofOne.predicted[3], 4);
-  EXPECT_TRUE(IsMissing(ofOne.upper[3]));  // nothing tells how far values differ
+  EXPECT_TRUE(IsMissing(ofOne.upper[3]));  // the variance is unknown
   const Forecast ofTwo = MakeForecast({two}, {.season = 12, .ahead = 2});
   EXPECT_GE(ofTwo.predicted[3], 4);
   EXPECT_LE(ofTwo.predicted[3], 6);
   EXPECT_GT(ofTwo.upper[3], ofTwo.predicted[3]);
-  // Few are enough where a model never errs.
+  // Few values suffice if a model fits exactly.
   const double line[] = {3, 5, 7, 9, 11}, season[] = {1, 2, 3, 5, 1, 2, 3, 5};
   EXPECT_NEAR(MakeForecast({line}, {.ahead = 2}).predicted[6], 15, 1e-4);
   EXPECT_NEAR(MakeForecast({season}, {.season = 4, .ahead = 4}).predicted[11], 5, 1e-4);
@@ -135,21 +136,21 @@ TEST(ForecastTest, ShortSeriesGoOnAsTheyAre) {
   EXPECT_EQ(MakeForecast({}, {}).predicted.size(), 6u);
 }
 
-TEST(ForecastTest, OtherSeriesExplainTheirPart) {
+TEST(ForecastTest, CovariatesExplainTheirPart) {
   std::vector<double> helper, values;
   for (int i = 0; i < 40; ++i) {
     helper.push_back(i * 7 % 11);
     values.push_back(100 + 3 * helper.back() + 0.1 * std::sin(i * i));
   }
-  values.back() = kMissing;  // to come, though what explains it is known
+  values.back() = kMissing;  // to be forecast, although its covariate is known
   const Helper helpers[] = {MakeHelper(helper, {.ahead = 1})};
   const Forecast forecast = MakeForecast({values, helpers}, {.ahead = 1});
   EXPECT_NEAR(forecast.predicted[39], 100 + 3 * helper.back(), 0.3);
   EXPECT_LT(forecast.stdErr[39], 0.2);
-  EXPECT_NEAR(forecast.stdErr[40], 3 * std::sqrt(10), 1);  // as 0 to 10 differ
+  EXPECT_NEAR(forecast.stdErr[40], 3 * std::sqrt(10), 1);  // the standard deviation of 0 to 10
 }
 
-TEST(ForecastTest, LimitsKnowThatHelpersAreForecastToo) {
+TEST(ForecastTest, LimitsIncludeTheUncertaintyOfCovariates) {
   constexpr std::size_t kKnown = 60, kAhead = 6, kSeries = 200;
   std::mt19937 engine(1);
   std::normal_distribution<> normal;
@@ -169,7 +170,7 @@ TEST(ForecastTest, LimitsKnowThatHelpersAreForecastToo) {
   EXPECT_NEAR(held / (kSeries * kAhead), 0.95, 0.02);
 }
 
-// They must neither take up what the other steps leave nor get values that never come.
+// Steps that never have values must not influence the other steps or be forecast.
 TEST(ForecastTest, StepsWithoutValuesAreNotForecast) {
   constexpr double kOfDay[] = {100, 110, 120, 130, 140};
   std::mt19937 engine(1);
@@ -188,12 +189,12 @@ TEST(ForecastTest, StepsWithoutValuesAreNotForecast) {
       EXPECT_TRUE(IsMissing(week.predicted[i]) && IsMissing(week.upper[i]));
     }
   }
-  // Days that few values have missed by chance are forecast.
+  // Weekdays that are missing only by chance are forecast.
   const Forecast any = MakeForecast({sparse}, {.season = 7, .ahead = 7});
   for (std::size_t i = sparse.size(); i < sparse.size() + 7; ++i) EXPECT_NEAR(any.predicted[i], 100, 2);
 }
 
-TEST(ForecastTest, HoursHaveDaysAndWeeks) {
+TEST(ForecastTest, HourlySeriesHaveDailyAndWeeklySeasons) {
   const auto valueAt = [](std::size_t hour) {
     const bool isWeekend = hour / 24 % 7 > 4;
     return 100 + (isWeekend ? 5 : 40) * std::sin(static_cast<double>(hour % 24) * M_PI / 12);
@@ -211,7 +212,7 @@ TEST(ForecastTest, HoursHaveDaysAndWeeks) {
   EXPECT_EQ(MakeForecast({std::span(hours).first(5 * 24)}, options).season, 24u);
 }
 
-TEST(ForecastTest, FewValuesAreNotExplainedByManySeries) {
+TEST(ForecastTest, FewValuesAreNotFittedByManyCovariates) {
   const std::vector<double> values{10, 12, 9, 11};
   std::vector<Helper> helpers;
   for (const std::vector<double>& each : {std::vector<double>{1, 0, 0, 5}, {0, 1, 0, 7}, {0, 0, 1, -9}}) {
@@ -231,18 +232,18 @@ TEST(CalendarTest, PlainNumbersWithGapsAreNoDates) {
   EXPECT_EQ(numbers.TimeAt(5), 600);
 }
 
-TEST(CalendarTest, SeesPeriodsOfTime) {
+TEST(CalendarTest, DetectsPeriods) {
   const struct {
     std::vector<double> times;
     DateKind kind;
     std::string_view interval;
-    std::int64_t last;  // place
+    std::int64_t last;  // position
     double next;
   } kCases[] = {
       {{14, 31, 60, 121}, DateKind::Dates, "MONTH", 4, 152},  // rows begin in the middle of January
       {{0, 91, 182, 366}, DateKind::Dates, "QTR", 4, 456},
       {{0, 366, 731}, DateKind::None, "YEAR", 2, 1096},
-      {{30, 59, 90, 120}, DateKind::Dates, "MONTH", 3, 151},  // last days
+      {{30, 59, 90, 120}, DateKind::Dates, "MONTH", 3, 151},  // last days of months
       {{3, 4, 5, 8}, DateKind::Dates, "DAY", 5, 9},
       {{3, 10, 24}, DateKind::Dates, "WEEK", 3, 31},
       {{7200, 10800, 18000}, DateKind::DateTimes, "HOUR", 3, 21600},
@@ -262,13 +263,13 @@ TEST(CalendarTest, SeesPeriodsOfTime) {
   EXPECT_TRUE(IsMissing(Calendar({0, 31, 60}, DateKind::Dates).TimeAt(1'000'000)));
 }
 
-// Where a format tells the periods, the days on which rows happen to be say nothing about them.
-TEST(CalendarTest, CountsIntervalsThatAreKnown) {
+// If the format determines the periods, the days on which rows occur don't matter.
+TEST(CalendarTest, CountsKnownIntervals) {
   constexpr double kDay = 86400;
   const struct {
     std::string_view interval;
     std::vector<double> times;
-    std::int64_t last;  // place
+    std::int64_t last;  // position
     std::vector<double> next;
     std::size_t season;
   } kCases[] = {

@@ -1,4 +1,4 @@
-// Graphs by themselves.
+// Graph algorithms without server and tables.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
@@ -45,9 +45,10 @@ class GraphsAlone : public testing::Test {
     return byVertex;
   }
 
-  // One process after the other refuses to take more, each time a bit later.
+  // Lets one process after the other refuse to continue, each time a bit later, and checks that all processes
+  // end with the same status.
   template <typename Step>
-  void ExpectToEndTogether(int processes, Step step) {
+  void ExpectCollectiveEnd(int processes, Step step) {
     for (int refusing = 0; refusing < processes; ++refusing) {
       int allowed = 0;
       for (Status status; (status = Refuse(processes, refusing, allowed, step)).Failed(); ++allowed) {
@@ -84,7 +85,7 @@ class GraphsAlone : public testing::Test {
   const std::unique_ptr<QJGrid> itself = CreateLocalGrid();
 };
 
-// All pairs of some vertices.
+// Adds all pairs of some vertices.
 void AddClique(std::uint32_t begin, std::uint32_t end, Pairs& pairs) {
   for (std::uint32_t a = begin; a < end; ++a) {
     for (std::uint32_t b = a + 1; b < end; ++b) pairs.push_back({a, b});
@@ -96,23 +97,23 @@ std::vector<std::uint32_t> Order(const GraphParts& parts, std::size_t part) {
   return {vertices.begin(), vertices.end()};
 }
 
-TEST_F(GraphsAlone, StandInTheOrderOfAWalk) {
+TEST_F(GraphsAlone, AreOrderedByAWalk) {
   const GraphParts apart = Parts({{0, 3}, {4, 1}}, 5);
   ASSERT_EQ(apart.Count(), 3u);
   EXPECT_THAT(Order(apart, 0), ElementsAre(0, 3));
   EXPECT_THAT(Order(apart, 1), ElementsAre(1, 4));
   EXPECT_THAT(Order(apart, 2), ElementsAre(2));
-  // The last neighbour that the walk has heard of comes first: those where an edge of a vertex ends come
-  // after those where one begins that leads to it.
+  // The walk visits the neighbour found last first. Ends of outgoing edges follow the sources of incoming
+  // ones.
   EXPECT_THAT(Order(Parts({{0, 1}, {0, 2}, {3, 0}, {4, 0}}, 5), 0), ElementsAre(0, 2, 1, 4, 3));
-  // Of opposite edges the one counts that begins at the smaller vertex.
+  // Of opposite edges only the one that begins at the smaller vertex counts.
   EXPECT_THAT(Order(Parts({{1, 0}, {0, 1}, {2, 0}, {2, 0}, {2, 2}}, 3), 0), ElementsAre(0, 1, 2));
   Pairs star;
   for (std::uint32_t i = 1; i <= 1500; ++i) star.push_back({0, i});
   EXPECT_EQ(Parts(star, 1501).PlaceOf(1500).number, 1u);
 }
 
-// Counts all shortest paths between all vertices.
+// Expected result: counts the shortest paths between all vertices.
 std::vector<PathMeasures> CountPaths(const GraphView& graph) {
   constexpr double kFar = 1e9;
   std::vector<std::vector<double>> steps(graph.size, std::vector<double>(graph.size, kFar)), paths = steps;
@@ -146,14 +147,14 @@ std::vector<PathMeasures> CountPaths(const GraphView& graph) {
   return found;
 }
 
-TEST_F(GraphsAlone, AreMeasuredByAllTheirShortestPaths) {
+TEST_F(GraphsAlone, AreMeasuredByAllShortestPaths) {
   std::uint64_t state = 7;
   const auto random = [&](std::uint32_t below) {
     state = state * 6364136223846793005 + 1442695040888963407;
     return static_cast<std::uint32_t>((state >> 33) % below);
   };
   for (std::uint32_t size = 2; size < 40; ++size) {
-    Pairs pairs;  // a tree, many of whose vertices have one neighbour, and some more edges
+    Pairs pairs;  // a tree with many leaves, and some additional edges
     for (std::uint32_t i = 1; i < size; ++i) pairs.push_back({i, random(i)});
     for (std::uint32_t i = random(size); i > 0; --i) pairs.push_back({random(size), random(size)});
     const GraphParts parts = Parts(pairs, size);
@@ -170,7 +171,7 @@ TEST_F(GraphsAlone, AreMeasuredByAllTheirShortestPaths) {
 }
 
 TEST_F(GraphsAlone, HaveMorePathsThanDoublesCount) {
-  constexpr std::uint32_t kDiamonds = 1100;  // each of them doubles the number of paths
+  constexpr std::uint32_t kDiamonds = 1100;  // each doubles the number of paths
   Pairs pairs;
   for (std::uint32_t i = 0; i < kDiamonds; ++i) {
     for (const std::uint32_t side : {1, 2})
@@ -179,13 +180,14 @@ TEST_F(GraphsAlone, HaveMorePathsThanDoublesCount) {
   const GraphParts parts = Parts(pairs, 3 * kDiamonds + 1);
   std::vector<PathMeasures> found(parts[0].size);
   ASSERT_TRUE(MeasurePaths(pool, parts[0], found).Ok());
-  // A side of the second diamond takes half of what passes between the four vertices before and those behind.
+  // Half of the shortest paths between the four vertices before the second diamond and those after it pass
+  // through each of its sides.
   constexpr double kBehind = 3.0 * kDiamonds + 1 - 6;
   EXPECT_DOUBLE_EQ(found[parts.PlaceOf(4).number].betweenness, 4 * kBehind / 2);
   for (const PathMeasures& each : found) EXPECT_TRUE(std::isfinite(each.betweenness));
 }
 
-TEST_F(GraphsAlone, MayBeStarsWithManyRays) {
+TEST_F(GraphsAlone, SupportStarsWithManyRays) {
   constexpr std::uint32_t kRays = 300'000;
   Pairs star;
   for (std::uint32_t i = 1; i <= kRays; ++i) star.push_back({0, i});
@@ -196,7 +198,7 @@ TEST_F(GraphsAlone, MayBeStarsWithManyRays) {
   EXPECT_EQ(found[1].betweenness, 0);
 }
 
-TEST_F(GraphsAlone, AskForNoMemoryWhenTheyAreSmall) {
+TEST_F(GraphsAlone, CheckNoMemoryWhenTheyAreSmall) {
   std::atomic<int> questions = 0;
   WorkerPool asking(threads, 2, {}, [&](std::size_t) {
     ++questions;
@@ -211,17 +213,18 @@ TEST_F(GraphsAlone, AskForNoMemoryWhenTheyAreSmall) {
     return PlaceVertices(alone, parts[0], {.way = LayoutOptions::Distances}, places);
   });
   EXPECT_TRUE(status.Ok());
-  EXPECT_EQ(questions, 0);  // there may be a million, and each answer takes longer than one of them
+  // There may be a million graphs, and each memory check takes longer than one of them.
+  EXPECT_EQ(questions, 0);
 }
 
-TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsSize) {
+TEST_F(GraphsAlone, EndInAllProcessesWhenOneIsTooLarge) {
   constexpr std::uint32_t kRays = 70'000;
   const std::vector<std::uint32_t> firstVertices{0, kRays + 1};
-  for (const bool withPaths : {true, false}) {  // for which all processes get all edges
+  for (const bool withPaths : {true, false}) {  // for shortest paths all processes get all edges
     GraphWishes wishes{.places = true, .centrality = withPaths, .communities = true, .colors = true};
     wishes.communityPlaces = wishes.colorStructure = wishes.communityStructure = !withPaths;
     wishes.layout.mostRounds = 1;
-    ExpectToEndTogether(2, [&](Communicator& grid, WorkerPool& its) {
+    ExpectCollectiveEnd(2, [&](Communicator& grid, WorkerPool& its) {
       std::vector<std::vector<GraphEdge>> edges(1);
       for (std::uint32_t ray = 1; grid.Rank() == grid.Size() - 1 && ray <= kRays; ++ray) {
         edges[0].push_back({ray, 0, {}});
@@ -232,7 +235,7 @@ TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsSize) {
   }
 }
 
-TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsTexts) {
+TEST_F(GraphsAlone, EndInAllProcessesWhenTextsAreTooLarge) {
   constexpr int kRows = 40'000, kProcesses = 3;  // the last one has no rows
   std::vector<std::unique_ptr<TableFile>> files(kProcesses);
   GraphColumns columns;
@@ -251,13 +254,13 @@ TEST_F(GraphsAlone, EndTogetherWhereverOneIsRefusedForItsTexts) {
       columns.columns.push_back({{.place = PlaceOf((*rows.Layout().Columns())[column])}});
     }
   }
-  ExpectToEndTogether(kProcesses, [&](Communicator& grid, WorkerPool& its) {
+  ExpectCollectiveEnd(kProcesses, [&](Communicator& grid, WorkerPool& its) {
     return GraphRows(its, columns).Read(grid, {.file = files[static_cast<std::size_t>(grid.Rank())].get()});
   });
 }
 
-// One large part, which no process measures alone, beside small ones.
-TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
+// A large component, which all processes measure together, and small ones.
+TEST_F(GraphsAlone, AreMeasuredIndependentlyOfTheProcesses) {
   constexpr std::uint32_t kLarge = 5000, kAll = kLarge + 60;
   std::vector<GraphEdge> all;
   for (std::uint32_t i = 1; i < kAll; ++i) {
@@ -273,7 +276,7 @@ TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
     RunInGrid(processes, [&](Communicator& grid) {
       WorkerPool own(threads, 2);
       std::vector<std::vector<GraphEdge>> edges(1);
-      for (std::size_t i = 0; i < all.size(); ++i) {  // all have some
+      for (std::size_t i = 0; i < all.size(); ++i) {  // distributed over all processes
         if (i % static_cast<std::size_t>(processes) == static_cast<std::size_t>(grid.Rank())) {
           edges[0].push_back(all[i]);
         }
@@ -288,7 +291,7 @@ TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
   const std::pair<GraphWishes, Way> cases[] = {
       {{.places = true, .centrality = true}, LayoutOptions::Springs},
       {{.places = true, .centrality = true}, LayoutOptions::Distances},
-      // Who needs no paths gets some of the edges.
+      // Without shortest paths, each process only gets some of the edges.
       {{.places = true}, LayoutOptions::Springs},
       {{.places = true, .communities = true, .colors = true}, LayoutOptions::Distances},
       {{.communities = true,
@@ -314,12 +317,12 @@ TEST_F(GraphsAlone, AreMeasuredAlikeByAnyNumberOfProcesses) {
   }
 }
 
-// With so many edges that coarser graphs, and turns of labels, are worth dealing out, too.
-TEST_F(GraphsAlone, AreWorkedOnAlikeByThoseWhoGetSomeEdges) {
+// With this many edges, coarsened graphs and rounds of label propagation are also distributed.
+TEST_F(GraphsAlone, HaveTheSameResultsWithDistributedEdges) {
   constexpr std::uint32_t kSize = 6000;
   Pairs pairs;
   for (std::uint32_t i = 1; i < 30 * kSize; ++i) {
-    const std::uint64_t chance = smix64(i);  // most edges stay within one of ten groups
+    const std::uint64_t chance = smix64(i);  // most edges are within one of ten groups
     const auto other = static_cast<std::uint32_t>(chance % kSize);
     pairs.push_back({i % kSize, chance >> 60 ? other / 10 * 10 + i % 10 : other});
   }
@@ -352,7 +355,7 @@ TEST_F(GraphsAlone, AreWorkedOnAlikeByThoseWhoGetSomeEdges) {
   }
 }
 
-TEST_F(GraphsAlone, FallIntoCommunities) {
+TEST_F(GraphsAlone, HaveCommunities) {
   Pairs clique, star, lateStar, two{{3, 14}}, planted;
   for (std::uint32_t i = 1; i < 50; ++i) {
     star.push_back({0, i});
@@ -390,8 +393,8 @@ TEST_F(GraphsAlone, FallIntoCommunities) {
   EXPECT_EQ(std::ranges::max(Communities(Parts(planted, kGroups * kMembers), {.most = 3})), 2u);
 }
 
-TEST_F(GraphsAlone, JoinManyCommunitiesAtOnce) {
-  constexpr std::uint32_t kRays = 100'000;  // one after the other they would take minutes
+TEST_F(GraphsAlone, MergeManyCommunitiesAtOnce) {
+  constexpr std::uint32_t kRays = 100'000;  // merging them one by one would take minutes
   Pairs star;
   for (std::uint32_t i = 1; i <= kRays; ++i) star.push_back({0, i});
   const auto found = Communities(Parts(star, kRays + 1), {.mostRounds = 0, .most = 3});
@@ -399,7 +402,7 @@ TEST_F(GraphsAlone, JoinManyCommunitiesAtOnce) {
   EXPECT_EQ(std::ranges::max(found), 2u);
 }
 
-TEST_F(GraphsAlone, AreDividedIntoPartsWithFewEdgesBetween) {
+TEST_F(GraphsAlone, ArePartitionedWithFewCutEdges) {
   Pairs grid;
   constexpr std::uint32_t kSize = 30;
   for (std::uint32_t i = 0; i < kSize * kSize; ++i) {
@@ -418,7 +421,7 @@ TEST_F(GraphsAlone, AreDividedIntoPartsWithFewEdgesBetween) {
     return count / 2;
   };
   ASSERT_TRUE(DivideGraph(graph, 4, Border::None, found).Ok());
-  EXPECT_LT(countBetween(99), 2.3 * kSize);  // two lines across would do
+  EXPECT_LT(countBetween(99), 2.3 * kSize);  // two straight cuts across the lattice would suffice
   for (std::uint32_t part = 0; part < 4; ++part)
     EXPECT_NEAR(std::ranges::count(found, part), kSize * kSize / 4, 10);
   ASSERT_TRUE(DivideGraph(graph, 4, Border::OfVertices, found).Ok());
@@ -430,7 +433,7 @@ TEST_F(GraphsAlone, AreDividedIntoPartsWithFewEdgesBetween) {
   }
 }
 
-TEST_F(GraphsAlone, AreDividedOnlyWhereThereIsRoomForIt) {
+TEST_F(GraphsAlone, ArePartitionedOnlyWithEnoughMemory) {
   constexpr std::uint32_t kSize = 20'000;
   Pairs ring;
   for (std::uint32_t i = 0; i < kSize; ++i) ring.push_back({i, (i + 1) % kSize});
@@ -440,7 +443,7 @@ TEST_F(GraphsAlone, AreDividedOnlyWhereThereIsRoomForIt) {
   EXPECT_EQ(Attempt([&] { return DivideGraph(parts[0], 4, Border::None, found); }), ZOLT_E_MEMORY_LIMIT);
 }
 
-TEST_F(GraphsAlone, AreDividedBesideAsTheyAreHere) {
+TEST_F(GraphsAlone, ArePartitionedAlikeInASeparateProcess) {
   constexpr std::uint32_t kSize = 50'000, kParts = 4;
   Pairs ring;
   for (std::uint32_t i = 0; i < kSize; ++i) ring.push_back({i, (i + 1) % kSize});
@@ -456,7 +459,7 @@ TEST_F(GraphsAlone, AreDividedBesideAsTheyAreHere) {
   EXPECT_GT(ofPrograms.ru_minflt, 0) << "No program was started.";
 }
 
-TEST_F(GraphsAlone, AreDividedHoweverFewVerticesThereAre) {
+TEST_F(GraphsAlone, ArePartitionedWithFewVertices) {
   for (const std::uint32_t size : {2u, 5u, 60u}) {
     Pairs star;
     for (std::uint32_t i = 1; i < size; ++i) star.push_back({0, i});
@@ -471,8 +474,8 @@ TEST_F(GraphsAlone, AreDividedHoweverFewVerticesThereAre) {
   }
 }
 
-TEST_F(GraphsAlone, ArePlacedSoThatPeopleSeeThem) {
-  Pairs rings, star;  // of 20 vertices, each linked to the next one
+TEST_F(GraphsAlone, AreLaidOutReadably) {
+  Pairs rings, star;  // cycles of 20 vertices
   for (std::uint32_t i = 0; i < 400; ++i) {
     rings.push_back({i, i / 20 * 20 + (i + 1) % 20});
     if (i % 20 == 0 && i > 0) rings.push_back({i, i - 20});
@@ -510,8 +513,8 @@ TEST_F(GraphsAlone, ArePlacedSoThatPeopleSeeThem) {
   }
 }
 
-// So many vertices move all at once, in whichever process.
-TEST_F(GraphsAlone, HaveTheDistancesOfALargeLattice) {
+// With this many vertices, all are moved at once, in all processes.
+TEST_F(GraphsAlone, PreserveDistancesInLargeLayouts) {
   constexpr std::uint32_t kWidth = 200, kSize = 110 * kWidth;
   Pairs pairs;
   for (std::uint32_t i = 0; i < kSize; ++i) {
@@ -522,7 +525,7 @@ TEST_F(GraphsAlone, HaveTheDistancesOfALargeLattice) {
   const LayoutOptions options{.way = LayoutOptions::Distances};
   std::vector<Point> places;
   ASSERT_TRUE(PlaceVertices(pool, parts[0], options, places).Ok());
-  std::vector<double> ratios;  // of the distance on the page to that along the edges
+  std::vector<double> ratios;  // ratio of Euclidean to graph distance
   for (std::uint32_t a = 0; a < kSize; ++a) {
     const auto b = static_cast<std::uint32_t>(smix64(a) % kSize);
     const auto between = [](std::uint32_t x, std::uint32_t y) { return std::max(x, y) - std::min(x, y); };
@@ -531,7 +534,7 @@ TEST_F(GraphsAlone, HaveTheDistancesOfALargeLattice) {
     if (steps > 0) ratios.push_back(std::hypot(one[0] - other[0], one[1] - other[1]) / steps);
   }
   std::ranges::sort(ratios);
-  EXPECT_LT(ratios[kSize * 19 / 20], 1.6 * ratios[kSize / 20]);  // steps around corners are 1.4 times as long
+  EXPECT_LT(ratios[kSize * 19 / 20], 1.6 * ratios[kSize / 20]);  // paths around corners are 1.4 times as long
   for (const int processes : {2, 5}) {
     RunInGrid(processes, [&](Communicator& grid) {
       WorkerPool own(threads, 2);
@@ -568,7 +571,7 @@ TEST(SeeFromMiddle, TellsDistancesAndAngles) {
   std::vector<Point> raised{{0, 0, 0}, {0, 0, 2}};
   SeeFromMiddle({.isFlat = false, .isTopLeft = true}, raised);
   EXPECT_THAT(raised[0], ElementsAre(1, 180, testing::DoubleNear(-90, 1e-6)));
-  for (const double size : {1e-200, 1e200}) {  // whose squares are no numbers that doubles know
+  for (const double size : {1e-200, 1e200}) {  // squares would overflow or underflow
     std::vector<Point> seen{{0, 0, 0}, {6 * size, 0, 8 * size}};
     SeeFromMiddle({.isFlat = false}, seen);
     EXPECT_THAT(seen[1], ElementsAre(testing::DoubleEq(5 * size), testing::DoubleNear(90, 1e-6),

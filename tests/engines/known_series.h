@@ -1,5 +1,5 @@
-// Public series: the flow of the Nile at Aswan from 1871, carbon dioxide over Mauna Loa from January 1959,
-// and passengers of airlines from January 1949.
+// Public time series: annual flow of the Nile at Aswan from 1871, monthly carbon dioxide at Mauna Loa from
+// January 1959, and monthly airline passengers from January 1949.
 #pragma once
 
 namespace zolt {

@@ -1,4 +1,4 @@
-// Words, their parts in sentences and their base forms.
+// Tokenisation, part-of-speech tagging and lemmatisation.
 #include "engines/texts/parser.h"
 
 #include <gmock/gmock.h>
@@ -21,8 +21,8 @@ std::vector<std::string> Pieces(std::string_view text) {
   return pieces;
 }
 
-// Plain texts are broken without the library, but as it would.
-TEST(Tokens, BreakPlainTextsAsOthers) {
+// Plain texts are tokenised without ICU, with the same result.
+TEST(Tokens, AreTheSameForPlainTexts) {
   constexpr std::string_view kCharacters = "aB3.,;:'_-@ \t!$";
   std::mt19937 random(1);
   for (int i = 0; i < 3000; ++i) {
@@ -34,7 +34,7 @@ TEST(Tokens, BreakPlainTextsAsOthers) {
   }
 }
 
-// Such as "walked>walk/Verb".
+// Returns tokens such as "walked>walk/Verb".
 std::vector<std::string> Parse(std::string_view text, const ParserOptions& options = {},
                                Language language = Language::English) {
   TextKeys words;
@@ -49,7 +49,7 @@ std::vector<std::string> Parse(std::string_view text, const ParserOptions& optio
   return found;
 }
 
-TEST(TextParser, FindsBaseFormsByTheSentence) {
+TEST(TextParser, FindsBaseFormsByContext) {
   EXPECT_THAT(Parse("He saw the leaves fall."),
               ElementsAre("he/Pron", "saw>see/Verb", "the/Det", "leaves>leaf/Noun", "fall/Verb"));
   EXPECT_THAT(Parse("She leaves. The saws weren't theirs."),
@@ -60,7 +60,7 @@ TEST(TextParser, FindsBaseFormsByTheSentence) {
                           "cities>city/Noun"));
 }
 
-TEST(TextParser, TellsAlikeWordsApartByTheirNeighbours) {
+TEST(TextParser, DistinguishesHomographsByContext) {
   const std::pair<const char*, const char*> cases[] = {
       {"The children's shoes.", "'s/Part"},
       {"The children think it's good.", "'s>be/Aux"},
@@ -77,7 +77,7 @@ TEST(TextParser, TellsAlikeWordsApartByTheirNeighbours) {
   for (const auto& [text, word] : cases) EXPECT_THAT(Parse(text), testing::Contains(word)) << text;
 }
 
-TEST(TextParser, TakesBothApostrophesAlike) {
+TEST(TextParser, TreatsBothApostrophesAlike) {
   EXPECT_EQ(Parse("The dog\u2019s owners don\u2019t care\u2019"), Parse("The dog's owners don't care'"));
   EXPECT_THAT(Parse("L\u2019homme", {}, Language::French), ElementsAre("l'/", "homme/"));
 }
@@ -90,7 +90,7 @@ TEST(TextParser, FindsNamesAndGroups) {
                                             "New York/NAME", "old red cars>old red car/NOUN_GROUP"}));
 }
 
-TEST(TextParser, TellsPraiseFromBlame) {
+TEST(TextParser, DetectsSentiment) {
   TextKeys words;
   TextParser parser(Language::English, LoadLexicon(Language::English, {}), {}, words);
   const auto praise = [&](std::string_view text) {
@@ -105,15 +105,15 @@ TEST(TextParser, TellsPraiseFromBlame) {
   EXPECT_EQ(praise(""), 0.5);
 }
 
-// Without a dictionary words stay as they are.
-TEST(TextParser, BreaksOtherLanguages) {
+// Without a dictionary, words aren't lemmatised.
+TEST(TextParser, TokenizesOtherLanguages) {
   EXPECT_THAT(Parse("L'homme d\u00e9j\u00e0 VU", {}, Language::French),
               ElementsAre("l'/", "homme/", "d\u00e9j\u00e0/", "vu/"));
   EXPECT_THAT(Parse("\u6771\u4eac\u306b\u884c\u304f", {}, Language::Japanese),
               ElementsAre("\u6771\u4eac/", "\u306b/", "\u884c\u304f/"));
 }
 
-TEST(TextParser, KnowsTheSmallLettersOfTurkish) {
+TEST(TextParser, ConvertsTurkishToLowerCase) {
   EXPECT_EQ(Parse("IŞIK ışık İyi iyi.", {}, Language::Turkish),
             Parse("ışık ışık iyi iyi.", {}, Language::Turkish));
 }
@@ -128,11 +128,14 @@ TEST(TextParser, TakesBaseFormsFromSpellingDictionaries) {
       << "8\nKind/N\nsch\xF6n/N\nm\xF6glich/U\nsuchen/EV\nVersuch\nversuchen/E\nWar/W\nwarten\n";
   TextKeys words;
   TextParser parser(Language::German, LoadLexicon(Language::German, {.others = path}), {}, words);
-  const std::pair<const char*, const char*> cases[] = {
-      {"Kinder", "kind"},        {"sch\u00f6ner", "sch\u00f6n"},
-      {"such", "suchen"},        {"unm\u00f6glich", "unm\u00f6glich"},  // the opposite of what it is made of
-      {"Versuch", "versuch"},    {"waren", "waren"},                    // not the plural of anything
-      {"unbekannt", "unbekannt"}};
+  const std::pair<const char*, const char*> cases[] = {{"Kinder", "kind"},
+                                                       {"sch\u00f6ner", "sch\u00f6n"},
+                                                       // A negation isn't reduced to its stem.
+                                                       {"such", "suchen"},
+                                                       {"unm\u00f6glich", "unm\u00f6glich"},
+                                                       {"Versuch", "versuch"},
+                                                       {"waren", "waren"},  // not a plural
+                                                       {"unbekannt", "unbekannt"}};
   for (const auto& [word, base] : cases) {
     const std::span<const std::uint32_t> found = parser.Parse(word);
     ASSERT_EQ(found.size(), 1u) << word;
@@ -141,7 +144,7 @@ TEST(TextParser, TakesBaseFormsFromSpellingDictionaries) {
   std::filesystem::remove_all(path);
 }
 
-TEST(TextParser, LeavesOutWhatIsTooLongForAWord) {
+TEST(TextParser, SkipsOverlongWords) {
   EXPECT_THAT(Parse(std::string(1 << 24, 'a') + " cat"), ElementsAre("cat/Noun"));
 }
 

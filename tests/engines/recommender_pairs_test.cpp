@@ -1,4 +1,4 @@
-// Methods that learn from pairs of items, against sums over all ratings.
+// Recommendation methods based on item pairs, compared with sums over all ratings.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -19,8 +19,8 @@ using testing::Pointwise;
 
 class RecommenderPairs : public testing::Test {
  protected:
-  // Some items are much more popular than others. Few stars to give make many equally similar, and some
-  // users rate an item again, or don't say how they like it.
+  // Returns ratings with a skewed popularity of items. There are few distinct ratings, so that many items are
+  // equally similar, and some are repeated or missing.
   std::vector<Rating> Draw(std::uint32_t users, std::uint32_t items, std::size_t count) {
     std::vector<Rating> drawn;
     const auto below = [&](std::uint32_t end) { return static_cast<std::uint32_t>(random() % end); };
@@ -33,14 +33,14 @@ class RecommenderPairs : public testing::Test {
 
   Ratings Compile(std::uint32_t users, std::uint32_t items, const std::vector<Rating>& some) {
     Ratings made;
-    // Their numbers must be those of the order of their names.
+    // Numbers must follow the order of names.
     for (std::uint32_t i = 0; i < users; ++i) made.users.FindOrAdd({std::to_string(10'000 + i)});
     for (std::uint32_t i = 0; i < items; ++i) made.items.FindOrAdd({std::to_string(10'000 + i)});
     const auto keepBoth = [](double&, const double&) { return false; };
     EXPECT_TRUE(made.rows.byUser.Make(pool, {&some, 1}, users, items, keepBoth).Ok());
     return made;
   }
-  // Those of two tables, of which the second knows more users and items.
+  // Returns the ratings of two tables, the second of which has more users and items.
   SharedRatings Learn(std::uint32_t users, std::uint32_t items, std::size_t count) {
     const Ratings first = Compile(users / 2, items / 2, Draw(users / 2, items / 2, count / 4));
     const Ratings second = Compile(users, items, Draw(users, items, count - count / 4));
@@ -49,7 +49,7 @@ class RecommenderPairs : public testing::Test {
     return made;
   }
 
-  // Lists for all users at once, and for each alone, must be the best of what `expect(user, item)` tells.
+  // Recommendations for all users at once and for each one alone must be the best by `expect(user, item)`.
   template <typename Expect>
   void Compare(const RecommenderMethod& method, Expect expect) {
     constexpr std::size_t kMost = 5;
@@ -88,7 +88,7 @@ class RecommenderPairs : public testing::Test {
   std::mt19937_64 random{1};
 };
 
-// What the methods are to tell, from sums for each pair of items in all their square.
+// Expected predictions, computed from a full matrix of item pairs.
 class Expected {
  public:
   Expected(const Ratings& itsRatings, const RatingRows& known, int measure)
@@ -125,7 +125,8 @@ class Expected {
   double ByNeighbours(const Profile& user, std::uint32_t item, const NeighbourRules& rules) const {
     const std::span<const Pair> row(&pairs[item * items], items);
     if (std::ranges::none_of(row, &Pair::IsSimilar)) return kMissing;
-    std::vector<std::pair<double, double>> near;  // how similar, and how much more than others he gives
+    // Similarity, and deviation of the user's rating from the mean.
+    std::vector<std::pair<double, double>> near;
     for (std::size_t i = 0; i < user.items.size(); ++i) {
       const Pair& its = row[user.items[i]];
       if (!its.IsSimilar() || (!rules.byThreshold && user.IsAgain(i))) continue;
@@ -166,10 +167,10 @@ struct Amounts {
   std::uint32_t users, items;
   std::size_t ratings;
 };
-// Nearly all pairs of items have something in common, or few.
+// Nearly all pairs of items have common users, or few have.
 constexpr Amounts kAmounts[] = {{60, 37, 900}, {50, 600, 1500}, {3, 9, 12}};
 
-TEST_F(RecommenderPairs, TellWhatSumsOfAllSay) {
+TEST_F(RecommenderPairs, MatchSumsOverAllRatings) {
   const NeighbourRules rules[] = {
       {.measure = NeighbourRules::kCosine, .most = 3},
       {.measure = NeighbourRules::kPearson, .most = 2, .withoutNegative = true},
@@ -178,7 +179,7 @@ TEST_F(RecommenderPairs, TellWhatSumsOfAllSay) {
       {.byThreshold = true, .threshold = -0.5}};
   for (const Amounts& amounts : kAmounts) {
     const SharedRatings ratings = Learn(amounts.users, amounts.items, amounts.ratings);
-    // Methods learn from some of the ratings.
+    // Methods are trained with some of the ratings.
     std::vector<Rating> heldOut;
     for (std::uint32_t user = 0; user < amounts.users; user += 3) {
       const SparseRow<double> row = ratings->rows.byUser[user];
@@ -204,8 +205,8 @@ TEST_F(RecommenderPairs, TellWhatSumsOfAllSay) {
   }
 }
 
-// The best one first, however often somebody has rated an item.
-TEST_F(RecommenderPairs, HaveRepeatedRatingsInAnOrderOfTheirOwn) {
+// Repeated ratings of an item must be sorted in descending order.
+TEST_F(RecommenderPairs, SortRepeatedRatings) {
   const auto isBetter = [](double a, double b) { return std::isnan(b) ? !std::isnan(a) : a > b; };
   for (const Amounts& amounts : {Amounts{3, 1, 2000}, Amounts{20, 9, 2000}, Amounts{50, 600, 1500}}) {
     RatingRows rows =
@@ -225,7 +226,7 @@ TEST_F(RecommenderPairs, HaveRepeatedRatingsInAnOrderOfTheirOwn) {
   }
 }
 
-TEST_F(RecommenderPairs, AreNotKeptWithoutRoomForAll) {
+TEST_F(RecommenderPairs, FailWithoutEnoughMemory) {
   const SharedRatings ratings = Learn(50, 600, 1500);
   std::atomic<std::size_t> taken = 0, most = std::numeric_limits<std::size_t>::max();
   WorkerPool limited(threads, 2, {}, [&](std::size_t bytes) {

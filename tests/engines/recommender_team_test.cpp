@@ -1,5 +1,5 @@
-// Processes that build methods together, each with the ratings of its users, against one that has all. They
-// are so many that none may have them all at any time.
+// Methods built by several processes, each with the ratings of its users, compared with a single process.
+// There are too many ratings for a process to hold all of them at any time.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -21,14 +21,14 @@ std::uint32_t Pick(std::uint64_t i, std::uint64_t column, std::uint32_t choices)
   return static_cast<std::uint32_t>(smix64((4 * i + column + 1) * kGoldenRatio) % choices);
 }
 
-// What is found by each method: for some users the best items, and how near it comes to what it hasn't seen.
+// Results of each method: the best items for some users, and the error for held-out ratings.
 struct Findings {
   std::map<std::pair<std::string, std::uint32_t>, std::vector<std::pair<std::uint32_t, double>>> lists;
   std::map<std::string, double> errors;
   std::mutex lock;
 };
 
-// The last one of several processes has no rows.
+// With several processes, the last one has no rows.
 SharedRatings Learn(const Team& team, std::uint32_t count = kRatings) {
   const auto members = static_cast<std::uint32_t>(std::max(team.Size() - 1, 1));
   Ratings part, none;
@@ -72,9 +72,9 @@ Status Find(const Team& team, const std::string& name, const HeldOut& heldOut, c
   return {};
 }
 
-// Few points, so that many users are as similar as others. Some are in no cluster, and one cluster is too
-// small.
-Likeness UsersAlike(const Team& team) {
+// Coordinates have few values, so that many users are equally similar. Some users are in no cluster, and one
+// cluster is too small.
+Likeness ClusterUsers(const Team& team) {
   Likeness alike{
       .column = U"user", .ofUsers = true, .first = team.BeginOf(team.Rank(), kUsers), .dimension = 2};
   for (std::size_t user = alike.first; user < team.BeginOf(team.Rank() + 1, kUsers); ++user) {
@@ -112,13 +112,13 @@ void FindAll(const Team& team, Findings& findings) {
                               .liked = 4};
     RETURN_IF_FAILED(BuildFactors(team, ratings, known, bounded, history = {}, gradients));
     RETURN_IF_FAILED(Find(team, "gradients", heldOut, known, gradients, findings));
-    RETURN_IF_FAILED(BuildClusters(team, ratings, known, UsersAlike(team), {.most = 3}, clusters));
+    RETURN_IF_FAILED(BuildClusters(team, ratings, known, ClusterUsers(team), {.most = 3}, clusters));
     return Find(team, "clusters", heldOut, known, clusters, findings);
   });
   EXPECT_TRUE(status.Ok());
 }
 
-TEST(RecommenderTeams, FindWhatOneProcessDoes) {
+TEST(RecommenderTeams, MatchASingleProcess) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
   WorkerPool pool{threads, 4};
@@ -136,8 +136,8 @@ TEST(RecommenderTeams, FindWhatOneProcessDoes) {
   }
 }
 
-// Otherwise each would hold out users that others don't.
-TEST(RecommenderTeams, DrawTheSameWhenNobodyHasChosenASeed) {
+// Otherwise each process would hold out other ratings.
+TEST(RecommenderTeams, AgreeOnARandomSeed) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
   RunInGrid(3, [&](Communicator& grid) {
@@ -153,8 +153,8 @@ TEST(RecommenderTeams, DrawTheSameWhenNobodyHasChosenASeed) {
   });
 }
 
-// The others are deep in their minimiser then, which they must leave with the same status.
-TEST(RecommenderTeams, LeaveASearchTogether) {
+// The other processes are in the middle of their minimisation, which they must leave with the same status.
+TEST(RecommenderTeams, EndASearchInAllProcesses) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
   RunInGrid(3, [&](Communicator& grid) {

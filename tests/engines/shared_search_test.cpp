@@ -1,4 +1,4 @@
-// Searches of one process with the rows of all.
+// Searches that one process controls and all processes evaluate with their rows.
 #include "engines/search/shared_search.h"
 
 #include <gmock/gmock.h>
@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kProcesses = 3;
 
-// A process in a request that nobody has asked for; the last one talks to clients.
+// A process in a request without a client; the last one is the process that would talk to clients.
 struct Participant {
   Participant(QJHandle& host, std::shared_ptr<ThreadCommunicator::Shared> group, int rank)
       : grid(std::move(group), rank),
@@ -28,7 +28,7 @@ struct Participant {
   RequestContext ccx{instance, nobody};
 };
 
-// What each process adds to the sum of a question.
+// Contributions of each process to the sums.
 struct Sums {
   RequestContext& ccx;
   std::vector<std::size_t> lengths{};
@@ -54,7 +54,7 @@ void RunOnGrid(const std::function<void(Sums& sums)>& request) {
   }
 }
 
-TEST(SharedSearch, HasTheRowsOfAllProcessesForQuestionsOfAnyLength) {
+TEST(SharedSearch, SumsOverAllProcessesForAnyLength) {
   const std::vector<std::size_t> lengths{1, 0, 126, 127, 100'000, 128, 2};
   RunOnGrid([&](Sums& sums) {
     for (int round = 0; round < 2; ++round) {
@@ -75,7 +75,7 @@ TEST(SharedSearch, HasTheRowsOfAllProcessesForQuestionsOfAnyLength) {
   });
 }
 
-TEST(SharedSearch, EndsEverywhereHoweverItEnds) {
+TEST(SharedSearch, EndsInAllProcessesInEveryCase) {
   RunOnGrid([](Sums& sums) {
     const auto run = [&](double question, const std::function<Status()>& then) {
       return sums.search.Run([&]() -> Status {

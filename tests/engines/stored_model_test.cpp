@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// Reads what programs outside would.
+// Reads stored models as external programs would.
 class ItemReader {
  public:
   explicit ItemReader(std::span<const std::byte> all) : bytes(all) {}
@@ -37,7 +37,7 @@ class ItemReader {
   std::span<const std::byte> bytes;
 };
 
-TEST(StoredModel, TellsHowToApplyIt) {
+TEST(StoredModel, ContainsWhatPredictionNeeds) {
   ModelDesign design;
   qjVar x = NumericColumn(U"x"), y = NumericColumn(U"y");
   y.role = 1;
@@ -76,7 +76,7 @@ TEST(StoredModel, TellsHowToApplyIt) {
 
   ItemReader columns = all.TakeItem(U"LocSizes");
   EXPECT_EQ(columns.Take<std::int32_t>(), 2);
-  EXPECT_EQ(columns.Take<std::int64_t>(), 3);  // where the estimates begin in a packed matrix
+  EXPECT_EQ(columns.Take<std::int64_t>(), 3);  // offset of the estimates in a packed matrix
   EXPECT_EQ(columns.Take<std::int64_t>(), 0);
   EXPECT_EQ((columns.Take<std::array<char, 2>>()), (std::array{'1', '1'}));
   EXPECT_EQ((columns.Take<std::array<std::int32_t, 4>>()), (std::array{0, 1, 1, 1}));

@@ -1,4 +1,4 @@
-// What texts have of terms, as products and readers find it.
+// Products with the term matrix of texts, and access to its rows.
 #include "engines/texts/text_cells.h"
 
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@ namespace {
 
 class TextCellsTest : public testing::Test {
  protected:
-  // `amounts` different ones. Each text has each term with the same probability.
+  // Fills the matrix with `amounts` distinct values. `share` is the probability that a text contains a term.
   void Fill(std::uint32_t texts, std::uint32_t terms, std::uint32_t amounts, double share) {
     std::vector<double> values(amounts), weights(terms);
     for (std::uint32_t i = 0; i < amounts; ++i) values[i] = i + 1;
@@ -25,7 +25,7 @@ class TextCellsTest : public testing::Test {
       const auto [begin, end] = cells.TextsOf(block);
       for (std::uint32_t text = begin; text < end; ++text) {
         for (std::uint32_t term = 0; term < terms; ++term) {
-          if (text % 7 == 3 || random() >= share * 4294967296.0) continue;  // some have none
+          if (text % 7 == 3 || random() >= share * 4294967296.0) continue;  // some texts have no terms
           entries.push_back({text, term, static_cast<std::uint32_t>(random() % amounts)});
           expected.push_back({text, term, (entries.back().amount + 1) * weights[term]});
         }
@@ -42,7 +42,7 @@ class TextCellsTest : public testing::Test {
   ThreadCache cache{*host};
   WorkerPool pool{cache, 3};
   TextCells cells;
-  std::vector<Place> expected;  // text by text
+  std::vector<Place> expected;  // by text
 };
 
 TEST_F(TextCellsTest, MultiplyAndReadTexts) {
@@ -67,7 +67,7 @@ TEST_F(TextCellsTest, MultiplyAndReadTexts) {
           product[term * width + k] += value * ofTexts[text * width + k];
       }
       ASSERT_TRUE(cells.Multiply(pool, x.data(), width, y.data()).Ok());
-      EXPECT_EQ(y, product);  // whole numbers
+      EXPECT_EQ(y, product);  // integers, so the result is exact
     }
     TextCells::Reader reader(cells);
     std::size_t next = 0, withTerms = 0;

@@ -1,4 +1,4 @@
-// What topics are called.
+// Topic names.
 #include "engines/texts/topics.h"
 
 #include <gtest/gtest.h>
@@ -8,7 +8,7 @@
 namespace zolt {
 namespace {
 
-// Each stands in one text.
+// Each term occurs in one text.
 Terms TermsOf(const std::vector<std::string>& texts) {
   TextKeys keys;
   for (const std::string& text : texts) (void)keys.FindOrAdd({text, 0});
@@ -21,7 +21,7 @@ Terms TermsOf(const std::vector<std::string>& texts) {
   return terms;
 }
 
-TEST(Topics, HaveNamesOfTheSameNumberOfPlaces) {
+TEST(Topics, HaveNumbersOfEqualLength) {
   const Terms terms = TermsOf({"ant", "bee"});
   const TextSpace space{2, {2, 1}, {0.5, 0, 0.1, 0.7}};
   EXPECT_EQ(Topics(terms, space, true, 1)[1].name, "bee");
@@ -30,8 +30,8 @@ TEST(Topics, HaveNamesOfTheSameNumberOfPlaces) {
   EXPECT_EQ(Topics(TermsOf({}), {1, {1}, {}}, true, 5)[0].name, "");
 }
 
-// Clients say how many terms a name has.
-TEST(Topics, AskForMemoryBeforeNamesGrowLong) {
+// Clients choose the number of terms in a name.
+TEST(Topics, CheckMemoryForLongNames) {
   constexpr std::uint32_t kTerms = 20'000;
   std::vector<std::string> texts;
   for (std::uint32_t i = 0; i < kTerms; ++i) texts.push_back(std::string(100, 'a') + std::to_string(i));

@@ -1,4 +1,4 @@
-// CSV files as people have them, which follow no rule.
+// Loads CSV files with arbitrary contents.
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -14,7 +14,7 @@ namespace {
 
 using namespace zolt;
 
-// As the loader does it, into memory that is just large enough.
+// Like the loader, writes to buffers of the exact size.
 void FillAll(const CsvFile& file) {
   std::vector<std::size_t> offsets;
   std::size_t rowLength = 0;
@@ -39,9 +39,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   std::optional<CsvFile> csv;
   try {
     csv.emplace(path, *threads);
-  } catch (const std::runtime_error&) {  // what is wrong with the file
+  } catch (const std::runtime_error&) {  // reports an invalid file
     return 0;
   }
-  FillAll(*csv);  // nothing more can be wrong
+  FillAll(*csv);  // can't fail any more
   return 0;
 }

@@ -1,5 +1,5 @@
-// Any bytes as a catalogue of formats, a format text, a number and a text in each encoding. The first byte
-// chooses, so that the corpus of one doesn't drown the others.
+// Uses arbitrary bytes as a format catalogue, a format text, a number, and a text in each encoding. The first
+// byte selects one of these, so that no corpus dominates the others.
 #include "host/api/formats.h"
 
 #include <algorithm>
@@ -21,7 +21,7 @@ void Check(bool holds) {
 void TryFormat(const Formatter& formatter, TextView name, int width, int decimals, std::string_view text) {
   const auto format = formatter.GetFormat(name, decimals);
   if (!format) return;
-  // A field of its own, so that a byte beside it is found.
+  // A separate buffer, so that sanitizers find writes beyond it.
   std::vector<char> field(static_cast<std::size_t>(width % 64));
   double own = 0;
   if (text.size() >= sizeof own) std::memcpy(&own, text.data() + text.size() - sizeof own, sizeof own);
@@ -40,7 +40,7 @@ void TryCatalog(std::string_view text) {
   for (const TextView name : {U"A", U"$A", U"AGEGRP", U"$SEX"}) TryFormat(formatter, name, 8, 0, "M");
 }
 
-// A format text, then a NUL and what to show in it.
+// The input is a format text, a NUL and the value to format.
 void TryFormatText(std::string_view text) {
   const Transcoder& utf8 = *CreateTranscoder(kUtf8);
   for (const bool numeric : {false, true}) {

@@ -1,4 +1,4 @@
-// Any bytes as the name of an interval, and what follows as values to count, step and format with it.
+// Uses arbitrary bytes as an interval name and as values to count, step and format with it.
 #include "runtime/time/intervals.h"
 
 #include <cstdlib>
@@ -16,7 +16,7 @@ void Check(bool holds) {
   if (!holds) std::abort();
 }
 
-// Knows every name that begins with "C", as a table of its first letters.
+// Defines a custom interval for every name that begins with "C", based on its first letters.
 class AnySet : public QJCustomIntervalSet {
  public:
   bool HasInterval(TextView name) const override { return name.starts_with(U'C'); }

@@ -1,4 +1,4 @@
-// Whatever a client sends, the server answers and is there for the next one.
+// Sends arbitrary requests. The server must reply and remain available for the next one.
 #include <cstring>
 
 #include "request/wire.h"
@@ -8,10 +8,11 @@ namespace {
 
 using namespace zolt;
 
-// The fields that announce what follows. Fuzzing all of the header would spend most inputs on the others.
+// The header fields that announce further data. Fuzzing the whole header would waste most inputs on the other
+// fields.
 struct Announcement {
   std::int32_t action;
-  std::uint32_t flags[2];  // what both have: with fewer flags an input gets further
+  std::uint32_t flags[2];  // combined by "and", since requests with fewer flags get further
   std::uint32_t flags2[2];
   std::int32_t groupLength;
   std::int32_t secondListLength;

@@ -1,4 +1,4 @@
-// Result tables that were damaged on their way. The input says which bytes of a sound stream change.
+// Reads damaged result tables. The input selects the bytes of a valid stream to change.
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
@@ -36,7 +36,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   }
   const auto table = ReadTableBlob(stream);
   if (!table) return 0;
-  // What has been read can be sent on.
+  // A table that could be read can be written and read again.
   const auto again = ReadTableBlob(BytesOf(*table));
   if (!again || again->Rows() != table->Rows() || again->Columns().size() != table->Columns().size()) {
     std::abort();

@@ -1,5 +1,5 @@
-// Any text is a program or is refused, and what compiles runs without a fault. Rows that are run one by one
-// and all at once end up the same.
+// Compiles arbitrary texts. Valid programs must run without faults, with the same result row by row and in
+// batches.
 #include "host/api/row_programs.h"
 
 #include <cstdlib>
@@ -34,7 +34,7 @@ std::unique_ptr<ProgramCompiler> Compile(TextView text) {
   compiler->BindString(area, U"a", offsetof(Row, a), sizeof(Row::a));
   compiler->AddSource(text);
   if (compiler->ParseProgram().Failed()) return nullptr;
-  (void)compiler->BindNumeric(area, U"r", offsetof(Row, r));  // null when the program made it a text
+  (void)compiler->BindNumeric(area, U"r", offsetof(Row, r));  // null if the program has made it a text
   (void)compiler->BindString(area, U"c", offsetof(Row, c), sizeof(Row::c));
   return compiler;
 }

@@ -1,4 +1,4 @@
-// Table files as anybody may put them into the folder of a server, and blocks of Hadoop.
+// Reads arbitrary table files from a server's folder and blocks from Hadoop.
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -15,7 +15,8 @@ const Secret key(std::as_bytes(std::span("key", 3)));
 Descriptor FileOf(std::span<const std::byte> data) {
   Descriptor memory(memfd_create("saved", 0));
   (void)memory.WriteAt(0, data);
-  return OpenFile("/proc/self/fd/" + std::to_string(memory.Number()));  // rows stay only where nobody writes
+  // Reopened read-only, since rows are only mapped if the file has no writers.
+  return OpenFile("/proc/self/fd/" + std::to_string(memory.Number()));
 }
 
 void ReadFile(std::span<const std::byte> data, bool compress) {

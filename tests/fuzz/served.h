@@ -1,4 +1,4 @@
-// A server without a port, for fuzzers that are its clients.
+// A server without a port, whose clients are fuzzers.
 #pragma once
 
 #include <sys/socket.h>
@@ -17,7 +17,7 @@ namespace zolt {
 struct FuzzedServer {
   FuzzedServer() {
     instance.log = [](const RequestContext&, Status status) {
-      // A fault became a status: for a fuzzer it is still one.
+      // The server converts hardware faults to statuses. For a fuzzer they are still failures.
       for (const Status fault : {ZOLT_E_EXCEPTION, ZOLT_E_EXCEPTION_1, ZOLT_E_EXCEPTION_2, ZOLT_E_EXCEPTION_3,
                                  ZOLT_E_EXCEPTION_6}) {
         if (status == fault) std::abort();
@@ -25,7 +25,7 @@ struct FuzzedServer {
     };
   }
 
-  // Sends each piece, then zeros that complete a record which the input only begins, and serves the client.
+  // Sends each piece, then zeros to complete a truncated record, and serves the client.
   void Answer(std::initializer_list<std::span<const std::byte>> pieces) {
     // The last input may have stopped the server.
     instance.end.reading = {};

@@ -1,4 +1,4 @@
-// Whatever a client sends as a table, the server takes it whole or refuses it.
+// Uploads arbitrary tables, which the server must accept completely or refuse.
 #include <cstdlib>
 
 #include "actions/tables/wire.h"
@@ -33,7 +33,7 @@ void ReadAll(const ServerTable& table) {
   asm volatile("" : : "r"(sum));
 }
 
-// A sound list of columns with its length before it, which inputs seldom hold.
+// Returns a valid list of columns, preceded by its length, which random inputs rarely contain.
 std::vector<std::byte> MakeColumnList() {
   RowLayout layout;
   layout.AddNumVar(U"x");

@@ -1,4 +1,4 @@
-// Any text is a clause or is refused, and both ways to evaluate a clause select the same rows.
+// Compiles arbitrary clauses. Both ways to evaluate a valid clause must select the same rows.
 #include "host/api/where.h"
 
 #include <cstdlib>
@@ -13,7 +13,8 @@ using namespace zolt;
 constexpr std::size_t kRows = 300;
 constexpr std::size_t kRowLength = 1 + 8 + 8 + 6 + 3;
 
-// Numbers x and y at odd addresses and texts a and b, from a few values each so that conditions meet.
+// Returns rows with unaligned numbers x and y and texts a and b. Each has few distinct values, so that
+// conditions match.
 const std::string& Rows() {
   static const std::string rows = [] {
     constexpr double kNumbers[] = {kMissing, MissingOfRank(2), -1, -0.0, 0, 1, 2.5, 1e300, 19000, HUGE_VAL};

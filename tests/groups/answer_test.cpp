@@ -14,15 +14,15 @@ std::vector<std::byte> RecordsOf(std::size_t begin, std::size_t end) {
   return records;
 }
 
-TEST(RecordsOfGroups, ComeInOrder) {
-  constexpr std::size_t kGroups = 20'000;  // whose records the socket keeps until they are read
+TEST(RecordsOfGroups, AreSentInOrder) {
+  constexpr std::size_t kGroups = 20'000;  // more than the socket can buffer
   LocalRequest request;
   SendRecords(request.ccx, kGroups, 1, RecordsOf);
   ASSERT_TRUE(request.End().Ok());
   EXPECT_EQ(request.ReadAll(), RecordsOf(0, kGroups));
 }
 
-TEST(RecordsOfGroups, AreNotMadeForNobody) {
+TEST(RecordsOfGroups, AreNotSerializedWithoutAClient) {
   constexpr std::size_t kGroups = 100'000;
   LocalRequest request;
   request.client.reset();

@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Rows with a number, one that changes slowly, a text of few values, and one of many.
+// Rows with a number, a slowly changing number, a text with few values and one with many.
 constexpr std::size_t kLength = 61;
 constexpr ValuePlace kValue{.isText = false, .offset = 5};
 constexpr ValuePlace kSlow{.isText = false, .offset = 13};
@@ -30,7 +30,7 @@ std::vector<std::byte> RowsFrom(std::int64_t first, std::int64_t count) {
     std::memcpy(at, texts, 5);
     const auto number = static_cast<double>(row);
     std::memcpy(at + 5, &number, sizeof number);
-    // Few different ones, but for large blocks; some are missing.
+    // Few distinct values, except in large blocks; some are missing.
     const double slow = row / 40 % 7 == 3 ? MissingOfRank(2) : static_cast<double>(row / 40) / -8;
     std::memcpy(at + 13, &slow, sizeof slow);
     std::snprintf(texts, sizeof texts, "%07d", static_cast<int>(row));
@@ -48,12 +48,12 @@ std::shared_ptr<TableFile> MakeTable(const std::vector<std::int64_t>& blocks,
   return file;
 }
 
-// All that readers can ask of columns.
+// All values that can be read from the columns.
 struct Seen {
   std::vector<double> numbers;
-  std::vector<std::uint64_t> slow;  // their bits
+  std::vector<std::uint64_t> slow;  // bits of the numbers
   std::vector<std::string> few, many;
-  std::vector<std::uint32_t> levels;  // numbered anew in each piece
+  std::vector<std::uint32_t> levels;  // numbered separately in each chunk
 
   void Add(const SelectedRows& rows) {
     double values[SelectedRows::kMost];
@@ -128,7 +128,7 @@ class KeptColumnsTest : public ScanTest {
   }
 };
 
-TEST_F(KeptColumnsTest, TellTheSameAsRowsUnderClausesAndAfterDeletions) {
+TEST_F(KeptColumnsTest, MatchRowsWithClausesAndDeletions) {
   const std::vector<std::int64_t> blocks{20'000, 3, 4096, 30'001};
   const std::shared_ptr<const WhereClause> clauses[] = {
       nullptr, Compile(U"number > 5000 and number <= 40000"), Compile(U"few = 'id007' or many < '0000100'"),
@@ -159,12 +159,13 @@ TEST_F(KeptColumnsTest, TellTheSameAsRowsUnderClausesAndAfterDeletions) {
   }
 }
 
-TEST_F(KeptColumnsTest, CountRowsAsIfTheyWereReadOneByOne) {
+TEST_F(KeptColumnsTest, MatchRowCountsByRow) {
   const std::shared_ptr<TableFile> plain = MakeTable({20'000, 3, 4096, 30'001});
   const std::shared_ptr<TableFile> some =
       MarkRows(*plain, [](std::size_t row) { return row % 7 < 3 ? RowMark::Deleted : RowMark::Live; });
   const ValuePlace lastDigit{.isText = true, .offset = 36, .length = 1};
-  const ValuePlace lastThree{.isText = true, .offset = 34, .length = 3};  // with others too many to count so
+  // Too many combinations to count by dictionary codes.
+  const ValuePlace lastThree{.isText = true, .offset = 34, .length = 3};
   for (const std::vector<ValuePlace>& places :
        {std::vector{kFew}, {kFew, lastDigit}, {kFew, lastThree}, {lastDigit, kMany}}) {
     std::vector<KeyColumn> keys;
@@ -190,7 +191,7 @@ TEST_F(KeptColumnsTest, CountRowsAsIfTheyWereReadOneByOne) {
   }
 }
 
-TEST_F(KeptColumnsTest, BelongToRowsThatStayWhenOthersCome) {
+TEST_F(KeptColumnsTest, StayValidWhenRowsAreAdded) {
   const std::shared_ptr<TableFile> before = MakeTable({});
   ASSERT_TRUE(before->AppendRows(RowsFrom(0, 20'000)).Ok());
   ASSERT_TRUE(before->AppendRows(RowsFrom(20'000, 8'000)).Ok());
@@ -206,7 +207,7 @@ TEST_F(KeptColumnsTest, BelongToRowsThatStayWhenOthersCome) {
   }
 }
 
-TEST_F(KeptColumnsTest, ComeWhenAColumnIsReadAgainAndGoWithTheirBlocks) {
+TEST_F(KeptColumnsTest, AreCreatedBySecondScansAndFreedWithTheirBlocks) {
   const std::size_t before = BlockColumns::AllBytes();
   std::shared_ptr<TableFile> file = MakeTable({50'000, 50'000});
   const Seen first = Read(*file);
@@ -224,7 +225,7 @@ TEST_F(KeptColumnsTest, ComeWhenAColumnIsReadAgainAndGoWithTheirBlocks) {
   EXPECT_EQ(BlockColumns::AllBytes(), 0u);
 }
 
-TEST_F(KeptColumnsTest, DontComeForWhoReadsOnceWhereverTheRowsBegin) {
+TEST_F(KeptColumnsTest, AreNotCreatedByASingleScan) {
   const std::shared_ptr<TableFile> file = MakeTable({50'000});
   RowReader reader(RowSource{file.get()});
   for (const bool isAgain : {false, true}) {
@@ -240,9 +241,9 @@ TEST_F(KeptColumnsTest, DontComeForWhoReadsOnceWhereverTheRowsBegin) {
   }
 }
 
-TEST_F(KeptColumnsTest, LeaveMemoryToOthers) {
+TEST_F(KeptColumnsTest, RespectTheMemoryLimit) {
   const std::shared_ptr<TableFile> full = MakeTable({50'000}, {0, 0});
-  // The same rows where there is no room for more.
+  // The same rows, with a memory limit that is exhausted.
   const auto file = std::make_shared<TableFile>(kLength, MemoryLimit{.percent = 0, .virtualBytes = 1});
   file->ShareBlock(full->Blocks()[0].block);
   const Seen first = Read(*file);

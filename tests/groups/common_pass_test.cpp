@@ -1,4 +1,4 @@
-// Many groups of many rows each against plain loops, however often they are asked for.
+// Many large groups, compared with simple loops, on first and repeated use.
 #include <gtest/gtest.h>
 
 #include <bit>
@@ -21,8 +21,8 @@ constexpr std::int32_t kTextKeyOffset = 16;
 
 struct KeysOfRows {
   const char* name;
-  std::int32_t textLength;                 // 0: the text is no key
-  double (*number)(int row, Random& lot);  // null: nor the number
+  std::int32_t textLength;                 // 0: no text key
+  double (*number)(int row, Random& lot);  // null: no numeric key
   unsigned texts = 1;
   bool keepsMissing = false;
   bool areCommon = true;
@@ -35,8 +35,8 @@ double WholeWithOthers(int, Random& lot) {
 }
 double Eighths(int, Random& lot) { return lot() % 50 ? static_cast<double>(lot() % 6000) / 8 : kMissing; }
 double Hundred(int, Random& lot) { return static_cast<double>(lot() % 100); }
-// Those who look ahead see the beginnings of pieces.
-double ManyMoreThanItSeems(int row, Random& lot) {
+// Sampling only covers the beginnings of chunks.
+double ManyMoreThanSampled(int row, Random& lot) {
   return row % (kCommonRows / 64) < 300 ? static_cast<double>(lot() % 6000) : row + 0.5;
 }
 
@@ -50,7 +50,7 @@ const KeysOfRows kKeysOfRows[] = {
     {"long texts", 44, nullptr, 6000},
     {"too long texts", 45, nullptr, 6000, false, false},
     {"two keys", 5, Hundred, 60},
-    {"too many", 0, ManyMoreThanItSeems, 1, false, false},
+    {"too many", 0, ManyMoreThanSampled, 1, false, false},
 };
 
 class CommonPassTest : public testing::TestWithParam<KeysOfRows> {
@@ -73,7 +73,7 @@ class CommonPassTest : public testing::TestWithParam<KeysOfRows> {
       const double value = number ? number(row, lot) : 0, added = static_cast<double>(lot() % 1000) / 7;
       const auto level = lot() % texts;
       std::string text = level > 0 ? std::to_string(level) : "";
-      text.insert(0, std::size_t(textLength) - text.size(), ' ');  // they differ at their ends
+      text.insert(0, std::size_t(textLength) - text.size(), ' ');  // texts differ at the end
       writer.Add(value).Add(added).Add(text);
       marks.push_back(row > kCommonRows / 2 && row % 7 == 0 ? RowMark::Deleted : RowMark::Live);
       const bool isMissing = IsMissing(value) || (textLength > 0 && level == 0);
@@ -86,7 +86,7 @@ class CommonPassTest : public testing::TestWithParam<KeysOfRows> {
     file->ShareBlock(file->MakeBlock(writer.Take()), RowMarks::Of(marks));
   }
 
-  // The keys and the bits of their sums, as partitions have them.
+  // Returns the keys and the bits of their sums, in the order of partitions.
   std::vector<std::pair<std::string, std::uint64_t>> Ask(std::size_t threads) {
     ThreadCache cache(*host);
     WorkerPool pool(cache, threads);
@@ -121,7 +121,7 @@ class CommonPassTest : public testing::TestWithParam<KeysOfRows> {
   std::map<std::string, SummaryStats> expected;
 };
 
-TEST_P(CommonPassTest, FindsTheSameBitsWithAnyThreadsAndWhatIsKept) {
+TEST_P(CommonPassTest, IsExactWithAnyThreadsAndWithCaches) {
   const auto first = Ask(5);
   EXPECT_EQ(file->columns.Bytes(), 0u) << "nothing is kept for who asks once";
   EXPECT_TRUE(Ask(3) == first);

@@ -13,7 +13,7 @@ namespace {
 
 using testing::ElementsAre;
 
-// Customers by name, and what they have bought by number.
+// Customers by name, and their purchases by number.
 struct Customer {
   char name[4];
   std::int32_t pieces;
@@ -70,7 +70,7 @@ class ExportedTrie : public testing::Test {
   qjTrieInstance* trie = nullptr;
 };
 
-TEST_F(ExportedTrie, KeepsPathsInTheOrderOfTheirKeys) {
+TEST_F(ExportedTrie, SortsPathsByKey) {
   const auto addTotal = [](void* target, void* source, void*, std::int32_t mode) {
     static_cast<Total*>(target)->pieces += (mode == 0 ? 1 : -1) * static_cast<Customer*>(source)->pieces;
     return 0;
@@ -82,7 +82,7 @@ TEST_F(ExportedTrie, KeepsPathsInTheOrderOfTheirKeys) {
   const std::array<qjTrieUpdateDataCB, 3> update{nullptr, addTotal, nullptr},
       merge{nullptr, nullptr, addBought};
   parameters.update = update.data();
-  EXPECT_EQ(::qjTrieCreate(nullptr, &parameters, nullptr), nullptr);  // only one of them
+  EXPECT_EQ(::qjTrieCreate(nullptr, &parameters, nullptr), nullptr);  // the options exclude each other
   parameters.merge = merge.data();
   Create();
   std::int32_t isNew = 0;
@@ -109,7 +109,7 @@ TEST_F(ExportedTrie, KeepsPathsInTheOrderOfTheirKeys) {
   EXPECT_EQ(::qjTrieFind(trie, nullptr, none.data(), 2), nullptr);
   EXPECT_EQ(::qjTrieRemove(trie, nullptr, none.data(), 1), 0);
   EXPECT_EQ(::qjTrieRemove(trie, nullptr, eve.data(), 1), 1);
-  EXPECT_EQ(DataOf<Total>(::qjTrieFirst(trie)).pieces, 10);  // without what she brought first
+  EXPECT_EQ(DataOf<Total>(::qjTrieFirst(trie)).pieces, 10);  // without the amount of the removed path
   EXPECT_THAT(Paths(trie), ElementsAre("Ann -1 1", "Ann 9 1", "Bob 7 1"));
   EXPECT_EQ(::qjTrieNumNodesAtLevel(trie, 1), 2);
   EXPECT_EQ(::qjTrieNumNodesAtLevel(trie, 3), -1);
@@ -146,7 +146,7 @@ TEST_F(ExportedTrie, IsMergedCopiedAndPruned) {
   ::qjTrieDestroy(other, 0);
 }
 
-TEST_F(ExportedTrie, HandsItsNodesOnInAQueue) {
+TEST_F(ExportedTrie, ReturnsNodesInAQueue) {
   Create();
   for (const double product : {3.0, 1.0}) Add("Bob", product, 1);
   Add("Ann", 2, 1);
@@ -162,7 +162,7 @@ TEST_F(ExportedTrie, HandsItsNodesOnInAQueue) {
   ASSERT_NE(queue, nullptr);
   const std::unique_ptr<QJQueue> owned(queue);
   EXPECT_THAT(drain(), ElementsAre(2, 1, 3));
-  queue->Enqueue(&parameters);  // of an earlier use
+  queue->Enqueue(&parameters);  // left over from an earlier use
   EXPECT_EQ(::qjTrieCollectLevelToQueue(trie, 2, &queue, 1), 0u);
   EXPECT_EQ(queue, owned.get());
   EXPECT_THAT(drain(), ElementsAre(3, 1, 2));
@@ -172,7 +172,7 @@ TEST_F(ExportedTrie, HandsItsNodesOnInAQueue) {
   EXPECT_EQ(::qjTrieCollectLevelToQueue(nullptr, 0, &queue, 0), 0x84BFC869u);
 }
 
-TEST_F(ExportedTrie, TravelsToAnotherProcess) {
+TEST_F(ExportedTrie, CanBeSentToAnotherProcess) {
   Create();
   Add("Bob", 2, 1);
   Add("Bob", 1, 4);

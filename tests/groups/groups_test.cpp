@@ -1,4 +1,4 @@
-// Groups against plain loops over the same rows.
+// Grouping, compared with simple loops over the same rows.
 #include "groups/order.h"
 
 #include <gmock/gmock.h>
@@ -23,7 +23,7 @@ using testing::ElementsAre;
 
 struct RowCount {
   std::int64_t rows = 0;
-  double last = 0;  // the number of the last row tells in which order rows and parts come
+  double last = 0;  // number of the last row, which shows the order in which rows and states were added
   void AddRow(const SelectedRows& batch, std::size_t i) {
     ++rows;
     last = static_cast<double>(batch.Number(i));
@@ -97,7 +97,7 @@ std::vector<std::string> TextsOf(const Groups<PartPerGroup<RowCount>>& groups,
   return texts;
 }
 
-TEST_F(GroupsTest, AreThoseOfAPlainLoop) {
+TEST_F(GroupsTest, MatchASimpleLoop) {
   const Rows rows = Rows::Random(100'000, 700, 40);
   std::map<std::string, RowCount> expected;
   for (std::size_t i = 0; i < rows.rows.size(); ++i) {
@@ -130,8 +130,8 @@ TEST_F(GroupsTest, AreThoseOfAPlainLoop) {
   }
 }
 
-// Rows wait until their groups are found together, those of one group in particular.
-TEST_F(GroupsTest, AreThoseOfAPlainLoopWhereTheyAreMany) {
+// Rows are buffered until their groups are looked up in batches, in particular those of one frequent group.
+TEST_F(GroupsTest, MatchASimpleLoopForManyGroups) {
   Rows rows = Rows::Random(200'000, 50'000, 60'000);
   for (std::size_t i = 0; i < rows.rows.size(); i += 4) rows.rows[i].text = rows.rows[i].y > 9000 ? "" : "t0";
   rows = Rows(rows.rows);
@@ -175,7 +175,7 @@ TEST_F(GroupsTest, AreThoseOfAPlainLoopWhereTheyAreMany) {
   check({.place = kY}, bytesOf);
 }
 
-TEST_F(GroupsTest, KeepMissingKeysOrLeaveThemOut) {
+TEST_F(GroupsTest, IncludeOrSkipMissingKeys) {
   const Rows rows({{"a", 1, 0},
                    {"", 1, 0},
                    {"a", kMissing, 0},
@@ -191,10 +191,11 @@ TEST_F(GroupsTest, KeepMissingKeysOrLeaveThemOut) {
               ElementsAre("|           1|1", "a|           .|1", "a|          .B|1", "a|           1|2",
                           "b|           0|2"));
   EXPECT_EQ(Find(Rows({}), keys).Size(), 0u);
-  EXPECT_EQ(TextsOf(Find(rows, {}), {}), std::vector<std::string>{"7"});  // without keys all are one group
+  // Without keys all rows are one group.
+  EXPECT_EQ(TextsOf(Find(rows, {}), {}), std::vector<std::string>{"7"});
 }
 
-TEST_F(GroupsTest, FallIntoBins) {
+TEST_F(GroupsTest, AreBinned) {
   std::vector<Rows::Row> all;
   for (int i = 0; i <= 40; ++i) all.push_back({"a", i / 4.0, 0});
   all.push_back({"a", kMissing, 0});
@@ -229,8 +230,8 @@ TEST_F(GroupsTest, HaveTheSmallestValueOfTheirText) {
   EXPECT_THAT(smallest, ElementsAre(10.25, 2, 1.5));
 }
 
-// Later pieces of the rows bring smaller values of texts that are known.
-TEST_F(GroupsTest, HaveTheSmallestValueOfTheirTextWhereverItStands) {
+// Later chunks contain smaller values for known texts.
+TEST_F(GroupsTest, HaveTheSmallestValueOfTheirTextInAnyChunk) {
   std::vector<Rows::Row> all;
   for (int i = 0; i < 40'000; ++i) all.push_back({"", i % 10 + 0.9 - i * 1e-5, 0});
   const std::vector<KeyColumn> keys{{.place = kX, .format = std::make_shared<Whole>(), .width = 3}};
@@ -245,12 +246,12 @@ TEST_F(GroupsTest, HaveTheSmallestValueOfTheirTextWhereverItStands) {
   }
 }
 
-// Whether texts show all numbers, or some share theirs.
+// Parameter: whether some numbers share their texts.
 class TextsOfValuesTest : public GroupsTest, public testing::WithParamInterface<bool> {};
 
-TEST_P(TextsOfValuesTest, TellGroupsApartInTheEnd) {
+TEST_P(TextsOfValuesTest, DistinguishGroups) {
   Rows rows = Rows::Random(100'000, 3, 30'000);
-  std::map<std::string, double> expected;  // rows
+  std::map<std::string, double> expected;  // row counts
   for (std::size_t i = 0; i < rows.rows.size(); ++i) {
     double& y = rows.rows[i].y;
     if (!GetParam() && i % 3 == 0) y = std::nextafter(y, i % 2 ? 1e9 : -1e9);
@@ -286,7 +287,7 @@ TEST_P(TextsOfValuesTest, TellGroupsApartInTheEnd) {
 }
 INSTANTIATE_TEST_SUITE_P(Numbers, TextsOfValuesTest, testing::Bool());
 
-TEST_F(GroupsTest, HaveOneOrderHoweverManyWorkersFindIt) {
+TEST_F(GroupsTest, AreOrderedIndependentlyOfThreads) {
   const Rows rows = Rows::Random(200'000, 20'000, 1000);
   const std::vector<KeyColumn> all{{.place = kText, .width = 11}, {.place = kY}};
   const std::vector<std::vector<KeyColumn>> cases{{all[0]}, {all[0], all[1]}, std::vector(5, all[0])};
@@ -294,7 +295,7 @@ TEST_F(GroupsTest, HaveOneOrderHoweverManyWorkersFindIt) {
   WorkerPool pool(cache, 3);
   for (const std::vector<KeyColumn>& keys : cases) {
     const auto groups = Find(rows, keys);
-    ASSERT_GT(groups.Size(), 16'384u);  // fewer are one worker's
+    ASSERT_GT(groups.Size(), 16'384u);  // fewer are sorted by one thread
     for (const bool isDescending : {false, true}) {
       const std::vector<LevelOrder> order(keys.size(), {.isDescending = isDescending});
       const auto textOf = [&](GroupPlace group) {
@@ -312,9 +313,9 @@ TEST_F(GroupsTest, HaveOneOrderHoweverManyWorkersFindIt) {
   }
 }
 
-TEST_F(GroupsTest, FollowEachOtherWhateverPartitionTheyAreIn) {
+TEST_F(GroupsTest, AreOrderedAcrossPartitions) {
   const std::vector<KeyColumn> keys{{.place = kText, .width = 11}, {.place = kY, .byValue = true}};
-  for (const int texts : {50, 20'000}) {  // several rows a group, or hardly more than one
+  for (const int texts : {50, 20'000}) {  // several rows per group, or hardly more than one
     const Rows rows = Rows::Random(200'000, texts, 1000);
     std::set<std::pair<std::string, double>> expected;
     for (const Rows::Row& row : rows.rows) expected.emplace(row.text, row.y);
@@ -338,8 +339,8 @@ TEST_F(GroupsTest, FollowEachOtherWhateverPartitionTheyAreIn) {
   }
 }
 
-// Levels that come later need more room in a word than there was, and then more than it has.
-TEST_F(GroupsTest, KeepTheirNumbersWhileLevelsCome) {
+// New levels need more bits in a packed key, and finally more than one word.
+TEST_F(GroupsTest, KeepTheirNumbersWhileLevelsAreAdded) {
   const std::vector<KeyColumn> columns(20, {.place = kY, .byValue = true});
   const auto levels = std::make_shared<std::vector<Levels>>(columns.begin(), columns.end());
   GroupKeys keys(columns);
@@ -369,8 +370,8 @@ TEST_F(GroupsTest, KeepTheirNumbersWhileLevelsCome) {
   }
 }
 
-// Processes meet different values of one text, and so do the partitions that they merge.
-TEST_F(GroupsTest, StayTogetherWhereValuesShareATextOnly) {
+// Processes find different values for the same text, and so do the partitions that they merge.
+TEST_F(GroupsTest, AreMergedByTextAcrossProcesses) {
   const std::vector<KeyColumn> keys{{.place = kX, .format = std::make_shared<Whole>(), .width = 3},
                                     {.place = kText, .width = 11}};
   const PartPerGroup<RowCount> fresh;
@@ -389,7 +390,7 @@ TEST_F(GroupsTest, StayTogetherWhereValuesShareATextOnly) {
               ElementsAre("  2|d|1", "  2|e|1", "  1|a|1", "  1|b|1", "  1|c|1", "  1|d|1"));
 }
 
-// Each process has some of the rows, one of the workers none.
+// Each process has some of the rows, except for one.
 TEST_F(GroupsTest, AreMergedOverProcesses) {
   const std::vector<KeyColumn> keys{{.place = kText, .width = 11}, {.place = kY}};
   const std::vector<LevelOrder> order(2);

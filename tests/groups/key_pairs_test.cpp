@@ -1,4 +1,4 @@
-// What rows say about pairs of keys, against a plain loop over the same rows.
+// Aggregation by pairs of keys, compared with a simple loop over the same rows.
 #include "groups/key_pairs.h"
 
 #include <gtest/gtest.h>
@@ -22,14 +22,14 @@ using Ratings = std::map<std::pair<std::string, std::string>, double>;
 
 std::string UserText(unsigned user) { return user % 50 ? "u" + std::to_string(user) : ""; }  // some are blank
 std::string ItemText(unsigned item) { return std::to_string(item); }
-// Some are missing, and others differ by less than their texts show.
+// Some numbers are missing, and others differ by less than their texts show.
 double ItemValue(unsigned item, bool isAbove) {
   return item % 50 ? item * (isAbove ? 1 + 1e-15 : 1) : kMissing;
 }
 
 class KeyPairsTest : public testing::Test {
  protected:
-  // The ratings that processes with so many rows each agree on, from all that have some.
+  // Compares the ratings that processes with the given numbers of rows have found together.
   void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where, bool areDealt = false,
                bool isTurned = false, DealtTo owners = DealtTo::Workers) {
     const auto members = static_cast<int>(rowsOf.size());
@@ -73,7 +73,7 @@ class KeyPairsTest : public testing::Test {
       count += its.size();
     }
     EXPECT_EQ(together, all);
-    EXPECT_EQ(count, all.size());  // nothing is in two processes
+    EXPECT_EQ(count, all.size());  // each pair is in one process
     if (where == GroupsAt::General) {
       EXPECT_EQ(found.back(), all);
     }
@@ -120,11 +120,11 @@ class KeyPairsTest : public testing::Test {
   ThreadCache cache{*host};
 
  protected:
-  bool areWhole = false;  // all numbers of items
-  unsigned step = 1;      // between these
+  bool areWhole = false;  // all item numbers are integers
+  unsigned step = 1;      // distance between item numbers
 };
 
-TEST_F(KeyPairsTest, AreThoseOfAPlainLoop) {
+TEST_F(KeyPairsTest, MatchASimpleLoop) {
   Compare({20'000}, 3, GroupsAt::General);
   Compare({0}, 1, GroupsAt::General);
   for (const GroupsAt where : {GroupsAt::General, GroupsAt::TheirOwner}) {
@@ -132,17 +132,17 @@ TEST_F(KeyPairsTest, AreThoseOfAPlainLoop) {
     Compare({9000, 0, 3, 5000, 0}, 3, where);
     Compare({0, 0, 0}, 1, where);
   }
-  // Some have fewer entries than there are keys.
+  // Some processes have fewer entries than there are keys.
   for (const std::vector<int>& rowsOf :
        {std::vector{20'000}, {9000, 0}, {9000, 0, 3, 5000, 0}, {300, 200, 0}, {1, 0, 0}, {0, 0, 0}}) {
     Compare(rowsOf, 2, GroupsAt::TheirOwner, true);
-    Compare(rowsOf, 2, GroupsAt::TheirOwner, true, true);  // several numbers have one text
+    Compare(rowsOf, 2, GroupsAt::TheirOwner, true, true);  // several numbers have the same text
     Compare(rowsOf, 2, GroupsAt::TheirOwner, true, false, DealtTo::All);
   }
 }
 
-// Such numbers are told apart by themselves where they are close to each other in all processes.
-TEST_F(KeyPairsTest, AreTheSameWhereAllNumbersAreWhole) {
+// Integers are used as keys directly if their range is small in all processes.
+TEST_F(KeyPairsTest, MatchASimpleLoopForIntegers) {
   areWhole = true;
   for (const unsigned distance : {1, 7, 20'011}) {
     step = distance;

@@ -1,4 +1,5 @@
-// Letters between the processes of a grid: each comes whole, to its partition, and in the order of all.
+// Exchange of messages between the processes of a grid: each must arrive completely, in its partition and in
+// order.
 #include <gmock/gmock.h>
 
 #include "groups/over_grid.h"
@@ -7,8 +8,8 @@
 namespace zolt {
 namespace {
 
-// Short and long ones in turn. Processes have different numbers of them, and the second one has none.
-std::vector<std::vector<std::byte>> LettersFrom(int sender, std::size_t partition) {
+// Alternates short and long messages. Processes have different numbers of them, and the second one has none.
+std::vector<std::vector<std::byte>> MessagesFrom(int sender, std::size_t partition) {
   constexpr std::size_t kLengths[] = {0, 1, 16'383, 16'384, 700'000, 5, 20'000};
   const auto seed = static_cast<std::size_t>(sender) * 3 + partition;
   std::vector<std::vector<std::byte>> letters(sender == 1 ? 0 : seed % 4);
@@ -19,7 +20,7 @@ std::vector<std::vector<std::byte>> LettersFrom(int sender, std::size_t partitio
   return letters;
 }
 
-TEST(PartitionMailTest, BringsLettersOfAnyLengthInTheOrderOfTheirSenders) {
+TEST(PartitionMailTest, DeliversMessagesOfAnyLengthInRankOrder) {
   constexpr std::size_t kPartitions = 12;
   for (const int processes : {1, 2, 5}) {
     RunInGrid(processes, [&](Communicator& grid) {
@@ -28,7 +29,7 @@ TEST(PartitionMailTest, BringsLettersOfAnyLengthInTheOrderOfTheirSenders) {
       std::vector<std::vector<std::byte>> lent;
       for (std::size_t i = 0; i < kPartitions; ++i) {
         auto& letters = mail.out[static_cast<std::size_t>(OwnerOf(grid, i))];
-        for (std::vector<std::byte>& bytes : LettersFrom(grid.Rank(), i)) {
+        for (std::vector<std::byte>& bytes : MessagesFrom(grid.Rank(), i)) {
           i % 3 == 0 ? letters.push_back({i, {}, lent.emplace_back(std::move(bytes))})
                      : letters.push_back({i, std::move(bytes)});
         }
@@ -37,7 +38,7 @@ TEST(PartitionMailTest, BringsLettersOfAnyLengthInTheOrderOfTheirSenders) {
       for (std::size_t i = 0; i < kPartitions; ++i) {
         std::vector<std::vector<std::byte>> wanted, come;
         for (int sender = 0; sender < processes && OwnerOf(grid, i) == grid.Rank(); ++sender) {
-          std::ranges::move(LettersFrom(sender, i), std::back_inserter(wanted));
+          std::ranges::move(MessagesFrom(sender, i), std::back_inserter(wanted));
         }
         for (const PartitionMail::Bytes bytes : mail.in[i]) come.emplace_back(bytes.begin(), bytes.end());
         EXPECT_TRUE(come == wanted) << "partition " << i << " of " << processes << " processes";

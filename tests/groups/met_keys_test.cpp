@@ -10,8 +10,8 @@
 namespace zolt {
 namespace {
 
-// However many workers meet a key at once, one of them keeps it.
-TEST(MetKeysTest, AreKeptByThoseWhoMeetThemFirst) {
+// If several threads find a key at the same time, exactly one of them stores it.
+TEST(MetKeysTest, ReturnsEachKeyToOneThread) {
   constexpr std::size_t kWorkers = 4, kBatches = 400, kValues = 30'000;
   MetKeys met(kWorkers * kBatches * SelectedRows::kMost);
   std::vector<std::set<std::uint64_t>> all(kWorkers), kept(kWorkers);
@@ -23,7 +23,7 @@ TEST(MetKeysTest, AreKeptByThoseWhoMeetThemFirst) {
         std::mt19937_64 random(i);
         for (std::size_t batch = 0; batch < kBatches; ++batch) {
           MetKeys::Key keys[SelectedRows::kMost];
-          for (MetKeys::Key& key : keys) all[i].insert(key.words[0] = random() % kValues - 1);  // ~0, too
+          for (MetKeys::Key& key : keys) all[i].insert(key.words[0] = random() % kValues - 1);  // includes ~0
           for (const MetKeys::Key& key : met.DropKnown(keys)) {
             kept[i].insert(key.words[0]);
             ++counts[i];

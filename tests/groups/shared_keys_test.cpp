@@ -1,4 +1,4 @@
-// Keys that threads and processes number together.
+// Keys that threads and processes number consistently.
 #include "groups/shared_keys.h"
 
 #include <gmock/gmock.h>
@@ -23,7 +23,7 @@ std::vector<Plain> PlainKeys(const TextKeys& keys) {
   return all;
 }
 
-TEST(TextKeys, TellApartWhatDiffersInAnything) {
+TEST(TextKeys, DistinguishAllDifferences) {
   const std::vector<Plain> plain{{"", 0},   {"a", 0},        {"a", 1},         {"a ", 0},
                                  {"ab", 0}, {"abcdefgh", 0}, {"abcdefghi", 0}, {std::string("a\0", 2), 0},
                                  {"b", 0},  {"\xc3\xa4", 0}, {"", 1}};
@@ -44,7 +44,7 @@ TEST(TextKeys, TellApartWhatDiffersInAnything) {
   }
 }
 
-// Every member finds some of the keys, with some of its workers, in an order of its own. Some find nothing.
+// Each process finds some of the keys, on some of its threads and in its own order. Some find nothing.
 void Agree(int members, std::size_t workers, unsigned count, const std::string& beginning) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache cache(*host);

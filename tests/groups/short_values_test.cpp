@@ -1,4 +1,4 @@
-// Different values of a few bytes against sets of them.
+// Distinct counts of values of a few bytes, compared with sets.
 #include "groups/short_values.h"
 
 #include <gtest/gtest.h>
@@ -21,7 +21,7 @@ namespace {
 
 constexpr std::size_t kRows = 60'000;
 
-// ValueRows of a group, and of values that are few, many, sorted or long, and sometimes missing.
+// Rows with a group and columns with few, many, sorted, long and missing values.
 struct ValueRows {
   ValueRows() {
     layout.AddChrVar(U"group", 3);
@@ -42,7 +42,7 @@ struct ValueRows {
     }
     bytes = writer.Take();
   }
-  // Every so many of them, from one on.
+  // Returns every `step`th row, beginning with `first`.
   std::unique_ptr<TableFile> Some(std::size_t first, std::size_t step) const {
     static const MemoryLimit noLimit{0, 0};
     auto file = std::make_unique<TableFile>(layout.RowLength(), noLimit);
@@ -77,7 +77,7 @@ std::string ValueOf(const char* row, const KeyColumn& column, bool& isMissing) {
   return isMissing ? "kind " + std::to_string(MissingRank(number)) : NumberToText(number, 12);
 }
 
-// For each group that counts, column by column.
+// Expected result, by group and column.
 std::vector<std::pair<double, double>> CountWithSets(const ValueRows& rows,
                                                      const std::vector<std::string>& groups,
                                                      const std::vector<KeyColumn>& columns) {
@@ -109,7 +109,7 @@ std::vector<std::pair<double, double>> CountWithSets(const ValueRows& rows,
 
 class ShortValuesTest : public testing::Test {
  protected:
-  // As all processes of grids find them, with much room and with little.
+  // Compares the results on grids of several sizes, with a large and a small buffer.
   void Check(const std::vector<std::string>& groups, const std::vector<KeyColumn>& columns) {
     const auto expected = CountWithSets(rows, groups, columns);
     for (const std::size_t mostWaiting : {std::size_t{256} << 20, std::size_t{1} << 16}) {
@@ -149,15 +149,15 @@ class ShortValuesTest : public testing::Test {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
 };
 
-TEST_F(ShortValuesTest, AreAsManyAsInSets) {
+TEST_F(ShortValuesTest, MatchSets) {
   for (const bool keepsMissing : {false, true}) {
-    Check({""}, rows.Columns(1, 11, keepsMissing));                   // of up to 16 bytes
-    Check({"g7 ", "g1 ", "g12"}, rows.Columns(1, 10, keepsMissing));  // with room for a group
+    Check({""}, rows.Columns(1, 11, keepsMissing));                   // up to 16 bytes
+    Check({"g7 ", "g1 ", "g12"}, rows.Columns(1, 10, keepsMissing));  // leaves space for a group number
   }
 }
 
-// However few rows there are, each column takes lists of its own.
-TEST_F(ShortValuesTest, OfManyColumnsTakeTurns) {
+// Each column needs its own lists, even if there are few rows.
+TEST_F(ShortValuesTest, OfManyColumnsAreCountedInTurns) {
   constexpr std::size_t kColumns = 2000, kFewRows = 100, kMostWaiting = std::size_t{16} << 20;
   RowLayout layout;
   for (std::size_t i = 0; i < kColumns; ++i) layout.AddNumVar(U"x");
@@ -175,7 +175,7 @@ TEST_F(ShortValuesTest, OfManyColumnsTakeTurns) {
     return memory.uordblks + memory.hblkhd;
   };
   const std::size_t before = taken();
-  std::size_t most = before;  // few rows are one worker's work
+  std::size_t most = before;  // few rows are processed by one thread
   const auto look = [&](std::size_t) {
     most = std::max(most, taken());
     return Status();
@@ -192,8 +192,8 @@ TEST_F(ShortValuesTest, OfManyColumnsTakeTurns) {
   EXPECT_LT(most - before, 2 * kMostWaiting);
 }
 
-// What is thrown where processes can't agree on it ends their grid.
-TEST_F(ShortValuesTest, AreNotCountedWithoutMemory) {
+// An exception on which the processes can't agree would end their grid.
+TEST_F(ShortValuesTest, FailWithoutMemory) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "Sanitized programs end without memory.";
 #endif
@@ -212,7 +212,7 @@ TEST_F(ShortValuesTest, AreNotCountedWithoutMemory) {
     return CountShortValues(alone, pool, {&file}, {all, std::span(&column, 1)}, std::span(&counts, 1));
   };
   const auto countWithoutMemory = [&] {
-    (void)count();  // the little that it takes besides is at hand from now on
+    (void)count();  // caches the other memory that is needed
     const rlimit none{};
     setrlimit(RLIMIT_AS, &none);
     try {
@@ -221,7 +221,7 @@ TEST_F(ShortValuesTest, AreNotCountedWithoutMemory) {
       _exit(2);
     }
   };
-  // In a process that hasn't run other tests: what they have freed would be enough.
+  // In a new process: memory freed by other tests would suffice.
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(countWithoutMemory(), testing::ExitedWithCode(0), "");
 }

@@ -1,4 +1,4 @@
-// Sparse matrices against dense ones.
+// Sparse matrices, compared with dense ones.
 #include "groups/sparse_matrix.h"
 
 #include <gmock/gmock.h>
@@ -24,7 +24,7 @@ Dense ToDense(const SparseMatrix<double>& matrix) {
   return all;
 }
 
-// As those do who get entries one by one.
+// Creates a matrix from single entries.
 Status MakeOneByOne(WorkerPool& pool, const std::vector<std::vector<SparseEntry<double>>>& lists,
                     std::uint32_t rows, std::uint32_t columns, SparseMatrix<double>& made) {
   std::vector<SparseEntry<double>> all;
@@ -42,7 +42,7 @@ Status MakeOneByOne(WorkerPool& pool, const std::vector<std::vector<SparseEntry<
 
 class SparseMatrixTest : public testing::Test {
  protected:
-  // Some entries have no row or no column here.
+  // Some entries are outside the matrix.
   std::vector<std::vector<SparseEntry<double>>> Random(std::uint32_t rows, std::uint32_t columns, int count) {
     std::mt19937 random(3);
     std::vector<std::vector<SparseEntry<double>>> lists(7);
@@ -60,7 +60,7 @@ class SparseMatrixTest : public testing::Test {
   WorkerPool pool{cache, 4};
 };
 
-TEST_F(SparseMatrixTest, HoldsWhatADenseOneWould) {
+TEST_F(SparseMatrixTest, MatchesADenseOne) {
   struct Case {
     std::uint32_t rows, columns;
     int count;
@@ -92,7 +92,7 @@ TEST_F(SparseMatrixTest, HoldsWhatADenseOneWould) {
   }
 }
 
-// Their numbers leave no bits for those of rows.
+// Column numbers leave no bits for row numbers in a combined key.
 TEST_F(SparseMatrixTest, HasManyColumns) {
   constexpr std::uint32_t rows = 20'000, columns = 0xFFFFFFF0;
   const auto lists = Random(rows, columns, 50'000);

@@ -1,4 +1,4 @@
-// Processes that do jobs together: each has what one alone would find, to the last bit.
+// Jobs that processes do together must have exactly the same results as in a single process.
 #include "scan/team.h"
 
 #include <gmock/gmock.h>
@@ -15,7 +15,7 @@ namespace {
 
 class TeamTest : public testing::Test {
  protected:
-  // Sums of numbers whose roundings depend on their order.
+  // Sums whose rounding depends on the order of additions.
   struct Sums {
     std::vector<double> sums{0, 0};
 
@@ -43,7 +43,7 @@ class TeamTest : public testing::Test {
   WorkerPool pool{threads, 3};
 };
 
-TEST_F(TeamTest, GoesThroughDealtRowsAsOneProcessDoes) {
+TEST_F(TeamTest, ProcessesDistributedRowsInOrder) {
   for (const std::uint32_t rows : {0u, 10u, 3000u, 50'000u}) {
     std::vector<std::vector<SparseEntry<double>>> entries(1);
     for (std::uint32_t i = 0; i < rows; ++i) {
@@ -55,7 +55,8 @@ TEST_F(TeamTest, GoesThroughDealtRowsAsOneProcessDoes) {
     ASSERT_TRUE(matrix.Run(pool, alone).Ok());
     for (const int processes : {1, 2, 5}) {
       Together(processes, [&](const Team& team) {
-        for (const bool areWhole : {true, false}) {  // rows, or there are some columns in each process
+        // Complete rows, or some columns of all rows in each process.
+        for (const bool areWhole : {true, false}) {
           const auto first = static_cast<std::uint32_t>(areWhole ? team.BeginOf(team.Rank(), rows) : 0);
           const auto end = areWhole ? team.BeginOf(team.Rank() + 1, rows) : rows;
           std::vector<std::vector<SparseEntry<double>>> some(1);
@@ -81,7 +82,7 @@ TEST_F(TeamTest, GoesThroughDealtRowsAsOneProcessDoes) {
   }
 }
 
-TEST_F(TeamTest, AddsUpWhereSumsAreWanted) {
+TEST_F(TeamTest, ReducesSumsToTheirOwners) {
   constexpr std::size_t kSize = 3'000'000;
   const std::vector<std::size_t> begins{0, 10, 10, kSize};
   Together(3, [&](const Team& team) {
@@ -95,8 +96,8 @@ TEST_F(TeamTest, AddsUpWhereSumsAreWanted) {
   });
 }
 
-// Whoever fails, and wherever, all leave the step, and are ready for the next one.
-TEST_F(TeamTest, LeavesAStepTogether) {
+// If any process fails at any point, all must end the step and be ready for the next one.
+TEST_F(TeamTest, EndsAStepInAllProcesses) {
   Together(4, [&](const Team& team) {
     for (int failing = 0; failing < 4; ++failing) {
       for (int place = 0; place < 4; ++place) {

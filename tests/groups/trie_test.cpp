@@ -20,7 +20,7 @@ struct Count {
 };
 using Key = std::int32_t;
 using Path = std::vector<Key>;
-using Counts = std::map<Path, std::int64_t>;  // of all nodes
+using Counts = std::map<Path, std::int64_t>;  // by path
 
 template <typename Payload, typename Key>
 std::vector<Key> PathOf(const Trie<Payload, Key>& trie, TrieNode node) {
@@ -44,7 +44,7 @@ Counts CountsOf(const Trie<Count, Key>& trie) {
   return counts;
 }
 
-// Paths of one to four keys, each below a node that is there already or not.
+// Adds paths of one to four keys, below existing or new nodes.
 void AddRandomly(std::mt19937& random, int count, Trie<Count, Key>& trie, Counts& counts) {
   for (int i = 0; i < count; ++i) {
     TrieNode node = kTrieRoot;
@@ -117,10 +117,10 @@ TEST(Trie, IsAMapOfPaths) {
   EXPECT_EQ(trie.Find({static_cast<std::uint32_t>(trie.Depth()), 0}, 0), std::nullopt);
 }
 
-// Sets of items with how much each weighs, and the marks that a node gets with the paths that come to it.
+// Itemsets with a weight, and marks that are combined when paths are merged.
 struct ItemSet {
   double weight = 0;
-  std::uint8_t marks = 0;  // bits: any byte is one
+  std::uint8_t marks = 0;  // any bit pattern is valid
   std::vector<int> rows{};
 
   void Merge(const ItemSet& other) {
@@ -143,7 +143,7 @@ struct ItemSet {
 };
 
 TEST(Trie, DropsParentsWithTheirLastChildOnly) {
-  // 1-1, 1-2, 2-1, 3 without any, 4-1-1
+  // 1-1, 1-2, 2-1, 3 without children, 4-1-1
   const auto make = [] {
     Trie<Count, std::uint64_t> trie;
     for (const std::uint64_t key : {4, 3, 2, 1}) (void)trie.Add(kTrieRoot, key);
@@ -171,7 +171,7 @@ TEST(Trie, DropsParentsWithTheirLastChildOnly) {
 
 TEST(Trie, HasNoLevelsWithoutNodes) {
   Trie<Count, Key> trie;
-  trie.Add(1, {}, {});  // of a batch in which no row counts
+  trie.Add(1, {}, {});  // a batch without selected rows
   EXPECT_EQ(trie.Depth(), 0u);
   std::vector<std::byte> bytes;
   trie.Save(bytes);
@@ -185,8 +185,8 @@ TEST(Trie, HasNoLevelsWithoutNodes) {
   EXPECT_EQ(CountsOf(trie), (Counts{{{}, 3}}));
 }
 
-// Threads have numbered their texts each in its own way.
-TEST(Trie, TakesOthersWhoseKeysHaveOtherNumbers) {
+// Each thread numbers its texts separately.
+TEST(Trie, MergesTriesWithOtherKeyNumbers) {
   Trie<ItemSet> mine, theirs;
   mine[mine.Add(mine.Add(kTrieRoot, 0), 1)] = {1, 1, {1}};
   theirs[theirs.Add(theirs.Add(kTrieRoot, 5), 7)] = {2, 0, {2}};
@@ -199,7 +199,7 @@ TEST(Trie, TakesOthersWhoseKeysHaveOtherNumbers) {
   EXPECT_EQ(mine[*mine.Find(kTrieRoot, 1)].weight, 4);
 }
 
-// Some have paths, some have none; in the end all have those of all.
+// Some tries have paths, some are empty; in the end all contain the paths of all processes.
 TEST(Trie, IsMergedAndSharedByProcesses) {
   constexpr int kMembers = 5;
   std::mt19937 random(2);
@@ -220,14 +220,14 @@ TEST(Trie, IsMergedAndSharedByProcesses) {
   }
 }
 
-TEST(Trie, RefusesBytesThatAreNone) {
+TEST(Trie, RefusesInvalidBytes) {
   Trie<ItemSet> trie;
   trie[trie.Add(trie.Add(kTrieRoot, 1), 2)] = {1, 1, {1, 2, 3}};
   std::vector<std::byte> bytes;
   trie.Save(bytes);
   for (std::size_t length = 0; length < bytes.size(); ++length) {
     const Status status = Trie<ItemSet>().Merge(std::span(bytes).first(length));
-    const bool isWhole = status.Ok();  // where a level ends
+    const bool isWhole = status.Ok();  // the end of a level is also a valid end
     EXPECT_TRUE(isWhole || status == ZOLT_E_INVALID_OPTION) << length;
   }
   std::mt19937 random(3);

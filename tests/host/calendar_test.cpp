@@ -23,7 +23,7 @@ TEST(Calendar, FollowsTheRulesForEveryDay) {
     if (++week.weekday > 7) {
       week.weekday = 1;
       ++week.week;
-      // The new week is the first one of a year when 4 January is in it.
+      // A week is the first one of a year if it contains 4 January.
       const std::int32_t fourth = DayOf({week.year + 1, 1, 4});
       if (fourth > day && fourth <= day + 7) week = {week.year + 1, 1, 1};
     }
@@ -31,7 +31,7 @@ TEST(Calendar, FollowsTheRulesForEveryDay) {
   EXPECT_EQ(expected, (CalendarDate{20001, 1, 1}));
 }
 
-TEST(Calendar, KnowsPublishedDates) {
+TEST(Calendar, MatchesPublishedDates) {
   const struct {
     std::int32_t day;
     CalendarDate date;

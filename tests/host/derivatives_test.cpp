@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// An objective of the inputs x and y and of all names that the program never assigns.
+// An objective with inputs x and y. All other names that the program never assigns are parameters.
 class Objective {
  public:
   explicit Objective(std::string_view text) : compiler(CreateCompiler({CreateTranscoder(kUtf8)})) {
@@ -50,7 +50,7 @@ class Objective {
     program = compiler->CreateProgram();
   }
 
-  // The objective after the last of these rows, and its derivatives in the order of the entries.
+  // Returns the objective after the last row, and its derivatives in the order of the entries.
   std::vector<double> At(std::vector<double> vector, std::vector<std::pair<double, double>> rows) {
     program->StartPass();
     std::vector<double> many(rows.size() * results.size());
@@ -88,7 +88,7 @@ TEST(Derivatives, OfASquare) {
   EXPECT_TRUE(IsMissing(objective.At({1, 1}, {{2, 5}, {0, 9}})[0]));
 }
 
-// Growth curves have rows at 0, where a power or a root is steep but depends on no parameter.
+// Growth curves have rows at 0, where a power or root is steep but doesn't depend on a parameter.
 TEST(Derivatives, OfPowersOfZero) {
   for (const char* const text :
        {"_objfnc_ = a + a*x**b;", "_objfnc_ = a + (a*x)**b;", "_objfnc_ = a + (x/b)**a;",
@@ -99,7 +99,7 @@ TEST(Derivatives, OfPowersOfZero) {
   }
 }
 
-// Against differences of the objective, for programs of every kind of statement and every function.
+// Compared with finite differences, for programs with every kind of statement and function.
 TEST(Derivatives, AgreeWithDifferences) {
   const std::string_view texts[] = {
       "_objfnc_ = a*x + b*y + a*b + 3;",
@@ -135,7 +135,7 @@ TEST(Derivatives, AgreeWithDifferences) {
       lower[parameter] -= h;
       upper[parameter] += h;
       const std::vector<double> below = objective.At(lower, rows), above = objective.At(upper, rows);
-      // The derivative for this parameter of the objective, then of both first derivatives.
+      // Index of the derivative of the objective by this parameter, then of both first derivatives.
       for (const auto& [of, derivative] : {std::pair<std::size_t, std::size_t>{0, 1}, {1, 3}, {2, 5}}) {
         const double difference = (above[of] - below[of]) / (2 * h);
         EXPECT_NEAR(exact[derivative + parameter], difference, 1e-6 * (1 + std::abs(difference)))
@@ -151,8 +151,8 @@ TEST(Derivatives, OnlyTextsHaveNone) {
   EXPECT_NE(Objective("c = 'x' || x; _objfnc_ = b*length(c);").program, nullptr);
 }
 
-// There are as many second ones as pairs of parameters.
-TEST(Derivatives, AskWhetherTheyAreStillWanted) {
+// The number of second derivatives grows with the square of the number of parameters.
+TEST(Derivatives, CanBeInterrupted) {
   int asked = 0;
   const Interruption interruption([&](std::size_t) { return ++asked == 9 ? ZOLT_E_TIMEOUT : Status(); });
   EXPECT_THROW(Objective("_objfnc_ = -(a * x + b * y - c)**2;"), Interrupted);

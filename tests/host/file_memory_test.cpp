@@ -34,7 +34,7 @@ class FileMemories : public testing::Test {
 
   static constexpr std::size_t kBegin = 5000, kSize = 900'000;
   std::string text = std::string(1'000'000, ' ');
-  // In memory, where the system always asks before it changes a file.
+  // On tmpfs, which always supports leases.
   const std::string path = "/dev/shm/zolt_file_memory_" + std::to_string(getpid());
 };
 
@@ -62,8 +62,8 @@ TEST_F(FileMemories, StayAsTheyWere) {
   }
 }
 
-// A server that needs memory forgets what holds other files, or the very same.
-TEST_F(FileMemories, MayGoToMakeRoomForOthers) {
+// When memory is needed, a server may release other mapped files, or even this one.
+TEST_F(FileMemories, CanBeReleasedToFreeMemory) {
   std::shared_ptr<const FileMemory> first, second = Hold();
   first = FileMemory::Hold(OpenFile(path), kBegin, kSize, [&](std::size_t) {
     second = nullptr;
@@ -77,18 +77,18 @@ TEST_F(FileMemories, MayGoToMakeRoomForOthers) {
   EXPECT_TRUE(IsWhole(*third));
 }
 
-TEST_F(FileMemories, AreNotHeldWhileSomebodyWrites) {
+TEST_F(FileMemories, AreNotMappedWhileTheFileIsWritten) {
   const std::ofstream writer(path, std::ios::in);
   EXPECT_FALSE(Hold());
 }
 
-TEST_F(FileMemories, AreLostWithoutRoom) {
+TEST_F(FileMemories, AreLostWithoutMemory) {
   const auto memory = Hold(false);
   ASSERT_TRUE(memory);
   EXPECT_EQ(open(path.c_str(), O_WRONLY | O_NONBLOCK), -1);
   EXPECT_EQ(errno, EWOULDBLOCK);
   Await([&] { return memory->IsLost(); });
-  EXPECT_TRUE(IsWhole(*memory));  // as long as the system waits
+  EXPECT_TRUE(IsWhole(*memory));  // while the lease is being broken
 }
 
 }  // namespace

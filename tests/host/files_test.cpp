@@ -68,7 +68,7 @@ TEST_F(Files, GrowAndAreReplaced) {
   EXPECT_EQ(RemovePath(old), ZOLT_OK);
 }
 
-TEST_F(Items, AreReadBackAndGuardedByRights) {
+TEST_F(Items, AreReadBackAndProtectedByPermissions) {
   const Text path = directory + U"ports";
   const std::int32_t port = 10031;
   const std::uint64_t key = 0x0123456789ABCDEF;
@@ -93,16 +93,16 @@ TEST_F(Items, AreReadBackAndGuardedByRights) {
   EXPECT_EQ(store.Read("Key", readKey), ZOLT_OK);
   EXPECT_EQ(readPort, port);
   EXPECT_EQ(readKey, key);
-  EXPECT_EQ(store.Read("Key", readPort), QJ_E_SERVICE_MISSING);  // of another size
+  EXPECT_EQ(store.Read("Key", readPort), QJ_E_SERVICE_MISSING);  // another size
   EXPECT_EQ(store.Read("Ke", readKey), QJ_E_SERVICE_MISSING);
 }
 
-// Made with another implementation of the format.
+// Created with another implementation of the format.
 constexpr char kRows[] =
     "\x78\xDA\x2B\xCA\x2F\x57\x28\x22\x02\x33\x30\x32\x31\xB3\xB0\xB2\xB1\x73\x70\x72\x71\xF3\xF0\xF2\xF1\x0B"
     "\x08\x0A\x09\x03\x00\x5D\x0A\x0F\x6F";
 
-TEST(Compression, ReadsTheCommonFormatAndNothingElse) {
+TEST(Compression, ReadsOnlyTheZlibFormat) {
   const std::string_view packed(kRows, sizeof kRows - 1);
   std::vector<std::byte> rows(60);
   ASSERT_TRUE(Uncompress(Bytes(packed), rows));
@@ -123,7 +123,7 @@ TEST(Compression, ReadsTheCommonFormatAndNothingElse) {
 TEST(Compression, BoundHoldsForAnyData) {
   std::mt19937 random(1);
   for (const std::size_t size : {0, 1, 100, 65536, 1000000}) {
-    for (const std::size_t run : {1, 1000}) {  // bytes from one random one to the next
+    for (const std::size_t run : {1, 1000}) {  // maximum distance between random bytes
       std::vector<std::byte> data(size);
       for (std::size_t i = 0; i < size; i += run) data[i] = static_cast<std::byte>(random());
       std::vector<std::byte> packed(CompressBound(size));
@@ -137,11 +137,12 @@ TEST(Compression, BoundHoldsForAnyData) {
   }
 }
 
-// As where one long text makes all rows long.
-TEST(Compression, LongRunsTakeHardlyAnyRoom) {
+// Typical of tables in which one long text widens all rows.
+TEST(Compression, CompressesLongRunsWell) {
   std::mt19937 random(1);
-  for (const std::size_t most : {10'000, 100'000, 1'000'000}) {                       // bytes of a run
-    for (const std::size_t others : {std::size_t{1}, std::size_t{30}, most / 200}) {  // between them, at most
+  for (const std::size_t most : {10'000, 100'000, 1'000'000}) {  // maximum length of a run in bytes
+    // Maximum number of other bytes in between.
+    for (const std::size_t others : {std::size_t{1}, std::size_t{30}, most / 200}) {
       std::vector<std::byte> data;
       for (int i = 0; i < 50; ++i) {
         for (std::size_t count = random() % (others + 1); count > 0; --count) {
@@ -160,14 +161,14 @@ TEST(Compression, LongRunsTakeHardlyAnyRoom) {
   }
 }
 
-// Blanks of one stream stay for the next, whose texts and runs lie elsewhere.
-TEST(Compression, OneStreamAfterTheOtherComesWholeOrIsRefused) {
+// The buffer keeps the blanks of the last stream, while the next one has texts and runs at other offsets.
+TEST(Compression, ReadsOrRefusesConsecutiveStreams) {
   std::mt19937 random(1);
   Uncompressor uncompressor;
   std::vector<std::byte> room(2'000'000);
   for (int time = 0; time < 300; ++time) {
     std::vector<std::byte> data;
-    const std::size_t others = time % 10 == 0 ? 5000 : 20;  // so many aren't packed as runs
+    const std::size_t others = time % 10 == 0 ? 5000 : 20;  // too many to be encoded as runs
     for (std::size_t runs = 1 + random() % 20; runs > 0; --runs) {
       for (std::size_t i = random() % others; i > 0; --i) data.push_back(static_cast<std::byte>(random()));
       data.insert(data.end(), 2000 + random() % 80'000,
@@ -187,9 +188,9 @@ TEST(Compression, OneStreamAfterTheOtherComesWholeOrIsRefused) {
   }
 }
 
-TEST(CheckSums, AreKnownAndJoinInAnyOrder) {
+TEST(CheckSums, AreCorrectAndCanBeCombined) {
   constexpr std::string_view kText = "123456789";
-  EXPECT_EQ(CheckSum(Bytes(kText)), 0xCBF43926);  // as catalogues of such sums have it
+  EXPECT_EQ(CheckSum(Bytes(kText)), 0xCBF43926);  // published check value
   for (std::size_t first = 0; first <= kText.size(); ++first) {
     const std::uint32_t before = CheckSum(Bytes(kText.substr(0, first)));
     const std::uint32_t after = CheckSum(Bytes(kText.substr(first)));

@@ -47,7 +47,7 @@ class Folders : public testing::Test {
   const Folder folder{root / "inside"};
 };
 
-TEST_F(Folders, LetNoPathOut) {
+TEST_F(Folders, RefusePathsThatLeaveThem) {
   const std::size_t before = Entries();
   for (const char* path : {"../outside/secret", "deep/../../outside/secret", "link/secret", "linkedFile",
                            "deep/devices/null", "..", ".", "/", "", "deep", "old/x"}) {
@@ -59,14 +59,14 @@ TEST_F(Folders, LetNoPathOut) {
   EXPECT_EQ(Read("//./old"), "old");
 }
 
-TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
+TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsComplete) {
   EXPECT_EQ(Write("old", "new", Folder::Existing::Refuse), ZOLT_E_FILE_EXISTS);
   {
     NewFile made, joined, other;
     ASSERT_TRUE(folder.Create("old", Folder::Existing::Replace, 0640, made).Ok());
     ASSERT_TRUE(folder.Join("old", joined).Ok());
     EXPECT_EQ(folder.Create("old", Folder::Existing::Replace, 0, other),
-              ZOLT_E_FILE_EXISTS);  // at the same time
+              ZOLT_E_FILE_EXISTS);  // concurrent creation
     ASSERT_TRUE(made.File().WriteAt(0, std::as_bytes(std::span("ab", 2))).Ok());
     ASSERT_TRUE(joined.File().WriteAt(2, std::as_bytes(std::span("cd", 2))).Ok());
     EXPECT_EQ(Read("old"), "old");
@@ -84,7 +84,7 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
   EXPECT_EQ(Read("taken"), "by somebody else");
   late = NewFile();
 
-  // Machines whose locks don't reach each other.
+  // Machines that don't share their file locks.
   NewFile other;
   ASSERT_TRUE(folder.Create("shared", Folder::Existing::Replace, 0, other).Ok());
   fs::remove(root / "inside" / ".shared.part");
@@ -100,7 +100,7 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
   abandoned = NewFile();
   EXPECT_EQ(Read("old"), "abcd");
   EXPECT_EQ(Entries(), before);
-  // A process was killed, but another one of its grid still writes.
+  // A process was killed while another one of its grid still writes.
   std::ofstream left(root / "inside" / ".new.part");
   left << "left" << std::flush;
   EXPECT_TRUE(Write("new", "new", Folder::Existing::Refuse).Ok());
@@ -109,12 +109,12 @@ TEST_F(Folders, KeepTheOldFileUntilTheNewOneIsWhole) {
   EXPECT_EQ(Entries(), before + 1);
 }
 
-// Or a folder that has room for two would sometimes be full.
-TEST_F(Folders, HaveFreedTheReplacedFileWhenTheNextOneIsMade) {
+// Otherwise a folder with space for two files would sometimes be full.
+TEST_F(Folders, FreeReplacedFilesBeforeTheNextOneIsCreated) {
   const auto countDeleted = [&] {
     int count = 0;
     for (const auto& descriptor : fs::directory_iterator("/proc/self/fd")) {
-      std::error_code isClosed;  // meanwhile, like that of this directory
+      std::error_code isClosed;  // may have been closed meanwhile, like that of this directory
       const std::string path = fs::read_symlink(descriptor, isClosed);
       count += path.starts_with(root.string()) && path.ends_with(" (deleted)");
     }
@@ -128,7 +128,7 @@ TEST_F(Folders, HaveFreedTheReplacedFileWhenTheNextOneIsMade) {
   }
 }
 
-TEST(Descriptors, KnowFullDisks) {
+TEST(Descriptors, ReportFullDisks) {
   const Descriptor full(open("/dev/full", O_RDWR));
   EXPECT_EQ(full.WriteAt(0, std::as_bytes(std::span("x"))), kDiskFull);
   EXPECT_EQ(OpenFile("/dev/null").WriteAt(0, std::as_bytes(std::span("x"))), QJ_E_SERVICE_MISSING);

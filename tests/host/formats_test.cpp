@@ -12,7 +12,7 @@ namespace {
 
 const Transcoder& utf8 = *CreateTranscoder(kUtf8);
 
-// What a format text such as F8.2 makes of a value.
+// Expected result of a format text such as F8.2 for a value.
 template <typename Value>
 struct Case {
   const char* format;
@@ -136,8 +136,8 @@ TEST(Format, ShowsDatesAndTimes) {
   ExpectFields(Formatter(utf8), numbers);
 }
 
-// What a format without a width shows, as in put(at, DATETIME.).
-TEST(Format, KnowsItsUsualWidth) {
+// Formats without a width, as in put(at, DATETIME.).
+TEST(Format, HasADefaultWidth) {
   Formatter formatter(utf8);
   formatter.AddFormatCatalog(
       U"<formats><format name=\"SIZE\" type=\"number\"><range to=\"9\" label=\"Größe\"/>"
@@ -165,9 +165,9 @@ TEST(Format, KnowsItsUsualWidth) {
   }
 }
 
-TEST(Format, ShowsTextsAtTheLeft) {
+TEST(Format, AlignsTextsLeft) {
   const Case<std::string_view> texts[] = {
-      {"$4.", "ab", "ab  "}, {"$4.", "abcdé", "abcd"}, {"$4.", "abcé", "abc "},  // no half of a character
+      {"$4.", "ab", "ab  "}, {"$4.", "abcdé", "abcd"}, {"$4.", "abcé", "abc "},  // characters aren't split
       {"$1.", "", " "},      {"F4.", "ab", "****"},
   };
   ExpectFields(Formatter(utf8), texts);
@@ -211,7 +211,7 @@ constexpr char kCatalog[] = R"(<?xml version="1.0"?>
  <format name="BADEND" type="number"><range from="1" to="x" label="mine"/></format>
 </formats>)";
 
-TEST(FormatCatalog, LabelsTheFirstRangeThatHoldsAValue) {
+TEST(FormatCatalog, UsesTheFirstMatchingRange) {
   Formatter formatter(utf8);
   formatter.AddFormatCatalog(utf8.Decode(kCatalog));
   const Case<double> numbers[] = {
@@ -229,14 +229,14 @@ TEST(FormatCatalog, LabelsTheFirstRangeThatHoldsAValue) {
   ExpectFields(formatter, numbers);
   const Case<std::string_view> texts[] = {
       {"$sex6.", "M  ", "Male  "}, {"$SEX6.", "m", "?     "},
-      {"$SEX6.", "", "?     "},  // missing, which no open range takes in
+      {"$SEX6.", "", "?     "},  // missing, which is in no open range
       {"$SEX6.", "E", "to F  "},   {"$SEX6.", "otto", "n to q"},
       {"$SEX6.", "qu", "?     "},  {"$SEX6.", "q ", "n to q"},
   };
   ExpectFields(formatter, texts);
 }
 
-TEST(FormatCatalog, TheFirstCatalogueWinsAndADamagedOneHasNoNames) {
+TEST(FormatCatalog, PrefersTheFirstAndIgnoresDamagedCatalogues) {
   const auto catalog = [](const char* prolog, const char* label) {
     return FromAscii(std::string(prolog) + "<formats><format name=\"X\" type=\"number\"><other label=\"" +
                      label + "\"/></format></formats>");
@@ -255,7 +255,7 @@ TEST(FormatCatalog, TheFirstCatalogueWinsAndADamagedOneHasNoNames) {
   ExpectFields(formatter, numbers);
 }
 
-TEST(FormatCatalog, ServesManyThreadsAtOnce) {
+TEST(FormatCatalog, IsThreadSafe) {
   const auto work = [] {
     Formatter formatter(utf8);
     formatter.AddFormatCatalog(utf8.Decode(kCatalog));

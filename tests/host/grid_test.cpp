@@ -1,5 +1,5 @@
-// What processes tell each other. The tests of `Collective` are run by all processes of a grid at once:
-// alone, and again by what `Grid` starts.
+// Communication between the processes of a grid. The tests of `Collective` run in all processes of a grid at
+// once: first in a single process, then in the grids that `Grid` starts.
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -26,7 +26,7 @@ class Collective : public testing::Test {
   }
   static void TearDownTestSuite() { grid.reset(); }
 
-  // The same in all processes, another for each member.
+  // Reproducible numbers that differ by process.
   static std::vector<std::int64_t> Numbers(int member, std::size_t count) {
     std::mt19937_64 random(static_cast<std::uint64_t>(member));
     std::vector<std::int64_t> numbers(count);
@@ -60,7 +60,7 @@ TEST_F(Collective, CombinesOneNumber) {
 }
 
 TEST_F(Collective, MergesRecordsInTheSameOrderForAll) {
-  // Tells in which order it was merged.
+  // Records the order of merges.
   struct Trace {
     std::uint64_t steps, sum;
   };
@@ -77,7 +77,7 @@ TEST_F(Collective, MergesRecordsInTheSameOrderForAll) {
   for (int member = 1; member < size; ++member) steps = steps * 31 + static_cast<std::uint64_t>(member) + 1;
   const auto sum = static_cast<std::uint64_t>(size * (size + 1) / 2);
 
-  for (const std::size_t count : {0, 1, 3, 1000, 2'100'000}) {  // the last one in two pieces
+  for (const std::size_t count : {0, 1, 3, 1000, 2'100'000}) {  // the last one is sent in two parts
     const Trace own{static_cast<std::uint64_t>(rank) + 1, static_cast<std::uint64_t>(rank) + 1};
     std::vector<Trace> records(count, own);
     const auto expect = [&](const Trace& wanted) {
@@ -95,7 +95,7 @@ TEST_F(Collective, MergesRecordsInTheSameOrderForAll) {
 
 TEST_F(Collective, BroadcastsFromAnyMember) {
   for (int root = 0; root < size; ++root) {
-    for (const std::size_t count : {0, 1, 2'100'001}) {  // the last one in three pieces
+    for (const std::size_t count : {0, 1, 2'100'001}) {  // the last one is sent in three parts
       const auto wanted = Numbers(root, count);
       auto numbers = root == rank ? wanted : std::vector<std::int64_t>(count);
       world.Broadcast(In(numbers), root);
@@ -104,7 +104,8 @@ TEST_F(Collective, BroadcastsFromAnyMember) {
   }
 }
 
-// Each part has a length that both members know, some none at all. Three go from each one to each.
+// Both processes know the length of each part, which may be 0. Each process sends three parts to each other
+// one.
 TEST_F(Collective, ExchangesPartsOfAnySize) {
   const auto part = [](int from, int to, int turn) {
     return Numbers(100 * from + to + 1000 * turn,
@@ -133,9 +134,9 @@ TEST_F(Collective, ExchangesPartsOfAnySize) {
   }
 }
 
-TEST_F(Collective, TakesMessagesFromAnybody) {
+TEST_F(Collective, ReceivesFromAnyProcess) {
   const auto general = world.Duplicate();
-  std::jthread sender([&] {  // beside the one that receives, who may be the same process
+  std::jthread sender([&] {  // runs in parallel with the receiver, which may be the same process
     for (int tag = 0; tag < 20; ++tag) {
       general->Send(Out(Numbers(rank, static_cast<std::size_t>(rank + tag))), size - 1, tag);
     }
@@ -152,7 +153,7 @@ TEST_F(Collective, TakesMessagesFromAnybody) {
   }
 }
 
-TEST_F(Collective, ServesManyThreadsAtOnce) {
+TEST_F(Collective, IsThreadSafe) {
   std::vector<std::unique_ptr<Communicator>> groups;
   for (int i = 0; i < 8; ++i) groups.push_back(world.Duplicate());
   std::vector<std::jthread> threads;
@@ -169,8 +170,8 @@ TEST_F(Collective, ServesManyThreadsAtOnce) {
   }
 }
 
-// Nobody comes before all who wait have been told that it takes long.
-TEST_F(Collective, TellsAllWhoWaitForLong) {
+// The message isn't sent before all waiting threads have been called back.
+TEST_F(Collective, CallsBackAllWaitingThreads) {
   std::vector<std::unique_ptr<Communicator>> groups;
   for (int i = 0; i < 8; ++i) groups.push_back(world.Duplicate());
   std::vector<std::jthread> threads;
@@ -185,7 +186,7 @@ TEST_F(Collective, TellsAllWhoWaitForLong) {
   }
 }
 
-// More bytes than an int counts, in little memory: the same pages again and again.
+// More bytes than an int can count, with little memory: the same pages are mapped repeatedly.
 TEST_F(CollectiveSlow, SendsMessagesOfAnySize) {
   constexpr std::size_t kWindow = std::size_t{64} << 20, kTimes = 33;
   const int file = memfd_create("window", 0);

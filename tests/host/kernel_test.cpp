@@ -110,7 +110,7 @@ TEST_F(Threads, ExitEventCarriesTheStatusOfTheBody) {
   EXPECT_EQ(failing->Exited().Wait(), ZOLT_E_TIMEOUT);
   EXPECT_EQ(hungry->Exited().Wait(), ZOLT_E_NO_MEMORY);
 
-  // What the body holds is gone when the exit is told.
+  // Objects captured by the body are destroyed before the exit event.
   auto held = std::make_shared<int>(1);
   const std::weak_ptr<int> watched = held;
   const auto holding = host->CreateThread("holding", [kept = std::move(held)] { return Status(); });
@@ -123,7 +123,7 @@ TEST_F(Journals, KeepLinesWithTheirLevels) {
   std::vector<Text> shown;
   journal->Attach([&](const JournalLine& line) { shown.push_back(line.text); });
   EXPECT_EQ(journal->Report(ZOLT_E_TABLE_NOT_FOUND, {U"CARS"}), ZOLT_E_TABLE_NOT_FOUND);
-  EXPECT_EQ(journal->Report(QJ_E_WAIT_TIMEOUT), QJ_E_WAIT_TIMEOUT);  // never journaled
+  EXPECT_EQ(journal->Report(QJ_E_WAIT_TIMEOUT), QJ_E_WAIT_TIMEOUT);  // this status is never journaled
   journal->Message(StatusLevel::Plain, U"%1zbad");
   journal->Message(StatusLevel::Plain, U"%3znoted");
   journal->Message(StatusLevel::Plain, U"%4zplain");
@@ -177,7 +177,7 @@ TEST_F(Kernel, LoadsModulesByFileName) {
   EXPECT_EQ(library->FindEntry("no_such_entry"), nullptr);
 }
 
-// An address that may not be read.
+// An unreadable address.
 const volatile int* const kForbidden =
     static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
 
@@ -187,8 +187,8 @@ const volatile int* const kForbidden =
   return *depth < 0 ? 0 : Recurse(depth) + frame[0];
 }
 
-#ifndef __SANITIZE_THREAD__  // which can't follow an exception out of a signal
-TEST_F(Traps, TurnFaultsIntoExceptionsOnEveryThread) {
+#ifndef __SANITIZE_THREAD__  // it doesn't support exceptions from signal handlers
+TEST_F(Traps, ConvertFaultsToExceptionsOnEveryThread) {
   std::atomic<int> caught = 0;
   std::atomic<int> unwound = 0;
   struct Guard {
@@ -228,7 +228,7 @@ std::string OutputOf(const std::string& command) {
   return text;
 }
 
-TEST_F(Traps, TellOnceWhereFaultsAre) {
+TEST_F(Traps, ReportTheStackTraceOfFaultsOnce) {
   const auto fail = [&] { EXPECT_THROW(host->Trap([] { ReadForbidden(); }), Fault); };
   testing::internal::CaptureStderr();
   fail();
@@ -236,7 +236,7 @@ TEST_F(Traps, TellOnceWhereFaultsAre) {
   std::smatch frame;
   ASSERT_TRUE(std::regex_search(told, frame, std::regex(R"(at\n  (.+)\+(0x[0-9a-f]+) .*ReadForbidden\(\))")))
       << told;
-  EXPECT_THAT(told, testing::HasSubstr("TellOnceWhereFaultsAre"));  // who has called it
+  EXPECT_THAT(told, testing::HasSubstr("TellOnceWhereFaultsAre"));  // the caller
   EXPECT_THAT(OutputOf("addr2line -e '" + frame.str(1) + "' " + frame.str(2)),
               testing::HasSubstr("kernel_test.cpp:"));
 
@@ -245,8 +245,8 @@ TEST_F(Traps, TellOnceWhereFaultsAre) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
-#ifndef __SANITIZE_ADDRESS__  // which has its own ways with these faults
-TEST_F(Traps, CatchDivisionByZeroAndAFullStack) {
+#ifndef __SANITIZE_ADDRESS__  // it handles these faults itself
+TEST_F(Traps, CatchDivisionByZeroAndStackOverflow) {
   volatile int zero = 0;
   try {
     host->Trap([&] { zero = 1 / zero; });

@@ -25,13 +25,13 @@ TEST(Transcoder, KeepsEveryCharacterOfEveryEncoding) {
   EXPECT_EQ(CreateTranscoder(0), nullptr);
 }
 
-TEST(Transcoder, AgreesWithTheLibrary) {
+TEST(Transcoder, MatchesIcu) {
   for (const EncodingId id : {kUtf8, kLatin1, kWindows1252}) {
     const Transcoder& transcoder = *CreateTranscoder(id);
     UErrorCode error = U_ZERO_ERROR;
     UConverter* const converter = ucnv_open(std::string(transcoder.Name()).c_str(), &error);
     ASSERT_TRUE(U_SUCCESS(error));
-    // All pairs of bytes, before and after a letter: whole, broken, long and cut sequences.
+    // All pairs of bytes between two letters: valid, invalid, overlong and truncated sequences.
     for (int pair = 0; pair < 0x10000; ++pair) {
       const char bytes[] = {'a', static_cast<char>(pair >> 8), static_cast<char>(pair),
                             static_cast<char>(0x80), 'b'};
@@ -53,7 +53,7 @@ TEST(Transcoder, FillsASmallTargetWithWholeCharacters) {
   EXPECT_EQ(status, QJ_E_TEXT_CUT);
   EXPECT_EQ(bytes[1], '?');
 
-  // A column value of fixed length may end inside a character.
+  // A column value of fixed length may end within a character.
   QJChar characters[3];
   const auto decoded = transcoder.Decode("a\xE2\x82", characters);
   EXPECT_TRUE(decoded.status.Ok());
@@ -94,7 +94,7 @@ TEST(Collator, OrdersTextsAndMergesNone) {
 }
 
 TEST(Case, KeepsTheLengthOfTheText) {
-  std::string text = "größe ÿ ı \xFF! \xF0\x90\x90";  // the last one was cut
+  std::string text = "größe ÿ ı \xFF! \xF0\x90\x90";  // the last character is truncated
   UpperCaseText(text, kUtf8);
   EXPECT_EQ(text, "GRÖßE Ÿ ı \xFF! \xF0\x90\x90");
   text =

@@ -23,7 +23,7 @@ constexpr Entry kEntries[] = {
 #undef STATUS
 };
 
-// How many arguments callers pass, for each code that has some. Missing codes have none.
+// Number of arguments that callers pass for each code. Codes that aren't listed have none.
 struct ArgumentCount {
   std::uint32_t code;
   int count;
@@ -102,7 +102,7 @@ TEST(Messages, StayWithinTheirLimitWithLongArguments) {
   EXPECT_TRUE(Rendered(ZOLT_E_TABLE_NOT_FOUND, {name}).ends_with("x...\" was not found."));
 }
 
-TEST(Messages, TakeTheArgumentsThatAreThere) {
+TEST(Messages, AcceptMissingArguments) {
   EXPECT_EQ(Rendered(ZOLT_E_VAR_NOT_FOUND, {U"AGE", "CARS"}),
             "Column \"AGE\" was not found in table \"CARS\".");
   EXPECT_EQ(Rendered(ZOLT_E_VAR_NOT_FOUND, {U"AGE"}), "Column \"AGE\" was not found.");

@@ -1,4 +1,4 @@
-// What the program that people type commands into says before it asks a server.
+// Mistakes that the command line explains before it sends a request.
 #include "host/api/mistakes.h"
 
 #include <gtest/gtest.h>
@@ -24,7 +24,7 @@ Text Mistake(TextView text, Purpose purpose = Purpose::Clause) {
   return found.empty() ? Text() : found.front();
 }
 
-TEST(Mistakes, InClausesAreExplainedWithALineToCopy) {
+TEST(Mistakes, InClausesAreExplainedWithACorrection) {
   constexpr std::pair<TextView, TextView> kCases[] = {
       {U"region == 'East' || price>3&&price != 4",
        U"Use \"=\" for equality: region = 'East' or price>3 and price ~= 4"},
@@ -91,13 +91,13 @@ TEST(Mistakes, InClausesAreExplainedWithALineToCopy) {
       {U"region || 'x' = 'Eastx' and trim(region) || units ~= 'a'", U""},
       {U"units in (1 -5, 3) and price = '3' and price ~= '' and 'US Gross'n > .", U""},
       {U"when > '2005-01-31' and at < '2005-01-31' and when > 5", U""},
-      {U"price >", U""},  // the compiler tells it
+      {U"price >", U""},  // reported by the compiler
       {U"region = 'East", U""},
   };
   for (const auto& [clause, sentence] : kCases) EXPECT_EQ(Mistake(clause), sentence) << ToUtf8(clause);
 }
 
-TEST(Mistakes, InProgramsStandInTheirStatements) {
+TEST(Mistakes, InProgramsAreShownInTheirStatements) {
   constexpr std::pair<TextView, TextView> kCases[] = {
       {U"half = price / 2; if half == 3 then big = 1; else big = 0;",
        U"Use \"=\" for equality: if half = 3 then big = 1"},
@@ -123,14 +123,14 @@ TEST(Mistakes, InProgramsStandInTheirStatements) {
   EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
 }
 
-TEST(Mistakes, VariablesMayBeSkipped) {
+TEST(Mistakes, VariablesMayBeUnassigned) {
   constexpr std::pair<TextView, bool> kCases[] = {
       {U"if price > 3 then size = 1;", true},
       {U"select (region); when ('East') size = 1; end;", true},
       {U"size = price; if price > 3 then size = 1;", false},
       {U"n = 2; size = price * n;", false},
-      {U"if price > 3 then size = 'a';", false},             // which is blank otherwise
-      {U"retain size; if price > 3 then size = 1;", false},  // and has its last value
+      {U"if price > 3 then size = 'a';", false},             // otherwise blank
+      {U"retain size; if price > 3 then size = 1;", false},  // keeps its last value
       {U"if price > 3 then size + 1;", false},
   };
   for (const auto& [program, maySkip] : kCases) {
@@ -138,8 +138,8 @@ TEST(Mistakes, VariablesMayBeSkipped) {
   }
 }
 
-// Those that are found are put in braces.
-TEST(Mistakes, DatesStandBesideTheirColumns) {
+// The mistakes that are found are marked with braces.
+TEST(Mistakes, DatesAreFoundByTheirColumns) {
   constexpr std::pair<TextView, TextView> kCases[] = {
       {U"when not in ('2005-01-31', 7) and price = '2005'",
        U"when not in ({'2005-01-31'}, {7}) and price = '2005'"},
@@ -159,7 +159,7 @@ TEST(Mistakes, DatesStandBesideTheirColumns) {
   }
 }
 
-TEST(Mistakes, MissingValuesAreForgotten) {
+TEST(Mistakes, MissingValuesInComparisons) {
   const std::pair<TextView, std::vector<Text>> kCases[] = {
       {U"price < 3 and units > 5", {U"price"}},
       {U"3 > price", {U"price"}},

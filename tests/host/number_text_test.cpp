@@ -60,7 +60,7 @@ TEST(NumberText, ShowsAsMuchAsTheWidthAllows) {
   }
 }
 
-// The texts were made with exact decimal arithmetic, outside of this code.
+// Expected texts were computed independently with exact decimal arithmetic.
 TEST(NumberText, AgreesWithExactArithmetic) {
   static constexpr int kWidths[] = {6, 9, 12, 16, 20};
   const struct {
@@ -98,13 +98,13 @@ TEST(NumberText, AgreesWithExactArithmetic) {
   }
 }
 
-TEST(NumberText, ProgramsGetPointsForWhatIsNoNumber) {
+TEST(NumberText, ProgramsGetPointsForMissingValues) {
   EXPECT_EQ(FormatNumber(MissingOfRank(5), 12), ".");
   EXPECT_EQ(FormatNumber(-kInfinity, 12), ".");
   EXPECT_EQ(FormatNumber(-2.5, 12), "-2.5");
 }
 
-// Random bits reach every exponent; short decimals are what tables hold.
+// Random bits cover all exponents; short decimals are typical of tables.
 class RandomNumbers {
  public:
   double Next() {
@@ -141,7 +141,7 @@ TEST(NumberText, DecimalsHideRoundingErrors) {
   } cases[] = {{0.1 + 0.2, "0.3"},
                {2.2 * 3, "6.6"},
                {0.1 * 3 * 30, "9"},
-               {896.15625 * (1 + 0x1p-51), "896.15625"},  // 896.1562500000005, almost
+               {896.15625 * (1 + 0x1p-51), "896.15625"},  // almost 896.1562500000005
                {0x1p53, "9007199254740992"},
                {-0x1p62, "-4611686018427387904"},
                {-123456.789012345, "-123456.789012345"},
@@ -163,8 +163,8 @@ TEST(NumberText, DecimalsHideRoundingErrors) {
   }
 }
 
-// Without writing it.
-TEST(NumberText, TellsWhichNumberItSays) {
+// Returns the number that a text would represent, without writing the text.
+TEST(NumberText, PredictsTheNumberItRepresents) {
   RandomNumbers numbers;
   for (int i = 0; i < 200000; ++i) {
     const double value = numbers.Next();
@@ -192,7 +192,7 @@ TEST(NumberText, EveryNumberFitsSixCharactersAndReadsBackFinite) {
       }
       const auto back = TextToNumber(text);
       ASSERT_TRUE(back && std::isfinite(*back)) << text;
-      // The last digit that is shown is wrong by half of its place at most; 6 characters show at least one.
+      // The last digit shown has an error of at most half a unit, and 6 characters show at least one digit.
       if (width >= 6 && std::abs(value) >= 1) {
         ASSERT_LE(std::abs(*back / value - 1), 0.5) << text;
       }

@@ -27,7 +27,7 @@ std::string LinesOf(const QJJournal& journal) {
   return all;
 }
 
-// A program whose numeric inputs come from a row of doubles.
+// A program whose numeric inputs are read from a row of doubles.
 class Rows {
  public:
   using Result = RowProgram::Result;
@@ -76,12 +76,12 @@ TEST(Programs, RangesOfNamesMayEndAtTheLargestNumber) {
   EXPECT_EQ(rows.compiler->Symbols().size(), 3u);
 }
 
-TEST(Programs, RangesNameNoMoreThanAMillion) {
+TEST(Programs, RangesContainAtMostAMillionNames) {
   EXPECT_TRUE(Rows("length x1-x600000 8; drop x1-x300000;").status.Ok());
   EXPECT_EQ(Rows("length x1-x600000 8; drop x1-x600000;").status, ZOLT_E_PROGRAM_INVALID);
 }
 
-TEST(Programs, ShortTextsMakeNoHugeCode) {
+TEST(Programs, ShortTextsGenerateNoHugeCode) {
   std::string constants = "t = ''";
   for (int i = 0; i < 3000; ++i) constants += "||put(" + std::to_string(i) + ", F32767.)";
   EXPECT_EQ(Rows(constants).status, ZOLT_E_PROGRAM_FAILED);
@@ -93,8 +93,8 @@ TEST(Programs, ShortTextsMakeNoHugeCode) {
   EXPECT_EQ(Rows(outputs, {columns.begin(), columns.end()}).status, ZOLT_E_PROGRAM_FAILED);
 }
 
-// The rule of columns: a dotless i is another letter, though both have one capital.
-TEST(Programs, NamesOfTwoColumnsStayApart) {
+// As for column names, a dotless i is a separate letter, although both have the same upper case.
+TEST(Programs, NamesOfColumnsAreDistinguished) {
   Rows rows("t = 10 * k\u0131sa + 'KISA 'n;", {U"kisa", U"k\u0131sa"});
   ASSERT_TRUE(rows.status.Ok());
   rows.Run({1, 2});
@@ -194,7 +194,7 @@ TEST(Programs, RetainedValues) {
   }
 }
 
-// What an update adds to a column doesn't add up over the rows.
+// An update's changes of a column must not accumulate over the rows.
 TEST(Programs, ColumnsAreNotRetained) {
   Rows rows("retain x y 5; x + 1; z = 1 + y;", {U"x", U"y"});
   ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
@@ -207,7 +207,7 @@ TEST(Programs, ColumnsAreNotRetained) {
   }
 }
 
-TEST(Programs, OnlyANumberOfTheirOwnIsTheirObjective) {
+TEST(Programs, ObjectiveMustBeTheirOwnNumericVariable) {
   Rows column("x = _objfnc_ + 1; if x > 5 then _objfnc_ = 0;", {U"_objfnc_", U"x"});
   ASSERT_TRUE(column.status.Ok()) << LinesOf(column.journal);
   column.Run({4, 0});
@@ -234,11 +234,12 @@ TEST(Programs, Texts) {
   EXPECT_EQ(rows.TextOf(U"u"), "abx");
 }
 
-// All assignments count, wherever they stand. What grows from its own old value has room for some time.
-TEST(Programs, GiveTextsRoomForAllThatTheyGet) {
+// The length of a text is determined by all assignments, wherever they are. Texts that grow from their own
+// old value get some extra space.
+TEST(Programs, AllocateTextsForAllAssignments) {
   constexpr struct {
     const char* text;
-    const char* expected;  // of c
+    const char* expected;  // value of c
     int length;
   } kCases[] = {
       {"c = 'ab'; do i = 1 to 3; c = c || '-' || 'ab'; end;", "ab-ab-ab-ab", 1024},
@@ -292,9 +293,8 @@ TEST(Programs, WriteNumbersAsTexts) {
   }
 }
 
-// Numbers are never cut, and texts only where that is wanted. There texts that are no numbers are missing,
-// too.
-TEST(Programs, FailWhereValuesHaveNoRoom) {
+// Numbers are never truncated, and texts only if requested. In this case invalid numbers become missing.
+TEST(Programs, FailWhenValuesDontFit) {
   struct Row {
     double x = 1'500'000;
     char code[2] = {'a', ' '}, street[6] = {'M', 'a', 'i', 'n', ' ', ' '};
@@ -388,7 +388,7 @@ TEST(Programs, LineBreaksEndStatementsAndJumpsLeaveBlocks) {
   EXPECT_THAT(LinesOf(oneLine.journal), HasSubstr("Line 1, column 11"));
 }
 
-TEST(Programs, WriteThroughToTheirPlaces) {
+TEST(Programs, WriteResultsToTheirFields) {
   const auto compiler = CreateCompiler({&Rows::Utf8()});
   const std::size_t area = compiler->DeclareArray();
   compiler->BindString(area, U"name", 0, 6);
@@ -410,14 +410,14 @@ TEST(Programs, WriteThroughToTheirPlaces) {
     std::memcpy(&x, &row[6], sizeof x);
     std::memcpy(&sum, &row[14], sizeof sum);
     EXPECT_EQ(x, total == 2 ? 2 : 3);
-    EXPECT_EQ(sum, total);  // although another row's value stood there
+    EXPECT_EQ(sum, total);  // although the field had the value of another row
     std::memset(&row[14], 0, sizeof sum);
   }
   EXPECT_EQ(row.substr(0, 6), "\u00eb x  ");
   EXPECT_EQ(row.substr(22), "???");  // never assigned
 }
 
-// What a loop adds up stands in the row when the run ends, however it does, and elsewhere nothing changes.
+// Results of loops must be in the row when the run ends, in whatever way, and no other bytes may change.
 TEST(Programs, LoopsLeaveTheirResultsInTheRow) {
   Rows rows("do i = 1 to x; y = y + i; if i = 3 then delete; if i = 2 then output; end;", {U"x", U"y"});
   ASSERT_TRUE(rows.status.Ok()) << LinesOf(rows.journal);
@@ -427,7 +427,7 @@ TEST(Programs, LoopsLeaveTheirResultsInTheRow) {
   }
 }
 
-TEST(Programs, ReturnEndsOnlyItsText) {
+TEST(Programs, ReturnEndsOnlyItsOwnText) {
   const auto compiler = CreateCompiler({&Rows::Utf8()});
   compiler->AddFormula(U"a = 1; return; a = 2", std::array{Text(U"a")});
   compiler->AddFormula(U"b = a + 1", std::array{Text(U"b")});
@@ -447,7 +447,7 @@ TEST(Programs, OutputDeleteAndPut) {
   EXPECT_EQ(rows.Run({3}), Rows::Result::Normal);
   EXPECT_EQ(rows.outputs, 3);
   EXPECT_EQ(LinesOf(rows.journal), "x is 3 4\n");
-  EXPECT_EQ(rows.Run({1000}), Rows::Result::Error);  // the caller has refused
+  EXPECT_EQ(rows.Run({1000}), Rows::Result::Error);  // refused by the caller
 }
 
 TEST(Programs, AutomaticVariablesBelongToTheCaller) {
@@ -487,7 +487,7 @@ TEST(Programs, CountTheCharactersOfLongTexts) {
   EXPECT_EQ(rows.TextOf(U"v"), "our plain");
 }
 
-TEST(Programs, GiveNoVariableATextThatItsTableCantHold) {
+TEST(Programs, RefuseTextsThatTheTableCannotEncode) {
   const auto compile = [](std::string_view text) {
     const Rows rows(text, {}, 1000, *CreateTranscoder(kWindows1252));
     return rows.status.Ok() ? "" : LinesOf(rows.journal);
@@ -499,8 +499,8 @@ TEST(Programs, GiveNoVariableATextThatItsTableCantHold) {
   EXPECT_EQ(compile("t = 'É'; n = t = 'Ж'; m = index(t, 'Ж'); if t in ('Ж' 'a') then t = 'b'; put 'Ж';"), "");
 }
 
-// Some rows leave a loop at once, others turn round in it for long or need more rounds than they may have.
-TEST(Programs, LoopsGiveTheSameForManyRowsAsForEach) {
+// Some rows leave a loop immediately, others run for long or exceed the limit.
+TEST(Programs, LoopsHaveTheSameResultsInBatches) {
   constexpr std::string_view kPrograms[] = {
       "s = 0; do i = 1 to x; s = s + i * x; if mod(i, 3) = 1 then s = s - 1; end; x = s;",
       "n = 0; do while (x > 1); if mod(x, 2) = 0 then x = x / 2; else x = 3 * x + 1; n = n + 1; end; x = n;",
@@ -539,8 +539,8 @@ TEST(Programs, LoopsGiveTheSameForManyRowsAsForEach) {
   }
 }
 
-// Rows that find nothing of those before them can be run in any order.
-TEST(Programs, HaveAnOrderWhereRowsReadWhatOthersHaveLeft) {
+// Rows can run in any order if they don't read values that earlier rows have left.
+TEST(Programs, DetectDependenciesBetweenRows) {
   constexpr std::string_view kArray = "array t{3} _temporary_; ";
   constexpr std::pair<std::string_view, bool> kPrograms[] = {
       {"n + x;", true},
@@ -578,15 +578,14 @@ TEST(Programs, HaveAnOrderWhereRowsReadWhatOthersHaveLeft) {
   EXPECT_FALSE(ofCaller.compiler->CarriesValues());
 }
 
-// Writes programs of all statements that many rows may run together. Each number of `state` gives another
-// one.
+// Generates programs from all statements that can run for many rows at once. Each seed gives another program.
 class RandomProgram {
  public:
   explicit RandomProgram(std::uint32_t seed) : state(seed) {}
 
   std::string Write() {
     std::string text = "array v{3} a b c; array w{4} _temporary_ (2 -1 . 0.5); length u $7;\n";
-    // Some programs forget what the rows before have left here, others go on with it.
+    // Some programs reset the values of earlier rows, others continue with them.
     text += "array q{3} _temporary_; " +
             Any({"do k = 1 to 3; q{k} = y; end;", "q{1} = 1; q{3} = .; q{2} = x;", "q{2} = 1;"});
     text += Any({"r = 0;\n", "r = x;\n", "if x then r = 5;\n"});
@@ -661,7 +660,7 @@ class RandomProgram {
   std::mt19937 state;
 };
 
-TEST(Programs, GiveTheSameForManyRowsAsForEach) {
+TEST(Programs, HaveTheSameResultsInBatches) {
   struct Row {
     double x, y, a, b, c;
     char s[5], t[3];
@@ -725,13 +724,13 @@ TEST(Programs, EndlessLoopsAreStopped) {
   EXPECT_EQ(rows.Run({0}), Rows::Result::Error);
   EXPECT_THAT(LinesOf(rows.journal), HasSubstr("endless loop"));
   EXPECT_EQ(Rows("back: goto back;", {}, 1000).Run(), Rows::Result::Error);
-  // Few rounds take long where texts are.
+  // Few iterations take long if they process texts.
   const std::string longText = "length t $32000; t = 'x'; do i = 1 to 15; t = trim(t) || t; end; ";
   EXPECT_EQ(Rows(longText + "do i = 1 to 10; u = upper(t); end;").Run(), Rows::Result::Normal);
   EXPECT_EQ(Rows(longText + "do i = 1 to 1000; u = upper(t); end;").Run(), Rows::Result::Error);
 }
 
-TEST(Programs, LongLoopsAskWhetherTheyAreStillWanted) {
+TEST(Programs, LongLoopsCanBeInterrupted) {
   std::string sum = "i";
   for (int i = 0; i < 1000; ++i) sum += " + i";
   for (const std::string& loop : {std::string("do i = 1 to 900000;"), "do i = 1 to 900; n = " + sum + ";"}) {
@@ -776,7 +775,7 @@ TEST(Programs, LookUpRowsOfLinkedTables) {
   EXPECT_EQ(program->GetString(*compiler->FindSymbol(U"s")), "b");
 }
 
-TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
+TEST(Programs, InvalidTextsAreRefusedWithTheirPosition) {
   const std::pair<const char*, const char*> texts[] = {
       {"x = 1;\n y = ;", "Line 2, column 6: expected a value at \";\"."},
       {"y = 1 2.50;", "Line 1, column 7: expected \";\" at \"2.50\"."},
@@ -804,7 +803,7 @@ TEST(Programs, FaultyTextsAreRefusedWithTheirPlace) {
   }
 }
 
-TEST(Programs, NamesWithoutValueEarnAWarning) {
+TEST(Programs, UnassignedNamesCauseWarnings) {
   const Rows rows("y = a;\nb = c; retain c 1;");
   EXPECT_TRUE(rows.status.Ok());
   ASSERT_EQ(rows.journal.Lines().size(), 1u);
@@ -812,11 +811,11 @@ TEST(Programs, NamesWithoutValueEarnAWarning) {
   EXPECT_EQ(LinesOf(rows.journal), "Line 1, column 5: \"a\" is never assigned a value.\n");
 }
 
-// Whole numbers take a way of their own.
+// Integers take a separate code path.
 TEST(Programs, KeepTheUnitsOfTheirInputs) {
   const struct {
     TextView program;
-    TextView source;  // of x; none where x is just a number
+    TextView source;  // for x; none if it is a plain number
   } cases[] = {
       {U"x = day + 1;", U"day"},
       {U"x = 7 + floor(due) - n;", U"due"},
@@ -853,7 +852,7 @@ TEST(Programs, KeepTheUnitsOfTheirInputs) {
   }
 }
 
-TEST(Programs, RestsAreExact) {
+TEST(Programs, RemaindersAreExact) {
   Rows rows("r = mod(x, y);", {U"x", U"y"});
   ASSERT_TRUE(rows.status.Ok());
   const double numbers[] = {0,       -7,  3,     2.5,    0.1,      1e15 + 3, 0x1p52 - 1, 0x1p53 + 2,
@@ -867,10 +866,10 @@ TEST(Programs, RestsAreExact) {
   }
 }
 
-// What the server's own generators write, each with a value that shows that it did its work.
+// Constructs that the server's program generators use, each with a value that shows that it works.
 struct Construct {
   const char* text;
-  double expected;  // of `r`, with a = 2, b = 0.5, x = 7, age = 31 and s missing
+  double expected;  // value of `r`, with a = 2, b = 0.5, x = 7, age = 31 and s missing
 };
 
 class GeneratedConstructs : public testing::TestWithParam<Construct> {};
@@ -943,17 +942,18 @@ INSTANTIATE_TEST_SUITE_P(
                   "NextTime_7:;\n end;\n"
                   "r = _sum_; goto skip_7; r = 8; skip_7:; goto skip_7_; r = 9; skip_7_:;",
                   1},
-        // One label a network: here each jump means the definition before it, there the one behind it.
+        // Networks reuse a label: the first jump refers to the definition before it, the second one to the
+        // one after it.
         Construct{
             "r = 0; next: r = r + 1; if r < 3 then goto next; next: r = r + 10; if r < 30 then goto next;",
             33},
         Construct{"r = 0; goto skip; r = 5; skip: r = r + 1; goto skip; r = 7; skip: r = r + 1;", 2},
         Construct{"length v $2; v = 'abcd'; length v $3; r = (v = 'abc');", 1},
         Construct{"array t{2} _temporary_ (1 2); p = t{2}; array t{3} _temporary_ (4 5 6); r = p + t{3};", 8},
-        // A text that is put together leaves its parts as they are.
+        // Concatenation must not change its operands.
         Construct{"r = (put(b, 5.2) || '|' = ' 0.50|') + (x / 9 || ' of nine' = '0.7777777778 of nine');", 2},
         Construct{"c = put(x, 3.) || put(x, 8.2); r = (c = '  7    7.00');", 1},
-        // Tests of one variable need not be branches of one condition.
+        // Tests of one variable needn't be branches of one condition.
         Construct{"if a = 1 then r = 1; if a = 2 then r = 2; if a = 3 then r = 3; if a = 4 then r = 4;", 2},
         Construct{
             "k = 1; if k = 1 then k = 2; if k = 2 then k = 3; if k = 3 then k = 4; if k = 4 then k = 5; "
@@ -965,7 +965,7 @@ INSTANTIATE_TEST_SUITE_P(
             5},
         Construct{"x\n=\na\n*\n3;\nr\n=\nx;", 6},
         Construct{"y = a\nor = 3\ny = (x = 7\nor b) + or\nin\n=\n1; r = 10 * y + in;", 41},
-        // The first value of a text doesn't bound the later ones.
+        // The initial value of a text doesn't limit the length of later ones.
         Construct{"retain last ''; last = 'long'; r = length(last);", 4}));
 
 }  // namespace

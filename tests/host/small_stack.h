@@ -7,8 +7,8 @@
 
 namespace zolt {
 
-// Runs the body on a stack as small as the threads of a server have it. Sanitizers make frames several times
-// larger.
+// Runs the body on a stack of the same size as in the threads of a server. Sanitizers need several times as
+// much.
 inline void RunOnSmallStack(std::function<void()> body) {
 #ifdef __SANITIZE_ADDRESS__
   constexpr std::size_t kStack = 8 << 20;

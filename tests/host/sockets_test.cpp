@@ -36,7 +36,7 @@ class Sockets : public testing::Test {
   std::unique_ptr<QJSocket> server;
 };
 
-TEST_F(Sockets, MoveMoreThanTheSystemHolds) {
+TEST_F(Sockets, TransferMoreThanTheSystemBuffers) {
   std::vector<int> sent(5'000'000);
   std::iota(sent.begin(), sent.end(), 0);
   const auto writer = host->CreateThread("writer", [&] {
@@ -68,14 +68,14 @@ TEST_F(Sockets, TimeLimitsHoldForTheWholeCall) {
   EXPECT_EQ(part.moved, 3u);
   EXPECT_EQ(part.status, QJ_E_WAIT_TIMEOUT);
 
-  // Nobody reads: a write ends by its limit, too.
+  // Without a reader, writes must end by the time limit, too.
   const std::vector<std::byte> flood(64 << 20);
   const Transfer written = client->WriteAll(flood, Milliseconds(50));
   EXPECT_EQ(written.status, QJ_E_WAIT_TIMEOUT);
   EXPECT_LT(written.moved, flood.size());
 }
 
-TEST_F(Sockets, ALostPeerIsAStatus) {
+TEST_F(Sockets, ReturnAStatusWhenThePeerIsLost) {
   std::array<std::byte, 8> target;
   ASSERT_EQ(client->WriteAll(Bytes("abc")).status, ZOLT_OK);
   client.reset();
@@ -83,10 +83,10 @@ TEST_F(Sockets, ALostPeerIsAStatus) {
   EXPECT_EQ(part.moved, 3u);
   EXPECT_EQ(part.status, QJ_E_SERVICE_MISSING);
   const std::vector<std::byte> data(1 << 20);
-  EXPECT_EQ(server->WriteAll(data).status, QJ_E_SERVICE_MISSING);  // and no SIGPIPE
+  EXPECT_EQ(server->WriteAll(data).status, QJ_E_SERVICE_MISSING);  // without SIGPIPE
 }
 
-TEST_F(Sockets, ShutdownEndsTheCallsOfOtherThreads) {
+TEST_F(Sockets, ShutdownEndsCallsInOtherThreads) {
   std::array<std::byte, 8> target;
   const auto reader = host->CreateThread("reader", [&] { return server->ReadExactly(target).status; });
   const auto patient = host->CreateThread("patient", [&] {
@@ -117,7 +117,7 @@ TEST_F(Sockets, ListenersReachThisHostOrEverywhere) {
   EXPECT_EQ(other->Accept()->PeerAddress(), "127.0.0.1");
 }
 
-TEST_F(Sockets, HoldNoShortMessageBack) {
+TEST_F(Sockets, SendShortMessagesImmediately) {
   for (const QJSocket* end : {client.get(), server.get()}) {
     int isSentAtOnce = 0;
     socklen_t length = sizeof isSentAtOnce;
@@ -126,7 +126,7 @@ TEST_F(Sockets, HoldNoShortMessageBack) {
   }
 }
 
-TEST_F(Sockets, TellTheEndWithTheLastBytes) {
+TEST_F(Sockets, ReportTheEndWithTheLastBytes) {
   std::array<std::byte, 8> target;
   EXPECT_EQ(client->ReadAtOnce(target), 0u);
   ASSERT_EQ(server->WriteLast(Bytes("abc")).status, ZOLT_OK);
@@ -134,12 +134,12 @@ TEST_F(Sockets, TellTheEndWithTheLastBytes) {
   const Transfer end = client->Read(target);
   EXPECT_EQ(end.moved, 0u);
   EXPECT_EQ(end.status, ZOLT_OK);
-  ASSERT_EQ(client->WriteAll(Bytes("de")).status, ZOLT_OK);  // the other way stays open
+  ASSERT_EQ(client->WriteAll(Bytes("de")).status, ZOLT_OK);  // the other direction stays open
   ASSERT_TRUE(server->WaitReadable());
   EXPECT_EQ(server->ReadAtOnce(target), 2u);
 }
 
-TEST_F(Sockets, SelectorsTellWhoIsReady) {
+TEST_F(Sockets, SelectorsReportReadySockets) {
   QJSelector selector;
   ASSERT_EQ(selector.Add(listener->Descriptor()), ZOLT_OK);
   ASSERT_EQ(selector.Add(server->Descriptor()), ZOLT_OK);
@@ -160,7 +160,7 @@ TEST_F(Sockets, SelectorsTellWhoIsReady) {
   EXPECT_TRUE(selector.Wait().empty());
 }
 
-// As where this thread can't ask the system for sockets.
+// Simulates a thread that may not query the system for sockets.
 void RefuseQuestions() {
   sock_filter rules[] = {
       BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
@@ -175,7 +175,7 @@ void RefuseQuestions() {
   ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
 }
 
-TEST(Users, AreKnownBehindConnections) {
+TEST(Users, AreIdentifiedByConnections) {
   const uid_t user = geteuid() == 0 ? kOtherUser : geteuid();
   const std::pair<const char*, QJListener::Reach> ways[] = {{"127.0.0.1", QJListener::Reach::ThisHost},
                                                             {"127.0.0.1", QJListener::Reach::Everywhere},
@@ -184,7 +184,7 @@ TEST(Users, AreKnownBehindConnections) {
     std::unique_ptr<QJListener> listener;
     ASSERT_EQ(QJListener::Listen(0, reach, listener), ZOLT_OK);
     const auto client = QJSocket::Connect(host, listener->Port());
-    if (!client) continue;  // this machine has one kind of addresses
+    if (!client) continue;  // IPv4 or IPv6 isn't available
     std::unique_ptr<QJSocket> server;
     As(user, [&] { server = listener->Accept(); }).join();
     EXPECT_EQ(UserBehind(*client), user) << host;

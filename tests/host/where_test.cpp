@@ -18,10 +18,10 @@ using testing::IsEmpty;
 
 const Transcoder& Utf8() { return *CreateTranscoder(kUtf8); }
 
-// Rows of a number x, a text name in 6 bytes, and a computed number c.
+// Rows of a number x, a text name of 6 bytes, and a computed number c.
 class WhereTest : public testing::Test {
  protected:
-  static constexpr std::size_t kRowLength = 1 + 8 + 6;  // the number stands at an odd address
+  static constexpr std::size_t kRowLength = 1 + 8 + 6;  // the number is unaligned
 
   void AddRow(double x, std::string name = "", double computed = 0) {
     name.resize(6, ' ');
@@ -42,7 +42,7 @@ class WhereTest : public testing::Test {
     return CompileWhere({{Utf8().Decode(text), Resolve}}, {.encoding = encoding}, clause);
   }
 
-  // The numbers of the selected rows, after a check that both ways of evaluation agree.
+  // Returns the numbers of the selected rows, after checking that both ways of evaluation agree.
   std::vector<int> Select(std::string_view text) {
     std::shared_ptr<const WhereClause> clause;
     EXPECT_EQ(Compile(text, clause).Code(), 0u) << text;
@@ -78,8 +78,8 @@ class WhereTest : public testing::Test {
   std::vector<double> values;
 };
 
-// Those of the rows stand for nothing else.
-TEST_F(WhereTest, CharactersThatTheEncodingLacksAreInNoRow) {
+// Replacement characters in rows must not match them.
+TEST_F(WhereTest, UnencodableCharactersMatchNoRow) {
   encoding = CreateTranscoder(kWindows1252);
   for (const char* const name : {"??", "?", "a", "a?", "\xFF", "\xC9t\xE9"}) AddRow(0, name);
   EXPECT_THAT(Select("name = 'Été' and upper(name) = 'ÉTÉ' and lower(name) = 'été'"), ElementsAre(5));
@@ -89,7 +89,7 @@ TEST_F(WhereTest, CharactersThatTheEncodingLacksAreInNoRow) {
   EXPECT_THAT(Select("name < 'aЖ'"), ElementsAre(0, 1, 2, 3));
 }
 
-TEST_F(WhereTest, MissingValuesStandBelowNumbersInTheirOwnOrder) {
+TEST_F(WhereTest, MissingValuesAreOrderedBelowNumbers) {
   for (const double x : {MissingOfRank(0), kMissing, MissingOfRank(2), -1.0, 0.0, 3.0}) AddRow(x);
   EXPECT_THAT(Select("x < 0"), ElementsAre(0, 1, 2, 3));
   EXPECT_THAT(Select("x = ."), ElementsAre(1));
@@ -99,7 +99,7 @@ TEST_F(WhereTest, MissingValuesStandBelowNumbersInTheirOwnOrder) {
   EXPECT_THAT(Select("missing(x) or x = 0"), ElementsAre(0, 1, 2, 4));
 }
 
-TEST_F(WhereTest, OnlyAWholeExpressionIsAClause) {
+TEST_F(WhereTest, ClausesAreCompleteExpressions) {
   std::shared_ptr<const WhereClause> clause;
   for (const char* text : {"x = 1) or (1 = 1", "x = 1 /*", "x = 1;", "name = 'a", "", "x =", "(x = 1", "x 1",
                            "x in ()", "x = 1 and", "x in (1", "x in (x)"}) {
@@ -159,7 +159,7 @@ std::string Repeat(std::string_view part, int count) {
   return text;
 }
 
-// Threads of a server have small stacks, and what people send is of any length.
+// Threads of a server have small stacks, but clauses can have any length.
 TEST_F(WhereTest, LongAndDeepClausesNeedLittleStack) {
   for (int x = 0; x < 3; ++x) AddRow(x);
   RunOnSmallStack([this] {
@@ -182,8 +182,8 @@ TEST_F(WhereTest, LongAndDeepClausesNeedLittleStack) {
   });
 }
 
-// Counts that SQLite gives for the same rows, with -1e300 for missing values.
-TEST_F(WhereTest, CountsOfAnotherDatabase) {
+// Compared with SQLite for the same rows, with -1e300 for missing values.
+TEST_F(WhereTest, MatchesCountsOfAnotherDatabase) {
   for (int i = 0; i < 10000; ++i) {
     const double x = i % 11 == 0 ? kMissing : i * 7919 % 1000 / 8.0 - 30;
     const double c = i % 7 == 0 ? kMissing : i * 104729LL % 997 / 4.0 - 20;
@@ -207,7 +207,7 @@ TEST_F(WhereTest, CountsOfAnotherDatabase) {
   for (const auto& [text, count] : counts) EXPECT_EQ(Count(text), count) << text;
 }
 
-// Random conditions, each with the function that it means.
+// Random conditions, each with an equivalent function.
 class Conditions {
  public:
   struct Row {
@@ -239,7 +239,7 @@ class Conditions {
             [=](const Row& row) { return a.holds(row) || b.holds(row); }};
   }
 
-  // From few values, so that equal ones meet; their order is that of the list.
+  // Drawn from short lists, so that equal values occur; the lists are sorted.
   int Draw(int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); }
   double Number() { return kNumbers[Draw(std::size(kNumbers))]; }
   std::string Name() { return std::string(kNames[Draw(std::size(kNames))]); }
@@ -275,7 +275,7 @@ class Conditions {
   std::mt19937 random{7};
 };
 
-TEST_F(WhereTest, RandomConditionsAgreeWithTheirMeaning) {
+TEST_F(WhereTest, RandomConditionsMatchEquivalentFunctions) {
   Conditions conditions;
   std::vector<Conditions::Row> table;
   for (int i = 0; i < 700; ++i) {

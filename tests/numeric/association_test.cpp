@@ -13,9 +13,8 @@ namespace {
 
 const CountTable kTable{3, 4, {12, 4, 3, 1, 6, 16, 9, 4, 1, 8, 14, 11}};
 
-// Values of SciPy where it has the measure. Errors by the delta method, with derivatives taken as
-// differences.
-TEST(Association, AgreesWithOthers) {
+// Compared with SciPy where it has the measure. Standard errors by the delta method with finite differences.
+TEST(Association, MatchesReferenceValues) {
   const struct {
     const char* name;
     double value, error;
@@ -53,8 +52,8 @@ TEST(Association, IsTested) {
   EXPECT_EQ(TestIndependence({2, 2, {2, 2, 2, 2}})[1].value, 0);
 }
 
-// What a table doesn't determine is missing.
-TEST(Association, OfOddTables) {
+// Undefined measures are missing.
+TEST(Association, OfDegenerateTables) {
   EXPECT_TRUE(MeasureAssociation({1, 3, {1, 2, 3}}).empty());
   EXPECT_TRUE(TestIndependence({2, 2, {0, 0, 0, 0}}).empty());
   const std::vector<AssociationMeasure> oneRow = MeasureAssociation({2, 2, {3, 4, 0, 0}});
@@ -66,15 +65,15 @@ TEST(Association, OfOddTables) {
   EXPECT_EQ(perfect[0].lower, 1);
 }
 
-// Tables of many levels take long.
-TEST(Association, MayBeInterrupted) {
+// Tables with many levels take long.
+TEST(Association, CanBeInterrupted) {
   const CountTable large{1000, 1000, std::vector<double>(1'000'000, 1)};
   const Interruption gone([](std::size_t) { return ZOLT_E_CLIENT_IO; });
   EXPECT_EQ(Attempt([&] { return (void)MeasureAssociation(large), Status(); }), ZOLT_E_CLIENT_IO);
   EXPECT_EQ(Attempt([&] { return (void)TestIndependence(large), Status(); }), ZOLT_E_CLIENT_IO);
 }
 
-// Few pairs of many values have rows. The definitions go through all of them.
+// Few pairs of many values have rows. The expected values are computed from all pairs, by definition.
 TEST(Association, OfManyValues) {
   constexpr std::size_t kRows = 40, kColumns = 30;
   std::vector<double> counts(kRows * kColumns), ofRows(kRows), ofColumns(kColumns);

@@ -28,7 +28,7 @@ TEST(Binning, ChoosesRoundNumbers) {
   EXPECT_EQ(signs.Find(7), 1);
 }
 
-// Whatever the caller asks for.
+// For any requested range and number of bins.
 TEST(Binning, CoversAllValues) {
   std::mt19937 random(4);
   std::uniform_real_distribution exponent(-6.0, 6.0), place(-1.0, 1.0);
@@ -48,7 +48,7 @@ TEST(Binning, CoversAllValues) {
       continue;
     }
     const double slack =
-        2e-8 * (high - low) + 1e-15 * std::abs(high);  // a value that is so close lies on the edge
+        2e-8 * (high - low) + 1e-15 * std::abs(high);  // tolerance for values next to an edge
     EXPECT_LE(bins.start, low + slack)
         << low << " " << high << " " << request.count << " " << request.width << " "
         << static_cast<int>(request.alignment) << request.isExact << request.isRightClosed;
@@ -58,7 +58,7 @@ TEST(Binning, CoversAllValues) {
   }
 }
 
-TEST(Binning, PutsEdgesWhereTheyBelong) {
+TEST(Binning, PlacesEdgesAsRequested) {
   const Bins left{.start = 0, .width = 10, .count = 5},
       right{.start = 0, .width = 10, .count = 5, .isRightClosed = true};
   const struct {

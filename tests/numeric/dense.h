@@ -1,4 +1,4 @@
-// Plain matrices to hold the packed kernels against.
+// Simple dense matrices for comparison with the packed kernels.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -74,7 +74,7 @@ struct Dense {
 
 inline std::vector<double> RandomPacked(int n, unsigned seed) { return Dense::Random(n, n, seed).Packed(); }
 
-// X'X of twice as many random rows.
+// Returns X'X for a random matrix X with 2n rows.
 inline std::vector<double> PositivePacked(int n, unsigned seed) {
   const Dense x = Dense::Random(2 * n, n, seed);
   return (x.Transposed() * x).Packed();

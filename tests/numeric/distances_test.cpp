@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-TEST(Distances, AreThoseOfTheirKinds) {
+TEST(Distances, MatchTheirDefinitions) {
   struct Case {
     std::vector<double> x, y;
     Distance kind;
@@ -37,7 +37,7 @@ TEST(Distances, AreThoseOfTheirKinds) {
     EXPECT_DOUBLE_EQ(ComputeDist(x.size(), x.data(), y.data(), kind), distance);
     EXPECT_DOUBLE_EQ(ComputeSimilarity(x.size(), x.data(), y.data(), kind).similarity, similarity);
 
-    // Many points at once give the same bits.
+    // The batched functions must have exactly the same results.
     std::vector<double> block;
     for (const double coordinate : y) block.resize(block.size() + PointBlock::kPoints, coordinate);
     double found[PointBlock::kPoints];

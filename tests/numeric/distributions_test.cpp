@@ -1,5 +1,5 @@
-// The distributions and special functions against values of forty digits, and what they do at the edges of
-// their domains.
+// Distributions and special functions, compared with values of forty digits, and at the edges of their
+// domains.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -39,7 +39,7 @@ struct Logs {
   double lower, upper, density;
 };
 
-// Asks for the logarithms at x with request 1, or for x with request 4 or 8.
+// Requests the logarithms at x with request 1, or x itself with request 4 or 8.
 Logs Ask(const TailsRow& row, int request, double p, double q, std::int32_t* status) {
   if (row.distribution == "gamma") {
     GammaDistRecord r{};
@@ -93,7 +93,7 @@ TEST(Distributions, LogTailsAndDensities) {
   }
 }
 
-TEST(Distributions, QuantilesHaveTheTailsAskedFor) {
+TEST(Distributions, QuantilesMatchTheirTails) {
   for (const TailsRow& row : kTails) {
     if (row.distribution == "normal") continue;
     SCOPED_TRACE(Describe(row));
@@ -127,7 +127,8 @@ TEST(Distributions, NormalQuantiles) {
 }
 
 TEST(Distributions, StudentQuantiles) {
-  // R's qt, but the median's neighbour, which is a tangent, and the normal quantile for the largest df.
+  // R's qt, except for the neighbour of the median, which is a tangent, and the normal quantile for the
+  // largest df.
   const Quantile cases[] = {{1e-100, 1, -3.1830988618379068e+99},
                             {0.025, 1, -12.706204736174707},
                             {0.4999, 1, -0.00031415927569437032},
@@ -176,7 +177,7 @@ TEST(Distributions, ChiSquareQuantiles) {
   EXPECT_EQ(zqc(&x, 0.99999999, 5), 0);
 }
 
-// What a p-value is for arguments at the edges; every failure is a missing value or -1.
+// P-values for arguments at the edges; failures are missing values or -1.
 TEST(Distributions, PValues) {
   const double cases[][2] = {{zpgx2(0, 0), 0},
                              {zpgx2(0, 3), 1},
@@ -326,7 +327,7 @@ TEST(Distributions, NoncentralOnTheOrdinaryScale) {
   EXPECT_EQ(zlogFNCApproxLarge(-1, 3, 20, 0, &lower, &upper), 1234567);
 }
 
-TEST(Distributions, RecordsTellWhatFailed) {
+TEST(Distributions, RecordsReportFailures) {
   const auto gamma = [](std::int32_t flags, double shape, double p) {
     GammaDistRecord r{};
     r.flags = flags, r.x = 7, r.shape = shape, r.prob = r.upperProb = p;
@@ -355,7 +356,7 @@ TEST(Distributions, RecordsTellWhatFailed) {
     }
   }
 
-  // No double is small or large enough for these.
+  // The result would overflow or underflow.
   for (const double nc : {0.0, 0.1}) {
     for (const auto& [request, ndf, ddf] : {std::tuple(4, 0.03, 1e5), {8, 3e3, 0.25}}) {
       FncRecord r{};

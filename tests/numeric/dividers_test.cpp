@@ -13,13 +13,13 @@
 namespace zolt {
 namespace {
 
-TEST(DividersTest, FindWhatASearchAmongSortedNumbersFinds) {
+TEST(DividersTest, MatchBinarySearch) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   std::mt19937 random(4);
   std::uniform_real_distribution<double> uniform;
   std::vector<double> even, skewed, spread;
   for (int i = 0; i < 700; ++i) {
-    even.push_back(std::floor(uniform(random) * 500));  // some twice
+    even.push_back(std::floor(uniform(random) * 500));  // includes duplicates
     skewed.push_back(std::exp(-40 * uniform(random)));
     spread.push_back(std::tan(3.1 * (uniform(random) - 0.5)) * 1e300);
   }

@@ -31,7 +31,7 @@ class Effects : public testing::Test {
   const qjVar* z = Add("Z", 2, 0);
 };
 
-TEST_F(Effects, TypesTellTheComposition) {
+TEST_F(Effects, TypesDescribeTheComposition) {
   const struct {
     std::vector<const qjVar*> vars;
     int lead, type;
@@ -70,7 +70,7 @@ TEST_F(Effects, MergesNewVariables) {
   model.AddToEffect(intercept, more, 1);
   EXPECT_THAT(intercept.classVars, ElementsAre(c, b, a));
 
-  const qjVar* target = Add("Y", 1, 1, 1);  // takes no part in effects
+  const qjVar* target = Add("Y", 1, 1, 1);  // not used in effects
   ModelEffect& slope = Cross({target, x}, 1);
   EXPECT_EQ(slope.leadClassCount, 0);
   model.AddToEffect(slope, std::vector{a}, 0);

@@ -73,7 +73,7 @@ TEST_F(ExportedEffects, HaveTypesAndContainEachOther) {
   EXPECT_EQ(contains({a, b}, {a, c}), 999);
 }
 
-TEST_F(ExportedEffects, TakeMoreVariables) {
+TEST_F(ExportedEffects, AddVariables) {
   exported::ModelEffect* const effect = Cross({x, a, b}, 1);
   qjVar* const z = Add(U"Z", 2, 0);
   std::vector<qjVar*> more{c, b, z, x, a};
@@ -108,7 +108,7 @@ TEST_F(ExportedEffects, AreFoundAndDropped) {
   EXPECT_EQ(model->effectCount, 1);
 }
 
-TEST_F(ExportedEffects, KnowTheirPlacesInTheModel) {
+TEST_F(ExportedEffects, HavePositionsInTheModel) {
   model->AddEffect(model, nullptr, 0, nullptr, 0, 0);
   const exported::ModelEffect *const crossed = Cross({a, x, b}), *const alone = Cross({c});
   EXPECT_EQ(model->Finalize(model), 0);
@@ -121,7 +121,7 @@ TEST_F(ExportedEffects, KnowTheirPlacesInTheModel) {
   EXPECT_EQ(model->modelType, 7);
 }
 
-TEST_F(ExportedEffects, TellTheTypeOfTheModel) {
+TEST_F(ExportedEffects, DetermineTheTypeOfTheModel) {
   const struct {
     std::vector<std::vector<qjVar*>> effects;
     std::int32_t type;
@@ -146,7 +146,7 @@ TEST_F(ExportedEffects, ListVariablesByRoleAndName) {
   EXPECT_EQ(list.last, again);
   qjVar* const weight = Add(U"A", 1, 0, 4);
   qjVar probe = *weight;
-  probe.name = U"A";  // that of the variable goes with it
+  probe.name = U"A";  // the variable's own name isn't affected
   EXPECT_EQ(list.FindVar(&list, &probe, list.kRoleAndName), weight);
   EXPECT_EQ(list.FindVar(&list, &probe, list.kName), again);
   EXPECT_EQ(list.DropVar(&list, &probe), 0);
@@ -158,7 +158,7 @@ TEST_F(ExportedEffects, ListVariablesByRoleAndName) {
   EXPECT_EQ(model->getByLength(&two, 3), 8);
 }
 
-TEST(ExportedModels, MakeAPoolWhereTheyGetNone) {
+TEST(ExportedModels, CreateAPoolIfNoneIsGiven) {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   QJHandle* const before = std::exchange(Exported_QJHandle, host.get());
   exported::EffectModel* model = nullptr;

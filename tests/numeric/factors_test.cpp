@@ -29,7 +29,7 @@ TEST(Factors, EigenvaluesOfAString) {
   EXPECT_FALSE(FindEigenvalues(matrix, values));
 }
 
-// A matrix whose singular values are known: its rows are mirrored by a vector.
+// A matrix with known singular values: a diagonal matrix with a Householder reflection.
 struct Mirrored {
   std::vector<double> squares, mirror;
 
@@ -76,8 +76,8 @@ void ExpectFound(std::vector<double> values, std::size_t count, std::size_t most
   }
 }
 
-// Of a table with few columns that all are wanted, too: its rows may be many.
-TEST(Factors, TakeLittleMemoryUnasked) {
+// Also for narrow tables whose columns are all requested, since they may have many rows.
+TEST(Factors, NeedLittleMemory) {
   const Mirrored matrix(std::vector<double>(200, 1));
   std::size_t widest = 0;
   const auto multiply = [&](const double* x, std::size_t width, double* y) {
@@ -103,16 +103,16 @@ TEST(Factors, SingularValuesOfLargeMatrices) {
   for (std::size_t i = 0; i < twins.size(); ++i) twins[i] = 30 * std::exp(-0.01 * static_cast<double>(i / 4));
   for (std::size_t i = 0; i < powers.size(); ++i) powers[i] = std::exp(-0.05 * static_cast<double>(i));
   ExpectFound(slow, 20);
-  ExpectFound(few, 12);  // more than there are
+  ExpectFound(few, 12);  // more than exist
   for (const std::size_t count : {1, 6, 7, 12}) ExpectFound(few, count, 7);
-  ExpectFound(twins, 48);  // each four times
+  ExpectFound(twins, 48);  // each value occurs four times
   ExpectFound(powers, 30);
   ExpectFound(std::vector<double>(800, 0), 5);
   ExpectFound({3, 1, 2}, 2);
 }
 
-// As R has them: svd, and varimax with eps = 1e-14.
-TEST(Factors, RotateAsVarimax) {
+// Compared with R: svd, and varimax with eps = 1e-14.
+TEST(Factors, MatchVarimaxRotation) {
   std::vector<double> columns{0.4602718552935,  -0.5621677430055, -0.2939693357643, 0.2464182087178,
                               -0.0589702731893, 0.7165991674962,  0.5191323898488,  0.6519376775493,
                               -0.1613028760773, 0.0565238787861,  -0.0492839548168, 0.5241589701481,
@@ -128,7 +128,7 @@ TEST(Factors, RotateAsVarimax) {
                             0.2191048562912,   0.11295418535474,  0.0215693667506,  0.2350180062977,
                             0.30657704909613,  0.1441078857671,   -0.0422679332529};
   ASSERT_TRUE(RotateByVarimax(columns, 3).Ok());
-  // Columns may come in any order and point either way.
+  // Columns may be in any order and have either sign.
   for (std::size_t column = 0; column < 3; ++column) {
     double nearest = 1;
     for (std::size_t other = 0; other < 3; ++other) {

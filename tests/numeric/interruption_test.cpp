@@ -1,4 +1,4 @@
-// Large systems and long searches take minutes, and whoever asked may leave meanwhile.
+// Large systems and long searches take minutes, so they must end when the client disconnects.
 #include "host/api/interruption.h"
 
 #include <gtest/gtest.h>
@@ -20,14 +20,14 @@ namespace {
 
 constexpr std::int32_t kColumns = 200;
 
-// Of columns that have nothing in common, and a response that is like none of them.
+// Cross products of orthogonal columns and a response unrelated to them.
 std::vector<double> Products(std::size_t size) {
   std::vector<double> packed(PackedPlace(size, 0));
   for (std::size_t i = 0; i < size; ++i) packed[PackedPlace(i, i)] = 1;
   return packed;
 }
 
-TEST(LargeSystems, CanBeLeft) {
+TEST(LargeSystems, CanBeInterrupted) {
   const std::function<void()> steps[] = {
       [] {
         auto matrix = Products(kColumns);
@@ -75,7 +75,7 @@ TEST(LargeSystems, CanBeLeft) {
         for (std::size_t i = 0; i < rows.size(); ++i) rows[i] = static_cast<double>(i * i % 97 + 1);
         (void)FindMeanSplit({.rows = {3, rows}, .isOrdered = true}, {.mostBranches = 12});
       },
-      [] {  // y = 1 - y swings for ever
+      [] {  // y = 1 - y oscillates forever
         const Network network{.nodes = {{}, {NodeKind::Output, 1, Activation::Identity, Combination::Linear}},
                               .inputs = 1,
                               .outputs = 1,

@@ -23,7 +23,7 @@ double Kernel(int kernel, double u) {
   return kernel == 2 ? 1 - std::fabs(u) : 0.75 * (1 - u * u);
 }
 
-// The estimate is the sum of a kernel around each value. Those at grid points are binned without loss.
+// The estimate is the sum of kernels around all values. Values at grid points are binned without error.
 TEST(KernelDensity, IsTheSumOfKernels) {
   constexpr int points = 1024;
   const std::vector<double> data = {2, 2.5, 3.75, 4, 4, 5.125}, weights = {1, 2, 1, 1, 3, 2};
@@ -87,7 +87,7 @@ struct Folded {
 TEST(KernelDensity, FoldsAtBounds) {
   const std::vector<double> grid = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
   const std::vector<double> density = {1, 2, 3, 4, 5, 5, 4, 3, 2, 1};
-  // With a kernel that reaches 3, the mass lies between 0 and 9.
+  // The kernel has a width of 3, so the mass is between 0 and 9.
   const Folded cases[] = {
       {kMissing, kMissing, 0, density},
       {-1, 9, 0, density},

@@ -20,7 +20,7 @@ namespace {
 
 using Function = std::function<double(const std::vector<double>& x, std::vector<double>& g)>;
 
-// A function to minimise, with all that a run takes and leaves.
+// A minimisation problem with its state and results.
 struct Problem {
   Function function;
   std::vector<double> x;
@@ -28,7 +28,7 @@ struct Problem {
   std::vector<double> lower = std::vector<double>(x.size()), upper = lower;
   std::vector<std::int32_t> kind = std::vector<std::int32_t>(x.size());
   double f = 0;
-  int failAt = 0;  // the evaluation that fails
+  int failAt = 0;  // number of the evaluation that fails
   int calls = 0;
   std::vector<LbfgsReport> reports;
   LbfgsState state;
@@ -104,9 +104,9 @@ TEST(Lbfgs, BoundedRosenbrock) {
   EXPECT_EQ(problem.reports.back().value, problem.f);
 }
 
-// At the solution no free variable has a slope, and no bound one could go down away from its bound.
+// At the solution the gradient of free variables is 0, and for variables at a bound it points outwards.
 TEST(Lbfgs, EveryKindOfBound) {
-  constexpr double kFlat = 1e-4;  // values near 1000 hide slopes of 1e-6
+  constexpr double kFlat = 1e-4;  // values near 1000 hide gradients of 1e-6
   for (const int seed : {1, 2, 3, 4, 5, 6, 7, 8}) {
     SCOPED_TRACE(seed);
     constexpr std::size_t n = 60;
@@ -133,7 +133,7 @@ TEST(Lbfgs, EveryKindOfBound) {
   }
 }
 
-// The test functions of Moré and Thuente's paper. Their slopes are hard to follow: flat, steep, or wavy.
+// Test functions from Moré and Thuente's paper, whose slopes are flat, steep or oscillating.
 struct Curve {
   const char* name;
   std::function<double(double)> value, slope;
@@ -155,7 +155,7 @@ Curve Yanai(const char* name, double b1, double b2) {
 
 std::vector<Curve> Curves() {
   constexpr double kWave = 39 * std::numbers::pi / 2;
-  // Two lines of slope -1 and 1 that a parabola joins around 1, with a wave on them.
+  // Two lines with slopes -1 and 1, joined by a parabola around 1, plus an oscillation.
   const auto corner = [](double a) {
     return a <= 0.99 ? 1 - a : a >= 1.01 ? a - 1 : Square(a - 1) / 0.02 + 0.005;
   };
@@ -174,7 +174,7 @@ std::vector<Curve> Curves() {
 
 TEST(CubicStep, FindsTheMinimumOfAParabolaBetweenTrials) {
   const double stepMin = 0, stepMax = 10;
-  Trial best{0, 4, -4}, other = best;  // of (step - 2)^2
+  Trial best{0, 4, -4}, other = best;  // for (step - 2)^2
   const Trial trial{3, 1, 2};
   CubicStepArgs args{0, 0, &stepMax, &stepMin, &best, &other, &trial};
   EXPECT_EQ(ComputeNextStepFromCubic(&args), 0);
@@ -220,9 +220,9 @@ TEST(Lbfgs, GradientsOfAnySize) {
   }
 }
 
-// Near the solution rounding hides the slope: searches fail and the method begins anew, without a model of a
-// function whose scale is far from 1. None of that may lose what was reached.
-TEST(Lbfgs, RoundingDoesNotLeadAway) {
+// Near the solution rounding errors exceed the gradient: line searches fail, and the method restarts without
+// curvature information for a function that is badly scaled. None of this may lose the best point.
+TEST(Lbfgs, KeepsTheBestPointDespiteRounding) {
   constexpr std::size_t n = 12, rows = 60;
   constexpr double kScale = 1e8;
   for (int seed = 1; seed <= 50; ++seed) {
@@ -255,7 +255,7 @@ TEST(Lbfgs, RoundingDoesNotLeadAway) {
   }
 }
 
-TEST(Lbfgs, StepsOutOfTheFunctionsDomainAreShortened) {
+TEST(Lbfgs, ShortensStepsThatLeaveTheDomain) {
   // x - 3 log x, which is infinite at 0 and missing below.
   for (const double outside : {kMissing, std::numeric_limits<double>::infinity()}) {
     for (const bool isBounded : {false, true}) {
@@ -280,7 +280,7 @@ TEST(Lbfgs, StepsOutOfTheFunctionsDomainAreShortened) {
   }
 }
 
-TEST(Lbfgs, AStartWithoutValueFails) {
+TEST(Lbfgs, FailsWithoutAnInitialValue) {
   for (const double outside : {kMissing, std::numeric_limits<double>::infinity()}) {
     Problem problem(
         [=](const std::vector<double>& x, std::vector<double>& g) {
@@ -298,12 +298,12 @@ TEST(Lbfgs, StopsWhenTheFunctionFails) {
   for (const int failAt : {1, 2, 7, 12}) {
     Problem problem(Rosenbrock, {-1.2, 1, 3});
     problem.failAt = failAt;
-    problem.state.maxEvals = 12;  // failing is no limit
+    problem.state.maxEvals = 12;  // a failure isn't reported as a limit
     EXPECT_EQ(problem.Run(), 1);
     EXPECT_EQ(problem.calls, failAt);
     EXPECT_EQ(problem.state.status, failAt == 1 ? kLbfgsStart : kLbfgsTrying);
 
-    // Going on begins where the function is known.
+    // Continuing starts at the last point with a valid function value.
     problem.state.maxEvals = 1;
     EXPECT_EQ(problem.Run(), 0);
     std::vector<double> g(3);
@@ -315,7 +315,7 @@ TEST(Lbfgs, StopsWhenTheFunctionFails) {
   }
 }
 
-TEST(Lbfgs, GoesOnAfterALimit) {
+TEST(Lbfgs, ContinuesAfterALimit) {
   Problem problem(Rosenbrock, {-1.2, 1, 3});
   problem.state.maxIter = 4;
   EXPECT_EQ(problem.Run(), 0);
@@ -347,7 +347,7 @@ TEST(Lbfgs, GoesOnAfterALimit) {
 TEST(Lbfgs, EndsWithoutTolerances) {
   for (const double start : {0.3, 1.7, 2.9, 4.1, 5.3}) {
     const auto function = [](const std::vector<double>& x, std::vector<double>& g) {
-      return Rosenbrock(x, g) + 40;  // the last steps are lost in it
+      return Rosenbrock(x, g) + 40;  // the constant hides the last improvements
     };
     Problem problem(function, {start, -start, 3, 0, start});
     problem.state.factr = problem.state.pgtol = 0;
@@ -359,7 +359,7 @@ TEST(Lbfgs, EndsWithoutTolerances) {
 }
 
 TEST(Lbfgs, StepsOfAnIterationAlone) {
-  // The weights of the quadratic function are 1, 2 and 3.
+  // The quadratic function has weights 1, 2 and 3.
   Problem problem(Quadratic, {5, -1, 1});
   problem.Bound(1, -1, 0.5);
   problem.state.maxEvals = 1;
@@ -370,7 +370,7 @@ TEST(Lbfgs, StepsOfAnIterationAlone) {
   problem.state.maxEvals = 0;
   EXPECT_EQ(zlbfgsc(&problem.state), 0);
   const std::vector<double> z(problem.state.z, problem.state.z + 3);
-  EXPECT_THAT(z, testing::ElementsAre(1, 0.5, 1));  // the second variable meets its bound on the way
+  EXPECT_THAT(z, testing::ElementsAre(1, 0.5, 1));  // the second variable reaches its bound on the way
   const int before = problem.calls;
   EXPECT_EQ(zlbfgsl(&problem.state), 0);
   EXPECT_EQ(problem.state.status, kLbfgsMoved);
@@ -382,7 +382,7 @@ TEST(Lbfgs, StepsOfAnIterationAlone) {
   EXPECT_EQ(problem.state.status, kLbfgsTrying);
   std::copy(problem.x.begin(), problem.x.end(), problem.state.z);
   EXPECT_EQ(zlbfgsl(&problem.state), 1);
-  EXPECT_EQ(problem.calls, problem.failAt);  // there was nowhere to go
+  EXPECT_EQ(problem.calls, problem.failAt);  // no step was possible
 
   problem.state.status = kLbfgsFirstStop;
   EXPECT_EQ(problem.Run(), 0);
@@ -422,9 +422,9 @@ TEST(Lbfgs, StartsAtTheSolution) {
   EXPECT_EQ(problem.reports[0].activeCount, 1);
 }
 
-// Each variable is drawn to a place of its own, often beyond its bounds, and their sum to 0. Many are alike, so that
-// they come to their bounds at the same time.
-TEST(Lbfgs, TakesTheSameStepsWhoeverHasTheVariables) {
+// Each variable is attracted to its own target, often outside its bounds, and their sum to 0. Many are equal,
+// so they reach their bounds at the same time.
+TEST(Lbfgs, IsIndependentOfTheDistributionOfVariables) {
   constexpr std::int64_t kPiece = 150, kPieces = 6;
   const auto run = [](const std::vector<std::int64_t>& firstPieces) {
     const std::size_t size = firstPieces.size() - 1;
@@ -434,7 +434,8 @@ TEST(Lbfgs, TakesTheSameStepsWhoeverHasTheVariables) {
       Variables variables{{}, firstPieces[rank] * kPiece, [&](std::vector<double>& numbers) {
                             told[rank] = std::exchange(numbers, {});
                             meeting.arrive_and_wait();
-                            for (const auto& its : told) numbers.insert(numbers.end(), its.begin(), its.end());
+                            for (const auto& its : told)
+                              numbers.insert(numbers.end(), its.begin(), its.end());
                             meeting.arrive_and_wait();
                           }};
       const std::int64_t count = (firstPieces[rank + 1] - firstPieces[rank]) * kPiece;
@@ -463,7 +464,8 @@ TEST(Lbfgs, TakesTheSameStepsWhoeverHasTheVariables) {
     std::vector<std::jthread> threads;
     for (std::size_t rank = 0; rank < size; ++rank) threads.emplace_back(search, rank);
     threads.clear();
-    for (std::size_t rank = 1; rank < size; ++rank) found[0].insert(found[0].end(), found[rank].begin(), found[rank].end());
+    for (std::size_t rank = 1; rank < size; ++rank)
+      found[0].insert(found[0].end(), found[rank].begin(), found[rank].end());
     return found[0];
   };
   const std::vector<double> alone = run({0, kPieces});

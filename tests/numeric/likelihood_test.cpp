@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-TEST(Links, GoThereAndBack) {
+TEST(Links, AreInvertible) {
   const struct {
     Link link;
     double mu;
@@ -45,7 +45,7 @@ TEST(Links, HaveNoValueOutsideTheirDomain) {
   EXPECT_NEAR(LinpFromInverseLink({Link::kLogit}, 0), std::log(kSmallMean) - 1, 1e-12);
 }
 
-// Responses that are possible, where their likelihood is smooth.
+// Valid responses at which the likelihood is smooth.
 const struct {
   Family family;
   Observation row;
@@ -68,7 +68,7 @@ const struct {
              {{Family::kWeibull, {Link::kLog}}, {2.5}, 0.8, 0.6},
              {{Family::kFoldedNormal, {Link::kIdentity}}, {0.8}, 0.5, 0.7}};
 
-TEST(Families, KnowTheirDerivatives) {
+TEST(Families, HaveCorrectDerivatives) {
   for (const auto& [family, row, eta, scale] : kRows) {
     SCOPED_TRACE(family.kind);
     constexpr double kStep = 1e-5;
@@ -86,7 +86,7 @@ TEST(Families, KnowTheirDerivatives) {
   }
 }
 
-// Probabilities of all counts sum up to 1, and have the variance that the family tells.
+// The probabilities of all counts must sum to 1 and have the variance of the family.
 TEST(Families, AreDistributions) {
   for (const auto& [family, row, eta, scale] : kRows) {
     const bool isCount = family.kind == Family::kPoisson || family.kind == Family::kNegativeBinomial ||
@@ -113,7 +113,7 @@ TEST(Families, AreDistributions) {
   }
 }
 
-TEST(NewtonSearch, FindsTheBottomOfAValley) {
+TEST(NewtonSearch, FindsAMinimum) {
   NewtonSearch search({-1.2, 1}, {});
   while (search.IsRunning()) {
     const double x = search.Point()[0], y = search.Point()[1], away = y - x * x;
@@ -146,8 +146,8 @@ TEST(NewtonSearch, StopsAtBoundsAndLimits) {
   EXPECT_EQ(run({}, nowhere).HowItEnded(), NewtonSearch::kNoValue);
 }
 
-// The bottom would be at -2 for both, but one of them can't go there.
-TEST(NewtonSearch, FindsTheOthersWhereABoundHoldsOne) {
+// The minimum is at -2 for both variables, but one has a bound.
+TEST(NewtonSearch, OptimisesFreeVariablesAtABound) {
   NewtonSearch search({1, 1}, {.lower = {-9, 0}});
   while (search.IsRunning()) {
     const double x = search.Point()[0], y = search.Point()[1];
@@ -159,8 +159,8 @@ TEST(NewtonSearch, FindsTheOthersWhereABoundHoldsOne) {
   EXPECT_NEAR(search.Best()[1], 0, 1e-6);
 }
 
-// The curvature is nowhere that of a valley.
-TEST(NewtonSearch, TellsOfAFunctionThatFallsForEver) {
+// The function isn't convex anywhere.
+TEST(NewtonSearch, ReportsUnboundedFunctions) {
   NewtonSearch search({1}, {.lower = {1e-8}, .upper = {10}});
   while (search.IsRunning()) {
     const double x = search.Point()[0], gradient[] = {0.5 / x}, hessian[] = {-0.5 / x / x};
@@ -170,8 +170,8 @@ TEST(NewtonSearch, TellsOfAFunctionThatFallsForEver) {
   EXPECT_LT(search.Best()[0], 0.1);
 }
 
-// Where nothing varies more than it does by a Poisson distribution.
-TEST(Likelihoods, OfNegativeBinomialCountsComeToThoseOfPoisson) {
+// With minimal overdispersion the negative binomial distribution equals the Poisson distribution.
+TEST(Likelihoods, OfNegativeBinomialCountsApproachPoisson) {
   for (const double count : {0.0, 1.0, 7.0, 2.5}) {
     const Family family{Family::kNegativeBinomial, {Link::kLog}}, poisson{Family::kPoisson, {Link::kLog}};
     const RowLikelihood found = LikelihoodOf(family, {count}, 0.9, 1e-8);
@@ -183,8 +183,8 @@ TEST(Likelihoods, OfNegativeBinomialCountsComeToThoseOfPoisson) {
   }
 }
 
-// Whatever the responses and the predictors.
-TEST(Likelihoods, AreTheSameForManyRows) {
+// For various responses and predictors.
+TEST(Likelihoods, AreTheSameInBatches) {
   constexpr std::size_t kCount = 37;
   const Family families[] = {{Family::kNormal, {Link::kIdentity}},
                              {Family::kPoisson, {Link::kLog}},

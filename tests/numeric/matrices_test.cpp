@@ -11,7 +11,7 @@ namespace zolt {
 namespace {
 namespace matrices {
 
-// Sizes that differ, so that exchanged arguments show.
+// Different sizes, so that exchanged arguments are noticed.
 constexpr int n = 9, m = 4, k = 6;
 
 class Matrices : public testing::Test {
@@ -161,7 +161,7 @@ TEST_F(Matrices, TransformsWithAProfile) {
   ExpectNear(s, (l.Transposed() * symmetricB * l).Packed());
 }
 
-// One observation leaves a line of solutions of two unknowns, and a penalty moves the smallest one.
+// One observation of two unknowns has a line of solutions, and a penalty shifts the smallest one.
 TEST(SmallFits, FindTheSmallestSolution) {
   SmallFit fit(2);
   const double x[] = {1, 2};

@@ -1,4 +1,4 @@
-// What nodes make of their inputs, and how errors change with weights and biases.
+// Activation functions, errors and their gradients.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -25,7 +25,7 @@ TEST(Networks, ExponentsAreExactToTheLastDigits) {
   EXPECT_TRUE(std::isnan(ends[3]));
 }
 
-// Layers 2-3-2-2 with connections that pass over layers.
+// Layers 2-3-2-2 with connections that skip layers.
 Network SmallNetwork(Activation hidden, Combination combination, Activation output) {
   Network network;
   network.inputs = network.outputs = 2;
@@ -86,7 +86,7 @@ TEST(Networks, GradientsEqualDifferences) {
     const auto hidden = Activation(code % 6 + 1), output = Activation(code / 18 % 6 + 1);
     const auto combination = Combination(code / 6 % 3 + 1);
     const auto error = ErrorFunction(code / 108 + 1);
-    // Errors don't tell outputs apart that are so near to 1.
+    // Errors can't distinguish outputs this close to 1.
     if (hidden == Activation::Exponential && output == Activation::Tangent) continue;
     const Network network = SmallNetwork(hidden, combination, output);
     ASSERT_TRUE(LayeredNetwork::IsLayered(network));
@@ -115,7 +115,7 @@ TEST(Networks, GradientsEqualDifferences) {
   }
 }
 
-// Beyond the values that a share can have errors grow on, so that no search ends there.
+// Errors must also grow for outputs outside [0, 1], so that no search ends there.
 TEST(Networks, ErrorsGrowWithTheDistance) {
   const double one[] = {1, 1, 1, 1, 1, 1, 1}, zero[] = {0, 0, 0, 0, 0, 0, 0};
   const double values[] = {-1, -1e-9, 1e-11, 1e-6, 0.1, 0.5, 0.99};
@@ -143,7 +143,7 @@ Network Chain(bool hasLoop) {
   return network;
 }
 
-TEST(Networks, LoopsSettle) {
+TEST(Networks, RecurrentNetworksConverge) {
   const double input = 1;
   const NetworkRows rows{&input, 1, 1};
   LayeredNetwork layers(Chain(false));
@@ -166,8 +166,8 @@ TEST(Networks, LoopsSettle) {
   EXPECT_NEAR(*loops.Values(2), 0.5022846, 1e-7);
 }
 
-// What a node does is its own, whatever its neighbours do; those with shares add up to 1.
-TEST(Networks, LayersMayMixFunctions) {
+// Nodes of a layer can have different functions; softmax outputs must sum to 1.
+TEST(Networks, LayersCanMixFunctions) {
   Network network;
   const auto hidden = [](Activation activation, Combination combination) {
     return NetworkNode{NodeKind::Hidden, 1, activation, combination};
@@ -198,12 +198,12 @@ TEST(Networks, LayersMayMixFunctions) {
   }
   EXPECT_NEAR(*layers.Values(room, 6), sum, 1e-12);
 
-  std::swap(network.nodes[3], network.nodes[2]);  // a stranger among those that share
+  std::swap(network.nodes[3], network.nodes[2]);  // another kind of node among the softmax outputs
   EXPECT_FALSE(LayeredNetwork::IsLayered(network));
 }
 
-// A class with many levels gives what its 0s and 1s would.
-TEST(Networks, LevelsAreColumnsOfZerosAndOnes) {
+// A class with many levels must be equivalent to its indicator columns.
+TEST(Networks, LevelsAreEquivalentToIndicatorColumns) {
   constexpr std::size_t kCount = 50, kLevels = 5, kInputs = kLevels + 2;
   Network network;
   network.nodes.resize(kInputs);
@@ -214,7 +214,7 @@ TEST(Networks, LevelsAreColumnsOfZerosAndOnes) {
   network.nodes.insert(network.nodes.end(), 2,
                        {NodeKind::Output, 2, Activation::Softmax, Combination::Linear});
   for (std::int32_t from = 0; from < 10; ++from) {
-    const std::int32_t first = from < 7 ? 7 : 10, end = from < 7 ? 10 : 12;  // of the next layer
+    const std::int32_t first = from < 7 ? 7 : 10, end = from < 7 ? 10 : 12;  // range of the next layer
     for (std::int32_t to = first; to < end; ++to) network.connections.push_back({from, to});
   }
   std::mt19937 random(5);
@@ -226,7 +226,7 @@ TEST(Networks, LevelsAreColumnsOfZerosAndOnes) {
   for (std::size_t row = 0; row < kCount; ++row) {
     columns[row] = packed[row] = draw();
     columns[(kInputs - 1) * kCount + row] = packed[kCount + row] = draw();
-    levels[row] = random() % (kLevels + 1);  // some rows have none
+    levels[row] = random() % (kLevels + 1);  // some rows have no level
     if (levels[row] < kLevels) columns[(1 + levels[row]) * kCount + row] = 1;
   }
   const NetworkRows plain{columns.data(), kCount, kCount},
@@ -246,7 +246,7 @@ TEST(Networks, LevelsAreColumnsOfZerosAndOnes) {
   EXPECT_THAT(run(withLevels), testing::Pointwise(testing::DoubleNear(1e-12), run(plain)));
 }
 
-TEST(Networks, SharesOfLargeOutputsDiffer) {
+TEST(Networks, SoftmaxHandlesLargeOutputs) {
   std::vector<double> layer(2 * NetworkRows::kMost);
   layer[0] = 7, layer[NetworkRows::kMost] = 8;
   Activate(Activation::Softmax, layer.data(), 2, NetworkRows::kMost, 1);

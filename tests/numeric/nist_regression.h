@@ -1,5 +1,5 @@
-// Reference data sets for linear regression of the National Institute of Standards and Technology
-// (Statistical Reference Datasets), with their certified values.
+// Linear regression data sets from the Statistical Reference Datasets of the National Institute of Standards
+// and Technology, with certified results.
 #pragma once
 
 #include <cmath>
@@ -10,10 +10,10 @@ namespace zolt::nist {
 struct Regression {
   const char* name;
   std::vector<std::vector<double>> rows;  // regressors without the intercept, then the response
-  std::vector<double> estimates;  // beginning with the intercept, unless there is one less than regressors
+  std::vector<double> estimates;          // with the intercept first, unless there are as many as regressors
   std::vector<double> errors;
   double residualDeviation;
-  int digits;  // that the condition of plain cross-products allows
+  int digits;  // correct digits to expect from cross products, given their condition number
 
   bool HasIntercept() const { return estimates.size() == rows.front().size(); }
 };
@@ -36,7 +36,7 @@ inline const std::vector<std::vector<double>> kLongley = {
     {112.6, 482704, 3813, 2552, 123366, 1959, 68655}, {114.2, 502601, 3931, 2514, 125368, 1960, 69564},
     {115.7, 518173, 4806, 2572, 127852, 1961, 69331}, {116.9, 554894, 4007, 2827, 130081, 1962, 70551}};
 
-// Polynomials of degree 5 at 0, 1, ..., 20 whose coefficients are the powers of `ratio`. The disturbances are
+// Polynomials of degree 5 at 0, 1, ..., 20 whose coefficients are the powers of `ratio`, with a disturbance
 // orthogonal to them.
 inline Regression Wampler(const char* name, double ratio, double disturbance) {
   constexpr double kDeviation = 2360.14502379268,
@@ -61,7 +61,8 @@ inline Regression Wampler(const char* name, double ratio, double disturbance) {
   return data;
 }
 
-// The deflection of a cell under loads of 150,000, 300,000, ... which are given twice, with their squares.
+// Deflection of a load cell under loads of 150,000, 300,000, ..., each measured twice, with the squared
+// loads.
 inline std::vector<std::vector<double>> Pontius() {
   constexpr double kDeflections[] = {0.11019, 0.21956, 0.32949, 0.43899, 0.54803, 0.65694, 0.76562, 0.87487,
                                      0.98292, 1.09146, 1.20001, 1.30822, 1.41599, 1.52399, 1.63194, 1.73947,
@@ -82,7 +83,7 @@ inline std::vector<std::vector<double>> NoInt1() {
   return rows;
 }
 
-// Of the powers of x up to the tenth, in that order, no two are far from collinear.
+// Powers of x up to the tenth, which are all nearly collinear.
 inline std::vector<std::vector<double>> Filip() {
   constexpr double kPoints[][2] = {
       {-6.860120914, 0.8116}, {-4.324130045, 0.9072}, {-4.358625055, 0.9052}, {-4.358426747, 0.9039},

@@ -1,4 +1,4 @@
-// The univariate data sets of NIST's Statistical Reference Datasets with their certified values.
+// Univariate data sets from NIST's Statistical Reference Datasets with certified results.
 #pragma once
 
 #include <string_view>
@@ -11,10 +11,10 @@ struct DataSet {
   std::vector<double> values;
   double mean;
   double std;
-  double stdDigits;  // to expect of doubles
+  double stdDigits;  // correct digits to expect in double precision
 };
 
-// 1001 values around `centre`: one of centre + 0.2, then centre + 0.1 and centre + 0.3 by turns.
+// 1001 values around `centre`: centre + 0.2, then alternately centre + 0.1 and centre + 0.3.
 inline std::vector<double> Alternating(double centre) {
   std::vector<double> values{centre + 0.2};
   for (int i = 0; i < 500; ++i) values.insert(values.end(), {centre + 0.1, centre + 0.3});

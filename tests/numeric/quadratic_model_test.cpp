@@ -1,4 +1,5 @@
-// The quadratic model g'w + w'Bw/2 of the minimiser, whose B is never formed, against dense matrices.
+// The minimiser's quadratic model g'w + w'Bw/2, whose matrix B is never computed, compared with dense
+// matrices.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -16,7 +17,7 @@ namespace quadratic_model {
 constexpr int n = 12, m = 4;
 const Variables kAll{{{0, n}}};
 
-// B = theta I - W M W', a column at a time.
+// B = theta I - W M W', column by column.
 Dense FormB(const LimitedMemory& memory) {
   const std::int64_t pairs = memory.Pairs();
   const double theta = memory.Theta();
@@ -38,7 +39,7 @@ Dense FormB(const LimitedMemory& memory) {
   return b;
 }
 
-// A step on a quadratic function with this Hessian.
+// Adds a step on a quadratic function with this Hessian.
 void Learn(LimitedMemory& memory, const Dense& hessian, unsigned seed) {
   const Dense s = Dense::Random(n, 1, seed), y = hessian * s;
   const auto dot = [](const Dense& a, const Dense& b) { return hzvdot11(a.data(), b.data(), n); };
@@ -61,7 +62,7 @@ TEST(LimitedMemory, SatisfiesTheSecantEquation) {
   }
 }
 
-TEST(Block2Symmetric, SolvesWithItsFactors) {
+TEST(Block2Symmetric, SolvesWithItsFactorization) {
   constexpr int size1 = 5, size2 = 3;
   std::vector<double> a11 = PositivePacked(size1, 1), a22 = PositivePacked(size2, 2);
   Dense a12 = Dense::Random(size2, size1, 3);
@@ -83,7 +84,7 @@ TEST(Block2Symmetric, SolvesWithItsFactors) {
   EXPECT_EQ(Block2SymmetricFactor(&record), 1);
 }
 
-// Variables enter and leave, and pairs come and go, while K is kept up.
+// K must stay correct while variables become free or bound and correction pairs are added and dropped.
 TEST(Subspace, MinimisesOverTheFreeVariables) {
   LimitedMemory memory(n, m);
   Subspace subspace(kAll, n, m);
@@ -99,12 +100,12 @@ TEST(Subspace, MinimisesOverTheFreeVariables) {
     for (char& each : isFree) each = random() % 3 != 0;
     set.Update(kAll, isFree);
     subspace.Follow(memory, set, hasNewPair);
-    if (pass % 4 == 0) continue;  // as when no variable is free
+    if (pass % 4 == 0) continue;  // as if no variable were free
     ASSERT_TRUE(subspace.Factor(memory));
 
     const Dense b = FormB(memory), x = Dense::Random(n, 1, 20 + pass), g = Dense::Random(n, 1, 40 + pass);
     Dense z = x, w(n, 1);
-    for (int i = 0; i < n; ++i) z(i, 0) += isFree[i] ? 0 : 0.1 * i;  // bound ones have moved before
+    for (int i = 0; i < n; ++i) z(i, 0) += isFree[i] ? 0 : 0.1 * i;  // bound variables have moved before
     std::vector<double> c(2 * memory.Pairs());
     for (int i = 0; i < n; ++i) w(i, 0) = z(i, 0) - x(i, 0);
     for (std::int64_t j = 0; j < memory.Pairs(); ++j) {

@@ -25,14 +25,14 @@ const ZrngEngine* const kEngines[] = {
 #undef ENGINE
 };
 
-// An engine with a state of its own, driven through its record as other modules do.
+// An engine with its own state, called through its method table like by other modules.
 class Driver {
  public:
   explicit Driver(const ZrngMethod& chosen, std::uint64_t seed = 0) : method(chosen) {
     if (seed != 0) method.seed_64(state, seed);
   }
 
-  // One output of the native width.
+  // Returns one output of the native width.
   std::uint64_t Next() { return method.outputBits == 64 ? method.uint64(state) : method.uint32(state); }
   std::vector<std::uint64_t> Take(std::size_t count) {
     std::vector<std::uint64_t> outputs(count);
@@ -44,7 +44,7 @@ class Driver {
   alignas(8) std::byte state[kLargestState] = {};
 };
 
-TEST(RandomEngines, GiveTheirPublishedOutputs) {
+TEST(RandomEngines, MatchPublishedOutputs) {
   const struct {
     TextView name;
     std::uint64_t seed, thread, key;
@@ -90,8 +90,8 @@ TEST(RandomEngines, GiveTheirPublishedOutputs) {
   }
 }
 
-// Counter and key of nothing but zeros: the first of the vectors that come with Random123.
-TEST(RandomEngines, ThreefryBlocksAreThePublishedOnes) {
+// Counter and key are zero, as in the first of Random123's test vectors.
+TEST(RandomEngines, ThreefryMatchesPublishedVectors) {
   using Outputs = std::vector<std::uint64_t>;
   EXPECT_EQ(Driver(kFRY2X32).Take(2), (Outputs{0x6B200159, 0x99BA4EFE}));
   EXPECT_EQ(Driver(kFRY2X64).Take(2), (Outputs{0xC2B6E3A8C2C69865, 0x6F81ED42F350084D}));
@@ -99,7 +99,7 @@ TEST(RandomEngines, ThreefryBlocksAreThePublishedOnes) {
             (Outputs{0x09218EBDE6C85537, 0x55941F5266D86105, 0x4BD25E16282434DC, 0xEE29EC846BD2E40B}));
 }
 
-TEST(RandomEngines, MersenneTwistersAgreeWithTheStandardLibrary) {
+TEST(RandomEngines, MersenneTwistersMatchTheStandardLibrary) {
   std::mt19937 narrow(123);
   std::mt19937_64 wide(123);
   Driver mt32(kMT32, 123);
@@ -184,7 +184,7 @@ TEST(RandomEngines, AreChosenByName) {
   EXPECT_EQ(zrngmeth("PCG", -1, nullptr, 0), 0);
 }
 
-// An engine that gives what the test says.
+// An engine that returns a given sequence.
 struct Scripted : EngineTraits<std::uint64_t> {
   const std::uint64_t* next;
   std::uint64_t Next() { return *next++; }
@@ -244,7 +244,7 @@ TEST(RandomEngines, OutputsBecomeDoublesInTheirIntervals) {
   }
 }
 
-// Halfway cases and their neighbours, where a sum of rounded halves would go wrong.
+// Halfway cases and their neighbours, for which adding rounded halves would be wrong.
 TEST(RandomEngines, WideOutputsRoundToTheNearestDouble) {
   std::mt19937_64 random(1);
   for (int i = 0; i < 100'000; ++i) {
@@ -281,7 +281,7 @@ TEST(RandomEngines, StatesLoadFromAnyNumberOfBytes) {
   load(kRDRAND, 8, 0, 0);
 }
 
-TEST(RandomEngines, CountersPlaceAStreamAtAnyOutput) {
+TEST(RandomEngines, CountersSetTheStreamPosition) {
   for (const ZrngMethod* method :
        {static_cast<const ZrngMethod*>(&kFRY2X32), static_cast<const ZrngMethod*>(&kFRY2X64),
         static_cast<const ZrngMethod*>(&kFRY4X64)}) {
@@ -318,8 +318,8 @@ TEST(RandomEngines, StreamsOfOtherKeysAndThreadsDontOverlap) {
   }
 }
 
-// All-zero states, keys of 0 and fixed points give nothing, and say so.
-TEST(RandomEngines, StuckEnginesEndEveryDraw) {
+// All-zero states, zero keys and fixed points must be reported, without returning numbers.
+TEST(RandomEngines, StuckEnginesAreReported) {
   for (const ZrngEngine* engine : kEngines) {
     for (const std::uint64_t word : {0ull, 0x8000000080000000ull, ~0ull}) {
       MRStruct random{};
@@ -375,7 +375,7 @@ TEST(RandomEngines, AutomaticSeedsDifferAndFit) {
   EXPECT_GT(seeds.size(), 140u);
 }
 
-TEST(RandomHashes, AreThePublishedOnes) {
+TEST(RandomHashes, MatchPublishedValues) {
   EXPECT_EQ(zmurmur32("abc", 3, 0), 0xB3DD93FAu);
   EXPECT_EQ(zmurmur32("abc", 3, 1), 0xAA75E9FFu);
   EXPECT_EQ(zmurmur32("", 0, 9), 0xC27C2913u);

@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-// Of reports that leave the level to the status.
+// For reports whose level is determined by the status.
 constexpr StatusLevel kOwnLevel = StatusLevel::Silent;
 
 class Journal : public QJJournal {
@@ -38,7 +38,7 @@ class Journal : public QJJournal {
   std::vector<std::pair<StatusLevel, Status>> reports;
 };
 
-// A host with a journal and named values, and nothing else.
+// A host with only a journal and named values.
 class Host : public QJHandle {
  public:
   Host() { Exported_QJHandle = this; }
@@ -74,7 +74,7 @@ class Host : public QJHandle {
 
 std::string Ascii(const Text& text) { return {text.begin(), text.end()}; }
 
-TEST(RandomMessages, AreWrittenAsFarAsOptionsLetThem) {
+TEST(RandomMessages, AreFilteredByOptions) {
   using Reports = std::vector<std::pair<StatusLevel, Status>>;
   const auto reported = [](std::map<TextView, TextView> options) {
     Host host;
@@ -93,13 +93,13 @@ TEST(RandomMessages, AreWrittenAsFarAsOptionsLetThem) {
   EXPECT_EQ(reported({{U"MESSAGES", U"Warnings"}}), (Reports{warning, error}));
   EXPECT_EQ(reported({{U"MESSAGES", U"none"}}), Reports{});
 
-  // The last one that is let through comes with a note that says so.
+  // The last message within the limit is followed by a note.
   EXPECT_EQ(reported({{U"MESSAGES", U"WARN"}, {U"ERROR_LIMIT", U"1"}}),
             (Reports{{kOwnLevel, QJRNG_E_NAMEVALUE_8CA}, warning}));
-  // Information can be raised to another level, but not above errors.
+  // Information can be raised to another level, up to errors.
   EXPECT_EQ(reported({{U"SEVERITY", U"error"}}), (Reports{{StatusLevel::Error, QJRNG_E_RNG_851}, error}));
   EXPECT_EQ(reported({{U"SEVERITY", U"none"}}), (Reports{unknownWord, error}));
-  // A word that means nothing is reported once and forgotten.
+  // An unknown word is reported once and then ignored.
   EXPECT_EQ(reported({{U"MESSAGES", U"some"}}), (Reports{unknownWord, error}));
 }
 
@@ -138,7 +138,7 @@ TEST(RandomMessages, DumpsShowFourWordsALine) {
             "        Further elements omitted.\n");
 }
 
-// A state that was read back from its dump goes on with the same numbers.
+// A state restored from its dump must continue with the same numbers.
 TEST(RandomMessages, DumpsLoadBack) {
   for (const ZrngEngine* engine :
        {&kMTHYBRID, &kMT64, &kXORGENS, &kXOR1024, &kFRY2X32, &kFRY4X64, &kPCG64I}) {

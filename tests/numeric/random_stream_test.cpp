@@ -26,14 +26,14 @@ std::vector<double> Take(MRStruct& random, int count) {
   return values;
 }
 
-TEST(RandomStreams, IgnoreWhatTheEngineCantUseAndSaySo) {
+TEST(RandomStreams, IgnoreUnsupportedOptionsWithAWarning) {
   const double infinity = std::numeric_limits<double>::infinity();
   const struct {
     const char* engine;
     double seedDouble, keyDouble;
     std::uint64_t seed, key;
     Status status;
-    std::uint64_t seedUsed, keyUsed;  // a seed of 0: any
+    std::uint64_t seedUsed, keyUsed;  // 0: any seed
   } cases[] = {
       {nullptr, 7, 0, 0, 0, {}, 7, 0},
       {nullptr, 7.5, 0, 0, 0, {}, 3758096382, 0},
@@ -71,7 +71,7 @@ TEST(RandomStreams, IgnoreWhatTheEngineCantUseAndSaySo) {
 
 TEST(RandomStreams, RepeatFromTheirSeed) {
   MRStruct random = Start(11);
-  const std::vector<double> first = Take(random, 5);  // leaves the second of a pair pending
+  const std::vector<double> first = Take(random, 5);  // leaves the second number of a pair pending
   zrand_rewind(&random);
   EXPECT_EQ(Take(random, 5), first);
   zrand_seed(11, &random);
@@ -81,14 +81,14 @@ TEST(RandomStreams, RepeatFromTheirSeed) {
   zmrsReset32(11, &random);
   EXPECT_EQ(Take(random, 5), first);
 
-  // The low half alone would be no seed at all.
+  // The lower half alone would be an invalid seed.
   zmrsReset32(1ull << 32, &random);
   const std::vector<double> folded = Take(random, 5);
   zmrsReset32(1ull << 32, &random);
   EXPECT_EQ(Take(random, 5), folded);
 }
 
-TEST(RandomStreams, AreValuesThatGoOnAloneWhenCopied) {
+TEST(RandomStreams, CanBeCopied) {
   MRStruct original = Start(11, "fry4x64");
   Take(original, 3);
   MRStruct copy = original;
@@ -118,7 +118,7 @@ TEST(RandomStreams, CloneToOtherKeys) {
   EXPECT_EQ(GetOneVariateEXPONENTIAL(&source), GetOneVariateEXPONENTIAL(&two));
 }
 
-TEST(RandomStreams, SwitchToCrudeDoublesWhereThereAreAny) {
+TEST(RandomStreams, UseFastDoublesIfAvailable) {
   MRStruct random = Start(5489, "mt32");
   zrand_crude(&random);
   EXPECT_EQ(GetOneVariateUNIFORM(&random), 3499211612 * std::nextafter(0x1p-32, 0));
@@ -129,8 +129,8 @@ TEST(RandomStreams, SwitchToCrudeDoublesWhereThereAreAny) {
   EXPECT_EQ(random.uniform, random.descriptor->double_default);
 }
 
-// What a stream gives depends on its seed, key and number, not on who draws at the same time.
-TEST(RandomStreams, GiveTheSameOnAnyNumberOfThreads) {
+// The output of a stream depends on its seed, key and number, not on other threads.
+TEST(RandomStreams, AreIndependentOfTheNumberOfThreads) {
   constexpr int streams = 16;
   const auto drawAll = [](int threads) {
     std::vector<std::vector<double>> values(streams);

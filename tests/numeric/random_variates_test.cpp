@@ -38,8 +38,8 @@ Variate Named(const char* text, Draw draw) { return {text, std::move(draw)}; }
 
 constexpr int kSample = 100'000;
 
-// How far the sample is from the distribution: chi-square over the bins between the cuts. Cuts and
-// probabilities come from R.
+// Returns the chi-square statistic of a sample, using bins between the cuts. Cuts and probabilities are from
+// R.
 double ChiSquare(const Draw& draw, const std::vector<double>& cuts, const std::vector<double>& upTo) {
   MRStruct random = Start("MTHYBRID", 20260);
   std::vector<int> counts(cuts.size() + 1);
@@ -57,7 +57,7 @@ double ChiSquare(const Draw& draw, const std::vector<double>& cuts, const std::v
   return chiSquare;
 }
 
-// Exceeded once in 10,000 times with nine degrees of freedom, more rarely with fewer.
+// Exceeded with probability 1/10,000 with nine degrees of freedom, and less often with fewer.
 constexpr double kLimit = 33.7;
 
 TEST(Variates, ContinuousOnesFallEvenlyBetweenTheDeciles) {
@@ -145,7 +145,7 @@ TEST(Variates, ContinuousOnesFallEvenlyBetweenTheDeciles) {
 TEST(Variates, DiscreteOnesHaveTheirProbabilities) {
   const struct {
     Variate variate;
-    std::vector<std::pair<double, double>> distribution;  // the probability of at most that count
+    std::vector<std::pair<double, double>> distribution;  // cumulative probabilities of counts
   } cases[] = {
       {VARIATE(BERNOULLI, 0.3), {{0, 0.7}}},
       {VARIATE(BINOMIAL, 10, 0.3),
@@ -315,7 +315,7 @@ TEST(Variates, DiscreteOnesHaveTheirProbabilities) {
   }
 }
 
-TEST(Variates, HoldAtTheEdgesOfTheirParameters) {
+TEST(Variates, HandleExtremeParameters) {
   const double nan = std::nan("");
   const double infinity = std::numeric_limits<double>::infinity();
   const double largest = std::numeric_limits<double>::max();
@@ -323,7 +323,7 @@ TEST(Variates, HoldAtTheEdgesOfTheirParameters) {
   const double none[] = {0, 0, nan};
   const struct {
     Variate variate;
-    double least, greatest;  // both NaN: "."
+    double least, greatest;  // both NaN: missing
   } cases[] = {
       {VARIATE(BERNOULLI, 0), 0, 0},
       {VARIATE(BERNOULLI, 1), 1, 1},
@@ -387,8 +387,8 @@ TEST(Variates, HoldAtTheEdgesOfTheirParameters) {
   }
 }
 
-// Texts and keys made of a count would tell a negative zero from zero.
-TEST(Variates, CountsHaveOneZero) {
+// Texts and keys derived from counts would distinguish a negative zero.
+TEST(Variates, CountsHaveNoNegativeZero) {
   MRStruct random = Start("MTHYBRID", 1);
   int zeros = 0;
   for (int i = 0; i < 10'000; ++i) {
@@ -399,7 +399,7 @@ TEST(Variates, CountsHaveOneZero) {
   EXPECT_GT(zeros, 0);
 }
 
-// A buffer holds what single calls would have given, and nothing is drawn without one.
+// Buffers must contain the same numbers as single calls would return, and nothing is drawn without a buffer.
 TEST(Variates, FillBuffersAsSingleCallsWould) {
   for (const char* engine : {"MTHYBRID", "RANUNI", "XOR128"}) {
     MRStruct single = Start(engine, 8);
@@ -423,7 +423,7 @@ TEST(Variates, FillBuffersAsSingleCallsWould) {
   }
 }
 
-TEST(Variates, KeepTheirPlacesInTheSlots) {
+TEST(Variates, KeepTheirSlotNumbers) {
   const auto* slots = reinterpret_cast<double (*const*)(ZrandStream*)>(&kGetOneVariate);
   EXPECT_EQ(sizeof kGetOneVariate, 20 * sizeof *slots);
   EXPECT_EQ(slots[3], &GetOneVariateCAUCHY);

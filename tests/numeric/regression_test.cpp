@@ -1,4 +1,4 @@
-// Certified estimates, from plain cross-products.
+// Certified estimates, from simple cross products.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -47,15 +47,15 @@ TEST(Regression, CertifiedEstimates) {
 }
 
 struct Order {
-  bool clerksFirst;      // before the stores, which are more
-  bool clerksInRegions;  // so that several stores are explained by what comes before them
+  bool clerksFirst;      // before the stores, of which there are more
+  bool clerksInRegions;  // so that earlier columns explain several stores
 };
 
-// Levels of stores lie in regions, which come before them, and some explain a column behind them. Each store
-// knows a few of many clerks. In one range columns are swept one after the other, whatever they are.
+// Regions precede the stores, which are nested in them, and some stores explain a later column. Each store
+// has a few of many clerks. In a single range, columns are swept one after the other, whatever they are.
 class ManyLevels : public testing::TestWithParam<Order> {};
 
-TEST_P(ManyLevels, AreFittedAsFewAre) {
+TEST_P(ManyLevels, AreFittedLikeFewLevels) {
   constexpr std::int32_t kRegions = 5, kStores = 400, kClerks = 150;
   constexpr std::int32_t kColumns = 1 + kRegions + 1 + kStores + 2 + kClerks;
   const auto [clerksFirst, clerksInRegions] = GetParam();
@@ -67,7 +67,7 @@ TEST_P(ManyLevels, AreFittedAsFewAre) {
       .columns = kColumns, .products = std::vector<double>(PackedRow(kColumns + 1)), .hasIntercept = true};
   CrossProducts products(kColumns + 1, problem.products.data());
   for (int i = 0; i < 3000; ++i) {
-    const int store = static_cast<int>(engine() % (kStores - 1));  // the last one has no row
+    const int store = static_cast<int>(engine() % (kStores - 1));  // the last one has no rows
     std::vector<double> row(kColumns + 1);
     row[0] = row[1 + store % kRegions] = row[firstStore + store] = 1;
     row[1 + kRegions] = normal(engine);
@@ -119,16 +119,15 @@ TEST_P(ManyLevels, AreFittedAsFewAre) {
   problem.products = kept;
   problem.shape = apart;
   const LinearFit found = FitLeastSquares(problem, ranges);
-  EXPECT_EQ(found.shape.apart.count, kStores);  // no element for each two of them was needed
+  EXPECT_EQ(found.shape.apart.count, kStores);  // no dense matrix of all pairs was needed
   expectSame(found);
 }
 INSTANTIATE_TEST_SUITE_P(Regression, ManyLevels,
                          testing::Values(Order{false, false}, Order{false, true}, Order{true, false},
                                          Order{true, true}));
 
-// Each level has slopes of its own, some of them a single row, and columns before and behind that others
-// explain.
-TEST(Regression, SlopesOfManyLevelsAreFittedAsFewAre) {
+// Each level has its own slopes, some with a single row, and earlier and later columns that others explain.
+TEST(Regression, SlopesOfManyLevelsAreFittedLikeFew) {
   constexpr std::int32_t kStores = 150, kFirst = 3, kSlopes = kFirst + kStores + 1,
                          kColumns = kSlopes + 2 * kStores + 1;
   std::mt19937 engine(2);
@@ -190,7 +189,7 @@ TEST(Regression, SlopesOfManyLevelsAreFittedAsFewAre) {
       }
     }
 
-    // A slope that all levels have is tested with those of the levels.
+    // A common slope is tested together with those of the levels.
     const std::vector<TestedEffect> effects{{ranges[0], Standing::Other},    {ranges[3], Standing::Other},
                                             {ranges[4], Standing::Tested},   {ranges[1], Standing::Other},
                                             {ranges[5], Standing::Contains}, {ranges[2], Standing::Other}};
@@ -204,8 +203,8 @@ TEST(Regression, SlopesOfManyLevelsAreFittedAsFewAre) {
   }
 }
 
-// Whether levels are apart makes no difference for the effects that stay.
-TEST(Regression, SelectsAmongManyLevelsAsAmongFew) {
+// Whether levels are separated must not affect the remaining effects.
+TEST(Regression, SelectsAmongManyLevelsLikeFew) {
   constexpr std::int32_t kLevels = 40, kFirst = 3, kSlopes = kFirst + kLevels + 2,
                          kColumns = kSlopes + kLevels;
   std::set<std::vector<char>> all;
@@ -224,7 +223,7 @@ TEST(Regression, SelectsAmongManyLevelsAsAmongFew) {
       row[1] = normal(engine);
       row[2] = static_cast<double>(level % 3);
       row[kFirst + kLevels] = x;
-      row[kFirst + kLevels + 1] = static_cast<double>(level % 5);  // which the levels explain
+      row[kFirst + kLevels + 1] = static_cast<double>(level % 5);  // explained by the levels
       row[kSlopes + level] = x;
       const auto effect = static_cast<double>(level * 7 % 11) - 5;
       row[kColumns] =

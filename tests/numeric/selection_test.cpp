@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-TEST(SelectionTest, DividesValuesAtTheirPlace) {
+TEST(SelectionTest, PartitionsValuesByRank) {
   std::mt19937 random(7);
   for (const std::size_t size : {1u, 2u, 12u, 13u, 100u, 1000u}) {
     for (const unsigned different : {1u, 2u, 10u, 1'000'000u}) {

@@ -1,4 +1,4 @@
-// Smooth curves next to those that R finds with splineDesign and solve.
+// Penalized splines, compared with R's splineDesign and solve.
 #include "numeric/splines/smoother.h"
 
 #include <gtest/gtest.h>
@@ -34,11 +34,11 @@ SplineSums AddUp(const Points& points, std::int32_t intervals, std::int32_t degr
   return AddUp(points, basis, std::vector<double>(basis.Size(), points.y.front()));
 }
 
-TEST(SmootherTest, FitsAsOthersDo) {
+TEST(SmootherTest, MatchesReferenceValues) {
   const struct {
     std::int32_t degree, intervals, differences;
     double price, residual, freedom;
-    double coefficients[3];  // the first one, that in the middle and the last one
+    double coefficients[3];  // the first, the middle and the last one
   } kCases[] = {
       {1, 10, 0, 0, 0.053333322457, 11, {-1.06035407163, 1.17568563072, -0.137461098923}},
       {2, 100, 1, 0.001, 1.09008548696e-07, 29.9783535317, {-0.899844925479, 1.51021066287, 0.0843114032307}},
@@ -67,14 +67,14 @@ TEST(SmootherTest, FitsAsOthersDo) {
   }
 }
 
-TEST(SmootherTest, UsesNoMoreFreedomThanThereArePlaces) {
+TEST(SmootherTest, UsesAtMostOneDegreeOfFreedomPerPosition) {
   Points points = Wave();
   for (double& x : points.x) x = std::round(x);
   EXPECT_NEAR(FitCurve(AddUp(points, 100, 2), 0, 0).freedom, 5, 1e-4);
   EXPECT_NEAR(FitCurve(AddUp(points, 3, 4), 1, 0).freedom, 5, 1e-4);
 }
 
-// Every other knot has points, all but rounding errors beside it.
+// Only every other knot has points, apart from rounding errors.
 TEST(SmootherTest, StaysNearItsPointsBetweenThem) {
   Points points;
   for (int i = 0; i < 102; ++i) {
@@ -88,8 +88,8 @@ TEST(SmootherTest, StaysNearItsPointsBetweenThem) {
   }
 }
 
-// All that the first sums know of such a curve is that it is close.
-TEST(SmootherTest, TellsWhatACloseCurveLeaves) {
+// The first sums only show that such a curve is close.
+TEST(SmootherTest, MeasuresSmallResiduals) {
   Points points = Wave();
   for (std::size_t i = 0; i < points.x.size(); ++i) points.y[i] = 1000 + std::exp(points.x[i] / 4);
   const auto [low, high] = std::ranges::minmax(points.x);
@@ -104,7 +104,7 @@ TEST(SmootherTest, TellsWhatACloseCurveLeaves) {
   EXPECT_NEAR(curve.residual * 30 / squares, 1, 1e-6);
 }
 
-TEST(SmootherTest, DoesNotGoThroughAllPointsOfANoisyFew) {
+TEST(SmootherTest, SmoothsFewNoisyPoints) {
   for (const std::int32_t degree : {2, 4}) {
     const SmoothCurve curve = FindCurve(AddUp(Wave(), 100, degree), {.differences = degree - 1});
     EXPECT_TRUE(curve.isSettled);

@@ -1,5 +1,4 @@
-// The quantile solver, the quadrature and the normal mixture, which other modules feed with their own
-// distributions.
+// The quantile solver, quadrature and normal mixtures, which other modules call with their own distributions.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -17,7 +16,7 @@
 namespace zolt {
 namespace {
 
-// An exponential distribution, or a normal one when steps go in x, in any of the three scales.
+// An exponential distribution, or a normal one when steps are taken in x, on any of the three scales.
 struct Distribution {
   double unit = 1;
   double value = 0;
@@ -104,7 +103,7 @@ TEST(QuantileSolver, Failures) {
   p.scale = 3;
   EXPECT_EQ(zquant(&p), 1);
 
-  p = problem(0.5, 1);  // a value that never changes
+  p = problem(0.5, 1);  // a constant function
   p.evaluate = [](QuantProblem* q) {
     return *q->value = 0.25, ++static_cast<Distribution*>(q->context)->calls, 0;
   };
@@ -112,7 +111,7 @@ TEST(QuantileSolver, Failures) {
   EXPECT_EQ(p.status, 1);
   EXPECT_EQ(d.calls, 71);
 
-  p = problem(0.5, std::numbers::ln2);  // a start that is the quantile
+  p = problem(0.5, std::numbers::ln2);  // the start is the quantile
   p.status = 7;
   EXPECT_EQ(zquant(&p), 0);
   EXPECT_TRUE(p.converged);
@@ -149,7 +148,7 @@ TEST(Quadrature, Integrals) {
   }
 }
 
-// x^5000 e^-x in the scaled form.
+// x^5000 e^-x, scaled to avoid overflow.
 std::int32_t GammaIntegrand(void* userData, double x, double* value) {
   auto& s = **static_cast<QuadratureState**>(userData);
   const double logarithm = 5000 * std::log(x) - x;
@@ -209,7 +208,7 @@ TEST(NormalMixture, Quantiles) {
     EXPECT_NEAR(mixture.logCdf, std::log(c.p), 1e-12 * std::fabs(std::log(c.p)));
     EXPECT_DOUBLE_EQ(mixture.w[0], 0.3);
   }
-  // Between two far components, and inside one that is close to a point.
+  // Between two distant components, and within one that is nearly a point mass.
   Mixture flat({1, 1, 2}, {-1e6, 1e6, 5}, {1, 1, 0});
   flat.request = 4, flat.upperProb = 0.25;
   EXPECT_EQ(zmxnorm(&flat), 0);

@@ -1,4 +1,4 @@
-// The special functions against values of forty digits, and what they do at the edges of their domains.
+// Special functions, compared with values of forty digits, and at the edges of their domains.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -51,14 +51,14 @@ double Evaluate(const std::string& function, double x, double y) {
 TEST(SpecialFunctions, Values) {
   for (const ValueRow& row : kValues) {
     const double value = Evaluate(row.function, row.x, row.y);
-    // erfc of 25 is e^-625 and something, and that power keeps a rounding error of 625.
+    // erfc(25) contains e^-625, which multiplies rounding errors by 625.
     const double tolerance = row.function == "zferfc" ? 6e-14 : 1e-14;
     EXPECT_NEAR(value, row.value, tolerance * std::fabs(row.value))
         << row.function << ' ' << row.x << ' ' << row.y;
   }
 }
 
-// Exact results, and what is returned where there is none.
+// Exact results, and the return values outside the domains.
 TEST(SpecialFunctions, Edges) {
   EXPECT_EQ(zlgamma(1), 0);
   EXPECT_EQ(zlgamma(2), 0);

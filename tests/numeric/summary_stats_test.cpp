@@ -16,12 +16,12 @@ namespace {
 
 using Values = std::vector<double>;
 
-// How many decimal digits agree.
+// Returns the number of decimal digits that agree.
 double Digits(double found, double certified) {
   return found == certified ? 15 : -std::log10(std::abs(found - certified) / std::abs(certified));
 }
 
-TEST(SummaryStatsTest, FindsTheCertifiedValuesHoweverTheDataIsSplit) {
+TEST(SummaryStatsTest, MatchesCertifiedValuesForAnySplit) {
   for (const nist::DataSet& set : nist::kUnivariate) {
     for (const std::size_t part : {1, 3, 100, 256, 5000}) {
       SummaryStats total, oneByOne;
@@ -53,7 +53,7 @@ SimpleStats Summarize(const Values& values) {
   return result;
 }
 
-TEST(SummaryStatsTest, LeavesOutMissingValuesAndDerivesAllStatistics) {
+TEST(SummaryStatsTest, SkipsMissingValuesAndDerivesAllStatistics) {
   const SimpleStats found = Summarize({1, 2, MissingOfRank(5), 3, 4});
   EXPECT_EQ(found.n, 4);
   EXPECT_EQ(found.nMiss, 1);
@@ -70,7 +70,7 @@ TEST(SummaryStatsTest, LeavesOutMissingValuesAndDerivesAllStatistics) {
   EXPECT_NEAR(found.t, 3.872983, 1e-6);
 }
 
-TEST(SummaryStatsTest, KnowsTheEndsOfInfiniteValues) {
+TEST(SummaryStatsTest, FindsExtremesOfInfiniteValues) {
   for (const double value : {INFINITY, -INFINITY}) {
     SummaryStats one, many;
     one.Add(value);
@@ -82,7 +82,7 @@ TEST(SummaryStatsTest, KnowsTheEndsOfInfiniteValues) {
   }
 }
 
-TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
+TEST(SummaryStatsTest, ReturnsMissingValuesForUndefinedStatistics) {
   const auto isMissing = [](double value) { return std::bit_cast<std::uint64_t>(value) == kMissingBits; };
   for (const Values& values : {Values(), Values(300, kMissing)}) {
     const SimpleStats found = Summarize(values);
@@ -101,7 +101,7 @@ TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
   EXPECT_EQ(one.uss, 49);
   EXPECT_EQ(one.css, 0);
   for (const double value : {one.std, one.stdErr, one.var, one.cv, one.t}) EXPECT_TRUE(isMissing(value));
-  // A mean that isn't quite the value must not look like a spread.
+  // A rounding error of the mean must not look like variance.
   const SimpleStats same = Summarize(Values(1000, 0.1));
   EXPECT_EQ(same.std, 0);
   EXPECT_EQ(same.cv, 0);
@@ -109,7 +109,7 @@ TEST(SummaryStatsTest, KnowsWhatItCannotTell) {
   EXPECT_EQ(Summarize({1e15 + 1, 1e15 + 3}).var, 2);
 }
 
-TEST(SummaryStatsTest, HasNoVariationAroundAMeanOfZeroHoweverTheDataIsSplit) {
+TEST(SummaryStatsTest, HasNoCoefficientOfVariationForAMeanOfZero) {
   for (double x = 1; x < 200; ++x) {
     SummaryStats all;
     for (const Values& part : {Values{100, 3, x}, Values{7}, Values{-x, -100, 2}, Values{-12}}) {
@@ -123,14 +123,14 @@ TEST(SummaryStatsTest, HasNoVariationAroundAMeanOfZeroHoweverTheDataIsSplit) {
   }
 }
 
-TEST(SummaryStatsTest, HasTheSameMeanWhicheverValueComesFirst) {
+TEST(SummaryStatsTest, HasAMeanIndependentOfOrder) {
   Values values{1.5e308, 0, 0, 0, 0};
   do {
     EXPECT_EQ(Summarize(values).mean, 3e307);
   } while (std::ranges::prev_permutation(values).found);
 }
 
-TEST(SummaryStatsTest, AddsEachValueWhereItBelongsAsIfItCameAlone) {
+TEST(SummaryStatsTest, AddsBatchesLikeSingleValues) {
   const Values values{3, kMissing, 0.1, -2.5, INFINITY, 7e100, 0.1, 1e-300, 3, MissingOfRank(2), -0.0};
   const std::vector<std::uint32_t> places{0, 1, 2, 0, 3, 1, 2, SummaryStats::kNoPlace, 1, 2, 1};
   constexpr std::size_t kStep = 2;
@@ -147,7 +147,7 @@ TEST(SummaryStatsTest, AddsEachValueWhereItBelongsAsIfItCameAlone) {
   EXPECT_EQ(other.n + other.nMiss, 0);
 }
 
-TEST(TwelveBinsTest, CountsValuesWhoseDistanceIsNoNumber) {
+TEST(TwelveBinsTest, CountsValuesWithInfiniteDistances) {
   TwelveBins bins = TwelveBins::Between(-INFINITY, INFINITY);
   bins.Add(Values{-INFINITY, 0, INFINITY});
   EXPECT_EQ(bins.counts.back(), 3);

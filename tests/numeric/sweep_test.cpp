@@ -57,14 +57,14 @@ TEST(SweepOperator, AllPivotsInvertAndTwiceRestores) {
   Dense identity(n, n);
   for (int i = 0; i < n; ++i) identity(i, i) = 1;
   ExpectNear((Dense::Symmetric(original, n) * Dense::Symmetric(all.matrix, n)).values, identity.values);
-  for (const int k : {3, 19, 0, 7}) all.Sweep(k);  // out, in any order
+  for (const int k : {3, 19, 0, 7}) all.Sweep(k);  // sweep out, in any order
   for (int k = 0; k < n; ++k) {
     if (all.flags[k] == '1') all.Sweep(k);
   }
   ExpectNear(all.matrix, original, 1e-10);
 }
 
-// Collinear columns 5 and 40, where n allows them.
+// Columns 5 and 40 are collinear, if n allows.
 std::vector<double> Collinear(int n) {
   Dense x = Dense::Random(2 * n, n, 7);
   for (int i = 0; i < x.rows; ++i) {
@@ -109,7 +109,7 @@ TEST(SweepObject, SameBitsWithThreadsAndTogether) {
   }
 }
 
-// Estimates of columns that have nothing in common with the response are 0, however they were swept.
+// Estimates of columns unrelated to the response must be exactly 0, in any order of sweeps.
 TEST(SweepObject, ZerosHaveNoSign) {
   constexpr int n = 9;
   std::mt19937 random(1);
@@ -152,15 +152,15 @@ TEST(SweepObject, RowTolerances) {
   qjsweepInitDFAndEps(nullptr);
   for (int k = 0; k < 3; ++k) EXPECT_EQ(qjsweep(handle, k), 0);
   EXPECT_EQ(std::string(qjsweepGetDFPtr(handle), 3), "111");
-  // A swept pivot goes out only while it is positive.
+  // A swept pivot is only swept out while it is positive.
   matrix[0] = -1;
   EXPECT_EQ(qjsweep(handle, 0), 0);
   EXPECT_EQ(qjsweepGetDFPtr(handle)[0], '1');
   qjsweepTerm(handle);
 }
 
-// A number x, and x by the levels of a class, with means in place of missing values: but for those rows its
-// parts add up to it, and there marks of the missing values explain the rest.
+// A number x, and x by the levels of a class, with missing values replaced by means. The parts add up to x
+// except in these rows, where indicators of missing values explain the difference.
 TEST(SweepObject, RoundingIsNoPivot) {
   constexpr int kLevels = 4, kColumns = 2 * kLevels + 3;
   constexpr double kMean = 2.006, kMeans[kLevels] = {2.036, 1.889, 2.014, 2.022};

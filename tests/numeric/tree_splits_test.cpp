@@ -9,9 +9,9 @@ namespace {
 
 using testing::ElementsAreArray;
 
-// Intervals with as many rows as others. Which of them begin the clusters depends on how a heap leaves them.
-// The expected branches are those of a slow search, written for them alone.
-TEST(ClassSplits, BeginWithTheLastOfEqualLevelsInAHeap) {
+// Levels with equal numbers of rows, where the initial clusters depend on the order in a heap. The expected
+// branches are from an independent exhaustive search.
+TEST(ClassSplits, StartWithTheLastOfEqualLevelsInAHeap) {
   struct Case {
     std::vector<double> rows;  // by three classes
     std::vector<std::int32_t> branchOf;
@@ -26,8 +26,8 @@ TEST(ClassSplits, BeginWithTheLastOfEqualLevelsInAHeap) {
   }
 }
 
-// Too many intervals to try all groups of them: 4 times 5 that are alike.
-TEST(ManyLevels, AreCutWhereTheTargetChanges) {
+// Too many levels for an exhaustive search: 4 blocks of 5 equal ones.
+TEST(ManyLevels, AreSplitWhereTheTargetChanges) {
   constexpr std::size_t kBlocks = 4, kLevels = 5;
   std::vector<double> classes, sums;
   std::vector<std::int32_t> blocks;

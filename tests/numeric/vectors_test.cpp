@@ -120,7 +120,7 @@ TEST(CrossProductOfARow, SkipsMissingValuesAndZeros) {
   }
   EXPECT_EQ(zscp(std::vector<double>{1, 1, kMissing}.data(), 3, sums.data(), 1), 0);
   EXPECT_THAT(sums, ElementsAre(1, 0, 0, 2, 0, 4));
-  // Infinity times the 0 in row 1 must not appear.
+  // The product of infinity and the 0 in row 1 must not appear.
   EXPECT_EQ(zscp(std::vector<double>{kInfinity, 0, 1}.data(), 3, sums.data(), 1), 1);
   EXPECT_EQ(sums[1], 0);
   EXPECT_EQ(sums[2], 0);
@@ -173,7 +173,7 @@ TEST(ColumnProducts, EqualThoseOfSingleRows) {
   }
 }
 
-// The library under the kernels must not keep state between threads.
+// The BLAS library must not share state between threads.
 TEST(CrossProducts, OnSeveralThreadsAtOnce) {
   constexpr int n = 60, kCount = 4000;
   const Dense rows = Dense::Random(kCount, n, 5);

@@ -15,8 +15,8 @@ class ClientLinkTest : public testing::Test {
     client.emplace(ends[1]);
   }
 
-  // What the client has heard, by the numbers of bytes, and whether it knows that nothing follows.
-  std::pair<std::size_t, bool> Hear() {
+  // Returns the number of bytes that the client has received, and whether it has seen the end.
+  std::pair<std::size_t, bool> Received() {
     std::byte room[64];
     const std::size_t heard = client->ReadAtOnce(room);
     return {heard, client->PeerHasClosed()};
@@ -27,7 +27,7 @@ class ClientLinkTest : public testing::Test {
   std::optional<QJSocket> client;
 };
 
-TEST_F(ClientLinkTest, AnswersTogetherWhatWasSaidTogether) {
+TEST_F(ClientLinkTest, BatchesRepliesToPipelinedRequests) {
   const std::int32_t words[] = {1, 2};
   ASSERT_EQ(client->WriteAll(std::as_bytes(std::span(words))).status, ZOLT_OK);
   for (const std::int32_t expected : words) {
@@ -36,20 +36,20 @@ TEST_F(ClientLinkTest, AnswersTogetherWhatWasSaidTogether) {
     ASSERT_EQ(link->Read(word), ZOLT_OK);
     EXPECT_EQ(word, expected);
   }
-  EXPECT_EQ(Hear(), std::pair(std::size_t{0}, false));
+  EXPECT_EQ(Received(), std::pair(std::size_t{0}, false));
   EXPECT_EQ(link->Conclude(), ZOLT_OK);
-  EXPECT_EQ(Hear(), std::pair(sizeof words, true));
+  EXPECT_EQ(Received(), std::pair(sizeof words, true));
 }
 
-TEST_F(ClientLinkTest, SaysMoreThanTheAnswerToThoseWhoWaitForIt) {
+TEST_F(ClientLinkTest, SendsFurtherDataToClientsThatWait) {
   link->KeepOpen();
   link->Write(std::int32_t{1});
   EXPECT_EQ(link->Conclude(), ZOLT_OK);
-  EXPECT_EQ(Hear(), std::pair(sizeof(std::int32_t), false));
+  EXPECT_EQ(Received(), std::pair(sizeof(std::int32_t), false));
   link->Write(std::int32_t{2});
   ASSERT_EQ(client->ShutdownWrite(), ZOLT_OK);
   link->Finish(Milliseconds(60'000));
-  EXPECT_EQ(Hear(), std::pair(sizeof(std::int32_t), true));
+  EXPECT_EQ(Received(), std::pair(sizeof(std::int32_t), true));
 }
 
 }  // namespace

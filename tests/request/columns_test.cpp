@@ -1,4 +1,4 @@
-// Lists of columns as clients send them.
+// Column lists from clients.
 #include "request/columns.h"
 
 #include <gtest/gtest.h>
@@ -49,7 +49,7 @@ class ColumnsTest : public testing::Test {
   RequestContext ccx{instance, link};
 };
 
-TEST_F(ColumnsTest, HaveTheFormatsThatTheClientWants) {
+TEST_F(ColumnsTest, HaveTheRequestedFormats) {
   const std::int32_t names = Send({U"SALARY\0name\0age\0", 16});
   const std::int32_t formats = Send({U"COMMA10.2\0\0", 11});
   std::vector<FormattedColumn> columns;
@@ -64,7 +64,7 @@ TEST_F(ColumnsTest, HaveTheFormatsThatTheClientWants) {
   EXPECT_TRUE(columns[2].format.name.empty());
 }
 
-TEST_F(ColumnsTest, MayBeNamedAMillionTimes) {
+TEST_F(ColumnsTest, CanBeNamedAMillionTimes) {
   link.Trust({.percent = 100});
   Text names;
   for (int i = 0; i < 1'000'000; ++i) names += {U'a', U'g', U'e', U'\0'};
@@ -77,12 +77,12 @@ TEST_F(ColumnsTest, MayBeNamedAMillionTimes) {
   }
 }
 
-TEST_F(ColumnsTest, AreThoseOfTheGrant) {
+TEST_F(ColumnsTest, AreLimitedByTheGrant) {
   Grant({U"NAME", U"age"});
   const qjVar* column;
   EXPECT_TRUE(FindColumn(ccx, U"Age", column).Ok());
   EXPECT_EQ(FindColumn(ccx, U"salary", column), ZOLT_E_VAR_NOT_GRANTED);
-  EXPECT_EQ(FindColumn(ccx, U"boss", column), ZOLT_E_VAR_NOT_GRANTED);  // whether there is one or not
+  EXPECT_EQ(FindColumn(ccx, U"boss", column), ZOLT_E_VAR_NOT_GRANTED);  // whether it exists or not
   EXPECT_EQ(FindNumericColumn(ccx, U"name", column), ZOLT_E_VAR_NOT_NUMERIC);
   EXPECT_EQ(AllColumns(ccx).size(), 2u);
   EXPECT_EQ(NumericColumns(ccx).size(), 1u);

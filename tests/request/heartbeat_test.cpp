@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-TEST(ProgressTest, IsToldUntilTheStepEnds) {
+TEST(ProgressTest, IsReportedUntilTheStepEnds) {
   int ends[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
   QJSocket client(ends[0]);
@@ -23,7 +23,7 @@ TEST(ProgressTest, IsToldUntilTheStepEnds) {
       EXPECT_EQ(word, 1);
     }
   }
-  { const Heartbeat heartbeat(link, 2, std::chrono::hours(1)); }  // too short to be told
+  { const Heartbeat heartbeat(link, 2, std::chrono::hours(1)); }  // too short for a message
   link.Write(std::int32_t{100});
   EXPECT_TRUE(link.Flush().Ok());
   while (word == 1) read();

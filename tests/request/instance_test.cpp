@@ -18,14 +18,14 @@ double ResidentMegabytes() {
   return resident * static_cast<double>(sysconf(_SC_PAGESIZE)) / (1 << 20);
 }
 
-// Each worker takes 32 MB in pieces and frees them.
-Status TakeMuch(Worker&) {
+// Each thread allocates and frees 32 MB in small blocks.
+Status AllocateMuch(Worker&) {
   std::vector<std::vector<char>> pieces;
   while (pieces.size() < 32) pieces.emplace_back(1 << 20, 'x');
   return {};
 }
 
-TEST(InstanceTest, MemoryOfWorkersGoesBackAfterALongRequest) {
+TEST(InstanceTest, MemoryOfThreadsIsReleasedAfterALongRequest) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "They keep what is freed.";
 #endif
@@ -36,15 +36,15 @@ TEST(InstanceTest, MemoryOfWorkersGoesBackAfterALongRequest) {
   const double before = ResidentMegabytes();
   {
     RequestContext ccx(instance, nobody);
-    ASSERT_TRUE(ccx.Workers().Run(TakeMuch).Ok());
+    ASSERT_TRUE(ccx.Workers().Run(AllocateMuch).Ok());
     for (int i = 0; i < 3; ++i) instance.Housekeep();
-    ASSERT_TRUE(ccx.Workers().Run(TakeMuch).Ok());
+    ASSERT_TRUE(ccx.Workers().Run(AllocateMuch).Ok());
   }
   for (int i = 0; i < 2; ++i) instance.Housekeep();
   EXPECT_LT(ResidentMegabytes() - before, 16);
 }
 
-TEST(InstanceTest, MemoryStaysAtHandWhileClientsCome) {
+TEST(InstanceTest, MemoryStaysCachedWhileClientsConnect) {
   constexpr std::size_t kBytes = 8 << 20;
   const auto host = CreateHostHandle();
   const auto grid = CreateLocalGrid();

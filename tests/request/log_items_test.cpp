@@ -44,7 +44,7 @@ TEST(LogItemsTest, PutsOptionsOfScoreCodeIntoOneItem) {
 }
 
 // A client may send a gigabyte.
-TEST(LogItemsTest, CutsLongTexts) {
+TEST(LogItemsTest, TruncatesLongTexts) {
   EXPECT_EQ(Show("é" + std::string(1000, 'x')), " \"k=é" + std::string(255, 'x') + "\"");
   EXPECT_LT(Show(Text(10'000'000, U'x')).size(), 100'000u);
 }

@@ -58,7 +58,7 @@ TEST(ParametersTest, ReadsWhatIsDescribedAndShowsIt) {
   EXPECT_EQ(some.question.names, std::vector<Text>{U"a"});
 }
 
-TEST(ParametersTest, BelievesNoCount) {
+TEST(ParametersTest, ValidatesCounts) {
   const std::pair<Record, Status> odd[] = {
       {{4, 3, 0, 0}, ZOLT_E_INVALID_OPTION}, {{4, -1, 0, 0}, ZOLT_E_INVALID_OPTION},
       {{-1, 0, 0, 0}, ZOLT_E_NO_MEMORY},     {{2'000'000, 0, 0, 0}, ZOLT_E_NO_MEMORY},

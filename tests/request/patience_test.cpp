@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// A request whose client is the other end of a pair of sockets.
+// A request whose client is the other end of a socket pair.
 class PatienceTest : public testing::Test {
  protected:
   PatienceTest() {
@@ -22,7 +22,7 @@ class PatienceTest : public testing::Test {
     client.emplace(ends[1]);
   }
 
-  // Works until it is told to stop, while the client does something.
+  // Works until interrupted, while the client acts.
   Status WorkWhile(const std::function<void()>& act, std::int32_t timeLimit = -1, std::uint32_t flags2 = 0) {
     RequestContext ccx(instance, *link);
     TermsOf(ccx).header.timeLimit = timeLimit;
@@ -44,22 +44,22 @@ class PatienceTest : public testing::Test {
   std::optional<QJSocket> client;
 };
 
-TEST_F(PatienceTest, EndsWhenTheClientHasGone) {
+TEST_F(PatienceTest, EndsWhenTheClientDisconnects) {
   EXPECT_EQ(WorkWhile([&] { client.reset(); }), ZOLT_E_CLIENT_IO);
 }
 
-TEST_F(PatienceTest, EndsWhenTheClientSaysSo) {
+TEST_F(PatienceTest, EndsWhenTheClientCancels) {
   const std::byte word{1};
   EXPECT_EQ(WorkWhile([&] { (void)client->WriteAll({&word, 1}); }), ZOLT_E_CLIENT_IO);
 }
 
-TEST_F(PatienceTest, EndsWhenTheServerDoes) {
+TEST_F(PatienceTest, EndsWithTheServer) {
   const auto end = [&] { instance.end.reading.request_stop(); };
   EXPECT_EQ(WorkWhile(end, -1, flag2::probeClient), ZOLT_E_CLIENT_IO);
   EXPECT_EQ(WorkWhile(end), ZOLT_E_CLIENT_IO);
 }
 
-TEST_F(PatienceTest, EndsWithItsTimeAndLeavesClientsAloneThatAskForIt) {
+TEST_F(PatienceTest, EndsAtItsTimeLimitAndIgnoresClientsOnRequest) {
   EXPECT_EQ(WorkWhile([&] { client.reset(); }, 1, flag2::probeClient), ZOLT_E_TIMEOUT);
 }
 

@@ -10,8 +10,8 @@
 namespace zolt {
 namespace {
 
-// Each of them would stay for ever.
-TEST(VisitorsTest, MakeRoomForAllWhoWait) {
+// Each of them would stay forever.
+TEST(VisitorsTest, AreDisconnectedToAdmitOthers) {
   constexpr std::size_t kClients = Strangers::kMostVisitors + 4;
   Strangers strangers;
   std::latch visits(kClients);

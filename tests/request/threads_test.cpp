@@ -24,13 +24,13 @@ struct Asking {
   RequestContext ccx;
 };
 
-TEST(Threads, AreSharedByThoseWhoSoonHaveTheirAnswers) {
+TEST(Threads, AreSharedByShortRequests) {
   const auto host = CreateHostHandle();
   const auto grid = CreateLocalGrid();
   InstanceState instance(*host, *grid, Role::Soloist, {.threads = 8});
   for (int i = 0; i < 10; ++i) {
     Asking first(instance, Action::Effort::Little);
-    Asking idle(instance, Action::Effort::Little);  // needs no threads yet
+    Asking idle(instance, Action::Effort::Little);  // doesn't need threads yet
     EXPECT_EQ(first.Threads(), 8);
     Asking second(instance, Action::Effort::Little);
     EXPECT_EQ(second.Threads(), 4);

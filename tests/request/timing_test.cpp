@@ -13,11 +13,11 @@
 namespace zolt {
 namespace {
 
-constexpr double kShown = 1e-5;  // the log has six digits of each number
+constexpr double kShown = 1e-5;  // the log shows six digits of each number
 
 void Pass() { std::this_thread::sleep_for(std::chrono::milliseconds(2)); }
 
-// The rows of the table as the log shows them: a tag and six numbers.
+// The rows of the table in the log: a tag and six numbers.
 struct Row {
   std::string tag;
   double percent, total, count, average, minimum, maximum;
@@ -69,7 +69,7 @@ TEST(TimingTest, MeasuresFromTheLastStart) {
   EXPECT_NEAR(rows[2].percent, 100 * rows[2].total / rows[0].total, 2 * rows[2].percent * kShown);
 }
 
-TEST(TimingTest, StartsOldTagsWhenThereIsNoRoomForNewOnes) {
+TEST(TimingTest, ReusesOldTagsWhenThereIsNoSpaceForNewOnes) {
   TimingObject timing(3, U"CLUST");
   for (std::size_t tag = 0; tag < TimingObject::kMostTags; ++tag) {
     ASSERT_TRUE(timing.TimingStart(FromAscii(std::to_string(tag))).Ok());
@@ -79,7 +79,7 @@ TEST(TimingTest, StartsOldTagsWhenThereIsNoRoomForNewOnes) {
   EXPECT_TRUE(timing.TimingCheck(U"7").Ok());
 }
 
-TEST(TimingTest, WritesItsFileAnew) {
+TEST(TimingTest, RewritesItsFile) {
   const std::string prefix =
       std::filesystem::temp_directory_path() / ("timing_test_" + std::to_string(getpid()));
   const std::string path = prefix + "_3.zoltTiming";

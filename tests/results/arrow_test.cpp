@@ -1,4 +1,4 @@
-// Streams as people read them who have never heard of us.
+// Arrow streams, read by an independent reader.
 #include <flatbuffers/flatbuffers.h>
 #include <gtest/gtest.h>
 
@@ -17,9 +17,9 @@ template <typename Element>
 using List = flatbuffers::Vector<Element>;
 using Tables = List<flatbuffers::Offset<Table>>;
 
-// Finds its way by the numbers of the published format alone, and shows a stream as common libraries do: the
-// facts about the table, then for each column its name, type, facts and values, and the bits of numbers that
-// are missing.
+// Reads streams only by the field numbers of the published format, and formats them like common libraries:
+// the table's metadata, then the name, type, metadata and values of each column, and the bits of missing
+// numbers.
 class ArrowReader {
  public:
   explicit ArrowReader(std::span<const std::byte> bytes) : stream(bytes) {
@@ -134,7 +134,7 @@ class ArrowReader {
   std::ostringstream shown;
 };
 
-TEST(ArrowStream, IsWhatOthersRead) {
+TEST(ArrowStream, IsReadableByOthers) {
   QJTable table(U"Größen");
   table.label = U"Wie groß?";
   table.notes = {U"First", U"Second"};

@@ -5,7 +5,7 @@
 
 namespace {
 
-thread_local int left = -1;  // before the failure; -1 for none
+thread_local int left = -1;  // allocations before the failure; -1: none will fail
 
 void* Allocate(std::size_t bytes) {
   if (left >= 0 && left-- == 0) throw std::bad_alloc();
@@ -17,7 +17,7 @@ void* Allocate(std::size_t bytes) {
 
 void* operator new(std::size_t bytes) { return Allocate(bytes); }
 void* operator new[](std::size_t bytes) { return Allocate(bytes); }
-// For what can do without, such as sorting.
+// For callers that can do without memory, such as sorting.
 void* operator new(std::size_t bytes, const std::nothrow_t&) noexcept { return std::malloc(bytes); }
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete[](void* memory) noexcept { std::free(memory); }

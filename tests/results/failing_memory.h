@@ -1,11 +1,11 @@
-// Lets one allocation of this thread fail, wherever it is made.
+// Makes a single allocation of this thread fail, wherever it occurs.
 #pragma once
 
 namespace zolt {
 
 class FailingMemory {
  public:
-  // The allocation that follows `successes` others throws std::bad_alloc.
+  // The allocation after `successes` successful ones throws std::bad_alloc.
   explicit FailingMemory(int successes);
   ~FailingMemory();
 

@@ -1,4 +1,4 @@
-// Tables and results that several processes hold together.
+// Tables and results of several processes.
 #include <gmock/gmock.h>
 
 #include "client/results.h"
@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-TEST_F(GridTest, PacksTheRowsOfAllProcesses) {
+TEST_F(GridTest, CompressesTheRowsOfAllProcesses) {
   Start();
   RowLayout layout;
   layout.AddNumVar(U"x");

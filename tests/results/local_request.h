@@ -1,4 +1,4 @@
-// A request whose client is the test.
+// A request in the test's own process, with the test as its client.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -16,7 +16,8 @@ class LocalRequest {
  public:
   LocalRequest() : LocalRequest(Ends()) {}
 
-  // All that the client has got, or as much as `most` bytes, until the server has no more to say.
+  // Returns the data that the client has received, until the server closes its end or `most` bytes have
+  // arrived.
   std::vector<std::byte> ReadAll(std::size_t most = std::size_t{1} << 40) {
     std::vector<std::byte> all;
     std::array<std::byte, 65536> some;
@@ -27,7 +28,7 @@ class LocalRequest {
     }
     return all;
   }
-  // The server's last word.
+  // Flushes the reply and closes the server's end.
   Status End() {
     const Status status = link.Flush();
     (void)server->ShutdownWrite();

@@ -1,4 +1,4 @@
-// Result tables on the wire, whatever happens on the way.
+// Transfer of result tables to clients, including failures.
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -21,7 +21,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-// Takes what a client has got to pieces.
+// Parses the data that a client has received.
 class Answer {
  public:
   explicit Answer(std::vector<std::byte> bytes) : all(std::move(bytes)) {}
@@ -32,7 +32,7 @@ class Answer {
     for (std::int32_t left = Int(); left > 0; --left) name += Take<QJChar>();
     return name;
   }
-  // Nothing when there is no stream.
+  // Returns nothing if there is no stream.
   std::optional<QJTable> Table() {
     const auto length = static_cast<std::size_t>(Int());
     if (length > all.size() - place) return {};
@@ -113,7 +113,7 @@ TEST(SendResultTables, RowsAsRecords) {
   EXPECT_TRUE(answer.IsAtEnd());
 }
 
-TEST(SendResultTables, NoneThatIsTooLarge) {
+TEST(SendResultTables, RefusesTablesThatAreTooLarge) {
   LocalRequest request;
   const QJTable table = MakeTable(1000);
   const std::size_t length = TableBlob(table).Length();
@@ -130,7 +130,7 @@ TEST(SendResultTables, NoneThatIsTooLarge) {
   EXPECT_TRUE(answer.IsAtEnd());
 }
 
-TEST(SendResultTables, EndsWithTheClient) {
+TEST(SendResultTables, StopsWhenTheClientDisconnects) {
   LocalRequest request;
   const QJTable table = MakeTable(1'000'000);
   std::jthread client([&] {
@@ -141,9 +141,9 @@ TEST(SendResultTables, EndsWithTheClient) {
   EXPECT_EQ(request.End(), ZOLT_E_CLIENT_IO);
 }
 
-// Wherever memory runs out, the client gets the whole table, the name of one that couldn't be sent, or a
-// status that says why there is none.
-TEST(SendResultTables, WholeOrNotAtAllWhenMemoryRunsOut) {
+// Wherever memory runs out, the client must get the complete table, the name of one that couldn't be sent, or
+// a status with the reason.
+TEST(SendResultTables, CompleteOrNotAtAllWhenMemoryRunsOut) {
   for (const bool rowsSeparately : {false, true}) {
     int refusals = 0, gaps = 0;
     bool hasFailed = true;
@@ -180,7 +180,7 @@ TEST(SendResultTables, WholeOrNotAtAllWhenMemoryRunsOut) {
   }
 }
 
-// Threads are new here, since the first request of a thread needs more memory.
+// New threads, since the first request of a thread needs more memory.
 TEST(Perform, SurvivesAFailedAllocation) {
   bool hasFailed = true;
   int answers = 0;

@@ -1,4 +1,4 @@
-// Result tables as they are built, and as they come out of their streams.
+// Result tables, built and restored from their streams.
 #include <gmock/gmock.h>
 
 #include <bit>
@@ -38,7 +38,7 @@ std::vector<std::uint64_t> BitsOf(const QJTabColumn& column) {
   return bits;
 }
 
-TEST(ResultTable, ArrivesAsItWasBuilt) {
+TEST(ResultTable, IsRestoredFromItsStream) {
   QJTable table(U"Größen");
   table.label = U"Wie groß?";
   table.notes = {U"One note", U"and another"};
@@ -69,7 +69,7 @@ TEST(ResultTable, ArrivesAsItWasBuilt) {
   EXPECT_EQ(empty.Columns()[0].Width(), 4096u);
 }
 
-TEST(ResultTable, TakesColumnsAtOnce) {
+TEST(ResultTable, AddsWholeColumns) {
   const std::vector<double> numbers{1, 2, 3};
   const std::vector<std::string_view> texts{"a", "b ", "ü"};
   QJTable table(U"Columns");
@@ -88,7 +88,7 @@ TEST(ResultTable, TakesColumnsAtOnce) {
               ElementsAre(kMissingBits, kMissingBits, kMissingBits, std::bit_cast<std::uint64_t>(6.0)));
 }
 
-TEST(ResultTable, BeginsRowsWithWhatTheyAreAbout) {
+TEST(ResultTable, BeginsRowsWithTheirKeys) {
   QJTable table(U"Groups");
   table.AddColumns({{U"Group", CellType::Character}, {U"Count"}});
   table.BeginRowsWith({U"größer"});
@@ -101,7 +101,7 @@ TEST(ResultTable, BeginsRowsWithWhatTheyAreAbout) {
   EXPECT_THAT(table.Columns()[1].Numbers(), ElementsAre(1, 2, 3, 4));
 }
 
-TEST(ResultTable, KnowsTheEncodingOfWhatItGets) {
+TEST(ResultTable, ConvertsEncodings) {
   QJTable latin(U"Latin", *CreateTranscoder(kLatin1));
   latin.AddColumns({{U"T", CellType::Character}});
   latin.AddRow(
@@ -115,10 +115,10 @@ TEST(ResultTable, KnowsTheEncodingOfWhatItGets) {
   damaged.AddRow(
       "a\xFF"
       "b");
-  EXPECT_EQ(damaged.Columns()[0].TextAt(0), "a\uFFFDb");  // readers may count on UTF-8
+  EXPECT_EQ(damaged.Columns()[0].TextAt(0), "a\uFFFDb");  // readers can rely on valid UTF-8
 }
 
-TEST(ResultTable, ForgetsARowThatWasNotFinished) {
+TEST(ResultTable, DropsUnfinishedRows) {
   QJTable table(U"Rows");
   table.AddColumns({{U"T", CellType::Character}, {U"N"}});
   table.AddRow("first", 1);
@@ -132,7 +132,7 @@ TEST(ResultTable, ForgetsARowThatWasNotFinished) {
   EXPECT_THAT(table.Columns()[1].Numbers(), ElementsAre(1, 2));
 }
 
-TEST(ResultTable, MayBeEmpty) {
+TEST(ResultTable, CanBeEmpty) {
   QJTable table(U"Empty");
   EXPECT_THAT(SendAndRead(table).Columns(), IsEmpty());
   table.AddColumns({{U"T", CellType::Character}, {U"N"}});
@@ -140,8 +140,8 @@ TEST(ResultTable, MayBeEmpty) {
   EXPECT_EQ(SendAndRead(table).Columns().size(), 2u);
 }
 
-// However its cells come.
-TEST(ResultTable, AsksBeforeItTakesMuch) {
+// However its cells are added.
+TEST(ResultTable, ChecksMemoryBeforeLargeAllocations) {
   const Interruption asked([](std::size_t bytes) { return bytes > 0 ? ZOLT_E_MEMORY_LIMIT : Status(); });
   const auto fill = [](CellType type, const auto& cells) {
     QJTable table(U"Long");
@@ -162,14 +162,14 @@ TEST(ResultTable, AsksBeforeItTakesMuch) {
   EXPECT_THROW(fill(CellType::Character, std::span(texts)), Interrupted);
 }
 
-// A client must survive whatever comes.
+// A client must handle any input.
 TEST(ResultTable, RefusesDamagedStreams) {
   QJTable table(U"Table");
   table.AddColumns({{U"T", CellType::Character, U"label"}, {U"N"}});
   table.AddRow("text", 1);
   table.AddRow("more", kMissing);
   const std::vector<std::byte> whole = BytesOf(TableBlob(table));
-  const std::size_t end = 8;  // what tells that nothing follows
+  const std::size_t end = 8;  // the end marker
   for (std::size_t length = 0; length < whole.size() - end; ++length) {
     const std::vector<std::byte> part(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(length));
     EXPECT_FALSE(ReadTableBlob(part)) << length;

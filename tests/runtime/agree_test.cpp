@@ -9,14 +9,14 @@
 namespace zolt {
 namespace {
 
-// A text for which there may be no room.
-struct Cramped : std::string {
+// A text whose allocation may fail.
+struct FailingText : std::string {
   void resize(std::size_t count) { hasRoom ? std::string::resize(count) : throw std::bad_alloc(); }
   bool hasRoom = true;
 };
 
-// Whoever gets it, nobody waits for the one that has no room, and the next message finds its way.
-TEST(BroadcastWhole, FailsTogetherWhereOneHasNoRoom) {
+// Whichever process lacks memory, no other must wait for it, and the next message must arrive.
+TEST(BroadcastWhole, FailsInAllProcessesWhenOneLacksMemory) {
   constexpr int kMembers = 4, kSender = 1;
   for (int cramped = 0; cramped < kMembers; ++cramped) {
     const auto group = std::make_shared<ThreadCommunicator::Shared>(kMembers);
@@ -24,7 +24,7 @@ TEST(BroadcastWhole, FailsTogetherWhereOneHasNoRoom) {
     for (int rank = 0; rank < kMembers; ++rank) {
       members.emplace_back([&, rank] {
         ThreadCommunicator grid(group, rank);
-        Cramped text;
+        FailingText text;
         const auto share = [&] {
           if (rank == kSender) text.assign(10'000, 'x');
           BroadcastWhole(grid, kSender, text);
@@ -40,8 +40,8 @@ TEST(BroadcastWhole, FailsTogetherWhereOneHasNoRoom) {
   }
 }
 
-// Whether the numbers travel with the status or after it.
-TEST(AddOverGrid, AddsUpIfEveryMemberHasSucceeded) {
+// Short lists are sent with the status, long ones after it.
+TEST(AddOverGrid, SumsIfAllProcessesSucceed) {
   constexpr int kMembers = 4;
   for (const std::size_t count : {0, 1, 500, 100'000}) {
     RunInGrid(kMembers, [&](Communicator& grid) {

@@ -30,7 +30,7 @@ TEST(Clock, CountsLocalSecondsSince1960) {
   EXPECT_LE(before, universal + offset);
   EXPECT_LE(universal + offset, after);
   EXPECT_THAT(*FormatDateTime(before, 10), testing::AnyOf(dateBefore, dateAfter));
-  // Midnight may lie between the readings, too.
+  // Midnight may be between the readings.
   constexpr double kDay = 86400, kRounding = 1e-6;
   const double timeOfDay = hour * 3600 + minute * 60 + seconds;
   const double passed = std::fmod(timeOfDay - std::fmod(before, kDay) + kDay + kRounding, kDay);
@@ -40,7 +40,7 @@ TEST(Clock, CountsLocalSecondsSince1960) {
   tzset();
 }
 
-TEST(Clock, PassesEvenlyWhenLocalTimeJumps) {
+TEST(Clock, IsSteadyWhenLocalTimeJumps) {
   const double local = qjzdttme(), steady = SteadyTime();
   setenv("TZ", "XYZ-14", 1);
   tzset();

@@ -68,7 +68,7 @@ void ExpectInterval(const std::optional<CustomInterval>& actual, const CustomInt
   EXPECT_VALUE(actual->season, expected.season);
 }
 
-TEST_F(CustomIntervals, NamesMayHoldAnythingAndEndInACount) {
+TEST_F(CustomIntervals, NamesCanContainAnythingAndEndWithACount) {
   set.Define(U"FY2X", kThreeRows);
   set.Define(U"Fy_4", {{100000, 200000}, {}, {}, U"NLDATEWITHALONGNAMETHATNOBODYCANUSE", 300});
   const struct {
@@ -97,7 +97,7 @@ TEST_F(CustomIntervals, NamesMayHoldAnythingAndEndInACount) {
   QJIntervalDesc unaware{};
   EXPECT_EQ(qjzintstr(U"ROWS", 4, &unaware), kUnknownInterval);
 
-  // A format's name is cut to the room that its callers have.
+  // A format's name is truncated to the caller's buffer.
   const QJIntervalDesc named = Interval(U"Fy_4");
   EXPECT_EQ(TextView(named.customFormatName.data(), 9), U"NLDATEWIT");
   Text name(40, U'#');
@@ -176,7 +176,7 @@ TEST_F(CustomIntervals, CountAndStep) {
   EXPECT_FALSE(BoundsOf(22, Interval(U"HOLE")).Hold(22));
 }
 
-TEST_F(CustomIntervals, TellRangesAndPlacesAmongRows) {
+TEST_F(CustomIntervals, ReturnRangesAndRowPositions) {
   const QJIntervalDesc rows = Interval(U"ROWS"), open = Interval(U"OPEN"), hole = Interval(U"HOLE");
   double low, high;
   EXPECT_EQ(qjcustomRange(&open, 0, &low, &high), 0);
@@ -213,7 +213,7 @@ TEST_F(CustomIntervals, TellRangesAndPlacesAmongRows) {
   EXPECT_VALUE(qjcustomFindRawIndexC(&rows, kMissing, nullptr, nullptr, nullptr), kMissing);
 }
 
-TEST_F(CustomIntervals, TakeTheirKindFromTheirValues) {
+TEST_F(CustomIntervals, DeriveTheirKindFromTheirValues) {
   set.Define(U"TIMES", {{86400, 172800}, {}, {}, {}, 0});
   EXPECT_EQ(Interval(U"ROWS").kind, 'd');
   EXPECT_EQ(Interval(U"TIMES").kind, 's');
@@ -223,7 +223,7 @@ TEST_F(CustomIntervals, TakeTheirKindFromTheirValues) {
   EXPECT_EQ(Interval(U"PLAIN").kind, 'o');
 }
 
-// Rows in order are searched by halves, others one by one.
+// Sorted rows are found by binary search, others by linear search.
 TEST_F(CustomIntervals, AllRowsAreFoundInAnyOrder) {
   std::mt19937 random(7);
   CustomIntervalTable table;
@@ -272,7 +272,7 @@ TEST_F(CustomIntervals, MapWholeColumns) {
   EXPECT_VALUE(lowest, kBeforeIntervals);
   EXPECT_VALUE(highest, 40);
 
-  // Without a reference the first value serves, as it was before it is aligned.
+  // Without a reference, the unaligned first value is used.
   request.reference = kMissing;
   EXPECT_EQ(map(U"M", 0), kSomeMissing);
   EXPECT_EQ(relative, std::vector<std::int64_t>({0, -1, 1, -1, 3, 2, 2}));
@@ -294,7 +294,7 @@ TEST_F(CustomIntervals, MapWholeColumns) {
   EXPECT_EQ(std::tuple(allFlags, order), std::tuple(-1, -1));
 }
 
-TEST_F(CustomIntervals, TheHostsSetServesWhenNoneIsNamed) {
+TEST_F(CustomIntervals, UseTheHostsSetByDefault) {
   QJIntervalDesc interval = Interval(U"ROWS2.2");
   interval.customDefs = nullptr;
   interval.customSet = nullptr;

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-TEST(DateFormats, TellWhetherNumbersAreDaysOrSeconds) {
+TEST(DateFormats, DistinguishDaysAndSeconds) {
   const struct {
     TextView name;
     DateKind kind;

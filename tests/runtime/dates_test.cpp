@@ -57,7 +57,7 @@ TEST(Dates, TwoDigitYearsBeginWithTheCutoff) {
   EXPECT_TRUE(host->SetNamedValue(U"QJ_NAME_YEARCUTOFF", std::int64_t{1960}).Ok());
   EXPECT_VALUE(qjzmdy(1, 1, 60), 0);
   EXPECT_VALUE(qjzmdy(1, 1, 59), qjzmdy(1, 1, 2059));
-  // A cut-off outside the calendar makes no dates there.
+  // With a cut-off outside the calendar there are no valid dates.
   for (const std::int64_t cutoff : {std::int64_t{1500}, INT64_MAX, INT64_MIN}) {
     EXPECT_TRUE(host->SetNamedValue(U"QJ_NAME_YEARCUTOFF", cutoff).Ok());
     EXPECT_VALUE(qjzmdy(1, 1, 60), kMissing);
@@ -65,7 +65,7 @@ TEST(Dates, TwoDigitYearsBeginWithTheCutoff) {
   Exported_QJHandle = nullptr;
 }
 
-TEST(Dates, TellWeekdaysAndWeeks) {
+TEST(Dates, ComputeWeekdaysAndWeeks) {
   EXPECT_VALUE(zwekday(0), 6);
   EXPECT_VALUE(zwekday(kFirstDay), 6);
   EXPECT_VALUE(zwekday(kFirstDay + 2), 1);
@@ -143,7 +143,7 @@ TEST(Dates, ActualDaysAreWeightedByTheirYears) {
   }
 }
 
-// The week as the C library finds it from the day of the year, with its own leap years.
+// The week as computed by the C library from the day of the year, independently of Calendar.
 CalendarWeek WeekFromDayOfYear(std::int32_t day) {
   const auto leap = [](std::int32_t year) { return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0; };
   const CalendarDate date = CalendarDateOf(day);
@@ -161,7 +161,7 @@ CalendarWeek WeekFromDayOfYear(std::int32_t day) {
   return next >= 0 ? week(date.year + 1, next) : week(date.year, sinceFirstWeek(dayOfYear));
 }
 
-TEST(Dates, EveryDayGoesToItsDateAndWeekAndBack) {
+TEST(Dates, ConvertEveryDayToItsDateAndWeekAndBack) {
   for (std::int32_t day = kFirstDay; day <= kLastDay; ++day) {
     std::int32_t year, month, dayOfMonth;
     qjzidmdyd(day, &month, &dayOfMonth, &year);

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-TEST(Doorkeeper, LetsInWhoKnowsTheSecret) {
+TEST(Doorkeeper, AcceptsClientsThatKnowTheSecret) {
   std::unique_ptr<QJListener> listener;
   ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
   Doorkeeper door(*listener, Bytes("open sesame"));
@@ -18,7 +18,7 @@ TEST(Doorkeeper, LetsInWhoKnowsTheSecret) {
   };
   constexpr Milliseconds kShort{1}, kLong{60'000};
   for (int i = 0; i < 200; ++i) come(i % 3 ? "" : "open barley");
-  all.resize(150);  // the others leave
+  all.resize(150);  // the others disconnect
   EXPECT_EQ(door.LetIn(kShort), nullptr);
 
   for (const std::string_view more : {"", "how are you?"}) {

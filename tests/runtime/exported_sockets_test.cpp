@@ -39,7 +39,7 @@ Outcome Take(std::uint64_t length, Read read) {
 
 constexpr std::uint32_t kOver = 0xFFFFFFFF;
 
-TEST(ExportedSockets, MoveAllBytesOrTellHowMany) {
+TEST(ExportedSockets, TransferAllBytesOrReturnTheirNumber) {
   Ends ends;
   std::uint32_t detail;
   const auto read = [&](void* buffer, std::uint64_t* length) {
@@ -76,7 +76,7 @@ TEST(ExportedSockets, CollectSmallPieces) {
   EXPECT_EQ(ends.server.BytesAvailable(), 36'393u);
 }
 
-TEST(ExportedSockets, GiveAllProcessesWhatOneReads) {
+TEST(ExportedSockets, BroadcastWhatOneProcessReads) {
   Ends ends;
   ASSERT_EQ(ends.client.WriteAll(std::as_bytes(std::span("abcdef", 6))).moved, 6u);
   RunInGrid(3, [&](Communicator& grid) {

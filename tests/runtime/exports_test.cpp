@@ -32,7 +32,7 @@ TEST(ExportedStrings, JoinPieces) {
   EXPECT_EQ(join(4, ','), std::pair(std::int64_t{4}, Text(U"abc,########")));
 }
 
-TEST(ExportedDistances, KnowTheirKindsByNumber) {
+TEST(ExportedDistances, HaveTheirNumbers) {
   const double x[] = {1, 2}, y[] = {4, 6};
   EXPECT_EQ(::ComputeDistForCluster(2, x, y, 2), 7);
   EXPECT_EQ(::ComputeDistForCluster(2, x, y, 7), 0);
@@ -41,7 +41,7 @@ TEST(ExportedDistances, KnowTheirKindsByNumber) {
   EXPECT_EQ(::ComputeSimForCluster(2, x, y, 0).distance, 5);
 }
 
-TEST(ExportedAggregators, AreMarkedWhereSumsAreNotEnough) {
+TEST(ExportedAggregators, AreMarkedIfTheyNeedAllValues) {
   EXPECT_EQ(::nonSummaryAggs, 0x1FFC1C04U);
   for (const std::uint32_t sum : SumsInOrder()) EXPECT_EQ(::nonSummaryAggs & sum, 0U);
 }
@@ -94,7 +94,7 @@ TEST(ExportedStrings, SearchAndCompare) {
   EXPECT_EQ(::skMemCmp("a\xFF", "aa", 2), 1);
 }
 
-TEST(ExportedStrings, GiveAllCasesOneForm) {
+TEST(ExportedStrings, FoldCases) {
   Text smallest = U"Ii\u0130\u0131kK\u212A\u03BC\u00B5-\u10D0";
   Text largest = smallest;
   ::qjzstmin(smallest.data(), static_cast<std::int64_t>(smallest.size()));
@@ -128,7 +128,7 @@ TEST(ExportedAtomics, ChangeAWord) {
   EXPECT_EQ(word, 3);
 }
 
-// Each node is always either on the stack or with one thread.
+// Each node is always either on the stack or owned by one thread.
 TEST(ExportedAtomics, LoseNoNodeOfAStack) {
   constexpr int kThreads = 8, kRounds = 20'000;
   struct Node {
@@ -165,7 +165,7 @@ TEST(ExportedAtomics, LoseNoNodeOfAStack) {
   EXPECT_EQ(head, 0u);
 }
 
-TEST(ExportedCharacters, FallIntoClasses) {
+TEST(ExportedCharacters, HaveClasses) {
   EXPECT_TRUE(::qjnlsisdigit(0x660) && !::qjnlsisdigit(0xFF21) && ::qjnlsisxdigit(0xFF21));
   EXPECT_TRUE(::qjnlsisxdigit('f') && !::qjnlsisxdigit('g') && ::qjnlsisxdigit('0'));
   EXPECT_TRUE(::qjnlsisprint('$') && ::qjnlsisgraph('$') && !::qjnlsispunct('$') && ::qjnlsispunct('_'));
@@ -174,7 +174,7 @@ TEST(ExportedCharacters, FallIntoClasses) {
               !::qjnlsisspace(0x200B));
 }
 
-TEST(ExportedNamedValues, EndTheirTexts) {
+TEST(ExportedNamedValues, TerminateTheirTexts) {
   const auto host = CreateHostHandle();
   Exported_QJHandle = host.get();
   EXPECT_EQ(::qjnrtset(U"name", 0, U"value", 0), 0u);
@@ -193,7 +193,7 @@ TEST(ExportedNamedValues, EndTheirTexts) {
 TEST(ExportedSort, MovesWholeElements) {
   struct Element {
     std::int32_t key;
-    char rest[9];  // no whole words
+    char rest[9];  // not a multiple of the word size
   };
   const auto compare = [](const void* a, const void* b, void* calls) {
     ++*static_cast<int*>(calls);
@@ -225,7 +225,7 @@ TEST(ExportedSort, MovesWholeElements) {
   EXPECT_EQ(same, "bca");
 }
 
-TEST(ExportedParallelCoordinates, HaveArraysOfTheirOwn) {
+TEST(ExportedParallelCoordinates, CopyTheirArrays) {
   const auto host = CreateHostHandle();
   const auto pool = host->CreatePool("copies");
   std::array places{0, 0, 1, 2, 0, 1};

@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-TEST(Fields, TakeWhatFits) {
+TEST(Fields, TruncateTexts) {
   const struct {
     TextView source;
     std::int64_t capacity, copied;
@@ -24,7 +24,7 @@ TEST(Fields, TakeWhatFits) {
   }
 }
 
-TEST(Fields, TakeNumbersWithoutAnEnd) {
+TEST(Fields, ReadNumbersWithoutATerminator) {
   for (const std::int32_t value : {-305, 0, INT32_MIN, INT32_MAX}) {
     Text target(12, U'#');
     const auto length = static_cast<std::size_t>(qjzitos(value, target.data()));

@@ -16,7 +16,7 @@ std::string Formatted(std::string_view pattern, MessageArguments arguments) {
   return ToUtf8(qjzFormat(pattern, arguments));
 }
 
-TEST(Format, AgreesWithPrintf) {
+TEST(Format, MatchesPrintf) {
   char expected[512];
   for (const char* pattern : {"%lld", "%15lld", "%-5lld|", "%05lld", "%llx", "%8llX", "a%%b%lldc"}) {
     for (const std::int64_t value :
@@ -33,7 +33,7 @@ TEST(Format, AgreesWithPrintf) {
   }
 }
 
-TEST(Format, KnowsTheTypesOfItsArguments) {
+TEST(Format, ConvertsArgumentTypes) {
   EXPECT_EQ(Formatted("%.*s%d.%d", {U"BEST", 12, 0}), "BEST12.0");
   EXPECT_EQ(Formatted("%.*hs.%lu.%d.ulbzolt", {"/tmp/zolt", 99, 7}), "/tmp/zolt.99.7.ulbzolt");
   EXPECT_EQ(Formatted("_%s_%s_", {U"gr\u00FC\u00DF", "gr\xC3\xBC\xC3\x9F"}),

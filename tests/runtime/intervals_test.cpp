@@ -32,7 +32,7 @@ std::string NameOf(const QJIntervalDesc& interval) {
   return {name.begin(), name.end()};
 }
 
-TEST(IntervalNames, GiveKindCodeMultiplierAndShift) {
+TEST(IntervalNames, DefineKindCodeMultiplierAndShift) {
   const struct {
     const char* name;
     int kind, code, multiplier, shiftIndex;
@@ -91,7 +91,7 @@ TEST(IntervalNames, WeekendsAreListedBeforeTheW) {
   }
 }
 
-TEST(IntervalNames, BadOnesGiveTheirStatusAndChangeNothing) {
+TEST(IntervalNames, InvalidOnesReturnAStatusAndChangeNothing) {
   const struct {
     const char* name;
     std::int32_t status;
@@ -138,7 +138,7 @@ TEST(IntervalNames, BadOnesGiveTheirStatusAndChangeNothing) {
   EXPECT_EQ(qjzintstr(U"MONTH3", -1, &interval), 0);
 }
 
-TEST(IntervalNames, ShiftIntervalsAreThoseThatTheirNamesGive) {
+TEST(IntervalNames, ShiftIntervalsMatchTheirNames) {
   const struct {
     const char* name;
     const char* shift;
@@ -293,7 +293,7 @@ TEST(Intervals, StepToABeginningMiddleEndOrTheSamePosition) {
       {"DTNONE", 2.25, 3.9, 'S', 5.25},
       {"DAY", 0, 2.9999999999999, 'B', 3},
       {"DAY", 2.9999999999999, 0, 'B', 3},
-      // Nothing is ever found outside the calendar.
+      // Results outside the calendar are missing.
       {"DAY", kLastDay, 1, 'B', kMissing},
       {"DAY", 0, kMissing, 'B', kMissing},
       {"MONTH", kMissing, 0, 'B', kMissing},
@@ -328,7 +328,8 @@ TEST(Intervals, PositionsAreCountedInAnyUnitOfTheSameKind) {
   EXPECT_VALUE(qjzintnx3(Day(1960, 3, 1), 1, &year, U"S", &second), kMissing);
 }
 
-// Every interval begins where the count changes, ends before the next one, and its bounds say so.
+// For every interval, the count must change at its beginning, its end must precede the next one, and its
+// bounds must match.
 TEST(Intervals, CountsStepsAndBoundsAgree) {
   for (const char* name :
        {"DAY",           "DAY7.3",     "WEEKDAY",  "WEEKDAY3.2", "WEEKDAY67W", "WEEKDAY6W2",

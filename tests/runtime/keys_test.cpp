@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-TEST(Keys, ThatManyWriteAtOnceLeaveTheRightsOfNewFilesAlone) {
+TEST(Keys, KeepFilePermissionsWhenWrittenConcurrently) {
   const mode_t before = umask(022);
   std::vector<std::jthread> writers;
   for (int writer = 0; writer < 8; ++writer) {
@@ -24,7 +24,7 @@ TEST(Keys, ThatManyWriteAtOnceLeaveTheRightsOfNewFilesAlone) {
   EXPECT_EQ(umask(before), 022u);
 }
 
-TEST(Keys, NeverGetTheNameOfAStoreThatHasGone) {
+TEST(Keys, DontReuseTheNamesOfDroppedStores) {
   std::set<Text> paths;
   for (int i = 0; i < 1000; ++i) {
     Text path;

@@ -23,7 +23,7 @@ TEST(Literals, QuoteOnlyNamesThatNeedIt) {
   }
 }
 
-TEST(Order, ForgivesRoundings) {
+TEST(Order, ToleratesRoundingErrors) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   EXPECT_EQ(CompareDoubleFuzzy(1, 1 + 1e-14), 0);
   EXPECT_EQ(CompareDoubleFuzzy(1, 1 + 1e-12), -1);
@@ -34,7 +34,7 @@ TEST(Order, ForgivesRoundings) {
   EXPECT_EQ(CompareDoubleFuzzy(MissingOfRank(0), kMissing), -1);
 }
 
-TEST(Order, FindsPlaces) {
+TEST(Order, FindsPositions) {
   const std::array<double, 5> values = {3, kMissing, -1, 3, 0};
   EXPECT_THAT(IndexVec(values), testing::ElementsAre(1, 2, 4, 0, 3));
 }

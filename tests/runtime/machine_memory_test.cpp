@@ -45,7 +45,7 @@ TEST_F(ControlGroups, LimitTheProcessesInThem) {
   EXPECT_EQ(state->used, 1e9);
 }
 
-TEST_F(ControlGroups, OfVersion1LimitThemToo) {
+TEST_F(ControlGroups, OfVersion1LimitTheProcessesInThem) {
   const std::string groups = "4:memory:/slice/service\n1:name=systemd:/\n0::/\n";
   const std::string service = root + "/memory/slice/service";
   Write("/memory", "memory.limit_in_bytes", "9223372036854771712\n");
@@ -63,14 +63,14 @@ TEST_F(ControlGroups, OfVersion1LimitThemToo) {
   EXPECT_EQ(state->used, 1e9);
 }
 
-// A container sees nothing above itself.
-TEST_F(ControlGroups, MayBeTheOnlyOne) {
+// A container can't see control groups above its own.
+TEST_F(ControlGroups, CanBeTheRoot) {
   Write("", "memory.max", "2000000000\n");
   EXPECT_EQ(FindLimitedGroup(root, "0::/\n"), root);
 }
 
-// What many small areas have left serves a large one, in whatever order they were freed.
-TEST(FreedAreas, BecomeOneAgain) {
+// Adjacent small free areas must be merged to serve a large allocation, in whatever order they were freed.
+TEST(FreedAreas, AreMerged) {
   constexpr std::size_t kSmall = (std::size_t{3} << 20) + 100;
   KeepMemoryAtHand();
   GiveBackMemory();
@@ -93,8 +93,8 @@ TEST(FreedAreas, BecomeOneAgain) {
   EXPECT_EQ(MemoryAtHand(), 0);
 }
 
-// The system would cut the large page in two that lies in both.
-TEST(FreedAreas, KeepPagesOfOthersWhole) {
+// Releasing part of a large page would make the system split it.
+TEST(FreedAreas, DontSplitPagesInUse) {
   constexpr std::size_t kBytes = std::size_t{5} << 20, kPage = std::size_t{2} << 20;
   KeepMemoryAtHand();
   GiveBackMemory();
@@ -115,8 +115,8 @@ TEST(FreedAreas, KeepPagesOfOthersWhole) {
   EXPECT_EQ(MemoryAtHand(), 0);
 }
 
-// The system counts them, and gives no memory any more to who has too many.
-TEST(FreedAreas, LeaveNoGapsBetweenThoseOfOthers) {
+// The system limits the number of mappings per process, and refuses memory beyond it.
+TEST(FreedAreas, DontFragmentMappings) {
   constexpr std::size_t kBytes = std::size_t{64} << 10, kCount = 2000;
   const auto countAreas = [] { return std::ranges::count(ReadReport("/proc/self/maps"), '\n'); };
   KeepMemoryAtHand();
@@ -124,12 +124,12 @@ TEST(FreedAreas, LeaveNoGapsBetweenThoseOfOthers) {
   std::vector<void*> areas;
   for (std::size_t i = 0; i < kCount; ++i) areas.push_back(TakeArea(kBytes));
   const auto most = static_cast<std::size_t>(TotalMemory() / 8) - 64 * kBytes;
-  FreeArea(TakeArea(most), most);  // hardly more is kept
+  FreeArea(TakeArea(most), most);  // the cache hardly accepts more
   ASSERT_GE(MemoryAtHand(), most);
   const auto before = countAreas();
   for (const std::size_t first : {0, 1}) {
     for (std::size_t i = first; i < kCount; i += 2) FreeArea(areas[i], kBytes);
-    EXPECT_LT(countAreas(), before + 100);  // of a thousand
+    EXPECT_LT(countAreas(), before + 100);  // instead of a thousand
   }
   GiveBackMemory();
   EXPECT_EQ(MemoryAtHand(), 0);

@@ -19,7 +19,7 @@ class NamedValueTest : public testing::Test {
   std::unique_ptr<QJHandle> host = CreateHostHandle();
 };
 
-TEST_F(NamedValueTest, ReadsWholeNumbersFromText) {
+TEST_F(NamedValueTest, ReadsIntegersFromText) {
   const struct {
     TextView text;
     std::int64_t value;
@@ -36,14 +36,14 @@ TEST_F(NamedValueTest, ReadsWholeNumbersFromText) {
   for (const auto& [text, value] : cases) EXPECT_EQ(qjnrstol(text), value);
 }
 
-TEST_F(NamedValueTest, FallsBackForWhatIsMissing) {
+TEST_F(NamedValueTest, UsesDefaultsForMissingValues) {
   EXPECT_EQ(qjnrtget(U"none"), U"");
   EXPECT_EQ(qjnrdget(U"none", 1.5), 1.5);
   EXPECT_EQ(qjnrlget(U"none", 3), 3);
   EXPECT_EQ(Messages(), std::vector<Text>());
   EXPECT_EQ(qjnrdset(U"number", 2.5), ZOLT_OK);
   EXPECT_EQ(qjnrdget(U"number", 0), 2.5);
-  EXPECT_EQ(qjnrtget(U"number"), U"");  // of another type: reported
+  EXPECT_EQ(qjnrtget(U"number"), U"");  // another type: reported
   EXPECT_FALSE(Messages().empty());
 
   EXPECT_EQ(qjnrtset(U"text", U"41"), ZOLT_OK);
@@ -75,7 +75,7 @@ TEST_F(NamedValueTest, FindsKeywordsInAnyCase) {
   EXPECT_EQ(Messages().size(), 1u);
 }
 
-TEST_F(NamedValueTest, ShowsEveryAccessWhenAsked) {
+TEST_F(NamedValueTest, LogsEveryAccessOnRequest) {
   EXPECT_EQ(qjnrlset(U"OSENV.ULB_QJNR_DEBUG", 1), ZOLT_OK);
   Messages();
   EXPECT_EQ(qjnrlget(U"none", 3), 3);

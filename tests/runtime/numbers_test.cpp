@@ -9,7 +9,7 @@
 namespace zolt {
 namespace {
 
-TEST(Numbers, ReadsTheIntegerAtTheBeginning) {
+TEST(Numbers, ReadsLeadingIntegers) {
   const struct {
     TextView text;
     std::uint32_t status;

@@ -27,12 +27,12 @@ TEST(Names, AreComparedByCharactersThenByCase) {
   }
 }
 
-TEST(Texts, MakeListsThatEndEachWithANul) {
+TEST(Texts, FormListsOfTerminatedTexts) {
   const std::vector<std::string> texts{"a", "", "b c"};
   const std::string list("a\0\0b c\0", 7);
   EXPECT_EQ(JoinTexts(texts), list);
   EXPECT_EQ(SplitTexts(list), texts);
-  EXPECT_EQ(SplitTexts(std::string_view(list).substr(0, 6)), texts);  // the last NUL is lost
+  EXPECT_EQ(SplitTexts(std::string_view(list).substr(0, 6)), texts);  // without the last NUL
   EXPECT_TRUE(SplitTexts("").empty());
 }
 

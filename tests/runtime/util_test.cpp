@@ -62,7 +62,7 @@ TEST(Banker, VisitsAllSubsetsInOrder) {
   }
 }
 
-TEST(Banker, TellsWhereSubsetsDiffer) {
+TEST(Banker, ReturnsWhereSubsetsDiffer) {
   const std::uint8_t a[] = {0b10110000};
   const std::uint8_t b[] = {0b10010000};
   EXPECT_EQ(CompareBanker(a, b, 4).first, 2u);

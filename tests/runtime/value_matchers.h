@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-// Numbers that are the same to the last bit: missing values keep their kind.
+// Expects equal bits, so that kinds of missing values are distinguished.
 inline void ExpectSame(double actual, double expected, const char* what) {
   EXPECT_EQ(std::bit_cast<std::uint64_t>(actual), std::bit_cast<std::uint64_t>(expected))
       << what << " gives " << actual << ", not " << expected;

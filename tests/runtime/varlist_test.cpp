@@ -46,7 +46,7 @@ TEST(VarList, ReplacesANamesakeOfTheSameRole) {
   EXPECT_EQ(all.FindVar({.name = U"AGE"}), first);
 }
 
-TEST(VarList, ForgetsDroppedVariables) {
+TEST(VarList, DoesntFindDroppedVariables) {
   qjVarList list;
   for (int i = 0; i < 50000; ++i) list.AddVar(Var(U"C" + FromAscii(std::to_string(i)), 0, i));
   const qjVar* const var = list.FindName(U"c777");
@@ -97,7 +97,7 @@ qjVarList SampleList() {
   return list;
 }
 
-// The blob as a machine of the other byte order writes it.
+// Returns the blob in the other byte order.
 std::vector<std::byte> Reversed(std::vector<std::byte> blob, const qjVarList& list) {
   std::byte* at = blob.data() + 24;
   const auto reverse = [&](std::size_t count, std::size_t width) {
@@ -112,7 +112,7 @@ std::vector<std::byte> Reversed(std::vector<std::byte> blob, const qjVarList& li
   return blob;
 }
 
-TEST(VarListBlob, HoldsAllThatIsSerialised) {
+TEST(VarListBlob, ContainsAllSerialisedProperties) {
   const qjVarList list = SampleList();
   const std::vector<std::byte> blob = zqjvCreateBlobFromVarList(list);
   EXPECT_EQ(blob.size(), 44u + 80 + (3 + 4 + 7) * 4 + 3 + 80 + 3 * 4);
@@ -132,7 +132,7 @@ TEST(VarListBlob, HoldsAllThatIsSerialised) {
   EXPECT_EQ(zqjvCreateBlobFromVarList(qjVarList()).size(), 44u);
 }
 
-TEST(VarListBlob, RefusesWhatIsDamaged) {
+TEST(VarListBlob, RefusesDamagedBlobs) {
   const std::vector<std::byte> blob = zqjvCreateBlobFromVarList(SampleList());
   for (std::size_t size = 0; size < blob.size(); ++size) {
     EXPECT_FALSE(zqjvCreateVarListFromBlob(std::span(blob).first(size)));

@@ -1,4 +1,4 @@
-// Clauses select the same rows whether they read rows, columns beside them, or the ranks of values.
+// Clauses must select the same rows whether they are evaluated on rows, cached columns or value ranks.
 #include <array>
 #include <bit>
 #include <cfloat>
@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t kLength = 52;
 constexpr ValuePlace kFew{.isText = false, .offset = 1};
 constexpr ValuePlace kMany{.isText = false, .offset = 9};
-constexpr ValuePlace kOdd{.isText = false, .offset = 17};  // has every kind of value
+constexpr ValuePlace kOdd{.isText = false, .offset = 17};  // contains every kind of value
 constexpr ValuePlace kWord{.isText = true, .offset = 25, .length = 3};
 constexpr ValuePlace kCode{.isText = true, .offset = 28, .length = 8};
 constexpr ValuePlace kLong{.isText = true, .offset = 36, .length = 16};
@@ -62,7 +62,7 @@ std::vector<std::byte> MakeRows(std::mt19937_64& random, std::size_t count) {
   return {bytes.begin(), bytes.end()};
 }
 
-// A condition on one column, or a few joined ones.
+// Generates a condition on one column, or several combined ones.
 class Clauses {
  public:
   explicit Clauses(std::mt19937_64& itsRandom) : random(itsRandom) {}
@@ -144,8 +144,8 @@ TEST_F(ClausesTest, SelectTheSameRowsByRanksAsByValues) {
   }
 }
 
-// Else nearly all rows would be decided by their values.
-TEST_F(ClausesTest, RankFrequentValuesAloneAndOthersEvenly) {
+// Otherwise, equal ranks would leave nearly all rows to be decided by their values.
+TEST_F(ClausesTest, GiveFrequentValuesSeparateRanks) {
   constexpr std::size_t kRows = 8'192;
   std::mt19937_64 random(2);
   TableFile file(kLength, {0, 0});

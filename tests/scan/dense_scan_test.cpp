@@ -6,7 +6,7 @@
 namespace zolt {
 namespace {
 
-// Keeps what it is shown, in order.
+// Records the batches it gets.
 struct Batches {
   std::size_t columns;
   std::vector<std::size_t> sizes{};
@@ -33,15 +33,15 @@ struct Batches {
   bool operator==(const Batches&) const = default;
 };
 
-// Rows that can be divided by 3 have no level.
+// Rows divisible by 3 have no level.
 constexpr std::uint32_t LevelOf(std::int64_t row) {
   return row % 3 == 0 ? DenseColumns::kNoLevel : static_cast<std::uint32_t>(row % 3);
 }
 
-// Whether the rows find room or not, each pass shows the same ones in the same batches.
+// Each scan must return the same rows in the same batches, whether there is memory to cache them or not.
 TEST_F(ScanTest, DenseRowsAreTheSameInEachPassWhateverTheMemory) {
   constexpr std::int64_t kRows = 50'000;
-  constexpr std::size_t kColumns = 150;  // more than is taken without a question
+  constexpr std::size_t kColumns = 150;  // enough for a memory check
   const MemoryLimit unlimited{0, 0}, exhausted{1e-9, 0};
   std::shared_ptr<const WhereClause> where;
   ASSERT_TRUE(CompileWhere({{U"mod(number, 1000) < 990", [](TextView) { return kNumber; }}},
@@ -91,7 +91,7 @@ TEST_F(ScanTest, DenseRowsAreTheSameInEachPassWhateverTheMemory) {
   }
 }
 
-// Ends the first pass in the middle.
+// Fails in the middle of the first scan.
 struct FailsOnce {
   bool fails;
   double sum = 0;
@@ -102,7 +102,7 @@ struct FailsOnce {
   void Merge(const FailsOnce& other) { sum += other.sum; }
 };
 
-TEST_F(ScanTest, APassThatFailsLeavesNothingToTheNext) {
+TEST_F(ScanTest, AFailedScanDoesntAffectTheNextOne) {
   const auto file = MakeFile({10'000}, false);
   DenseScan scan({{kNumber}}, pool, RowSource{file.get()});
   for (const bool fails : {true, false, false}) {

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-// Counts words.
+// Word counts.
 struct Words {
   void Save(std::vector<std::byte>& bytes) const {
     for (const auto& [word, count] : counts) {
@@ -29,7 +29,7 @@ struct Words {
   std::map<std::string, int> counts;
 };
 
-// Every member has the words of its rank; all must come to `status`.
+// Each process has the words of its rank; all must return `status`.
 void MergeAndShare(int size, const std::vector<Words>& words, const Words& all, Status status) {
   const auto group = std::make_shared<ThreadCommunicator::Shared>(size);
   std::vector<std::jthread> members;
@@ -46,32 +46,32 @@ void MergeAndShare(int size, const std::vector<Words>& words, const Words& all, 
   }
 }
 
-TEST(MergedObjects, HoldWhatAllHaveFound) {
+TEST(MergedObjects, ContainTheResultsOfAllProcesses) {
   for (int size = 1; size <= 9; ++size) {
     std::vector<Words> words;
     Words all;
     for (int rank = 0; rank < size; ++rank) {
       Words& own = words.emplace_back();
       if (rank % 3 != 1)
-        own.counts = {{"all", 1}, {"word" + std::to_string(rank), rank + 1}};  // others: none
+        own.counts = {{"all", 1}, {"word" + std::to_string(rank), rank + 1}};  // all others have none
       for (const auto& [word, count] : own.counts) all.counts[word] += count;
     }
     MergeAndShare(size, words, all, {});
   }
 }
 
-TEST(MergedObjects, FailTogether) {
+TEST(MergedObjects, FailInAllProcesses) {
   std::vector<Words> words(5);
   words[2].counts["bad"] = 1;
   MergeAndShare(5, words, {}, ZOLT_E_INVALID_OPTION);
 }
 
-// Nobody waits for whoever can't take what comes, and the next messages find their way.
-TEST(MergedObjects, FailTogetherWhereOneHasNoRoom) {
+// If a process can't allocate an object, no other must wait for it, and the next messages must arrive.
+TEST(MergedObjects, FailInAllProcessesWhenOneLacksMemory) {
   constexpr int kMembers = 4;
   const Words large{{{std::string(2 << 20, 'x'), 1}}};
   for (int refusing = 0; refusing < kMembers; ++refusing) {
-    const bool receives = refusing % 2 == 1;  // while objects are merged
+    const bool receives = refusing % 2 == 1;  // fails while objects are merged
     const auto group = std::make_shared<ThreadCommunicator::Shared>(kMembers);
     std::vector<std::jthread> members;
     for (int rank = 0; rank < kMembers; ++rank) {

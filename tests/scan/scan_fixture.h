@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-// Rows of a number, which is that of the row, and three bytes that leave it at odd addresses.
+// Rows of an unaligned number, which is the row number, and three other bytes.
 inline constexpr std::size_t kRowLength = 11;
 inline constexpr ValuePlace kNumber{.isText = false, .offset = 3};
 

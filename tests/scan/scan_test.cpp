@@ -23,7 +23,7 @@ std::shared_ptr<const ComputedValues> Squares(const std::shared_ptr<TableFile>& 
   return values;
 }
 
-// Keeps what it is shown, in order.
+// Records the values it gets.
 struct Numbers {
   std::vector<double> values;
   std::vector<double> computed;
@@ -47,7 +47,7 @@ struct Numbers {
   }
 };
 
-TEST_F(ScanTest, ShowsEverySelectedRowOnceAndInOrder) {
+TEST_F(ScanTest, ReturnsEverySelectedRowOnceAndInOrder) {
   std::shared_ptr<const WhereClause> where;
   const auto resolve = [](TextView) { return kNumber; };
   ASSERT_TRUE(
@@ -87,7 +87,7 @@ TEST_F(ScanTest, ShowsEverySelectedRowOnceAndInOrder) {
   }
 }
 
-TEST_F(ScanTest, DealsRowsEvenlyAndCompressedBlocksWhole) {
+TEST_F(ScanTest, DistributesRowsEvenlyAndCompressedBlocksWhole) {
   const auto sizes = [](const std::vector<Share>& shares) {
     std::vector<std::int64_t> rows;
     for (const Share& share : shares) {
@@ -105,7 +105,7 @@ TEST_F(ScanTest, DealsRowsEvenlyAndCompressedBlocksWhole) {
             (Sizes{300, 200, 200}));
 }
 
-TEST_F(ScanTest, AProcessWithoutRowsTakesPart) {
+TEST_F(ScanTest, IncludesProcessesWithoutRows) {
   Numbers found;
   EXPECT_TRUE(ScanRows(pool, {}, found).Ok());
   EXPECT_TRUE(found.values.empty());
@@ -121,7 +121,7 @@ struct Roots {
   void Merge(const Roots& other) { sum += other.sum; }
 };
 
-TEST_F(ScanTest, SumsAreTheSameForAnyNumberOfWorkers) {
+TEST_F(ScanTest, SumsAreTheSameForAnyNumberOfThreads) {
   const auto file = MakeFile({30'000, 1, 70'000}, false);
   std::vector<double> sums;
   for (const std::size_t workers : {1, 3, 8}) {
@@ -136,7 +136,7 @@ TEST_F(ScanTest, SumsAreTheSameForAnyNumberOfWorkers) {
   EXPECT_EQ(sums, std::vector<double>(60, sums.front()));
 }
 
-TEST_F(ScanTest, PiecesMayBeCutInAnyWay) {
+TEST_F(ScanTest, ChunksCanHaveAnySize) {
   const auto file = MakeFile({100, 200, 300}, false);
   std::vector<Share> pieces;
   for (const TableFile::Place& place : file->Blocks()) {
@@ -155,7 +155,7 @@ struct Failing {
   void Merge(const Failing&) { ADD_FAILURE(); }
 };
 
-TEST_F(ScanTest, FailuresEndThePass) {
+TEST_F(ScanTest, FailuresEndTheScan) {
   const auto file = MakeFile({5000}, false);
   Failing failing;
   EXPECT_EQ(ScanRows(pool, {file.get()}, failing), ZOLT_E_FORMAT_VALUE);

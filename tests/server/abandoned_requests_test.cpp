@@ -1,4 +1,4 @@
-// Requests whose clients leave: they don't go on working for nobody.
+// Requests must stop when their clients disconnect.
 #include <sys/resource.h>
 
 #include <chrono>
@@ -13,7 +13,7 @@ namespace {
 
 class AbandonedRequestsTest : public AskingTest {
  protected:
-  // Of all processes, which are threads of this one.
+  // Total of all processes, which are threads of this one.
   static double ProcessorSeconds() {
     rusage used{};
     getrusage(RUSAGE_SELF, &used);
@@ -31,11 +31,11 @@ class AbandonedRequestsTest : public AskingTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, AbandonedRequestsTest, testing::Values(1, 3));
 
-// To choose a row takes a tenth of a millisecond, so that any action which looks at all of them would take
+// Evaluating the clause takes a tenth of a millisecond per row, so an action that reads all rows would take
 // half a minute.
 TEST_P(AbandonedRequestsTest, EndWithinASecond) {
   constexpr std::size_t kRows = 300'000;
-  constexpr double kSecond = 2;  // of two threads
+  constexpr double kSecond = 2;  // CPU time of two threads
   std::vector<std::string> kinds(kRows, "a");
   std::vector<double> x(kRows), y(kRows);
   for (std::size_t i = 0; i < kRows; ++i) {
@@ -63,7 +63,7 @@ TEST_P(AbandonedRequestsTest, EndWithinASecond) {
       connection.Write(std::as_bytes(std::span(question.parameters)));
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
       isAtWork = !IsIdle();
-    } catch (const std::exception&) {  // it is for other tables
+    } catch (const std::exception&) {  // the action doesn't support this table
     }
     abandoned += isAtWork;
     const double before = ProcessorSeconds();

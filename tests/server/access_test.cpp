@@ -1,4 +1,4 @@
-// How requests come to their tables, and the actions that need no rows for their answers.
+// Access of requests to tables, and actions that don't read rows.
 #include <gtest/gtest.h>
 
 #include "actions/tables/wire.h"
@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::int32_t kAccessTest = 41;  // asks only for access
+constexpr std::int32_t kAccessTest = 41;  // only checks access
 
 class AccessTest : public ServerTest {
  protected:
@@ -31,7 +31,7 @@ class AccessTest : public ServerTest {
     return table;
   }
 
-  // A request for the table "one" and others, whose names are each ended by a NUL.
+  // Sends a request for the table "one" and others, whose names are each terminated by a NUL.
   Connection AskWith(std::string_view others) {
     QJPLIM_ACTION header = MakeHeader(kAccessTest, "one");
     header.subAction = 1;
@@ -48,7 +48,7 @@ class AccessTest : public ServerTest {
   RowLayout layout;
 };
 
-TEST_F(AccessTest, AsksForTheKeyOfEveryTable) {
+TEST_F(AccessTest, RequiresTheKeyOfEveryTable) {
   {
     Connection connection = AskWith({"two\0", 4});
     EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_TABLE_RIGHT_WANTED.Code());
@@ -72,8 +72,8 @@ TEST_F(AccessTest, AsksForTheKeyOfEveryTable) {
   EXPECT_NE(reply.message.find(U"THREE"), Text::npos);
 }
 
-// Some can do so by group only.
-TEST_F(AccessTest, LimitsRequestsThatMustGiveATable) {
+// Some actions can only return tables by group.
+TEST_F(AccessTest, LimitsRequestsThatMustReturnATable) {
   for (const std::int32_t action :
        {action::tableInfo, action::summary, action::percentiles, action::decisionTree, action::assess}) {
     QJPLIM_ACTION header = MakeHeader(action, "one");
@@ -160,13 +160,13 @@ TEST_F(AccessTest, CreatesOneOfTwoTablesWithOneName) {
   EXPECT_EQ(late.ReadStatus().status, ZOLT_E_TABLE_NAME_IN_USE);
 }
 
-TEST_F(AccessTest, RemovesTablesButNoColumnsOfTheirOwn) {
+TEST_F(AccessTest, RemovesTablesButNoStoredColumns) {
   const auto remove = [&](std::int32_t what, TextView column) {
     QJPLIM_ACTION header = MakeHeader(action::removeTable, "one");
     header.subAction = what;
     std::copy(column.begin(), column.end(), header.firstColumn);
     Connection connection = Ask(header);
-    if (what != 5) connection.ProveRight();  // nothing to undo needs no right
+    if (what != 5) connection.ProveRight();  // without an action to revert no right is needed
     return connection.ReadStatus().status;
   };
   EXPECT_EQ(remove(26, U"x"), ZOLT_E_VAR_NOT_COMPUTED);

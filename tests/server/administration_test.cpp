@@ -1,4 +1,4 @@
-// What clients ask of the server itself.
+// Administrative requests to the server.
 #include <array>
 #include <cmath>
 
@@ -54,7 +54,7 @@ class SettingsTest : public ServerTest {
   }
 };
 
-TEST_F(SettingsTest, TakesWhatItCan) {
+TEST_F(SettingsTest, AcceptsValidSettings) {
   Start();
   const auto number = [](std::int32_t kind, std::int32_t value) {
     QJPLIM_SETPARM parameters{};
@@ -90,7 +90,7 @@ TEST_F(LastResortSlow, EndsTheProcessWhenARequestDoesNotEnd) {
   EXPECT_EXIT(stop(), testing::ExitedWithCode(0), "a request that didn't stop");
 }
 
-TEST_F(ServerTest, SaysThatThePortIsInUse) {
+TEST_F(ServerTest, ReportsThatThePortIsInUse) {
   Start();
   ServerOptions options;
   options.port = address.port;
@@ -101,7 +101,7 @@ TEST_F(ServerTest, SaysThatThePortIsInUse) {
   EXPECT_NE(host->Journal().Lines().back().text.find(FromAscii(port)), Text::npos);
 }
 
-TEST_F(ServerTest, TellsItsKeysToThoseWhoMayKnowThem) {
+TEST_F(ServerTest, ReturnsItsKeysToAuthorizedClients) {
   ServerOptions options;
   options.access = 0640;
   Start(options);

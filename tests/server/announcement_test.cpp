@@ -1,4 +1,4 @@
-// What other modules of the process learn about the server.
+// Information that the server publishes for other modules of the process.
 #include <sys/socket.h>
 
 #include "server/serve.h"
@@ -35,7 +35,7 @@ TEST_F(AnnouncementTest, LastsAsLongAsTheServer) {
   EXPECT_FALSE(host->NamedValueExists(port));
 }
 
-TEST_F(AnnouncementTest, TellsWhetherTheClientHasGone) {
+TEST_F(AnnouncementTest, ReportsWhetherTheClientHasDisconnected) {
   Start();
   const auto check = reinterpret_cast<std::uint32_t (*)()>(Published(U"zolt.checkSocketCallback"));
   ASSERT_NE(check, nullptr);
@@ -50,7 +50,7 @@ TEST_F(AnnouncementTest, TellsWhetherTheClientHasGone) {
     EXPECT_EQ(check(), ZOLT_E_CLIENT_IO.Code());
     return Status();
   });
-  EXPECT_EQ(check(), 0u);  // no request on this thread any more
+  EXPECT_EQ(check(), 0u);  // this thread has no request any more
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// A server whose machine has other programs, which take most of the memory.
+// A server on a machine where other programs use most of the memory.
 #include <gmock/gmock.h>
 
 #include <thread>
@@ -14,7 +14,7 @@ namespace {
 
 using AvailableMemoryTest = ServerTest;
 
-TEST_F(AvailableMemoryTest, IsWhatTheServerTakes) {
+TEST_F(AvailableMemoryTest, LimitsTheServer) {
   std::thread([this] {
     const SimulatedMemory memory(20'000, 2'000);
     if (!memory.Enter()) GTEST_SKIP() << "This user may not make namespaces here.";
@@ -31,7 +31,7 @@ TEST_F(AvailableMemoryTest, IsWhatTheServerTakes) {
       EXPECT_EQ(AskSummary(address, {"T"})[0].sum, 600);
     };
     load("T");
-    server->Instance().memoryPercent = 75;  // with what other programs use
+    server->Instance().memoryPercent = 75;  // includes the memory of other programs
     expectRefusal("Up to 14.6 GB of 19.5 GB may be in use; 'zoltserver --memory PERCENT' changes that.");
     server->Instance().memoryPercent = MemoryLimit::kAvailable;
     load("OTHER");

@@ -1,4 +1,4 @@
-// Small servers beside a grid, which answer for it.
+// Read replicas of a grid.
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <sys/socket.h>
@@ -39,7 +39,7 @@ class ChildrenTest : public testing::Test {
   explicit ChildrenTest(const std::string& copies = "2", const std::string& log = "none")
       : grid(kProcesses, {"--children", copies, "--log", log}) {}
 
-  // One column `x` with the numbers from `first` on.
+  // Returns rows with the numbers from `first` on.
   static std::vector<std::byte> Rows(double first, int count) {
     RowWriter rows(Layout());
     for (int i = 0; i < count; ++i) rows.Add(first + i);
@@ -69,7 +69,7 @@ class ChildrenTest : public testing::Test {
   }
   double Sum(const std::string& table) const { return AskSummary(server, {table})[0].sum; }
 
-  // How many bytes of the table each child holds, by the processes beside which they stand.
+  // Returns the size of the table in each replica, in bytes, by process.
   std::vector<double> Copies(const std::string& table) const {
     const QJTable rows = AskRows(
         server, {{"_T_TABLEMEMORY", U"Tablename = '" + FromAscii(table) + U"'"}, {U"ChildSMPTableMemory"}});
@@ -87,7 +87,7 @@ class ChildrenTest : public testing::Test {
     }
     return all;
   }
-  // What they show of themselves.
+  // Returns the published figures of the replicas.
   std::vector<RuntimeStatusBlock> Figures() const {
     std::vector<RuntimeStatusBlock> all;
     for (const pid_t child : Children()) {
@@ -99,14 +99,14 @@ class ChildrenTest : public testing::Test {
     }
     return all;
   }
-  // How many requests they have answered so far.
+  // Returns the number of requests that they have completed.
   int Answers() const {
     int sum = 0;
     for (const RuntimeStatusBlock& child : Figures()) sum += child.completed;
     return sum;
   }
 
-  const AllTogether together;  // or the first process of the grid would answer about small tables
+  const AllTogether together;  // otherwise the General would answer queries on small tables
   ServerProgram grid;
   const ServerAddress server = grid.Address();
 
@@ -118,8 +118,8 @@ class ChildrenTest : public testing::Test {
   }
 };
 
-TEST_F(ChildrenTest, AnswerAboutTablesAsTheyAre) {
-  EXPECT_THAT(Children(), IsEmpty());  // before there is a table
+TEST_F(ChildrenTest, ReturnCurrentResults) {
+  EXPECT_THAT(Children(), IsEmpty());  // replicas start with the first table
   AddTable("T", 1000);
   EXPECT_EQ(Children().size(), kProcesses);
   EXPECT_EQ(CountCopies("T"), 2);
@@ -127,15 +127,15 @@ TEST_F(ChildrenTest, AnswerAboutTablesAsTheyAre) {
   EXPECT_EQ(Sum("T"), 500'500);
   EXPECT_EQ(AskNumRows(server, {"T", U"x > 990"}), 10);
   EXPECT_FALSE(Failure([&] { (void)AskNumRows(server, {"T", U"y > 990"}); }).message.empty());
-  Text many = U"x in (";  // more than goes along with a client
+  Text many = U"x in (";  // more than can be forwarded with a connection
   for (int i = 0; i < 3000; ++i) many += FromAscii(std::to_string(i * 2) + " ");
   EXPECT_EQ(AskNumRows(server, {"T", many + U")"}), 500);
   Await([&] { return Answers() >= before + 4; });
 
-  // The order of the rows is that of the grid.
+  // Rows must have the same order as in the grid.
   const RowQuestion ten{.rows = {"T"}, .first = 500, .count = 10};
   const auto ofChild = AskRows(server, ten);
-  (void)AskSortOrder(server, {"T"}, {U"x"});  // from now on the grid gives rows itself
+  (void)AskSortOrder(server, {"T"}, {U"x"});  // from now on the grid itself returns rows
   const auto ofGrid = AskRows(server, ten);
   EXPECT_THAT(ofChild.Columns()[0].Numbers(), testing::ElementsAreArray(ofGrid.Columns()[0].Numbers()));
 
@@ -151,13 +151,13 @@ TEST_F(ChildrenTest, AnswerAboutTablesAsTheyAre) {
   EXPECT_EQ(CountCopies("T"), 2);
 
   AskDrop(server, "T");
-  AddTable("T", 10);  // the children have room for another one of the name
+  AddTable("T", 10);  // the replicas have space for another table of this name
   EXPECT_EQ(CountCopies("T"), 2);
   EXPECT_EQ(Sum("T"), 55);
 }
 
-// They are told by their numbers, which deleted rows have, too.
-TEST_F(ChildrenTest, KeepNoOtherRowsBackThanTheGrid) {
+// Validation rows are identified by row number, which counts deleted rows, too.
+TEST_F(ChildrenTest, ReserveTheSameRowsForValidation) {
   ModelQuestion fit{.response = U"x", .effects = {{U"y"}}};
   fit.parameters.selectTables = model_table::parameterEstimates;
   fit.parameters.validationFraction = 0.3;
@@ -174,7 +174,7 @@ TEST_F(ChildrenTest, KeepNoOtherRowsBackThanTheGrid) {
   EXPECT_THAT(estimates[0], testing::Pointwise(testing::DoubleNear(1e-9), estimates[1]));
 }
 
-TEST_F(ChildrenTest, HoldAsManyCopiesAsTheClientWants) {
+TEST_F(ChildrenTest, StoreTheRequestedNumberOfCopies) {
   AddTable("NONE", 10, -1);
   AddTable("ONE", 10, 1);
   AddTable("ALL", 10, 100);
@@ -188,7 +188,7 @@ TEST_F(ChildrenTest, HoldAsManyCopiesAsTheClientWants) {
   EXPECT_EQ(Sum("EMPTY"), 10);
 }
 
-TEST_F(ChildrenTest, KeepUpWithManyClients) {
+TEST_F(ChildrenTest, ServeManyClients) {
   const std::string names[] = {"A", "B", "C"};
   for (const std::string& name : names) AddTable(name, 1000);
   constexpr int kClients = 6, kTimes = 8;
@@ -215,7 +215,7 @@ struct WishedChildrenTest : ChildrenTest {
   WishedChildrenTest() : ChildrenTest("0") {}
 };
 
-TEST_F(WishedChildrenTest, HoldTablesThroughChanges) {
+TEST_F(WishedChildrenTest, FollowChangesOfTables) {
   AddTable("OTHER", 10);
   EXPECT_THAT(Children(), IsEmpty());
   AddTable("T", 10, 2);
@@ -226,7 +226,7 @@ TEST_F(WishedChildrenTest, HoldTablesThroughChanges) {
   EXPECT_EQ(CountCopies("OTHER"), 0);
 }
 
-TEST_F(ChildrenTest, CopyAllThatATableIs) {
+TEST_F(ChildrenTest, CopyAllPropertiesOfTables) {
   RowLayout layout;
   layout.AddChrVar(U"kind", 8);
   layout.AddNumVar(U"x");
@@ -256,7 +256,7 @@ TEST_F(ChildrenTest, CopyAllThatATableIs) {
 
     const RowQuestion some{.rows = {name}, .first = 100, .count = 300};
     const auto ofChild = AskRows(server, some);
-    (void)AskSortOrder(server, {name}, {U"x"});  // from now on the grid gives rows itself
+    (void)AskSortOrder(server, {name}, {U"x"});  // from now on the grid itself returns rows
     const auto ofGrid = AskRows(server, some);
     EXPECT_THAT(ofChild.Columns()[1].Numbers(), testing::ElementsAreArray(ofGrid.Columns()[1].Numbers()))
         << name;
@@ -278,13 +278,13 @@ TEST_F(ChildrenTest, KeepTablesInUse) {
   }
 }
 
-TEST_F(ChildrenTest, GiveTablesBackThatTheGridNeeds) {
+TEST_F(ChildrenTest, ReturnTablesThatTheGridNeeds) {
   AddTable("T", 1000);
   const auto make = [&] { return AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"}); };
   const int before = Answers();
   const std::string kept = make(), source = make(), dropped = make();
   EXPECT_GE(Answers(), before + 2);
-  EXPECT_EQ(Sum(kept), 1'001'000);  // while only a child has it
+  EXPECT_EQ(Sum(kept), 1'001'000);  // while only a replica has it
 
   AskPromote(server, kept, "KEPT");
   EXPECT_EQ(Sum("KEPT"), 1'001'000);
@@ -304,8 +304,8 @@ TEST_F(ChildrenTest, GiveTablesBackThatTheGridNeeds) {
   EXPECT_FALSE(AskPacking(server, {"PACKED"}, Packing::Uncompress).copy.empty());  // it is compressed
 }
 
-// The grid has the keys of copies, wherever its General stands.
-TEST_F(ChildrenTest, AskOtherMachinesForTheKeysOfTables) {
+// The grid has the keys of the copies, even if its General is on another machine.
+TEST_F(ChildrenTest, GetKeysFromOtherMachines) {
   AddTable("T", 10, kProcesses);
   for (const RuntimeStatusBlock& child : Figures()) {
     const Descriptor line(socket(AF_INET, SOCK_STREAM, 0));
@@ -329,7 +329,7 @@ TEST_F(ChildrenTest, AskOtherMachinesForTheKeysOfTables) {
   }
 }
 
-TEST_F(ChildrenTest, TrustNobodyElse) {
+TEST_F(ChildrenTest, AcceptOnlyTheirGrid) {
   AddTable("T", 10);
   const std::string table = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
   QJPLIM_ACTION name = MakeHeader(action::addRankTempTable);
@@ -347,7 +347,7 @@ TEST_F(ChildrenTest, TrustNobodyElse) {
 struct LoggedChildrenTest : ChildrenTest {
   LoggedChildrenTest() : ChildrenTest("1", "standard") {}
 
-  // What the grid has noted down so far.
+  // Returns the log entries of the grid.
   std::string Log() const {
     std::string all;
     for (const pid_t member : grid.Members()) {
@@ -360,7 +360,7 @@ struct LoggedChildrenTest : ChildrenTest {
   }
 };
 
-TEST_F(LoggedChildrenTest, TellTheGridHowRequestsEnd) {
+TEST_F(LoggedChildrenTest, ReportCompletedRequestsToTheGrid) {
   AddTable("T", 10);
   EXPECT_THROW(AskSummary(server, {"T"}, std::array{Text(U"none")}), RequestFailed);
   std::string log;
@@ -413,8 +413,8 @@ TEST_F(ChildrenTest, AreReplacedByOthersOrTheGridWhenTheyDie) {
   grid.Stop();
 }
 
-// In the middle of many answers: some clients may hear that there is none, but nobody a wrong one.
-TEST_F(ChildrenTest, LeaveNobodyWaitingWhenTheyDie) {
+// While replicas process many queries: clients may get a failure, but no wrong result.
+TEST_F(ChildrenTest, LeaveNoClientWaitingWhenTheyDie) {
   AddTable("T", 1000);
   std::atomic<int> answers = 0;
   std::atomic<bool> isOver = false;
@@ -440,8 +440,8 @@ TEST_F(ChildrenTest, LeaveNobodyWaitingWhenTheyDie) {
   isOver = true;
 }
 
-// The grid knows the question that the child has read.
-TEST_F(ChildrenTest, MayDieWhileTheyAnswer) {
+// The grid must get the request that the replica has read already.
+TEST_F(ChildrenTest, CanDieDuringARequest) {
   constexpr int kRows = 200'000;
   AddTable("T", kRows);
   AskAddColumn(server, "T", U"slow", U"slow = x; do i = 1 to 3000; slow = slow + 1; end;");
@@ -457,11 +457,12 @@ TEST_F(ChildrenTest, MayDieWhileTheyAnswer) {
             kRows * (kRows + 1.) / 2 + 3000. * kRows);
 }
 
-TEST_F(ChildrenTest, MayDieWhileTheGridFetchesTheirRows) {
+TEST_F(ChildrenTest, CanDieWhileTheGridFetchesTheirRows) {
   AddTable("T", 5'000'000);
   const std::string made = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
   std::jthread killer([this] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // it takes about four times as long
+    // The transfer takes about four times as long.
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
     for (const pid_t child : Children()) kill(child, SIGKILL);
   });
   const Status status = FailureOf([&] { AskPromote(server, made, "KEPT"); });
@@ -476,13 +477,13 @@ TEST_F(ChildrenTest, GetNoCopiesWhenTheyHaveEnded) {
   const pid_t ended = Children()[0];
   kill(ended, SIGKILL);
   Await([ended] { return kill(ended, 0) != 0; });
-  for (const std::string name : {"A", "B"}) {  // each of the children would have its turn
+  for (const std::string name : {"A", "B"}) {  // each replica would be used in turn
     AddTable(name, 10);
     EXPECT_EQ(CountCopies(name), 2);
   }
 }
 
-TEST_F(ChildrenTest, KeepNobodyWaitingWhenTheyHang) {
+TEST_F(ChildrenTest, LeaveNoClientWaitingWhenTheyHang) {
   AddTable("T", 1000);
   const auto stopAll = [this] {
     const std::vector<pid_t> children = Children();
@@ -494,7 +495,7 @@ TEST_F(ChildrenTest, KeepNobodyWaitingWhenTheyHang) {
   AddTable("LATER", 10);
   asks.join();
   EXPECT_EQ(Sum("LATER"), 55);
-  Await(stopAll);  // again: who stops the whole test for a while and lets it go on wakes them
+  Await(stopAll);  // again, because suspending and continuing the test wakes them
 }
 
 }  // namespace

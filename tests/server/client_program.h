@@ -1,4 +1,4 @@
-// The command-line client, as a person uses it.
+// Runs the command-line client as users do.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -15,7 +15,7 @@ class ClientProgram : public testing::Test {
  protected:
   struct Answer {
     int exitCode;
-    std::string text;  // errors too
+    std::string text;  // including errors
   };
 
   ClientProgram() { std::ofstream(file) << "n,größe\n1,\"日\n本\"\n2,\n"; }
@@ -27,13 +27,13 @@ class ClientProgram : public testing::Test {
     for (const TableDescription& table : AskTables(address)) AskDrop(address, table.name);
   }
 
-  // In a shell that knows the program and the port of the server. To look for leaks would take a third more
-  // time, and the program ends at once.
+  // Runs commands in a shell with the program's path and the server's port. Leak detection is disabled, since
+  // it would take a third more time and the program exits immediately anyway.
   Answer Run(const std::string& commands) const {
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const std::string port = std::to_string(address.port);
-    const std::string line = "exec 2>&1; export LC_ALL=C.UTF-8 PATH='" + folder + "':$PATH ZOLT_PORT=" + port +
-                             " ASAN_OPTIONS=detect_leaks=0; " + commands;
+    const std::string line = "exec 2>&1; export LC_ALL=C.UTF-8 PATH='" + folder +
+                             "':$PATH ZOLT_PORT=" + port + " ASAN_OPTIONS=detect_leaks=0; " + commands;
     std::FILE* const output = popen(line.c_str(), "r");
     std::string text;
     for (int byte; (byte = std::fgetc(output)) != EOF;) text += static_cast<char>(byte);
@@ -45,7 +45,7 @@ class ClientProgram : public testing::Test {
   const ServerAddress address = Server().Address();
 
  private:
-  // One for all tests that a program runs.
+  // Shared by all tests of a process.
   static const ServerProgram& Server() {
     static const ServerProgram server;
     return server;

@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
+TEST_F(ClientProgram, ListsTables) {
   EXPECT_EQ(Run("zolt load " + file + " t").text, "t: 2 rows, 2 columns.\n");
   EXPECT_EQ(Run("zolt count t --where 'n > 1'").text, "1\n");
   EXPECT_THAT(Run("zolt load " + file).text, testing::StartsWith("client_"));
@@ -30,7 +30,7 @@ TEST_F(ClientProgram, ShowsWhatTheServerHolds) {
   EXPECT_THAT(Run("zolt column t 'id = 1e15 + n'; zolt summary t id").text,
               testing::HasSubstr("1000000000000001  █"));
   EXPECT_EQ(Run("zolt drop t").exitCode, 0);
-  // Names may hold what gives orders to a terminal.
+  // Names may contain terminal control sequences.
   const std::string name = " \"$(printf 'a\\033b')\"";
   EXPECT_EQ(Run("zolt load " + file + name + " > /dev/null 2>&1; zolt info" + name + " | head -1").text,
             "Table          A B\n");
@@ -44,7 +44,7 @@ TEST_F(ClientProgram, ShowsGroups) {
             "shop  Values  Missing  Sum     Mean  Std dev  Minimum  Maximum\n"
             "Oslo       1        0    4  4          .            4        4\n"
             "Rome       3        0   11  3.66667   1.1547        3        5\n");
-  // Texts have no mean: they are counted.
+  // Texts have no mean, so they are counted.
   EXPECT_EQ(Run("zolt aggregate t price price:min shop:mean --by shop").text,
             "shop  price:sum  price:min  shop:n\n"
             "Oslo          4          4       1\n"
@@ -62,8 +62,8 @@ TEST_F(ClientProgram, ShowsGroups) {
             "   2  Oslo      4           4\n");
 }
 
-// Threads write parts of them, and the widest cells come last.
-TEST_F(ClientProgram, ShowsManyGroupsInOrderAndInLine) {
+// Output is formatted by several threads, and the widest cells come last.
+TEST_F(ClientProgram, AlignsAndSortsManyGroups) {
   Run("(echo g,x; seq 30000 | sed 's/.*/&,1/'; echo 30001,1234567.5) > " + file);
   Run("zolt load " + file + " t");
   std::string expected = "g          x:sum\n", lines = "g,x:sum\n";
@@ -75,8 +75,8 @@ TEST_F(ClientProgram, ShowsManyGroupsInOrderAndInLine) {
   EXPECT_TRUE(Run("zolt --csv aggregate t x:sum --by g").text == lines + "30001,1234567.5\n");
 }
 
-// Each group has its own ends, though all boxes have one scale, and dates are no numbers.
-TEST_F(ClientProgram, ShowsTheEndsOfEachGroup) {
+// Each group has its own range, although all box plots share a scale. Dates aren't plain numbers.
+TEST_F(ClientProgram, ShowsTheRangeOfEachGroup) {
   Run("printf 'shop,price,day\\nRome,3,2020-01-31\\nOslo,4,\\nRome,5,2020-02-01\\nOslo,9,2020-02-01\\n' > " +
       file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt boxplot t price --by shop --csv").text,
@@ -87,8 +87,8 @@ TEST_F(ClientProgram, ShowsTheEndsOfEachGroup) {
   EXPECT_THAT(Run("zolt aggregate t price:first --by shop").text, testing::HasSubstr("--along"));
 }
 
-// Whether a column has times needn't be known to ask for its months.
-TEST_F(ClientProgram, KnowsMonthsOfDatesWithTimes) {
+// Users needn't know whether a column has times to ask for its months.
+TEST_F(ClientProgram, GroupsDatesWithTimesByMonth) {
   Run("printf 'at,n\\n2020-01-31 23:59:59,1\\n2020-02-01 00:00:00,2\\n2020-02-29 11:30:00,4\\n' > " + file +
       "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt aggregate t n --time at:month --csv").text, "at,n:sum\n2020-01,1\n2020-02,6\n");
@@ -103,8 +103,8 @@ TEST_F(ClientProgram, KnowsMonthsOfDatesWithTimes) {
   }
 }
 
-// However far the dates are, and the columns of a table are called what was asked for.
-TEST_F(ClientProgram, RunsTotalsToTheEndOfTime) {
+// For dates in the distant future. Result columns have the requested names.
+TEST_F(ClientProgram, ComputesRunningTotalsForDistantDates) {
   Run("printf 'until,n\\n1999-01-31,10\\n2020-02-01,20\\n9999-12-31,5\\n' > " + file + "; zolt load " + file +
       " t");
   EXPECT_EQ(Run("zolt aggregate t n --time until:year --running --csv | tail -1").text, "9999,35\n");
@@ -114,7 +114,7 @@ TEST_F(ClientProgram, RunsTotalsToTheEndOfTime) {
             "n_p50,n_max,n_sum\n");
 }
 
-TEST_F(ClientProgram, KeepsPartsOfSeconds) {
+TEST_F(ClientProgram, KeepsFractionsOfSeconds) {
   const std::string rows =
       "at,n\n2020-01-31T23:59:59.250,1\n2020-02-01T00:00:00.000,2\n2020-02-01T00:00:00.007,4\n";
   std::ofstream(file) << rows;
@@ -124,8 +124,8 @@ TEST_F(ClientProgram, KeepsPartsOfSeconds) {
   EXPECT_EQ(Run("zolt count t --where \"at > '2020-02-01 00:00:00.005'\"").text, "1\n");
 }
 
-// Nobody else learns from a model what he may not read, however it is kept.
-TEST_F(ClientProgram, KeepsModelsForTheReadersOfTheirTables) {
+// A saved model must not reveal its data to users who may not read the table, in whichever form it is saved.
+TEST_F(ClientProgram, LimitsSavedModelsToReadersOfTheirTables) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   Run("printf 'n,y\\n1,1\\n3,2\\n2,4\\n5,5\\n' > " + file + "; zolt load " + file + " open");
   Run("umask 077; zolt load " + file + " secret");
@@ -143,7 +143,7 @@ TEST_F(ClientProgram, KeepsModelsForTheReadersOfTheirTables) {
   }
 }
 
-// Nothing is made then, and no table takes the place of another one.
+// Then no table is created or replaced.
 TEST_F(ClientProgram, FitsNoModelWithoutRows) {
   Run("printf 'n,y,g\\n1,1,a\\n3,2,b\\n' > " + file + "; zolt load " + file + " t");
   for (const char* const more :
@@ -155,8 +155,8 @@ TEST_F(ClientProgram, FitsNoModelWithoutRows) {
   EXPECT_EQ(AskTables(address).size(), 1u);
 }
 
-// A computed column matters to a model that reads it, and then only where the column isn't there.
-TEST_F(ClientProgram, KeepsTheSameRowsBackForTheSameSeed) {
+// A computed column only matters to models that use it, and only if the other table lacks it.
+TEST_F(ClientProgram, ReservesTheSameRowsForTheSameSeed) {
   Run("(echo x,y; for i in $(seq 99); do echo $i,$((i * i % 17)); done) > " + file + "; zolt load " + file +
       " t");
   const auto fit = [&](const std::string& seed) {
@@ -167,7 +167,7 @@ TEST_F(ClientProgram, KeepsTheSameRowsBackForTheSameSeed) {
   EXPECT_NE(fit(""), fit(" --seed 2"));
 }
 
-TEST_F(ClientProgram, TellsHowFarPredictionsAreFromNumbers) {
+TEST_F(ClientProgram, ReportsTheErrorOfNumericPredictions) {
   Run("printf 'y,p,kind,kind_predicted\n1,2,a,a\n4,3,b,a\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt assess t y = p --bins 2").text,
             "error\nPrediction  Root mean squared error\np                                 "
@@ -206,15 +206,15 @@ TEST_F(ClientProgram, PredictsColumnsOfAnyName) {
   }
 }
 
-// A quote in a name stands there twice, unless other ones are around it.
-TEST_F(ClientProgram, TakesNamesWithQuotesInModels) {
+// Quotes in names are doubled unless the name is in other quotes.
+TEST_F(ClientProgram, AcceptsNamesWithQuotesInModels) {
   Run("printf \"it's,y\\n1,2\\n2,4\\n4,7\\n\" > " + file + "; zolt load " + file + " t");
   const Answer expected = Run("zolt fit t \"y = \\\"it's\\\"\" --csv");
   EXPECT_THAT(expected.text, testing::HasSubstr("it's"));
   EXPECT_EQ(Run("zolt fit t \"y = 'it''s'n\" --csv").text, expected.text);
 }
 
-// A model says nothing about rows that miss one of its columns.
+// Rows with missing input columns can't be scored.
 TEST_F(ClientProgram, ScoresOnlyTablesWithTheColumnsOfTheModel) {
   Run("printf 'unit price,n,y\\n1,1,1\\n2,3,2\\n3,2,4\\n4,5,5\\n' > " + file + "; zolt load " + file + " t");
   Run("printf 'n,unit price\\n1,2\\n' > " + file + "; zolt load " + file + " turned");
@@ -234,15 +234,15 @@ TEST_F(ClientProgram, ScoresOnlyTablesWithTheColumnsOfTheModel) {
   EXPECT_THAT(failed.text, testing::HasSubstr("unit price"));
 }
 
-TEST_F(ClientProgram, KnowsThatCountsOutOfTrialsAreBinary) {
+TEST_F(ClientProgram, TreatsEventsOutOfTrialsAsBinary) {
   Run("printf 'x,n,of\\n1,2,10\\n2,4,9\\n3,7,10\\n4,7,8\\n' > " + file + "; zolt load " + file + " t");
   const std::string model = "zolt fit t 'n = x' --trials of --csv";
   EXPECT_THAT(Run(model).text, testing::HasSubstr("\nx,x,1.107"));
   EXPECT_EQ(Run(model + " --distribution binary").text, Run(model).text);
 }
 
-// What programs read first is what was asked for.
-TEST_F(ClientProgram, TakesModelsInOneForm) {
+// The requested table must come first, for programs that read the output.
+TEST_F(ClientProgram, AcceptsModelsInOneForm) {
   Run("(echo x,z,y; for i in 1 2 3 4 5 6 7 8 9; do echo $i,$((i * i % 7)),$((3 + i * i)); done) > " + file +
       "; zolt load " + file + " t");
   const std::string effects = " --csv | tail -n +3 | cut -d, -f 1 | tr '\\n' ' '";
@@ -266,7 +266,7 @@ TEST_F(ClientProgram, ShowsWhichModelItHasFitted) {
               testing::ContainsRegex("Distribution +Poisson\nLink function +Log\n"));
 }
 
-TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
+TEST_F(ClientProgram, AcceptsCommasInAllLists) {
   Run("(echo n; seq 1 20) > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt transform t n --outliers winsor --at 10,90 --prefix w --into u > /dev/null 2>&1; "
                 "zolt aggregate u w_n:min w_n:max --csv")
@@ -274,7 +274,7 @@ TEST_F(ClientProgram, TakesListsWithCommasEverywhere) {
             "w_n:min,w_n:max\n2.5,18.5\n");
 }
 
-// Tables of forecasts cut the names of columns.
+// Forecast tables truncate column names.
 TEST_F(ClientProgram, ForecastsColumnsOfGroupsUnderTheirOwnNames) {
   Run("(echo g,t,income in thousands of euro,income in thousands of pounds; for i in 1 2 3 4 5 6; do "
       "echo a,$i,$i,7; done) > " +
@@ -294,7 +294,7 @@ TEST_F(ClientProgram, KeepsTheRowsOfClusters) {
   EXPECT_EQ(Run("zolt distinct c _ClusterID_ --where 'x > 50' --csv | tail -1").text, "_ClusterID_,1,0\n");
 }
 
-// The first two hundredths of the range hold two of the places where the class changes.
+// The first two hundredths of the range contain two of the positions where the class changes.
 TEST_F(ClientProgram, BinsSkewedColumnsByClass) {
   Run("(echo x,r; for i in $(seq 1 399); do echo $((i*i*i*i*i*i)),$((i/100%2)); done) > " + file +
       "; zolt load " + file + " t");
@@ -302,7 +302,7 @@ TEST_F(ClientProgram, BinsSkewedColumnsByClass) {
               testing::HasSubstr("\nx,4,"));
 }
 
-TEST_F(ClientProgram, BinsByWhatIsKnownOfTheTarget) {
+TEST_F(ClientProgram, BinsByKnownTargetsOnly) {
   Run("printf 'x,r,id\\n1,a,7\\n1,b,6\\n1,,5\\n2,a,4\\n2,a,3\\n2,b,2\\n' > " + file + "; zolt load " + file +
       " t");
   EXPECT_THAT(
@@ -331,14 +331,14 @@ TEST_F(ClientProgram, CountsAllValuesInIntervals) {
   EXPECT_EQ(Run(ask + "ratings --csv").text, "From,To,Rows\n1,1,1\n2,2,1\n");
 }
 
-TEST_F(ClientProgram, SaysWhichTextsItCanRead) {
+TEST_F(ClientProgram, ExplainsAcceptedFormats) {
   Run("printf 'n,body\\n1,good\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt text t body --language German").exitCode, 0);
   EXPECT_THAT(Run("zolt text t body --language latin").text, testing::HasSubstr("latin"));
   EXPECT_THAT(Run("zolt text t n").text, testing::StartsWith("Column \"n\" contains numbers"));
 }
 
-TEST_F(ClientProgram, RefusesPatternsThatCannotBe) {
+TEST_F(ClientProgram, RefusesInvalidPatternOptions) {
   Run("zolt load " + file + " t");
   for (const std::string tree : {"tree", "forest"}) {
     EXPECT_EQ(Run("zolt " + tree + " t nobody").text, "There is no column nobody.\n") << tree;
@@ -348,7 +348,7 @@ TEST_F(ClientProgram, RefusesPatternsThatCannotBe) {
   }
 }
 
-TEST_F(ClientProgram, PredictsBesideWhatWasPredictedBefore) {
+TEST_F(ClientProgram, KeepsEarlierPredictions) {
   Run("(echo x,y; seq 12 | sed 's/.*/&,&/') > " + file + "; zolt load " + file + " t");
   for (const std::string model : {"fit t 'y = x'", "tree t y x"}) {
     Run("zolt " + model + " --model m --into u");
@@ -360,7 +360,7 @@ TEST_F(ClientProgram, PredictsBesideWhatWasPredictedBefore) {
   }
 }
 
-TEST_F(ClientProgram, GrowsTreesThatTellDates) {
+TEST_F(ClientProgram, GrowsTreesThatPredictDates) {
   Run("(echo x,day; for i in 1 2 3 4; do echo $i,2020-01-0$i; echo $i,2020-01-0$i; done) > " + file +
       "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt tree t day = x --number --depth 2 --csv | cut -d, -f 4,5").text,
@@ -368,8 +368,8 @@ TEST_F(ClientProgram, GrowsTreesThatTellDates) {
   EXPECT_EQ(Run("zolt tree t day x --where 'x > 4'").text, "No rows\n");
 }
 
-// A list of one's own comes on top of the words that say nothing.
-TEST_F(ClientProgram, LeavesOutWordsOfBothLists) {
+// The user's stop list is added to the default one.
+TEST_F(ClientProgram, ExcludesWordsOfBothStopLists) {
   Run("printf 'n,body\\n1,The ship and the crew\\n' > " + file + "; zolt load " + file + " t");
   Run("printf 'Term\\nCrew\\n' > " + file + "; zolt load " + file + " own");
   const std::string ask = "zolt text t body --support 1 --csv --without own";
@@ -397,7 +397,7 @@ TEST_F(ClientProgram, CopiesComputedColumns) {
   EXPECT_EQ(Run("zolt head packed --csv").text, "a,b,c\n11,12,22\n12,13,24\n");
 }
 
-// Far more than a program could spell out.
+// Far more groups than a program could list.
 TEST_F(ClientProgram, PredictsByManyGroups) {
   {
     std::ofstream rows(file);
@@ -415,12 +415,12 @@ TEST_F(ClientProgram, PredictsByManyGroups) {
             " k y_predicted\n11999 12013\n12000 .\n 5 .\n");
 }
 
-// The tables of each take 10 kB.
+// The tables of each model take 10 kB.
 TEST_F(ClientProgram, PrintsManyModelsInLittleMemory) {
   Run("(echo k,x,y; seq 120000 | awk '{print int($1 / 3) \",\" $1 % 3 \",\" $1 * 7 % 11}') > " + file +
       "; zolt load " + file + " t");
 #ifdef __SANITIZE_ADDRESS__
-  const std::string limit;  // the sanitizer takes more
+  const std::string limit;  // the sanitizer needs more
 #else
   const std::string limit = "ulimit -v 350000; ";
 #endif
@@ -428,8 +428,8 @@ TEST_F(ClientProgram, PrintsManyModelsInLittleMemory) {
   EXPECT_EQ(Run(limit + "zolt fit t y = x --by k | grep -c -e '^k = ' -e '^estimates$'").text, "80002\n");
 }
 
-// Models of groups look their estimates up, and say what their programs say with all of them spelt out.
-TEST_F(ClientProgram, PredictsByGroupsAsTheirProgramsDo) {
+// Programs that look up estimates of groups must match those that contain all of them.
+TEST_F(ClientProgram, PredictsByGroupLikeTheirPrograms) {
   {
     std::ofstream rows(file);
     rows << "k,s,c,d,x,z,y\n";
@@ -453,10 +453,10 @@ TEST_F(ClientProgram, PredictsByGroupsAsTheirProgramsDo) {
     EXPECT_EQ(Run("zolt count both --where 'off'").text, "0\n") << model;
     EXPECT_GT(std::atoi(Run("zolt count both --where 'P_y > 0'").text.c_str()), 100) << model;
   }
-  EXPECT_EQ(AskTables(address).size(), 3u);  // none with estimates is left
+  EXPECT_EQ(AskTables(address).size(), 3u);  // temporary tables of estimates have been dropped
 }
 
-// None has left a scale, from which the mean would follow.
+// No group has an estimated scale, from which the mean is computed.
 TEST_F(ClientProgram, RunsProgramsOfGroupsWithoutModels) {
   Run("printf 'k,x,y\\n1,1,2\\n1,2,2\\n2,3,5\\n2,4,5\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt fit t y = x --by k --distribution weibull --code > " + file).text,
@@ -464,7 +464,7 @@ TEST_F(ClientProgram, RunsProgramsOfGroupsWithoutModels) {
   EXPECT_EQ(Run("zolt derive t --read " + file + " --csv").text, "P_y\n\"\"\n\"\"\n\"\"\n\"\"\n");
 }
 
-// A response that is the same everywhere is sure to be that.
+// A constant response is predicted with certainty.
 TEST_F(ClientProgram, PredictsTheOnlyLevel) {
   Run("printf 'x,y,sold\\n1,0,no\\n2,0,no\\n3,0,no\\n' > " + file + "; zolt load " + file + " t");
   const std::pair<const char*, const char*> cases[] = {{"'y = x' --distribution binary", "y_predicted\n0\n"},
@@ -475,8 +475,8 @@ TEST_F(ClientProgram, PredictsTheOnlyLevel) {
   }
 }
 
-// Other tables have longer texts, which aren't those that they begin with.
-TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
+// Other tables have longer texts, which must not match their prefixes.
+TEST_F(ClientProgram, DistinguishesTextsFromTheirPrefixes) {
   Run("printf 'side,y\\nnorth,1\\nsouth,5\\nnorth,2\\n' > " + file + "; zolt load " + file + " t");
   Run("printf 'side,y\\nnorth-east,8\\nsouth,7\\n' > " + file + "; zolt load " + file + " more");
   Run("zolt fit t 'y = side' --model m");
@@ -489,7 +489,7 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
               testing::HasSubstr("\"north-east\" of more doesn't fit"));
   EXPECT_EQ(Run("zolt append t --from more --where \"side = 'south'\"").text, "t: 4 rows, 2 columns.\n");
 
-  // Of the response nothing is asked; and what a format cuts is meant to be the same.
+  // The response isn't checked. Texts that a format truncates are equal on purpose.
   Run("printf 'side,y\\nnorth,a\\nsouth,b\\nnorth,b\\nsouth,b\\nsouth,a\\n' > " + file + "; zolt load " +
       file + " u");
   Run("printf 'side,y\\nnorth-east,a\\nsouth,bc\\nsouth,b\\n' > " + file + "; zolt load " + file + " longer");
@@ -499,8 +499,8 @@ TEST_F(ClientProgram, TakesNoTextForItsBeginning) {
   EXPECT_THAT(Run("zolt fit t 'y = ' --by 'side:$1.'" + score).text, testing::HasSubstr("P_y\n1"));
 }
 
-// Of new rows, too, which have no response, longer texts, other classes and gaps.
-TEST_F(ClientProgram, WritesProgramsThatPredictAsModelsDo) {
+// Includes new rows without a response, with longer texts, other classes and missing values.
+TEST_F(ClientProgram, WritesProgramsThatMatchTheirModels) {
   {
     std::ofstream rows(file);
     rows << "k,x,n,sold,flag\n";
@@ -534,7 +534,7 @@ TEST_F(ClientProgram, WritesProgramsThatPredictAsModelsDo) {
 }
 
 // A class may begin with a blank.
-TEST_F(ClientProgram, PredictsClassesAsTheyAre) {
+TEST_F(ClientProgram, PredictsClassesUnchanged) {
   {
     std::ofstream rows(file);
     rows << "x,c\n";
@@ -547,7 +547,7 @@ TEST_F(ClientProgram, PredictsClassesAsTheyAre) {
   }
 }
 
-// Rows beyond those that bins were learnt from belong to the last ones, in tables as in programs.
+// Values outside the original range belong to the outermost bins, in tables as in programs.
 TEST_F(ClientProgram, FindsBinsForAllValues) {
   Run("(echo a,k,c; for i in $(seq 5 99); do echo $i,w,$((i > 50)); done; echo ,w,1) > " + file +
       "; zolt load " + file + " t; printf 'a\n-7\n500\n50\n\n' > " + file + "; zolt load " + file + " new");
@@ -558,14 +558,14 @@ TEST_F(ClientProgram, FindsBinsForAllValues) {
     Run(bins + " --impute 0 --into filled --replace");
     EXPECT_EQ(Run("zolt rows filled _TRAN1_a --where 'missing(a)' --csv").text, "_TRAN1_a\n1\n") << how;
   }
-  // Neither a helper nor the target itself tells a tree what it is about.
+  // Neither a temporary column nor the target itself may be used as input of the tree.
   Run("zolt transform t --target c --event 1 --cut tree --bins 4 --into binned");
   EXPECT_EQ(Run("zolt columns binned --csv | cut -d, -f 1").text, "Column\na\nk\nc\n_TRAN1_a\n");
   EXPECT_THAT(Run("zolt transform t a k --impute 0").text,
               testing::StartsWith("k contains texts, which aren't transformed.\n"));
 }
 
-// Programs go on from row to row, whichever threads have them.
+// Programs carry values from row to row, whichever threads process them.
 TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
   Run("(echo x; yes 1 | head -100000) > " + file + "; zolt load " + file + " t");
   Run("zolt columns t 'total + x' --only total");
@@ -602,7 +602,7 @@ TEST_F(ClientProgram, WarnsOfTablesWithManyEmptyCells) {
   EXPECT_EQ(Run("zolt crosstab t a b --where 'a < \"a2\"' 2>&1 > /dev/null").text, "");
 }
 
-TEST_F(ClientProgram, GivesProgramsAllDigitsOfChances) {
+TEST_F(ClientProgram, WritesAllDigitsOfProbabilitiesToCsv) {
   Run("(echo a,b; for i in 1 2 3 4 5 6 7 8 9 10; do printf '1,1\\n2,2\\n'; done) > " + file + "; zolt load " +
       file + " t");
   EXPECT_THAT(Run("zolt crosstab t a b --details").text, testing::HasSubstr("<0.0001"));
@@ -610,20 +610,20 @@ TEST_F(ClientProgram, GivesProgramsAllDigitsOfChances) {
               testing::Not(testing::HasSubstr("<")));
 }
 
-TEST_F(ClientProgram, TestsValuesThatItShowsInIntervals) {
+TEST_F(ClientProgram, TestsValuesShownInIntervals) {
   Run("(echo x,g; for i in $(seq 0 599); do echo $((i % 60)),$((i % 2)); done; echo ,1) > " + file +
       "; zolt load " + file + " t");
   const std::string answer = Run("zolt crosstab t x g --details --csv --show measures 2>&1").text;
   EXPECT_THAT(answer, testing::HasSubstr("x has 60 values: "));
   EXPECT_THAT(answer, testing::ContainsRegex("\nChi-Square,(600|599\\.99[0-9]*|600\\.00[0-9]*),59,"));
   EXPECT_THAT(Run("zolt count t --by x 2>&1").text, testing::ContainsRegex("\n\\(missing\\) +1 "));
-  // It is the rows that are tested, whatever the cells show of them.
+  // The test uses the rows, whatever statistic the cells show.
   const std::string test = "zolt crosstab t x g --details --csv --show measures 2> /dev/null";
   EXPECT_EQ(Run(test + " --cells x:sum").text, Run(test).text);
 }
 
-// As R's chisq.test has it for the passengers of the Titanic, by class and sex.
-TEST_F(ClientProgram, CountsWhatRowsStandFor) {
+// Compared with R's chisq.test for the passengers of the Titanic, by class and sex.
+TEST_F(ClientProgram, UsesFrequencies) {
   Run("printf 'class,sex,people\n1st,m,180\n2nd,m,179\n3rd,m,510\ncrew,m,862\n1st,f,145\n2nd,f,106\n"
       "3rd,f,196\ncrew,f,23\nnobody,f,0\n' > " +
       file + "; zolt load " + file + " t");
@@ -632,15 +632,15 @@ TEST_F(ClientProgram, CountsWhatRowsStandFor) {
   EXPECT_THAT(Run(ask + " --show measures").text, testing::HasSubstr("\nChi-Square,349.914"));
 }
 
-TEST_F(ClientProgram, TakesNoChanceOfAnyClassForThatOfAnEvent) {
+TEST_F(ClientProgram, DistinguishesClassAndEventProbabilities) {
   Run("printf 'kind,kind_predicted,kind_chance\na,a,.9\nb,b,.8\nc,a,.4\n' > " + file + "; zolt load " + file +
       " t");
   EXPECT_THAT(Run("zolt assess t kind kind_chance --event a 2>&1").text,
               testing::HasSubstr("kind_chance is the probability of the predicted class"));
 }
 
-// As scikit-learn's roc_auc_score and SciPy's ks_2samp have them.
-TEST_F(ClientProgram, TellsHowWellPredictionsOrderRows) {
+// Compared with scikit-learn's roc_auc_score and SciPy's ks_2samp.
+TEST_F(ClientProgram, ReportsRankStatisticsOfPredictions) {
   Run("printf 'g,kind,p\n1,a,.9\n1,b,.5\n1,a,.4\n1,b,.1\n2,a,.2\n2,b,.8\n2,b,.7\n' > " + file +
       "; zolt load " + file + " t");
   const auto ranks = [&](const std::string& options) {
@@ -652,13 +652,13 @@ TEST_F(ClientProgram, TellsHowWellPredictionsOrderRows) {
   EXPECT_THAT(Run("zolt assess t kind=p --event a --by g").text, testing::HasSubstr("\n2  p           "));
   EXPECT_THAT(Run("zolt --csv --show ranks assess t kind=p --event a | cut -d, -f6").text,
               testing::StartsWith("Kolmogorov-Smirnov\n0.41666"));
-  // An event may be missing among the chosen rows, not in the whole table.
+  // An event may be missing in the selected rows, but not in the whole table.
   EXPECT_EQ(Run("zolt assess t kind=p --event a --where \"kind = 'b'\"").exitCode, 0);
   EXPECT_THAT(Run("zolt assess t kind=p --event c 2>&1").text,
               testing::HasSubstr("No row of t has kind = c. Values: a, b"));
 }
 
-// As Fayyad and Irani's criterion divides the petals of 150 irises, of which most are as long as others.
+// Cuts by Fayyad and Irani's criterion for the petals of 150 irises, many of which have equal lengths.
 TEST_F(ClientProgram, CutsBetweenTheValuesOfClasses) {
   std::ofstream table(file);
   table << "petal,kind\n";
@@ -670,8 +670,8 @@ TEST_F(ClientProgram, CutsBetweenTheValuesOfClasses) {
             "petal,3,4.8000 - 6.9000,55\n");
 }
 
-// Each class has its own chance, which judges no other.
-TEST_F(ClientProgram, TellsTheChancesOfAllClasses) {
+// Each class has its own predicted probability, which isn't used for other classes.
+TEST_F(ClientProgram, PredictsTheProbabilitiesOfAllClasses) {
   Run("(echo x,kind; for i in $(seq 60); do echo $((i % 30)),k$((i % 30 / 10)); done) > " + file +
       "; zolt load " + file + " t");
   for (const std::string model : {"tree t kind x", "forest t kind x --trees 9", "network t 'kind = x'"}) {
@@ -706,7 +706,7 @@ TEST_F(ClientProgram, CountsNumbersInTheirOrder) {
   EXPECT_EQ(Run("zolt count t --by n --csv").text, "n,Rows,%\n-2,1,20\n-1,2,40\n0,1,20\n10,1,20\n");
 }
 
-TEST_F(ClientProgram, MakesNoModelForANameThatIsTaken) {
+TEST_F(ClientProgram, RefusesModelNamesInUse) {
   Run("zolt load " + file + " t");
   const std::pair<const char*, const char*> cases[] = {
       {"--into new --model T", "There is a table T already. Use --replace to overwrite it.\n"},
@@ -722,7 +722,7 @@ TEST_F(ClientProgram, MakesNoModelForANameThatIsTaken) {
   EXPECT_EQ(Run("zolt tables --csv | wc -l").text, "2\n");
 }
 
-TEST_F(ClientProgram, ReplacesNothingUnlessItIsTold) {
+TEST_F(ClientProgram, ReplacesTablesOnlyOnRequest) {
   Run("printf 'n\n1\n2\n' > " + file + "; zolt load " + file + " t; zolt column t 'm = n + 1'");
   const std::string out = file + ".zolt";
   Run("rm -f " + out + "; zolt save t " + out);
@@ -745,7 +745,7 @@ TEST_F(ClientProgram, ReplacesNothingUnlessItIsTold) {
     }
     EXPECT_EQ(Run("zolt rows t --csv").text, rows) << words;
   }
-  // What is there stays when nothing comes in its place.
+  // After a failure the old table must still exist.
   const std::string before = Run("zolt rows t --csv").text;
   const std::string useless[] = {"load " + file + " t --where 'nobody > 1'", "load /nowhere.csv t",
                                  "load " + file + "x t", "column t 'm = k +'", "derive t 'x = 1 +' --into t"};
@@ -757,18 +757,18 @@ TEST_F(ClientProgram, ReplacesNothingUnlessItIsTold) {
   std::filesystem::remove(out);
 }
 
-TEST_F(ClientProgram, GivesProgramsNothingButTables) {
+TEST_F(ClientProgram, WritesOnlyTablesToCsv) {
   EXPECT_EQ(Run("zolt tables --csv").text, "Table,Rows,Columns,Modified\n");
   Run("zolt load " + file + " t");
-  // Also where nothing is found.
+  // Also if nothing is found.
   EXPECT_EQ(Run("zolt rules t --basket n --item n --csv").text, "rule,baskets,confidence,lift\n");
   EXPECT_EQ(Run("zolt cluster t n --where 'n > 2' --csv").text, "Column,Cluster,Rows,Mean\n");
   EXPECT_EQ(Run("zolt tree t größe --where 'n > 2' --csv").text,
             "Node,Parent,Condition,Rows,Predicted,Share\n");
 }
 
-TEST_F(ClientProgram, KnowsTheEncodingsOfTables) {
-  constexpr std::string_view kRows = "caf\xE9    n\x80      ";  // in words of 8 bytes
+TEST_F(ClientProgram, ConvertsToTheEncodingOfATable) {
+  constexpr std::string_view kRows = "caf\xE9    n\x80      ";  // padded to words of 8 bytes
   RowLayout layout;
   layout.AddChrVar(U"word", 4);
   TableUpload upload(address, "T", *layout.Columns(), {.recordLength = 8, .encoding = kWindows1252});
@@ -781,12 +781,12 @@ TEST_F(ClientProgram, KnowsTheEncodingsOfTables) {
   EXPECT_EQ(Run("zolt count t --by word | grep -c -e café -e naïf -e n€").text, "3\n");
   EXPECT_THAT(Run("printf 'word\nła\n' > " + file + "; zolt append t " + file).text,
               testing::HasSubstr("\"ła\" can't be stored in column \"word\""));
-  // The column takes as many bytes as the text has there, not in the file.
+  // The column is widened to the length in the table's encoding, not in that of the file.
   Run("printf 'word\nnaïve\n' > " + file + "; zolt append t " + file);
   EXPECT_EQ(Run("zolt columns t --csv | cut -d, -f1-3").text, "Column,Type,Bytes\nword,text,5\n");
 }
 
-TEST_F(ClientProgram, DrawsAlongDates) {
+TEST_F(ClientProgram, PlotsDates) {
   Run("(echo day,n,m; for i in 1 2 3 4 5 6 7 8 9; do echo 2020-01-0$i,$i,$((i % 4)); done) > " + file +
       "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt scatter t n day --csv").text, testing::StartsWith("day,n,Rows\n2020-01-01,1,1\n"));
@@ -797,7 +797,7 @@ TEST_F(ClientProgram, DrawsAlongDates) {
               testing::MatchesRegex("m,n\n0,[^\n]*\n3,[^\n]*\n"));
 }
 
-// Many groups of few rows would have far more steps than rows.
+// Many groups with few rows would have far more steps than rows.
 TEST_F(ClientProgram, FillsGapsOfGroupsOnRequest) {
   Run("printf 'day,g,n\\n2020-01-05,a,1\\n2020-03-07,a,2\\n2020-03-08,b,4\\n' > " + file + "; zolt load " +
       file + " t");
@@ -807,7 +807,7 @@ TEST_F(ClientProgram, FillsGapsOfGroupsOnRequest) {
   EXPECT_THAT(Run(ask + " --by g --gaps").text, testing::HasSubstr("\na,2020-02,\n"));
 }
 
-TEST_F(ClientProgram, TellsProgramsOfWhichGroupATableIs) {
+TEST_F(ClientProgram, IncludesGroupKeysInCsv) {
   Run("printf 'shop,size,n,m\\nRome,s,1,1\\nRome,l,2,3\\nOslo,s,3,4\\nOslo,l,5,6\\n' > " + file +
       "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt crosstab t size n --by shop --csv").text,
@@ -818,8 +818,8 @@ TEST_F(ClientProgram, TellsProgramsOfWhichGroupATableIs) {
   EXPECT_THAT(Run("zolt fit t 'm = n' --by shop").text, testing::Not(testing::HasSubstr("\n\n\n")));
 }
 
-// What is kept can be chosen from.
-TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
+// Saved results can be filtered.
+TEST_F(ClientProgram, AnalysesSavedGraphComponents) {
   Run("printf 'a,b,c\\nx,y,m\\np,q,m\\nu,v,w\\n' > " + file + "; zolt load " + file + " t");
   Run("zolt graph t a b c --into k");
   EXPECT_THAT(Run("zolt graph k a b --by _HypGrp_").text,
@@ -837,12 +837,12 @@ TEST_F(ClientProgram, DividesThePartsOfAGraphAgain) {
               testing::HasSubstr("\ncomponents\n" + name + "  Component"));
 }
 
-TEST_F(ClientProgram, KnowsDatesInGraphsByTheirTexts) {
+TEST_F(ClientProgram, FormatsDatesInGraphs) {
   Run("printf 'day,shop\\n2020-01-05,Rome\\n2020-01-05,Oslo\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt graph t day shop --csv").text, testing::HasSubstr("\n2020-01-05,0,1,1\n"));
 }
 
-TEST_F(ClientProgram, LeavesNoTablesThatNobodySees) {
+TEST_F(ClientProgram, DropsTemporaryTables) {
   Run("printf 'a,b,n\nx,y,1\np,q,2\n' > " + file + "; zolt load " + file + " t; zolt load " + file +
       " k_edges");
   const std::string memory = "zolt rows _T_ZOLTMEMORY TableAllocatedMemory --csv";
@@ -852,7 +852,7 @@ TEST_F(ClientProgram, LeavesNoTablesThatNobodySees) {
   Await([&] { return Run(memory).text == before; });
 }
 
-TEST_F(ClientProgram, FindsPartsThatAreTooLargeForAllShortestPaths) {
+TEST_F(ClientProgram, FindsComponentsTooLargeForShortestPaths) {
   Run("(echo a,b; seq 70000 | sed 's/.*/x&,hub/') > " + file + "; zolt load " + file + " t");
   const std::string said = Run("zolt graph t a b").text;
   EXPECT_THAT(said, testing::HasSubstr("0     70001 "));
@@ -880,26 +880,26 @@ TEST_F(ClientProgram, CountsTheTextsOfTopics) {
             "KNOWN_TERMS\nKNOWN_TEXTS\nKNOWN_TOPICS\nKNOWN_WEIGHTS\nT\n");
 }
 
-TEST_F(ClientProgram, KeepsGroups) {
+TEST_F(ClientProgram, SavesGroups) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("zolt top t n --into best 2> /dev/null; zolt count best").text, "2\n");
 }
 
-// A share is one of all baskets, however often one of them has an item.
-TEST_F(ClientProgram, KeepsSequencesThatManyBasketsHave) {
+// Support is relative to all baskets, however often an item occurs in one of them.
+TEST_F(ClientProgram, FindsSequencesOfManyBaskets) {
   Run("(echo who,what,day; printf '%s\\n' 1,a,1 1,a,2 1,a,3 1,a,4 1,a,5 1,b,6 2,a,1 2,b,2 3,a,1 4,c,1) > " +
       file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt rules t --basket who --item what --time day --support 0.5 --into often 2> /dev/null; "
                 "zolt count often")
                 .text,
             "sequence  baskets\na ==> b         2\n1\n");
-  // Shares are those of all four baskets, not of the three that have the most frequent item.
+  // Relative to all four baskets, not to the three with the most frequent item.
   EXPECT_THAT(Run("zolt rules t --basket who --item what --support 0.6").text,
               testing::HasSubstr("no two items occur together in 3 baskets"));
 }
 
-// All items of two baskets would be frequent together if two of them were enough.
-TEST_F(ClientProgram, FindsRulesBesideLargeBaskets) {
+// With a minimum support of two baskets, all their common items would be frequent.
+TEST_F(ClientProgram, FindsRulesDespiteLargeBaskets) {
   Run("(echo who,what; for i in $(seq 300); do echo 1,$i; echo 2,$i; done; for i in 3 4 5 6; do echo $i,tea; "
       "echo $i,milk; done) > " +
       file + "; zolt load " + file + " t");
@@ -909,7 +909,7 @@ TEST_F(ClientProgram, FindsRulesBesideLargeBaskets) {
               testing::HasSubstr("none of 2 baskets has two items"));
 }
 
-TEST_F(ClientProgram, ReplacesRecommendersByThoseThatWork) {
+TEST_F(ClientProgram, ReplacesRecommendersOnlyOnSuccess) {
   EXPECT_EQ(Run("zolt recommender info --csv").text, "Recommender,Owner,Time\n");
   Run("printf 'user,item,rating\\na,x,5\\na,y,3\\nb,x,4\\n' > " + file + "; zolt load " + file + " t");
   const std::string create = "zolt recommender create films t";
@@ -920,14 +920,14 @@ TEST_F(ClientProgram, ReplacesRecommendersByThoseThatWork) {
   EXPECT_EQ(Run(create + " --replace; zolt recommender drop films").exitCode, 0);
 }
 
-TEST_F(ClientProgram, TellsHowGoodRecommendationsAre) {
+TEST_F(ClientProgram, ReportsTheErrorOfRecommendations) {
   Run("awk 'BEGIN {print \"user,item,rating\"; for (u = 0; u < 40; ++u) for (i = 0; i < 12; ++i) "
       "if ((u * 7 + i * i) % 11 < 7) print u \",\" i \",\" 1 + (u + i + u * i % 3) % 5}' > " +
       file + "; zolt load " + file + " t; zolt recommender create r t");
   constexpr const char* kError = "Hold-out root mean squared error";
   EXPECT_THAT(Run("zolt recommender build r avg --hold-out 0.9").text, testing::HasSubstr(kError));
   EXPECT_THAT(Run("zolt recommender build r avg").text, testing::HasSubstr("--hold-out"));
-  // Whatever its error is, an ensemble comes first only if that is known to be the smallest one.
+  // Without a known error, an ensemble isn't preferred to other methods.
   Run("for m in slopeone knn ensemble; do zolt recommender build r $m; done");
   const std::string best = Run("zolt recommender for r 3 --csv").text;
   EXPECT_EQ(best, Run("zolt recommender for r 3 --method knn --csv").text);
@@ -938,7 +938,7 @@ TEST_F(ClientProgram, TellsHowGoodRecommendationsAre) {
   Run("zolt recommender drop r");
 }
 
-TEST_F(ClientProgram, MakesTablesOfOthers) {
+TEST_F(ClientProgram, JoinsAndDerivesTables) {
   Run("printf 'shop,land\\nRome,it\\nOslo,no\\n' > " + file + "; zolt load " + file + " lands");
   Run("printf 'shop,price\\nRome,3\\nOslo,4\\n,1\\nRome,5\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt copy t --into spread --by shop --order -price; zolt head spread --csv").text,
@@ -949,7 +949,7 @@ TEST_F(ClientProgram, MakesTablesOfOthers) {
             "prices: 2 rows, 2 columns.\nall,shop\n5,Oslo\n6,Rome\n");
   EXPECT_EQ(Run("zolt join t --into both --with lands:shop --view; zolt head both --csv").text,
             "both: 4 rows, 3 columns.\nshop,price,lands_land\nRome,3,it\nOslo,4,no\n,1,\nRome,5,it\n");
-  // What is wider on one side needn't be the same where the other one ends.
+  // Texts with different column widths must not match by prefix.
   Run("printf 'town,size\nRome,1\nOslo,2\nOsloveien,3\n' > " + file + "; zolt load " + file + " towns");
   EXPECT_EQ(Run("zolt join lands --into wide --with towns:shop=town; zolt head wide --csv").text,
             "wide: 2 rows, 3 columns.\nshop,land,towns_size\nRome,it,1\nOslo,no,2\n");
@@ -957,14 +957,14 @@ TEST_F(ClientProgram, MakesTablesOfOthers) {
             "more: 3 rows, 3 columns.\ntown,size,lands_land\nRome,1,it\nOslo,2,no\nOsloveien,3,\n");
 }
 
-TEST_F(ClientProgram, ShowsTheLevelsThatATableKeeps) {
+TEST_F(ClientProgram, ShowsStoredLevels) {
   Run("printf 'town\nRome\nOslo\n\"\"\nRome\n' > " + file);
   Run("zolt load --levels " + file + " t");
   EXPECT_EQ(Run("zolt columns t --csv").text, "Column,Type,Bytes,Format,Label,Levels\ntown,text,4,$,,3\n");
   EXPECT_EQ(Run("zolt count t --by town --csv").text, "town,Rows,%\n,1,25\nOslo,1,25\nRome,2,50\n");
 }
 
-TEST_F(ClientProgram, DrawsMoreLevelsThanAPlotHasCells) {
+TEST_F(ClientProgram, PlotsMoreLevelsThanCells) {
   Run("(echo name; seq -f n%03g 0 99) > " + file + "; zolt load " + file + " t");
   const std::string plot = Run("zolt scatter t name name").text;
   EXPECT_THAT(plot, testing::StartsWith("name\nn097 │ "));
@@ -972,7 +972,7 @@ TEST_F(ClientProgram, DrawsMoreLevelsThanAPlotHasCells) {
   EXPECT_THAT(plot, testing::HasSubstr("\n      n000 n007 n014 "));
 }
 
-TEST_F(ClientProgram, TellsPeopleWhatTheyDontSee) {
+TEST_F(ClientProgram, ReportsTruncatedOutput) {
   Run("(echo n,word; for i in $(seq 30); do echo $i,w$i; done) > " + file + "; zolt load " + file + " t");
   const std::pair<const char*, const char*> cases[] = {
       {"rows t", "20 of 30 rows. Use -n 30 to show all.\n"},
@@ -993,7 +993,7 @@ TEST_F(ClientProgram, TellsPeopleWhatTheyDontSee) {
   EXPECT_EQ(Run("zolt top t word --csv | wc -l").text, "31\n");
 }
 
-TEST_F(ClientProgram, GivesRowsToPeopleAndToPrograms) {
+TEST_F(ClientProgram, WritesRowsForUsersAndPrograms) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("zolt rows t n --order -n").text, "n\n2\n1\n");
   EXPECT_EQ(Run("zolt head t --rows 1 --csv").text, "n,größe\n1,\"日\n本\"\n");
@@ -1003,7 +1003,7 @@ TEST_F(ClientProgram, GivesRowsToPeopleAndToPrograms) {
   EXPECT_THAT(Run("zolt derive t 'half = / 2'").text, testing::StartsWith("Line 1, column 8: "));
 }
 
-TEST_F(ClientProgram, GivesAllTablesToPrograms) {
+TEST_F(ClientProgram, WritesAllTablesForPrograms) {
   Run("printf 'town,n,m\\n\"a, b\",0.123456789,1\\nOslo,,1\\n' > " + file + "; zolt load " + file +
       " t --text m");
   EXPECT_EQ(Run("zolt summary t --csv").text,
@@ -1042,13 +1042,13 @@ TEST_F(ClientProgram, GroupsByMonths) {
   EXPECT_EQ(Run("zolt count t --by day:month --csv 2> /dev/null | cut -d, -f 1,2").text,
             "day,Rows\n,1\n2015-01,2\n2016-02,1\n");
   EXPECT_EQ(Run("zolt crosstab t day:year n --csv").text, "day,1,2,3\n2015,1,1,0\n2016,0,0,1\n");
-  // What a table has learnt holds for rows that come later.
+  // The table's date format also applies to rows that are added later.
   EXPECT_EQ(Run("zolt append t " + file + "; zolt rows t day --csv --rows 5 | tail -1").text,
             "t: 4 rows added.\n2015-01-31\n");
   Run("printf 'day\\n2015-02-29\\n' > " + file);
   EXPECT_THAT(Run("zolt load " + file + " u --date day").text, testing::HasSubstr("isn't a date"));
   EXPECT_EQ(Run("zolt count u").exitCode, 1);
-  // Nor does it cost the table that it should have replaced.
+  // Neither is the table to be replaced affected.
   EXPECT_EQ(Run("zolt load " + file + " t --date day --replace").exitCode, 1);
   EXPECT_EQ(Run("zolt count t").exitCode, 0);
   Run("printf 'month,season\\n2015-01,2010-11\\n2015-02,2011-12\\n' > " + file);
@@ -1098,8 +1098,8 @@ TEST_F(ClientProgram, WritesListsOneWay) {
   EXPECT_EQ(Run("zolt rows t --csv --order -a,b \"'c, d',a\"").text, "\"c, d\",a\n3,1\n");
 }
 
-// Of rows that lack the column, too.
-TEST_F(ClientProgram, PredictsWithKeptModels) {
+// Also for rows that lack the column.
+TEST_F(ClientProgram, PredictsWithSavedModels) {
   Run("(echo id,x,kind,bought,price,large; for i in $(seq 40); do echo $i,$((i % 10)),k$((i % 3)),$([ $((i % "
       "10 + "
       "i % 7)) -gt 8 ]"
@@ -1129,21 +1129,21 @@ TEST_F(ClientProgram, PredictsWithKeptModels) {
   EXPECT_EQ(Run("zolt tree t large x --model m > /dev/null 2>&1; zolt predict new m --keep id --csv").text,
             "id,large_predicted,chance_of_1\n1,0,0\n2,1,1\n");
   EXPECT_THAT(Run("zolt predict t new").text, testing::HasSubstr("isn't a model"));
-  // Classes are others with blanks in front of them.
+  // Leading blanks distinguish classes.
   Run("(echo n,kind; for i in 1 2; do echo '1,\"a\"'; echo '5,\" a\"'; done) > " + file + "; zolt load " +
       file + " blanks; zolt fit blanks 'n = kind' --into fitted");
   EXPECT_EQ(Run("zolt rows fitted --csv --rows 2").text, "n,kind,n_predicted\n1,a,1\n5, a,5\n");
 }
 
-TEST_F(ClientProgram, EndsLongTextsWhereTheTerminalDoes) {
+TEST_F(ClientProgram, TruncatesLongTextsToTheTerminal) {
   Run("(echo name,n,text; printf '%0200d,7,x%0200d\\n' 0 0) > " + file + "; zolt load " + file + " t");
   const std::string text = Run("script -qec 'stty cols 40; zolt head t' /dev/null").text;
   EXPECT_THAT(text, testing::HasSubstr("\n" + std::string(19, '0') + "…  7\r\n"));
   EXPECT_THAT(text, testing::HasSubstr("…  x" + std::string(16, '0') + "…\r\n"));
 }
 
-// The server would answer all the same.
-TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
+// The server would accept these requests.
+TEST_F(ClientProgram, RefusesLikelyMistakes) {
   Run("printf 'town,n\\nRome,1\\nOslo,2\\n' > " + file + "; zolt load " + file + " t");
   const std::pair<const char*, const char*> refused[] = {
       {"count t --where 'town > 5'",
@@ -1170,8 +1170,8 @@ TEST_F(ClientProgram, TellsWhatPeopleCannotHaveMeant) {
             "deleted.\n");
 }
 
-// Columns that tables compute stand in their programs as formulas, of which a table may have the columns.
-TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
+// Programs contain formulas for computed columns, which the scored table may also have.
+TEST_F(ClientProgram, AppliesModelsOfComputedColumns) {
   Run("(echo x,y,z; for i in $(seq 30); do echo $i,$((i % 7)),$((i * i % 11)); done) > " + file +
       "; zolt load " + file + " t; zolt column t 'sum = x + y'; zolt column t 'far = x * z'");
   Run("zolt derive t 'one = 1' --keep sum --into stored; printf 'x,y\\n1,1\\n' > " + file + "; zolt load " +
@@ -1185,7 +1185,7 @@ TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
     const std::string own = Run(score).text;
     EXPECT_THAT(own, testing::MatchesRegex(std::string(result) + "\n(-?[0-9.]+\n)+")) << command;
     Run("zolt columns t --drop far; zolt columns t --drop sum");
-    EXPECT_EQ(Run(score).text, own) << command;  // with the formulas
+    EXPECT_EQ(Run(score).text, own) << command;  // computed by formulas
     Run("zolt column t 'sum = x + y'; zolt column t 'far = x * z'");
   }
   EXPECT_EQ(
@@ -1195,7 +1195,7 @@ TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
       "sum,sum_predicted\n2,2\nx,y,sum_predicted\n1,1,2\n");
   EXPECT_THAT(Run("zolt fit t 'x = sum' --model s > /dev/null 2>&1; zolt predict stored s --csv").text,
               testing::StartsWith("one,sum,x_predicted\n1,2,"));
-  // What has texts in another table counts as far as these are numbers.
+  // If the column is text in another table, its numeric values are used.
   Run("zolt cluster t sum --code > " + file + ".code; printf 'sum\\nabc\\n3\\n' > " + file + "; zolt load " +
       file + " texts");
   EXPECT_THAT(Run("zolt predict texts s --csv 2> /dev/null").text,
@@ -1205,8 +1205,8 @@ TEST_F(ClientProgram, AppliesWhatWasLearntFromComputedColumns) {
       testing::MatchesRegex("ClusterID\n-1\n[0-9]\n"));
 }
 
-// A full disk may take the end of what it has lost a part of.
-TEST_F(ClientProgram, TellsThatAPartOfTheOutputIsLost) {
+// On a full disk the rest of a truncated output may be lost as well.
+TEST_F(ClientProgram, ReportsIncompleteOutput) {
   Run("(echo n; seq 100000) > " + file + "; zolt load " + file + " t");
   for (const char* const command : {"rows t --csv", "rows t -n 100000", "derive t 'm = n' --csv"}) {
     const Answer answer = Run("zolt " + std::string(command) + " > /dev/full");
@@ -1215,8 +1215,8 @@ TEST_F(ClientProgram, TellsThatAPartOfTheOutputIsLost) {
   }
 }
 
-// Somebody else may write one while the rows come.
-TEST_F(ClientProgram, KeepsFilesThatComeMeanwhile) {
+// Another process may create the file while rows are written.
+TEST_F(ClientProgram, KeepsFilesCreatedMeanwhile) {
   (void)Run("zolt load " + file + " t");
   for (const std::string ending : {".csv", ".arrow", ".zolt"}) {
     const std::filesystem::path saved = file + ending;
@@ -1250,7 +1250,7 @@ TEST_F(ClientProgram, LeavesFilesAsTheyWereWhenTheDiskIsFull) {
   }
 }
 
-TEST_F(ClientProgram, DividesTablesThatAreTooWideForTheTerminal) {
+TEST_F(ClientProgram, SplitsTablesThatAreTooWideForTheTerminal) {
   Run("zolt load " + file + " t");
   EXPECT_EQ(Run("script -qec 'stty cols 25; zolt columns t' /dev/null").text,
             "Column  Type    Bytes\r\n"
@@ -1262,7 +1262,7 @@ TEST_F(ClientProgram, DividesTablesThatAreTooWideForTheTerminal) {
             "größe   $\r\n");
 }
 
-TEST_F(ClientProgram, TellsWhatIsWrong) {
+TEST_F(ClientProgram, ExplainsErrors) {
   const std::string longName = "zolt count " + std::string(300, 'n');
   const struct {
     std::string words;
@@ -1317,8 +1317,8 @@ TEST_F(HelpSlow, FitsIntoTheTerminal) {
       "");
 }
 
-// Newer versions of CLI11 refuse what others let pass.
-TEST_F(HelpSlow, CallsNoWordLikeAnOption) {
+// Some versions of CLI11 refuse what others accept.
+TEST_F(HelpSlow, HasNoArgumentNamedLikeAnOption) {
   EXPECT_EQ(Run("for command in $(zolt --help | awk '/^  [a-z]/ {print $1}'); do zolt $command --help | "
                 "awk '/^Options/ {options = 1} !options && /^  [a-z]/ {sub(/\\..*/, \"\", $1); words[$1]} "
                 "options && match($0, /--[a-z-]+/) && substr($0, RSTART + 2, RLENGTH - 2) in words'; done")
@@ -1326,8 +1326,8 @@ TEST_F(HelpSlow, CallsNoWordLikeAnOption) {
             "");
 }
 
-// Whoever remembers one of them half remembers the other one.
-TEST_F(HelpSlow, KnowsNoOptionsThatAreALetterApart) {
+// Users who don't remember one exactly would choose the other.
+TEST_F(HelpSlow, HasNoOptionsThatDifferByALetter) {
   const std::string names =
       Run("for command in $(zolt --help | awk '/^  [a-z]/ {print $1}') 'recommender create' 'recommender "
           "add' "
@@ -1342,7 +1342,7 @@ TEST_F(HelpSlow, KnowsNoOptionsThatAreALetterApart) {
 }
 
 // Renamed options keep their old names, which no help text shows.
-TEST_F(ClientProgram, StillTakesOldNames) {
+TEST_F(ClientProgram, AcceptsOldNamesOfOptions) {
   Run("(echo x,y,a,b; seq 20 | sed 's/.*/&,&.5,v&,w&/') > " + file + "; zolt load " + file + " t");
   const std::pair<std::string, std::string> names[] = {
       {"zolt cluster t x --radius 3", "zolt cluster t x --within 3"},
@@ -1359,7 +1359,7 @@ TEST_F(ClientProgram, StillTakesOldNames) {
               testing::Not(testing::ContainsRegex("--within|--tries|--children")));
 }
 
-TEST_F(ClientProgram, KnowsWhoAnswers) {
+TEST_F(ClientProgram, ReportsTheServer) {
   std::unique_ptr<QJListener> listener;
   ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
   const std::jthread other([&] {

@@ -1,4 +1,4 @@
-// Answers don't depend on whether values are read from rows or from the columns beside them.
+// Results must not depend on whether values are read from rows or from cached columns.
 #include <cmath>
 
 #include "actions/stats/wire.h"
@@ -31,7 +31,7 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
     Start({.threads = 3, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
     layout.AddChrVar(U"kind", 8);
     for (const auto& [name, width] : kTexts) layout.AddChrVar(name, width);
-    layout.AddChrVar(U"filling", 50);  // no copy is made of what fills half of the rows
+    layout.AddChrVar(U"filling", 50);  // columns that fill half of the row aren't cached
     for (const TextView name : {U"x", U"y", U"z", U"rate"}) layout.AddNumVar(name);
     TableUpload upload(address, "T", *layout.Columns(), {.recordLength = Length()});
     for (int row = 0; row < 60'000; row += 20'000) upload.Send(Rows(row, 20'000));
@@ -42,8 +42,8 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
       {U"three", 3}, {U"five", 5}, {U"thirteen", 13}, {U"hundred", 100}};
 
   std::int32_t Length() const { return static_cast<std::int32_t>(layout.RowLength()); }
-  // With sums that depend on the order in which they are added up. Rates are few, now and then missing in two
-  // ways or below zero by nothing, until there are many in some of the later rows.
+  // Sums of the numbers depend on the order of addition. Rates have few distinct values, including two kinds
+  // of missing values and -0, until some later rows contain many.
   std::vector<std::byte> Rows(int first, int count) const {
     static constexpr std::string_view kKinds[] = {"red", "green", "", "blue"};
     RowWriter rows(layout);
@@ -60,7 +60,7 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
     return rows.Take();
   }
 
-  // The summary of who may only see the rows of the filter.
+  // Returns the summary for a grant with this row filter.
   std::vector<QJPLIM_VARINFO> AskFiltered(const Text& filter) const {
     QJPLIM_ACTION header = MakeHeader(action::summary, "T");
     header.flags |= flag::isSigned;
@@ -75,8 +75,8 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
     return connection.Read<std::vector<QJPLIM_VARINFO>>(connection.Read<std::int32_t>());
   }
 
-  // All of them, bit by bit.
-  std::string Answers() const {
+  // Returns the results of all queries, including every bit.
+  std::string AllResults() const {
     std::string all;
     const auto add = [&](const auto& records) {
       all.append(reinterpret_cast<const char*>(records.data()), records.size() * sizeof(*records.data()));
@@ -130,15 +130,15 @@ class ColumnsBeside : public GridTest, public testing::WithParamInterface<int> {
 
   void ExpectTheSame() const {
     (void)BlockColumns::GiveBack();
-    const std::string fromRows = Answers();
-    for (int again = 0; again < 3; ++again) EXPECT_TRUE(Answers() == fromRows);
+    const std::string fromRows = AllResults();
+    for (int again = 0; again < 3; ++again) EXPECT_TRUE(AllResults() == fromRows);
     EXPECT_GT(BlockColumns::AllBytes(), 0u);
   }
 
   RowLayout layout;
 };
 
-TEST_P(ColumnsBeside, GiveTheSameAnswersToTheLastBitWhateverHappensToTheRows) {
+TEST_P(ColumnsBeside, GiveIdenticalResultsAfterAllChanges) {
   ExpectTheSame();
   TableAppend more(address, "T", {Length()});
   more.Send(Rows(100'000, 9'000));

@@ -1,4 +1,4 @@
-// Fifty clients at once, who load and drop each other's tables: a thousand rounds without a deadlock.
+// Fifty concurrent clients that load and drop each other's tables, a thousand rounds without a deadlock.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -15,7 +15,7 @@
 
 namespace zolt {
 
-inline void ServeCrowd(const ServerAddress& address) {
+inline void ServeManyClients(const ServerAddress& address) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   const auto load = [&](const std::string& name, std::size_t rows) {

@@ -1,4 +1,4 @@
-// Many clients at once, and how they wait for each other.
+// Many concurrent clients, and the queue in which they wait.
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -21,10 +21,10 @@ namespace {
 
 class CrowdTest : public ServerTest {
  protected:
-  // With one thread, so that other tests have a processor too.
+  // One thread, to leave processors to other tests.
   static inline const ServerOptions kOneAtATime{.maxConcurrent = 1, .threads = 1};
 
-  // The server's figures, as tools outside of it read them.
+  // Reads the server's published figures like external tools.
   RuntimeStatusBlock Figures() const {
     const std::string end = "_" + std::to_string(getpid());
     for (const auto& file : std::filesystem::directory_iterator("/dev/shm")) {
@@ -45,8 +45,8 @@ class CrowdTest : public ServerTest {
     });
   }
 
-  // A request that says nothing before it gets the end of its body.
-  Connection BeSilent() {
+  // Sends a request without the end of its body.
+  Connection AskSilently() {
     QJPLIM_ACTION header = MakeHeader(action::serverVersion);
     header.whereLength = 1;
     return Ask(header);
@@ -60,8 +60,9 @@ class CrowdTest : public ServerTest {
     upload.Finish();
   }
 
-  // A request that works until its client leaves. All that it needs lies there before its turn comes.
-  Connection Work(const std::string& tableName) {
+  // Sends a request that runs until its client disconnects. Everything it needs has been received before it
+  // is started.
+  Connection StartLongRequest(const std::string& tableName) {
     SharedTable table;
     EXPECT_TRUE(server->Instance().Kept<LoadedTables>().list.Find(tableName, table).Ok());
     QJPLIM_ACTION header = MakeHeader(action::numRows, tableName);
@@ -79,9 +80,9 @@ class CrowdTest : public ServerTest {
     return connection;
   }
 
-  // The server ends the request as soon as it notices. Who left replies unread would tell it by a message
-  // that the system never repeats: if that is lost the server notices after half a minute.
-  static void Leave(Connection connection) {
+  // Waits until the server has ended the request. Closing a connection with unread replies would only send a
+  // reset, which isn't repeated if it is lost; then the server would notice after half a minute.
+  static void Disconnect(Connection connection) {
     connection.EndWriting();
     EXPECT_THROW(connection.Read<std::vector<std::byte>>(1 << 20), ConnectionLost);
   }
@@ -94,21 +95,21 @@ TEST_F(CrowdTest, ServesRequestsInTheOrderOfTheirArrival) {
   Load("T");
   std::list<Connection> waiting;
   for (std::int32_t i = 0; i < 4; ++i) {
-    waiting.push_back(Work("T"));
+    waiting.push_back(StartLongRequest("T"));
     AwaitFigures(1, i);
   }
-  // Who only looks at the server doesn't wait.
+  // Requests for the server's state don't wait.
   EXPECT_EQ(Ask(MakeHeader(action::serverInfo)).Read<std::int32_t>(), 1);
 
   for (std::int32_t left = 3; left >= 0; --left) {
     AwaitFigures(1, left);
-    Leave(std::move(waiting.front()));
+    Disconnect(std::move(waiting.front()));
     waiting.pop_front();
   }
   AwaitFigures(0, 0);
 }
 
-TEST_F(CrowdTest, AnswersTwoHundredClientsAtOnce) {
+TEST_F(CrowdTest, ServesTwoHundredClientsAtOnce) {
   Start();
   std::vector<Connection> silent;
   for (int i = 0; i < 50; ++i) silent.emplace_back(address);
@@ -122,15 +123,15 @@ TEST_F(CrowdTest, AnswersTwoHundredClientsAtOnce) {
 
 TEST_F(CrowdTest, ServesOthersWhileAClientIsSilent) {
   Start(kOneAtATime);
-  Connection silent = BeSilent();
+  Connection silent = AskSilently();
   ExpectService();
   silent.WriteText(U"x");
   silent.Expect();
   AwaitFigures(0, 0);
 }
 
-// Who loses patience and asks again and again would fill the line with questions that nobody waits for.
-TEST_F(CrowdTest, ForgetsWhoLeavesWhileHeWaits) {
+// Clients that time out and retry would fill the queue with abandoned requests.
+TEST_F(CrowdTest, DropsWaitingRequestsOfDisconnectedClients) {
   Start();
   InstanceState& instance = server->Instance();
   StatusBlock figures;
@@ -152,14 +153,14 @@ TEST_F(CrowdTest, EndsWhileClientsWaitForTheirTurn) {
   Start(kOneAtATime);
   Load("T");
   std::vector<Connection> waiting;
-  for (std::int32_t i = 0; i < 3; ++i) waiting.push_back(Work("T"));
+  for (std::int32_t i = 0; i < 3; ++i) waiting.push_back(StartLongRequest("T"));
   AwaitFigures(1, 2);
   server->Stop();
   EXPECT_TRUE(server->Ended().Wait().Ok());
 }
 
-// Silent ones would keep them all.
-TEST_F(CrowdTest, TakesNoMoreClientsThanThereAreDescriptorsFor) {
+// Silent clients would keep all of them.
+TEST_F(CrowdTest, AcceptsNoMoreClientsThanDescriptorsAllow) {
   {
     const LowLimit descriptors(RLIMIT_NOFILE, 100);
     Start();

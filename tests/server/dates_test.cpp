@@ -1,4 +1,4 @@
-// Dates are dates in everything that commands make of them, and in the order of time.
+// Dates must stay dates in the output of all commands, and be sorted by time.
 #include "tests/server/client_program.h"
 
 namespace zolt {
@@ -19,14 +19,14 @@ class Dates : public ClientProgram {
   std::string Show(const std::string& question) const { return Run("zolt " + question + " --csv").text; }
 };
 
-TEST_F(Dates, SayThatTheyLeaveZonesOut) {
+TEST_F(Dates, ReportIgnoredTimeZones) {
   std::ofstream(file) << "at\n2024-03-30 00:00:00+01:00\n2024-03-31 00:00:00+02:00\n";
   EXPECT_THAT(Run("zolt load " + file + " zoned").text, testing::HasSubstr("\"at\""));
   EXPECT_EQ(Show("rows zoned"), "at\n2024-03-30T00:00:00\n2024-03-31T00:00:00\n");
 }
 
-// Months and the like are asked for in the same words, look the same and are in the order of time.
-TEST_F(Dates, HaveTheSamePartsEverywhere) {
+// All commands use the same words for months and other periods, format them alike and sort them by time.
+TEST_F(Dates, HaveTheSamePeriodsInAllCommands) {
   const struct {
     std::string part, rows;
   } kCases[] = {
@@ -56,16 +56,16 @@ TEST_F(Dates, HaveTheSamePartsEverywhere) {
   }
 }
 
-TEST_F(Dates, AreLookedUp) {
+TEST_F(Dates, CanBeLookedUp) {
   Run("zolt derive t \"then = lookup('T', 'at', 'n', n / 2) + 60;\" --lookup t --into made");
   EXPECT_EQ(
       Show("rows made"),
       "then\n\"\"\n2019-12-31T23:31:00\n2020-04-01T08:16:00\n2020-02-01T09:01:00\n2020-04-03T08:46:00\n");
 }
 
-TEST_F(Dates, MayDependOnOthers) { EXPECT_THAT(Show("smooth t day = n"), testing::HasSubstr("n,day\n1,20")); }
+TEST_F(Dates, CanBeResponses) { EXPECT_THAT(Show("smooth t day = n"), testing::HasSubstr("n,day\n1,20")); }
 
-// Whoever wants to know them has none yet.
+// Rows to be predicted have no dates yet.
 TEST_F(Dates, ArePredictedForRowsWithoutThem) {
   Run("zolt copy t --keep n --into fresh");
   for (const std::string target : {"day", "at"}) {
@@ -82,7 +82,7 @@ TEST_F(Dates, ArePredictedForRowsWithoutThem) {
   }
 }
 
-TEST_F(Dates, RefuseWhatTheyDoNotHave) {
+TEST_F(Dates, RefuseInvalidPeriods) {
   const struct {
     std::string command, message;
   } kCases[] = {
@@ -102,8 +102,8 @@ TEST_F(Dates, RefuseWhatTheyDoNotHave) {
   }
 }
 
-// The days on which rows happen to be say nothing about the weeks and quarters to come.
-TEST_F(Dates, GoOnInTheirPeriods) {
+// The days on which rows happen to occur don't affect future weeks and quarters.
+TEST_F(Dates, AreForecastByPeriod) {
   std::ofstream(file) << "day,n\n2020-01-06,1\n2020-01-15,2\n2020-01-20,3\n2020-01-31,4\n2020-02-07,5\n"
                          "2020-02-10,6\n2020-02-23,7\n2020-02-24,8\n";
   Run("zolt load " + file + " weeks");

@@ -1,4 +1,4 @@
-// Graphs are divided by a program beside the server, for longer than anybody waits.
+// Graph partitioning runs in a separate program, here longer than any timeout.
 #include <chrono>
 #include <csignal>
 #include <fstream>
@@ -13,7 +13,7 @@
 namespace zolt {
 namespace {
 
-// A client that can be lost while it waits.
+// Starts a client process that can be killed while it waits.
 pid_t AskForColors(const ServerAddress& server) {
   const pid_t client = fork();
   if (client != 0) return client;
@@ -27,7 +27,7 @@ pid_t AskForColors(const ServerAddress& server) {
   _exit(0);
 }
 
-// 0 when there is none.
+// Returns 0 if there is none.
 pid_t FindDivider(const std::vector<pid_t>& members) {
   for (const pid_t member : members) {
     for (const pid_t child : ServerProgram::ChildrenOf(member)) {
@@ -39,14 +39,14 @@ pid_t FindDivider(const std::vector<pid_t>& members) {
   return 0;
 }
 
-// A second of work, which stands still then.
-void HoldDivider(const std::vector<pid_t>& members) {
+// Suspends the program when it starts, which has a second of work.
+void SuspendDivider(const std::vector<pid_t>& members) {
   pid_t divider;
   Await([&] { return (divider = FindDivider(members)) != 0; });
   kill(divider, SIGSTOP);
 }
 
-TEST(DivisionTest, EndsWithItsClientAndWithItsServer) {
+TEST(PartitioningTest, EndsWithItsClientAndWithItsServer) {
   constexpr std::uint32_t kVertices = 100'000;
   std::vector<double> from, to;
   std::mt19937 lots;
@@ -63,7 +63,7 @@ TEST(DivisionTest, EndsWithItsClientAndWithItsServer) {
     const std::vector<pid_t> members = server.Members();
     Upload(server.Address(), "T", TestRows({{U"from", from}, {U"to", to}}));
     const pid_t leaving = AskForColors(server.Address());
-    HoldDivider(members);
+    SuspendDivider(members);
     kill(leaving, SIGKILL);
     waitpid(leaving, nullptr, 0);
     const auto begin = std::chrono::steady_clock::now();
@@ -71,7 +71,7 @@ TEST(DivisionTest, EndsWithItsClientAndWithItsServer) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
 
     const pid_t waiting = AskForColors(server.Address());
-    HoldDivider(members);
+    SuspendDivider(members);
     server.Stop();
     waitpid(waiting, nullptr, 0);
   }

@@ -1,4 +1,4 @@
-// The documentation is true: its examples run, and it lists what there is.
+// Checks the documentation: its examples must run, and its lists must be complete.
 #include <cstdlib>
 #include <set>
 #include <sstream>
@@ -13,11 +13,11 @@ const std::filesystem::path kSource = std::filesystem::path(__FILE__).parent_pat
 
 struct Example {
   std::string command;
-  std::vector<std::string> output;  // lines that it prints, among others
+  std::vector<std::string> output;  // some of the lines that it prints
 };
 
-// The lines of fenced blocks, and commands that fill a cell of a table. Blocks of a language, such as
-// ```console for what needs another machine, are skipped.
+// Returns the lines of fenced blocks, and commands that fill a table cell. Blocks with a language are
+// skipped, such as ```console for commands that need another machine.
 std::vector<Example> ExamplesOf(const std::string& page) {
   std::vector<Example> examples;
   std::istringstream lines(page);
@@ -40,7 +40,7 @@ std::vector<Example> ExamplesOf(const std::string& page) {
   return examples;
 }
 
-// A copy of the files that the pages use, and a server with a folder of modules there.
+// A copy of the files that the pages use, and a server with a folder of modules in it.
 class DocumentationSlow : public ClientProgram {
  protected:
   DocumentationSlow() {
@@ -111,10 +111,10 @@ TEST_F(DocumentationSlow, HasExamplesThatRunInReadingOrder) {
     Check("zolt help " + command, {{help, {}}});
   }
   EXPECT_GT(count, 100);
-  EXPECT_EQ(server.Wait(), 0);  // one example stops it
+  EXPECT_EQ(server.Wait(), 0);  // an example has stopped it
 }
 
-// A table in the page of functions.
+// A table on the page about functions.
 struct FunctionRow {
   std::string name, example, value;
 };

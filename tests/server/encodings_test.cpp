@@ -1,4 +1,4 @@
-// The same table as this client makes it, in UTF-8, and as others do, in Windows-1252.
+// The same table in UTF-8, as this client creates it, and in Windows-1252, as other clients do.
 #include <cstring>
 
 #include "client/columns.h"
@@ -14,7 +14,7 @@ const Transcoder& Windows() { return *CreateTranscoder(kWindows1252); }
 
 class Encodings : public ClientProgram {
  protected:
-  // Texts that few other encodings have, are longer in UTF-8, or begin with blanks.
+  // Texts that few encodings contain, are longer in UTF-8, or begin with blanks.
   Encodings() {
     constexpr const char* kCities[] = {"Örebro", "Århus", "Évian", "Ålborg", "Oslo", " Oslo"};
     constexpr const char* kGoods[] = {"NESCAFÉ®", "thé", "Œuvre", "50 €"};
@@ -31,7 +31,7 @@ class Encodings : public ClientProgram {
     CopyToWindows("FULL", "WEST");
   }
 
-  // With columns as wide as their texts are there.
+  // Column widths fit the texts in that encoding.
   void CopyToWindows(const std::string& from, const std::string& to) const {
     const std::vector<ColumnInfo> columns = AskColumnInfo(address, from);
     const QJTable rows = AskRows(address, {.rows = {from}});
@@ -65,7 +65,7 @@ class Encodings : public ClientProgram {
     upload.Finish();
   }
 
-  // With T for the name of the table, and tables behind --into that are dropped again.
+  // Runs commands with the table's name in place of @, and drops tables created by --into.
   Answer RunWith(std::string commands, const std::string& table) const {
     for (std::size_t at; (at = commands.find('@')) != commands.npos;) commands.replace(at, 1, table);
     Answer answer = Run("OUT='" + file + "'; " + commands);
@@ -82,14 +82,14 @@ class Encodings : public ClientProgram {
     return answer;
   }
 
-  void ExpectAlike(const std::string& commands) const {
+  void ExpectSameResults(const std::string& commands) const {
     const Answer full = RunWith(commands, "full"), west = RunWith(commands, "west");
     EXPECT_EQ(full.exitCode, 0) << commands << '\n' << full.text;
     EXPECT_EQ(full.text, west.text) << commands;
   }
 };
 
-TEST_F(Encodings, GiveTheSameAnswers) {
+TEST_F(Encodings, HaveTheSameResults) {
   for (const char* const commands : {
            "zolt head @; zolt rows @ --csv; zolt rows @ city item --arrow | cksum",
            "zolt rows @ city --where \"city in ('Örebro' 'Århus') or item = 'Œuvre'\" --csv",
@@ -128,12 +128,12 @@ TEST_F(Encodings, GiveTheSameAnswers) {
            "zolt save @ $OUT.zolt > /dev/null; zolt load $OUT.zolt made > /dev/null; rm $OUT.zolt; "
            "zolt rows made --csv",
        }) {
-    ExpectAlike(commands);
+    ExpectSameResults(commands);
   }
 }
 
 // Whatever encoding each of two tables has.
-TEST_F(Encodings, MeetInOneQuestion) {
+TEST_F(Encodings, CanBeCombinedInARequest) {
   Run("printf 'city,owner,size\\nÖrebro,Müller,1\\nÅrhus,Ørsted,2\\nOslo,d’Œuvre,3\\n' > " + file +
       "; zolt load " + file + " fullshops");
   CopyToWindows("FULLSHOPS", "WESTSHOPS");
@@ -168,7 +168,7 @@ TEST_F(Encodings, MeetInOneQuestion) {
 }
 
 // No "?" takes their place, and what is lost otherwise stays.
-TEST_F(Encodings, RefuseTextsThatATableCantHold) {
+TEST_F(Encodings, RefuseUnencodableTexts) {
   Run("printf 'city,owner\\nМосква,Müller\\nÖrebro,Müller\\n' > " + file + "; zolt load " + file + " east");
   const struct {
     std::string commands, answer;

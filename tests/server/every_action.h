@@ -1,4 +1,4 @@
-// Asks a server or a grid for every action that reads a table, by its smallest request.
+// Sends the smallest request of every action that reads a table to a server or grid.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -23,7 +23,7 @@
 
 namespace zolt {
 
-// In an order that doesn't depend on the linker.
+// Sorted, so that the order doesn't depend on the linker.
 inline const std::vector<Smallest>& AllSmallest() {
   static const std::vector<Smallest> all = [] {
     std::vector<Smallest> sorted = SmallestRequests::Known();
@@ -33,7 +33,7 @@ inline const std::vector<Smallest>& AllSmallest() {
   return all;
 }
 
-// Whether answers are the same but for the last digits of numbers, which lie at whole words.
+// Whether two replies are equal, except for the last digits of aligned numbers.
 inline bool IsSame(const std::string& a, const std::string& b) {
   if (a.size() != b.size()) return false;
   const auto isNear = [&](std::size_t place) {
@@ -54,7 +54,7 @@ inline bool IsSame(const std::string& a, const std::string& b) {
   return true;
 }
 
-// Its parameter is the number of processes.
+// The parameter is the number of processes.
 class AskingTest : public GridTest, public testing::WithParamInterface<int> {
  protected:
   static constexpr std::uint64_t kSigningKey = 4711;
@@ -71,7 +71,7 @@ class AskingTest : public GridTest, public testing::WithParamInterface<int> {
 
   ~AskingTest() override { std::filesystem::remove_all(folder); }
 
-  // A request for T: how it names its rows, and what follows the header for that.
+  // A request for table T: how it selects rows, and the text that follows the header for this.
   struct Way {
     std::uint32_t flags = 0, flags2 = 0;
     std::int32_t whereLength = 0;
@@ -93,7 +93,8 @@ class AskingTest : public GridTest, public testing::WithParamInterface<int> {
     return AskServer(HeaderFor(question.action, way), way.body(question.action), question.parameters);
   }
 
-  // What the server says after the proof of the right, and what a file gets, or why it refuses.
+  // Returns the data after the proof of the right, and the contents of a created file, or the reason for a
+  // failure.
   std::string AskServer(const QJPLIM_ACTION& header, const std::string& body, const std::string& parameters) {
     Connection connection(address);
     connection.Write(header);
@@ -113,7 +114,7 @@ class AskingTest : public GridTest, public testing::WithParamInterface<int> {
   }
 
   const std::string folder = testing::TempDir() + "every_action_" + std::to_string(getpid());
-  const std::string toFail = folder + "/failure";  // which process is to fail, when there is such a file
+  const std::string toFail = folder + "/failure";  // if the file exists, it names the process that is to fail
 };
 
 }  // namespace zolt

@@ -1,5 +1,5 @@
-// What holds for every action: it tells nothing of rows that a request may not or doesn't want to see, it
-// answers about tables without rows, and a client may leave it at any time.
+// Requirements for every action: it reveals nothing about rows that a request may not or doesn't want to see,
+// it handles empty tables, and clients may disconnect at any time.
 #include "tests/server/every_action.h"
 
 #include <map>
@@ -23,7 +23,7 @@ class EveryActionTest : public AskingTest {
     const char* kind;
     double x, y;
   };
-  // Hidden ones come last, so that the others lie in the same places without them.
+  // Hidden rows come last, so that the others have the same positions without them.
   static constexpr Row kSeen[] = {{"a", 1, 2}, {"a", 2, 1}, {"a", 3, 5}, {"a", 4, 3}, {"a", 5, 9}};
   static constexpr Row kHidden[] = {{"b", 700, 1}, {"b", -1, 800}, {"b", 3, 1}};
 
@@ -43,7 +43,7 @@ class EveryActionTest : public AskingTest {
     }
     upload.Finish();
   }
-  // Marks the rows of a kind in all processes.
+  // Marks the rows of a kind as deleted in all processes.
   void Delete(char kind) {
     std::vector<std::shared_ptr<ServerTable>> changed;
     std::int64_t left = 0;
@@ -67,7 +67,7 @@ class EveryActionTest : public AskingTest {
     for (const auto& table : changed) table->file->liveRows = left;
   }
 
-  // Asks about `kSeen` beside rows that the request doesn't see, and about `kSeen` alone.
+  // Compares the replies for `kSeen` with additional invisible rows and for `kSeen` alone.
   void Compare(const Way& way, TextView partitionBy, const std::function<void()>& hide,
                std::span<const Row> seen = kSeen) {
     std::vector<std::string> answers;
@@ -78,12 +78,12 @@ class EveryActionTest : public AskingTest {
       for (const Smallest& question : AllSmallest()) {
         const std::string answer = Ask(question, way);
         const bool mayFail =
-            question.tellsStorage || seen.empty() || (question.needsPartitions && partitionBy.empty());
+            question.dependsOnStorage || seen.empty() || (question.needsPartitions && partitionBy.empty());
         EXPECT_TRUE(answer.starts_with(Says(question.begin)) || mayFail) << "action " << question.action;
         EXPECT_EQ(answer.find(Says(kHidden[0].x)), answer.npos) << "action " << question.action;
         if (!isAlone) {
           answers.push_back(answer);
-        } else if (!question.tellsStorage) {
+        } else if (!question.dependsOnStorage) {
           EXPECT_TRUE(IsSame(answers[next], answer)) << "action " << question.action;
         }
         ++next;
@@ -101,7 +101,7 @@ TEST(Actions, HaveCodesOfTheirOwn) {
   EXPECT_EQ(std::ranges::adjacent_find(codes), codes.end());
 }
 
-TEST_P(EveryActionTest, IsAskedHere) {
+TEST_P(EveryActionTest, HasASmallestRequest) {
   for (const Action& known : Actions()) {
     const bool isAsked = std::ranges::count(AllSmallest(), known.code, &Smallest::action) == 1;
     EXPECT_EQ(isAsked, known.use == TableUse::Read)
@@ -122,7 +122,7 @@ TEST_P(EveryActionTest, SeesTheRowsOfItsGrant) {
   Compare({.flags = flag::isSigned, .body = token}, {}, [] {});
 }
 
-TEST_P(EveryActionTest, BeginsAndEndsPartitionsWithRowsThatItSees) {
+TEST_P(EveryActionTest, BeginsAndEndsPartitionsWithVisibleRows) {
   Load(kSeen, {}, {U"kind\0", 5});
   for (const TextView end : {U"e=__first_in_partition;", U"e=__last_in_partition;"}) {
     const auto body = [end](std::int32_t action) {
@@ -142,12 +142,12 @@ TEST_P(EveryActionTest, SeesNoDeletedRows) {
   Compare({}, {}, [this] { Delete('b'); });
 }
 
-TEST_P(EveryActionTest, AnswersAboutNoRows) {
+TEST_P(EveryActionTest, HandlesEmptyTables) {
   Compare({}, {}, [this] { Delete('b'); }, {});
 }
 
-// The General has the rows of a small table when somebody has asked about it twice.
-TEST_P(EveryActionTest, AnswersAloneAsWithTheOthers) {
+// The General gets a copy of a small table after two queries.
+TEST_P(EveryActionTest, HasTheSameResultInTheGeneralAlone) {
   const auto token = [](std::int32_t action) {
     const std::string made = MakeToken(kSigningKey, {.action = action, .rowFilter = U"x > 1", .columns = {}});
     return Says(static_cast<std::int32_t>(made.size())) + made;
@@ -165,7 +165,8 @@ TEST_P(EveryActionTest, AnswersAloneAsWithTheOthers) {
         const std::int64_t before = Process(0).connections;
         const std::string next = Ask(question, way);
         alone += Process(0).connections == before;
-        const bool counts = question.tellsStorage || question.action == action::addSortOrder;  // how often
+        // Counts requests.
+        const bool counts = question.dependsOnStorage || question.action == action::addSortOrder;
         EXPECT_TRUE(counts || IsSame(next, answer)) << "action " << question.action;
       }
     }
@@ -174,20 +175,20 @@ TEST_P(EveryActionTest, AnswersAloneAsWithTheOthers) {
   mostBytes = 0;
 }
 
-// Only what makes rows needs more than a little.
-TEST_P(EveryActionTest, AnswersOnAFullMachine) {
+// Only actions that create rows need much memory.
+TEST_P(EveryActionTest, RunsWithoutFreeMemory) {
   Load(kSeen, {}, {U"kind\0", 5});
   for (std::size_t rank = 0; rank <= captains.size(); ++rank) Process(rank).memoryPercent = 1e-6;
   for (const Smallest& question : AllSmallest()) {
-    const bool makesRows = question.tellsStorage || question.action == action::score;
+    const bool makesRows = question.dependsOnStorage || question.action == action::score;
     EXPECT_TRUE(makesRows || Ask(question, {}).starts_with(Says(question.begin)))
         << "action " << question.action;
   }
 }
 
-// Clients may read on after a status that says no, so that what follows it is fixed as well. Requests have no
-// answer yet at their first step.
-TEST_P(EveryActionTest, SaysLittleAfterFailures) {
+// Clients may read on after a failure status, so the data that follows it is fixed, too. In their first step
+// requests have no reply yet.
+TEST_P(EveryActionTest, SendsFixedDataAfterFailures) {
   using namespace action;
   const std::map<std::int32_t, std::size_t> bytes{
       {correlation, 16}, {regression, 48}, {fetchRows, 0},   {executeExternal, 0}, {partitionTable, 0},
@@ -220,7 +221,7 @@ TEST_P(EveryActionTest, SaysLittleAfterFailures) {
   EXPECT_GT(failures, 40);
 }
 
-TEST_P(EveryActionTest, ProtectsWhatItMakesOfATable) {
+TEST_P(EveryActionTest, ProtectsDerivedTables) {
   constexpr unsigned kPrivate = 0700;
   Load(kSeen, {}, {U"kind\0", 5}, kPrivate);
   const TableList& tables = general->Instance().Kept<LoadedTables>().list;
@@ -241,7 +242,7 @@ TEST_P(EveryActionTest, ProtectsWhatItMakesOfATable) {
   EXPECT_GE(made, 20);
 }
 
-TEST_P(EveryActionTest, LetsClientsLeave) {
+TEST_P(EveryActionTest, HandlesDisconnectedClients) {
   Load(kSeen, kHidden);
   for (const Action& known : Actions()) {
     Connection(address).Write(HeaderFor(known.code, {}));

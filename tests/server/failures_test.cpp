@@ -1,4 +1,4 @@
-// What goes wrong inside a request becomes its answer.
+// Failures within a request must be reported in its reply.
 #include <sys/mman.h>
 #include <sys/socket.h>
 
@@ -15,7 +15,7 @@ namespace {
 
 class FailureTest : public ServerTest {
  protected:
-  // The bytes that a client gets from a request that does `step`.
+  // Returns the reply to a request that executes `step`.
   std::vector<std::uint32_t> AnswerOf(const std::function<Status(RequestContext&)>& step) {
     int ends[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
@@ -31,7 +31,7 @@ class FailureTest : public ServerTest {
   InstanceState instance{*host, *grid, Role::Soloist, {}};
 };
 
-TEST_F(FailureTest, AnswersFaultsAndExceptions) {
+TEST_F(FailureTest, ReportsFaultsAndExceptions) {
   const volatile int* const forbidden =
       static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
   EXPECT_EQ(AnswerOf([&](auto&) { return Status(*forbidden); }).at(0), ZOLT_E_EXCEPTION_1.Code());
@@ -60,13 +60,13 @@ TEST_F(FailureTest, NamesTheTable) {
   EXPECT_EQ(Text(answer.begin() + 3, answer.end()), RenderMessage(ZOLT_E_TABLE_NOT_FOUND, {"SALES"}));
 }
 
-// A text with holes in it would help nobody.
-TEST_F(FailureTest, LeavesOutWhatItCannotFill) {
+// A message without its arguments would be useless.
+TEST_F(FailureTest, OmitsMessagesWithoutArguments) {
   const auto answer = AnswerOf([](auto&) { return ZOLT_E_VAR_NOT_FOUND; });
   EXPECT_EQ(answer, (std::vector{ZOLT_E_VAR_NOT_FOUND.Code(), 0u}));
 }
 
-TEST_F(FailureTest, AnswersOnce) {
+TEST_F(FailureTest, RepliesOnce) {
   const auto answer = AnswerOf([](RequestContext& ccx) {
     SendRCAndMessages(ccx, {});
     ccx.client.Write(std::int32_t{7});
@@ -75,7 +75,7 @@ TEST_F(FailureTest, AnswersOnce) {
   EXPECT_EQ(answer, (std::vector{0u, 7u}));
 }
 
-TEST_F(FailureTest, TellsClientsThatGetNoThread) {
+TEST_F(FailureTest, ReportsWhenThereIsNoThread) {
   int ends[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
   QJSocket peer(ends[0]);

@@ -1,4 +1,4 @@
-// What the General of a grid answers alone is what all processes would say.
+// Queries that the General of a grid answers alone must have the same results as with all processes.
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
@@ -49,8 +49,8 @@ class FastPathTest : public GridTest {
     upload.Send(std::as_bytes(std::span(values)));
     upload.Finish();
   }
-  // Its rows lie in all processes.
-  void Spread(const std::string& from, const std::string& name) {
+  // Distributes the rows over all processes.
+  void Distribute(const std::string& from, const std::string& name) {
     AskPromote(address, AskPartition(address, {from}), name);
   }
   std::ptrdiff_t CountKeys(std::string_view table) const {
@@ -64,12 +64,12 @@ class FastPathTest : public GridTest {
   RowLayout layout;
 };
 
-// Such programs begin anew in each process.
-TEST_F(FastPathTest, LeavesProgramsWithAnOrderToTheOthers) {
+// Programs that depend on row order restart in each process.
+TEST_F(FastPathTest, LeavesOrderDependentProgramsToAllProcesses) {
   Load("FEW", {1, 2, 3, 4, 5, 6});
-  Spread("FEW", "SPREAD");
-  Spread("FEW", "OWN");
-  const Relay others = ForOtherClients(address);  // ours gets no such columns
+  Distribute("FEW", "SPREAD");
+  Distribute("FEW", "OWN");
+  const Relay others = ForOtherClients(address);  // our own client can't create such columns
   AskAddColumn(others.address, "OWN", U"c", U"n + x; c = n;");
   const Selection questions[] = {
       {"OWN"}, {"SPREAD", {}, {U"c"}, U"n + x; c = n;"}, {"SPREAD", U"c > 0", {U"c"}, U"c = __rankid;"}};
@@ -87,7 +87,7 @@ TEST_F(FastPathTest, LeavesProgramsWithAnOrderToTheOthers) {
   }
 }
 
-TEST_F(FastPathTest, KnowsSmallTablesThatClientsLoad) {
+TEST_F(FastPathTest, CachesSmallUploadedTables) {
   const auto asksOthers = [this](const std::string& table, double sum) {
     const std::int64_t before = Process(0).connections;
     EXPECT_EQ(AskSummary(address, {table}).front().sum, sum);
@@ -107,8 +107,8 @@ TEST_F(FastPathTest, KnowsSmallTablesThatClientsLoad) {
   EXPECT_TRUE(asksOthers("FEW", 12));
 }
 
-// The others hear of a model only when it is to be stored.
-TEST_F(FastPathTest, MakesModelsOfSmallTables) {
+// The other processes take part only if the model is to be stored.
+TEST_F(FastPathTest, FitsModelsOfSmallTables) {
   layout.AddNumVar(U"y");
   {
     TableUpload upload(address, "FEW", *layout.Columns(), {.recordLength = 16});
@@ -132,7 +132,7 @@ TEST_F(FastPathTest, MakesModelsOfSmallTables) {
   const std::size_t nodes = AskTree(address, {"FEW"}, tree).nodes.size();
   SetSmall(1000);
   (void)AskSummary(address, {"FEW"});
-  (void)AskSummary(address, {"FEW"});  // now it is at hand
+  (void)AskSummary(address, {"FEW"});  // now the General has a copy
   const std::int64_t before = requests();
   EXPECT_NEAR(estimate(), slope, 1e-12);
   EXPECT_EQ(AskTree(address, {"FEW"}, tree).nodes.size(), nodes);
@@ -177,7 +177,7 @@ class LocalTablesTest : public FastPathTest {
   std::size_t CountTables(std::size_t rank) { return Process(rank).Kept<LoadedTables>().list.All().size(); }
 };
 
-TEST_F(LocalTablesTest, AreWhatAllProcessesWouldMake) {
+TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
   TreeWish trees{.target = U"y", .inputs = {U"x"}};
   trees.parameters.treeFlag = QJPLIM_DTREE_PARMS::kGrow | QJPLIM_DTREE_PARMS::kRegression |
                               QJPLIM_DTREE_PARMS::kAsTable | QJPLIM_DTREE_PARMS::kDontScore;
@@ -213,19 +213,20 @@ TEST_F(LocalTablesTest, AreWhatAllProcessesWouldMake) {
   Await([&] { return CountTables(0) == 1 && CountTables(kWorkers) == 1; });
 }
 
-TEST_F(LocalTablesTest, AreNoneOfWhatEachProcessFindsForItself) {
+TEST_F(LocalTablesTest, AreNotUsedForResultsByProcess) {
   const std::int64_t before = Requests();
   (void)Members(ClusterParms::kGroups);
   EXPECT_GT(Requests(), before);
 }
 
-TEST_F(LocalTablesTest, GoToTheOthersWhenTheyAreMany) {
+TEST_F(LocalTablesTest, AreDistributedWhenTheyAreMany) {
   for (int i = 0; i < 100; ++i) (void)Members(ClusterParms::kMeans);
-  Await([&] { return CountTables(0) > 50; });  // no client waits for it
+  Await([&] { return CountTables(0) > 50; });  // without a client waiting for it
 }
 
-// Who has to make room must get through, and a table that can't leave keeps no other one back.
-TEST_F(LocalTablesTest, FailOnlyThoseWhoNeedThemWhereTheyCannotLeave) {
+// A request that has to move tables for memory must succeed, and a table that can't be moved must not hold up
+// others.
+TEST_F(LocalTablesTest, FailOnlyRequestsThatNeedThemWhenTheyCannotBeMoved) {
   const std::string ofAll = AskPartition(address, {"FEW"});
   const std::string stuck = Members(ClusterParms::kMeans), behind = Members(ClusterParms::kMeans);
   TableList::Reservation obstacle;
@@ -242,8 +243,8 @@ TEST_F(LocalTablesTest, FailOnlyThoseWhoNeedThemWhereTheyCannotLeave) {
   EXPECT_EQ(FailureOf([&] { (void)AskNumRows(address, {stuck}); }), ZOLT_E_TABLE_NOT_FOUND);
 }
 
-// What one client asks of all processes takes the tables of the others there, at any moment.
-TEST_F(LocalTablesTest, AreFoundWhileTheyLeave) {
+// A request to all processes moves the tables that it names to them, at any time.
+TEST_F(LocalTablesTest, AreFoundWhileTheyAreMoved) {
   std::vector<std::jthread> clients;
   for (int client = 0; client < 4; ++client) {
     clients.emplace_back([this, client] {
@@ -260,7 +261,7 @@ TEST_F(LocalTablesTest, AreFoundWhileTheyLeave) {
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_EQ(CountTables(rank), 1u);
 }
 
-TEST_F(FastPathTest, KeepsNoOtherRowsBackForAFit) {
+TEST_F(FastPathTest, ReservesTheSameRowsForValidation) {
   Load("FEW", {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20});
   AskAddColumn(address, "FEW", U"y", U"y = mod(x, 7)");
   EXPECT_EQ(AskDeleteRows(address, {"FEW", U"mod(x, 5) = 2"}).deleted, 4);
@@ -273,15 +274,15 @@ TEST_F(FastPathTest, KeepsNoOtherRowsBackForAFit) {
     return Numbers(*answer.Find(U"ParameterEstimates", 0), U"Estimate").at(1);
   };
   const double slope = estimate();
-  for (int time = 0; time < 3; ++time) (void)AskSummary(address, {"FEW"});  // now it is at hand
+  for (int time = 0; time < 3; ++time) (void)AskSummary(address, {"FEW"});  // now the General has a copy
   EXPECT_NEAR(estimate(), slope, 1e-12);
 }
 
-TEST_F(FastPathTest, KeepsNoKeysOfTablesThatHaveGone) {
+TEST_F(FastPathTest, ReleasesTheKeysOfDroppedTables) {
   Load("FEW", {1, 2, 3});
   EXPECT_GT(CountKeys("FEW."), 0);
   for (int time = 0; time < 4; ++time) EXPECT_EQ(AskSummary(address, {"FEW"}).front().sum, 6);
-  SharedTable copy;  // which the server would forget some seconds later
+  SharedTable copy;  // the server would release it after some seconds
   {
     InstanceState& server = general->Instance();
     SharedTable table;
@@ -291,11 +292,11 @@ TEST_F(FastPathTest, KeepsNoKeysOfTablesThatHaveGone) {
     ASSERT_TRUE(copy);
   }
   AskDrop(address, "FEW");
-  Await([&] { return CountKeys("FEW.") == 0; });  // other processes may still be about it
+  Await([&] { return CountKeys("FEW.") == 0; });  // other processes may still be releasing it
 }
 
-// All values of a table are the number of its last change.
-TEST_F(FastPathTest, AnswersAboutTheLastChange) {
+// All values of a table equal the number of its last change.
+TEST_F(FastPathTest, ReturnsTheLatestState) {
   constexpr int kTables = 3, kChanges = 40;
   std::atomic<int> begun[kTables]{}, done[kTables]{};
   const auto name = [](int table) { return "T" + std::to_string(table); };
@@ -331,7 +332,7 @@ TEST_F(FastPathTest, AnswersAboutTheLastChange) {
       while (changing > 0) {
         try {
           check(static_cast<int>(random() % kTables));
-        } catch (const RequestFailed& failed) {  // it is being loaded anew
+        } catch (const RequestFailed& failed) {  // it is being replaced
           const Status status = failed.reply.status;
           EXPECT_TRUE(status == ZOLT_E_TABLE_NOT_FOUND || status == ZOLT_E_TABLE_IN_CHANGE);
         }

@@ -1,4 +1,4 @@
-// Public files, and all that people do with them.
+// Public data files and typical tasks of new users.
 #include <unicode/unistr.h>
 
 #include <array>
@@ -22,8 +22,8 @@ class PublicFiles : public ClientProgram {
   }
 };
 
-// Pages of commands, each behind "$ ", with lines that its answer has, among others.
-TEST_F(PublicFiles, AnswerAsTheirPagesTell) {
+// Files with commands after "$ ", followed by lines that the output must contain.
+TEST_F(PublicFiles, MatchTheirDocumentation) {
   const std::string pages = RunThere("ls *.txt").text;
   EXPECT_THAT(pages, testing::HasSubstr("first_hour.txt"));
   std::istringstream names(pages);
@@ -60,7 +60,7 @@ std::string LongestLine(const std::string& text) {
   return longest;
 }
 
-// Whatever answers with tables or pictures.
+// Commands that print tables or plots.
 constexpr const char* kCommands[] = {"info",
                                      "info penguins",
                                      "tables",
@@ -114,8 +114,8 @@ class ShownAnswers : public PublicFiles {
 
 using ShownAnswersSlow = ShownAnswers;
 
-// Those for programs take other ways than the ones for people, in each command.
-TEST_F(ShownAnswersSlow, FitIntoTerminalsAndAreNeverLostInSilence) {
+// Each command has separate code for output to programs and to users.
+TEST_F(ShownAnswersSlow, FitIntoTerminalsAndReportWriteErrors) {
   for (const std::string command : kCommands) {
     const Answer shown = RunThere("script -qec 'stty cols 80; zolt " + command + "' /dev/null");
     EXPECT_EQ(shown.exitCode, 0) << command << '\n' << shown.text;
@@ -125,7 +125,7 @@ TEST_F(ShownAnswersSlow, FitIntoTerminalsAndAreNeverLostInSilence) {
   }
 }
 
-TEST_F(ShownAnswersSlow, AreNeverLostInSilenceAsTextsEither) {
+TEST_F(ShownAnswersSlow, ReportWriteErrorsOfTexts) {
   for (const std::string command : kCommands) {
     for (const char* const form : {"", " --csv"}) ExpectLoss(command, form);
   }

@@ -1,4 +1,5 @@
-// One process fails where nobody expects it: the client hears of it once, and the next request works.
+// Simulates unexpected failures of one process: the client must get one failure, and the next request must
+// work.
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -46,9 +47,9 @@ class ForcedFailures : public GridTest {
     upload.Finish();
   }
 
-  // Fails each process at each step in turn, until the request has no more of them.
+  // Lets each process fail at each step in turn, until the request has no more steps.
   template <typename Request>
-  void Walk(Status forced, Request request) {
+  void FailEachStep(Status forced, Request request) {
     for (int rank = 0; rank <= kWorkers; ++rank) {
       for (int step = 1; step < 100; ++step) {
         SCOPED_TRACE("process " + std::to_string(rank) + ", step " + std::to_string(step));
@@ -77,7 +78,7 @@ class ForcedFailures : public GridTest {
     return false;
   }
 
-  // A copy is gone when a process has failed after the client got its name.
+  // Drops a copy, which no longer exists if a process failed after the client got its name.
   void DropCopy(const std::string& copy, Status forced) {
     try {
       AskDrop(address, copy);
@@ -106,12 +107,12 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
     DropCopy(AskPacking(address, {"OLD"}, Packing::Compress).copy, forced);
   };
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_WHERE_INVALID, ZOLT_E_CLIENT_IO}) {
-    Walk(forced, [&] { AskSummary(address, {"OLD", U"x > 3"}); });
-    Walk(forced, [&] { AskTable(address, "OLD"); });
-    Walk(forced, compute);
-    Walk(forced, addColumn);
-    Walk(forced, load);
-    Walk(forced, [&] { pack(forced); });
+    FailEachStep(forced, [&] { AskSummary(address, {"OLD", U"x > 3"}); });
+    FailEachStep(forced, [&] { AskTable(address, "OLD"); });
+    FailEachStep(forced, compute);
+    FailEachStep(forced, addColumn);
+    FailEachStep(forced, load);
+    FailEachStep(forced, [&] { pack(forced); });
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     const auto tables = Process(rank).Kept<LoadedTables>().list.All();
@@ -120,15 +121,15 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
   }
 }
 
-// Neither half of a file nor half of a table stays, wherever the files are.
-TEST_F(ForcedFailures, LeaveFilesAsTheyWere) {
+// No partial file or table may remain, in a folder or in Hadoop.
+TEST_F(ForcedFailures, LeaveFilesUnchanged) {
   const std::string folder = file + "_files", home = folder + "/home";
   InstallHadoopHelper(folder);
   std::filesystem::create_directories(home);
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_DIR", FromAscii(folder)).Ok());
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.HADOOP_HOME", FromAscii(home)).Ok());
   char machine[256];
-  gethostname(machine, sizeof machine);  // as the helper knows it
+  gethostname(machine, sizeof machine);  // as the helper names it
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) Process(rank).hosts.assign(kWorkers + 1, machine);
   Load("OLD");
   for (const bool isInHadoop : {false, true}) {
@@ -148,25 +149,25 @@ TEST_F(ForcedFailures, LeaveFilesAsTheyWere) {
     };
     const auto before = count();
     for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
-      Walk(forced, [&] {
+      FailEachStep(forced, [&] {
         save(false);
         EXPECT_EQ(count(), before);
       });
-      Walk(forced, load);
+      FailEachStep(forced, load);
     }
-    Walk(ZOLT_E_NO_MEMORY, [&] { save(true); });
+    FailEachStep(ZOLT_E_NO_MEMORY, [&] { save(true); });
     EXPECT_EQ(count(), before + 1);
   }
-  // Rows without headers, one of them in both blocks.
+  // Rows without headers, one of which extends over two blocks.
   const std::string rows(kRows * sizeof(double), ' ');
   std::ofstream(home + "/names/t.all.ulbhdat") << "first\nsecond\n";
   std::ofstream(home + "/blocks/current/first") << rows.substr(12);
   std::ofstream(home + "/blocks/current/second") << rows.substr(rows.size() - 12);
-  Walk(ZOLT_E_NO_MEMORY, [&] { AskDrop(address, AskLoad(address, "t.all")); });
+  FailEachStep(ZOLT_E_NO_MEMORY, [&] { AskDrop(address, AskLoad(address, "t.all")); });
   std::filesystem::remove_all(folder);
 }
 
-// Requests that go other ways, each with its own answer.
+// Requests with other code paths and replies.
 TEST_F(ForcedFailures, EndRequestsOfEveryKind) {
   Load("OLD");
   const auto ask = [&](QJPLIM_ACTION header, const auto&... words) {
@@ -190,28 +191,28 @@ TEST_F(ForcedFailures, EndRequestsOfEveryKind) {
   QJPLIM_ACTION lifetime = MakeHeader(action::setTableLifetime, "OLD");
   lifetime.value1 = 0;
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
-    Walk(forced, loadPartitions);
-    Walk(forced, [&] { ask(MakeHeader(action::partitionInfo, "OLD")); });
-    Walk(forced, [&] { ask(withLog, column, std::array{U'y', U'=', U'1'}); });
-    Walk(forced, [&] { ask(lifetime); });
+    FailEachStep(forced, loadPartitions);
+    FailEachStep(forced, [&] { ask(MakeHeader(action::partitionInfo, "OLD")); });
+    FailEachStep(forced, [&] { ask(withLog, column, std::array{U'y', U'=', U'1'}); });
+    FailEachStep(forced, [&] { ask(lifetime); });
 
     std::vector<std::string> copies;
     for (int rank = 0; rank <= kWorkers; ++rank) {
       copies.push_back(AskPacking(address, {"OLD"}, Packing::Compress).copy);
     }
-    Walk(forced, [&] {
+    FailEachStep(forced, [&] {
       AskPromote(address, copies.back(), "KEPT");
       copies.pop_back();
       AskDrop(address, "KEPT");
     });
   }
-  constexpr std::size_t kLogs = 2 * (kWorkers + 1);  // of the requests that succeeded
+  constexpr std::size_t kLogs = 2 * (kWorkers + 1);  // for successful requests
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 1 + kLogs);
   }
 }
 
-TEST_F(ForcedFailures, EndWhatMakesTablesOfOthers) {
+TEST_F(ForcedFailures, EndRequestsThatDeriveTables) {
   Load("OLD");
   Load("MORE");
   Selection byKey{"OLD"}, looksUp{"OLD"};
@@ -219,19 +220,21 @@ TEST_F(ForcedFailures, EndWhatMakesTablesOfOthers) {
   looksUp.furtherTables = {"MORE"};
   const Text program = U"y = lookup('MORE', 'x', 'x', x);";
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
-    Walk(forced, [&] { DropCopy(AskPartition(address, {"OLD"}), forced); });
-    Walk(forced, [&] { DropCopy(AskPartition(address, byKey), forced); });
-    Walk(forced, [&] { DropCopy(AskDerive(address, {.rows = looksUp, .program = program}), forced); });
-    Walk(forced, [&] { DropCopy(AskDerive(address, {.rows = {"OLD"}, .secondTable = "MORE"}), forced); });
-    Walk(forced, [&] { DropCopy(AskJoin(address, {"OLD"}, {{"MORE", U"x"}}), forced); });
+    FailEachStep(forced, [&] { DropCopy(AskPartition(address, {"OLD"}), forced); });
+    FailEachStep(forced, [&] { DropCopy(AskPartition(address, byKey), forced); });
+    FailEachStep(forced,
+                 [&] { DropCopy(AskDerive(address, {.rows = looksUp, .program = program}), forced); });
+    FailEachStep(forced,
+                 [&] { DropCopy(AskDerive(address, {.rows = {"OLD"}, .secondTable = "MORE"}), forced); });
+    FailEachStep(forced, [&] { DropCopy(AskJoin(address, {"OLD"}, {{"MORE", U"x"}}), forced); });
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
   }
 }
 
-// The processes of another grid hear the reason, each from its server process or from the others.
-TEST_F(ForcedFailures, EndWhatOtherGridsHandOver) {
+// The processes of the other grid must get the reason, directly or from each other.
+TEST_F(ForcedFailures, EndUploadsFromOtherGrids) {
   Load("OLD");
   const auto handOver = [&] {
     std::array<std::exception_ptr, kWorkers + 1> told;
@@ -249,7 +252,7 @@ TEST_F(ForcedFailures, EndWhatOtherGridsHandOver) {
     }
     AskDrop(address, "NEW");
   };
-  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) Walk(forced, handOver);
+  for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) FailEachStep(forced, handOver);
 }
 
 TEST_F(ForcedFailures, EndTheSearchForLevels) {
@@ -265,43 +268,46 @@ TEST_F(ForcedFailures, EndTheSearchForLevels) {
   };
   const Text x[] = {U"x"};
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
-    Walk(forced, [&] {
+    FailEachStep(forced, [&] {
       load();
       std::remove(file.c_str());
       AskDrop(address, "NEW");
     });
     load();
-    Walk(forced, [&] { EXPECT_EQ(AskFrequencies(address, {"NEW", U"x > 0"}, x).at(0).levels.size(), 3u); });
+    FailEachStep(forced, [&] {
+      EXPECT_EQ(AskFrequencies(address, {"NEW", U"x > 0"}, x).at(0).levels.size(), 3u);
+    });
     AskDrop(address, "NEW");
   }
 }
 
-TEST_F(ForcedFailures, EndQuestionsAboutGroups) {
+TEST_F(ForcedFailures, EndGroupingRequests) {
   Load("OLD");
   const Text x[] = {U"x"};
   const Selection byText{.table = "OLD", .by = {{U"x", U"x"}, {U"4.0"}}};
   const std::string listed = AskGroupTable(address, {.table = "OLD", .by = {{U"x"}}}, {});
   const Selection chosen{.table = "OLD", .by = {.chosen = {listed, 2}}};
   const Status forced = ZOLT_E_NO_MEMORY;
-  Walk(forced, [&] { AskGroupSummary(address, byText); });
-  Walk(forced,
-       [&] { AskGroupSummary(address, {.table = "OLD", .by = {.columns = {U"x"}, .mergeLimit = 2}}); });
-  Walk(forced, [&] { DropCopy(AskSummaryTable(address, byText), forced); });
-  Walk(forced, [&] { DropCopy(AskGroupTable(address, byText, {}), forced); });
-  Walk(forced, [&] { AskGroups(address, byText, {.most = 2}); });
-  Walk(forced, [&] { AskTop(address, {"OLD"}, {}); });
-  Walk(forced, [&] { EXPECT_EQ(AskGroupSummary(address, chosen).size(), 2u); });
-  Walk(forced, [&] { EXPECT_EQ(AskDistinct(address, chosen).size(), 2u); });
-  Walk(forced, [&] { EXPECT_EQ(AskPercentiles(address, chosen).size(), 6u); });
-  Walk(forced, [&] { EXPECT_EQ(AskFrequencies(address, chosen, x).at(0).levels.size(), 2u); });
-  Walk(forced, [&] { EXPECT_EQ(AskCrossTab(address, chosen, {.rows = {U"x"}}).size(), 2u); });
+  FailEachStep(forced, [&] { AskGroupSummary(address, byText); });
+  FailEachStep(forced, [&] {
+    AskGroupSummary(address, {.table = "OLD", .by = {.columns = {U"x"}, .mergeLimit = 2}});
+  });
+  FailEachStep(forced, [&] { DropCopy(AskSummaryTable(address, byText), forced); });
+  FailEachStep(forced, [&] { DropCopy(AskGroupTable(address, byText, {}), forced); });
+  FailEachStep(forced, [&] { AskGroups(address, byText, {.most = 2}); });
+  FailEachStep(forced, [&] { AskTop(address, {"OLD"}, {}); });
+  FailEachStep(forced, [&] { EXPECT_EQ(AskGroupSummary(address, chosen).size(), 2u); });
+  FailEachStep(forced, [&] { EXPECT_EQ(AskDistinct(address, chosen).size(), 2u); });
+  FailEachStep(forced, [&] { EXPECT_EQ(AskPercentiles(address, chosen).size(), 6u); });
+  FailEachStep(forced, [&] { EXPECT_EQ(AskFrequencies(address, chosen, x).at(0).levels.size(), 2u); });
+  FailEachStep(forced, [&] { EXPECT_EQ(AskCrossTab(address, chosen, {.rows = {U"x"}}).size(), 2u); });
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
   }
 }
 
-// So many that their rows are sorted. In the order of a locale those of a table are merged, too.
-TEST_F(ForcedFailures, EndQuestionsAboutVeryManyGroups) {
+// Enough groups for sorting. In locale order, those of a table are merged as well.
+TEST_F(ForcedFailures, EndRequestsWithManyGroups) {
   constexpr int kMany = 200'000;
   Load("OLD");
   layout.AddChrVar(U"name", 2);
@@ -314,22 +320,22 @@ TEST_F(ForcedFailures, EndQuestionsAboutVeryManyGroups) {
   const Selection all{.table = "MANY", .by = {.columns = {U"name", U"x"}, .flags2 = flag2::textsByLocale}};
   const Selection first{.table = "MANY", .by = {.columns = {U"x"}, .most = 3}};
   const Status forced = ZOLT_E_NO_MEMORY;
-  Walk(forced, [&] { DropCopy(AskAggregateTable(address, all, {.items = {{U"x"}}}), forced); });
-  Walk(forced, [&] { EXPECT_EQ(AskDistinct(address, first, std::array{Text(U"x")}).size(), 3u); });
+  FailEachStep(forced, [&] { DropCopy(AskAggregateTable(address, all, {.items = {{U"x"}}}), forced); });
+  FailEachStep(forced, [&] { EXPECT_EQ(AskDistinct(address, first, std::array{Text(U"x")}).size(), 3u); });
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
   }
 }
 
-// A client that has heard that all is well learns from the end of the connection that it isn't.
-TEST_F(ForcedFailures, EndWhatGivesRows) {
+// A client that has received a success status learns about a later failure when the connection is closed.
+TEST_F(ForcedFailures, EndRequestsThatReturnRows) {
   Load("OLD");
   Load("MORE");
   const Selection rows{"OLD", U"x > 3"};
   const std::int32_t kept = AskSortOrder(address, rows, {U"-x"});
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_PROGRAM_FAILED}) {
     const auto orLost = [&](const auto& request) {
-      Walk(forced, [&] {
+      FailEachStep(forced, [&] {
         try {
           request();
         } catch (const ConnectionLost&) {
@@ -339,15 +345,15 @@ TEST_F(ForcedFailures, EndWhatGivesRows) {
     };
     const auto fetch = [&](RowQuestion question) {
       question.rows = rows;
-      Walk(forced, [&] { EXPECT_EQ(AskRows(address, question).Rows(), 6u); });
+      FailEachStep(forced, [&] { EXPECT_EQ(AskRows(address, question).Rows(), 6u); });
     };
     fetch({});
     fetch({.order = {U"-x"}});
     fetch({.keptOrder = kept});
-    Walk(forced, [&] { AskSortOrder(address, {"MORE"}, {U"x"}); });
+    FailEachStep(forced, [&] { AskSortOrder(address, {"MORE"}, {U"x"}); });
     const ScoreQuestion program{rows, U"y = x;"};
     orLost([&] { EXPECT_EQ(Collect(*OpenScores(address, program)).Rows(), 6u); });
-    Walk(forced, [&] { DropCopy(AskScoredTable(address, program), forced); });
+    FailEachStep(forced, [&] { DropCopy(AskScoredTable(address, program), forced); });
     orLost([&] {
       RecordStream stream(address, {U"x", U"more"}, {U"z"}, U"z = more;", {"OLD"});
       for (const double x : {1., 2., 12.}) {
@@ -362,8 +368,8 @@ TEST_F(ForcedFailures, EndWhatGivesRows) {
   }
 }
 
-// Changes take place in all processes or in none.
-TEST_F(ForcedFailures, LeaveRowsAsTheyWere) {
+// Changes must take place in all processes or in none.
+TEST_F(ForcedFailures, LeaveRowsUnchanged) {
   Load("OLD");
   Load("MORE");
   AskUpdate(address, {"MORE"}, U"x = x + 100");
@@ -391,14 +397,14 @@ TEST_F(ForcedFailures, LeaveRowsAsTheyWere) {
     AskDeleteRows(address, {"OLD", U"x >= 100"}, DeleteMode::Purge);
   };
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_CLIENT_IO}) {
-    Walk(forced, append);
-    Walk(forced, update);
-    Walk(forced, remove);
-    Walk(forced, appendTable);
+    FailEachStep(forced, append);
+    FailEachStep(forced, update);
+    FailEachStep(forced, remove);
+    FailEachStep(forced, appendTable);
   }
 }
 
-// The processes have a part of the points each, and agree again and again while they join what they find.
+// The processes have some of the points each, and agree repeatedly while they merge their results.
 TEST_F(ForcedFailures, EndASearchForClusters) {
   Load("OLD");
   RowWriter rows(layout);
@@ -410,11 +416,12 @@ TEST_F(ForcedFailures, EndASearchForClusters) {
   wish.parameters.method = ClusterParms::kDensity;
   wish.parameters.clusterEps = 1;
   wish.parameters.numSamples = 1;
-  Walk(ZOLT_E_NO_MEMORY, [&] { EXPECT_EQ(AskClusters(address, {"MANY"}, wish).clusters.size(), 20U); });
+  FailEachStep(ZOLT_E_NO_MEMORY,
+               [&] { EXPECT_EQ(AskClusters(address, {"MANY"}, wish).clusters.size(), 20U); });
 }
 
-// Whichever it is, and whether a pass asks for memory or what comes after it.
-TEST_F(ForcedFailures, EndWhatOneProcessHasNoMemoryFor) {
+// Any process may fail, during or after a scan.
+TEST_F(ForcedFailures, EndRequestsWhenOneProcessLacksMemory) {
   constexpr int kMany = 300'000;
   TableUpload upload(address, "MANY", *layout.Columns(), {.recordLength = 8});
   RowWriter rows(layout);

@@ -1,4 +1,4 @@
-// Who may have series forecast that no table has.
+// Authorization of forecasts for series that the client sends, without a table.
 #include <gtest/gtest.h>
 
 #include "actions/stats/forecast_wire.h"
@@ -18,7 +18,7 @@ class ForecastRights : public GridTest, public testing::WithParamInterface<int> 
 
   ForecastRights() { Start({.threads = 2, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1); }
 
-  // What comes of a question whose client answers with this key.
+  // Returns the status of a request whose client proves its right with `key` or with `grant`.
   Status Ask(std::uint64_t key, const GrantTerms* grant = nullptr) const {
     return FailureOf([&] {
       QJPLIM_ACTION header = MakeHeader(action::forecast, "");
@@ -43,7 +43,7 @@ class ForecastRights : public GridTest, public testing::WithParamInterface<int> 
   }
 };
 
-TEST_P(ForecastRights, AsksForTheKeyOrAGrant) {
+TEST_P(ForecastRights, RequireTheKeyOrAGrant) {
   const std::uint64_t key = general->Instance().protection[InstanceState::kForecastWithoutTable].key;
   EXPECT_EQ(Ask(key), Status());
   EXPECT_EQ(Ask(key + 1), ZOLT_E_PERMISSION_VALUE);

@@ -1,4 +1,4 @@
-// Hello, header, body and status reply.
+// The frame of each request: hello, header, body and status reply.
 #include <array>
 #include <functional>
 #include <limits>
@@ -20,10 +20,10 @@ INSTANTIATE_TEST_SUITE_P(Processes, FrameTest, kProcesses);
 constexpr std::int32_t kServerVersion = 60;
 constexpr std::int32_t kHuge = std::numeric_limits<std::int32_t>::max();
 
-TEST_P(FrameTest, AnswersItsVersion) {
+TEST_P(FrameTest, SendsItsVersion) {
   Connection connection = Ask(MakeHeader(kServerVersion));
   EXPECT_EQ(connection.Hello().version, 13);
-  EXPECT_EQ(connection.Hello().serverFlags, 0x88000000u);  // served, and logged
+  EXPECT_EQ(connection.Hello().serverFlags, 0x88000000u);  // serving, and logging
   EXPECT_NE(connection.Hello().representation.byteOrder, 0);
   EXPECT_EQ((connection.Read<std::array<std::int32_t, 6>>()), (std::array{0, 16, 1, 0, 9, 13}));
 }
@@ -43,7 +43,7 @@ TEST_P(FrameTest, LeavesTheMessageOutWhenTheClientWantsNone) {
   EXPECT_EQ(Ask(header).ReadStatus().message, U"");
 }
 
-TEST_P(FrameTest, ReadsEveryPieceOfTheBody) {
+TEST_P(FrameTest, ReadsEveryFieldOfTheBody) {
   QJPLIM_ACTION header = MakeHeader(kServerVersion);
   header.flags |= flag::whereLengthFollows | flag::orderBy | flag::computedColumns;
   header.flags2 = flag2::representationFollows | flag2::comment | flag2::partitionKey | flag2::clientLocale |
@@ -78,7 +78,7 @@ TEST_P(FrameTest, ReadsEveryPieceOfTheBody) {
   connection.Expect();
 }
 
-TEST_P(FrameTest, ReadsWhichGroupsAreWanted) {
+TEST_P(FrameTest, ReadsTheChosenGroups) {
   QJPLIM_ACTION header = MakeHeader(kServerVersion);
   header.flags2 = flag2::groupBySpecification;
   GroupBySpec groups{};
@@ -94,8 +94,8 @@ TEST_P(FrameTest, ReadsWhichGroupsAreWanted) {
   EXPECT_EQ(ask(), 0x84BFC83Du);
 }
 
-// What a stranger may say about lengths and counts, and the status that answers it. The server doesn't wait
-// for what it refuses.
+// Invalid lengths and counts from an unauthenticated client, and the status that refuses each. The server
+// doesn't wait for the data that it refuses.
 struct BadInput {
   const char* what;
   std::function<void(QJPLIM_ACTION& header)> announce;
@@ -142,7 +142,7 @@ TEST_P(FrameTest, RefusesSignaturesWhileNoKeyIsSet) {
   EXPECT_EQ(connection.ReadStatus().status.Code(), 0x84BFC867u);
 }
 
-TEST_P(FrameTest, SurvivesClientsThatLeave) {
+TEST_P(FrameTest, SurvivesClientsThatDisconnect) {
   { Connection connection(address); }
   {
     Connection connection(address);

@@ -1,5 +1,5 @@
-// A grid whose processes are threads of the test, reached over TCP as any other server. Without workers it is
-// a server of one process.
+// A grid whose processes are threads of the test program, reached over TCP. With `workers` = 0 it is a server
+// of one process.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -21,14 +21,15 @@ class GridTest : public testing::Test {
   static constexpr int kWorkers = 3;
 
   void Start(ServerOptions options = {.memoryPercent = 100}, int workers = kWorkers) {
-    if (options.threads == 0) options.threads = 3;  // all of these processes run on one machine
+    if (options.threads == 0) options.threads = 3;  // all processes run on one machine
     const auto group = std::make_shared<ThreadCommunicator::Shared>(workers + 1);
     for (int rank = 0; rank <= workers; ++rank) grids.push_back(std::make_unique<ThreadGrid>(group, rank));
     for (int rank = 0; rank < workers; ++rank) {
       captains.push_back(std::make_unique<Captain>(*host, *grids[static_cast<std::size_t>(rank)], options));
     }
     general = std::make_unique<Server>(*host, *grids.back(), options);
-    general->Instance().Kept<TableCopies>().mostBytes = 0;  // or the workers would have nothing to do
+    // Else the General would answer queries about small tables itself.
+    general->Instance().Kept<TableCopies>().mostBytes = 0;
     std::vector<std::jthread> starting;
     for (const auto& captain : captains) starting.emplace_back([&] { EXPECT_TRUE(captain->Start().Ok()); });
     EXPECT_TRUE(general->Start().Ok());

@@ -1,4 +1,4 @@
-// Table actions that several processes carry out together. Threads stand for the processes.
+// Table actions of a grid with several processes, which are threads of the test program.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -45,7 +45,7 @@ class GridTablesTest : public GridTest {
   std::vector<SharedTable> Tables(std::size_t rank) { return Process(rank).Kept<LoadedTables>().list.All(); }
 };
 
-TEST_F(GridTablesTest, SpreadsTheRowsOfATable) {
+TEST_F(GridTablesTest, DistributesTheRowsOfATable) {
   constexpr int kRows = 100'000;
   RowLayout layout;
   layout.AddNumVar(U"x");
@@ -79,10 +79,10 @@ TEST_F(GridTablesTest, SpreadsTheRowsOfATable) {
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) EXPECT_TRUE(Tables(rank).empty());
 }
 
-// Whoever has them: as they have come, also those that came later, and where others have gone or are left
-// out.
+// Rows are returned in the order of their upload, also those that were appended, and where other rows were
+// purged or filtered out.
 TEST_F(GridTablesTest, KeepsRowsInTheirOrder) {
-  constexpr int kRows = 300'000;  // more than go at once
+  constexpr int kRows = 300'000;  // more than one chunk
   RowLayout layout;
   layout.AddNumVar(U"x");
   int next = 0;
@@ -120,12 +120,12 @@ TEST_F(GridTablesTest, KeepsRowsInTheirOrder) {
   const auto isSmall = [&](int i) { return isLeft(i) && (i < 400'000 || i % 3 == 0); };
   expect({{AskPartition(address, {"rows", U"x < 400000 or mod(x, 3) = 0"})}}, isSmall);
 
-  // Nor do they change places when they are the same for an order that somebody wants.
+  // Rows that are equal in the requested order keep their upload order, too.
   AskAddColumn(address, "rows", U"kind", U"kind = int(x / 100000)");
   expect({.rows = {"rows"}, .order = {U"kind"}}, isLeft);
 }
 
-TEST_F(GridTablesTest, SpreadsRowsAnewEvenlyOrByKeys) {
+TEST_F(GridTablesTest, RedistributesRowsEvenlyOrByKeys) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
@@ -138,11 +138,12 @@ TEST_F(GridTablesTest, SpreadsRowsAnewEvenlyOrByKeys) {
     EXPECT_TRUE(Process(rank).Kept<LoadedTables>().list.Find(name, table).Ok());
     return table;
   };
-  // The first worker has most of them.
+  // The first worker process has most of the rows.
   const std::string even = AskPartition(address, {"rows", U"mod(x, 3) = 0 or x < 100"});
-  std::vector<std::int64_t> shares;
-  for (std::size_t rank = 0; rank < kWorkers; ++rank) shares.push_back(find(rank, even)->file->LocalRows());
-  EXPECT_THAT(shares, ElementsAre(134, 133, 133));
+  std::vector<std::int64_t> rowCounts;
+  for (std::size_t rank = 0; rank < kWorkers; ++rank)
+    rowCounts.push_back(find(rank, even)->file->LocalRows());
+  EXPECT_THAT(rowCounts, ElementsAre(134, 133, 133));
 
   Selection byKey{"rows", {}, {U"key"}, U"key = mod(x, 20)"};
   byKey.by.columns = {U"key"};
@@ -212,13 +213,13 @@ TEST_F(GridTablesTest, NamesTheMachinesOfAllProcesses) {
   EXPECT_THAT(machines, ElementsAre("127.0.0.1", "127.0.0.2", "127.0.0.3", "127.0.0.4"));
 }
 
-TEST_F(GridTablesTest, DropsTablesEverywhereWhenTheirTimeIsOver) {
+TEST_F(GridTablesTest, DropsExpiredTablesInAllProcesses) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   for (const char* name : {"a", "b", "c"}) {
     TableUpload(address, name, *layout.Columns(), {.recordLength = 8}).Finish();
   }
-  for (const std::size_t table : {0, 2}) Tables(kWorkers)[table]->life->lifetime = 2;  // long ago
+  for (const std::size_t table : {0, 2}) Tables(kWorkers)[table]->life->lifetime = 2;  // expired long ago
   general->Instance().Housekeep();
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     Await([&] { return Tables(rank).size() == 1; });
@@ -226,13 +227,13 @@ TEST_F(GridTablesTest, DropsTablesEverywhereWhenTheirTimeIsOver) {
   }
 }
 
-TEST_F(GridTest, EndsWhenItIsOldAndIdle) {
+TEST_F(GridTest, EndsAfterItsMaximumAgeWhenIdle) {
   Start({.lifetime = 1, .idleTime = 1});
   EXPECT_TRUE(general->Ended().Wait().Ok());
 }
 
-// Else the last client waits for a long time.
-TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
+// Else the last client would wait for a long time.
+TEST_F(GridTablesTest, StopsTheWorkersOnTimeoutOrDisconnection) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
@@ -245,7 +246,7 @@ TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
     header.flags2 = flags2;
     header.timeLimit = timeLimit;
     header.whereLength = 5;
-    const TextView program = U"y = x; do i = 1 to 90000000; y = y + i; end;";  // a second for each row
+    const TextView program = U"y = x; do i = 1 to 90000000; y = y + i; end;";  // takes a second for each row
     Connection connection(address);
     connection.Write(header);
     connection.WriteText(U"y > 1");
@@ -258,7 +259,7 @@ TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
     return connection;
   };
   Connection late = begin(1, flag2::probeClient);
-  late.Expect();  // it may use the table
+  late.Expect();  // the client has proved its right to the table
   const StatusReply reply = late.ReadStatus();
   EXPECT_EQ(reply.status, ZOLT_E_TIMEOUT);
   EXPECT_EQ(reply.message, RenderMessage(ZOLT_E_TIMEOUT));
@@ -266,8 +267,8 @@ TEST_F(GridTablesTest, StopsTheWorkersWithTheTimeOrTheClient) {
   EXPECT_EQ(AskNumRows(address, {"rows"}), 1000);
 }
 
-// Between the steps of an action, and in front of its answer.
-TEST_F(GridTablesTest, SendsAWordToClientsThatAreNotWatched) {
+// The server sends keep-alives between the steps of an action and before its result.
+TEST_F(GridTablesTest, SendsKeepAlivesToUnwatchedClients) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   TableUpload(address, "rows", *layout.Columns(), {.recordLength = 8}).Finish();
@@ -280,7 +281,7 @@ TEST_F(GridTablesTest, SendsAWordToClientsThatAreNotWatched) {
   EXPECT_TRUE(connection.ReadStatus().status.Ok());
 }
 
-TEST_F(GridTablesTest, RefusesARequestForWhichAWorkerHasNoThread) {
+TEST_F(GridTablesTest, RefusesARequestWhenAWorkerCannotStartAThread) {
   const auto ask = [&] {
     Connection connection(address);
     connection.Write(MakeHeader(action::serverVersion));
@@ -292,7 +293,7 @@ TEST_F(GridTablesTest, RefusesARequestForWhichAWorkerHasNoThread) {
   EXPECT_TRUE(ask().Ok());
 }
 
-// A client with a connection to every process, the General's being the last.
+// A client with one connection to each process. The General's is the last.
 class DirectClient {
  public:
   DirectClient(const ServerAddress& server, QJPLIM_ACTION header, const std::string& token = {})
@@ -311,7 +312,7 @@ class DirectClient {
     general.Write(std::as_bytes(std::span(token)));
   }
   template <typename Record>
-  void WriteToAll(const Record& record) {
+  void WriteToAllProcesses(const Record& record) {
     general.Write(record);
     for (const auto& captain : captains) Write(*captain, record);
   }
@@ -334,7 +335,7 @@ class DirectClient {
     return words;
   }
 
-  // Describes a table with one column. Returns its keys.
+  // Describes a table with one column. Returns the keys of the table.
   std::array<std::uint64_t, 3> BeginTable() {
     std::array<std::uint64_t, 3> keys;
     general.ProveRight();
@@ -345,11 +346,11 @@ class DirectClient {
     RowLayout layout;
     layout.AddNumVar(U"x");
     const auto list = zqjvCreateBlobFromVarList(*layout.Columns());
-    WriteToAll(std::int32_t{0});
-    WriteToAll(static_cast<std::int64_t>(list.size()));
-    for (const std::byte byte : list) WriteToAll(byte);
-    WriteToAll(std::int64_t{0});
-    WriteToAll(std::array<std::int32_t, 5>{kUtf8, 8, 0, 0, 0});
+    WriteToAllProcesses(std::int32_t{0});
+    WriteToAllProcesses(static_cast<std::int64_t>(list.size()));
+    for (const std::byte byte : list) WriteToAllProcesses(byte);
+    WriteToAllProcesses(std::int64_t{0});
+    WriteToAllProcesses(std::array<std::int32_t, 5>{kUtf8, 8, 0, 0, 0});
     return keys;
   }
 
@@ -369,18 +370,18 @@ TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
         DirectClient::Write(*client.captains[rank], 1.0);
       }
     }
-    client.WriteToAll(std::int64_t{0});
-    client.WriteToAll(std::int32_t{0});
+    client.WriteToAllProcesses(std::int64_t{0});
+    client.WriteToAllProcesses(std::int32_t{0});
     client.general.Expect();
   }
   for (std::size_t rank = 0; rank < kWorkers; ++rank) {
     EXPECT_EQ(Tables(rank).at(0)->file->LocalRows(), static_cast<std::int64_t>(rank) + 1);
   }
 
-  // The others ask for the key too, but only the General answers.
+  // The worker processes ask for the key, too, but only the General sends the result.
   DirectClient client(address, MakeHeader(action::numRows, "ROWS"));
   for (const auto& captain : client.captains) {
-    EXPECT_EQ(DirectClient::Read<std::int64_t>(*captain), 0);  // a status and the length of no name
+    EXPECT_EQ(DirectClient::Read<std::int64_t>(*captain), 0);  // a status, and the length of an empty name
     DirectClient::Write(*captain, std::uint64_t{0});
   }
   client.general.AnswerChallenge(keys[0]);
@@ -388,14 +389,14 @@ TEST_F(GridTablesTest, TakesRowsFromClientsThatConnectToTheWorkers) {
   client.general.Expect();
   EXPECT_EQ(client.general.Read<std::int64_t>(), 1 + 2 + 3);
   for (const auto& captain : client.captains) {
-    EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0));  // the right
+    EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0));  // authorized
   }
 }
 
-// Rows that a worker sends itself, without their lengths.
+// Reads the row blocks that a worker process sends itself, without their lengths.
 std::vector<double> ReadRuns(QJSocket& captain, std::size_t recordLength) {
   std::vector<double> firstValues;
-  EXPECT_EQ(DirectClient::Read<std::int32_t>(captain), 0);  // the right
+  EXPECT_EQ(DirectClient::Read<std::int32_t>(captain), 0);  // authorized
   while (const auto bytes = DirectClient::Read<std::int64_t>(captain)) {
     if (bytes < 0) break;
     std::vector<std::byte> run(static_cast<std::size_t>(bytes));
@@ -411,7 +412,7 @@ std::vector<double> ReadRuns(QJSocket& captain, std::size_t recordLength) {
 }
 
 TEST_F(GridTablesTest, WorkersSendTheirRowsThemselves) {
-  constexpr int kRows = 9216;  // 3072 on each worker, in more than one run
+  constexpr int kRows = 9216;  // 3072 on each worker process, in more than one block
   RowLayout layout;
   layout.AddNumVar(U"x");
   layout.AddNumVar(U"y");
@@ -425,7 +426,7 @@ TEST_F(GridTablesTest, WorkersSendTheirRowsThemselves) {
     const Text where = U"x >= 0 and x ~= 4";
     header.whereLength = static_cast<std::int32_t>(where.size());
     DirectClient client(address, header);
-    for (const QJChar each : where) client.WriteToAll(each);
+    for (const QJChar each : where) client.WriteToAllProcesses(each);
     for (const auto& captain : client.captains) {
       EXPECT_EQ(DirectClient::Read<std::int64_t>(*captain), 0);
       DirectClient::Write(*captain, std::uint64_t{0});
@@ -436,8 +437,8 @@ TEST_F(GridTablesTest, WorkersSendTheirRowsThemselves) {
     parameters.to = to;
     parameters.nameCount = static_cast<std::int32_t>(std::ranges::count(names, U'\0'));
     parameters.nameChars = static_cast<std::int32_t>(names.size());
-    client.WriteToAll(parameters);
-    for (const QJChar each : names) client.WriteToAll(each);
+    client.WriteToAllProcesses(parameters);
+    for (const QJChar each : names) client.WriteToAllProcesses(each);
 
     client.general.Expect();
     client.general.Expect();
@@ -466,7 +467,7 @@ TEST_F(GridTablesTest, WorkersSendTheirRowsThemselves) {
   ask(1, 0, {}, {0, 0, 0});
 }
 
-// One proof is enough, though all processes keep to it.
+// One proof is enough, though all processes check it.
 TEST_F(GridTablesTest, AsksForFurtherGrantsOnce) {
   RowLayout layout;
   layout.AddNumVar(U"x");
@@ -474,13 +475,13 @@ TEST_F(GridTablesTest, AsksForFurtherGrantsOnce) {
     TableUpload(address, name, *layout.Columns(), {.recordLength = 8}).Finish();
   }
   QJPLIM_ACTION header = MakeHeader(action::numRows, "ROWS");
-  header.flags |= flag::isSigned | 0x2000000;  // for all of its tables
+  header.flags |= flag::isSigned | 0x2000000;  // a grant for each of its tables
   header.flags2 |= flag2::multiTable;
   DirectClient client(address, header, MakeToken(kSigningKey, {.action = action::numRows}));
   QJPLIM_MULTITABLE tables{};
   tables.namesLength = 5;
-  client.WriteToAll(tables);
-  client.WriteToAll(std::array{'M', 'O', 'R', 'E', '\0'});
+  client.WriteToAllProcesses(tables);
+  client.WriteToAllProcesses(std::array{'M', 'O', 'R', 'E', '\0'});
   for (const auto& captain : client.captains) DirectClient::Write(*captain, std::uint64_t{0});
   client.general.AnswerChallenge(0);
 
@@ -496,15 +497,16 @@ TEST_F(GridTablesTest, AsksForFurtherGrantsOnce) {
   }
 }
 
-// A client that writes to one after the other would never come to the last. Nor would the test end.
-TEST_F(GridTablesTest, LetsGoOfAClientWhoseWorkerHasFailed) {
+// A client that wrote to one process after the other would never reach the last one, and the test would never
+// end.
+TEST_F(GridTablesTest, DisconnectsAClientWhoseWorkerHasFailed) {
   DirectClient client(address, MakeHeader(action::addTable, "ROWS"));
   client.BeginTable();
   QJSocket& failing = *client.captains[0];
-  DirectClient::Write(failing, std::int64_t{7});  // no whole row
+  DirectClient::Write(failing, std::int64_t{7});  // not a whole row
   while (failing.WriteAll(std::vector<std::byte>(1'000'000)).status.Ok()) {
   }
-  constexpr std::array<std::int32_t, 3> kEnd{};  // of the rows, and all is well
+  constexpr std::array<std::int32_t, 3> kEnd{};  // end of the rows, without an error
   client.general.Write(kEnd);
   for (const auto& captain : client.captains) {
     if (captain.get() != &failing) DirectClient::Write(*captain, kEnd);
@@ -512,12 +514,12 @@ TEST_F(GridTablesTest, LetsGoOfAClientWhoseWorkerHasFailed) {
   const auto refusal = static_cast<std::int32_t>(ZOLT_E_INVALID_OPTION.Code());
   EXPECT_EQ(client.general.Read<std::int32_t>(), refusal);
   EXPECT_THROW(client.general.Read<std::int32_t>(), ConnectionLost);
-  // In front of it stand the status that let it begin and three keys without a name.
+  // Before the refusal come the status that started the upload and three keys without a name.
   EXPECT_THAT(DirectClient::ReadAll(*client.captains[1]), AllOf(SizeIs(1 + 3 * 3 + 1), Contains(refusal)));
 }
 
-// Some outcomes are told by all processes, others by the General alone.
-TEST_F(GridTablesTest, TellsClientsOfTheWorkersWhatTheyWaitFor) {
+// All processes send the results of some actions, the General alone those of others.
+TEST_F(GridTablesTest, SendsResultsToClientsThatConnectToTheWorkers) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   TableUpload(address, "rows", *layout.Columns(), {.recordLength = 8}).Finish();
@@ -532,7 +534,7 @@ TEST_F(GridTablesTest, TellsClientsOfTheWorkersWhatTheyWaitFor) {
     const bool isToldByAll = action == action::compress || action == action::removeTable;
     for (const auto& captain : client.captains) DirectClient::Write(*captain, std::uint64_t{0});
     for (const auto& captain : client.captains) {
-      // A status and the length of no name, the right, and perhaps the outcome.
+      // A status and the length of an empty name, the authorization, and the result if all processes send it.
       EXPECT_THAT(DirectClient::ReadAll(*captain), AllOf(SizeIs(isToldByAll ? 4 : 3), Each(0)));
     }
   }
@@ -542,11 +544,11 @@ TEST_F(GridTablesTest, TellsClientsOfTheWorkersWhatTheyWaitFor) {
   EXPECT_EQ(DirectClient::Read<Status>(*unknown.captains[0]), ZOLT_E_ACTION_NOT_APPLICABLE);
 
   QJPLIM_ACTION header = MakeHeader(action::serverInfo);
-  header.whereLength = 1;  // else the General doesn't even ask the others
-  DirectClient curious(address, header);
-  curious.WriteToAll(U'x');
-  EXPECT_EQ(curious.general.Read<std::int32_t>(), 1);
-  for (const auto& captain : curious.captains) EXPECT_THAT(DirectClient::ReadAll(*captain), IsEmpty());
+  header.whereLength = 1;  // else the General doesn't involve the worker processes
+  DirectClient info(address, header);
+  info.WriteToAllProcesses(U'x');
+  EXPECT_EQ(info.general.Read<std::int32_t>(), 1);
+  for (const auto& captain : info.captains) EXPECT_THAT(DirectClient::ReadAll(*captain), IsEmpty());
 
   DirectClient stranger(address, MakeHeader(action::addTable, "MORE"));
   stranger.general.AnswerChallenge(0);
@@ -563,8 +565,9 @@ TEST_F(GridTablesTest, TellsClientsOfTheWorkersWhatTheyWaitFor) {
   }
 }
 
-// Neither who connects to no worker nor who has nothing to say to them.
-TEST_F(GridTablesTest, ServesOthersWhileTheWorkersWaitForAClient) {
+// Other clients are served: those that connect to no worker process, and those that have nothing to send to
+// one.
+TEST_F(GridTablesTest, ServesOtherClientsWhileTheWorkersWaitForOne) {
   Process(kWorkers).maxConcurrent = 1;
   QJPLIM_ACTION header = MakeHeader(action::serverVersion);
   header.flags = flag::whereLengthFollows;
@@ -578,15 +581,15 @@ TEST_F(GridTablesTest, ServesOthersWhileTheWorkersWaitForAClient) {
   other.Expect();
 }
 
-TEST_F(GridTablesTest, TakesNoLongTextsFromStrangersThatConnectToTheWorkers) {
+TEST_F(GridTablesTest, RefusesLongTextsFromUnauthenticatedClientsOfTheWorkers) {
   QJPLIM_ACTION header = MakeHeader(action::numRows, "ROWS");
   header.whereLength = 1 << 24;
   DirectClient stranger(address, header);
   EXPECT_EQ(stranger.general.ReadStatus().status, ZOLT_E_NO_MEMORY);
 }
 
-// Workers wait for a few of them at a time.
-TEST_F(GridTablesTest, LetsHonestClientsPassSilentOnes) {
+// Worker processes wait for a few clients at a time.
+TEST_F(GridTablesTest, ServesActiveClientsBeforeSilentOnes) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   TableUpload(address, "rows", *layout.Columns(), {.recordLength = 8}).Finish();
@@ -602,8 +605,8 @@ TEST_F(GridTablesTest, LetsHonestClientsPassSilentOnes) {
   EXPECT_EQ(honest.general.Read<std::int64_t>(), 0);
 }
 
-// Or the test never ends.
-TEST_F(GridTablesTest, KeepsNothingOfAnUploadThatFails) {
+// If the upload isn't cleaned up, the test never ends.
+TEST_F(GridTablesTest, DiscardsAFailedUpload) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   {
@@ -616,12 +619,12 @@ TEST_F(GridTablesTest, KeepsNothingOfAnUploadThatFails) {
   }
 }
 
-TEST_F(GridTablesTest, ServesACrowd) {
-  ServeCrowd(address);
+TEST_F(GridTablesTest, ServesManyClientsAtOnce) {
+  ServeManyClients(address);
   for (std::size_t rank = 0; rank < kWorkers; ++rank) EXPECT_EQ(Tables(rank).size(), Tables(kWorkers).size());
 }
 
-TEST(HeldLocks, AreNoticedWhereProcessesMeet) {
+TEST(HeldLocks, AreDetectedInCollectiveCalls) {
   if (!HeldLocks) GTEST_SKIP() << "Nobody counts locks in this build.";
   const auto group = std::make_shared<ThreadCommunicator::Shared>(1);
   const auto request = ThreadCommunicator(group, 0).Duplicate();
@@ -631,7 +634,7 @@ TEST(HeldLocks, AreNoticedWhereProcessesMeet) {
   EXPECT_DEATH(request->Barrier(), "with a lock of its own");
 }
 
-// Each process works out the values of its rows; what fails in one of them fails in all.
+// Each process computes the values of its own rows. If this fails in one process, it fails in all.
 TEST_F(GridTablesTest, HasTheSameColumnsInAllProcesses) {
   RowLayout layout;
   layout.AddNumVar(U"x");
@@ -659,8 +662,8 @@ TEST_F(GridTablesTest, HasTheSameColumnsInAllProcesses) {
   EXPECT_EQ(AskNumRows(address, {"rows", U"x < 10"}), 10);
 }
 
-// To give each a second would take longer than the client waits.
-TEST_F(GridTablesTest, HearsItsClientAmongSilentOnes) {
+// Waiting a second for each silent client would take longer than this client waits.
+TEST_F(GridTablesTest, ReadsARequestDespiteSilentClients) {
   QJPLIM_ACTION header = MakeHeader(action::numRows, "NONE");
   header.flags &= ~flag::readByGeneral;
   const std::uint64_t token = DrawToken(header);

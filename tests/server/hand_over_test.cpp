@@ -1,4 +1,4 @@
-// Tables that come from the processes of another grid.
+// Transfer of tables from the processes of another grid.
 #include <gmock/gmock.h>
 
 #include <filesystem>
@@ -27,8 +27,8 @@ class HandOverTest : public GridTest, public testing::WithParamInterface<int> {
     std::filesystem::remove(path + ".copy");
   }
 
-  // What all of as many processes as the server has have thrown, who mustn't say different things. Nothing
-  // when all is well.
+  // Runs `step` in as many processes as the server has and returns their common error message, or an empty
+  // text on success. All processes must throw the same one.
   template <typename Step>
   std::string Failure(Step step) {
     std::vector<std::string> failures(grids.size());
@@ -51,8 +51,8 @@ class HandOverTest : public GridTest, public testing::WithParamInterface<int> {
     EXPECT_TRUE(Process(rank).Kept<LoadedTables>().list.Find(table, found).Ok());
     return found;
   }
-  // What clients see of it.
-  std::vector<std::string> Look(const std::string& table) {
+  // Returns the rows that clients see, sorted as texts.
+  std::vector<std::string> SortedRows(const std::string& table) {
     std::vector<std::string> lines = RowLines(AskRows(address, {{table}}));
     std::ranges::sort(lines);
     const std::vector<std::byte> columns = zqjvCreateBlobFromVarList(*Find(0, table)->columns);
@@ -72,14 +72,14 @@ class HandOverTest : public GridTest, public testing::WithParamInterface<int> {
   const std::string path = testing::TempDir() + "hand_over_" + std::to_string(getpid()) + ".csv";
 };
 
-TEST_P(HandOverTest, MakesTheTableThatLoadingMakes) {
+TEST_P(HandOverTest, CreatesTheSameTableAsLoading) {
   std::string many = "\xEF\xBB\xBFn,\"a, b\",n\n";
   for (int row = 0; row < 50'000; ++row) {
     many += std::to_string(row) + ",\"" + std::string(static_cast<std::size_t>(row % 37), '\n') + "\"\"\"";
     if (row % 3 != 0) many += ',' + std::to_string(row % 11) + ".5";
     many += '\n';
   }
-  std::string size = "size,text\n5\" pipe,x\n";  // no pair of quotes
+  std::string size = "size,text\n5\" pipe,x\n";  // an unmatched quote
   for (int row = 0; row < 50'000; ++row) size += "7,\"two\nlines\"\n";
   const std::string texts[] = {many, size, "a,b\n", "a,b\n1,x",
                                "a\nx\n\n\"y\n\"\nz\n1\n2\n3\n4\n5\n6\n7\n8\n"};
@@ -89,7 +89,7 @@ TEST_P(HandOverTest, MakesTheTableThatLoadingMakes) {
       const LoadOptions options{.withLevels = all, .compress = all, .label = all ? U"Größen" : U""};
       EXPECT_EQ(Send(text, "given", options), "");
       LoadCsv(address, path, "loaded", {}, options);
-      EXPECT_EQ(Look("GIVEN"), Look("LOADED"));
+      EXPECT_EQ(SortedRows("GIVEN"), SortedRows("LOADED"));
       for (std::size_t rank = 0; rank < grids.size(); ++rank) {
         const bool isWorker = rank + 1 < grids.size(), hasRows = Find(rank, "GIVEN")->file->LocalRows() > 0;
         EXPECT_TRUE(text.size() < 50 || hasRows == isWorker);
@@ -100,7 +100,7 @@ TEST_P(HandOverTest, MakesTheTableThatLoadingMakes) {
   }
 }
 
-TEST_P(HandOverTest, TakesTheRowsOfAClause) {
+TEST_P(HandOverTest, TransfersTheRowsOfAClause) {
   std::string text = "a\n";
   for (int row = 0; row < 1000; ++row) text += std::to_string(row) + '\n';
   std::ofstream(path) << text;
@@ -116,7 +116,7 @@ TEST_P(HandOverTest, TakesTheRowsOfAClause) {
   EXPECT_EQ(CountTables(), 0u);
 }
 
-// The processes of a grid write their rows side by side, and no part of the file has what one had.
+// The processes of a grid write their rows in parallel, so no part of the file has the rows of one process.
 TEST_P(HandOverTest, KeepsTheOrderOfSavedRows) {
   constexpr int kRows = 300'000;
   const std::string folder = testing::TempDir() + "hand_over_" + std::to_string(getpid());
@@ -149,7 +149,7 @@ TEST_P(HandOverTest, KeepsTheOrderOfSavedRows) {
   std::filesystem::remove_all(folder);
 }
 
-TEST_P(HandOverTest, LeavesNothingWhenAFileIsWrong) {
+TEST_P(HandOverTest, LeavesNoTableWhenAFileIsInvalid) {
   const struct {
     std::string text, table, message;
   } cases[] = {
@@ -170,13 +170,14 @@ TEST_P(HandOverTest, LeavesNothingWhenAFileIsWrong) {
 
 TEST_P(HandOverTest, NeedsTheRightToAddTables) {
   const ProtectionEntry& right = general->Instance().protection[InstanceState::kAddTables];
-  EXPECT_TRUE(RemovePath(right.name).Ok());  // as for who may not read it
+  // The key file can't be read either if the client lacks the right.
+  EXPECT_TRUE(RemovePath(right.name).Ok());
   EXPECT_EQ(Send("a\n1\n", "t"), "The protection value is wrong.");
   EXPECT_EQ(CountTables(), 0u);
 }
 
-// Each process reads a part of it only, after all have agreed on what it holds.
-TEST_P(HandOverTest, NoticesThatAFileChanges) {
+// Each process reads only a part of the file, after all have agreed on its size and columns.
+TEST_P(HandOverTest, DetectsThatAFileChanges) {
   const std::string other = path + ".copy";
   std::ofstream(path) << "a\n1\n2\n3\n4\n5\n6\n";
   std::ofstream(other) << "a\n7\n7\n7\n7\n7\n7\n";
@@ -195,8 +196,9 @@ TEST_P(HandOverTest, NoticesThatAFileChanges) {
   EXPECT_EQ(CountTables(), 0u);
 }
 
-// Whichever process can't go on, and whenever: all hear why, and the name is free at once.
-TEST_P(HandOverTest, EndsTogether) {
+// Whichever process fails, at whatever step: all processes report the same error, and the name of the table
+// is free at once.
+TEST_P(HandOverTest, FailsInAllProcessesTogether) {
   RowLayout layout;
   layout.AddNumVar(U"x");
   const UploadOptions options{.recordLength = 8};
@@ -216,7 +218,7 @@ TEST_P(HandOverTest, EndsTogether) {
   }
 }
 
-TEST_P(HandOverTest, NeedsAsManyProcesses) {
+TEST_P(HandOverTest, RequiresTheSameNumberOfProcesses) {
   std::ofstream(path) << "a\n1\n";
   RunInGrid(GetParam() + 2, [&](Communicator& world) {
     EXPECT_THROW((void)HandOverCsv(world, address, path, "t"), std::runtime_error);

@@ -1,9 +1,10 @@
-// Counts the locks that a thread holds, for the grids of these tests: who waits for other processes with a
-// lock that only this one has can wait for ever. Locks that all processes take together are recursive ones.
+// Counts the locks that a thread holds, so that grid tests detect collective calls made under a lock: waiting
+// for other processes with a lock of this process can deadlock. Locks that all processes take collectively
+// are recursive ones and aren't counted.
 #include <dlfcn.h>
 #include <pthread.h>
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they have mutexes of their own
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they replace mutex functions, too
 
 namespace {
 
@@ -17,7 +18,9 @@ int Forward(pthread_mutex_t* mutex) {
   return call(mutex);
 }
 
-bool IsOwn(const pthread_mutex_t* mutex) { return (mutex->__data.__kind & 3) != PTHREAD_MUTEX_RECURSIVE_NP; }
+bool IsOfProcess(const pthread_mutex_t* mutex) {
+  return (mutex->__data.__kind & 3) != PTHREAD_MUTEX_RECURSIVE_NP;
+}
 
 constexpr char kLock[] = "pthread_mutex_lock";
 constexpr char kTryLock[] = "pthread_mutex_trylock";
@@ -31,18 +34,18 @@ int HeldLocks() { return held; }
 
 __attribute__((visibility("default"))) int pthread_mutex_lock(pthread_mutex_t* mutex) noexcept {
   const int result = Forward<kLock>(mutex);
-  held += IsOwn(mutex);
+  held += IsOfProcess(mutex);
   return result;
 }
 
 __attribute__((visibility("default"))) int pthread_mutex_trylock(pthread_mutex_t* mutex) noexcept {
   const int result = Forward<kTryLock>(mutex);
-  held += result == 0 && IsOwn(mutex);
+  held += result == 0 && IsOfProcess(mutex);
   return result;
 }
 
 __attribute__((visibility("default"))) int pthread_mutex_unlock(pthread_mutex_t* mutex) noexcept {
-  held -= IsOwn(mutex);
+  held -= IsOfProcess(mutex);
   return Forward<kUnlock>(mutex);
 }
 }

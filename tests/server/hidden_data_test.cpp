@@ -1,5 +1,5 @@
-// Whoever has a limited grant learns nothing of what it hides from him: two tables that differ there alone
-// give the same answers, byte for byte but for random names, times and last digits.
+// A limited grant reveals nothing about the data that it hides: two tables that differ only in hidden data
+// give the same results, byte for byte except for random names, times and last digits.
 #include <cstring>
 #include <map>
 #include <regex>
@@ -23,7 +23,7 @@ namespace {
 
 class HiddenDataTest : public AskingTest {
  protected:
-  HiddenDataTest() : AskingTest(1) {}  // more write rows in any order
+  HiddenDataTest() : AskingTest(1) {}  // more threads write rows in any order
 
   struct Row {
     const char* kind;
@@ -32,11 +32,11 @@ class HiddenDataTest : public AskingTest {
   static constexpr Row kSeen[] = {{"a", 1, 2}, {"a", 2, 1}, {"c", 3, 5},
                                   {"a", 4, 3}, {"c", 5, 9}, {"c", 6, 7}};
 
-  // What grants hide: rows, which come last, and columns beside `kind`, `x` and `y`.
+  // Data that grants hide: rows, which come last, and columns besides `kind`, `x` and `y`.
   struct Hidden {
     std::vector<Row> rows;
     std::int64_t bossLength;
-    double salary;  // of the rows that are seen
+    double salary;  // of the visible rows
   };
 
   void Load(const Hidden& hidden, TextView partitionBy, bool withLevels = true, TextView orderBy = {}) {
@@ -61,60 +61,61 @@ class HiddenDataTest : public AskingTest {
     upload.Finish();
   }
 
-  // What a request brings along.
-  struct Wish {
-    const char* name;  // for whoever looks for a failure
+  // Options of a request.
+  struct Options {
+    const char* name;  // shown when the test fails
     Text where{}, by{}, order{}, column{}, partitionBy{};
     std::string partition{};
     std::uint32_t flags = 0, flags2 = 0;
     std::int32_t actionCount = 0;
-    bool isDirect = false;  // the client takes the rows from the processes that have them
+    bool isDirect = false;  // the client reads the rows from the processes that store them
     Text columnName = U"z";
-    TextView rowFilter = U"salary < 1000";  // that of the grant
-    bool isLong = false;                    // the answer, in which nobody looks for names or times
+    TextView rowFilter = U"salary < 1000";  // row filter of the grant
+    bool isLong = false;                    // long results, which aren't searched for names and times
   };
 
   static std::string Bytes(TextView text) {
     return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(QJChar)};
   }
 
-  // In the order of request/body.h.
-  std::string Ask(const Smallest& question, const Wish& wish, TextView columns) {
+  // Fields are in the order of request/body.h.
+  std::string Ask(const Smallest& question, const Options& options, TextView columns) {
     QJPLIM_ACTION header =
-        HeaderFor(question.action, {.flags = flag::isSigned | wish.flags, .flags2 = wish.flags2});
+        HeaderFor(question.action, {.flags = flag::isSigned | options.flags, .flags2 = options.flags2});
     const std::string token = MakeToken(
         kSigningKey,
-        {.action = question.action, .tableName = "T", .rowFilter = wish.rowFilter, .columns = columns});
+        {.action = question.action, .tableName = "T", .rowFilter = options.rowFilter, .columns = columns});
     std::string body =
-        Says(static_cast<std::int32_t>(token.size())) + token + Bytes(wish.where) + Bytes(wish.by);
-    header.whereLength = static_cast<std::int32_t>(wish.where.size());
-    header.groupLength = static_cast<std::int32_t>(wish.by.size());
-    header.actionCount = wish.actionCount;
-    if (wish.isDirect) header.flags &= ~flag::readByGeneral;
-    if (!wish.order.empty()) {
+        Says(static_cast<std::int32_t>(token.size())) + token + Bytes(options.where) + Bytes(options.by);
+    header.whereLength = static_cast<std::int32_t>(options.where.size());
+    header.groupLength = static_cast<std::int32_t>(options.by.size());
+    header.actionCount = options.actionCount;
+    if (options.isDirect) header.flags &= ~flag::readByGeneral;
+    if (!options.order.empty()) {
       header.flags |= flag::orderBy;
-      body += Says(1, static_cast<std::int32_t>(wish.order.size())) + Bytes(wish.order) + Says('\1', 0);
+      body += Says(1, static_cast<std::int32_t>(options.order.size())) + Bytes(options.order) + Says('\1', 0);
     }
-    if (!wish.partition.empty()) {
+    if (!options.partition.empty()) {
       header.flags2 |= flag2::partitionKey;
-      body += Says(static_cast<std::int32_t>(wish.partition.size())) + wish.partition;
+      body += Says(static_cast<std::int32_t>(options.partition.size())) + options.partition;
     }
-    if (!wish.column.empty()) {
+    if (!options.column.empty()) {
       header.flags |= flag::computedColumns;
-      QJPLIM_COMPUTEDCOL_PARMS column{{}, static_cast<std::int32_t>(wish.column.size()), {}};
-      FillField(column.name, wish.columnName);
-      body += Says(column) + Bytes(wish.column);
+      QJPLIM_COMPUTEDCOL_PARMS column{{}, static_cast<std::int32_t>(options.column.size()), {}};
+      FillField(column.name, options.columnName);
+      body += Says(column) + Bytes(options.column);
     }
     for (;;) {
-      std::filesystem::remove(folder + "/t.ulbhdat");  // which no grant replaces
+      std::filesystem::remove(folder + "/t.ulbhdat");  // no grant allows replacing it
       std::string answer = AskServer(header, body, question.parameters);
-      if (wish.isLong) return answer;
+      if (options.isLong) return answer;
       if (question.action == action::saveTable) SortFile(answer);
       if (HasUsualNames(answer)) return WithTables(answer);
     }
   }
 
-  // Processes write their blocks of a file in any order, and the first one tells how many there are.
+  // Processes write their blocks of a file in any order, and the first header has the number of blocks. This
+  // sorts the blocks.
   static void SortFile(std::string& answer) {
     constexpr std::size_t kUnit = 512;
     const std::string magic(BlockHead::kMagic, sizeof BlockHead::kMagic);
@@ -133,7 +134,7 @@ class HiddenDataTest : public AskingTest {
     for (const std::string& unit : units) answer += unit;
   }
 
-  // Those of temporary tables are random numbers, of which one in ten has fewer digits.
+  // Names of temporary tables are random numbers, one in ten of which has fewer digits.
   static inline const std::regex kName{"_T_[0-9A-F]{8}_[0-9A-F]{16}"};
   static bool HasUsualNames(const std::string& answer) {
     static const std::regex any("_T_[0-9A-F]");
@@ -143,11 +144,11 @@ class HiddenDataTest : public AskingTest {
     return count(any) == count(kName);
   }
 
-  // Date-times, and their texts, as tables have them.
+  // Removes date-times and their texts, as tables contain them.
   static std::string WithoutTimes(std::string answer) {
     static const std::regex text("[A-Z][a-z]{2} [A-Z][a-z]{2} [ 0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2} [0-9]{4}");
     answer = std::regex_replace(answer, text, "time");
-    for (const double secondsAgo : {0, 60}) {  // the first bytes of a time stay the same for long
+    for (const double secondsAgo : {0, 60}) {  // the first bytes of a time change rarely
       const std::string time = Says(qjzdttme() - secondsAgo).substr(4);
       for (std::size_t at = 4; (at = answer.find(time, at)) != answer.npos; ++at)
         answer.replace(at - 4, 8, "time");
@@ -155,7 +156,7 @@ class HiddenDataTest : public AskingTest {
     return answer;
   }
 
-  // With the rows of the tables that it names in the place of their names.
+  // Replaces the names of tables by the rows of these tables.
   std::string WithTables(const std::string& answer) {
     std::string all;
     auto rest = answer.begin();
@@ -175,20 +176,21 @@ class HiddenDataTest : public AskingTest {
     return answer;
   }
 
-  // Asks the same about two tables.
+  // Sends the same requests for two tables and compares the results.
   void Compare(const Hidden& one, const Hidden& other, TextView columns) {
     std::map<std::pair<const char*, std::int32_t>, std::string> answers;
     for (const Hidden* const hidden : {&one, &other}) {
       for (const Text& partitionBy : {Text(), kKind}) {
         Load(*hidden, partitionBy);
-        for (const Wish& wish : Wishes()) {
-          if (wish.partitionBy != partitionBy || (wish.isDirect && GetParam() > 1)) continue;
+        for (const Options& options : AllOptions()) {
+          if (options.partitionBy != partitionBy || (options.isDirect && GetParam() > 1)) continue;
           for (const Smallest& question : AllSmallest()) {
-            const std::string answer = Ask(question, wish, columns);
+            const std::string answer = Ask(question, options, columns);
             const std::string& known =
-                answers.try_emplace({wish.name, question.action}, answer).first->second;
-            EXPECT_TRUE(IsSame(known, answer)) << wish.name << ", action " << question.action << " from byte "
-                                               << std::ranges::mismatch(known, answer).in2 - answer.begin();
+                answers.try_emplace({options.name, question.action}, answer).first->second;
+            EXPECT_TRUE(IsSame(known, answer))
+                << options.name << ", action " << question.action << " from byte "
+                << std::ranges::mismatch(known, answer).in2 - answer.begin();
           }
         }
         AskDrop(address, "T");
@@ -196,7 +198,7 @@ class HiddenDataTest : public AskingTest {
     }
   }
 
-  static std::vector<Wish> Wishes() {
+  static std::vector<Options> AllOptions() {
     return {
         {"alone"},
         {"clause", U"x > 1"},
@@ -232,13 +234,16 @@ class HiddenDataTest : public AskingTest {
   static inline const std::vector<Row> kFew{{"b", 700, 1}, {"b", -1, 800}, {"a", 3, 1}};
 };
 
-TEST_P(HiddenDataTest, ChangesNoAnswer) { Compare({kFew, 5, 10}, {Many(), 40, 20}, {U"kind\0x\0y\0", 9}); }
+TEST_P(HiddenDataTest, DoesNotChangeResults) {
+  Compare({kFew, 5, 10}, {Many(), 40, 20}, {U"kind\0x\0y\0", 9});
+}
 
-// Some actions want all columns.
-TEST_P(HiddenDataTest, ChangesNoAnswerAboutAllColumns) { Compare({kFew, 5, 10}, {Many(), 5, 10}, {}); }
+// Some actions need all columns.
+TEST_P(HiddenDataTest, DoesNotChangeResultsForAllColumns) { Compare({kFew, 5, 10}, {Many(), 5, 10}, {}); }
 
-// Many groups are found in other ways, which some rows choose, and their numbers stay for the next question.
-TEST_P(HiddenDataTest, ChangesNoBitOfManyGroups) {
+// Large numbers of groups are found by other algorithms, which depend on some of the rows, and their group
+// numbers are cached for the next request.
+TEST_P(HiddenDataTest, DoesNotChangeResultsForManyGroups) {
   constexpr int kRows = 270'000;
   const auto ask = [&](int groups, int hiddenGroups) {
     Hidden all{{}, 5, 10};
@@ -265,8 +270,8 @@ TEST_P(HiddenDataTest, ChangesNoBitOfManyGroups) {
   for (const int groups : {4000, 1'000'000}) EXPECT_TRUE(ask(groups, 2) == ask(groups, 2 * groups)) << groups;
 }
 
-// Bins follow from the number of rows that a table has, and clauses don't change that.
-TEST_P(HiddenDataTest, ChoosesBinsAsForATableOfTheSeenRows) {
+// Bins depend on the number of rows of the table, which clauses don't change.
+TEST_P(HiddenDataTest, DoesNotAffectTheChoiceOfBins) {
   const auto ask = [&](const Hidden& hidden, TextView rowFilter) {
     std::vector<std::string> answers;
     Load(hidden, {});
@@ -284,8 +289,9 @@ TEST_P(HiddenDataTest, ChoosesBinsAsForATableOfTheSeenRows) {
   EXPECT_EQ(ask({Many(), 5, 10}, U"salary < 1000"), ask({{}, 5, 10}, {}));
 }
 
-// Rows that a fit leaves out are chosen by their places among all rows, which the same choice would tell.
-TEST_P(HiddenDataTest, ChoosesNoRowsForAFitTwice) {
+// Rows that a fit holds out are chosen by their position among all rows, so choosing the same ones again
+// would reveal that position.
+TEST_P(HiddenDataTest, IsNotRevealedByHeldOutRows) {
   Load({kFew, 5, 10}, {});
   const Smallest fit{
       action::fitModel,
@@ -298,13 +304,13 @@ TEST_P(HiddenDataTest, ChoosesNoRowsForAFitTwice) {
   EXPECT_GT(answers.size(), 1u);
 }
 
-// Whoever guesses names doesn't learn which ones the table has, whatever he does with them.
-TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
+// A client that guesses names can't find out which columns the table has, whatever action it uses.
+TEST_P(HiddenDataTest, IsNotRevealedByGuessedNames) {
   Load({kFew, 5, 10}, {});
-  const auto ask = [&](const Smallest& question, const Wish& wish, const Text& name) {
-    return WithoutName(Ask(question, wish, TextView(U"kind\0x\0y\0", 9)), name);
+  const auto ask = [&](const Smallest& question, const Options& options, const Text& name) {
+    return WithoutName(Ask(question, options, TextView(U"kind\0x\0y\0", 9)), name);
   };
-  const auto wishesFor = [](const Text& name) -> std::vector<Wish> {
+  const auto optionsFor = [](const Text& name) -> std::vector<Options> {
     const Text list = name + U'\0', own = name + U" = x + 2000";
     return {
         {.name = "clause", .where = name + U" > 15"},
@@ -318,7 +324,7 @@ TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
         {.name = "its order", .order = list, .column = own, .columnName = name},
     };
   };
-  // In the place of each name that the parameters have.
+  // Replaces each name that the parameters contain.
   const auto parametersWith = [](const std::string& parameters, const Text& name) {
     std::vector<std::string> all;
     for (const TextView known : {U"kind", U"x", U"y"}) {
@@ -329,9 +335,9 @@ TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
     }
     return all;
   };
-  const std::vector<Wish> hidden = wishesFor(U"salary"), absent = wishesFor(U"celery");
+  const std::vector<Options> hidden = optionsFor(U"salary"), absent = optionsFor(U"celery");
   for (const Smallest& question : AllSmallest()) {
-    if (question.action == action::addSortOrder) continue;  // it numbers its answers
+    if (question.action == action::addSortOrder) continue;  // its result is a serial number
     for (std::size_t i = 0; i < hidden.size(); ++i) {
       const std::string answer = ask(question, hidden[i], U"salary");
       EXPECT_TRUE(IsSame(answer, ask(question, absent[i], U"celery")))
@@ -342,17 +348,18 @@ TEST_P(HiddenDataTest, ChangesNoAnswerAboutNames) {
     const std::vector<std::string> other = parametersWith(question.parameters, U"bobs");
     for (std::size_t i = 0; i < other.size(); ++i) {
       const Smallest known{question.action, parametersWith(question.parameters, U"boss")[i]};
-      for (const Wish& wish : {Wish{"alone"}, {.name = "table", .flags2 = flag2::resultAsTable}}) {
-        EXPECT_TRUE(IsSame(ask(known, wish, U"boss"), ask({question.action, other[i]}, wish, U"bobs")))
-            << wish.name << ", parameter " << i << " of action " << question.action;
+      for (const Options& options : {Options{"alone"}, {.name = "table", .flags2 = flag2::resultAsTable}}) {
+        EXPECT_TRUE(IsSame(ask(known, options, U"boss"), ask({question.action, other[i]}, options, U"bobs")))
+            << options.name << ", parameter " << i << " of action " << question.action;
       }
     }
   }
   AskDrop(address, "T");
 }
 
-// The rows of partitions may be in the order of a hidden column, but not in that of another one of its name.
-TEST_P(HiddenDataTest, HasNoOrderOfItsName) {
+// The rows of partitions may be in the order of a hidden column, but not in that of another column with its
+// name.
+TEST_P(HiddenDataTest, DoesNotOrderColumnsOfTheSameName) {
   Load({kFew, 5, 10}, kKind, true, U"salary");
   const auto ask = [&](const Text& name) {
     AggregateParms parameters{.binEnd = 1,
@@ -362,12 +369,13 @@ TEST_P(HiddenDataTest, HasNoOrderOfItsName) {
                               .windowBinEnd = kMissing,
                               .aggregateFlags = AggregateParms::kInOrder};
     FillField(parameters.idVarName, name);
-    const Wish wish{.name = "windows",
-                    .column = name + U" = 0 - x",
-                    .partitionBy = kKind,
-                    .flags = flag::byPartition,
-                    .columnName = name};
-    return WithoutName(Ask({action::aggregate, Says(parameters)}, wish, TextView(U"kind\0x\0y\0", 9)), name);
+    const Options options{.name = "windows",
+                          .column = name + U" = 0 - x",
+                          .partitionBy = kKind,
+                          .flags = flag::byPartition,
+                          .columnName = name};
+    return WithoutName(Ask({action::aggregate, Says(parameters)}, options, TextView(U"kind\0x\0y\0", 9)),
+                       name);
   };
   const std::string answer = ask(U"celery");
   EXPECT_FALSE(answer.starts_with("refused")) << answer;
@@ -375,21 +383,21 @@ TEST_P(HiddenDataTest, HasNoOrderOfItsName) {
   AskDrop(address, "T");
 }
 
-// Whoever asks for a whole table learns that he may not see it whole, but not what he misses.
-TEST_P(HiddenDataTest, HasNoNames) {
+// A client that asks for the whole table learns that it may not see all of it, but not what is hidden.
+TEST_P(HiddenDataTest, IsNotNamedInMessages) {
   Load({kFew, 5, 10}, {});
-  for (const Wish& wish : {Wish{"alone"}, {.name = "table", .flags2 = flag2::resultAsTable}}) {
+  for (const Options& options : {Options{"alone"}, {.name = "table", .flags2 = flag2::resultAsTable}}) {
     for (const Smallest& question : AllSmallest()) {
-      const std::string answer = Ask(question, wish, TextView(U"kind\0x\0y\0", 9));
+      const std::string answer = Ask(question, options, TextView(U"kind\0x\0y\0", 9));
       for (const std::string& name : {Bytes(U"salary"), std::string("salary")}) {
-        EXPECT_EQ(answer.find(name), answer.npos) << wish.name << ", action " << question.action;
+        EXPECT_EQ(answer.find(name), answer.npos) << options.name << ", action " << question.action;
       }
     }
   }
   AskDrop(address, "T");
 }
 
-TEST_P(HiddenDataTest, ChangesNoAnswerToChanges) {
+TEST_P(HiddenDataTest, DoesNotAffectChangesOfTheTable) {
   const Text program = U"y = 2 * x;";
   const Smallest update{action::update, Says(QJPLIM_APPEND_PARMS{.options = QJPLIM_APPEND_PARMS::kProgram},
                                              static_cast<std::int32_t>(program.size())) +
@@ -398,8 +406,9 @@ TEST_P(HiddenDataTest, ChangesNoAnswerToChanges) {
     Load(hidden, {}, false);
     std::vector<std::string> answers{Ask(update, {"update"}, {})};
     for (const DeleteMode mode : {DeleteMode::Delete, DeleteMode::Restore, DeleteMode::Purge}) {
-      const Wish wish{.name = "delete", .where = U"x > 2", .actionCount = static_cast<std::int32_t>(mode)};
-      answers.push_back(Ask({action::deleteRows}, wish, {}));
+      const Options options{
+          .name = "delete", .where = U"x > 2", .actionCount = static_cast<std::int32_t>(mode)};
+      answers.push_back(Ask({action::deleteRows}, options, {}));
     }
     AskDrop(address, "T");
     return answers;

@@ -1,4 +1,4 @@
-// What a grant shows gives the same answers however many rows it hides, and wherever these lie.
+// Results for the rows that a grant shows don't depend on the number or the position of the hidden rows.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -20,7 +20,7 @@ class HiddenRows : public GridTest, public testing::WithParamInterface<int> {
  protected:
   static constexpr std::uint64_t kSigningKey = 4711;
 
-  // Behind every third visible row lie some that are hidden.
+  // Inserts hidden rows after every third visible row.
   void Load(int visible, int hidden) {
     std::mt19937 random(5);
     std::vector<double> id, x, y, isHidden;
@@ -49,7 +49,7 @@ class HiddenRows : public GridTest, public testing::WithParamInterface<int> {
 };
 INSTANTIATE_TEST_SUITE_P(Workers, HiddenRows, testing::Values(0, 3));
 
-TEST_P(HiddenRows, ChangeNoClusters) {
+TEST_P(HiddenRows, DoNotAffectClusters) {
   Start({.signingKey = kSigningKey, .memoryPercent = 100}, GetParam());
   const Relay granted(
       geteuid(), address, [] {}, sign);
@@ -76,7 +76,7 @@ TEST_P(HiddenRows, ChangeNoClusters) {
   }
 }
 
-TEST_P(HiddenRows, ChangeNoAssessment) {
+TEST_P(HiddenRows, DoNotAffectModelAssessment) {
   Start({.signingKey = kSigningKey, .memoryPercent = 100}, GetParam());
   const Relay granted(
       geteuid(), address, [] {}, sign);

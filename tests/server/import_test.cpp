@@ -1,4 +1,4 @@
-// Files on their way into tables, into tables that are there, and out again.
+// Import of files into new and existing tables, and export.
 #include <bit>
 #include <cmath>
 #include <random>
@@ -17,7 +17,7 @@ class Imports : public ClientProgram {
   Imports() { std::filesystem::create_directories(folder); }
   ~Imports() override { std::filesystem::remove_all(folder); }
 
-  Answer RunThere(const std::string& commands) const { return Run("cd " + folder + "; " + commands); }
+  Answer RunInFolder(const std::string& commands) const { return Run("cd " + folder + "; " + commands); }
   void Write(const std::string& name, const std::string& text) const {
     std::ofstream(folder + '/' + name) << text;
   }
@@ -25,7 +25,7 @@ class Imports : public ClientProgram {
   const std::string folder = file + "_files";
 };
 
-TEST_F(Imports, AppendWhatLoadTakes) {
+TEST_F(Imports, AppendTheSameFilesAsLoad) {
   const struct {
     const char *first, *second;
     const char* answer;  // or a part of it
@@ -58,57 +58,57 @@ TEST_F(Imports, AppendWhatLoadTakes) {
     Write("first.csv", first);
     Write("second.csv", second);
     const std::string load = "zolt load first.csv t --replace 2> /dev/null; ",
-                      before = RunThere(load + "zolt rows t --csv").text;
-    EXPECT_THAT(RunThere("zolt append t second.csv").text, testing::HasSubstr(answer)) << second;
-    const std::string after = RunThere("zolt rows t --csv").text;
+                      before = RunInFolder(load + "zolt rows t --csv").text;
+    EXPECT_THAT(RunInFolder("zolt append t second.csv").text, testing::HasSubstr(answer)) << second;
+    const std::string after = RunInFolder("zolt rows t --csv").text;
     EXPECT_EQ(after, rows ? rows : before) << second;
   }
   Write("first.csv", "n\n1\n");
   Write("second.csv", "n,twice\n2,99\n");
   EXPECT_EQ(
-      RunThere(
+      RunInFolder(
           "(zolt load first.csv t --replace; zolt column t 'twice = n * 2'; zolt append t second.csv) 2> "
           "/dev/null; zolt rows t --csv")
           .text,
       "n,twice\n1,2\n2,4\n");
 }
 
-TEST_F(Imports, TellWhatStandsForNothing) {
+TEST_F(Imports, ReportWhichTextsCountAsMissing) {
   const struct {
     const char* text;
     const char* answer;
     const char* missing;
   } cases[] = {
-      // R writes missing texts so, and TRUE and FALSE without quotes.
+      // R writes missing texts and TRUE and FALSE without quotes.
       {"\"\",\"sex\"\n\"1\",\"m\"\n\"2\",NA\n\"3\",\"NA\"\n",
        "Unquoted NA was read as a missing value in sex.\n", "1"},
       {"\"\",\"ok\"\n\"1\",TRUE\n\"2\",NA\n", "read as a missing value in ok.\n", "1"},
       {"\"\",\"ok\"\n\"1\",NA\n\"2\",NA\n", "read as a missing value in ok.\n", "2"},
       {"\"\",\"size\"\n\"1\",\".\"\n\"2\",\"2\"\n", "rows, 2 columns.", "0"},
-      // Namibia, unless something else is missing, too.
+      // NA is a text here (Namibia), unless other values are missing, too.
       {"n,code\n1,NA\n2,ZA\n", "NA was read as text in code.\n", "0"},
       {"n,word\n1,NA\nNA,many\n", "read as a missing value in word.\n", "1"},
   };
   for (const auto& [text, answer, missing] : cases) {
     Write("some.csv", text);
-    EXPECT_THAT(RunThere("zolt load some.csv t --replace").text, testing::HasSubstr(answer)) << text;
-    EXPECT_EQ(RunThere("zolt summary t --csv | tail -1 | cut -d, -f2").text, std::string(missing) + '\n')
+    EXPECT_THAT(RunInFolder("zolt load some.csv t --replace").text, testing::HasSubstr(answer)) << text;
+    EXPECT_EQ(RunInFolder("zolt summary t --csv | tail -1 | cut -d, -f2").text, std::string(missing) + '\n')
         << text;
   }
 }
 
-TEST_F(Imports, RefuseWhatWouldLoseData) {
+TEST_F(Imports, RefuseFilesThatWouldLoseData) {
   Write("t.csv", "n,word\n1,a\n2,b\n");
   Write("names.csv", "n,word\n");
   Write("cut.zolt", "ZOLTFIL");
   Write("bytes.csv", std::string("n\n1\0\n", 5));
   Write("times.csv", "at\n2024-05-01T10:00:00\n");
   Write("days.csv", "at,k\n2024-05-01,1\n");
-  RunThere(
+  RunInFolder(
       "zolt load t.csv; zolt load times.csv; zolt load days.csv; zolt copy t --compress --into packed; "
       "zolt column t 'twice = n * 2'");
   std::filesystem::create_symlink("t.csv", folder + "/link.csv");
-  const std::string before = RunThere("zolt rows t --csv").text;
+  const std::string before = RunInFolder("zolt rows t --csv").text;
   const std::pair<const char*, const char*> cases[] = {
       {"load names.csv t --replace", "has no rows. Table t was not changed."},
       {"load cut.zolt t --replace", "isn't an exported table"},
@@ -130,17 +130,18 @@ TEST_F(Imports, RefuseWhatWouldLoseData) {
       {"save t $(printf %0300d 1).csv", "File name too long"},
   };
   for (const auto& [command, answer] : cases) {
-    const Answer refused = RunThere("zolt " + std::string(command));
+    const Answer refused = RunInFolder("zolt " + std::string(command));
     EXPECT_NE(refused.exitCode, 0) << command;
     EXPECT_THAT(refused.text, testing::HasSubstr(answer)) << command;
-    EXPECT_EQ(RunThere("zolt rows t --csv").text, before) << command;
+    EXPECT_EQ(RunInFolder("zolt rows t --csv").text, before) << command;
   }
-  EXPECT_THAT(RunThere("zolt join t --with days:n=k --into both").text,
+  EXPECT_THAT(RunInFolder("zolt join t --with days:n=k --into both").text,
               testing::HasSubstr("Computed columns aren't included: twice of t.\n"));
-  EXPECT_EQ(RunThere("zolt copy packed --no-compress --into plain 2> /dev/null; zolt join plain --with t:n "
-                     "--into more")
-                .exitCode,
-            0);
+  EXPECT_EQ(
+      RunInFolder("zolt copy packed --no-compress --into plain 2> /dev/null; zolt join plain --with t:n "
+                  "--into more")
+          .exitCode,
+      0);
 }
 TEST_F(Imports, KeepTheOldTableWithoutRoomForBoth) {
   const ServerProgram grid(2);
@@ -157,24 +158,24 @@ TEST_F(Imports, KeepTheOldTableWithoutRoomForBoth) {
   const std::string port = "export ZOLT_PORT=" + std::to_string(grid.Address().port) + "; ";
   Write("t.csv", "n\n1\n2\n");
   limitMemory(100);
-  RunThere(port + "zolt load t.csv; zolt save t t.zolt");
+  RunInFolder(port + "zolt load t.csv; zolt save t t.zolt");
   limitMemory(1e-6);
   for (const std::string name : {"t.csv", "t.zolt"}) {
-    const Answer refused = RunThere(port + "zolt load " + name + " t --replace");
+    const Answer refused = RunInFolder(port + "zolt load " + name + " t --replace");
     EXPECT_NE(refused.exitCode, 0);
     EXPECT_THAT(refused.text,
                 testing::HasSubstr("The old table t was kept, as there isn't enough memory for both."));
     EXPECT_THAT(refused.text, testing::EndsWith("first drop the old one: zolt drop t\n"));
-    EXPECT_EQ(RunThere(port + "zolt count t").text, "2\n");
+    EXPECT_EQ(RunInFolder(port + "zolt count t").text, "2\n");
   }
-  EXPECT_THAT(RunThere(port + "zolt load t.csv new").text, testing::Not(testing::HasSubstr("old table")));
+  EXPECT_THAT(RunInFolder(port + "zolt load t.csv new").text, testing::Not(testing::HasSubstr("old table")));
 }
 
-TEST_F(Imports, StoreTheBeginningsOfPeriods) {
+TEST_F(Imports, StorePeriodsAsTheirFirstDays) {
   Write("t.csv",
         "day,at,n\n2024-07-17,2024-07-17T10:20:30,1\n2024-07-03,2024-07-03T11:00:01,2\n2024-08-09,2024-08-"
         "09T10:20:30,3\n");
-  RunThere("zolt load t.csv");
+  RunInFolder("zolt load t.csv");
   const std::pair<const char*, const char*> cases[] = {
       {"--time day:month", "2024-07-01 2024-08-01 "},
       {"--by day:month", "2024-07-01 2024-08-01 "},
@@ -186,7 +187,7 @@ TEST_F(Imports, StoreTheBeginningsOfPeriods) {
   };
   for (const auto& [words, begins] : cases) {
     EXPECT_EQ(
-        RunThere(
+        RunInFolder(
             "zolt aggregate t n:sum " + std::string(words) +
             " --into made --replace 2> /dev/null; zolt rows made --csv | tail -n +2 | cut -d, -f1 | sort | "
             "tr '\\n' ' '")
@@ -196,26 +197,27 @@ TEST_F(Imports, StoreTheBeginningsOfPeriods) {
   }
   Write("links.csv", "a,b,day\nx,y,2024-07-17\ny,z,2024-07-03\n");
   EXPECT_EQ(
-      RunThere(
+      RunInFolder(
           "(zolt load links.csv; zolt graph links a b --by day:month --into parts) 2> /dev/null; "
           "(zolt rows parts day_s --csv; zolt rows parts_VERTICES day --csv) | sort | uniq -c | tr -s ' '")
           .text,
       " 5 2024-07-01\n 1 day\n 1 day_s\n");
   Write("long.csv", "day,k,n\n2024-05-13,a,1\n2024-06-12,a,2\n2024-07-03,a,2\n2024-07-17,a,3\n");
   EXPECT_EQ(
-      RunThere(
+      RunInFolder(
           "zolt load long.csv l; zolt forecast l n --time day:month --by k --ahead 1 --into f; zolt rows f "
           "_Date_ --csv")
           .text.substr(0),
-      RunThere("printf 'l: 4 rows, 3 columns.\\nf: 4 rows, 9 columns.\\n_Date_\\n2024-05-01\\n2024-06-01\\n"
-               "2024-07-01\\n2024-08-01\\n'")
+      RunInFolder(
+          "printf 'l: 4 rows, 3 columns.\\nf: 4 rows, 9 columns.\\n_Date_\\n2024-05-01\\n2024-06-01\\n"
+          "2024-07-01\\n2024-08-01\\n'")
           .text);
 }
 
-// Tables with anything in them, as the lines of a CSV file.
-class AnyTable {
+// Random tables with any kind of value, as the lines of a CSV file.
+class RandomTable {
  public:
-  explicit AnyTable(unsigned seed) : random(seed) {
+  explicit RandomTable(unsigned seed) : random(seed) {
     const std::size_t columns = 1 + random() % 6;
     for (std::size_t i = 0; i < columns; ++i) {
       kinds.push_back(random() % 4);
@@ -226,7 +228,7 @@ class AnyTable {
     for (std::size_t row = 0; row < rows; ++row) {
       for (std::size_t i = 0; i < columns; ++i) {
         if (i > 0) text += ',';
-        const bool isMissing = row > 0 && random() % 5 == 0;  // the first row tells the types
+        const bool isMissing = row > 0 && random() % 5 == 0;  // the types follow from the first row
         if (!isMissing) AddValue(kinds[i], row == 0);
         if (isMissing && columns == 1) text += "\"\"";
       }
@@ -265,24 +267,25 @@ class AnyTable {
   std::vector<std::size_t> kinds;
 };
 
-TEST_F(Imports, BringBackAnyTable) {
+TEST_F(Imports, RoundTripRandomTables) {
   for (const int processes : {1, 3}) {
     std::optional<ServerProgram> grid;
     if (processes > 1) grid.emplace(processes);
     const std::string port =
         "export ZOLT_PORT=" + std::to_string((grid ? grid->Address() : address).port) + "; exec 2> errors; ";
     const auto rowsOf = [&](const std::string& table) {
-      return RunThere(port + "zolt rows " + table + " --csv").text;
+      return RunInFolder(port + "zolt rows " + table + " --csv").text;
     };
     for (unsigned seed = 0; seed < 25; ++seed) {
       SCOPED_TRACE(testing::Message() << processes << " processes, seed " << seed);
-      Write("any.csv", AnyTable(seed).text);
-      ASSERT_EQ(RunThere(port +
-                         "zolt load any.csv t --replace && zolt save t t.zolt --replace && zolt save t t.csv "
-                         "--replace && zolt load t.zolt z --replace && zolt load t.csv c --replace && zolt "
-                         "append c t.csv || cat errors")
-                    .text,
-                "");
+      Write("any.csv", RandomTable(seed).text);
+      ASSERT_EQ(
+          RunInFolder(port +
+                      "zolt load any.csv t --replace && zolt save t t.zolt --replace && zolt save t t.csv "
+                      "--replace && zolt load t.zolt z --replace && zolt load t.csv c --replace && zolt "
+                      "append c t.csv || cat errors")
+              .text,
+          "");
       const std::string rows = rowsOf("t"), lines = rows.substr(rows.find('\n') + 1);
       EXPECT_EQ(rowsOf("z"), rows);
       const std::string twice = rowsOf("c");

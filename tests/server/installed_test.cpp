@@ -1,4 +1,4 @@
-// What `cmake --install` makes of a build.
+// Tests the result of `cmake --install`.
 #include <gmock/gmock.h>
 
 #include <unistd.h>
@@ -13,8 +13,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Starts a server, asks it and ends it as a service is ended.
-constexpr const char* kTrial = R"(
+// Starts a server, sends it a query and stops it by SIGTERM, as a service manager does.
+constexpr const char* kScript = R"(
   cd "$0" || exit
   bin/$1 --port 0 --memory 100 --threads 2 --log none --keys "$0" >port &
   server=$!
@@ -22,7 +22,7 @@ constexpr const char* kTrial = R"(
   bin/zolt --port $(cut -d" " -f2 port) load "$2" t
   kill $server; wait $server; echo "It ends with $?.")";
 
-TEST(InstalledSlow, ServersWorkWhereverTheyAreMoved) {
+TEST(InstalledSlow, ServersWorkInAnyFolder) {
   const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
   const fs::path folder = fs::absolute(testing::TempDir()) / ("installed_" + std::to_string(getpid()));
   const fs::path made = folder / "made", moved = folder / "moved here";
@@ -34,8 +34,8 @@ TEST(InstalledSlow, ServersWorkWhereverTheyAreMoved) {
   EXPECT_TRUE(fs::exists(moved / "include/zolt/modules/zolt_module.h"));
   for (const std::string server : {"zoltserver", "zoltgrid 3"}) {
     const Outcome outcome = RunCommand(
-        "env OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 sh -c '" + std::string(kTrial) + "' " +
-        quoted(moved) + "'" + server + "' " + quoted(folder / "rows.csv"));
+        "env OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 sh -c '" + std::string(kScript) +
+        "' " + quoted(moved) + "'" + server + "' " + quoted(folder / "rows.csv"));
     EXPECT_THAT(outcome.said, testing::HasSubstr("t: 2 rows")) << server;
     EXPECT_THAT(outcome.said, testing::HasSubstr("It ends with 0.")) << server;
   }

@@ -1,4 +1,4 @@
-// How long tables keep the orders in which clients turn their pages.
+// Lifetime of the sort orders that tables cache for clients that read page by page.
 #include <gmock/gmock.h>
 
 #include "client/changes.h"
@@ -18,7 +18,7 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST_F(GridTest, KeepsOrdersWhileItRefusesMemory) {
+TEST_F(GridTest, KeepsSortOrdersWhenMemoryIsRefused) {
   Start();
   Upload(address, "T", TestRows({{U"a", {3, 1, 2}}}));
   const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
@@ -32,8 +32,8 @@ TEST_F(GridTest, KeepsOrdersWhileItRefusesMemory) {
   EXPECT_EQ(AskSortOrder(address, {"T"}, {U"a"}), number);
 }
 
-// Who began to sort before a purge may have done it afterwards.
-TEST_F(GridTest, ShowsNoOrderOfRowsThatArePurged) {
+// A sort that begins before a purge may end after it.
+TEST_F(GridTest, DiscardsSortOrdersOfPurgedRows) {
   Start();
   Upload(address, "T", TestRows({{U"a", {3, 1, 2}}}));
   const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});

@@ -13,10 +13,10 @@
 namespace zolt {
 namespace {
 
-TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
+TEST_F(ServerTest, RemovesFilesOfKilledServers) {
   const pid_t ended = fork();
   if (ended == 0) _exit(0);
-  siginfo_t end;  // of which its parent takes note only later
+  siginfo_t end;  // the parent process reaps it only later
   ASSERT_EQ(waitid(P_PID, static_cast<id_t>(ended), &end, WEXITED | WNOWAIT), 0);
   const std::string old = std::to_string(ended), running = std::to_string(getppid());
   const std::string memory = "/dev/shm/runtime_test_user_";
@@ -24,10 +24,10 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   for (const std::string& name : {"ZOLT.17." + old + ".ulbzolt", "SALES_1.17." + old + ".ulbzolt.new"}) {
     make(directory / name);
   }
-  // No process here, but one of another machine that shares the folder.
-  const std::string strange = std::to_string(std::numeric_limits<pid_t>::max());
+  // There is no such process here, but one of another machine that shares the folder may have this number.
+  const std::string unknown = std::to_string(std::numeric_limits<pid_t>::max());
   const std::vector<std::string> others = {
-      "ZOLT.17." + strange + ".ulbzolt", "SALES.18." + strange + ".ulbzolt",
+      "ZOLT.17." + unknown + ".ulbzolt", "SALES.18." + unknown + ".ulbzolt",
       "ZOLT.17." + running + ".ulbzolt", "ZOLT.17." + old + ".ulbzolt.log", "notes." + old};
   for (const std::string& name : others) make(directory / name);
   const std::ofstream held(directory / others[0]);
@@ -52,7 +52,7 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
     std::filesystem::create_directories(folder / "0");
 
   Start();
-  server.reset();  // with its own files
+  server.reset();  // it removes its own files
   std::vector<std::string> left;
   for (const auto& file : std::filesystem::directory_iterator(directory))
     left.push_back(file.path().filename());
@@ -69,8 +69,9 @@ TEST_F(ServerTest, ClearsWhatKilledServersHaveLeft) {
   EXPECT_EQ(waitpid(ended, nullptr, 0), ended);
 }
 
-// The system tells who looks for leftovers that others wait to write a file: no reason to end.
-TEST_F(ServerTest, LooksForLeftoversWhileOthersStart) {
+// Another server may hold the lock of a file while this one looks for leftovers: the signal that reports this
+// mustn't end the process.
+TEST_F(ServerTest, LooksForLeftoversWhileOtherServersStart) {
   const std::filesystem::path key = directory / ("ZOLT.17." + std::to_string(getppid()) + ".ulbzolt");
   {
     const std::jthread other([&](const std::stop_token& end) {

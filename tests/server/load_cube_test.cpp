@@ -1,4 +1,4 @@
-// A cube whose files lie on three machines becomes one table.
+// Loads one table from a cube whose files are on three machines.
 #include <gtest/gtest.h>
 
 #include <array>
@@ -26,7 +26,7 @@ class LoadCubeTest : public GridTest {
     std::filesystem::create_directories(folder);
     EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(folder)).Ok());
   }
-  void StartOn(const std::vector<std::string>& machines) {
+  void StartOnMachines(const std::vector<std::string>& machines) {
     Start({.memoryPercent = 100}, static_cast<int>(machines.size()) - 1);
     for (std::size_t rank = 0; rank < machines.size(); ++rank) Process(rank).hosts = machines;
   }
@@ -43,7 +43,7 @@ class LoadCubeTest : public GridTest {
     file.write(reinterpret_cast<const char*>(&number), sizeof number);
   }
 
-  // The periods from `begin` to `end`.
+  // Writes the values of the periods from `begin` to `end`.
   static void PutValues(std::ofstream& file, int cell, int begin, int end) {
     for (int series = 0; series < kSeries; ++series) {
       for (int period = begin; period < end; ++period) {
@@ -66,7 +66,7 @@ class LoadCubeTest : public GridTest {
       const bool isLast = number + 1 == files.size();
       std::ofstream values(folder + "/values" + std::to_string(number));
       std::ofstream members(folder + "/members" + std::to_string(number));
-      values << std::string(16, '?');  // as many as there are cells, rounded up
+      values << std::string(16, '?');  // one byte for each cell, rounded up
       if (isByCell) {
         Put(values, 0);
         Put(values, kCells);
@@ -90,7 +90,7 @@ class LoadCubeTest : public GridTest {
     }
   }
 
-  // As a client sends it, who keeps the keys of the table.
+  // Sends the request like a client that stores the keys of the table.
   void Load(
       bool isByCell, const std::function<void(CubeFileRecord&)>& change = [](auto&) {}) {
     Connection connection(address);
@@ -172,14 +172,14 @@ class LoadCubeTest : public GridTest {
 
   struct File {
     const char* machine;
-    std::array<int, kGroups + 1> cuts;  // between its groups of periods
+    std::array<int, kGroups + 1> cuts;  // boundaries between its groups of periods
   };
   std::vector<File> files = {{"south.elsewhere.org", {0, 2, 4}}, {"north", {4, 6, 7}}, {"east", {7, 9, 10}}};
   const std::string folder = testing::TempDir() + "cubes_" + std::to_string(getpid());
 };
 
-TEST_F(LoadCubeTest, PutsTheCellsOfAllFilesTogether) {
-  StartOn({"north.example.org", "south", "nobody", "east"});
+TEST_F(LoadCubeTest, JoinsTheCellsOfAllFiles) {
+  StartOnMachines({"north.example.org", "south", "nobody", "east"});
   for (const bool isByCell : {false, true}) {
     WriteFiles(isByCell);
     Load(isByCell);
@@ -189,11 +189,11 @@ TEST_F(LoadCubeTest, PutsTheCellsOfAllFilesTogether) {
   }
 }
 
-// Of one process, and with workers that get no cells.
-TEST_F(LoadCubeTest, IsThereForServersOfAnySize) {
+// Also with one process, and with worker processes that get no cells.
+TEST_F(LoadCubeTest, WorksWithAnyNumberOfProcesses) {
   files = {{"here", {0, 5, 10}}};
   for (const std::size_t processes : {1, 2, 14}) {
-    StartOn(std::vector<std::string>(processes, "here"));
+    StartOnMachines(std::vector<std::string>(processes, "here"));
     for (const bool isByCell : {false, true}) {
       WriteFiles(isByCell);
       Load(isByCell);
@@ -206,10 +206,10 @@ TEST_F(LoadCubeTest, IsThereForServersOfAnySize) {
   }
 }
 
-TEST_F(LoadCubeTest, LeavesNothingWhereverAProcessFails) {
+TEST_F(LoadCubeTest, LeavesNoTableWhenAnyProcessFails) {
   const std::string failure = folder + "/failure";
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.ZOLT_FORCE_FAILURE", FromAscii(failure)).Ok());
-  StartOn({"north", "south", "nobody", "east"});
+  StartOnMachines({"north", "south", "nobody", "east"});
   for (const bool isByCell : {false, true}) {
     WriteFiles(isByCell);
     for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
@@ -231,14 +231,15 @@ TEST_F(LoadCubeTest, LeavesNothingWhereverAProcessFails) {
   }
 }
 
-TEST_F(LoadCubeTest, RefusesFilesThatAreNotAsTheCubeSays) {
-  StartOn({"north.example.org", "south", "nobody", "east"});
+TEST_F(LoadCubeTest, RefusesFilesThatContradictTheCube) {
+  StartOnMachines({"north.example.org", "south", "nobody", "east"});
   for (const bool isByCell : {false, true}) {
     WriteFiles(isByCell);
     const auto fails = [&](auto change) {
       return FailureOf([&] { Load(isByCell, change); }) == ZOLT_E_CUBE_FILES;
     };
-    EXPECT_TRUE(fails([](CubeFileRecord& file) { std::strcpy(file.host, "north"); }));  // one file a machine
+    // One file on each machine.
+    EXPECT_TRUE(fails([](CubeFileRecord& file) { std::strcpy(file.host, "north"); }));
     EXPECT_TRUE(fails([](CubeFileRecord& file) { std::strcpy(file.valuePath, "../values0"); }));
     EXPECT_TRUE(fails([](CubeFileRecord& file) { std::strcpy(file.valuePath, "missing"); }));
     std::filesystem::create_directories(folder + "/.own");
@@ -257,10 +258,10 @@ TEST_F(LoadCubeTest, RefusesFilesThatAreNotAsTheCubeSays) {
   EXPECT_TRUE(AskTables(address).empty());
 }
 
-TEST_F(LoadCubeTest, FindsNoFilesWhereTablesLieInHadoop) {
+TEST_F(LoadCubeTest, IsRefusedWhenTablesAreInHadoop) {
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", Text()).Ok());
   EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_DIR", FromAscii(folder)).Ok());
-  StartOn({"north", "south", "east", "nobody"});
+  StartOnMachines({"north", "south", "east", "nobody"});
   WriteFiles(false);
   EXPECT_EQ(FailureOf([&] { Load(false); }), ZOLT_E_CUBE_FILES);
 }

@@ -1,4 +1,4 @@
-// CSV files become tables with the same values.
+// Loading of CSV files.
 #include <gmock/gmock.h>
 
 #include <array>
@@ -67,7 +67,7 @@ std::vector<std::string> Names(const ServerTable& table) {
 
 using testing::ElementsAre;
 
-TEST_F(LoadTest, FindsTypesAndKeepsValues) {
+TEST_F(LoadTest, DetectsTypesAndKeepsValues) {
   const SharedTable table = Load(
       "\xEF\xBB\xBFid,name,\"big, round\",name,\r\n"
       "1,Ann,12345678901234567890,a,\r\n"
@@ -82,16 +82,16 @@ TEST_F(LoadTest, FindsTypesAndKeepsValues) {
                                             ".|x            |1                   | |7|"));
 }
 
-TEST_F(LoadTest, TakesFilesAsOtherProgramsWriteThem) {
+TEST_F(LoadTest, ReadsFilesOfOtherPrograms) {
   const std::string rows = "zip;gap;word;size\n01234;NA;NA;1\n99999;2;b;-inf\n20000; nan;;Null\n";
   for (const char separator : {',', ';', '\t', '|'}) {
     std::string text = rows;
     std::ranges::replace(text, ';', separator);
-    // The file writes NA where something is missing, in texts, too.
+    // The file writes NA for missing values, also for missing texts.
     EXPECT_THAT(RowTexts(*Load(text)), ElementsAre("01234|.|  |1|", "99999|2|b |.|", "20000|.|  |.|"))
         << separator;
   }
-  // Others than what divides the names are parts of the fields.
+  // Other separators than the one between the names are parts of the fields.
   EXPECT_THAT(RowTexts(*Load("a,\"b;c;d\"\n1;2,3|4\n0,0.5\n")), ElementsAre("1;2|3|4|", "0  |0.5|"));
   const SharedTable spaced =
       Load("\"Month\", \"1958\", size\n\"JAN, 1\",  340, \"a 5\"\"\"\n\"FEB\",  318, b c\n");
@@ -101,7 +101,7 @@ TEST_F(LoadTest, TakesFilesAsOtherProgramsWriteThem) {
   EXPECT_THAT(RowTexts(*Load("sep=;\r\na, b;c\r\n1,5;x\r\n")), ElementsAre("1.5|x|"));
 }
 
-TEST_F(LoadTest, KnowsRemarksFromNames) {
+TEST_F(LoadTest, DistinguishesCommentsFromNames) {
   EXPECT_THAT(Names(*Load("# From here, there, and others\n# Made today\na,b\n1,2\n")),
               ElementsAre("a", "b"));
   EXPECT_THAT(Names(*Load("#;Name\n1;x\n")), ElementsAre("#", "Name"));
@@ -109,8 +109,8 @@ TEST_F(LoadTest, KnowsRemarksFromNames) {
   EXPECT_THAT(Names(*Load("#x\n1\n")), ElementsAre("#x"));
 }
 
-// What says itself which part is the day is read whatever people say of the others.
-TEST_F(LoadTest, ReadsDatesOfSeveralForms) {
+// An unambiguous date is read correctly whatever order the other ones have.
+TEST_F(LoadTest, ReadsDatesOfSeveralFormats) {
   const std::string mixed = "d\n2015-01-31\n01.02.2015\n\"Jan 5, 2015\"\n2015/02/07\n7 Feb 2015\n";
   const auto days = [&](const std::string& text, const std::string& date) {
     const SharedTable table = Load(text, {.dates = {date}});
@@ -123,7 +123,7 @@ TEST_F(LoadTest, ReadsDatesOfSeveralForms) {
   EXPECT_THROW(days("d\n2015-01-31\n31.01.2015\n", "d:mdy"), std::runtime_error);
 }
 
-TEST_F(LoadTest, KnowsMonthsByTheirNames) {
+TEST_F(LoadTest, ReadsNamesOfMonths) {
   const auto firstDays = [&](const std::string& months) { return RowTexts(*Load("m\n" + months)); };
   EXPECT_EQ(firstDays("Jan 1960\nFebruary 1960\n"), firstDays("1960-01\n1960-02\n"));
   EXPECT_EQ(firstDays("DEC-1960\n"), firstDays("1960-12\n"));
@@ -131,34 +131,34 @@ TEST_F(LoadTest, KnowsMonthsByTheirNames) {
 }
 
 TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {
-  // Without another sign that something is missing, NA may be a country.
+  // Unless other values are missing, too, NA may be a country code.
   EXPECT_THAT(RowTexts(*Load("code,n\nNA,1\nZA,\n")), ElementsAre("NA|1|", "ZA|.|"));
   EXPECT_THAT(RowTexts(*Load("code,n\n\"NA\",1\nNA,NA\nZA,2\n")), ElementsAre("NA|1|", "  |.|", "ZA|2|"));
 }
 
-TEST_F(LoadTest, KeepsWholeNumbersApart) {
+TEST_F(LoadTest, KeepsLongIntegersDistinct) {
   EXPECT_THAT(RowTexts(*Load("id\n9007199254740992\n9007199254740993\n")),
               ElementsAre("9007199254740992|", "9007199254740993|"));
 }
 
-TEST_F(LoadTest, TellsLongNumbersApartInGroups) {
+TEST_F(LoadTest, KeepsLongNumbersDistinctInGroups) {
   const SharedTable table = Load("code,share\n4006381333931,0.3333333333333333\n4006381333948.0,1\n,2\n");
   EXPECT_EQ(AskFrequencies(address, {table->name}, std::vector<Text>{U"code"}).at(0).levels.size(), 2u);
   EXPECT_EQ(table->columns->FindName(U"share")->formatWidth, 12);
 }
 
-TEST_F(LoadTest, FindsTheMarkBeforeDecimals) {
+TEST_F(LoadTest, DetectsTheDecimalMark) {
   EXPECT_THAT(RowTexts(*Load("a;b;c;d\n1,5;1.234;1.234,5;-2\n12;2.000.000;7;3\n")),
               ElementsAre("1.5|1234|1234.5|-2|", "12|2000000|7|3|"));
   EXPECT_THAT(RowTexts(*Load("a\tb\n1.5\t1,234\n2\t1,234,567.5\n")),
               ElementsAre("1.5|1234|", "2|1234567.5|"));
   EXPECT_THAT(RowTexts(*Load("a,b\n\"100,000\",\"7,4\"\n99,8\n")), ElementsAre("100000|7,4|", "99|8  |"));
-  // One column with points is enough to take the commas of others for something else.
+  // If one column has decimal points, commas in others aren't decimal marks.
   EXPECT_THAT(RowTexts(*Load("a;b\n1,5;2.5\n")), ElementsAre("1,5|2.5|"));
 }
 
-// Days and seconds since 1960.
-TEST_F(LoadTest, FindsDates) {
+// In days and seconds since 1960.
+TEST_F(LoadTest, DetectsDates) {
   const struct {
     const char* fields;
     const char* first;
@@ -175,7 +175,7 @@ TEST_F(LoadTest, FindsDates) {
       {"1960-01-01T12:30+01:00 1960-07-01T12:30+02", "45000"},
       {"1960-01-01T12:30:00-0530 1960-01-01T12:30Z", "45000"},
       {"1960-01-02 NA", "1"},
-      // These are none, or nobody knows which part is the month.
+      // These are no dates, or it is unclear which part is the month.
       {"1/2/1960 3/4/1960", "1/2/1960"},
       {"1960-02-30 1960-01-02", "1960-02-30"},
       {"1960-01-01T12:30+1 1960-01-02", "1960-01-01T12:30+1"},
@@ -204,9 +204,9 @@ TEST_F(LoadTest, NamesAllFields) {
   EXPECT_THAT(RowTexts(*spaced), ElementsAre("1|5|x y|", "2|.|z  |"));
 }
 
-// The first lines of files that packages for R and Python bring, and the types of their columns: numbers,
+// The first lines of files that R and Python packages contain, and the types of their columns: numbers,
 // texts, dates.
-TEST_F(LoadTest, FindsTheTypesOfPublicFiles) {
+TEST_F(LoadTest, DetectsTypesInPublicFiles) {
   const struct {
     const char* name;
     const char* text;
@@ -308,8 +308,8 @@ TEST_F(LoadTest, ReadsNumbersAsTheLibraryDoes) {
   }
 }
 
-// Pieces that threads read end where rows end, also when line ends lie in quotes.
-TEST_F(LoadTest, DividesLargeFilesBetweenRows) {
+// The file is divided between rows, also when quoted fields contain line ends.
+TEST_F(LoadTest, DividesLargeFilesAtRowBoundaries) {
   constexpr int kRows = 60'000;
   std::string text = "n,text\n";
   for (int row = 0; row < kRows; ++row) {
@@ -326,8 +326,8 @@ TEST_F(LoadTest, DividesLargeFilesBetweenRows) {
   }
 }
 
-// Quotes count only where a field begins with them.
-TEST_F(LoadTest, DividesFilesWithQuotesInsideOfFields) {
+// A quote has a meaning only at the beginning of a field.
+TEST_F(LoadTest, DividesFilesWithQuotesInsideFields) {
   constexpr int kRows = 300'000;
   std::string text = "size,text\n5\" pipe,x\n";
   for (int row = 1; row < kRows; ++row) text += "7,\"two\nlines\"\n";
@@ -338,8 +338,8 @@ TEST_F(LoadTest, DividesFilesWithQuotesInsideOfFields) {
   EXPECT_EQ(std::ranges::count(rows, "7      |two\nlines|"), kRows - 1);
 }
 
-// Several threads pack them.
-TEST_F(LoadTest, KeepsTheOrderOfRowsThatComePacked) {
+// Several threads compress the rows.
+TEST_F(LoadTest, KeepsTheOrderOfCompressedRows) {
   constexpr int kRows = 300'000;
   std::string text = "n,text\n";
   for (int row = 0; row < kRows; ++row)
@@ -354,7 +354,7 @@ TEST_F(LoadTest, KeepsTheOrderOfRowsThatComePacked) {
   }
 }
 
-TEST_F(LoadTest, NeedsLittleMemoryForRowsThatOneTextMakesLong) {
+TEST_F(LoadTest, UsesLittleMemoryForRowsWithOneLongText) {
   constexpr std::size_t kRows = 2000, kLength = 100'000;
   std::ofstream(path) << "n,text\n1," << std::string(kLength, 'x') << '\n';
   for (std::size_t row = 1; row < kRows; ++row) std::ofstream(path, std::ios::app) << "1,a\n";
@@ -367,7 +367,7 @@ TEST_F(LoadTest, NeedsLittleMemoryForRowsThatOneTextMakesLong) {
   EXPECT_EQ(rows, kRows);
 }
 
-// As they stand in memory, those of this process.
+// The rows of this process, as they are stored in memory.
 std::string ReadAll(const std::string& path, Communicator& readers) {
   const CsvFile file(path, *CreatePuddle(1), readers);
   std::vector<std::size_t> offsets;
@@ -385,8 +385,8 @@ std::string ReadAll(const std::string& path, Communicator& readers) {
   return rows;
 }
 
-// Wherever they cut a file.
-TEST_F(LoadTest, GivesGridsTheSameRows) {
+// Wherever the boundaries of the processes are in the file.
+TEST_F(LoadTest, ReadsTheSameRowsInGrids) {
   constexpr std::string_view kFields[] = {"",     "1",        "x y",    "5\" pipe",
                                           "\"\"", "\"a\nb\"", "\"\n\"", "\"\"\"\n,\""};
   constexpr std::string_view kEnds[] = {",", ",", "\n", "\r\n"};
@@ -407,7 +407,7 @@ TEST_F(LoadTest, GivesGridsTheSameRows) {
   }
 }
 
-TEST_F(LoadTest, NoticesThatAFileChanges) {
+TEST_F(LoadTest, DetectsThatAFileChanges) {
   constexpr std::size_t kRowLength = 16;
   for (const char* const changed :
        {"a,b\n1\n2\n3\n4\n", "a,b\n1,x\n\n\n\n\n", "a,b\n1,xxxxx\n", "a,b\nx,x\n2,y\n"}) {
@@ -423,7 +423,7 @@ TEST_F(LoadTest, NoticesThatAFileChanges) {
   }
 }
 
-TEST_F(LoadTest, TellsWhatIsWrongWithAFile) {
+TEST_F(LoadTest, ReportsErrorsInFiles) {
   const struct {
     const char* text;
     const char* message;

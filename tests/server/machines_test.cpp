@@ -1,5 +1,5 @@
-// A grid on two machines, each with its own network, name and shared memory. They are namespaces of this one,
-// which only root may make.
+// A grid on two machines, each with its own network, host name and shared memory. They are namespaces of this
+// machine, which only root may create.
 #include <gmock/gmock.h>
 #include <sched.h>
 #include <sys/mount.h>
@@ -33,10 +33,10 @@ Outcome RunCommand(const std::string& command) {
   return outcome;
 }
 
-// It lasts as long as this object or the test.
+// Exists as long as this object or the test process.
 class Machine {
  public:
-  // `own` is a folder that each machine sees with files of its own.
+  // Each machine sees files of its own in the folder `own`.
   Machine(const std::string& name, const fs::path& hosts, const fs::path& own) {
     int ready[2];
     EXPECT_EQ(pipe(ready), 0);
@@ -72,7 +72,7 @@ class Machine {
   std::string Enter() const { return "nsenter -t " + Number() + " -n -u -m -i "; }
   fs::path Root() const { return "/proc/" + Number() + "/root"; }
 
-  // Those that run there, this one included.
+  // The processes of this machine, including its init process.
   std::vector<std::string> Processes() const {
     std::vector<std::string> found;
     std::error_code gone;
@@ -110,7 +110,7 @@ class MachinesSlow : public testing::Test {
       EXPECT_TRUE(RunCommand(machine->Enter() + "ip addr add " + address + " dev eth0").isDone);
       EXPECT_TRUE(RunCommand(machine->Enter() + "ip link set eth0 up").isDone);
     }
-    // As ssh does: the first word names the machine.
+    // Stands for ssh: the first argument names the machine.
     std::ofstream(folder / "shell") << "#!/bin/sh\n[ $1 = beta ] && on=" << beta->Number()
                                     << " || on=" << alpha->Number()
                                     << "\nshift\nexec nsenter -t $on -n -u -m -i sh -c \"$*\"\n";
@@ -137,7 +137,7 @@ class MachinesSlow : public testing::Test {
                    "r");
     ASSERT_EQ(std::fscanf(server, "port %d", &port), 1);
   }
-  // What it says until it ends.
+  // Ends the server and returns what it has printed.
   std::string End() {
     std::string said;
     for (int character; (character = std::fgetc(server)) != EOF;) said += static_cast<char>(character);
@@ -150,9 +150,9 @@ class MachinesSlow : public testing::Test {
   }
   static std::string Quoted(const fs::path& path) { return "'" + path.string() + "'"; }
   fs::path OwnOf(const Machine& machine) const { return machine.Root() / own.relative_path(); }
-  void ExpectNothingLeft(const Machine& machine) const {
+  void ExpectNoFilesLeft(const Machine& machine) const {
     Await([&] { return machine.Processes().size() == 1; });
-    // One small file for each user may stay where processes were killed: the next ones go on with it.
+    // One small file per user may remain where processes were killed: the next ones use it again.
     for (const auto& file : fs::directory_iterator(machine.Root() / "dev/shm"))
       EXPECT_THAT(file.path().filename().string(), testing::StartsWith("zolt_promises_"));
     EXPECT_TRUE(fs::is_empty(OwnOf(machine)));
@@ -166,7 +166,7 @@ class MachinesSlow : public testing::Test {
   int port = 0;
 };
 
-TEST_F(MachinesSlow, ServeClientsOfBoth) {
+TEST_F(MachinesSlow, ServeClientsOfBothMachines) {
   Start();
   const std::string file = (folder / "rows.csv").string(), copies = own / "copies";
   EXPECT_THAT(Ask(*beta, "load " + file + " rows").said, testing::HasSubstr("can't add tables"));
@@ -185,23 +185,23 @@ TEST_F(MachinesSlow, ServeClientsOfBoth) {
   EXPECT_THAT(there.said, testing::HasSubstr("3.5"));
   EXPECT_EQ(there.said, here.said);
   EXPECT_EQ(Ask(*alpha, "summary given --by name").said, here.said);
-  // The estimates pass through a table whose keys are not among the copies.
+  // The estimates are in an intermediate table whose keys aren't among the copies.
   EXPECT_TRUE(Ask(*beta, "fit rows x = name --by name --into guessed" + keys).isDone);
   EXPECT_EQ(Ask(*beta, "count guessed --where 'x_predicted > 3.4 and x_predicted < 3.6'" + keys).said, "2\n");
   EXPECT_THAT(Ask(*alpha, "tables").said, testing::Not(testing::HasSubstr("MODEL_")));
   fs::remove_all(OwnOf(*beta) / "copies");
   EXPECT_TRUE(Ask(*alpha, "stop").isDone);
   EXPECT_EQ(End(), "\n");
-  for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNothingLeft(*machine);
+  for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNoFilesLeft(*machine);
 }
 
-TEST_F(MachinesSlow, EndWhenOneIsLost) {
+TEST_F(MachinesSlow, EndWhenOneMachineIsLost) {
   Start();
   EXPECT_TRUE(Ask(*alpha, "load " + (folder / "rows.csv").string() + " rows").isDone);
-  std::this_thread::sleep_for(std::chrono::seconds(2));  // they have heard of each other
+  std::this_thread::sleep_for(std::chrono::seconds(2));  // the processes have connected to each other
   EXPECT_TRUE(RunCommand(beta->Enter() + "ip link set eth0 down").isDone);
   EXPECT_THAT(End(), testing::HasSubstr("beta doesn't answer any more."));
-  for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNothingLeft(*machine);
+  for (const Machine* const machine : {alpha.get(), beta.get()}) ExpectNoFilesLeft(*machine);
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Tables that commands make of another one, read in every way that there is: what one reader says of a
-// column, all say.
+// Checks tables that commands derive from others with every way to read them: all must return the same
+// values.
 #include <algorithm>
 #include <charconv>
 #include <set>
@@ -10,8 +10,8 @@
 namespace zolt {
 namespace {
 
-// Dates, texts and numbers with gaps, and names that differ at their end.
-constexpr const char* kPeople =
+// Dates, texts and numbers with missing values, and names that differ only at their end.
+constexpr const char* kCities =
     "city,city_f,day,average_household_income_2023,average_household_income_2024,_ClusterID_\n"
     "Rome,a,2020-01-31,10,20,7\n"
     "Oslo,b,2020-02-01,12,25,7\n"
@@ -21,8 +21,8 @@ constexpr const char* kPeople =
     ",a,,11,22,9\n"
     "Rome,a,2020-04-05,13,26,7\n"
     "Bern,b,2019-12-24,8,16,8\n";
-// Names that results like to have.
-constexpr const char* kResults =
+// Columns with names that result tables also use.
+constexpr const char* kResultNames =
     "x,y,y_predicted,_TargetMean_,NN_y,_PRED_,_Score_,_HypGrp_\n"
     "1,2,10,20,30,40,a,6\n"
     "2,4,11,21,31,41,b,6\n"
@@ -34,14 +34,14 @@ constexpr const char* kResults =
 constexpr const char* kAny = "any rows";
 
 struct MadeTable {
-  const char* command;  // makes the table `made`
-  // What it has, as pandas has the values: NAME FORMAT for each column, and the rows. Without rows all
-  // columns of the source come along unchanged, and these are the others.
+  const char* command;  // creates the table `made`
+  // Its expected columns and rows, with values as pandas has them: NAME FORMAT for each column. Without
+  // `rows`, all columns of the source are copied and `columns` lists the others.
   const char* columns;
   const char* rows = nullptr;
 };
 
-// For the server, which the first test starts.
+// Read by the server, which the first test starts.
 const bool kHasModules =
     setenv("ZOLT_MODULES",
            (std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "modules").c_str(),
@@ -183,8 +183,8 @@ Cells Split(const std::string& text, char end) {
   return cells;
 }
 
-// What the rows of a table say of a column: as text, so that no digit is lost.
-struct Facts {
+// Summary of one column as the rows of the table show it: as text, so that no digit is lost.
+struct Summary {
   std::size_t missing = 0;
   std::string least, largest;      // of numbers and dates
   std::set<std::string> values{};  // of texts
@@ -204,8 +204,8 @@ struct Facts {
 class MadeTables : public ClientProgram {
  protected:
   MadeTables() {
-    Load("people", kPeople);
-    Load("results", kResults);
+    Load("people", kCities);
+    Load("results", kResultNames);
     Load("land",
          "place,a_name_of_a_land_that_is_too_long,a_name_of_a_land_that_is_too_wide\nRome,it,1\nOslo,no,2\n");
   }
@@ -215,7 +215,7 @@ class MadeTables : public ClientProgram {
     EXPECT_EQ(Run("zolt load " + file + ' ' + name).exitCode, 0);
   }
 
-  // NAME FORMAT
+  // Returns NAME FORMAT for each column.
   Cells Columns(const std::string& table) const {
     Cells columns = Split(Run("zolt columns " + table + " --csv | tail -n +2 | cut -d, -f 1,4").text, '\n');
     for (std::string& column : columns) std::ranges::replace(column, ',', ' ');
@@ -236,7 +236,7 @@ class MadeTables : public ClientProgram {
     std::string question, answer;
     for (std::size_t i = 0; i < names.size(); ++i) {
       const bool isText = columns.at(i).ends_with('$');
-      Facts facts;
+      Summary facts;
       for (std::size_t row = 1; row < lines.size(); ++row) facts.Add(Split(lines[row], ',').at(i), isText);
       const std::string missing = std::to_string(facts.missing);
       EXPECT_EQ(told(names[i], "Missing"), missing) << names[i];
@@ -255,12 +255,12 @@ class MadeTables : public ClientProgram {
   }
 };
 
-TEST_F(MadeTables, TellWhichPercentilesTheyHave) {
+TEST_F(MadeTables, NameTheirPercentiles) {
   Run("zolt aggregate people day:p2.5 --by city --into made");
   EXPECT_THAT(Run("zolt columns made").text, testing::HasSubstr("Percentile 2.5 of day"));
 }
 
-TEST_F(MadeTables, AnswerAllReadersAlike) {
+TEST_F(MadeTables, GiveAllReadersTheSameValues) {
   ASSERT_TRUE(kHasModules);
   for (const auto& [command, columns, rows] : kTables) {
     SCOPED_TRACE(command);

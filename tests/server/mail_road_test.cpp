@@ -1,4 +1,4 @@
-// A program that starts a server, and talks to it without a port.
+// A program that launches a server and talks to it through a socket pair instead of a port.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
@@ -46,7 +46,7 @@ std::vector<pid_t> DescendantsOf(pid_t process) {
   return all;
 }
 
-std::vector<std::string> ServerWords(int processes, const std::vector<std::string>& options) {
+std::vector<std::string> ServerArguments(int processes, const std::vector<std::string>& options) {
   std::vector<std::string> words = CommandLine(processes, "zoltserver");
   if (processes > 1) words.front() = "/usr/bin/env";
   words.insert(words.end(), {"--memory", "100"});
@@ -54,7 +54,7 @@ std::vector<std::string> ServerWords(int processes, const std::vector<std::strin
   return words;
 }
 
-// Other suites may have started servers before, which go on.
+// Child processes, without those of servers that earlier suites have started and that still run.
 class Descendants {
  public:
   std::vector<pid_t> New() const {
@@ -67,23 +67,23 @@ class Descendants {
   const std::vector<pid_t> before = DescendantsOf(getpid());
 };
 
-class Started : Descendants, public LaunchedServer {
+class TestServer : Descendants, public LaunchedServer {
  public:
-  explicit Started(int processes, const std::vector<std::string>& options = {})
-      : LaunchedServer(ServerWords(processes, options)) {}
+  explicit TestServer(int processes, const std::vector<std::string>& options = {})
+      : LaunchedServer(ServerArguments(processes, options)) {}
   std::vector<pid_t> Members() const { return New(); }
 };
 
 void ExpectNoTraces(const std::vector<pid_t>& members, pid_t program = getpid()) {
   EXPECT_FALSE(members.empty());
-  EXPECT_THAT(FilesOf(members), testing::IsEmpty());  // once they have ended
+  EXPECT_THAT(FilesOf(members), testing::IsEmpty());  // after they have ended
   const std::string socket = "zolt_launch_" + std::to_string(program) + "_";
   for (const auto& file : std::filesystem::directory_iterator(std::filesystem::temp_directory_path())) {
     EXPECT_FALSE(file.path().filename().string().starts_with(socket)) << file.path();
   }
 }
 
-// y = 2 x + 1, but for the last row.
+// The rows follow y = 2 x + 1, except the last one.
 void AddLine(const ServerAddress& address, const std::string& name) {
   RowLayout layout;
   layout.AddChrVar(U"kind", 1);
@@ -99,8 +99,9 @@ void AddLine(const ServerAddress& address, const std::string& name) {
   upload.Finish();
 }
 
-// All bytes that a server sends. Those who don't ask for it whole leave when they should prove their right.
-std::string Hear(const ServerAddress& address, std::int32_t action, const Smallest* question) {
+// Returns all bytes that the server sends. Without `question` the client disconnects when it should prove its
+// right.
+std::string ReadReply(const ServerAddress& address, std::int32_t action, const Smallest* question) {
   QJPLIM_ACTION header = MakeHeader(action, "T");
   const bool isAboutAll = action == action::columnInfo || action == action::classLevels;
   FillField(header.firstColumn, isAboutAll ? U"" : U"x");
@@ -125,11 +126,12 @@ std::string Hear(const ServerAddress& address, std::int32_t action, const Smalle
 }
 
 class MailRoadTest : public testing::TestWithParam<int> {};
-// It looks at all that its process has started: no servers that others share may be among them.
+// Run in a process of their own: these tests inspect all child processes, so shared servers may not be among
+// them.
 INSTANTIATE_TEST_SUITE_P(Own, MailRoadTest, testing::Values(1, 3));
 
-TEST_P(MailRoadTest, AnswersTheProgramThatHasStartedTheServer) {
-  const Started server(GetParam());
+TEST_P(MailRoadTest, ServesTheProgramThatHasLaunchedTheServer) {
+  const TestServer server(GetParam());
   EXPECT_EQ(server.Road().Ask(launch::processCount), GetParam());
   server.Road().SendMail(launch::threads, std::int32_t{2});
   AddLine(server.Address(), "T");
@@ -144,8 +146,8 @@ TEST_P(MailRoadTest, AnswersTheProgramThatHasStartedTheServer) {
   EXPECT_EQ(AskSummary(server.Address(), rows).at(1).max, 26);
 }
 
-TEST_P(MailRoadTest, TellsLastHowARequestHasEnded) {
-  const Started server(GetParam());
+TEST_P(MailRoadTest, SendsTheStatusOfARequestLast) {
+  const TestServer server(GetParam());
   AddLine(server.Address(), "T");
   for (const bool isThere : {false, true}) {
     Connection connection(server.Address());
@@ -160,9 +162,9 @@ TEST_P(MailRoadTest, TellsLastHowARequestHasEnded) {
   }
 }
 
-// As through a port.
+// Like a connection to a port.
 TEST_P(MailRoadTest, CarriesSeveralRequestsAtOnce) {
-  const Started server(GetParam());
+  const TestServer server(GetParam());
   AddLine(server.Address(), "T");
   const auto rows = OpenRows(server.Address(), {.rows = {.table = "T"}});
   std::vector<std::jthread> clients;
@@ -175,10 +177,10 @@ TEST_P(MailRoadTest, CarriesSeveralRequestsAtOnce) {
   EXPECT_NE(rows->Next(), nullptr);
 }
 
-TEST_P(MailRoadTest, AnswersEveryActionAsAPortDoes) {
+TEST_P(MailRoadTest, HasTheSameResultsAsAPort) {
   const std::string folder = testing::TempDir() + "mail_road_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
-  const Started server(GetParam(), {"--files", folder});
+  const TestServer server(GetParam(), {"--files", folder});
   server.Road().SendMail(launch::mode, std::int32_t{1});
   const auto port = static_cast<std::uint16_t>(server.Road().AskList<std::int32_t>(launch::ports).back());
   const ServerAddress roads[] = {server.Address(), {.port = port}};
@@ -189,33 +191,34 @@ TEST_P(MailRoadTest, AnswersEveryActionAsAPortDoes) {
     const Smallest* const question = smallest == known.end() ? nullptr : &*smallest;
     std::vector<std::string> answers;
     for (const ServerAddress& road : roads) {
-      if (question) {  // which may change how rows are kept
+      if (question) {  // it may change how the rows are stored
         AskDrop(road, "T");
         AddLine(road, "T");
       }
-      answers.push_back(Hear(road, action.code, question));
+      answers.push_back(ReadReply(road, action.code, question));
     }
-    // New tables get names and times of their own.
-    const bool isOfItsTime = answers[0].find("_T_") != answers[0].npos || action.code == action::serverInfo;
-    const std::size_t same = isOfItsTime ? sizeof(Status) : answers[1].size();
+    // New tables have names and times of their own.
+    const bool variesWithTime =
+        answers[0].find("_T_") != answers[0].npos || action.code == action::serverInfo;
+    const std::size_t same = variesWithTime ? sizeof(Status) : answers[1].size();
     EXPECT_TRUE(answers[0].substr(0, same) == answers[1].substr(0, same))
         << action.name << ' ' << answers[0].size() << ' ' << answers[1].size();
     const bool isDone = question && question->begin == 0 && answers[0].starts_with(Says(0));
     EXPECT_TRUE(!isDone || answers[0].ends_with(Says(0))) << action.name;
-    const bool isWhole = isOfItsTime || answers[0].starts_with("refused");
+    const bool isWhole = variesWithTime || answers[0].starts_with("refused");
     EXPECT_TRUE(isWhole || answers[0].size() == same + sizeof(Status)) << action.name;
-    EXPECT_TRUE(!question || question->tellsStorage || answers[0].starts_with(Says(question->begin)))
+    EXPECT_TRUE(!question || question->dependsOnStorage || answers[0].starts_with(Says(question->begin)))
         << action.name;
   }
   std::filesystem::remove_all(folder);
 }
 
-// What was set holds for all processes; a setting that comes too late is told.
+// Settings apply to all processes. One that arrives too late is reported.
 TEST_P(MailRoadTest, TakesSettingsBeforeTheServerStarts) {
   const std::string folder = testing::TempDir() + "mail_keys_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   {
-    const Started server(GetParam());
+    const TestServer server(GetParam());
     MailRoad& road = server.Road();
     EXPECT_EQ(road.AskList<MachineName>(launch::machines).size(), static_cast<std::size_t>(GetParam()));
     EXPECT_EQ((road.Ask<std::array<std::int32_t, 4>>(launch::version)), (std::array{1, 0, 9, 13}));
@@ -223,11 +226,11 @@ TEST_P(MailRoadTest, TakesSettingsBeforeTheServerStarts) {
     road.SendMail(launch::folder, std::string_view("!de_DE"));
     road.SendMail(launch::folder, std::string_view(folder));
     road.SendMail(launch::addresses, std::int64_t{1});
-    road.SendMail(launch::memoryPercents, 0.0, 150.0);  // no percentages: nothing changes
+    road.SendMail(launch::memoryPercents, 0.0, 150.0);  // invalid percentages, which are ignored
     EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::logFolder, std::string_view("/nowhere"))),
               ZOLT_E_LOG_FOLDER);
     EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::logFolder, std::string_view(folder))), Status());
-    road.SendMail(17);  // means nothing
+    road.SendMail(17);  // an unknown command
 
     EXPECT_EQ(FieldText(AskServer(server.Address()).info.locale), U"de_DE");
     EXPECT_FALSE(std::filesystem::is_empty(folder));
@@ -240,19 +243,19 @@ TEST_P(MailRoadTest, TakesSettingsBeforeTheServerStarts) {
   std::filesystem::remove_all(folder);
 }
 
-TEST_P(MailRoadTest, TellsWhyTheServerCannotStart) {
+TEST_P(MailRoadTest, ReportsWhyTheServerCannotStart) {
   std::unique_ptr<QJListener> other;
   ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::Everywhere, other).Ok());
-  const Started server(GetParam());
+  const TestServer server(GetParam());
   server.Road().SendMail(launch::port, std::int32_t{other->Port()});
   EXPECT_EQ(FailureOf([&] { server.Road().Start(); }), ZOLT_E_PORT_IN_USE);
 }
 
 TEST_P(MailRoadTest, LoadsSavedTables) {
-  if (GetParam() == 1) return;  // they belong to grids
+  if (GetParam() == 1) return;  // only grids can save tables
   const std::string folder = testing::TempDir() + "mail_saved_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
-  const Started server(GetParam(), {"--files", folder});
+  const TestServer server(GetParam(), {"--files", folder});
   AddLine(server.Address(), "T");
   (void)AskSave(server.Address(), {.table = "T"}, {.path = "saved"});
   MailRoad& road = server.Road();
@@ -270,12 +273,12 @@ TEST_P(MailRoadTest, LoadsSavedTables) {
   std::filesystem::remove_all(folder);
 }
 
-TEST_P(MailRoadTest, EndsWhatWasNotToldToServe) {
+TEST_P(MailRoadTest, EndsServersThatListenOnNoPort) {
   const Descendants descendants;
   for (const bool isTold : {false, true}) {
     std::vector<pid_t> members;
     {
-      const Started server(GetParam());
+      const TestServer server(GetParam());
       AddLine(server.Address(), "T");
       members = server.Members();
       if (isTold) server.Road().SendMail(launch::leave);
@@ -283,24 +286,24 @@ TEST_P(MailRoadTest, EndsWhatWasNotToldToServe) {
     ExpectNoTraces(members);
   }
   {
-    const Started unneeded(GetParam());
+    const TestServer unneeded(GetParam());
     EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
   }
   EXPECT_THAT(descendants.New(), testing::IsEmpty());
 }
 
-TEST_P(MailRoadTest, EndsAtASignalBeforeItIsNeeded) {
-  const Started unneeded(GetParam());
+TEST_P(MailRoadTest, EndsOnASignalBeforeItServes) {
+  const TestServer unneeded(GetParam());
   EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
   for (const pid_t member : unneeded.Members()) kill(member, SIGTERM);
   EXPECT_THROW((void)unneeded.Road().Ask(launch::processCount), ConnectionLost);
 }
 
-TEST(MailRoad, OutlivesALackOfOpenFiles) {
+TEST(MailRoad, SurvivesALackOfFileDescriptors) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "The sanitizer opens pipes to look at memory.";
 #endif
-  const Started server(1);
+  const TestServer server(1);
   AddLine(server.Address(), "T");
   rlimit usual;
   const pid_t process = server.Members().at(0);
@@ -312,14 +315,14 @@ TEST(MailRoad, OutlivesALackOfOpenFiles) {
   EXPECT_EQ(AskNumRows(server.Address(), {.table = "T"}), 10);
 }
 
-// Whoever finds a status there takes what he has got for the whole answer.
-TEST(MailRoad, SaysNothingBehindHalfAnAnswer) {
-  const Started server(3, {"--children", "3"});
+// A client that found a status there would take the partial result for the complete one.
+TEST(MailRoad, SendsNoStatusAfterAPartialResult) {
+  const TestServer server(3, {"--children", "3"});
   RowLayout layout;
   layout.AddNumVar(U"x");
   RowWriter rows(layout);
   constexpr int kRows = 1'000'000;
-  for (int i = 0; i < kRows; ++i) rows.Add(0.1);  // no byte of which is 0
+  for (int i = 0; i < kRows; ++i) rows.Add(0.1);  // none of its bytes is 0
   TableUpload upload(server.Address(), "T", *layout.Columns(), {.recordLength = 8});
   upload.Send(rows.Take());
   upload.Finish();
@@ -340,7 +343,7 @@ TEST(MailRoad, SaysNothingBehindHalfAnAnswer) {
   EXPECT_FALSE(answer.ends_with(Says(Status().Code())));
 }
 
-TEST_P(MailRoadTest, TellsWhenTheOtherSideIsMissing) {
+TEST_P(MailRoadTest, ReportsAMissingLauncherOrServer) {
   const std::string path = testing::TempDir() + "nobody_" + std::to_string(getpid());
   std::ofstream(path) << "of somebody else";
   const Outcome alone = RunProgram(GetParam(), "zoltserver", "--launcher " + path);
@@ -350,11 +353,11 @@ TEST_P(MailRoadTest, TellsWhenTheOtherSideIsMissing) {
   EXPECT_THROW(LaunchedServer({"/bin/false"}), ConnectionLost);
 }
 
-TEST_P(MailRoadTest, LeavesAServerThatServes) {
+TEST_P(MailRoadTest, KeepsAServerRunningOnceItServes) {
   ServerAddress address;
   std::vector<pid_t> members;
   {
-    Started server(GetParam());
+    TestServer server(GetParam());
     AddLine(server.Address(), "T");
     members = server.Members();
     address.port = server.LetServe();
@@ -365,15 +368,15 @@ TEST_P(MailRoadTest, LeavesAServerThatServes) {
   ExpectNoTraces(members);
 }
 
-// In the midst of a request, too.
-TEST_P(MailRoadTest, LeavesNothingWhenTheProgramCrashes) {
+// Also during a request.
+TEST_P(MailRoadTest, EndsTheServerWhenTheProgramCrashes) {
   for (const bool isAsking : {false, true}) {
     int ready[2];
     ASSERT_EQ(pipe(ready), 0);
     const pid_t program = fork();
     if (program == 0) {
-      const std::vector<std::string> options{"--children", "1"};  // of a grid
-      const Started server(GetParam(), GetParam() > 1 ? options : std::vector<std::string>());
+      const std::vector<std::string> options{"--children", "1"};  // for a grid
+      const TestServer server(GetParam(), GetParam() > 1 ? options : std::vector<std::string>());
       AddLine(server.Address(), "T");
       std::optional<Connection> request;
       if (isAsking) request.emplace(server.Address()).Write(MakeHeader(action::summary, "T"));

@@ -1,5 +1,4 @@
-// Groups of hardly more than one row each: a grid finds them where they belong, and its answers are those of
-// one process.
+// Groups of hardly more than one row each: a grid must have the same results as a single process.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -25,7 +24,7 @@
 namespace zolt {
 namespace {
 
-// What is the same for the same rows in any order.
+// A checksum of rows that doesn't depend on their order.
 struct Digest {
   std::size_t rows = 0, sum = 0;
   void Add(std::string_view row) {
@@ -81,7 +80,7 @@ const std::vector<Question> kQuestions{
 
 class ManyGroupsTest : public GridTest {
  protected:
-  void StartAnew(int workers, const TestRows& rows) {
+  void Restart(int workers, const TestRows& rows) {
     general.reset();
     captains.clear();
     grids.clear();
@@ -90,12 +89,13 @@ class ManyGroupsTest : public GridTest {
   }
 };
 
-TEST_F(ManyGroupsTest, FindsGroupsOfSingleRowsAsOneProcess) {
-  constexpr std::size_t kRows = 280'000;  // so many that each process may notice
+TEST_F(ManyGroupsTest, FindsTheSameSmallGroupsAsOneProcess) {
+  // Enough for each process to switch to the algorithm for many groups.
+  constexpr std::size_t kRows = 280'000;
   TestColumn key{U"key", {}}, text{U"text", {}}, high{U"high", {}}, low{U"low", {}}, b{U"b", {}};
   for (std::size_t i = 0; i < kRows; ++i) {
     const std::size_t number = i * 48271 % 250'007;
-    const double hidden = i % 3 == 0 ? 1e-9 : 0;  // by the text of the number
+    const double hidden = i % 3 == 0 ? 1e-9 : 0;  // less than the text of the number shows
     key.values.push_back(i % 50 == 0 ? kMissing : static_cast<double>(number) + hidden);
     text.texts.push_back(i % 60 == 0 ? "" : "t" + std::to_string(number));
     high.values.push_back(static_cast<double>(number / 1000) / 4);
@@ -106,7 +106,7 @@ TEST_F(ManyGroupsTest, FindsGroupsOfSingleRowsAsOneProcess) {
   std::vector<Digest> expected;
   for (const int workers : {0, 1, 4}) {
     SCOPED_TRACE(workers);
-    StartAnew(workers, rows);
+    Restart(workers, rows);
     Selection byKind{"T"};
     byKind.by.columns = {U"kind"};
     byKind.by.withMissing = true;
@@ -120,15 +120,15 @@ TEST_F(ManyGroupsTest, FindsGroupsOfSingleRowsAsOneProcess) {
     const Question& sums = kQuestions[0];
     ask({.table = "T", .where = U"low < 990", .by = {.columns = {U"key"}, .withMissing = true}}, sums);
     ask({.table = "T", .by = {.columns = {U"text"}}}, sums);
-    ask({.table = "T", .by = {.columns = {U"high", U"low"}}}, sums);  // few levels each
-    // One worker has all rows, and no other any.
+    ask({.table = "T", .by = {.columns = {U"high", U"low"}}}, sums);  // each column has few levels
+    // One worker process has all rows.
     ask({.table = AskPartition(address, byKind), .by = {.columns = {U"key"}}}, sums);
     if (expected.empty()) expected = found;
     EXPECT_EQ(found, expected);
   }
 }
 
-// The estimates of each group, and their errors.
+// The estimates of each group with their standard errors.
 using Models = std::map<double, std::vector<double>>;
 
 void AddNumbers(const QJTable& estimates, std::size_t row, std::vector<double>& numbers) {
@@ -148,7 +148,7 @@ Models AskModels(const ServerAddress& address, const Selection& rows, const Mode
   return found;
 }
 
-// The same from a table that the server keeps.
+// The same from a result table on the server.
 Models AskModelTable(const ServerAddress& address, const Selection& rows, const ModelQuestion& question) {
   const std::string made = AskFitModel(address, AsTable(rows), question).kept.at(0);
   const QJTable table = AskRows(address, {.rows = {made}, .columns = {U"group", U"Estimate", U"StdErr"}});
@@ -174,8 +174,8 @@ void ExpectNear(const Models& found, const Models& expected) {
   }
 }
 
-// Wherever their rows are, and whoever keeps the models.
-TEST_F(ManyGroupsTest, FitsManyModelsAsOneProcess) {
+// Wherever the rows are, and whichever process stores the models.
+TEST_F(ManyGroupsTest, FitsTheSameModelsAsOneProcess) {
   constexpr std::size_t kRowsOfGroup = 40;
   for (const std::size_t models : {1200, 12'000}) {
     TestColumn group{U"group", {}}, x{U"x", {}}, event{U"event", {}};
@@ -190,7 +190,7 @@ TEST_F(ManyGroupsTest, FitsManyModelsAsOneProcess) {
     std::map<std::int32_t, Models> expected;
     for (const int workers : {0, 3}) {
       SCOPED_TRACE(testing::Message() << models << " models, " << workers << " workers");
-      StartAnew(workers, rows);
+      Restart(workers, rows);
       Selection byGroup{"T"};
       byGroup.by.columns = {U"group"};
       for (const std::int32_t distribution : {Family::kNone, Family::kBinary}) {
@@ -202,7 +202,7 @@ TEST_F(ManyGroupsTest, FitsManyModelsAsOneProcess) {
         ExpectNear(AskModelTable(address, byGroup, question), found);
         expected.try_emplace(distribution, found);
         ExpectNear(found, expected[distribution]);
-        // A group is fitted as it is alone.
+        // A group has the same model as if it were fitted alone.
         const Models alone = AskModels(address, {"T", U"group = 7"}, question);
         ExpectNear({{0, found.at(7)}}, alone);
       }

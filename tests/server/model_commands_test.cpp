@@ -1,4 +1,4 @@
-// What the command line says of models beside their numbers, and how it chooses what they learn from.
+// What the command line shows of models besides their numbers, and how it selects their inputs.
 #include <cmath>
 #include <iomanip>
 #include <sstream>
@@ -24,7 +24,7 @@ class ModelCommands : public ClientProgram {
   std::string TextOf(const std::string& command) const { return Run(command).text; }
 };
 
-TEST_F(ModelCommands, TreesTellWhereMissingValuesGo) {
+TEST_F(ModelCommands, ShowTheBranchOfMissingValues) {
   std::string lines = "y,x,kind\n";
   for (int i = 0; i < 60; ++i) {
     const std::string x = i % 6 == 0 ? "" : std::to_string(i);
@@ -37,7 +37,7 @@ TEST_F(ModelCommands, TreesTellWhereMissingValuesGo) {
                          : ",m\n");
   }
   Load(lines);
-  // Ranges are those of the node, and values that are missing go with the lowest.
+  // The ranges are those of the node, and missing values follow the branch of the lowest ones.
   EXPECT_EQ(TextOf("zolt tree t y = x"),
             "all: 60 rows, a 43.3%\n"
             "  x 19.5 to 59: 34 rows, b 50.0%\n"
@@ -48,7 +48,7 @@ TEST_F(ModelCommands, TreesTellWhereMissingValuesGo) {
   EXPECT_THAT(TextOf("zolt tree t x = kind"), AllOf(HasSubstr(" or missing: "), Not(HasSubstr("()"))));
 }
 
-TEST_F(ModelCommands, TellClassesOfLongNumbersApart) {
+TEST_F(ModelCommands, DistinguishClassesOfLongNumbers) {
   std::string lines = "at,place,y,is\n";
   for (int i = 0; i < 30; ++i) {
     const std::string level = std::to_string(i % 3);
@@ -63,12 +63,12 @@ TEST_F(ModelCommands, TellClassesOfLongNumbersApart) {
     EXPECT_EQ(TextOf("zolt rows p --where 'abs(y - y_predicted) < 1e-9' --csv | wc -l"), "31\n") << column;
     EXPECT_EQ(TextOf("zolt rows q --where 'abs(y - P_y) < 1e-9' --csv | wc -l"), "31\n") << column;
   }
-  // Both levels of a response, too.
+  // The same holds for the two levels of a response.
   Run("zolt fit t is = y --distribution binary --into p --replace");
   EXPECT_THAT(TextOf("zolt count p --by is_predicted --csv"), HasSubstr("1700000001000,20"));
 }
 
-TEST_F(ModelCommands, LeaveOutTextsThatDifferInMostRows) {
+TEST_F(ModelCommands, OmitTextsThatDifferInMostRows) {
   std::string lines = "y,x,name\n";
   for (int i = 0; i < 300; ++i) {
     lines += std::string(i % 7 < 3 ? "no" : "yes") + ',' + std::to_string(i % 7) + ",name " +
@@ -86,7 +86,7 @@ TEST_F(ModelCommands, LeaveOutTextsThatDifferInMostRows) {
   }
 }
 
-TEST_F(ModelCommands, TellHowNumbersWithFewValuesCount) {
+TEST_F(ModelCommands, ExplainHowNumbersWithFewValuesAreUsed) {
   std::string lines = "y,x,z\n";
   for (int i = 0; i < 80; ++i)
     lines += std::to_string(i % 8 / 4) + ',' + std::to_string(i % 8) + ',' + std::to_string(i) + '\n';
@@ -102,7 +102,7 @@ TEST_F(ModelCommands, TellHowNumbersWithFewValuesCount) {
   }
 }
 
-TEST_F(ModelCommands, TellHowManyRowsHaveNoPrediction) {
+TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
   std::string lines = "y,x,kind\n";
   for (int i = 0; i < 40; ++i) {
     lines += std::string(i % 8 < 4 ? "no," : "yes,") + (i % 10 == 0 ? "" : std::to_string(i % 8)) +
@@ -122,7 +122,7 @@ TEST_F(ModelCommands, TellHowManyRowsHaveNoPrediction) {
   const Answer none = Run("zolt assess p y = chance_of_yes --event yes --where 'missing(x)'");
   EXPECT_EQ(none.exitCode, 1);
   EXPECT_THAT(none.text, StartsWith("No row has a value in \"chance_of_yes\"."));
-  // A mean stands for the numbers, and the model remembers that.
+  // Missing values are replaced by the mean, also when the saved model predicts.
   EXPECT_THAT(TextOf("zolt network t y --impute mean --model filled"), Not(HasSubstr("no prediction")));
   EXPECT_THAT(TextOf("zolt predict t filled"), Not(HasSubstr("no prediction")));
   EXPECT_THAT(TextOf("zolt tree t y --model tree; zolt predict new tree"), Not(HasSubstr("no prediction")));
@@ -130,11 +130,11 @@ TEST_F(ModelCommands, TellHowManyRowsHaveNoPrediction) {
 
 TEST_F(ModelCommands, WeighTheErrorsOfNetworks) {
   Load("y,x,w\na,1,1\na,2,1\na,1,1\na,2,1\nb,1,10\nb,2,10\n");
-  // It predicts b for all rows, as these count most.
+  // The network predicts b for all rows, as these have the largest weight.
   EXPECT_THAT(TextOf("zolt network t y = x --weight w"), HasSubstr("percent: 16.6666"));
 }
 
-TEST_F(ModelCommands, WarnProgramsOfSearchesWithoutAnEnd) {
+TEST_F(ModelCommands, WarnAboutSeparatedDataOnStandardError) {
   Load("y,x,g\nno,1,a\nno,2,a\nno,3,b\nyes,4,a\nyes,5,b\nyes,6,b\n");
   const std::string reason = "The data are separated";
   EXPECT_THAT(TextOf("zolt fit t y = x --csv"), HasSubstr(reason));
@@ -162,8 +162,8 @@ TEST_F(ModelCommands, SmoothWithCubicSplines) {
   }
 }
 
-// The last rows are of one class, but tell little about the others.
-TEST_F(ModelCommands, BinsLikeThoseOfATreeTellMostAboutTheTarget) {
+// The last rows have one class, but bins for them alone would say little about the target.
+TEST_F(ModelCommands, CutTreeBinsWhereTheTargetChangesMost) {
   std::string lines = "x,c\n";
   for (int i = 0; i < 200; ++i) {
     const bool isLarge = i >= 100, isException = i % 3 == 0 && i < 198;
@@ -174,7 +174,7 @@ TEST_F(ModelCommands, BinsLikeThoseOfATreeTellMostAboutTheTarget) {
               AllOf(HasSubstr(",99\n"), HasSubstr(",101\n")));
 }
 
-TEST_F(ModelCommands, TakeWhatPeopleWrite) {
+TEST_F(ModelCommands, AcceptNamesWithSpacesAndPowers) {
   Load("weather type,temp\nrain,5\nrain,6\nsun,20\nsun,21\n");
   EXPECT_THAT(TextOf("zolt tree t 'weather type'"), StartsWith("all: 4 rows, "));
   EXPECT_THAT(TextOf("zolt tree t 'temp = weather type'"), HasSubstr("Did you mean 'weather type'?"));

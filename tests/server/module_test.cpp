@@ -1,4 +1,4 @@
-// The server as a host program finds it in the module.
+// The server as a module that a host program loads.
 #include <filesystem>
 
 #include "request/action_codes.h"
@@ -8,7 +8,7 @@
 namespace zolt {
 namespace {
 
-TEST(ModuleTest, ServesTheHostThatLoadsIt) {
+TEST(ModuleTest, ServesItsHostProgram) {
   const auto host = CreateHostHandle();
   const auto grid = CreateLocalGrid();
   const auto program = std::filesystem::read_symlink("/proc/self/exe");

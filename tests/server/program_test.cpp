@@ -1,4 +1,4 @@
-// The program that hosts the server, as a person starts and ends it.
+// The server program: start, signals, options, and failures of its processes.
 #include <gmock/gmock.h>
 #include <sched.h>
 #include <sys/mount.h>
@@ -29,7 +29,7 @@ void ExpectNoFilesOf(const std::vector<pid_t>& members) { EXPECT_THAT(FilesOf(me
 
 bool IsSuccess(int status) { return WIFEXITED(status) && WEXITSTATUS(status) == 0; }
 
-TEST(ProgramTest, EndsAtASignalThoughAClientIsSilent) {
+TEST(ProgramTest, EndsOnASignalDespiteSilentClients) {
   ServerProgram server;
   const Connection silent(server.Address());
   const auto members = server.Members();
@@ -38,7 +38,7 @@ TEST(ProgramTest, EndsAtASignalThoughAClientIsSilent) {
   ExpectNoFilesOf(members);
 }
 
-TEST(ProgramTest, EndsWhenAClientStopsItThoughAnotherIsSilent) {
+TEST(ProgramTest, EndsOnRequestDespiteSilentClients) {
   for (const int processes : {1, 5}) {
     ServerProgram server(processes);
     const Connection silent(server.Address());
@@ -49,7 +49,7 @@ TEST(ProgramTest, EndsWhenAClientStopsItThoughAnotherIsSilent) {
   }
 }
 
-TEST(ProgramTest, ServesRequestsThatItsKeySigned) {
+TEST(ProgramTest, ServesRequestsSignedWithItsKey) {
   const std::string file = testing::TempDir() + "key_" + std::to_string(getpid());
   std::ofstream(file) << "12345678";
   const ServerProgram server(1, {"--signing-key", file});
@@ -68,8 +68,8 @@ TEST(ProgramTest, ServesRequestsThatItsKeySigned) {
   }
 }
 
-// Who can read the file of a right has it.
-TEST(ProgramTest, BeginsWithTablesForThoseWhomItAdmits) {
+// A user who can read the key file of a right has this right.
+TEST(ProgramTest, LoadsTablesAtStartForAuthorizedUsers) {
   const std::string name = "begin" + std::to_string(getpid()), file = testing::TempDir() + name + ".csv";
   const std::string keys = file + ".keys";
   std::ofstream(file) << "a\n1\n2\n";
@@ -95,7 +95,7 @@ TEST(ProgramTest, BeginsWithTablesForThoseWhomItAdmits) {
   std::remove(file.c_str());
 }
 
-TEST(ProgramTest, IsSetByItsOptions) {
+TEST(ProgramTest, AppliesItsOptions) {
   const std::filesystem::path folder = testing::TempDir() + "zolt_keys_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   {
@@ -112,7 +112,7 @@ TEST(ProgramTest, IsSetByItsOptions) {
   std::filesystem::remove(folder);
 }
 
-TEST(ProgramTest, ServesOthersWhateverItsShellAllows) {
+TEST(ProgramTest, ServesManyClientsDespiteLowShellLimits) {
   const auto start = [] {
     const LowLimit descriptors(RLIMIT_NOFILE, 64), fileSize(RLIMIT_FSIZE, 1024);
     return ServerProgram();
@@ -120,7 +120,7 @@ TEST(ProgramTest, ServesOthersWhateverItsShellAllows) {
   const ServerProgram server = start();
   std::vector<Connection> silent;
   for (int client = 0; client < 100; ++client) silent.emplace_back(server.Address());
-  for (int request = 0; request < 10; ++request) {  // a line of the log each
+  for (int request = 0; request < 10; ++request) {  // one line of the log each
     Connection connection(server.Address());
     connection.Write(MakeHeader(action::serverVersion));
     connection.Expect();
@@ -129,7 +129,7 @@ TEST(ProgramTest, ServesOthersWhateverItsShellAllows) {
 
 TEST(ProgramTest, ServesWithoutSharedMemory) {
   std::thread([] {
-    // A full one, for this thread and what it starts.
+    // A full file system, seen only by this thread and the processes that it starts.
     if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
         mount("none", "/dev/shm", "tmpfs", 0, "size=4k") != 0) {
       GTEST_SKIP() << "This user may not mount anything.";
@@ -143,10 +143,12 @@ TEST(ProgramTest, ServesWithoutSharedMemory) {
 }
 
 TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
-  // Since its version 5 mpiexec gives the others a quarter of a second, in which their logs don't go.
+  // Since version 5 mpiexec gives the other processes only a quarter of a second, which isn't enough to
+  // remove their logs.
   const bool canWait = std::system("mpiexec --version | grep -q ' 4[.]'") == 0;
   for (const std::size_t killed : {0, 2}) {  // the General, a Captain
-    // Seconds that mpiexec gives the others. On a busy machine one isn't enough to remove what they leave.
+    // Seconds that mpiexec gives the other processes. On a busy machine one isn't enough to remove their
+    // files.
     setenv("OMPI_MCA_odls_base_sigkill_timeout", killed == 0 ? "1" : "5", true);
     ServerProgram server(3);
     const auto members = server.Members();
@@ -154,7 +156,7 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
     Connection waiting(server.Address()), other(server.Address());
     other.Write(header);
     header.whereLength = 1;
-    waiting.Write(header);  // a request that can't end without the one that is killed
+    waiting.Write(header);  // a request that can't end without the killed process
     other.Expect();
     RowLayout layout;
     layout.AddNumVar(U"x");
@@ -166,7 +168,7 @@ TEST(ProgramTest, EndsWhenAnyProcessIsKilled) {
   }
 }
 
-TEST(ProgramTest, EndsWithAStarterThatIsKilledThoughItIsAlone) {
+TEST(ProgramTest, EndsWithItsParentProcess) {
   const std::string program = CommandLine(1, "zoltserver").front();
   const std::string commands = "echo $$; sh -c 'echo $$; OMPI_COMM_WORLD_SIZE=1 exec \"" + program +
                                "\" --memory 100 --port 0' & wait";
@@ -178,7 +180,7 @@ TEST(ProgramTest, EndsWithAStarterThatIsKilledThoughItIsAlone) {
   pclose(output);
 }
 
-TEST(ProgramTest, EndsThoughAProcessHangs) {
+TEST(ProgramTest, EndsEvenIfAProcessHangs) {
   ServerProgram server(3);
   const auto members = server.Members();
   kill(members.at(1), SIGSTOP);
@@ -190,17 +192,17 @@ TEST(ProgramTest, EndsThoughAProcessHangs) {
   connection.Write(header);
   connection.AnswerChallenge();
   connection.Expect();
-  EXPECT_TRUE(IsSuccess(server.Wait()));  // it was told to end
+  EXPECT_TRUE(IsSuccess(server.Wait()));  // it was asked to end
   RemoveFilesOf(members);
 }
 
-// Nobody can tell what the others are doing by then.
-TEST(ProgramTest, EndsWhenOneProcessThrowsBetweenTwoSteps) {
+// By then no process knows what the others are doing.
+TEST(ProgramTest, EndsWhenAProcessThrowsBetweenTwoSteps) {
   const std::string file = testing::TempDir() + "throw_" + std::to_string(getpid());
   setenv("ZOLT_FORCE_FAILURE", file.c_str(), true);
   for (const char* place : {"1 1 0", "1 2 0", "2 1 0", "2 2 0"}) {  // a Captain or the General, and its step
     SCOPED_TRACE(place);
-    std::ofstream(file) << "9 9 0";  // nowhere
+    std::ofstream(file) << "9 9 0";  // no process
     ServerProgram server(3);
     const auto members = server.Members();
     RowLayout layout;

@@ -1,5 +1,5 @@
-// Whatever a program does with texts, of whatever width, it gives the same before and after the columns lie
-// beside the rows.
+// Random programs with texts of any width must have the same results before and after columns are copied out
+// of the rows.
 #include <array>
 #include <random>
 #include <string>
@@ -23,12 +23,12 @@ constexpr std::array<TextView, 6> kWords{U"''",    U"'a'",         U"'bb'",
 
 Text TextColumn(int width) { return U"t" + FromAscii(std::to_string(width)); }
 
-// Makes expressions that always compile. The same seed makes the same ones.
+// Generates random expressions that always compile. The same seed generates the same ones.
 class ProgramMaker {
  public:
   explicit ProgramMaker(unsigned seed) : random(seed) {}
 
-  // Gives n and m numbers and s a text.
+  // The program assigns numbers to n and m and a text to s.
   Text Program() {
     return U"length s $ 60; s = " + String(2) + U"; n = " + Number(2) + U"; if " + Truth(2) + U" then n = " +
            Number(1) + U"; else s = " + String(1) + U"; select (" + TextColumn(Any(kWidths)) + U"); when (" +
@@ -36,7 +36,7 @@ class ProgramMaker {
   }
 
   Text Truth(int depth) {
-    switch (depth > 0 ? Roll(7) : Roll(4)) {
+    switch (depth > 0 ? Below(7) : Below(4)) {
       case 0: return String(depth - 1) + Comparison() + String(depth - 1);
       case 1: return TextColumn(Any(kWidths)) + Comparison() + Text(Any(kWords));
       case 2: return Number(depth - 1) + Comparison() + Number(depth - 1);
@@ -49,9 +49,9 @@ class ProgramMaker {
 
  private:
   Text Number(int depth) {
-    switch (depth > 0 ? Roll(7) : Roll(2)) {
+    switch (depth > 0 ? Below(7) : Below(2)) {
       case 0: return Text(Any(kNumbers));
-      case 1: return FromAscii(std::to_string(Roll(9)));
+      case 1: return FromAscii(std::to_string(Below(9)));
       case 2: return U"length(" + String(depth - 1) + U")";
       case 3: return U"index(" + String(depth - 1) + U", " + Text(Any(kWords)) + U")";
       case 4: return U"(" + Number(depth - 1) + U" + " + Number(depth - 1) + U")";
@@ -61,11 +61,11 @@ class ProgramMaker {
   }
 
   Text String(int depth) {
-    switch (depth > 0 ? Roll(6) : Roll(2)) {
+    switch (depth > 0 ? Below(6) : Below(2)) {
       case 0:
       case 1: return TextColumn(Any(kWidths));
       case 2:
-        return U"substr(" + String(depth - 1) + U", " + FromAscii(std::to_string(1 + Roll(9))) + U", 4)";
+        return U"substr(" + String(depth - 1) + U", " + FromAscii(std::to_string(1 + Below(9))) + U", 4)";
       case 3: return U"upper(" + String(depth - 1) + U")";
       case 4: return U"(trim(" + String(depth - 1) + U") || " + String(depth - 1) + U")";
       default: return U"put(" + Number(depth - 1) + U", 8.2)";
@@ -76,7 +76,7 @@ class ProgramMaker {
     constexpr std::array<TextView, 6> kSigns{U" = ", U" ~= ", U" < ", U" <= ", U" > ", U" >= "};
     return Text(Any(kSigns));
   }
-  int Roll(int sides) { return static_cast<int>(random() % static_cast<unsigned>(sides)); }
+  int Below(int sides) { return static_cast<int>(random() % static_cast<unsigned>(sides)); }
   template <typename T, std::size_t kSize>
   T Any(const std::array<T, kSize>& list) {
     return list[random() % list.size()];
@@ -91,7 +91,7 @@ class RandomPrograms : public GridTest {
     Start({.threads = 1, .memoryPercent = 100}, 0);
     RowLayout layout;
     for (const int width : kWidths) layout.AddChrVar(TextColumn(width), width);
-    layout.AddChrVar(U"wide", 100);  // copies are made of columns that are a small part of their rows
+    layout.AddChrVar(U"wide", 100);  // columns are copied only if they are a small part of their rows
     for (const TextView name : kNumbers) layout.AddNumVar(name);
     RowWriter rows(layout);
     constexpr int kRows = 9000;
@@ -105,15 +105,15 @@ class RandomPrograms : public GridTest {
     upload.Finish();
   }
 
-  // Few different ones, as long as the column is wide or shorter.
+  // Few different texts, at most as long as the column.
   static std::string Value(int number, int width) {
     std::string text;
     for (int i = 0; i < width - number % 4 % width; ++i) text += static_cast<char>('a' + (number + i) % 3);
     return number % 13 == 0 ? "" : text;
   }
 
-  // All rows that the program makes, and what it says of those of a clause.
-  std::string Answers(const Text& program, const Text& where) const {
+  // All rows that the program creates, and its result for those of a clause.
+  std::string Results(const Text& program, const Text& where) const {
     std::string all;
     const auto rows = OpenScores(address, {.rows = {"T"}, .program = program});
     const RowStream::Column& last = rows->Columns().back();
@@ -126,14 +126,14 @@ class RandomPrograms : public GridTest {
   }
 };
 
-TEST_F(RandomPrograms, GiveTheSameWhereverTheirColumnsLie) {
+TEST_F(RandomPrograms, HaveTheSameResultsForCopiedColumns) {
   for (unsigned seed = 1; seed <= 100; ++seed) {
     ProgramMaker maker(seed);
     const Text program = maker.Program(), where = maker.Truth(2);
     SCOPED_TRACE(ToUtf8(program + U" -- where " + where));
     (void)BlockColumns::GiveBack();
-    const std::string fromRows = Answers(program, where);
-    for (int again = 0; again < 2; ++again) ASSERT_TRUE(Answers(program, where) == fromRows);
+    const std::string fromRows = Results(program, where);
+    for (int again = 0; again < 2; ++again) ASSERT_TRUE(Results(program, where) == fromRows);
     ASSERT_GT(BlockColumns::AllBytes(), 0u);
   }
 }

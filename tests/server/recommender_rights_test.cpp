@@ -1,4 +1,4 @@
-// Who may use recommenders, and how long what they know is kept.
+// Authorization of requests about recommenders, and lifetime of their data.
 #include <gmock/gmock.h>
 
 #include "actions/recommender/kept.h"
@@ -50,8 +50,8 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
   }
   KeptRecommender& AtClients() { return *Kept(static_cast<std::size_t>(GetParam()) - 1).at(0); }
 
-  // What all processes know of R: its tables and methods.
-  std::vector<const void*> Known() {
+  // Returns the tables and methods of R in all processes.
+  std::vector<const void*> TablesAndMethods() {
     std::vector<const void*> all;
     for (std::size_t i = 0; i < static_cast<std::size_t>(GetParam()); ++i) {
       const KeptRecommender::SharedKnowledge known = Kept(i).at(0)->Now();
@@ -63,14 +63,14 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
   }
 
   enum Right : std::size_t { kQuery, kChange };
-  // Answers with the key of a right, whatever the server asks for.
+  // Proves a right by its key, whatever key the server asks for.
   void Prove(Connection& connection, Right right) {
     connection.AnswerChallenge(AtClients().identity.Right(right).key);
     connection.Expect();
   }
 
-  // Up to the question for the right to R.
-  Connection BeginToTeach(TaughtBy content) {
+  // Sends the request up to the challenge for the right to R.
+  Connection BeginAddTable(TaughtBy content) {
     Connection connection = Ask(recommender::addTable, "T", nullptr);
     connection.Expect();
     RecommenderCreate record{};
@@ -81,22 +81,22 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
     connection.ProveRight();
     return connection;
   }
-  Status Teach(TaughtBy content, Right right) {
+  Status AddTable(TaughtBy content, Right right) {
     return FailureOf([&] {
-      Connection connection = BeginToTeach(content);
+      Connection connection = BeginAddTable(content);
       Prove(connection, right);
       connection.Expect();
     });
   }
 
-  // Up to the question that clients expect before a build.
+  // Sends the request up to the challenge that clients expect before a build.
   struct Build {
     MethodKind kind;
     bool goesOn = false, isOurs = false, byThreshold = false;
     std::int32_t wanted = recommender::build;
     const char* label = "";
   };
-  Connection BeginToBuild(const Build& build) {
+  Connection BeginBuild(const Build& build) {
     QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
     header.subAction = build.wanted;
     if (!build.isOurs) header.flags2 &= ~flag2::zoltClient;
@@ -129,7 +129,7 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
     });
   }
   Status Run(const Build& build, std::optional<Right> asked) {
-    Connection connection = BeginToBuild(build);
+    Connection connection = BeginBuild(build);
     return Finish(connection, asked);
   }
 };
@@ -151,7 +151,7 @@ TEST_P(RecommenderRights, AsksForTheKeyOfTheRight) {
   }
 }
 
-TEST_P(RecommenderRights, TakesGrantsForWhatTheyName) {
+TEST_P(RecommenderRights, AcceptsGrantsForTheirActionsOnly) {
   const GrantTerms ofRecommender{.action = action::recommender, .tableName = "R"};
   const GrantTerms ofTable{.action = action::recommender, .tableName = "T"};
   const GrantTerms ofAll{.action = action::recommender};
@@ -161,7 +161,7 @@ TEST_P(RecommenderRights, TakesGrantsForWhatTheyName) {
   EXPECT_EQ(ask(ofRecommender), Status());
   EXPECT_NE(ask(ofTable), Status());
 
-  // It may end, and so may what it opens.
+  // Access to the recommender may end, and so may access to its tables.
   const auto change = [&](std::int32_t wanted, const GrantTerms& grant) {
     return FailureOf([&] { Ask(wanted, "R", &grant).ProveRight(); });
   };
@@ -188,25 +188,25 @@ TEST_P(RecommenderRights, TakesGrantsForWhatTheyName) {
   EXPECT_EQ(teach(ofAll), Status());
 }
 
-TEST_P(RecommenderRights, TakeTheRightToChangeForFurtherTables) {
+TEST_P(RecommenderRights, RequireTheRightToChangeForFurtherTables) {
   using enum TaughtBy;
-  EXPECT_EQ(Teach(Items, kQuery), Status());
-  EXPECT_EQ(Teach(Items, kQuery), ZOLT_E_NOT_AUTHORIZED);
-  EXPECT_EQ(Teach(Ratings, kQuery), Status());
-  const std::vector<const void*> before = Known();
+  EXPECT_EQ(AddTable(Items, kQuery), Status());
+  EXPECT_EQ(AddTable(Items, kQuery), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(AddTable(Ratings, kQuery), Status());
+  const std::vector<const void*> before = TablesAndMethods();
   for (const TaughtBy content : {Ratings, Items, Users}) {
-    EXPECT_EQ(Teach(content, kQuery), ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(AddTable(content, kQuery), ZOLT_E_NOT_AUTHORIZED);
   }
-  EXPECT_EQ(Known(), before);
-  for (const TaughtBy content : {Ratings, Items, Users}) EXPECT_EQ(Teach(content, kChange), Status());
+  EXPECT_EQ(TablesAndMethods(), before);
+  for (const TaughtBy content : {Ratings, Items, Users}) EXPECT_EQ(AddTable(content, kChange), Status());
 }
 
-TEST_P(RecommenderRights, TakeTheRightToChangeForMethodsThatExist) {
+TEST_P(RecommenderRights, RequireTheRightToChangeForExistingMethods) {
   TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
-  // Other clients than our own aren't asked for all builds.
+  // Clients other than our own aren't asked for a key before every build.
   const struct {
     Build build;
-    bool isAsked, isAskedToGoOn;
+    bool isAsked, isAskedToContinue;
   } kWays[] = {{{.kind = MethodKind::SlopeOne}, false, true},
                {{.kind = MethodKind::SlopeOne, .wanted = recommender::buildAgain}, false, true},
                {{.kind = MethodKind::Knn}, false, false},
@@ -215,11 +215,11 @@ TEST_P(RecommenderRights, TakeTheRightToChangeForMethodsThatExist) {
                {{.kind = MethodKind::Cluster}, true, true},
                {{.kind = MethodKind::Arm}, true, false},
                {{.kind = MethodKind::Ensemble}, true, true}};
-  for (const auto& way : kWays) {
-    if (way.build.wanted != recommender::build) continue;
-    EXPECT_EQ(Run(way.build, kQuery), Status());  // it's new
+  for (const auto& testCase : kWays) {
+    if (testCase.build.wanted != recommender::build) continue;
+    EXPECT_EQ(Run(testCase.build, kQuery), Status());  // the method is new
   }
-  for (auto [build, isAsked, isAskedToGoOn] : kWays) {
+  for (auto [build, isAsked, isAskedToContinue] : kWays) {
     for (const bool isOurs : {false, true}) {
       for (const bool goesOn : {false, true}) {
         SCOPED_TRACE(testing::Message()
@@ -227,47 +227,48 @@ TEST_P(RecommenderRights, TakeTheRightToChangeForMethodsThatExist) {
                      << (isOurs ? ", our client" : "") << (goesOn ? ", going on" : ""));
         build.isOurs = isOurs;
         build.goesOn = goesOn;
-        const bool expectsQuestion = isOurs || (goesOn ? isAskedToGoOn : isAsked);
+        const bool expectsQuestion = isOurs || (goesOn ? isAskedToContinue : isAsked);
         const bool changes = expectsQuestion && (isOurs || goesOn || build.kind != MethodKind::Svd);
-        const std::vector<const void*> before = Known();
+        const std::vector<const void*> before = TablesAndMethods();
         const auto run = [&](Right right) {
           return Run(build, expectsQuestion ? std::optional(right) : std::nullopt);
         };
         EXPECT_EQ(run(kQuery), changes ? ZOLT_E_NOT_AUTHORIZED : Status());
-        EXPECT_EQ(Known(), before);
+        EXPECT_EQ(TablesAndMethods(), before);
         EXPECT_EQ(run(kChange), Status());
-        EXPECT_EQ(Known() != before, changes);
-        (void)Run({.kind = MethodKind::Ensemble}, kChange);  // it may have gone with a member
+        EXPECT_EQ(TablesAndMethods() != before, changes);
+        (void)Run({.kind = MethodKind::Ensemble}, kChange);  // it may have been removed with a member
       }
     }
   }
 }
 
-// Requests that name a label alone would get the new method.
-TEST_P(RecommenderRights, TakeTheRightToChangeForTheNamesOfRules) {
+// Requests with only a label would otherwise use the new method.
+TEST_P(RecommenderRights, RequireTheRightToChangeForLabelsOfRules) {
   TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
   EXPECT_EQ(Run({.kind = MethodKind::Arm, .label = "X"}, kQuery), Status());
-  EXPECT_EQ(Run({.kind = MethodKind::Knn, .isOurs = true, .label = "Y"}, kQuery), Status());  // it's new
+  // The method is new.
+  EXPECT_EQ(Run({.kind = MethodKind::Knn, .isOurs = true, .label = "Y"}, kQuery), Status());
   EXPECT_EQ(Run({.kind = MethodKind::Knn, .label = "X"}, kQuery), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(Run({.kind = MethodKind::Knn, .label = "X"}, kChange), Status());
 }
 
-// What was new when the client was asked may exist by the time it answers.
-TEST_P(RecommenderRights, ProtectWhatOthersMakeDuringARequest) {
-  Connection teaching = BeginToTeach(TaughtBy::Ratings);
-  Await([&] { return teaching.HasAnswer(); });
+// A method that was new when the server asked the client for a key may exist when the client answers.
+TEST_P(RecommenderRights, ProtectMethodsCreatedDuringARequest) {
+  Connection adding = BeginAddTable(TaughtBy::Ratings);
+  Await([&] { return adding.HasAnswer(); });
   TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
-  Connection building = BeginToBuild({.kind = MethodKind::SlopeOne, .isOurs = true});
+  Connection building = BeginBuild({.kind = MethodKind::SlopeOne, .isOurs = true});
   Await([&] { return building.HasAnswer(); });
   (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne));
-  const std::vector<const void*> before = Known();
-  EXPECT_EQ(Finish(teaching, kQuery), ZOLT_E_TABLE_IN_CHANGE);
+  const std::vector<const void*> before = TablesAndMethods();
+  EXPECT_EQ(Finish(adding, kQuery), ZOLT_E_TABLE_IN_CHANGE);
   EXPECT_EQ(Finish(building, kQuery), ZOLT_E_RECOM_METHOD_IN_WORK);
-  EXPECT_EQ(Known(), before);
+  EXPECT_EQ(TablesAndMethods(), before);
 }
 
-// Who may ask what people like doesn't find out what else the ratings' table knows of them.
-TEST_P(RecommenderRights, TellsGrantsNothingOfOtherColumns) {
+// A client that may ask for recommendations can't find out what other columns the table of ratings has.
+TEST_P(RecommenderRights, RevealNoOtherColumnsToGrants) {
   TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
   const GrantTerms grant{.action = action::recommender, .tableName = "R"};
   const auto build = [&](TextView where, MethodKind kind, TextView basket = {}) {
@@ -289,7 +290,7 @@ TEST_P(RecommenderRights, TellsGrantsNothingOfOtherColumns) {
   EXPECT_EQ(build(U"item = 'i'", MethodKind::SlopeOne), Status());
 }
 
-TEST_P(RecommenderRights, FreesWhatNobodyReadsAnyMore) {
+TEST_P(RecommenderRights, FreeUnusedData) {
   TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
   const auto processes = static_cast<std::size_t>(GetParam());
   std::vector<std::weak_ptr<const void>> known;
@@ -303,7 +304,7 @@ TEST_P(RecommenderRights, FreesWhatNobodyReadsAnyMore) {
   EXPECT_EQ(users, 2u);
   for (std::size_t i = 0; i < processes; ++i) {
     EXPECT_TRUE(Kept(i).empty());
-    Await([&] { return known[i].expired(); });  // the last request ends behind its answer
+    Await([&] { return known[i].expired(); });  // the last request ends a moment after its reply
   }
 }
 

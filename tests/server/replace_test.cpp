@@ -1,4 +1,4 @@
-// New tables in the place of older ones of the same name.
+// Replacement of tables by new ones of the same name.
 #include <gmock/gmock.h>
 
 #include <atomic>
@@ -18,7 +18,7 @@ namespace {
 
 class ReplaceTest : public ServiceTest {
  protected:
-  // All values are the number of rows.
+  // Each value is the number of rows.
   static TestRows RowsOf(int count) {
     return TestRows({{U"x", std::vector<double>(static_cast<std::size_t>(count), count)}});
   }
@@ -35,7 +35,7 @@ class ReplaceTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, ReplaceTest, kProcesses);
 
-TEST_P(ReplaceTest, ShowsOneOfTheTablesAtAnyTime) {
+TEST_P(ReplaceTest, ShowsEitherTableAtAnyTime) {
   constexpr int kTimes = 25;
   Replace(1);
   std::atomic<int> writing = 2;
@@ -67,18 +67,18 @@ TEST_P(ReplaceTest, ShowsOneOfTheTablesAtAnyTime) {
 
 TEST_P(ReplaceTest, KeepsTheOldTableUntilTheNewOneIsComplete) {
   Replace(3);
-  { const TableUpload lost = Begin(5); }  // its client has gone
+  { const TableUpload lost = Begin(5); }  // its client has disconnected
   EXPECT_EQ(AskNumRows(address, {"T"}), 3);
   const TableUpload late = Begin(5);
   EXPECT_EQ(AskNumRows(address, {"T"}), 3);
   EXPECT_EQ(AskTables(address).size(), 1u);
 }
 
-TEST_P(ReplaceTest, NeedsTheRightToChangeTheOldTable) {
+TEST_P(ReplaceTest, RequiresTheRightToChangeTheOldTable) {
   constexpr unsigned kForOwner = 0700, kForReaders = 0744;
   for (const unsigned access : {kForOwner, kForReaders}) {
     Begin(3, access).Finish();
-    AsStranger("/tmp", [&] {
+    AsOtherUser("/tmp", [&] {
       EXPECT_NE(FailureOf([&] { Replace(5); }), Status());
       EXPECT_NE(FailureOf([&] { CheckMayChange(address, "T"); }), Status());
     });
@@ -88,7 +88,7 @@ TEST_P(ReplaceTest, NeedsTheRightToChangeTheOldTable) {
   EXPECT_NO_THROW(CheckMayChange(address, "OTHER"));
 }
 
-// Whatever they have in the field that our own client uses.
+// Whatever value they send in the field that our own client uses.
 TEST_P(ReplaceTest, IsRefusedToOtherClients) {
   Replace(3);
   const std::string made = AskDerive(address, {.rows = {"T"}, .program = U"y = x;"});
@@ -107,7 +107,7 @@ TEST_P(ReplaceTest, IsRefusedToOtherClients) {
   EXPECT_EQ(AskNumRows(address, {"T"}), 3);
 }
 
-// The rows come in another layout than those that others append at the same time.
+// The rows arrive in another layout than those that other clients append at the same time.
 TEST_P(ReplaceTest, AppendsWidenTextColumns) {
   AddTable("T", {{U"n", {1, 2}}, {U"word", {}, {"a", "b"}}});
   AskAddColumn(address, "T", U"twice", U"twice = n * 2;");

@@ -1,4 +1,4 @@
-// Result tables of another form than a client expects.
+// Result tables with other columns than the client expects.
 #include <gtest/gtest.h>
 
 #include "client/results.h"

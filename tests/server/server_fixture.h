@@ -1,4 +1,4 @@
-// A server in this process, reached over TCP as any other.
+// A server in the test process, reached over TCP.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -37,7 +37,7 @@ class ServerTest : public testing::Test {
     connection.Write(header);
     return connection;
   }
-  // Asks for the version, which any server tells as long as it works.
+  // Asks for the version, which any working server returns.
   void ExpectService() { (void)AskVersion(address); }
 
   static int ServerThreads() {

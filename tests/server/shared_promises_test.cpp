@@ -1,4 +1,5 @@
-// The processes of a grid on a machine that has room for each of them, but not for all.
+// Memory reservations of the processes of a grid, on a machine with enough memory for each of them but not
+// for all.
 #include <thread>
 
 #include "client/aggregates.h"
@@ -24,7 +25,7 @@ void AllowHalf(const ServerProgram& server) {
 
 std::string Promises() { return "/dev/shm/zolt_promises_" + std::to_string(geteuid()); }
 
-// Each of four workers wants about 25 MB for the days of its customers.
+// Each of four worker processes needs about 25 MB for the days of its customers.
 Status AskForWindows(int times) {
   const ServerProgram server(5, {"--threads", "1"});
   AllowHalf(server);
@@ -35,7 +36,7 @@ Status AskForWindows(int times) {
   question.Every(U"day", U"DAY", U"MONTH");
   Status status;
   for (int time = 0; time < times && status.Ok(); ++time) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // in which promises run out
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // reservations expire in this time
     status = FailureOf([&] {
       AskDrop(server.Address(),
               AskAggregateTable(server.Address(), {.table = "T", .by = {{U"customer"}}}, question));
@@ -44,11 +45,11 @@ Status AskForWindows(int times) {
   return status;
 }
 
-// Processes look for the promises of the others when they first need them.
+// Processes open the shared reservations when they first need them.
 TEST(SharedPromisesSlow, StayUntilTheLastProcessEnds) {
   std::thread([] {
     const SimulatedMemory memory(2 * 80,
-                                 2 * 80);  // it never tells that anything was taken: only grants count
+                                 2 * 80);  // always reports free memory: only reservations count
     if (!memory.Enter()) GTEST_SKIP() << "This user may not make namespaces here.";
     ServerProgram first(2), second(2);
     for (const ServerProgram* const server : {&first, &second}) {
@@ -62,15 +63,16 @@ TEST(SharedPromisesSlow, StayUntilTheLastProcessEnds) {
   }).join();
 }
 
-TEST(SharedPromisesSlow, KeepAGridWithinItsMachine) {
+TEST(SharedPromisesSlow, KeepAGridWithinItsMemory) {
   std::thread([] {
     const SimulatedMemory memory(2 * 80,
-                                 2 * 80);  // it never tells that anything was taken: only grants count
+                                 2 * 80);  // always reports free memory: only reservations count
     if (!memory.Enter()) GTEST_SKIP() << "This user may not make namespaces here.";
-    // On a crowded machine processes may ask so far apart that the first ones seem to have got theirs.
+    // On a busy machine the processes may reserve at such different times that the first reservations have
+    // expired.
     EXPECT_EQ(AskForWindows(20), ZOLT_E_MEMORY_LIMIT);
     std::filesystem::remove(Promises());
-    // Where they can't share their promises nobody sees a reason to refuse.
+    // If the processes can't share their reservations, none has a reason to refuse.
     std::filesystem::create_directory(Promises());
     EXPECT_EQ(AskForWindows(1), Status());
   }).join();

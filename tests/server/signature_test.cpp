@@ -1,4 +1,4 @@
-// Grants: what they open, and that nobody else can make or widen one.
+// Grants: what they allow, and that clients can neither forge nor extend them.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -24,7 +24,7 @@
 #include "tests/server/server_fixture.h"
 #include "tests/upload.h"
 
-// Records that are mostly zero.
+// Records whose fields are mostly zero.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
 namespace zolt {
@@ -57,7 +57,7 @@ class SignatureTest : public ServerTest {
     tables.Publish(std::move(name), std::move(table));
   }
 
-  // The answer to a signed question whether the client may read the table.
+  // Asks with a signed request whether the client may read the table.
   Status Try(const std::string& token, TextView where = {}, std::int32_t action = 41) {
     QJPLIM_ACTION header = MakeHeader(action, "STAFF");
     header.subAction = 1;
@@ -66,7 +66,7 @@ class SignatureTest : public ServerTest {
     return Begin(connection, header, token, where);
   }
 
-  // How many rows a signed request finds with a column `x` of its own, or why it can't.
+  // Counts the rows of a signed request with a computed column `x`.
   Status Count(const std::string& token, TextView where, TextView program, std::int64_t& rows) {
     QJPLIM_ACTION header = MakeHeader(action::numRows, "STAFF");
     header.flags |= flag::isSigned | flag::computedColumns;
@@ -78,7 +78,7 @@ class SignatureTest : public ServerTest {
     return {};
   }
 
-  // Behind the clause stand the names that the header announces.
+  // After the clause come the names that the header announces.
   static Status Begin(Connection& connection, QJPLIM_ACTION header, const std::string& token, TextView where,
                       TextView program = {}) {
     header.whereLength = static_cast<std::int32_t>(where.size()) - header.groupLength;
@@ -118,7 +118,7 @@ class SignatureTest : public ServerTest {
     if (groups) connection.Write(*groups);
     connection.AnswerChallenge();
     EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_SIGNATURE_WANTED.Code());
-    connection.Read<std::array<std::int32_t, 4>>();  // what the grant has to be for
+    connection.Read<std::array<std::int32_t, 4>>();  // what the grant must be for
     connection.Read<std::string>(static_cast<std::int32_t>(name.size()));
     write(MakeToken(kKey, further));
     connection.Expect();
@@ -127,7 +127,7 @@ class SignatureTest : public ServerTest {
   const MemoryLimit noLimit{.percent = 100};
 };
 
-TEST_F(SignatureTest, OpensATableForWhatItNames) {
+TEST_F(SignatureTest, AllowsTheActionsThatItNames) {
   Serve(kKey);
   const GrantTerms terms{.action = 41, .tableName = "STAFF"};
   EXPECT_TRUE(Try(MakeToken(kKey, terms)).Ok());
@@ -137,8 +137,9 @@ TEST_F(SignatureTest, OpensATableForWhatItNames) {
   EXPECT_EQ(Try(MakeToken(kKey + 1, terms)), ZOLT_E_AUTH_FAILED);
 }
 
-// Any grant for a table opens its rows, and one for a new table no other.
-TEST_F(SignatureTest, OpensRowsOfTheTableThatItNames) {
+// A grant for any action on a table allows reading its rows. A grant for a new table allows reading no other
+// one.
+TEST_F(SignatureTest, AllowsReadingTheTableThatItNames) {
   Serve(kKey);
   const auto fetch = [&](std::int32_t granted, std::string_view name) {
     return Try(MakeToken(kKey, {.action = granted, .tableName = name}), {}, action::fetchRowsOBY);
@@ -155,18 +156,18 @@ TEST_F(SignatureTest, CannotBeChanged) {
   for (std::size_t at = 0; at < token.size(); ++at) {
     std::string changed = token;
     changed[at] = static_cast<char>(changed[at] ^ 1);
-    const bool isKeyField = at >= 16 && at < 24;  // what it holds doesn't matter
+    const bool isKeyField = at >= 16 && at < 24;  // its value doesn't matter
     EXPECT_EQ(Try(changed), isKeyField ? Status() : ZOLT_E_AUTH_FAILED) << at;
     EXPECT_EQ(Try(token.substr(0, at)), ZOLT_E_AUTH_FAILED) << at;
   }
 }
 
-TEST_F(SignatureTest, MeansNothingToAServerWithoutAKey) {
+TEST_F(SignatureTest, IsInvalidWithoutASigningKey) {
   Serve(0);
   EXPECT_EQ(Try(MakeToken(0, {.action = 41, .tableName = "STAFF"})), ZOLT_E_AUTH_FAILED);
 }
 
-TEST_F(SignatureTest, IsAskedForNoKey) {
+TEST_F(SignatureTest, NeedsNoKey) {
   Serve(kKey);
   QJPLIM_ACTION header = MakeHeader(action::purgeTemptables);
   header.flags |= flag::isSigned;
@@ -183,7 +184,7 @@ TEST_F(SignatureTest, IsAskedForNoKey) {
   EXPECT_EQ(connection.Read<std::int64_t>(), 0);
 }
 
-TEST_F(SignatureTest, LimitsWhatAClauseSees) {
+TEST_F(SignatureTest, LimitsClauses) {
   Serve(kKey);
   const std::string token = MakeToken(
       kKey, {.action = 41, .tableName = "STAFF", .rowFilter = U"salary < 100", .columns = {U"ID\0age\0", 7}});
@@ -195,8 +196,8 @@ TEST_F(SignatureTest, LimitsWhatAClauseSees) {
   EXPECT_EQ(Try(nothing, U"age > 30"), ZOLT_E_WHERE_UNKNOWN_VAR);
 }
 
-// Keys of partitions are values of columns.
-TEST_F(SignatureTest, LimitsWhatPartitionsTell) {
+// Partition keys are values of columns.
+TEST_F(SignatureTest, LimitsPartitionKeys) {
   Serve(kKey);
   RowLayout layout;
   layout.AddNumVar(U"id");
@@ -218,7 +219,7 @@ TEST_F(SignatureTest, LimitsWhatPartitionsTell) {
   EXPECT_EQ(ask(41, flag::byPartition, {.action = 41, .columns = id}), ZOLT_E_VAR_NOT_GRANTED);
 }
 
-TEST_F(SignatureTest, LimitsByWhatRowsAreGrouped) {
+TEST_F(SignatureTest, LimitsGroupColumns) {
   Serve(kKey);
   const std::string token = MakeToken(kKey, {.action = action::summary, .columns = {U"id\0age\0", 7}});
   const auto ask = [&](TextView by) {
@@ -235,7 +236,7 @@ TEST_F(SignatureTest, LimitsByWhatRowsAreGrouped) {
   EXPECT_EQ(ask({U"age\0salary\0", 11}), ZOLT_E_VAR_NOT_GRANTED);
 }
 
-TEST_F(SignatureTest, LimitsWhatLevelsTell) {
+TEST_F(SignatureTest, LimitsLevels) {
   Serve(kKey);
   RowLayout layout;
   for (const TextView name : {U"town", U"name"}) layout.AddChrVar(name, 8);
@@ -261,8 +262,8 @@ TEST_F(SignatureTest, LimitsWhatLevelsTell) {
   EXPECT_EQ(columns, 0);
 }
 
-// Programs run on the rows that the client may see, and on no others that they could add up.
-TEST_F(SignatureTest, LimitsWhatProgramsSee) {
+// Programs run only on the rows that the client may see, so they can't aggregate others.
+TEST_F(SignatureTest, LimitsPrograms) {
   Serve(kKey);
   const std::string token = MakeToken(
       kKey, {.action = 18, .tableName = "STAFF", .rowFilter = U"salary < 100", .columns = {U"ID\0age\0", 7}});
@@ -272,13 +273,14 @@ TEST_F(SignatureTest, LimitsWhatProgramsSee) {
   EXPECT_TRUE(Count(token, U"x < 500", U"x + id", rows).Ok());
   EXPECT_EQ(rows, 5);  // 91, 91 + 92 and so on
   EXPECT_EQ(Count(token, U"x > 4", U"x = salary", rows), ZOLT_E_VAR_NOT_GRANTED);
-  EXPECT_EQ(Count(token, U"x > 4", U"salary = 1; x = 5", rows), Status());  // a variable, as any other one
+  // A variable of the program, not the column.
+  EXPECT_EQ(Count(token, U"x > 4", U"salary = 1; x = 5", rows), Status());
   EXPECT_EQ(rows, 9);
   EXPECT_EQ(Count(token, U"x > 4 and salary > 0", U"x = age", rows), ZOLT_E_WHERE_UNKNOWN_VAR);
 }
 
-// Changes reach no rows and columns that the client may not use.
-TEST_F(SignatureTest, LimitsWhatChangesReach) {
+// Changes affect only rows and columns that the client may use.
+TEST_F(SignatureTest, LimitsChanges) {
   Serve(kKey);
   const TextView some(U"ID\0age\0", 7);
   const auto begin = [&](Connection& connection, QJPLIM_ACTION header, TextView columns = {}) {
@@ -318,8 +320,8 @@ TEST_F(SignatureTest, LimitsWhatChangesReach) {
   EXPECT_EQ(connection.Read<QJPLIM_DELETEROWS>().changed, 9);
 }
 
-// All that makes up a rule or a sequence is read from its table.
-TEST_F(SignatureTest, LimitsWithWhichRulesBasketsAreScored) {
+// All columns of a rule or a sequence are read from its table.
+TEST_F(SignatureTest, LimitsRulesOfBasketScoring) {
   Serve(kKey);
   RowLayout baskets;
   baskets.AddNumVar(U"basket");
@@ -371,8 +373,8 @@ TEST_F(SignatureTest, LimitsWithWhichRulesBasketsAreScored) {
   }
 }
 
-// Who may read some of a table takes no more of it along.
-TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
+// A client that may read part of a table appends no more than this part.
+TEST_F(SignatureTest, LimitsAppendedTables) {
   Serve(kKey);
   RowLayout layout;
   layout.AddNumVar(U"salary");
@@ -395,7 +397,7 @@ TEST_F(SignatureTest, LimitsWhatIsAppendedFromATable) {
 }
 
 // Groups that a table lists are values of its columns.
-TEST_F(SignatureTest, LimitsWhichGroupsAreChosen) {
+TEST_F(SignatureTest, LimitsGroupSelection) {
   Serve(kKey);
   RowLayout groups;
   groups.AddNumVar(U"age");
@@ -415,8 +417,8 @@ TEST_F(SignatureTest, LimitsWhichGroupsAreChosen) {
   EXPECT_EQ(ask(TextView(U"age_f\0", 6)), ZOLT_E_VAR_NOT_GRANTED);
 }
 
-// Who sees a part of a table does nothing to the whole, and hears nothing of it.
-TEST_F(SignatureTest, KeepsWhatARequestDoesNotSee) {
+// A client that sees part of a table can't change the whole table, nor read results about it.
+TEST_F(SignatureTest, ProtectsHiddenRowsFromChanges) {
   Serve(kKey);
   const auto ask = [&](std::int32_t action, std::int32_t subAction, const GrantTerms& limits) {
     QJPLIM_ACTION header = MakeHeader(action, "STAFF");
@@ -434,7 +436,7 @@ TEST_F(SignatureTest, KeepsWhatARequestDoesNotSee) {
   } cases[] = {
       {action::partitionInfo, 0, false},
       {action::distributionInfo, 0, false},
-      {action::computedColumn, 0, false},  // `retain m 0; before = m; m = salary;`
+      {action::computedColumn, 0, false},  // The program would be `retain m 0; before = m; m = salary;`.
       {action::removeTable, action::computedColumn, false},
       {action::settables, append::replaceRows, true},
       {action::settables, append::dropPartitioning, true},
@@ -458,8 +460,9 @@ TEST_F(SignatureTest, KeepsWhatARequestDoesNotSee) {
   EXPECT_EQ(ask(action::dropTable, 0, {}), Status());
 }
 
-// It is for any temporary table, whose name nobody can guess, and brings permanent keys.
-TEST_F(SignatureTest, RenamesNoLastingTable) {
+// The grant is valid for any temporary table, whose name can't be guessed, and the request adds permanent
+// keys.
+TEST_F(SignatureTest, RenamesNoPermanentTable) {
   Serve(kKey);
   QJPLIM_ACTION header = MakeHeader(action::promote, "STAFF");
   std::ranges::copy(std::string_view("MINE"), header.tableName + std::strlen("STAFF") + 1);
@@ -473,8 +476,8 @@ TEST_F(SignatureTest, RenamesNoLastingTable) {
   EXPECT_TRUE(HasTable(address, "STAFF"));
 }
 
-// Who may read some of a kept network doesn't get its weights by training it further.
-TEST_F(SignatureTest, LimitsWhatModelsTell) {
+// A client that may read part of a saved network can't get its weights by training it further.
+TEST_F(SignatureTest, LimitsModels) {
   Serve(kKey);
   const TestRows kept({{U"_StdData_", {2, kMissing}},
                        {U"_NodeType_", {1, 3}},
@@ -502,8 +505,8 @@ TEST_F(SignatureTest, LimitsWhatModelsTell) {
   EXPECT_EQ(score(TextView(U"_NodeID_\0", 9)), ZOLT_E_MODEL_TABLE_LAYOUT);
 }
 
-// A list of words may be used by those who may read what it says of them, and not the rest.
-TEST_F(SignatureTest, OpensListsOfWords) {
+// A client may use a word list if it may read the columns that this use needs.
+TEST_F(SignatureTest, LimitsWordLists) {
   Serve(kKey);
   Upload(address, "TEXTS", TestRows({{U"body", {}, {"a cat", "a dog"}}}));
   Upload(address, "WORDS",

@@ -1,4 +1,4 @@
-// Signed requests for rows: no order, column or program brings them more than their grants allow.
+// Signed requests for rows: sort orders, columns and programs reveal no more than the grants allow.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -40,10 +40,10 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
 
   struct Right {
     Text filter{};
-    Text columns{};  // each ended by a NUL
+    Text columns{};  // each terminated by a NUL
   };
 
-  // `own` works out a column z of the request.
+  // `own` is the program of a computed column z.
   Connection Ask(std::int32_t action, const Right* right, std::uint32_t flags = flag::readByGeneral,
                  TextView own = {}) {
     const QJPLIM_MULTITABLE tables{};  // no further ones
@@ -83,7 +83,7 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
     return connection.Read<std::int32_t>();
   }
 
-  // The first column of the rows, or nothing but the failure.
+  // Returns the first column of the rows, or none if the request fails with `expected`.
   std::vector<double> Fetch(std::int32_t order, const Right* right, Status expected = {}) {
     Connection connection = Ask(action::fetchRows, right);
     QJPLIM_FETCH_PARMS parameters{};
@@ -96,13 +96,13 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
       return {};
     }
     const FetchedRecords fetched = ReadRecords(connection);
-    seen = fetched.names;
+    described = fetched.names;
     EXPECT_GE(fetched.answer.mostRows, std::ssize(fetched.records));
     std::vector<double> values;
     for (const std::vector<double>& record : fetched.records) values.push_back(record.front());
     return values;
   }
-  Text seen;  // the columns that it has told of
+  Text described;  // the columns that the server has described
 
   StatusReply Score(TextView program, TextView columns, const Right& right) {
     Connection connection = Ask(action::score, &right);
@@ -122,34 +122,34 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
   int scored = 0;
 };
 
-TEST_P(SignedRows, UseOrdersOfTheirOwnRightsOnly) {
+TEST_P(SignedRows, UseSortOrdersWithTheSameRights) {
   const Right young{U"age < 23"}, old{U"age > 22"}, names{{}, Text(U"id\0age\0", 7)};
   const std::int32_t all = Sort(U"salary", nullptr), some = Sort(U"salary", &young);
   EXPECT_NE(all, some);
   EXPECT_EQ(Sort(U"salary", &young), some);
   EXPECT_THAT(Fetch(all, nullptr), ElementsAre(4, 1, 5, 2, 3, 0));
   EXPECT_THAT(Fetch(some, &young), ElementsAre(1, 2, 0));
-  // Who sees all rows may use any order, which has no more than its own.
+  // A client that sees all rows may use any sort order, which contains no more than its own rows.
   EXPECT_THAT(Fetch(some, nullptr), ElementsAre(1, 2, 0));
   EXPECT_THAT(Fetch(all, &young, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());
   EXPECT_THAT(Fetch(some, &old, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());
-  EXPECT_THAT(Fetch(all, &names, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());  // it would tell who earns more
+  EXPECT_THAT(Fetch(all, &names, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());  // it would reveal who earns more
   const Right both{U"age < 23", Text(U"id\0age\0", 7)};
   EXPECT_THAT(Fetch(some, &both, ZOLT_E_SORT_ORDER_NOT_FOUND), IsEmpty());
   EXPECT_THAT(Fetch(Sort(U"age", &both), &both), ElementsAre(0, 1, 2));
 }
 
-// Who sees more than the one who has made an order goes on doing so.
-TEST_P(SignedRows, KeepNoColumnsFromOwners) {
+// A client that may see more than the one that created a sort order still sees all its columns.
+TEST_P(SignedRows, HideNoColumnsFromOwners) {
   const Right right{U"age < 23", Text(U"id\0age\0", 7)};
   const std::int32_t order = Sort(U"z", &right, U"z = 0 - age");
   EXPECT_THAT(Fetch(order, &right), ElementsAre(2, 1, 0));
-  EXPECT_EQ(seen, Text(U"id\0age\0z\0", 9));
+  EXPECT_EQ(described, Text(U"id\0age\0z\0", 9));
   EXPECT_THAT(Fetch(order, nullptr), ElementsAre(2, 1, 0));
-  EXPECT_EQ(seen, Text(U"id\0age\0salary\0", 14));
+  EXPECT_EQ(described, Text(U"id\0age\0salary\0", 14));
 }
 
-TEST_P(SignedRows, LetProgramsSeeNoMore) {
+TEST_P(SignedRows, LimitPrograms) {
   const Right right{U"age < 23", Text(U"id\0age\0", 7)};
   EXPECT_TRUE(Score(U"z = age;", {U"id\0", 3}, right).status.Ok());
   EXPECT_EQ(scored, 3);
@@ -157,8 +157,8 @@ TEST_P(SignedRows, LetProgramsSeeNoMore) {
   EXPECT_EQ(Score(U"z = 1;", {U"salary\0", 7}, right).status, ZOLT_E_VAR_NOT_GRANTED);
 }
 
-// Else changes of the columns that they see would tell of the others.
-TEST_P(SignedRows, HaveColumnsThatDontFollowChanges) {
+// Else changes of visible columns would reveal values of hidden ones.
+TEST_P(SignedRows, DontRecomputeStoredColumns) {
   AskAddColumn(address, "STAFF", U"rich", U"rich = salary > 100 * age");
   const Right right{{}, Text(U"id\0age\0rich\0", 12)};
   for (const Right* const given : {static_cast<const Right*>(nullptr), &right}) {
@@ -171,7 +171,7 @@ TEST_P(SignedRows, HaveColumnsThatDontFollowChanges) {
   }
 }
 
-TEST_P(SignedRows, AreAllThatStreamsKnow) {
+TEST_P(SignedRows, LimitRecordStreams) {
   const Right young{U"age < 23"};
   RecordStream stream(Ask(action::streamScore, &young), {U"id"}, {U"z"}, U"z = salary;");
   for (const auto& [id, salary] : std::map<double, double>{{2, 700}, {3, 0}, {9, 0}}) {  // 0: a new row
@@ -181,8 +181,8 @@ TEST_P(SignedRows, AreAllThatStreamsKnow) {
   stream.Finish();
 }
 
-// Who may look at the columns, whatever else is granted, sees no row behind them.
-TEST_P(SignedRows, AreNotForThoseWhoLookAtColumns) {
+// A client that may only describe columns sees no rows, whatever else its grant allows.
+TEST_P(SignedRows, AreHiddenFromDescribeRequests) {
   const Right right{{}, Text(U"id\0", 3)};
   Connection connection = Ask(action::fetchRowsOBY, &right);
   QJPLIM_FETCH_PARMS parameters{};
@@ -197,8 +197,8 @@ TEST_P(SignedRows, AreNotForThoseWhoLookAtColumns) {
   EXPECT_EQ(fetched.answer.mostRows, 0);
 }
 
-// Even a grant to append rows is good for that look: nothing that comes with it may run over them.
-TEST_P(SignedRows, RunNothingForThoseWhoLookAtColumns) {
+// Even a grant to append rows allows describing columns: no program or clause of such a request may run.
+TEST_P(SignedRows, RunNoProgramsInDescribeRequests) {
   const std::string token = MakeToken(kSigningKey, {.action = action::appendTable, .tableName = "STAFF"});
   const auto look = [&](std::uint32_t flags, std::uint32_t flags2, TextView where, TextView program) {
     QJPLIM_ACTION header = MakeHeader(action::fetchRowsOBY, "STAFF");
@@ -224,8 +224,8 @@ TEST_P(SignedRows, RunNothingForThoseWhoLookAtColumns) {
   EXPECT_EQ(look(0, flag2::debugTable, {}, {}), ZOLT_E_AUTH_FAILED);
 }
 
-// A client that brings formats of the names in a row filter doesn't say what they mean.
-TEST_P(SignedRows, AreChosenByFormatsOfTheTable) {
+// Formats that a client sends don't change the meaning of names in a row filter.
+TEST_P(SignedRows, AreFilteredByFormatsOfTheTable) {
   const auto count = [&](TextView filter) {
     const std::string_view xml =
         "<formats><format name=\"SECRET\" type=\"number\"><range from=\"0\" "
@@ -247,7 +247,7 @@ TEST_P(SignedRows, AreChosenByFormatsOfTheTable) {
 }
 
 // A grant may name columns that the table doesn't have.
-TEST_P(SignedRows, MayBeWithoutColumns) {
+TEST_P(SignedRows, CanHaveNoColumns) {
   const Right nothing{{}, Text(U"bonus\0", 6)};
   QJPLIM_FETCH_PARMS parameters{};
   parameters.to = 100;
@@ -259,7 +259,7 @@ TEST_P(SignedRows, MayBeWithoutColumns) {
   if (GetParam() > 1) GTEST_SKIP() << "This client is connected to one process.";
   Connection connection = Ask(action::fetchRows, &nothing, 0);
   connection.Write(parameters);
-  EXPECT_EQ(connection.Read<std::int64_t>(), 0);  // neither rows nor a failure
+  EXPECT_EQ(connection.Read<std::int64_t>(), 0);  // neither rows nor an error
   connection.Expect();
 }
 

@@ -1,4 +1,4 @@
-// Tables that are there to be listed, found and dropped.
+// Small tables for tests that list, find and drop them.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -14,7 +14,7 @@
 
 namespace zolt {
 
-// Of a fixture that knows the address of a server.
+// `Fixture` knows the address of a server.
 template <typename Fixture>
 class SmallTables : public Fixture {
  protected:
@@ -26,8 +26,8 @@ class SmallTables : public Fixture {
   TableUpload Begin(std::string_view name) {
     return {this->address, name, *layout.Columns(), {.recordLength = kRecordLength}};
   }
-  // A client that has proved its right to add a table and keeps the keys. `body` is what its header
-  // announces.
+  // Returns a connection whose client has proved its right to add a table and received the keys. `body` is
+  // what its header announces.
   Connection BeginByHand(const QJPLIM_ACTION& header, std::span<const std::byte> body = {}) {
     Connection connection = this->Ask(header);
     connection.Write(body);

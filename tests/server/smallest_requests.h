@@ -1,5 +1,5 @@
 // The smallest valid request for each action that reads the table of its header: columns `kind`, `x` and `y`.
-// The header names x and y as well. Each folder of actions/ has a file here that tells them.
+// The header names x and y as well. The requests for each folder of actions/ are in a file of their own here.
 #pragma once
 
 #include <array>
@@ -11,12 +11,12 @@
 #include "host/api/status.h"
 #include "request/action_codes.h"
 
-// They leave out most fields.
+// Most fields of records are omitted.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
 namespace zolt {
 
-// What follows the request and the proof of its right, in the order of the arguments.
+// The bytes that follow the header and the authorization: the arguments, one after the other.
 template <typename... Parts>
 std::string Says(const Parts&... parts) {
   std::string bytes;
@@ -27,12 +27,12 @@ std::string Says(const Parts&... parts) {
 struct Smallest {
   std::int32_t action;
   std::string parameters{};
-  bool tellsStorage = false;  // how rows are kept, beside what is in them
-  std::int32_t begin = 0;     // of the answer: the status, or how far the server is
+  bool dependsOnStorage = false;  // the result depends on how rows are stored
+  std::int32_t begin = 0;         // first value of the reply: the status or a progress report
   bool needsPartitions = false;
 };
 
-// Makes requests known to the tests of every action.
+// Registers requests for the tests that cover every action.
 struct SmallestRequests {
   SmallestRequests(std::initializer_list<Smallest> requests) { Known().insert(Known().end(), requests); }
 

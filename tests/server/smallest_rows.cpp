@@ -7,7 +7,7 @@ namespace {
 const SmallestRequests kRows{
     {action::fetchRows, Says(QJPLIM_FETCH_PARMS{.to = 9})},
     {action::fetchRowsOBY, Says(QJPLIM_FETCH_PARMS{.from = 1})},
-    // A field and a result, but no records.
+    // One column and one result, but no records.
     {action::streamScore, Says(std::array{1, 2}, U'x', U'\0', std::array{1, 0, 8, 1, 2}, U'z', U'\0',
                                std::int32_t{4}, std::array{U'z', U'=', U'x', U';'}, std::int32_t{0})},
     {action::addSortOrder, Says(QJPLIM_SORT_PARMS{.nameCount = 1, .nameChars = 2}, U'x', U'\0', '\0'), false,

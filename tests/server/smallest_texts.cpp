@@ -6,7 +6,7 @@ namespace {
 
 const SmallestRequests kTexts{
     {action::txtParse, Says(TxtParseParms{.textVarName = U"kind", .documentVarName = U"x", .reduceFreq = 1}),
-     true},  // names the table that it makes
+     true},  // returns the name of the table that it creates
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// What is made from tables is for those who may read them all.
+// Data derived from tables is accessible only to clients that may read all of these.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -73,13 +73,13 @@ class Sources : public GridTest, public testing::WithParamInterface<int> {
     return FailureOf([&] { (void)AskNumRows(address, {table}); });
   }
   template <typename Step>
-  Status AsStranger(Step step) {
+  Status AsOtherUser(Step step) {
     Status status;
-    zolt::AsStranger(keys, [&] { status = FailureOf(step); });
+    zolt::AsOtherUser(keys, [&] { status = FailureOf(step); });
     return status;
   }
-  Status ReadAsStranger(const std::string& table) {
-    return AsStranger([&] { (void)AskNumRows(address, {table}); });
+  Status ReadAsOtherUser(const std::string& table) {
+    return AsOtherUser([&] { (void)AskNumRows(address, {table}); });
   }
 
   const std::filesystem::path keys = testing::TempDir() + "sources_keys_" + std::to_string(getpid());
@@ -87,7 +87,7 @@ class Sources : public GridTest, public testing::WithParamInterface<int> {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, Sources, testing::Values(1, 3));
 
-TEST_P(Sources, ProtectWhatIsMadeFromThem) {
+TEST_P(Sources, ProtectDerivedTables) {
   StartGrid();
   Load("OPEN", kOpen);
   Load("SECRET", kPrivate);
@@ -128,15 +128,15 @@ TEST_P(Sources, ProtectWhatIsMadeFromThem) {
     SCOPED_TRACE(name);
     for (const std::string source : {"OPEN", "SECRET"}) {
       KeepTable(address, make(source), "MADE");
-      EXPECT_EQ(ReadAsStranger("MADE"), source == "OPEN" ? Status() : ZOLT_E_NOT_AUTHORIZED);
-      EXPECT_EQ(AsStranger([&] { AskDrop(address, "MADE"); }), ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_EQ(ReadAsOtherUser("MADE"), source == "OPEN" ? Status() : ZOLT_E_NOT_AUTHORIZED);
+      EXPECT_EQ(AsOtherUser([&] { AskDrop(address, "MADE"); }), ZOLT_E_NOT_AUTHORIZED);
       EXPECT_EQ(Read("MADE"), Status());
       AskDrop(address, "MADE");
     }
   }
 }
 
-TEST_P(Sources, StayProtectedWhenTheyAreGone) {
+TEST_P(Sources, ProtectDerivedTablesAfterTheirRemoval) {
   StartGrid();
   Load("OPEN", kOpen);
   Load("SECRET", kPrivate);
@@ -145,13 +145,13 @@ TEST_P(Sources, StayProtectedWhenTheyAreGone) {
   (void)AskAppendTables(address, {"OPEN"}, sources);
   AskDrop(address, "SECRET");
   for (const char* const table : {"MADE", "OPEN"}) {
-    EXPECT_EQ(ReadAsStranger(table), ZOLT_E_NOT_AUTHORIZED) << table;
+    EXPECT_EQ(ReadAsOtherUser(table), ZOLT_E_NOT_AUTHORIZED) << table;
     EXPECT_EQ(Read(table), Status()) << table;
   }
 }
 
-// Who has proved his right to a table before they came, or was just about to.
-TEST_P(Sources, ProtectWhatTheyBringDuringARequest) {
+// A client that proved its right to a table before others were appended, or is just doing so.
+TEST_P(Sources, ProtectRowsAppendedDuringARequest) {
   StartGrid();
   Load("SECRET", kPrivate);
   const std::vector<std::string> sources = {"SECRET"};
@@ -160,16 +160,16 @@ TEST_P(Sources, ProtectWhatTheyBringDuringARequest) {
     Load("OPEN", 0766);
     Connection connection(address);
     connection.Write(MakeHeader(action, "OPEN"));
-    Await([&] { return connection.HasAnswer(); });  // it is asked for the key
+    Await([&] { return connection.HasAnswer(); });  // the server has asked for the key
     (void)AskAppendTables(address, {"OPEN"}, sources);
-    EXPECT_EQ(AsStranger([&] { connection.ProveRight(); }), ZOLT_E_TABLE_IN_CHANGE) << action;
+    EXPECT_EQ(AsOtherUser([&] { connection.ProveRight(); }), ZOLT_E_TABLE_IN_CHANGE) << action;
     AskDrop(address, "OPEN");
   }
 }
 
-// Such a client reads it neither in a temporary table, whose name is all that it takes, nor by what a change
-// tells.
-TEST_P(Sources, TellNothingToWhoMayOnlyChangeThem) {
+// Such a client can read it neither from a temporary table, which needs only its name, nor from the result of
+// a change.
+TEST_P(Sources, AreUnreadableWithTheRightToChange) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   StartGrid();
   Load("OPEN", kOpen);
@@ -183,34 +183,34 @@ TEST_P(Sources, TellNothingToWhoMayOnlyChangeThem) {
   const auto choose = [&] { (void)AskDeleteRows(address, {"CHANGED", U"x = 1"}); };
   const auto remove = [&] { (void)AskDeleteRows(address, {"CHANGED"}); };
   for (const std::function<void()>& change : {std::function<void()>(takeRows), {update}, {choose}}) {
-    EXPECT_EQ(AsStranger(change), ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(AsOtherUser(change), ZOLT_E_NOT_AUTHORIZED);
   }
-  EXPECT_EQ(AsStranger(remove), Status());
+  EXPECT_EQ(AsOtherUser(remove), Status());
   EXPECT_EQ(FailureOf(update), Status());
   EXPECT_EQ(FailureOf(choose), Status());
   EXPECT_EQ(FailureOf(takeRows), Status());
 }
 
-// Who may change a table gives it another name, with keys that are his own.
-TEST_P(Sources, GoToNobodyWhoMayOnlyChangeThem) {
+// A client that may change a table can rename it, which gives it new keys that this client knows.
+TEST_P(Sources, StayUnreadableWhenRenamed) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   std::filesystem::permissions(keys, std::filesystem::perms(0777));
   StartGrid(0766);
   Load("CHANGED", 0722);
   Load("READ", 0766);
   const auto take = [&](const std::string& table) {
-    return AsStranger([&] { AskPromote(address, table, "HIS"); });
+    return AsOtherUser([&] { AskPromote(address, table, "HIS"); });
   };
   EXPECT_EQ(take("CHANGED"), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(Read("CHANGED"), Status());
-  EXPECT_EQ(ReadAsStranger("CHANGED"), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(ReadAsOtherUser("CHANGED"), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(take("READ"), Status());
-  EXPECT_EQ(ReadAsStranger("HIS"), Status());
+  EXPECT_EQ(ReadAsOtherUser("HIS"), Status());
 }
 
-// Everybody may add tables to this server.
+// All users may add tables to this server.
 TEST_P(Sources, ProtectTheirFiles) {
-  if (GetParam() == 1) return;  // it saves none
+  if (GetParam() == 1) return;  // a single process saves no tables
   StartGrid(0766);
   Load("OPEN", kOpen);
   Load("SECRET", kPrivate);
@@ -221,16 +221,16 @@ TEST_P(Sources, ProtectTheirFiles) {
     EXPECT_EQ(rights, std::filesystem::perms(isOpen ? 0644 : 0600));
     std::string loaded;
     const auto load = [&] { loaded = AskLoad(address, table); };
-    EXPECT_EQ(AsStranger(load), isOpen ? Status() : ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(AsOtherUser(load), isOpen ? Status() : ZOLT_E_NOT_AUTHORIZED);
     if (isOpen) AskDrop(address, loaded);
     load();
-    EXPECT_EQ(ReadAsStranger(loaded), isOpen ? Status() : ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(ReadAsOtherUser(loaded), isOpen ? Status() : ZOLT_E_NOT_AUTHORIZED);
     EXPECT_EQ(Read(loaded), Status());
   }
 }
 
-// Who may load by a grant alone would find out by clauses what is in any other file.
-TEST_P(Sources, OpenFilesToGrantsThatNameThem) {
+// A client that may load files by a grant alone could find out by clauses what any other file contains.
+TEST_P(Sources, AllowLoadingFilesNamedByGrants) {
   if (GetParam() == 1) return;
   StartGrid();
   for (const std::string table : {"OPEN", "SECRET"}) {
@@ -253,7 +253,7 @@ TEST_P(Sources, OpenFilesToGrantsThatNameThem) {
   EXPECT_EQ(load("OPEN", "NEW"), Status());
 }
 
-TEST_P(Sources, LetOnlyWhoMayChangeThemReplaceFiles) {
+TEST_P(Sources, RequireTheRightToChangeToReplaceFiles) {
   if (GetParam() == 1) return;
   StartGrid();
   Load("OPEN", kOpen);
@@ -262,24 +262,24 @@ TEST_P(Sources, LetOnlyWhoMayChangeThemReplaceFiles) {
     return [=, this] { (void)AskSave(address, {table}, {.path = path, .replace = replace}); };
   };
   save("precious", "precious", false)();
-  EXPECT_EQ(AsStranger(save("OPEN", "precious", true)), ZOLT_E_NOT_AUTHORIZED);
-  EXPECT_EQ(AsStranger(save("OPEN", "other", false)), Status());
+  EXPECT_EQ(AsOtherUser(save("OPEN", "precious", true)), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(AsOtherUser(save("OPEN", "other", false)), Status());
   std::string made;
-  EXPECT_EQ(AsStranger([&] { made = AskDerive(address, {.rows = {"OPEN"}}); }), Status());
-  EXPECT_EQ(AsStranger(save(made, "precious", true)), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(AsOtherUser([&] { made = AskDerive(address, {.rows = {"OPEN"}}); }), Status());
+  EXPECT_EQ(AsOtherUser(save(made, "precious", true)), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(FailureOf(save(made, "precious", true)), Status());
 
   std::ofstream(files / "unmarked.ulbhdat") << "of nobody";
   EXPECT_EQ(FailureOf(save("OPEN", "unmarked", true)), ZOLT_E_NOT_AUTHORIZED);
 }
 
-TEST(FilesOfServers, AreOfItsUserWhereNobodyIsNamed) {
+TEST(FilesOfServers, BelongToTheServersUserByDefault) {
   const Descriptor cantBeNamed = OpenFile("/proc/self/status");
   EXPECT_FALSE(cantBeNamed.CanHaveOwner());
   EXPECT_EQ(OwnerOf(cantBeNamed), NameOrNumber(geteuid()));
 }
 
-// Clients who may query a recommender may read what it has learned from. They add methods to it, but no
+// Clients that may query a recommender may read the tables it was trained on. They can add methods, but no
 // ratings.
 TEST_P(Sources, ProtectTheirRecommenders) {
   StartGrid();
@@ -304,15 +304,15 @@ TEST_P(Sources, ProtectTheirRecommenders) {
     };
     const auto teach = [&] { TeachRecommender(address, "R", TaughtBy::Ratings, {table}); };
     const Status expected = table == "OPEN" ? Status() : ZOLT_E_NOT_AUTHORIZED;
-    EXPECT_EQ(ReadAsStranger(kept), expected);
-    EXPECT_EQ(AsStranger(recommend), expected);
-    EXPECT_EQ(AsStranger(teach), ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(ReadAsOtherUser(kept), expected);
+    EXPECT_EQ(AsOtherUser(recommend), expected);
+    EXPECT_EQ(AsOtherUser(teach), ZOLT_E_NOT_AUTHORIZED);
     const auto build = [&] {
       (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne), {}, {});
     };
-    EXPECT_EQ(AsStranger(build), expected);
-    EXPECT_EQ(AsStranger(build), ZOLT_E_NOT_AUTHORIZED);  // in the place of another one
-    EXPECT_EQ(AsStranger([&] { AskDrop(address, kept); }), ZOLT_E_NOT_AUTHORIZED);
+    EXPECT_EQ(AsOtherUser(build), expected);
+    EXPECT_EQ(AsOtherUser(build), ZOLT_E_NOT_AUTHORIZED);  // in place of an existing one
+    EXPECT_EQ(AsOtherUser([&] { AskDrop(address, kept); }), ZOLT_E_NOT_AUTHORIZED);
     EXPECT_EQ(Read(kept), Status());
     EXPECT_EQ(FailureOf(recommend), Status());
     EXPECT_EQ(FailureOf(teach), Status());
@@ -320,8 +320,8 @@ TEST_P(Sources, ProtectTheirRecommenders) {
   }
 }
 
-// Neither by renewing his recommender nor with a right that he has proved before.
-TEST_P(Sources, ProtectRecommendersFromWhatTheirTablesGet) {
+// Neither by updating the recommender nor with a right that was proved before.
+TEST_P(Sources, ProtectRecommendersWithAppendedRows) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   std::filesystem::permissions(keys, std::filesystem::perms(0777));
   StartGrid(0766);
@@ -331,7 +331,7 @@ TEST_P(Sources, ProtectRecommendersFromWhatTheirTablesGet) {
   const auto recommend = [&] {
     (void)AskRecommendations(address, "HIS", UsualRecommendParms(MethodKind::Avg), {{"a"}});
   };
-  EXPECT_EQ(AsStranger([&] {
+  EXPECT_EQ(AsOtherUser([&] {
               MakeRecommender(address, "HIS", {});
               TeachRecommender(address, "HIS", TaughtBy::Ratings, {"OPEN"});
               RenewRecommender(address, "HIS");
@@ -346,13 +346,13 @@ TEST_P(Sources, ProtectRecommendersFromWhatTheirTablesGet) {
   Await([&] { return connection.HasAnswer(); });
 
   TeachRecommender(address, "HERS", TaughtBy::Ratings, {"SECRET"});
-  EXPECT_EQ(AsStranger([&] { connection.ProveRight(); }), ZOLT_E_TABLE_IN_CHANGE);
+  EXPECT_EQ(AsOtherUser([&] { connection.ProveRight(); }), ZOLT_E_TABLE_IN_CHANGE);
   const std::vector<std::string> sources = {"SECRET"};
   (void)AskAppendTables(address, {"OPEN"}, sources);
-  EXPECT_EQ(AsStranger([&] { RenewRecommender(address, "HIS"); }), ZOLT_E_NOT_AUTHORIZED);
-  EXPECT_EQ(AsStranger(recommend), Status());
+  EXPECT_EQ(AsOtherUser([&] { RenewRecommender(address, "HIS"); }), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_EQ(AsOtherUser(recommend), Status());
   EXPECT_EQ(FailureOf([&] { RenewRecommender(address, "HERS"); }), Status());
-  EXPECT_EQ(AsStranger([&] { DropRecommender(address, "HIS"); }), Status());
+  EXPECT_EQ(AsOtherUser([&] { DropRecommender(address, "HIS"); }), Status());
   DropRecommender(address, "HERS");
 }
 

@@ -12,7 +12,7 @@ namespace {
 
 const std::string kName = StatusBlock().Name();
 
-// Makes the object as somebody outside the server does, and reads it as long as it is there.
+// Creates the shared object as a process outside the server does, and reads it as long as it exists.
 class Reader {
  public:
   explicit Reader(std::int32_t port) {
@@ -34,7 +34,7 @@ class Reader {
   }
 };
 
-TEST(StatusBlockTest, IsThatOfTheReaderWhoWaitsForIt) {
+TEST(StatusBlockTest, IsWrittenToTheObjectOfAWaitingReader) {
   const Reader reader(0);
   {
     StatusBlock block;
@@ -48,7 +48,7 @@ TEST(StatusBlockTest, IsThatOfTheReaderWhoWaitsForIt) {
   EXPECT_EQ(last->completed, 1);
 }
 
-TEST(StatusBlockTest, ReplacesWhatAnEarlierProcessHasLeft) {
+TEST(StatusBlockTest, ReplacesThatOfAnEarlierProcess) {
   const Reader earlier(7000);
   {
     const StatusBlock block;

@@ -1,4 +1,4 @@
-// What clients may cost the others, whatever they send and whenever they leave.
+// Limits the harm that clients can do to others, whatever they send and whenever they disconnect.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::int64_t kMebibyte = std::int64_t{1} << 20;
 
-// By a status, or by the end of the connection when there is more to read for the server.
+// The server refuses a client by a status, or by closing the connection if unread data remains.
 bool IsRefused(Connection& client) {
   try {
     return client.ReadStatus().status.Failed();
@@ -39,7 +39,7 @@ class StrangersTest : public SmallTables<ServiceTest> {
     one.AddNumVar(name);
     return zqjvCreateBlobFromVarList(*one.Columns());
   }
-  // A table T up to its first block of rows.
+  // Uploads a table T up to its first block of rows.
   Connection BeginRows(std::span<const std::byte> columns, std::uint32_t flags, const Text& label = {},
                        std::int64_t rowLength = 8) {
     Connection connection = BeginByHand(MakeHeader(action::addTable, "T"));
@@ -53,7 +53,7 @@ class StrangersTest : public SmallTables<ServiceTest> {
     connection.Write(std::int32_t{0});
     return connection;
   }
-  // How many addresses a process of a grid may have; 0 is no limit.
+  // Sets the address space limit of each process of a grid; 0 means none.
   void LimitAddresses(double mebibytes) const {
     QJPLIM_SETPARM parameters{};
     parameters.kind = QJPLIM_SETPARM::kVirtualMemory;
@@ -63,7 +63,7 @@ class StrangersTest : public SmallTables<ServiceTest> {
     connection.Write(parameters);
     connection.Expect();
   }
-  // From those that the largest one has now.
+  // Relative to the largest process.
   void LimitGrowth(double mebibytes) const {
     std::int64_t most = 0;
     for (const pid_t member : Members()) most = std::max(most, Look(member, "VmSize:"));
@@ -72,13 +72,13 @@ class StrangersTest : public SmallTables<ServiceTest> {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, StrangersTest, testing::Values(1, 3));
 
-// Others may not be able to read such names.
-TEST_P(StrangersTest, NameTablesAndColumnsInCharacters) {
+// Other clients may not be able to decode such names.
+TEST_P(StrangersTest, MustSendValidCharactersInNames) {
   constexpr std::size_t kNameInList = 44 + 80;
-  const std::array<QJChar, 2> notOnes{0x110000, 0xD800};
+  const std::array<QJChar, 2> invalid{0x110000, 0xD800};
   std::vector<std::byte> list = OneColumn(U"abc");
-  std::memcpy(&list.at(kNameInList), notOnes.data(), sizeof notOnes);
-  Connection connection = BeginRows(list, 0, {notOnes.begin(), notOnes.end()});
+  std::memcpy(&list.at(kNameInList), invalid.data(), sizeof invalid);
+  Connection connection = BeginRows(list, 0, {invalid.begin(), invalid.end()});
   connection.Write(std::int64_t{0});
   connection.Write(std::int32_t{0});
   connection.Expect();
@@ -90,8 +90,9 @@ TEST_P(StrangersTest, NameTablesAndColumnsInCharacters) {
   EXPECT_EQ(AskTable(address, name).name, "CAF\xC3\x89??");
 }
 
-// A reader has room for a piece of the rows, however many a client has packed into a few bytes.
-TEST_P(StrangersTest, CannotMakeReadersTakeMuch) {
+// A reader needs memory for one chunk of the rows, however many rows a client has compressed into a few
+// bytes.
+TEST_P(StrangersTest, CannotExhaustTheMemoryOfReaders) {
   if (GetParam() > 1) GTEST_SKIP() << "A grid takes plain rows from this client.";
   constexpr std::int64_t kBlocks = 4;
   const std::vector<std::byte> rows(128 * kMebibyte);
@@ -113,8 +114,8 @@ TEST_P(StrangersTest, CannotMakeReadersTakeMuch) {
   }
 }
 
-// Whatever else they want of the tables about the server needs the right to add tables.
-TEST_P(StrangersTest, DoNothingButLook) {
+// Any other request about the tables that describe the server requires the right to add tables.
+TEST_P(StrangersTest, CanOnlyReadServerTables) {
   const auto isOpen = [&](const QJPLIM_ACTION& header, TextView program = {}, TextView keys = {}) {
     Connection connection = Ask(header);
     connection.WriteText(keys);
@@ -146,8 +147,8 @@ TEST_P(StrangersTest, DoNothingButLook) {
   }
 }
 
-// However often they name a column, and however wide they want it.
-TEST_P(StrangersTest, GetShortRows) {
+// However often they request a column, and whatever width they request.
+TEST_P(StrangersTest, AreLimitedToShortRows) {
   Text formats, names;
   for (int i = 0; i < 1000; ++i) {
     formats += TextView(U"$32000.\0", 8);
@@ -170,8 +171,8 @@ TEST_P(StrangersTest, GetShortRows) {
   EXPECT_EQ(fetch(formats), ZOLT_E_NO_MEMORY);
 }
 
-// Else they would find out about columns and values by one question after the other.
-TEST_P(StrangersTest, LearnNothingByClauses) {
+// Else they could find out columns and values by a series of requests.
+TEST_P(StrangersTest, LearnNothingFromClauses) {
   Load("T");
   for (const TextView clause : {U"id = 0", U"salary > 9"}) {
     QJPLIM_ACTION header = MakeHeader(action::tableInfo, "T");
@@ -183,8 +184,9 @@ TEST_P(StrangersTest, LearnNothingByClauses) {
   }
 }
 
-// Each of these would work for hours. The server has one place, so nobody is served before it is free.
-TEST_P(StrangersTest, LeaveNoWorkBehind) {
+// Each of these requests would take hours. The server runs one at a time, so the next client isn't served
+// before it has stopped.
+TEST_P(StrangersTest, StopTheirRequestsByDisconnecting) {
   const ServerProgram server(GetParam(), {"--requests", "1", "--threads", "2"});
   const ServerAddress& busy = server.Address();
   {
@@ -212,8 +214,8 @@ TEST_P(StrangersTest, LeaveNoWorkBehind) {
   }
 }
 
-// A clause takes many times the memory of its text.
-TEST_P(StrangersTest, MayNotAskTooMuchAtOnce) {
+// A parsed clause takes many times the memory of its text.
+TEST_P(StrangersTest, AreLimitedToShortClauses) {
   Text clause = U"id = 0";
   while (clause.size() < 4'000'000) clause += U" or id = 1";
   Load("T");
@@ -224,8 +226,8 @@ TEST_P(StrangersTest, MayNotAskTooMuchAtOnce) {
   EXPECT_EQ(AskNumRows(address, {"T", clause.substr(0, 400'006)}), 10);
 }
 
-// A grid can be told how many addresses its processes may have.
-TEST_P(StrangersTest, GetNoMoreMemoryThanThereIs) {
+// The address space of the processes of a grid can be limited.
+TEST_P(StrangersTest, CannotExceedTheMemoryLimit) {
   if (GetParam() == 1) GTEST_SKIP() << "One process is limited by its system.";
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "The sanitizer has taken its addresses already.";
@@ -256,8 +258,8 @@ TEST_P(StrangersTest, GetNoMoreMemoryThanThereIs) {
   LimitAddresses(0);
 }
 
-// Who scores a stream of records gets a row for each key, be it known or not.
-TEST_P(StrangersTest, CannotMakeUpRowsWithoutEnd) {
+// A client that scores a stream of records creates a row for each new key.
+TEST_P(StrangersTest, CannotCreateUnlimitedRows) {
   if (GetParam() == 1) GTEST_SKIP() << "One process is limited by its system.";
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "The sanitizer has taken its addresses already.";
@@ -275,7 +277,8 @@ TEST_P(StrangersTest, CannotMakeUpRowsWithoutEnd) {
   zolt::Ask(stream, MakeHeader(action::streamScore, "T"), {"T"}, &options);
   stream.Write(std::array{1, 3});
   stream.WriteText({U"id", 3});
-  stream.Write(std::array{1, 0, 8, 0, 0, 6});  // a number at 0 of 8 bytes, no results, and the program
+  // A number at offset 0 with 8 bytes, no results, and the program.
+  stream.Write(std::array{1, 0, 8, 0, 0, 6});
   stream.WriteText(U"x = 1;");
   stream.Expect();
   EXPECT_EQ(stream.Read<std::int32_t>(), 0);
@@ -293,14 +296,14 @@ TEST_P(StrangersTest, CannotMakeUpRowsWithoutEnd) {
   try {
     stream.Write(std::span(records));
     for (;;) stream.Read<std::array<std::int32_t, 3>>();
-  } catch (const ConnectionLost&) {  // in the midst of the answers
+  } catch (const ConnectionLost&) {  // while results arrive
   }
   LimitAddresses(0);
   EXPECT_LT(peak.Growth(), 150 * kMebibyte);
 }
 
-// Neither by promises nor by texts that nobody has asked for.
-TEST_P(StrangersTest, HoldLittleMemoryTogether) {
+// Neither by announcing data nor by sending texts that the server hasn't asked for.
+TEST_P(StrangersTest, UseLittleMemoryTogether) {
   std::vector<MemoryPeak> peaks;
   for (const pid_t member : Members()) peaks.emplace_back(member);
   QJPLIM_ACTION header = MakeHeader(action::numRows, "T");
@@ -319,7 +322,7 @@ TEST_P(StrangersTest, HoldLittleMemoryTogether) {
       clients.back().Write(std::span(text));
       clients.back().Write(static_cast<std::int32_t>(text.size()));
       clients.back().Write(std::span(text).subspan(1));
-    } catch (const ConnectionLost&) {  // others needed the room
+    } catch (const ConnectionLost&) {  // the server needed the memory for other clients
     }
   }
   for (Connection& client : clients) client.EndWriting();
@@ -327,8 +330,8 @@ TEST_P(StrangersTest, HoldLittleMemoryTogether) {
   for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 150 * kMebibyte);
 }
 
-// A name takes many times the memory of its text, and most of all an empty one.
-TEST_P(StrangersTest, CannotNameWithoutEnd) {
+// A name takes many times the memory of its text, an empty one most of all.
+TEST_P(StrangersTest, CannotSendUnlimitedNames) {
   Load("T");
   std::vector<MemoryPeak> peaks;
   for (const pid_t member : Members()) peaks.emplace_back(member);
@@ -347,15 +350,15 @@ TEST_P(StrangersTest, CannotNameWithoutEnd) {
   for (const MemoryPeak& peak : peaks) EXPECT_LT(peak.Growth(), 200 * kMebibyte);
 }
 
-// They may close their side when they have asked.
-TEST_P(StrangersTest, GetTheirAnswersThoughTheySayNoMore) {
+// They may close their side of the connection after the request.
+TEST_P(StrangersTest, GetResultsAfterClosingTheirSide) {
   Connection connection = Ask(MakeHeader(action::serverVersion));
   connection.EndWriting();
   connection.Expect();
 }
 
-// Workers hear of a request when its client has said what it wants and proved that it may.
-TEST_P(StrangersTest, KeepNoWorkerWaiting) {
+// The worker processes receive a request only after its client has sent it completely and proved its right.
+TEST_P(StrangersTest, KeepNoWorkerProcessWaiting) {
   const auto countThreads = [] {
     std::int64_t most = 0;
     for (const pid_t member : Members()) {
@@ -372,14 +375,14 @@ TEST_P(StrangersTest, KeepNoWorkerWaiting) {
     for (const std::int32_t action :
          {action::numRows, action::addTable, action::createTable, action::setParm, action::purgeTemptables}) {
       silent.push_back(Ask(MakeHeader(action, action == action::numRows ? "T" : "OTHER")));
-      silent.back().Expect();  // the question for a key
+      silent.back().Expect();  // the challenge for a key
     }
   }
   EXPECT_EQ(AskNumRows(address, {"T"}), 10);
   EXPECT_LT(countThreads(), 50);
 }
 
-// Though nobody comes after them.
+// Even if no clients follow.
 TEST_P(StrangersTest, LeaveNoThreadsBehind) {
   const ServerProgram server(GetParam());
   const auto countThreads = [members = server.Members()] {
@@ -396,12 +399,12 @@ TEST_P(StrangersTest, LeaveNoThreadsBehind) {
     for (int client = 0; client < 50; ++client) crowd.emplace_back(server.Address()).Write(feeding);
     Await([&] { return countThreads() > before + 40; });
   }
-  Await([&] { return countThreads() <= before + 3; });  // some wait for the next client
+  Await([&] { return countThreads() <= before + 3; });  // some threads wait for the next client
 }
 
-// The first of them goes when there are too many: be it silent, be it one that wants to feed the workers, or
-// has its answer and stays.
-TEST_P(StrangersTest, MakeRoomForOthers) {
+// When there are too many connections, the oldest one is closed: of a silent client, of one that would send
+// data to the workers, or of one that stays connected after its result.
+TEST_P(StrangersTest, AreDisconnectedInFavourOfOthers) {
   const ServerProgram server(GetParam(), {"--connections", "20"});
   QJPLIM_ACTION feeding = MakeHeader(action::numRows, "T");
   feeding.flags &= ~flag::readByGeneral;

@@ -1,4 +1,4 @@
-// Tables as their clients see them.
+// Tables as seen by clients.
 #include <gmock/gmock.h>
 
 #include "actions/tables/wire.h"
@@ -23,8 +23,9 @@ using testing::UnorderedElementsAre;
 
 class TableServiceTest : public SmallTables<ServiceTest> {
  protected:
-  // Uploads a row to a grid, whose General deals the rows.
-  void DealRow(const QJPLIM_ACTION& header, std::span<const std::byte> body, std::span<const std::byte> row) {
+  // Uploads a row to a grid, whose General distributes the rows.
+  void UploadRow(const QJPLIM_ACTION& header, std::span<const std::byte> body,
+                 std::span<const std::byte> row) {
     Connection connection = BeginByHand(header, body);
     const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
     connection.Write(static_cast<std::int64_t>(list.size()));
@@ -36,7 +37,7 @@ class TableServiceTest : public SmallTables<ServiceTest> {
     connection.Write(std::int64_t{0});
     connection.Expect();
   }
-  // Asks about a partition of the table "sales"; an empty key stands for none.
+  // Sends a request for a partition of the table "sales". An empty key means none.
   Connection AskWithKey(std::int32_t action, std::string_view key) {
     QJPLIM_ACTION header = MakeHeader(action, "sales");
     header.flags2 |= flag2::partitionKey;
@@ -47,7 +48,7 @@ class TableServiceTest : public SmallTables<ServiceTest> {
     connection.Expect();
     return connection;
   }
-  // The rest of an answer to DistributionInfo.
+  // Reads the row counts of a DistributionInfo result.
   static std::vector<std::int64_t> ReadRowCounts(Connection& connection) {
     std::vector<std::int64_t> rows;
     for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
@@ -58,7 +59,7 @@ class TableServiceTest : public SmallTables<ServiceTest> {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, TableServiceTest, kProcesses);
 
-TEST_P(TableServiceTest, DescribesWhatItHolds) {
+TEST_P(TableServiceTest, DescribesTablesAndColumns) {
   EXPECT_THAT(Names(), IsEmpty());
   Load("sales");
   Load("stock");
@@ -75,8 +76,8 @@ TEST_P(TableServiceTest, DescribesWhatItHolds) {
   EXPECT_EQ(FailureOf([&] { AskTable(address, "SALES"); }), ZOLT_E_TABLE_NOT_FOUND);
 }
 
-// Else they could replace what somebody else has saved.
-TEST_P(TableServiceTest, TellsWhoHasLinkedKeysToFilesOfOthers) {
+// Else clients could replace saved tables of other users by linking to files of theirs.
+TEST_P(TableServiceTest, TakesTheOwnerFromLinksInsteadOfTheirTargets) {
   const std::string theirs = testing::TempDir() + "theirs" + std::to_string(getpid());
   std::ofstream(theirs) << "Dear";
   if (chown(theirs.c_str(), 1, 1) != 0) GTEST_SKIP() << "Only root gives files away.";
@@ -103,7 +104,7 @@ TEST_P(TableServiceTest, TellsWhoHasLinkedKeysToFilesOfOthers) {
   std::filesystem::remove(theirs);
 }
 
-TEST_P(TableServiceTest, GivesANameToOneOfTwo) {
+TEST_P(TableServiceTest, GivesANameToOneOfTwoClients) {
   TableUpload first = Begin("sales");
   EXPECT_EQ(FailureOf([&] { Begin("Sales"); }), ZOLT_E_TABLE_EXISTS);
   EXPECT_EQ(FailureOf([&] { AskTable(address, "sales"); }), ZOLT_E_TABLE_IN_CHANGE);
@@ -115,15 +116,15 @@ TEST_P(TableServiceTest, GivesANameToOneOfTwo) {
   EXPECT_EQ(FailureOf([&] { Begin("sales"); }), ZOLT_E_TABLE_EXISTS);
 }
 
-// Whoever asked for such a table would get one about the server, and nobody could drop it.
-TEST_P(TableServiceTest, KeepsTheNamesOfItsOwnTables) {
+// A client that asked for such a table would get a table about the server instead, and couldn't drop its own.
+TEST_P(TableServiceTest, ReservesTheNamesOfServerTables) {
   for (const char* name : {"_t_zoltmemory", "_T_TABLEMEMORY"}) {
     EXPECT_EQ(FailureOf([&] { Load(name); }), ZOLT_E_TABLE_EXISTS);
     EXPECT_EQ(Ask(MakeHeader(action::createTable, name)).ReadStatus().status, ZOLT_E_TABLE_NAME_IN_USE);
   }
 }
 
-TEST_P(TableServiceTest, TellsOfAllItsProcesses) {
+TEST_P(TableServiceTest, DescribesAllProcesses) {
   Load("sales");
   Load("stock");
   EXPECT_EQ(AskNumRows(address, {"_T_ZOLTMEMORY", U"ResidentMemory > 0"}), GetParam());
@@ -135,15 +136,15 @@ TEST_P(TableServiceTest, TellsOfAllItsProcesses) {
 }
 
 // Only the worker processes of a grid would need it.
-TEST_P(TableServiceTest, NeedsNoLastWordWhereItDealsTheRows) {
+TEST_P(TableServiceTest, NeedsNoAcknowledgementWhenTheGeneralDistributesRows) {
   if (GetParam() == 1) GTEST_SKIP() << "One process deals nothing.";
   QJPLIM_ACTION header = MakeHeader(action::addTable, "ROWS");
-  header.flags2 |= upload::acknowledge;  // of no effect
-  DealRow(header, {}, std::array<std::byte, kRecordLength>{});
+  header.flags2 |= upload::acknowledge;  // no effect
+  UploadRow(header, {}, std::array<std::byte, kRecordLength>{});
   EXPECT_EQ(AskTable(address, "ROWS").info.rows, 1);
 }
 
-TEST_P(TableServiceTest, ReadsTheNumbersOfOtherMachines) {
+TEST_P(TableServiceTest, ConvertsTheByteOrderOfClients) {
   if (GetParam() == 1) GTEST_SKIP() << "Clients of one process send what it can read.";
   QJPLIM_ACTION header = MakeHeader(action::addTable, "ROWS");
   header.flags2 |= flag2::representationFollows;
@@ -151,11 +152,11 @@ TEST_P(TableServiceTest, ReadsTheNumbersOfOtherMachines) {
   client.byteOrder = RepresentationDescriptor::kBigEndian;
   std::array<std::byte, kRecordLength> row{std::byte{0x40}, std::byte{0x59}};  // 100
   std::ranges::copy(std::as_bytes(std::span("a       ", 8)), row.begin() + 8);
-  DealRow(header, std::as_bytes(std::span(&client, 1)), row);
+  UploadRow(header, std::as_bytes(std::span(&client, 1)), row);
   EXPECT_EQ(AskNumRows(address, {"ROWS", U"id = 100 and name = 'a'"}), 1);
 }
 
-TEST_P(TableServiceTest, GivesANameToOneOfMany) {
+TEST_P(TableServiceTest, GivesANameToOneOfManyClients) {
   for (int round = 0; round < 20; ++round) {
     std::atomic<int> won = 0;
     {
@@ -169,8 +170,8 @@ TEST_P(TableServiceTest, GivesANameToOneOfMany) {
   }
 }
 
-// Neither a table nor a name is kept from others by somebody who hasn't proved a right to it.
-TEST_P(TableServiceTest, AStrangerHoldsNothing) {
+// A client reserves neither a table nor a name before it has proved its right.
+TEST_P(TableServiceTest, UnauthenticatedClientsReserveNothing) {
   Load("sales");
   const Connection change = Ask(MakeHeader(action::computedColumn, "sales"));
   const Connection create = Ask(MakeHeader(action::createTable, "stock"));
@@ -179,7 +180,7 @@ TEST_P(TableServiceTest, AStrangerHoldsNothing) {
   Load("stock");
 }
 
-TEST_P(TableServiceTest, AClientThatDoesNotReadStopsNobody) {
+TEST_P(TableServiceTest, ClientsThatDoNotReadStopNoOthers) {
   for (int i = 0; i < 30; ++i) Load("table" + std::to_string(i));
   std::vector<Connection> silent;
   for (int i = 0; i < 15; ++i) silent.push_back(Ask(MakeHeader(action::tableInfo)));
@@ -187,7 +188,7 @@ TEST_P(TableServiceTest, AClientThatDoesNotReadStopsNobody) {
   AskDrop(address, "another");
 }
 
-TEST_P(TableServiceTest, KeepsPartitions) {
+TEST_P(TableServiceTest, StoresPartitions) {
   TableUpload upload(
       address, "sales", *layout.Columns(),
       {.recordLength = kRecordLength, .partitionBy = {U"name\0", 5}, .orderBy = {U"-id\0", 4}});
@@ -196,7 +197,7 @@ TEST_P(TableServiceTest, KeepsPartitions) {
   }
   upload.Finish();
 
-  // Every partition lies in one process. A key in the request changes nothing here.
+  // Each partition is stored in one process. A key in the request doesn't change this.
   using Partitions = std::vector<std::pair<std::string, std::int64_t>>;
   const auto list = [&](std::string_view key) {
     Connection connection = AskWithKey(action::partitionInfo, key);
@@ -224,8 +225,9 @@ TEST_P(TableServiceTest, KeepsPartitions) {
   EXPECT_EQ(FailureOf([&] { countRows("middle"); }), ZOLT_E_PARTITION_NOT_FOUND);
 }
 
-// The client's last word arrives while the server works, which mustn't mean that it has given up.
-TEST_P(TableServiceTest, TakesItsTimeForManyPartitions) {
+// The client's last message arrives while the server is still working. The server mustn't take it for a
+// cancellation.
+TEST_P(TableServiceTest, CreatesManyPartitions) {
   constexpr int kRows = 600'000;
   RowLayout numbers;
   numbers.AddNumVar(U"id");
@@ -239,8 +241,8 @@ TEST_P(TableServiceTest, TakesItsTimeForManyPartitions) {
   EXPECT_EQ(AskTable(address, "many").info.rows, kRows);
 }
 
-// Whatever an action does with the rows of one partition, it must not look for those of others among them.
-TEST_P(TableServiceTest, TakesTheKeyOfAPartitionInEveryRequest) {
+// An action on the rows of one partition mustn't search them for other partitions.
+TEST_P(TableServiceTest, AcceptsAPartitionKeyInEveryRequest) {
   TableUpload upload(address, "sales", *layout.Columns(),
                      {.recordLength = kRecordLength, .partitionBy = {U"name\0", 5}});
   for (const char* name : {"a", "b", "c", "d"}) upload.Send(RowWriter(layout).Add(1.0).Add(name).Take());
@@ -266,7 +268,7 @@ TEST_P(TableServiceTest, TakesTheKeyOfAPartitionInEveryRequest) {
   }
 }
 
-TEST_P(TableServiceTest, DealsRowsToTheWorkers) {
+TEST_P(TableServiceTest, DistributesRowsToTheWorkers) {
   Load("sales");
   Connection connection = Ask(MakeHeader(action::distributionInfo, "sales"));
   connection.ProveRight();
@@ -275,11 +277,11 @@ TEST_P(TableServiceTest, DealsRowsToTheWorkers) {
   EXPECT_EQ(ReadRowCounts(connection), expected[GetParam()]);
 }
 
-TEST_P(TableServiceTest, ServesACrowd) { ServeCrowd(address); }
+TEST_P(TableServiceTest, ServesManyClientsAtOnce) { ServeManyClients(address); }
 
-// What a client may get wrong before its last word.
+// Invalid uploads that the server must refuse before their end.
 struct BadUpload {
-  std::int64_t listLength = -2;  // -2: as it is
+  std::int64_t listLength = -2;  // -2: the actual length
   std::int32_t recordLength = 16;
   std::uint32_t flags = 0;
   std::int32_t labelLength = 0;
@@ -339,7 +341,7 @@ TEST_P(TableServiceTest, RefusesBadUploads) {
       connection.Write(std::int64_t{0});
       connection.EndWriting();
     } catch (const ConnectionLost&) {
-      // It has heard enough.
+      // The server may already have closed the connection.
     }
     const StatusReply reply = connection.ReadStatus();
     EXPECT_TRUE(reply.status.Failed());

@@ -1,4 +1,4 @@
-// Tables on their way into the server, in it and out of it.
+// Upload, storage and download of tables.
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -31,14 +31,14 @@ class TablesTest : public SmallTables<ServerTest> {
     EXPECT_TRUE(Tables().Find(name, table).Ok());
     return table;
   }
-  // The request that holds a name may end a moment after its client.
+  // The request that reserves a name may end a moment after its client has disconnected.
   void AwaitName(std::string_view name) {
     TableList::Reservation free;
     Await([&] { return Tables().Reserve(name, free).Ok(); });
   }
 };
 
-// Every byte, whatever pieces it comes in.
+// Compares every byte, whatever blocks the file has.
 void ExpectRows(const TableFile& file, std::span<const std::byte> rows) {
   BlockReader reader;
   for (const auto& [block, firstRow, marks, numbers] : file.Blocks()) {
@@ -74,8 +74,8 @@ TEST_F(TablesTest, KeepsRowsAsTheyWereSent) {
   }
 }
 
-// A client may ask how every block went, and says in the end whether it has sent what it wanted.
-TEST_F(TablesTest, AnswersEveryBlock) {
+// A client may ask for the status of each block, and confirms at the end that it has sent all rows.
+TEST_F(TablesTest, ConfirmsEveryBlock) {
   Start();
   const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
   const auto send = [&](std::int64_t bytes, std::int32_t lastWord) {
@@ -107,8 +107,8 @@ TEST_F(TablesTest, AnswersEveryBlock) {
   EXPECT_THAT(Names(), ElementsAre("ROWS"));
 }
 
-// Some clients send a table back as they got it, with what it was: a model, groups, or a temporary one.
-TEST_F(TablesTest, TakesBackTablesOfEveryKind) {
+// Some clients send a table back as they received it, with its type: a model, groups, or a temporary table.
+TEST_F(TablesTest, AcceptsTablesOfEveryType) {
   Start();
   const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
   const auto upload = [&](std::int32_t flags) {
@@ -129,9 +129,9 @@ TEST_F(TablesTest, TakesBackTablesOfEveryKind) {
   EXPECT_EQ(upload(0x8000000), ZOLT_E_INVALID_OPTION);
 }
 
-// The partitions have a status of their own, before that of the table. A message follows only where one
-// process reads for all.
-TEST_F(TablesTest, SaysTwiceThatATableCannotBePartitioned) {
+// The partitions have a status of their own, before that of the table. A message follows only if one process
+// reads all rows.
+TEST_F(TablesTest, ReportsPartitioningErrorsTwice) {
   Start();
   const std::vector<std::byte> list = zqjvCreateBlobFromVarList(*layout.Columns());
   for (const std::uint32_t flags : {flag::readByGeneral, std::uint32_t{0}}) {
@@ -159,7 +159,7 @@ TEST_F(TablesTest, SaysTwiceThatATableCannotBePartitioned) {
             ZOLT_E_INVALID_OPTION);
 }
 
-TEST_F(TablesTest, GivesBackWhatAClientNotedOnAColumn) {
+TEST_F(TablesTest, StoresClientAttributesOfColumns) {
   Start();
   qjVar column;
   column.attrA = 21;
@@ -172,8 +172,9 @@ TEST_F(TablesTest, GivesBackWhatAClientNotedOnAColumn) {
   EXPECT_EQ(std::pair(info.attributeA, info.attributeC), std::pair(21, 23));
 }
 
-// A client that moves a table knows its times; any other has changed it until its last row.
-TEST_F(TablesTest, KnowsWhenATableHasChanged) {
+// A client that moves a table sends its times. For any other one the last change is the upload of the last
+// row.
+TEST_F(TablesTest, RecordsWhenATableHasChanged) {
   Start();
   TableUpload upload = Begin("new");
   const double begun = qjzdttme();
@@ -190,13 +191,13 @@ TEST_F(TablesTest, KnowsWhenATableHasChanged) {
   connection.Write(std::span(list));
   connection.Write(std::int64_t{0});
   connection.Write(std::array{kUtf8, kRecordLength, std::int32_t{upload::timesGiven}, 0, 0});
-  connection.Write(std::array<std::int32_t, 3>{});  // no rows, and all is well
+  connection.Write(std::array<std::int32_t, 3>{});  // no rows, no error
   connection.Expect();
   EXPECT_EQ(Find("MOVED")->created, 1000);
   EXPECT_EQ(Find("MOVED")->modified, 2000);
 }
 
-TEST_F(TablesTest, ForgetsWhatAVanishedClientBegan) {
+TEST_F(TablesTest, DiscardsUploadsOfDisconnectedClients) {
   Start();
   {
     TableUpload upload = Begin("sales");
@@ -214,12 +215,12 @@ TEST_F(TablesTest, FreesADroppedTableAfterItsLastReader) {
   AskDrop(address, "sales");
   EXPECT_THAT(Names(), IsEmpty());
   EXPECT_EQ(reader->file->LocalRows(), 10);
-  Load("sales");  // another one
+  Load("sales");  // another table of this name
   reader.reset();
   Await([&] { return rows.expired(); });
 }
 
-TEST_F(TablesTest, RefusesRowsThatTheMachineHasNoRoomFor) {
+TEST_F(TablesTest, RefusesRowsThatExceedTheMemory) {
   Start({.memoryPercent = 0.01});
   TableUpload upload = Begin("sales");
   EXPECT_EQ(FailureOf([&] {
@@ -229,7 +230,7 @@ TEST_F(TablesTest, RefusesRowsThatTheMachineHasNoRoomFor) {
             ZOLT_E_MEMORY_LIMIT);
   AwaitName("SALES");
 
-  // Nor are texts kept that anybody may send.
+  // Texts that any client may send aren't stored either.
   QJPLIM_ACTION header = MakeHeader(action::numRows, "none");
   header.whereLength = 1 << 20;
   Connection connection = Ask(header);
@@ -263,7 +264,7 @@ TEST_F(TablesTest, AsksForTheKeyOfATable) {
   EXPECT_TRUE(tryKey(kDrop, changing).Ok());
 }
 
-TEST_F(TablesTest, TakesManyColumns) {
+TEST_F(TablesTest, AcceptsManyColumns) {
   Start();
   constexpr std::int32_t kColumns = 50'000;
   RowLayout wide;
@@ -277,10 +278,10 @@ TEST_F(TablesTest, TakesManyColumns) {
   EXPECT_EQ(Find("WIDE")->columns->FindName(U"COLUMN49999")->offset, 8 * 49'999);
 }
 
-// Something that answers like a server, but says what it likes.
-class Stranger {
+// A server that sends arbitrary data.
+class FakeServer {
  public:
-  explicit Stranger(std::function<void(Stranger&)> speak) {
+  explicit FakeServer(std::function<void(FakeServer&)> speak) {
     EXPECT_TRUE(QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Ok());
     thread = std::jthread([this, speak = std::move(speak)] {
       client = listener->Accept();
@@ -309,22 +310,22 @@ class Stranger {
   std::jthread thread;
 };
 
-TEST(Strangers, GetNoClientToTrustTheirNumbers) {
-  const Stranger stranger([](Stranger& self) {
+TEST(FakeServers, CannotCrashClientsByInvalidLengths) {
+  const FakeServer fakeServer([](FakeServer& self) {
     QJPLIM_TABLEINFO table{};
     table.labelLength = -1;
-    self.Write(std::int32_t{1});  // table
+    self.Write(std::int32_t{1});  // tables
     self.Write(table);
   });
-  EXPECT_THROW(AskTables(stranger.Address()), ConnectionLost);
+  EXPECT_THROW(AskTables(fakeServer.Address()), ConnectionLost);
 }
 
-TEST(Strangers, GetNoClientToReplaceItsFiles) {
+TEST(FakeServers, CannotMakeClientsReplaceFiles) {
   const std::string letter = testing::TempDir() + "letter" + std::to_string(getpid());
   std::ofstream(letter) << "Dear";
   {
-    const Stranger stranger([&](Stranger& self) {
-      self.Write(std::array<std::int32_t, 2>{});  // asks for a key without a name
+    const FakeServer fakeServer([&](FakeServer& self) {
+      self.Write(std::array<std::int32_t, 2>{});  // asks for a key, without a name
       self.Read<std::uint64_t>();
       self.Write(std::int32_t{0});
       for (int right = 0; right < 3; ++right) {
@@ -336,7 +337,7 @@ TEST(Strangers, GetNoClientToReplaceItsFiles) {
     });
     RowLayout layout;
     layout.AddNumVar(U"x");
-    EXPECT_THROW(TableUpload(stranger.Address(), "t", *layout.Columns(), {.recordLength = 8}).Finish(),
+    EXPECT_THROW(TableUpload(fakeServer.Address(), "t", *layout.Columns(), {.recordLength = 8}).Finish(),
                  ConnectionLost);
   }
   std::string text;
@@ -345,8 +346,8 @@ TEST(Strangers, GetNoClientToReplaceItsFiles) {
   std::remove(letter.c_str());
 }
 
-// In the place of one number there may be several.
-TEST_F(TablesTest, CountsTheValuesOfNumericColumns) {
+// A numeric column may be an array of several values.
+TEST_F(TablesTest, CountsTheElementsOfArrayColumns) {
   Start();
   qjVarList columns;
   const auto add = [&](TextView name, std::int32_t offset, std::int32_t type = qjVar::kNumeric) {
@@ -367,7 +368,7 @@ TEST_F(TablesTest, CountsTheValuesOfNumericColumns) {
   EXPECT_THAT(values, ElementsAre(4, 0, 0, 0, 0, 3));
 }
 
-TEST_F(TablesTest, HasAllColumnsThatManyAddAtOnce) {
+TEST_F(TablesTest, StoresColumnsAddedConcurrently) {
   Start();
   Load("T");
   std::vector<std::jthread> clients;

@@ -1,4 +1,4 @@
-// Tables that actions make for their clients, on their way to stay or to go.
+// Lifetime of the temporary tables that actions create for their clients.
 #include "request/action_codes.h"
 #include "request/temporary.h"
 
@@ -43,7 +43,7 @@ struct Ends {
   int descriptors[2];
 };
 
-// Runs the action in a request of its own and answers `reader`.
+// Runs the action in a request of its own. `reader` receives the reply.
 template <typename Reader>
 void RunAction(InstanceState& instance, const RowLayout& layout, Status outcome, Reader reader) {
   const Ends ends;
@@ -59,22 +59,22 @@ void RunAction(InstanceState& instance, const RowLayout& layout, Status outcome,
   reader(status, client);
 }
 
-TEST_F(TemporaryTablesTest, StayWhenTheClientHasTheName) {
+TEST_F(TemporaryTablesTest, RemainOnceTheClientHasTheirName) {
   std::string name;
   RunAction(server->Instance(), layout, {}, [&](Status status, QJSocket& client) {
     EXPECT_TRUE(status.Ok());
-    std::array<std::int32_t, 3> answer;  // status, one table, length of its name
+    std::array<std::int32_t, 3> answer;  // status, number of tables, length of the name
     ASSERT_TRUE(client.ReadExactly(std::as_writable_bytes(std::span(answer))).status.Ok());
     EXPECT_THAT(answer, ElementsAre(0, 1, testing::Gt(20)));
     name.resize(static_cast<std::size_t>(answer[2]));
     ASSERT_TRUE(client.ReadExactly(std::as_writable_bytes(std::span(name))).status.Ok());
   });
   EXPECT_EQ(AskTable(address, name).info.rows, 1);
-  EXPECT_THAT(AskTables(address), IsEmpty());  // only who knows the name sees it
+  EXPECT_THAT(AskTables(address), IsEmpty());  // only clients that know its name see it
   EXPECT_EQ(AskServer(address).info.tableCount, 0);
 }
 
-TEST_F(TemporaryTablesTest, GoWhenTheActionFailsOrTheClientHasGone) {
+TEST_F(TemporaryTablesTest, AreDroppedOnFailureOrDisconnection) {
   RunAction(server->Instance(), layout, ZOLT_E_NO_MEMORY,
             [](Status status, QJSocket&) { EXPECT_EQ(status, ZOLT_E_NO_MEMORY); });
   EXPECT_THAT(Tables().All(), IsEmpty());
@@ -89,7 +89,7 @@ TEST_F(TemporaryTablesTest, GoWhenTheActionFailsOrTheClientHasGone) {
   EXPECT_THAT(Tables().All(), IsEmpty());
 }
 
-TEST_F(TemporaryTablesTest, HoldWhatProgramsSay) {
+TEST_F(TemporaryTablesTest, ContainTheOutputOfPrograms) {
   const Ends ends;
   QJSocket client(ends.descriptors[0]);
   ClientLink link(std::make_shared<QJSocket>(ends.descriptors[1]), server->Instance().end);
@@ -100,7 +100,7 @@ TEST_F(TemporaryTablesTest, HoldWhatProgramsSay) {
 
   CreateDebugTempTable(ccx);
   dumpLogToTempTable(ccx, *journal, 3);
-  EXPECT_TRUE(FinishDebugTempTable(ccx).Ok());  // nobody has asked
+  EXPECT_TRUE(FinishDebugTempTable(ccx).Ok());  // no client has requested it
   EXPECT_THAT(Tables().All(), IsEmpty());
 
   TermsOf(ccx).header.flags2 = flag2::debugTable;
@@ -121,7 +121,7 @@ std::string MakeOne(InstanceState& instance, const RowLayout& layout) {
   return instance.Kept<LoadedTables>().list.All().back()->name;
 }
 
-TEST_F(TemporaryTablesTest, BecomeLastingUnderANewName) {
+TEST_F(TemporaryTablesTest, BecomePermanentUnderANewName) {
   const std::string temporary = MakeOne(server->Instance(), layout);
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   const std::string_view name = "results";
@@ -152,15 +152,15 @@ TEST_F(TemporaryTablesTest, BecomeLastingUnderANewName) {
   EXPECT_EQ(AskTable(address, other).info.rows, 1);
 }
 
-// Both have found the name free.
-TEST_F(TemporaryTablesTest, GetNoNameThatAnotherOneHasGotMeanwhile) {
+// The name was free when each request checked it.
+TEST_F(TemporaryTablesTest, AreNotRenamedToANameTakenMeanwhile) {
   const std::string slow = MakeOne(server->Instance(), layout), fast = MakeOne(server->Instance(), layout);
   QJPLIM_ACTION header = MakeHeader(action::promote, slow);
   const std::string_view name = "results";
   std::copy(name.begin(), name.end(), header.tableName + slow.size() + 1);
   Connection connection = Ask(header);
   connection.ProveRight();
-  Await([&] { return connection.HasAnswer(); });  // which asks for the right to add tables
+  Await([&] { return connection.HasAnswer(); });  // the server has asked for the right to add tables
   AskPromote(address, fast, name);
   connection.ProveRight();
   const StatusReply reply = connection.ReadStatus();
@@ -169,7 +169,7 @@ TEST_F(TemporaryTablesTest, GetNoNameThatAnotherOneHasGotMeanwhile) {
   EXPECT_EQ(AskTable(address, slow).info.rows, 1);
 }
 
-TEST_F(TemporaryTablesTest, GoTogetherWhenTheServerIsCleaned) {
+TEST_F(TemporaryTablesTest, AreAllDroppedByAPurge) {
   MakeOne(server->Instance(), layout);
   MakeOne(server->Instance(), layout);
   Connection connection = Ask(MakeHeader(action::purgeTemptables));
@@ -179,7 +179,7 @@ TEST_F(TemporaryTablesTest, GoTogetherWhenTheServerIsCleaned) {
   EXPECT_THAT(Tables().All(), IsEmpty());
 }
 
-TEST_F(TemporaryTablesTest, GoWhenTheirTimeIsOver) {
+TEST_F(TemporaryTablesTest, AreDroppedWhenTheyExpire) {
   const std::string name = MakeOne(server->Instance(), layout);
   const auto setLifetime = [&](double value) {
     QJPLIM_ACTION header = MakeHeader(action::setTableLifetime, name);
@@ -190,7 +190,7 @@ TEST_F(TemporaryTablesTest, GoWhenTheirTimeIsOver) {
   };
   TableLife& life = *Tables().All().front()->life;
   setLifetime(0.5);
-  EXPECT_EQ(life.lifetime, 0);  // none
+  EXPECT_EQ(life.lifetime, 0);  // unlimited
   setLifetime(3600);
   const double end = life.lifetime;
   EXPECT_FALSE(life.IsOver(end));
@@ -206,8 +206,8 @@ TEST_F(TemporaryTablesTest, GoWhenTheirTimeIsOver) {
   EXPECT_THAT(Tables().All(), IsEmpty());
 }
 
-// The command that was killed can't drop them.
-TEST_F(TemporaryTablesTest, OfOurClientGoWhenTheyAreIdle) {
+// The command that created them was killed and can't drop them.
+TEST_F(TemporaryTablesTest, OfTheCommandLineExpireWhenIdle) {
   Upload(address, "T", TestRows({{U"x", {1, 2}}}));
   const std::string made = AskScoredTable(address, {.rows = {"T"}, .program = U"y = 2 * x"});
   SharedTable table;
@@ -236,7 +236,7 @@ TEST_F(TemporaryTablesTest, AreDroppedOnce) {
   }
 }
 
-TEST_F(TemporaryTablesTest, GiveTheirMemoryBackWhenTheyAreDropped) {
+TEST_F(TemporaryTablesTest, FreeTheirMemoryWhenDropped) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "They keep what is freed.";
 #endif
@@ -255,9 +255,9 @@ TEST_F(TemporaryTablesTest, GiveTheirMemoryBackWhenTheyAreDropped) {
     AskDrop(address, table);
     for (int i = 0; i < 2; ++i) server->Instance().Housekeep();
   };
-  std::string made = summarize();  // what the first question leaves stays
+  std::string made = summarize();  // the first request leaves caches behind
   std::int64_t before, taken;
-  Await([&] {  // workers may still be giving back theirs of the question before
+  Await([&] {  // threads may still be freeing the memory of the request before
     giveBack(made);
     before = Look(getpid(), "VmRSS:");
     made = summarize();
@@ -268,7 +268,7 @@ TEST_F(TemporaryTablesTest, GiveTheirMemoryBackWhenTheyAreDropped) {
   Await([&] { return (Look(getpid(), "VmRSS:") - before) * 10 < taken; });
 }
 
-TEST_F(TemporaryTablesTest, TellAboutTheServer) {
+TEST_F(TemporaryTablesTest, DescribeTheServer) {
   EXPECT_EQ(AskTable(address, "_T_ZOLTMEMORY").info.rows, 1);
   EXPECT_EQ(AskTable(address, "_T_ZOLTMEMORY").info.columns, 5);
   EXPECT_EQ(AskTable(address, "_T_TABLEMEMORY").info.rows, 0);

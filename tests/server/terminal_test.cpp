@@ -1,4 +1,4 @@
-// What people see in terminals of any width.
+// Output of the command line in terminals of any width.
 #include <algorithm>
 #include <numeric>
 #include <sstream>
@@ -14,7 +14,7 @@ class TerminalTest : public ClientProgram {
     std::ofstream(file) << lines;
     ASSERT_EQ(Run("zolt load --replace " + file + " t").exitCode, 0);
   }
-  // The lines that a terminal gets.
+  // Returns the lines that a terminal of this width shows.
   std::vector<std::string> Show(int width, const std::string& commands) const {
     std::istringstream text(
         Run("script -qec \"stty cols " + std::to_string(width) + "; " + commands + "\" /dev/null").text);
@@ -29,12 +29,12 @@ class TerminalTest : public ClientProgram {
   }
 };
 
-// Without letters of several bytes that take two columns, or none.
+// Counts the characters of a UTF-8 text. The line may contain no wide or combining ones.
 std::ptrdiff_t CharactersOf(const std::string& line) {
   return std::ranges::count_if(line, [](char each) { return (each & 0xC0) != 0x80; });
 }
 
-TEST_F(TerminalTest, MakesNoLineTooLong) {
+TEST_F(TerminalTest, LimitsTheWidthOfLines) {
   std::string lines = "id,place,kind,office,amount,at,day,score,small\n";
   for (int i = 0; i < 60; ++i) {
     const std::string two = std::to_string(10 + i % 50),
@@ -101,7 +101,7 @@ TEST_F(TerminalTest, MakesNoLineTooLong) {
   }
 }
 
-TEST_F(TerminalTest, RepeatsTheColumnsThatTellRowsApart) {
+TEST_F(TerminalTest, RepeatsTheColumnsThatIdentifyRows) {
   Load("town,kind,n,m\nRome,a,1,4\nRome,b,2,6\nOslo,a,3,5\nOslo,b,5,1\nOslo,b,8,2\n");
   EXPECT_EQ(Text(40, "zolt summary t n --by town,kind"),
             "town  kind  Values  Missing  Sum  Mean\n"
@@ -115,7 +115,7 @@ TEST_F(TerminalTest, RepeatsTheColumnsThatTellRowsApart) {
             "Oslo  b     2.12132        5        8\n"
             "Rome  a      .             1        1\n"
             "Rome  b      .             2        2\n");
-  // Nothing but their place tells these rows apart.
+  // These rows differ only in their position.
   EXPECT_EQ(Text(14, "zolt rows t"),
             "Row  town\n"
             "  1  Rome\n"
@@ -139,8 +139,8 @@ TEST_F(TerminalTest, RepeatsTheColumnsThatTellRowsApart) {
             "  5  2\n");
 }
 
-// Wherever they are cut.
-TEST_F(TerminalTest, ShortensTextsSoThatTheyDiffer) {
+// Wherever they are truncated.
+TEST_F(TerminalTest, KeepsTruncatedTextsDistinct) {
   Load("office,n\n\"Department of Health, North\",1\n\"Department of Health, South\",2\n");
   EXPECT_EQ(Text(40, "zolt crosstab t office n"),
             "office                1  2\n"
@@ -152,15 +152,15 @@ TEST_F(TerminalTest, ShortensTextsSoThatTheyDiffer) {
             "2                 0                 1\n");
 }
 
-// A pager writes to the terminal that errors go to.
-TEST_F(TerminalTest, KnowsTheWidthOfPagers) {
+// A pager writes to the terminal that standard error is connected to.
+TEST_F(TerminalTest, UsesTheWidthOfThePagersTerminal) {
   Load("first,second\n1,2\n");
   const std::string divided = "first\n    1\n\nfirst  second\n    1       2\n";
   EXPECT_EQ(Text(12, "zolt rows t"), Text(12, "zolt rows t | cat"));
   EXPECT_EQ(Text(12, "zolt rows t > " + file + "; cat " + file), "first  second\n    1       2\n");
 }
 
-TEST_F(TerminalTest, KnowsHowWideCharactersAre) {
+TEST_F(TerminalTest, AlignsWideCharacters) {
   Load(
       "word,n\nที่นี่,1\nहिन्दी,2\n한국어,3\n👩‍💻,4\nمی‌خواهم,"
       "5\n");
@@ -225,7 +225,7 @@ TEST_F(TerminalTest, ShowsStoredValuesInFull) {
   EXPECT_THAT(Run("zolt aggregate t balance:max balance:median").text, testing::HasSubstr("12345.67"));
 }
 
-TEST_F(TerminalTest, DividesEvenValuesIntoEvenIntervals) {
+TEST_F(TerminalTest, UsesRoundHistogramBins) {
   std::string numbers = "n,die\n";
   for (int i = 1; i <= 1000; ++i) numbers += std::to_string(i / 8.0) + ',' + std::to_string(1 + i % 6) + '\n';
   Load(numbers);
@@ -246,7 +246,7 @@ TEST_F(TerminalTest, DividesEvenValuesIntoEvenIntervals) {
   EXPECT_EQ(rowsOf("histogram t die").size(), 6u);
 }
 
-TEST_F(TerminalTest, LeavesOutValuesFarFromOthers) {
+TEST_F(TerminalTest, OmitsOutliersFromHistograms) {
   std::string numbers = "n\n1000000000\n";
   for (int i = 0; i < 200; ++i) numbers += std::to_string(40 + i * 37 % 200 / 10.0) + '\n';
   Load(numbers);

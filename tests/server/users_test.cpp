@@ -1,4 +1,4 @@
-// What users of one machine can take from each other. Only root can take their places.
+// Protection of the users of one machine from each other. These tests need root to act as several users.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -32,8 +32,8 @@ class UsersTest : public ServiceTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, UsersTest, testing::Values(1, 3));
 
-// He would read with them what only this user may read.
-TEST_P(UsersTest, WhoTakesAPortGetsNoKeys) {
+// That user could read with these keys what only this user may read.
+TEST_P(UsersTest, ServersOfOtherUsersGetNoKeys) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const std::string rows = folder / "rows.csv", exported = folder / "rows.zolt";
   std::ofstream(rows) << "user,item,rating\na,b,1\na,c,2\nd,b,3\n";
@@ -69,12 +69,13 @@ TEST_P(UsersTest, WhoTakesAPortGetsNoKeys) {
   EXPECT_THROW(StopServer(thief.address), ConnectionLost);
 }
 
-// He may still be trusted, as whoever leads to a server that this machine doesn't know.
-TEST_P(UsersTest, CopiesOfKeysAreForWhomTheyWereMade) {
+// The server of another user gets keys that were copied for it explicitly: it may be a tunnel to a server
+// that this machine doesn't know.
+TEST_P(UsersTest, ExplicitlyCopiedKeysAreSent) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   AddTable("T", {{U"x", {1, 2, 3}}});
   for (const auto& file : fs::directory_iterator("/tmp")) {
-    std::error_code gone;  // others run, too
+    std::error_code gone;  // other servers run, too
     if (file.path().extension() == ".ulbzolt") fs::copy(file.path(), folder, gone);
   }
   const Relay bridge(kOtherUser, address);
@@ -83,8 +84,9 @@ TEST_P(UsersTest, CopiesOfKeysAreForWhomTheyWereMade) {
   EXPECT_EQ(AskNumRows(server, {"T"}), 3);
 }
 
-// Nor may who comes through a tunnel, or has a server's files hidden from him, see those of his own tables.
-TEST(ServiceOfMany, TakesCopiesOfKeysForWhatTheirUserHasMade) {
+// Clients that connect through a tunnel, or can't read the server's folder of keys, don't see the key files
+// of their own tables either.
+TEST(ServiceOfMany, AcceptsCopiedKeysForTablesOfTheirUser) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const fs::path folder = fs::path(testing::TempDir()) / ("hidden_" + std::to_string(getpid())),
                  hidden = folder / "keys", copies = folder / "copies";
@@ -106,8 +108,8 @@ TEST(ServiceOfMany, TakesCopiesOfKeysForWhatTheirUserHasMade) {
   fs::remove_all(folder);
 }
 
-// Copies are for other servers, too: whoever names them finds the files of this machine by itself.
-TEST(ServiceOfMany, TakesKeysThatAnybodyReadsFromThoseWithCopies) {
+// Copies are also used for other servers: the client finds the key files of this machine by itself.
+TEST(ServiceOfMany, AcceptsPublicKeysFromClientsWithCopies) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const fs::path folder = fs::path(testing::TempDir()) / ("open_" + std::to_string(getpid())),
                  copies = folder / "copies";
@@ -136,8 +138,8 @@ TEST(ServiceOfMany, TakesKeysThatAnybodyReadsFromThoseWithCopies) {
   fs::remove_all(folder);
 }
 
-// The server, which lets in everybody, sees no files of its remote users. Each has a folder of copies.
-TEST(ServiceOfMany, LeavesKeysToThoseWhoStoreThemElsewhere) {
+// The server, which admits all users, sees no files of its remote users. Each has a folder of key copies.
+TEST(ServiceOfMany, LetsRemoteUsersStoreTheirKeys) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
   const fs::path folder = fs::path(testing::TempDir()) / ("remote_" + std::to_string(getpid())),
@@ -178,7 +180,7 @@ TEST(ServiceOfMany, LeavesKeysToThoseWhoStoreThemElsewhere) {
     as(kAnna, [&](const ServerAddress& server) {
       for (const std::string table : {"HERS", "ALL"}) EXPECT_NO_THROW(AskDrop(server, table));
     });
-    // Without a place for the keys a private table would be everybody's.
+    // Without a place for its keys, a private table would be accessible to everybody.
     const fs::path anna = folder / std::to_string(kAnna);
     fs::permissions(anna, fs::perms::owner_read | fs::perms::owner_exec);
     as(kAnna, [&](const ServerAddress& readOnly) {
@@ -194,8 +196,8 @@ TEST(ServiceOfMany, LeavesKeysToThoseWhoStoreThemElsewhere) {
   fs::remove_all(folder);
 }
 
-// Whatever their files are.
-TEST(ServiceOfMany, LetsChangeTheTablesItBeginsWithByItsWritePermissions) {
+// Whatever permissions their files have.
+TEST(ServiceOfMany, ProtectsInitialTablesByItsWritePermissions) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const fs::path folder = fs::path(testing::TempDir()) / ("begun_" + std::to_string(getpid())),
                  csv = folder / "text.csv", saved = folder / "saved.zolt";
@@ -221,8 +223,9 @@ TEST(ServiceOfMany, LetsChangeTheTablesItBeginsWithByItsWritePermissions) {
   fs::remove_all(folder);
 }
 
-// A service has a user of its own, its tables belong to those who load them, and others may read them, too.
-TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
+// A service runs as a user of its own. Its tables belong to the users that load them, and others may read
+// them, too.
+TEST(ServiceOfMany, ServesAllUsersByDefault) {
   constexpr uid_t kAnna = kOtherUser + 1, kBob = kOtherUser + 2;
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be others.";
   const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
@@ -277,7 +280,7 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
     EXPECT_THAT(ask(kBob, "summary more"), testing::HasSubstr("refused"));
     EXPECT_THAT(ask(kBob, "drop more"), testing::HasSubstr("refused"));
     EXPECT_EQ(ask(kAnna, "drop more"), "");
-    // Her key files go with the last request that uses the table.
+    // Her key files are removed after the last request that uses the table.
     const auto countKeys = [&] {
       const auto isOfTable = [](const fs::directory_entry& file) {
         return file.path().filename().string().starts_with("MADE.");
@@ -310,7 +313,7 @@ TEST(ServiceOfMany, ServesAllWithoutFurtherWords) {
         }
         fs::remove(copy);
       }
-      if (processes == 1) continue;  // it saves none
+      if (processes == 1) continue;  // a single process saves no tables
       EXPECT_EQ(ask(kAnna, "save " + table + " " + table + " --on-server"), "");
       if (isPrivate) {
         EXPECT_THAT(ask(kBob, "load hers.ulbhdat"), testing::HasSubstr("for other people"));

@@ -1,4 +1,4 @@
-// Result tables that no server should send: the command line tells that something is wrong with them.
+// Invalid replies, as no server should send them: the command line must report them.
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -40,7 +40,7 @@ QJTable Changed(const QJTable& table, Change change) {
   return changed;
 }
 
-// The length of a table stands before it. Both begin anywhere in a reply.
+// Tables can begin anywhere in a reply, after their length.
 std::optional<QJTable> FindTable(std::span<const std::byte> reply, std::int32_t& length) {
   constexpr std::byte kBegin[4] = {std::byte{0xFF}, std::byte{0xFF}, std::byte{0xFF}, std::byte{0xFF}};
   if (reply.size() < sizeof length + sizeof kBegin) return {};
@@ -52,7 +52,7 @@ std::optional<QJTable> FindTable(std::span<const std::byte> reply, std::int32_t&
   return ReadTableBlob(blob);
 }
 
-// Returns how many tables it has changed.
+// Returns the number of changed tables.
 int ChangeTables(std::vector<std::byte>& reply, Change change) {
   int count = 0;
   for (std::size_t at = 0; at < reply.size(); ++at) {
@@ -74,7 +74,7 @@ int ChangeTables(std::vector<std::byte>& reply, Change change) {
   return count;
 }
 
-TEST_F(ClientProgram, ExplainsWrongReplies) {
+TEST_F(ClientProgram, ReportsInvalidReplies) {
   std::string lines = "id,day,kind,note,x,y,p\n";
   for (int i = 0; i < 60; ++i) {
     lines += std::to_string(i % 12) + ",2024-01-" + std::to_string(10 + i % 20) + ',' + "abc"[i % 3] +
@@ -137,7 +137,8 @@ TEST_F(ClientProgram, ExplainsWrongReplies) {
       const int exitCode = std::stoi(line.substr(2));
       EXPECT_LE(exitCode, 2) << line << '\n' << reason;
       EXPECT_TRUE(exitCode == 0 || !reason.empty()) << line;
-      EXPECT_EQ(reason.find("::"), reason.npos) << line << '\n' << reason;  // of a container
+      EXPECT_EQ(reason.find("::"), reason.npos) << line << '\n'
+                                                << reason;  // C++ names in messages of containers
       reason.clear();
     }
     EXPECT_EQ(count, std::size(commands));
@@ -145,16 +146,15 @@ TEST_F(ClientProgram, ExplainsWrongReplies) {
   }
 }
 
-// Places in what a reply has: of the rows and columns of cells, and of the branches of a node.
-TEST_F(ClientProgram, ChecksPlacesInReplies) {
+// Indexes in replies: row and column of a cell, and branches of a node.
+TEST_F(ClientProgram, ChecksIndexesInReplies) {
   std::ofstream(file) << "a,b\nx,u\nx,v\ny,u\ny,v\ny,v\nx,u\n";
   ASSERT_EQ(Run("zolt load " + file + " t").exitCode, 0);
   const struct {
     std::string command;
     std::vector<std::int32_t> places;
-  } cases[] = {
-      {"zolt crosstab t a b", {0, 0, 1, 1, 0, 1, 0, 1}},
-      {"zolt tree t a = b --leaf 1", {1, 2, 0, 0x3FE00000}}};  // behind these the share of 0.5 begins
+  } cases[] = {{"zolt crosstab t a b", {0, 0, 1, 1, 0, 1, 0, 1}},
+               {"zolt tree t a = b --leaf 1", {1, 2, 0, 0x3FE00000}}};  // followed by a proportion of 0.5
   for (const auto& [command, places] : cases) {
     int changes = 0;
     const Relay relay(

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-TEST(ColumnNames, AreFreeAndTellWhatTheyStandFor) {
+TEST(ColumnNames, AreUniqueAndDescriptive) {
   const Text whole = U"average_household_income_2024", longer = whole + U"_and_later";
   const struct {
     ColumnName wanted;
@@ -45,7 +45,7 @@ TEST(ColumnNames, AreFoundAmongThousands) {
   EXPECT_EQ((*layout.Columns())[4999].name, Text(27, U'x') + U"_5000");
 }
 
-TEST(ColumnNames, StandForNoOtherLabels) {
+TEST(ColumnNames, AbbreviateNoUnrelatedLabels) {
   for (const TextView label : {U"", U"price", U"price in euro", U"What it costs", U"Price"}) {
     EXPECT_FALSE(StandsFor(U"price", label));
   }

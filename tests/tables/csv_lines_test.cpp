@@ -21,7 +21,7 @@ std::string LineOf(const RowLayout& layout, const RowWriter& row) {
   return line;
 }
 
-TEST(CsvLines, QuoteWhatReadersWouldTakeForSomethingElse) {
+TEST(CsvLines, QuoteAmbiguousValues) {
   RowLayout layout;
   layout.AddChrVar(U"größe, \"netto\"", 12);
   layout.AddNumVar(U"n");
@@ -45,7 +45,8 @@ TEST(CsvLines, QuoteWhatReadersWouldTakeForSomethingElse) {
   }
   RowLayout single;
   single.AddNumVar(U"n");
-  EXPECT_EQ(LineOf(single, RowWriter(single).Add(MissingOfRank(0))), "\"\"\n");  // no empty line
+  // Else the line would be empty.
+  EXPECT_EQ(LineOf(single, RowWriter(single).Add(MissingOfRank(0))), "\"\"\n");
 }
 
 TEST(CsvLines, MayHaveDates) {
@@ -68,7 +69,7 @@ TEST(CsvLines, MayHaveDates) {
   EXPECT_EQ(lineOf(CsvLines::Dates::AsDates, MissingOfRank(0)), ",,\n");
 }
 
-TEST(CsvLines, KeepNumbersToTheLastBit) {
+TEST(CsvLines, KeepNumbersExactly) {
   RowLayout layout;
   layout.AddNumVar(U"n");
   const auto textOf = [&](double value) { return LineOf(layout, RowWriter(layout).Add(value)); };

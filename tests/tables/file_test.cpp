@@ -40,7 +40,7 @@ std::int64_t ValueAt(const std::byte* row) {
   return value;
 }
 
-TEST(TableFile, GivesBackWhatWasStoredPlainOrCompressed) {
+TEST(TableFile, ReturnsRowsStoredPlainOrCompressed) {
   for (const bool compressed : {false, true}) {
     TableFile file(24, noLimit, compressed);
     ASSERT_TRUE(file.AddBufToFile(MakeRows(24, 1000, 0)).Ok());
@@ -62,7 +62,7 @@ TEST(TableFile, GivesBackWhatWasStoredPlainOrCompressed) {
   }
 }
 
-TEST(TableFile, KeepsRowsThatDoNotCompress) {
+TEST(TableFile, StoresIncompressibleRows) {
   std::vector<std::byte> noise(std::size_t{1} << 20);
   std::mt19937 random(1);
   for (auto& byte : noise) byte = static_cast<std::byte>(random());
@@ -72,7 +72,7 @@ TEST(TableFile, KeepsRowsThatDoNotCompress) {
   EXPECT_EQ(std::memcmp(reader.ResolveView(*file.Blocks()[0].block), noise.data(), noise.size()), 0);
 }
 
-TEST(TableFile, RefusesStreamsThatLieAboutTheirLength) {
+TEST(TableFile, RefusesCompressedBlocksWithWrongLengths) {
   TableFile source(8, noLimit, true);
   ASSERT_TRUE(source.AddBufToFile(MakeRows(8, 100, 0)).Ok());
   const FileBlock& block = *source.Blocks()[0].block;
@@ -91,7 +91,7 @@ TEST(TableFile, RefusesStreamsThatLieAboutTheirLength) {
   }
 }
 
-TEST(TableFile, TakesRowsFromManyThreads) {
+TEST(TableFile, AcceptsRowsFromManyThreads) {
   TableFile file(8, noLimit);
   std::vector<std::thread> threads;
   for (int thread = 0; thread < 8; ++thread) {
@@ -117,8 +117,8 @@ TEST(TableFile, TakesRowsFromManyThreads) {
   EXPECT_EQ(values, expected);
 }
 
-// Bytes that a machine has left below a part of its memory.
-double RoomBelow(double percent) {
+// Memory that remains before the machine has used this percentage.
+double MemoryBelow(double percent) {
   std::map<std::string, double> kibibytes;
   std::ifstream report("/proc/meminfo");
   for (std::string line; std::getline(report, line);) {
@@ -129,8 +129,9 @@ double RoomBelow(double percent) {
   return (unused - kibibytes["MemTotal"] * (100 - percent) / 100) * 1024;
 }
 
-// Who has just been admitted hasn't taken it yet, in whatever process.
-TEST(MemoryLimit, IsKeptByAllProcessesTogether) {
+// Memory counts as taken as soon as it is granted, even if the process, whichever it is, hasn't touched it
+// yet.
+TEST(MemoryLimit, AppliesToAllProcessesTogether) {
   const MemoryLimit limit{.percent = 99, .isOfGrid = true};
   const auto askIn = [&](double bytes) {
     const pid_t other = fork();
@@ -139,8 +140,8 @@ TEST(MemoryLimit, IsKeptByAllProcessesTogether) {
     waitpid(other, &end, 0);
     return end == 0;
   };
-  for (int time = 0; time < 20; ++time) {  // somebody else may want memory at the same moment
-    const double most = 0.6 * RoomBelow(99);
+  for (int time = 0; time < 20; ++time) {  // other programs may allocate memory at the same moment
+    const double most = 0.6 * MemoryBelow(99);
     if (askIn(most)) {
       EXPECT_EQ(limit.CheckMemLimit(most), ZOLT_E_MEMORY_LIMIT);
       EXPECT_FALSE(askIn(most));
@@ -151,8 +152,8 @@ TEST(MemoryLimit, IsKeptByAllProcessesTogether) {
   GTEST_SKIP() << "Others take the memory.";
 }
 
-// Small pieces don't come from large areas that were freed.
-TEST(MemoryLimit, HoldsForThoseWhoLeaveWhatIsAtHand) {
+// Small allocations can't use large areas that were freed.
+TEST(MemoryLimit, IgnoresCachedMemoryThatCannotBeUsed) {
   constexpr std::size_t kPiece = 1 << 20;
   const auto used = [] { return 1024. * static_cast<double>(Look(getpid(), "VmSize:")); };
   const auto isKept = [&] {
@@ -166,15 +167,15 @@ TEST(MemoryLimit, HoldsForThoseWhoLeaveWhatIsAtHand) {
     }
     return true;
   };
-  const pid_t other = fork();  // other tests would find there what this one frees
+  const pid_t other = fork();  // other tests would use the memory that this one frees
   if (other == 0) _exit(isKept() ? 0 : 1);
   int end = 1;
   waitpid(other, &end, 0);
   EXPECT_EQ(end, 0);
 }
 
-// What one of them gives back nobody has taken before.
-TEST(MemoryLimit, HoldsForThreadsThatGiveBackWhatIsAtHandTogether) {
+// Threads that release cached memory at the same time must not count it twice.
+TEST(MemoryLimit, CountsReleasedMemoryOnce) {
   constexpr std::size_t kAtHand = 100 << 20, kWanted = 110 << 20;
   const auto countServed = [] {
     KeepMemoryAtHand();
@@ -186,17 +187,17 @@ TEST(MemoryLimit, HoldsForThreadsThatGiveBackWhatIsAtHandTogether) {
       limit = {.percent = 100, .virtualBytes = used + 0.3 * kAtHand};
     });
     std::vector<std::jthread> threads;
-    for (RowMemory& his : taken) {
+    for (RowMemory& area : taken) {
       threads.emplace_back([&] {
-        (void)Look(getpid(), "VmSize:");  // his heap is there
+        (void)Look(getpid(), "VmSize:");  // creates the heap of this thread
         together.arrive_and_wait();
         if (limit.CheckMemLimit(kWanted).Failed()) return;
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // pages come one by one
-        his = RowMemory(kWanted);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // pages are touched one by one
+        area = RowMemory(kWanted);
       });
     }
     threads.clear();
-    return std::ranges::count_if(taken, [](const RowMemory& his) { return bool(his); });
+    return std::ranges::count_if(taken, [](const RowMemory& area) { return bool(area); });
   };
   for (int time = 0; time < 3; ++time) {
     const pid_t other = fork();
@@ -207,7 +208,7 @@ TEST(MemoryLimit, HoldsForThreadsThatGiveBackWhatIsAtHandTogether) {
   }
 }
 
-TEST(MemoryLimit, RefusesWhatWouldPassALimit) {
+TEST(MemoryLimit, RefusesAllocationsAboveTheLimit) {
   EXPECT_TRUE(noLimit.CheckMemLimit(1e18).Ok());
   EXPECT_TRUE(MemoryLimit{.percent = 0}.CheckMemLimit(1e18).Ok());
   EXPECT_EQ(MemoryLimit{.percent = 99.9}.CheckMemLimit(1e18), ZOLT_E_MEMORY_LIMIT);
@@ -220,7 +221,7 @@ TEST(MemoryLimit, RefusesWhatWouldPassALimit) {
   EXPECT_EQ(file.LocalRows(), 0);
 }
 
-TEST(TableFile, DropsPurgedRowsAndLeavesTheOldBlockAsItWas) {
+TEST(TableFile, PurgesRowsWithoutChangingOldBlocks) {
   using enum RowMark;
   const std::vector marks{Live, Live, Live, Purged, Live, Live, Live, Purged, Live, Deleted};
   for (const bool compressed : {false, true}) {
@@ -244,8 +245,9 @@ TEST(TableFile, DropsPurgedRowsAndLeavesTheOldBlockAsItWas) {
   }
 }
 
-// Rows that come one at a time lie in few blocks, and whoever holds an older file doesn't see them.
-TEST(TableFile, GrowsByAFewRowsWithoutACopy) {
+// Rows that are appended one at a time are stored in few blocks, and readers of an older version of the file
+// don't see them.
+TEST(TableFile, AppendsFewRowsWithoutCopying) {
   for (const bool compressed : {false, true}) {
     std::vector<std::shared_ptr<const TableFile>> states{std::make_shared<TableFile>(8, noLimit, compressed)};
     constexpr std::int64_t kRows = 200'000;
@@ -270,8 +272,8 @@ TEST(TableFile, GrowsByAFewRowsWithoutACopy) {
   }
 }
 
-// Of two files that grow out of one, only the first can use the room that is left.
-TEST(TableFile, LetsTwoFilesGrowOutOfOne) {
+// Of two files that extend the same one, only the first can use its free space.
+TEST(TableFile, SupportsTwoExtensionsOfOneFile) {
   TableFile first(8, noLimit);
   ASSERT_TRUE(first.AppendRows(MakeRows(8, 10, 0)).Ok());
   const auto left = first.Share(), right = first.Share();

@@ -5,7 +5,7 @@
 namespace zolt {
 namespace {
 
-TEST(TableNames, FollowFromThoseOfFiles) {
+TEST(TableNames, AreDerivedFromFileNames) {
   const struct {
     const char *path, *name;
   } saved[] = {{"/data/sales", "DATA.SALES"},

@@ -68,7 +68,7 @@ using Values = std::vector<double>;
 TEST_F(Partitions, GroupRowsByTheTextsOfTheirColumns) {
   Add("west", 7, 3);
   Add("east", 12, 1);
-  Add("west", 7.2, 2);  // the same month as text
+  Add("west", 7.2, 2);  // the same month when formatted
   Add("west", 12, 5);
   Add("east", 12, 0);
   for (const bool compress : {false, true}) {
@@ -105,8 +105,7 @@ TEST_F(Partitions, OrderTheirRows) {
   }
 }
 
-// All workers take part, and rows that are equal keep their order. Beside them a small partition gets its
-// own.
+// All threads take part, and the sort is stable. Small partitions are sorted in parallel with this large one.
 TEST_F(Partitions, OrderManyRows) {
   constexpr int kRows = 250'000;
   const auto monthOf = [](double row) { return static_cast<int>(row) * 7919LL % 1009; };
@@ -131,8 +130,8 @@ TEST_F(Partitions, OrderManyRows) {
   }
 }
 
-// A single long text makes all rows long. Compressed tables never hold all partitions uncompressed.
-TEST_F(Partitions, TakeLittleMemoryForCompressedRows) {
+// A single long text widens all rows. Compressed tables never hold all partitions uncompressed.
+TEST_F(Partitions, UseLittleMemoryForCompressedRows) {
   constexpr int kRows = 1000, kLength = 200'000;
   RowLayout texts;
   texts.AddChrVar(U"group", 2);
@@ -150,14 +149,14 @@ TEST_F(Partitions, TakeLittleMemoryForCompressedRows) {
   EXPECT_LT(memory.Growth(), 0.5 * kRows * kLength);
 }
 
-TEST_F(Partitions, AreNotMadeForNobody) {
+TEST_F(Partitions, StopWhenInterrupted) {
   for (int row = 0; row < 10'000; ++row) Add("x", row, row);
   const Interruption interruption([](std::size_t) { return ZOLT_E_TIMEOUT; });
   EXPECT_THROW((void)Group({U"sales\0", 6}), Interrupted);
 }
 
-// In the order, a sign in front of a name isn't part of it.
-TEST_F(Partitions, TakeSignsForPartsOfTheirNames) {
+// In the list for the order, a leading sign isn't part of the name.
+TEST_F(Partitions, AcceptColumnNamesWithSigns) {
   RowLayout growth;
   growth.AddNumVar(U"year");
   growth.AddNumVar(U"+year");
@@ -171,11 +170,11 @@ TEST_F(Partitions, TakeSignsForPartsOfTheirNames) {
   EXPECT_EQ(*reinterpret_cast<const double*>(table.file->Blocks()[0].block->stored.data()), 2);
 }
 
-TEST_F(Partitions, NeedAColumnWithAFormatThatSuitsIt) {
+TEST_F(Partitions, RequireExistingColumnsWithValidFormats) {
   EXPECT_EQ(Group({U"unknown\0", 8}), ZOLT_E_INVALID_OPTION);
   Text many;
   for (int i = 0; i < 1'000'000; ++i) many += {U'm', U'o', U'n', U't', U'h', U'\0'};
-  EXPECT_EQ(Group(many), ZOLT_E_INVALID_OPTION);  // a key that long is none
+  EXPECT_EQ(Group(many), ZOLT_E_INVALID_OPTION);  // a key of this length is invalid
   const std::pair<const char32_t*, Status> cases[] = {{U"$", ZOLT_E_TEXT_FORMAT},
                                                       {U"NOSUCH", ZOLT_E_UNKNOWN_FORMAT}};
   for (const auto& [format, status] : cases) {
@@ -194,7 +193,7 @@ TEST(Hash, ChoosesTheProcessOfAKey) {
   EXPECT_EQ(getHash("", 0, 4), 0u);
 }
 
-TEST_F(Partitions, KeepWhatTheirKeysTakeWithinTheLimit) {
+TEST_F(Partitions, CountTheirKeysTowardsTheMemoryLimit) {
   qjVar wide = NumericColumn(U"code");
   wide.formatWidth = FormatText::kLargestWidth;
   RowLayout codes;
@@ -207,7 +206,7 @@ TEST_F(Partitions, KeepWhatTheirKeysTakeWithinTheLimit) {
   std::ifstream statistics("/proc/self/statm");
   double pages = 0;
   statistics >> pages;
-  const double free = 8 << 20;  // enough for the rows, but not for their keys
+  const double free = 8 << 20;  // enough for the rows but not for their keys
   const MemoryLimit limit{.percent = 100, .virtualBytes = pages * 4096 + free};
   table.file = std::make_shared<TableFile>(codes.RowLength(), limit);
   ASSERT_TRUE(table.file->AddBufToFile(std::as_bytes(std::span(rows))).Ok());
@@ -217,8 +216,8 @@ TEST_F(Partitions, KeepWhatTheirKeysTakeWithinTheLimit) {
             ZOLT_E_MEMORY_LIMIT);
 }
 
-// However the rows come, the table is the one that they would give together.
-TEST_F(Partitions, GrowAsIfAllRowsHadComeAtOnce) {
+// In whatever parts rows are appended, the table is the same as if they were added at once.
+TEST_F(Partitions, AppendRowsAsIfAddedAtOnce) {
   std::mt19937 random(7);
   for (const TextView order : {U"", U"-month", U"month"}) {
     Text orderBy(order);
@@ -252,8 +251,8 @@ TEST_F(Partitions, GrowAsIfAllRowsHadComeAtOnce) {
   }
 }
 
-// There may be very many of them, with few rows each.
-TEST_F(Partitions, GrowWithoutMuchRoomToSpare) {
+// There may be very many partitions with few rows each.
+TEST_F(Partitions, AppendRowsWithLittleFreeMemory) {
   constexpr int kPartitions = 1000;
   const auto one = std::make_shared<TableFile>(layout.RowLength(), unlimited);
   RowWriter rows(layout);

@@ -20,7 +20,7 @@ TEST(RowLayout, NamesFormattedColumnsAfterTheirSources) {
   }
 }
 
-TEST(RowLayout, KnowsWhichColumnsLieInARow) {
+TEST(RowLayout, DetectsColumnsOutsideTheRow) {
   const struct {
     bool isNumeric;
     std::int32_t offset;
@@ -38,7 +38,7 @@ TEST(RowLayout, KnowsWhichColumnsLieInARow) {
   }
 }
 
-TEST(SettleColumns, GivesEachANameOfItsOwn) {
+TEST(SettleColumns, MakesNamesUnique) {
   qjVarList received(qjVarList::Namesakes::Keep);
   for (const TextView name : {U"a b", U"A B", U"A B_2", U"a b"}) {
     qjVar column = NumericColumn(name);
@@ -51,7 +51,7 @@ TEST(SettleColumns, GivesEachANameOfItsOwn) {
                        {U"a b", U""}, {U"A B_2", U"A B"}, {U"A B_2_2", U"A B_2"}, {U"a b_3", U"a b"}}));
 }
 
-TEST(RowWriter, CutsAndPadsTheTextsOfManyRows) {
+TEST(RowWriter, TruncatesAndPadsTextsOfManyRows) {
   RowLayout layout;
   layout.AddChrVar(U"name", 3);
   layout.AddNumVar(U"x");

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-TEST(RowMap, KeepsRowsOfWhichEverythingIsWanted) {
+TEST(RowMap, ReusesRowsWhenAllColumnsAreRequested) {
   RowLayout layout;
   for (const TextView name : {U"a", U"b"}) layout.AddNumVar(name);
   const auto keepsRows = [&](std::vector<RowMap::Move> moves) {

@@ -41,10 +41,10 @@ class SavedFiles : public testing::Test {
   }
   ~SavedFiles() override { std::filesystem::remove(path); }
 
-  // Others write no sums.
+  // Other writers store no checksums.
   enum class Writer { Ours, Other };
 
-  // Three blocks of the smallest size.
+  // Writes three blocks of the smallest size.
   void Write(std::uint32_t flags, Writer by = Writer::Ours) {
     const Descriptor file(open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600));
     StoredTable table{
@@ -83,7 +83,7 @@ class SavedFiles : public testing::Test {
     }
   }
 
-  // Rows that are read and those that stay in the file are the same, whatever it holds.
+  // Reads the file into memory and as a mapped file, and checks that both have the same result.
   Status Read(const Secret& secret, std::vector<std::byte>& found) const {
     std::vector<std::byte> held;
     const Status status = Read(secret, false, found), statusOfHeld = Read(secret, true, held);
@@ -128,7 +128,7 @@ class SavedFiles : public testing::Test {
   std::vector<std::byte> rows;
 };
 
-TEST_F(SavedFiles, AreRefusedWhenTheyAreCut) {
+TEST_F(SavedFiles, AreRefusedWhenTruncated) {
   for (const std::uint32_t form : kForms) {
     for (const Writer writer : {Writer::Ours, Writer::Other}) {
       Write(form, writer);
@@ -140,7 +140,7 @@ TEST_F(SavedFiles, AreRefusedWhenTheyAreCut) {
         ASSERT_EQ(truncate(path.c_str(), size), 0);
         if (Read(key, found).Ok()) readable.push_back(found.size());
       }
-      // Where nothing says how many blocks there are, some of them look like a shorter table.
+      // Unless the header has the number of blocks, some truncated files look like a shorter table.
       std::vector<std::size_t> expected;
       if (writer == Writer::Other) expected = {rows.size() / 3 * 2, rows.size() / 3};
       EXPECT_EQ(readable, expected) << form;
@@ -148,20 +148,20 @@ TEST_F(SavedFiles, AreRefusedWhenTheyAreCut) {
   }
 }
 
-TEST_F(SavedFiles, AreRefusedWhenAnyByteIsAnotherOne) {
+TEST_F(SavedFiles, AreRefusedWhenAnyByteHasChanged) {
   for (const std::uint32_t form : kForms) {
     Write(form);
     std::vector<std::byte> found;
     for (std::int64_t place = 0; place < OpenFile(path).Size(); ++place) {
       Change(place);
       ASSERT_TRUE(Read(key, found).Failed()) << form << " at " << place;
-      Change(place);  // and it is as before
+      Change(place);  // restores the byte
     }
     EXPECT_TRUE(Read(key, found).Ok());
   }
 }
 
-TEST_F(SavedFiles, AreRefusedWhenBlocksChangeTheirPlaces) {
+TEST_F(SavedFiles, AreRefusedWhenBlocksAreSwapped) {
   for (const std::uint32_t form : kForms) {
     Write(form);
     std::vector<std::byte> second(4096), found;
@@ -171,9 +171,9 @@ TEST_F(SavedFiles, AreRefusedWhenBlocksChangeTheirPlaces) {
   }
 }
 
-// Files of other writers have no sums. What is only a value can't be told from another one in plain rows
-// then. All else is noticed, or means nothing.
-TEST_F(SavedFiles, OfOthersBearEveryDamage) {
+// Files of other writers have no checksums. In plain rows a changed value then can't be detected. Every other
+// change is detected or has no effect.
+TEST_F(SavedFiles, OfOtherWritersAreReadSafelyWhenDamaged) {
   for (const std::uint32_t form : kForms) {
     Write(form, Writer::Other);
     std::vector<std::byte> found;
@@ -188,8 +188,8 @@ TEST_F(SavedFiles, OfOthersBearEveryDamage) {
   }
 }
 
-// A header ends with a few bytes that only fill it up. Other writers don't clear them.
-TEST_F(SavedFiles, MayHaveAnythingBehindTheirDescription) {
+// A header ends with a few padding bytes, which other writers don't clear.
+TEST_F(SavedFiles, CanHaveAnyPaddingInHeaders) {
   const auto changeFiller = [&](std::size_t record) {
     const Descriptor file(open(path.c_str(), O_RDWR));
     BlockHead head;
@@ -210,8 +210,8 @@ TEST_F(SavedFiles, MayHaveAnythingBehindTheirDescription) {
   }
 }
 
-// Hadoop has blocks as files by themselves, with a shorter header and perhaps something behind the rows.
-TEST_F(SavedFiles, AreTheSameInHadoop) {
+// In Hadoop each block is a file of its own, with a shorter header and possibly other data after the rows.
+TEST_F(SavedFiles, CanBeReadFromHadoop) {
   for (const std::uint32_t form : kForms) {
     Write(form);
     std::vector<std::byte> block(4096);
@@ -243,7 +243,8 @@ TEST_F(SavedFiles, AreTheSameInHadoop) {
       const std::int64_t place = &letter - block.data();
       const std::byte other = ~letter;
       ASSERT_TRUE(file.WriteAt(place, std::span(&other, 1)).Ok());
-      EXPECT_TRUE(HasHeader(OpenFile(path), layout.Columns()->size()));  // and is no block of bare rows
+      // So it isn't a block of rows without a header.
+      EXPECT_TRUE(HasHeader(OpenFile(path), layout.Columns()->size()));
       EXPECT_TRUE(read(found).Failed());
       ASSERT_TRUE(file.WriteAt(place, std::span(&letter, 1)).Ok());
     }
@@ -255,7 +256,7 @@ TEST_F(SavedFiles, AreTheSameInHadoop) {
   }
 }
 
-TEST_F(SavedFiles, OpenWithTheirKeyOnly) {
+TEST_F(SavedFiles, CanBeReadWithTheirKeyOnly) {
   Write(BlockHead::kEncrypted);
   std::vector<std::byte> found;
   EXPECT_EQ(Read(Secret(), found), ZOLT_E_CRYPT_KEY_MISSING);
@@ -265,9 +266,9 @@ TEST_F(SavedFiles, OpenWithTheirKeyOnly) {
   }
 }
 
-TEST(Cipher, IsAesOfAKeyMadeWithHkdf) {
-  // By the openssl program: HKDF-SHA-256 of "key" and the salt, with "rows of a table" as its purpose, gives
-  // key and start vector of AES-256-CBC.
+TEST(Cipher, UsesAesWithAKeyDerivedByHkdf) {
+  // Computed with the openssl program: HKDF-SHA-256 of "key" and the salt, with "rows of a table" as info,
+  // yields the key and the initialization vector of AES-256-CBC.
   Salt salt;
   for (std::size_t i = 0; i < salt.size(); ++i) salt[i] = static_cast<std::byte>(i);
   std::string data(32, 'a');
@@ -282,7 +283,7 @@ TEST(Cipher, IsAesOfAKeyMadeWithHkdf) {
   EXPECT_EQ(data, std::string(32, 'a'));
 }
 
-TEST(Passwords, MustBeGood) {
+TEST(Passwords, MustBeValid) {
   const Secret derivation = Key("derivation");
   Secret key;
   EXPECT_EQ(convertPwdToBinary(Key(" "), Salt(), key), ZOLT_E_PASSWORD_EMPTY);
@@ -292,7 +293,7 @@ TEST(Passwords, MustBeGood) {
   EXPECT_EQ(key.View().size(), 64u);
 }
 
-TEST(Passwords, StandAloneInTheirFile) {
+TEST(Passwords, AreTheOnlyTextInTheirFile) {
   const std::string path = testing::TempDir() + "password_" + std::to_string(getpid());
   const struct {
     std::string content, password;

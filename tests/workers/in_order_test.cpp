@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-TEST(InOrder, PassesThingsOnInTheirOrderAndLetsFewWait) {
+TEST(InOrder, ProcessesItemsInOrderWithABoundedQueue) {
   constexpr int kThings = 20'000, kMostWaiting = 2;
   std::vector<int> taken, all(kThings);
   std::iota(all.begin(), all.end(), 0);
@@ -32,7 +32,7 @@ TEST(InOrder, PassesThingsOnInTheirOrderAndLetsFewWait) {
   EXPECT_EQ(taken, all);
 }
 
-TEST(InOrder, KeepsNobodyWhenSomebodyGivesUp) {
+TEST(InOrder, ReleasesWaitingThreadsOnFailure) {
   std::vector<int> taken;
   InOrder<int> things(
       [&](int thing) {

@@ -18,7 +18,7 @@ class PoolTest : public testing::Test {
   ThreadCache cache{*host};
 };
 
-TEST_F(PoolTest, WorkersKeepThreadAndPartsFromPassToPass) {
+TEST_F(PoolTest, ThreadsKeepTheirStateBetweenRuns) {
   struct Part {
     std::thread::id thread = std::this_thread::get_id();
     int passes = 0;
@@ -38,7 +38,7 @@ TEST_F(PoolTest, WorkersKeepThreadAndPartsFromPassToPass) {
   EXPECT_EQ(passes, std::vector<int>(4, 1000));
 }
 
-TEST_F(PoolTest, RunsOnFewerWorkersAndAfterARelease) {
+TEST_F(PoolTest, RunsOnFewerThreadsAndAfterARelease) {
   WorkerPool pool(cache, 8);
   for (const std::size_t count : {3, 1, 8, 2}) {
     std::atomic<std::size_t> seen = 0;
@@ -56,7 +56,7 @@ TEST_F(PoolTest, RunsOnFewerWorkersAndAfterARelease) {
 const volatile int* const kForbidden =
     static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
 
-TEST_F(PoolTest, AFailureStopsTheOthersAndEndsWithItsPass) {
+TEST_F(PoolTest, AFailureStopsAllThreadsOfItsRunOnly) {
   WorkerPool pool(cache, 4);
   const struct {
     WorkerPool::Task task;
@@ -81,7 +81,7 @@ TEST_F(PoolTest, AFailureStopsTheOthersAndEndsWithItsPass) {
   }
 }
 
-TEST_F(PoolTest, AWatchCancelsWorkersWhereverTheyAre) {
+TEST_F(PoolTest, AMonitorCancelsThreadsAnywhere) {
   const auto start = std::chrono::steady_clock::now();
   const auto watch = [start] {
     return std::chrono::steady_clock::now() - start > Milliseconds(200) ? ZOLT_E_TIMEOUT : Status();
@@ -90,7 +90,7 @@ TEST_F(PoolTest, AWatchCancelsWorkersWhereverTheyAre) {
     while (!worker.MustStop()) std::this_thread::yield();
     return Status();
   };
-  for (const std::size_t busy : {0, 1}) {  // the others have returned or wait for it
+  for (const std::size_t busy : {0, 1}) {  // the other threads have returned or wait for it
     for (const bool meets : {false, true}) {
       WorkerPool pool(cache, 3, watch);
       EXPECT_EQ(pool.Run([&](Worker& worker) {
@@ -104,7 +104,7 @@ TEST_F(PoolTest, AWatchCancelsWorkersWhereverTheyAre) {
   }
 }
 
-TEST_F(PoolTest, APassInsideAPassFailsAtOnce) {
+TEST_F(PoolTest, ANestedRunFailsAtOnce) {
   WorkerPool pool(cache, 4);
   const auto nothing = [](Worker&) { return Status(); };
   for (const std::size_t count : {1, 4}) {
@@ -117,7 +117,7 @@ TEST_F(PoolTest, APassInsideAPassFailsAtOnce) {
   }
 }
 
-TEST_F(PoolTest, AWorkerHasPassesOfItsOwn) {
+TEST_F(PoolTest, AThreadCanUseAnotherPool) {
   WorkerPool pool(cache, 4);
   std::atomic<int> passes = 0;
   EXPECT_EQ(pool.Run([&](Worker& worker) -> Status {
@@ -139,7 +139,7 @@ TEST_F(PoolTest, AWorkerHasPassesOfItsOwn) {
   EXPECT_EQ(passes, 40);
 }
 
-TEST_F(PoolTest, ThreadsThatWakeOnAProcessorAreFreeAgain) {
+TEST_F(PoolTest, ThreadsAreUnpinnedAfterWaking) {
   const auto allowed = [] {
     cpu_set_t set;
     sched_getaffinity(0, sizeof set, &set);
@@ -172,10 +172,10 @@ TEST_F(PoolTest, PinnedThreadsStayOnTheirProcessors) {
   EXPECT_EQ(processors[2], 1);
 }
 
-TEST_F(PoolTest, WorkersMeetBetweenPhases) {
+TEST_F(PoolTest, ThreadsSynchronizeBetweenPhases) {
   WorkerPool pool(cache, 4);
   std::vector<int> values(4, 1);
-  // Each round every worker adds up what all have written in the one before.
+  // In each round every thread adds up what all have written in the round before.
   ASSERT_TRUE(pool.Run([&](Worker& worker) {
                     for (int round = 0; round < 1000; ++round) {
                       const int sum = std::accumulate(values.begin(), values.end(), 0) % 1009;
@@ -190,7 +190,7 @@ TEST_F(PoolTest, WorkersMeetBetweenPhases) {
   for (int round = 0; round < 1000; ++round) expected = 4 * expected % 1009;
   EXPECT_EQ(values, std::vector<int>(4, expected));
 
-  // Whoever leaves isn't waited for.
+  // Threads that have returned aren't waited for.
   EXPECT_TRUE(pool.Run([](Worker& worker) {
                     for (std::size_t round = 0; round < worker.Index(); ++round) worker.Meet();
                     return Status();

@@ -1,4 +1,4 @@
-// A module that is a program of its own: it gives back the numbers that it gets, twice as large.
+// An external module that is a program: it doubles the numbers that it reads.
 #include <unistd.h>
 
 #include <thread>
@@ -21,7 +21,7 @@ struct Invited {
   }
 };
 
-// Reads the beginning of a record, as longer ones are for others.
+// Reads the leading fields of a record. The message may be longer, for newer programs.
 template <typename Record>
 Record Begin(const Message& message) {
   Record record;

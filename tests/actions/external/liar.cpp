@@ -1,5 +1,4 @@
-// Stands in for the program that runs modules. The options of a request tell what it does that no such
-// program should do.
+// Replaces the program that runs external modules. The request's options select an invalid message to send.
 #include <unistd.h>
 
 #include <functional>
@@ -11,7 +10,7 @@
 namespace zolt {
 namespace {
 
-// Instead of a sound declaration.
+// Sent instead of a valid declaration.
 const std::map<std::string, InitReply> kDeclarations{
     {"short message", {.head = {4, 1100}}},
     {"half a message", {.head = {80, 1100}}},
@@ -23,7 +22,7 @@ const std::map<std::string, InitReply> kDeclarations{
     {"endless texts", {.columnTextBytes = 0x7FFFFFFC, .batchSize = 4096}},
 };
 
-// On the connection of a thread.
+// On the connection of a module thread.
 struct Thread {
   MessageLine& line;
   const Handle handle;
@@ -40,7 +39,7 @@ struct Thread {
 
 bool IsRefused(std::uint32_t status) { return Status(status) == QJ_E_SERVICE_REFUSED; }
 
-// Whether the server does what it should.
+// Return whether the server reacts correctly.
 const std::map<std::string, std::function<bool(const Thread&)>> kQuestions{
     {"unknown records",
      [](const Thread& thread) {

@@ -1,4 +1,4 @@
-// A module for tests, which does what the first word of its options says; without one it copies its rows.
+// A module for tests. The first word of its options selects what it does; without options it copies its rows.
 #include <unistd.h>
 
 #include <atomic>
@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr std::u32string_view kFormat = U"format ";  // its name follows
+constexpr std::u32string_view kFormat = U"format ";  // followed by the format's name
 
 std::u32string_view Word(const ExtCtx& ctx) {
   return {ctx.argumentText, static_cast<std::size_t>(ctx.argumentLength)};
@@ -81,11 +81,11 @@ int32_t Copy(ExtThreadCtx* thread) {
   });
 }
 
-// The sum of all values that a thread gets, if there are any.
+// Returns the sum of all values that a thread reads, if there are any.
 template <typename Read>
 int32_t Sum(ExtThreadCtx* thread, Read read) {
   const int32_t count = thread->extCtx->variableCount;
-  constexpr std::size_t kTurns = 4;  // so that an addition needn't wait for that of the row before
+  constexpr std::size_t kTurns = 4;  // independent sums, so that additions don't wait for each other
   std::vector<double> sums(kTurns * static_cast<std::size_t>(count));
   double* const first = sums.data();
   std::size_t turn = 0;
@@ -98,7 +98,7 @@ int32_t Sum(ExtThreadCtx* thread, Read read) {
   return status || total == 0 ? status : AddNumber(thread, total);
 }
 
-// The same without a call for each value.
+// Like Sum, but without a call for each value.
 int32_t SumInPlace(ExtThreadCtx* thread) {
   const ExtCtx& ctx = *thread->extCtx;
   std::vector<int64_t> offsets;
@@ -112,7 +112,7 @@ int32_t SumInPlace(ExtThreadCtx* thread) {
   });
 }
 
-// The first variable as a format shows it, in 12 bytes.
+// Writes the first variable as formatted text of 12 bytes.
 int32_t Format(ExtThreadCtx* thread, std::u32string_view name) {
   ExtFormat* format;
   int32_t status = thread->LoadFormat(thread, name.data(), static_cast<int64_t>(name.size()), &format);
@@ -132,7 +132,7 @@ int32_t Format(ExtThreadCtx* thread, std::u32string_view name) {
   });
 }
 
-// How many rows all requests have had so far, by the value that outlives them.
+// Returns the number of rows in all requests so far, using the module's persistent state.
 int32_t Count(ExtThreadCtx* thread) {
   ExtCtx* const ctx = thread->extCtx;
   return ForEachRow(thread, [&](const ExtRow*) {
@@ -146,7 +146,7 @@ int32_t Count(ExtThreadCtx* thread) {
 }
 
 int32_t Crash() {
-#ifdef __SANITIZE_ADDRESS__  // whose report takes longer than all the rest
+#ifdef __SANITIZE_ADDRESS__  // its report would take longer than the test
   for (const int fault : {SIGILL, SIGSEGV}) signal(fault, SIG_DFL);
 #endif
   volatile int* volatile nowhere = nullptr;
@@ -194,13 +194,13 @@ extern "C" int32_t run(ExtThreadCtx* thread) {
   if (word == U"crash") return Crash();
   if (word == U"exit") _exit(3);
   if (word == U"hang") Hang();
-  // Without a look at what becomes of it.
+  // Ignores the status.
   if (word == U"part of a row") (void)thread->AddBufToFile(thread, "abc", 3);
   if (word == U"less than nothing") (void)thread->AddBufToFile(thread, "", -8);
   if (word == U"no end") {
     for (int32_t rows = 1, status;; ++rows) {
       if ((status = AddNumber(thread, 1))) return status;
-      if (rows % 1000 == 0) usleep(1000);  // others have work that ends
+      if (rows % 1000 == 0) usleep(1000);  // yields to requests that end
     }
   }
   if (word == U"partitions") {
@@ -232,7 +232,7 @@ extern "C" int32_t term(ExtCtx* ctx) {
       status = ctx->AddBufToFile2(ctx, &number, sizeof number);
     }).join();
   }
-  // Though what `init` has declared may have been refused.
+  // Even if the columns declared by `init` were refused.
   if (Word(*ctx) == U"on the root" || Word(*ctx) == U"short numbers" || Word(*ctx) == U"other columns") {
     const double number = 7;
     status = ctx->AddBufToFile2(ctx, &number, sizeof number);

@@ -1,5 +1,5 @@
-// A module for tests that tells its version, and remembers the options of its first request in variables that
-// belong to a whole process, or to a thread as long as that runs.
+// A module for tests that returns its version and the options of the first request that it has seen, which it
+// stores in per-process and per-thread variables.
 #include <cstddef>
 #include <string>
 #include <string_view>
@@ -44,7 +44,7 @@ extern "C" int32_t init(ExtCtx* ctx, void*) {
   return 0;
 }
 
-// A row for each one that it reads.
+// Writes a row for each one that it reads.
 extern "C" int32_t run(ExtThreadCtx* thread) {
   Remember(*thread->extCtx, optionsOfThread);
   const double made[kColumns] = {VERSION, static_cast<double>(Request::options.size()),

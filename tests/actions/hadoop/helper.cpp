@@ -1,12 +1,12 @@
-// Stands in for the helper program of an installation: a Hadoop file system that is a folder of this machine.
+// Replaces the Hadoop helper program of an installation: simulates a Hadoop file system in a local folder.
 //
 //   hadoop_helper FOLDER
 //
-// FOLDER has `blocks`, the disk of the only data node, and `names` with a list of its blocks for each file.
-// Where there is a file `machines`, its lines name several data nodes, which have the blocks in turn. A file
-// `refuse` there makes the helper refuse the command whose number it holds; `service` holds the port of
-// the data node's service, and `remark` what the helper has to say while it does its work. `parts` tells what
-// the last file was joined of.
+// FOLDER contains `blocks`, the disk of the only data node, and `names` with a list of blocks for each file.
+// If there is a file `machines`, its lines name several data nodes, which store the blocks in turn. A file
+// `refuse` contains the number of a command to refuse, `service` the port of the data node's service, and
+// `remark` a message to print while working. The helper writes the parts that the last file was joined from
+// to `parts`.
 #include <unistd.h>
 
 #include <cstdint>
@@ -25,7 +25,7 @@ std::string Take(std::size_t bytes) {
   std::string data(bytes, '\0');
   for (std::size_t done = 0; done < bytes;) {
     const ssize_t got = read(STDIN_FILENO, data.data() + done, bytes - done);
-    if (got <= 0) std::exit(0);  // the server has gone
+    if (got <= 0) std::exit(0);  // the server has closed the connection
     done += static_cast<std::size_t>(got);
   }
   return data;
@@ -77,7 +77,7 @@ void Accept() {
   if (!remark.empty()) GiveText(remark);
 }
 
-// Where the folder keeps what it knows of a file.
+// Returns the path of a file's metadata.
 std::string Place(std::string path) {
   for (char& character : path) character = character == '/' ? '%' : character;
   return "/names/" + path;
@@ -98,7 +98,7 @@ void EndPart(std::int32_t value) {
   GiveInt(value);
 }
 
-// Columns and lists are kept as they come, apart from the lists of a table without any.
+// Column descriptions and lists are stored as received, without being interpreted.
 std::string TakeColumns(std::int32_t count) {
   std::string taken;
   const auto pass = [&](std::size_t bytes) {
@@ -131,7 +131,7 @@ std::string TakeList() {
 void CreateTable() {
   constexpr std::int32_t kLists = 4, kCompressed = 8, kEncrypted = 0x200;
   GiveInt(0);
-  TakeText();  // the path is needed at the end only
+  TakeText();  // the path is only used at the end
   const std::int32_t flags = TakeInt(), encoding = TakeInt();
   const std::string label = TakeText();
   TakeInt();

@@ -5,7 +5,7 @@
 
 namespace zolt {
 
-// Puts the stand-in for the helper programs where a server looks for those of an installation.
+// Installs the simulated helper where a server looks for the helper programs of an installation.
 inline void InstallHadoopHelper(const std::filesystem::path& installation) {
   const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
   std::filesystem::create_directories(installation / "bin");
