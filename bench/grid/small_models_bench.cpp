@@ -56,7 +56,7 @@ std::string AskTraining(const ServerAddress& address, bool keeps) {
   return AskNetwork(address, {"rows"}, wish, keeps).made;
 }
 
-std::string AskGroups(const ServerAddress& address, ClusterParms::Way method, bool keeps) {
+std::string AskGroups(const ServerAddress& address, ClusterParms::Method method, bool keeps) {
   ClusterWish wish{.columns = kInputs};
   wish.parameters.method = method;
   wish.parameters.seed = 1;

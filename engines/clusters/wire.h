@@ -11,7 +11,7 @@
 namespace zolt {
 
 struct ClusterParms {
-  enum Way : std::int32_t { kMeans, kGroups, kDensity };
+  enum Method : std::int32_t { kMeans, kGroups, kDensity };
   enum Flag : std::uint32_t {
     kMembers = 0x4,       // returns a table of members
     kDocuments = 0x8,     // texts are documents; a ClusterTerms record follows

@@ -164,7 +164,7 @@ class LocalTablesTest : public FastPathTest {
     SetSmall(1 << 20);
   }
 
-  std::string Members(ClusterParms::Way method) {
+  std::string Members(ClusterParms::Method method) {
     ClusterWish wish;
     wish.parameters.method = method;
     wish.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
