@@ -510,7 +510,7 @@ void StatementParser::ParseArray() {
   } else {
     array.members = ParseNames();
     if (static_cast<std::int64_t>(array.members.size()) != array.size) {
-      expressions.Fail("the number of names differs from the size of the array before");
+      expressions.Fail("the number of names differs from the size of the array");
     }
     for (Symbol* member : array.members) {
       if (array.isText) Declare(*member, true, array.length);
