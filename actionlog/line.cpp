@@ -36,7 +36,7 @@ Text Directions(const OrderBy& orderBy) {
 // The optional parts that any request can have.
 void SaveCCXParamToZoltLog(LogItems& items, const RequestContext& ccx) {
   const RequestBody& body = ccx.body;
-  items.Add("WhereClause=", TextView(ccx.work.where));
+  items.Add("WhereClause=", TextView(ccx.visible.where));
   items.Add("OrderByVarnames=", body.orderBy.names);
   items.Add("SortOrder=", TextView(Directions(body.orderBy)));
   items.Add("OrderByAggregators=", body.orderBy.aggregators);
@@ -135,7 +135,7 @@ LineMaker::LineMaker(const InstanceState& server, TextView serverName, std::uint
 
 std::string LineMaker::Make(const RequestContext& ccx, Status status, std::string_view actionName) const {
   // The client sends the data.
-  if (ccx.header.action == action::forecast && !ccx.work.table) actionName = "ForecastData";
+  if (ccx.header.action == action::forecast && !ccx.visible.table) actionName = "ForecastData";
   const Text action = actionName.empty() ? qjzFormat("UNKNOWN(ID=%d)", {std::int64_t{ccx.header.action}})
                                          : FromAscii(actionName);
   const bool isCommon = form == ActionLogOptions::Form::Common;

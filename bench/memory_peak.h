@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
@@ -16,7 +16,7 @@ class MemoryPeak {
  public:
   // For several processes, the peaks are added, even if they don't occur at the same time.
   explicit MemoryPeak(std::vector<pid_t> some = {getpid()}) : processes(std::move(some)) {
-    GiveBackMemory();
+    ReleaseCachedMemory();
     // Resets the peak.
     for (const pid_t process : processes) std::ofstream(Report(process, "clear_refs")) << 5;
     before = Read("VmRSS:");

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-void WriteItem(Connection& connection, const AggregateWanted& wanted) {
+void WriteItem(Connection& connection, const RequestedAggregate& wanted) {
   const Text* const texts[] = {&wanted.lowestText, &wanted.highestText, &wanted.thresholdText};
   AggItemParms item{};
   FillColumn(item.varName, wanted.column);
@@ -35,26 +35,25 @@ void WriteItem(Connection& connection, const AggregateWanted& wanted) {
   for (const Text* const text : texts) connection.WriteText(*text);
 }
 
-Connection SendQuestion(const ServerAddress& server, const Selection& rows,
-                        const AggregationQuestion& question) {
-  const Text smallest = JoinNames(question.smallest), names = JoinNames(question.names);
-  AggregateParms parameters = question.steps;
-  parameters.itemCount = static_cast<std::int32_t>(question.items.size());
-  parameters.edgeIdLength = static_cast<std::int32_t>(question.edge.size());
+Connection SendQuery(const ServerAddress& server, const Selection& rows, const AggregateRequest& query) {
+  const Text smallest = JoinNames(query.smallest), names = JoinNames(query.names);
+  AggregateParms parameters = query.steps;
+  parameters.itemCount = static_cast<std::int32_t>(query.items.size());
+  parameters.edgeIdLength = static_cast<std::int32_t>(query.edge.size());
   parameters.textLengths[0] = static_cast<std::int32_t>(smallest.size());
   parameters.textLengths[1] = static_cast<std::int32_t>(names.size());
   Connection connection(server);
   Ask(connection, action::aggregate, rows);
   connection.Write(parameters);
-  for (const AggregateWanted& each : question.items) WriteItem(connection, each);
-  connection.WriteText(question.edge + smallest + names);
+  for (const RequestedAggregate& each : query.items) WriteItem(connection, each);
+  connection.WriteText(query.edge + smallest + names);
   connection.Expect();
   return connection;
 }
 
 }  // namespace
 
-AggregateParms AggregationQuestion::WithoutSteps() {
+AggregateParms AggregateRequest::WithoutSteps() {
   AggregateParms steps{};
   steps.alignType = 1;
   for (double* const each :
@@ -67,7 +66,7 @@ AggregateParms AggregationQuestion::WithoutSteps() {
   return steps;
 }
 
-AggregationQuestion& AggregationQuestion::Every(const Text& time, const Text& interval, const Text& window) {
+AggregateRequest& AggregateRequest::Every(const Text& time, const Text& interval, const Text& window) {
   const auto put = [](auto& field, const Text& name) {
     std::ranges::fill(field, 0);
     FillField(field, name);
@@ -80,14 +79,14 @@ AggregationQuestion& AggregationQuestion::Every(const Text& time, const Text& in
 }
 
 std::vector<QJTable> AskAggregates(const ServerAddress& server, const Selection& rows,
-                                   const AggregationQuestion& question) {
-  Connection connection = SendQuestion(server, rows, question);
+                                   const AggregateRequest& query) {
+  Connection connection = SendQuery(server, rows, query);
   return ReadTableSet(connection);
 }
 
 std::string AskAggregateTable(const ServerAddress& server, const Selection& rows,
-                              const AggregationQuestion& question) {
-  Connection connection = SendQuestion(server, AsTable(rows), question);
+                              const AggregateRequest& query) {
+  Connection connection = SendQuery(server, AsTable(rows), query);
   (void)ReadTableSet(connection);  // present only if there are no groups
   return ReadTableName(connection);
 }

@@ -13,7 +13,7 @@
 
 namespace zolt {
 
-struct AggregateWanted {
+struct RequestedAggregate {
   Text column;
   std::uint32_t aggregator = 0;  // 0: the sum, or the count for texts
   std::vector<double> percentiles{};
@@ -24,8 +24,8 @@ struct AggregateWanted {
   Text textOfNothing{};
 };
 
-struct AggregationQuestion {
-  std::vector<AggregateWanted> items{};  // empty: the default statistic of each column
+struct AggregateRequest {
+  std::vector<RequestedAggregate> items{};  // empty: the default statistic of each column
   AggregateParms steps = WithoutSteps();
   Text edge{};                   // column that orders the rows for first and last values
   std::vector<Text> smallest{};  // columns whose minimum is returned, too
@@ -34,14 +34,14 @@ struct AggregationQuestion {
 
   static AggregateParms WithoutSteps();
   // Sets the time column, the interval such as MONTH, and an optional window.
-  AggregationQuestion& Every(const Text& time, const Text& interval, const Text& window = {});
+  AggregateRequest& Every(const Text& time, const Text& interval, const Text& window = {});
 };
 
 // Returns a table for each column.
 std::vector<QJTable> AskAggregates(const ServerAddress& server, const Selection& rows,
-                                   const AggregationQuestion& question);
+                                   const AggregateRequest& query);
 // Saves all results as one temporary table and returns its name.
 std::string AskAggregateTable(const ServerAddress& server, const Selection& rows,
-                              const AggregationQuestion& question);
+                              const AggregateRequest& query);
 
 }  // namespace zolt

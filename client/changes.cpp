@@ -69,14 +69,14 @@ TableAppend::TableAppend(const ServerAddress& server, const std::string& table, 
 }
 
 void TableAppend::Send(std::span<const std::byte> rows) {
-  constexpr std::size_t kPiece = std::size_t{4} << 20;  // bytes
-  const std::size_t most = std::max(kPiece / rowLength, std::size_t{1}) * rowLength;
+  constexpr std::size_t kChunk = std::size_t{4} << 20;  // bytes
+  const std::size_t most = std::max(kChunk / rowLength, std::size_t{1}) * rowLength;
   while (!rows.empty()) {
-    const auto piece = rows.first(std::min(rows.size(), most));
-    connection.Write(static_cast<std::int32_t>(piece.size() / rowLength));
-    connection.Write(piece);
+    const auto chunk = rows.first(std::min(rows.size(), most));
+    connection.Write(static_cast<std::int32_t>(chunk.size() / rowLength));
+    connection.Write(chunk);
     connection.Expect();
-    rows = rows.subspan(piece.size());
+    rows = rows.subspan(chunk.size());
   }
 }
 

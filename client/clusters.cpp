@@ -7,11 +7,11 @@
 namespace zolt {
 namespace {
 
-Connection Send(const ServerAddress& server, const Selection& rows, const ClusterWish& wish) {
+Connection Send(const ServerAddress& server, const Selection& rows, const ClusterRequest& request) {
   Connection connection(server);
   Ask(connection, action::cluster, rows);
-  WriteWish(connection, wish);
-  if (wish.scoreCode) connection.Write(*wish.scoreCode);
+  WriteClusterRequest(connection, request);
+  if (request.scoreCode) connection.Write(*request.scoreCode);
   connection.Expect();
   return connection;
 }
@@ -51,28 +51,28 @@ std::vector<ReceivedCluster::Levels> ReadLevels(Connection& connection, const Cl
 
 }  // namespace
 
-void WriteWish(Connection& connection, const ClusterWish& wish) {
+void WriteClusterRequest(Connection& connection, const ClusterRequest& request) {
   const auto sizeOf = [](const auto& list) { return static_cast<std::int32_t>(list.size()); };
-  const Text names = JoinNames(wish.columns), displayed = JoinNames(wish.displayed),
-             counted = JoinNames(wish.counted), carried = JoinNames(wish.carried);
-  ClusterParms parameters = wish.parameters;
+  const Text names = JoinNames(request.columns), displayed = JoinNames(request.displayed),
+             counted = JoinNames(request.counted), carried = JoinNames(request.carried);
+  ClusterParms parameters = request.parameters;
   parameters.varNamesLength = sizeOf(names);
-  parameters.displayVarCount = sizeOf(wish.displayed);
+  parameters.displayVarCount = sizeOf(request.displayed);
   parameters.displayVarNamesLength = sizeOf(displayed);
-  parameters.freqVarCount = sizeOf(wish.counted);
+  parameters.freqVarCount = sizeOf(request.counted);
   parameters.freqVarNamesLength = sizeOf(counted);
-  parameters.tempTableVarCount = sizeOf(wish.carried);
+  parameters.tempTableVarCount = sizeOf(request.carried);
   parameters.tempTableVarNamesLength = sizeOf(carried);
-  if (wish.scoreCode) parameters.clusterFlag |= parameters.kScoreCode;
+  if (request.scoreCode) parameters.clusterFlag |= parameters.kScoreCode;
   connection.Write(parameters);
   for (const Text* const list : {&names, &displayed, &counted, &carried}) connection.WriteText(*list);
   if (parameters.clusterFlag & parameters.kDocuments) {
-    const std::string terms = connection.FromUtf8(wish.terms),
-                      delimiters = connection.FromUtf8(wish.delimiters);
-    ClusterTerms documents = wish.documents;
-    documents.termCount = sizeOf(wish.terms);
+    const std::string terms = connection.FromUtf8(request.terms),
+                      delimiters = connection.FromUtf8(request.delimiters);
+    ClusterTerms documents = request.documents;
+    documents.termCount = sizeOf(request.terms);
     documents.termsLength = sizeOf(terms);
-    documents.delimiterCount = sizeOf(wish.delimiters);
+    documents.delimiterCount = sizeOf(request.delimiters);
     documents.delimitersLength = sizeOf(delimiters);
     connection.Write(documents);
     connection.Write(std::as_bytes(std::span(terms)));
@@ -80,8 +80,8 @@ void WriteWish(Connection& connection, const ClusterWish& wish) {
   }
 }
 
-ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, const ClusterWish& wish) {
-  Connection connection = Send(server, rows, wish);
+ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, const ClusterRequest& request) {
+  Connection connection = Send(server, rows, request);
   ClusterReply reply;
   for (auto left = connection.Read<std::int32_t>(); left > 0; --left) {
     ReceivedCluster& cluster = reply.clusters.emplace_back();
@@ -95,7 +95,7 @@ ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, con
         connection.Read<std::vector<double>>(std::int64_t{record.representatives} * record.dimension);
     if (record.hasMembers) reply.members = ReadIdentity(connection);
   }
-  const bool hasProgram = wish.scoreCode && !(wish.parameters.clusterFlag & ClusterParms::kDocuments);
+  const bool hasProgram = request.scoreCode && !(request.parameters.clusterFlag & ClusterParms::kDocuments);
   if (hasProgram) reply.tables = ReadQJTabs(connection);
   return reply;
 }

@@ -8,11 +8,11 @@
 #include "client/selection.h"
 #include "engines/clusters/wire.h"
 #include "host/api/results.h"
-#include "results/program_options.h"
+#include "score_code/program_options.h"
 
 namespace zolt {
 
-struct ClusterWish {
+struct ClusterRequest {
   std::vector<Text> columns{};                     // define the distance; empty: all numeric columns
   std::vector<Text> displayed{}, counted{};        // see ReceivedCluster
   std::vector<Text> carried{};                     // columns to copy into the table of members
@@ -47,8 +47,8 @@ struct ClusterReply {
 };
 
 // Writes all parameters of a request except for the options of generated programs.
-void WriteWish(Connection& connection, const ClusterWish& wish);
+void WriteClusterRequest(Connection& connection, const ClusterRequest& request);
 
-ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, const ClusterWish& wish);
+ClusterReply AskClusters(const ServerAddress& server, const Selection& rows, const ClusterRequest& request);
 
 }  // namespace zolt

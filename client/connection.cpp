@@ -56,7 +56,7 @@ bool HasAnyway(uid_t user, const StoredKey& found) {
 
 // The user of a process on another machine is unknown.
 bool MayBeOfFamily(const QJSocket& connection) {
-  return !connection.IsOfThisMachine() || UserBehind(connection) == geteuid();
+  return !connection.IsOfThisMachine() || PeerUser(connection) == geteuid();
 }
 
 bool IsFolderToWrite(const std::string& path) {
@@ -91,7 +91,7 @@ Connection::Connection(std::unique_ptr<QJSocket> opened)
       buffer(std::make_unique_for_overwrite<Buffer>()),
       isElsewhere(!socket->IsOfThisMachine()) {}
 
-Connection Connection::ToWorker(const ServerAddress& worker, std::uint64_t token) {
+Connection Connection::ToWorkerProcess(const ServerAddress& worker, std::uint64_t token) {
   Connection connection(Open(worker));
   connection.Write(token);
   connection.isToWorker = true;
@@ -117,7 +117,7 @@ void Connection::Write(QJPLIM_ACTION header) {
   } else if (!IsFolderToWrite(address.keys)) {
     header.keyAccess = header.kStoresNoKeys;
   } else if (header.keyAccess == 0) {
-    header.keyAccess = static_cast<std::int16_t>(UsualAccess());
+    header.keyAccess = static_cast<std::int16_t>(DefaultAccess());
   }
   Write(std::as_bytes(std::span(&header, 1)));
 }
@@ -207,7 +207,7 @@ Text Connection::ReadChallenge() {
   return Read<Text>(length);
 }
 
-uid_t Connection::ServerUser() const { return isElsewhere ? copyOwner : UserBehind(*socket); }
+uid_t Connection::ServerUser() const { return isElsewhere ? copyOwner : PeerUser(*socket); }
 
 Text Connection::OwnStore(const Text& store) const {
   if (!isElsewhere) return store;
@@ -232,7 +232,7 @@ std::uint64_t Connection::FindKey(const Text& store) {
     const StoredKey its = ReadKey(path);
     if (its.key == ProtectionEntry::kNoKey) continue;
     keyFile = ToSystemPath(path);
-    if (HasAnyway(UserBehind(*socket), its)) return its.key;
+    if (HasAnyway(PeerUser(*socket), its)) return its.key;
     if (address.keys.empty()) Distrust();
   }
   if (address.keys.empty()) return ProtectionEntry::kNoKey;
@@ -248,16 +248,16 @@ std::uint64_t Connection::FindKey(const Text& store) {
   return ProtectionEntry::kNoKey;
 }
 
-bool Connection::WasKeyForAll() const { return keyFile.empty() || Readers(keyFile).AreAll(); }
+bool Connection::IsKeyPublic() const { return keyFile.empty() || Readers(keyFile).AreAll(); }
 
 void Connection::Distrust() const {
-  const std::string name = UserName(UserBehind(*socket));
+  const std::string name = UserName(PeerUser(*socket));
   throw ConnectionLost(
       "The program at " + place + " belongs to " + (name.empty() ? "another user" : name) +
       " and requests the key of another server. If you trust it, pass a copy of its keys with --keys.");
 }
 
-void Connection::GiveKey(const Text& store) { Write(FindKey(store)); }
+void Connection::SendKey(const Text& store) { Write(FindKey(store)); }
 
 void Connection::AnswerChallenge(std::uint64_t key) {
   ReadChallenge();
@@ -265,13 +265,13 @@ void Connection::AnswerChallenge(std::uint64_t key) {
   Write(key);
 }
 
-void Connection::ProveRight() {
+void Connection::Authenticate() {
   AnswerChallenge();
   Expect();
 }
 
-std::unique_ptr<QJSocket> ConnectToFamily(const std::string& host, std::uint16_t port,
-                                          Milliseconds patience) {
+std::unique_ptr<QJSocket> ConnectToGridProcess(const std::string& host, std::uint16_t port,
+                                               Milliseconds patience) {
   auto socket = QJSocket::Connect(host, port, patience);
   if (!socket || !socket->IsOfThisMachine()) return socket;
   // The owner of the connection is known after its first message only.
@@ -281,13 +281,13 @@ std::unique_ptr<QJSocket> ConnectToFamily(const std::string& host, std::uint16_t
 std::uint64_t DrawToken(QJPLIM_ACTION& header) {
   std::random_device source;
   const std::uint64_t token = std::uint64_t{source()} << 32 | source();
-  header.flags2 |= flag2::workersAskForToken;
+  header.flags2 |= flag2::processesAskForToken;
   std::memcpy(&header.value1, &token, sizeof token);
   return token;
 }
 
-std::vector<std::string> HostsOfWorkers(const ServerAddress& server,
-                                        const std::vector<std::string>& machines) {
+std::vector<std::string> HostsOfProcesses(const ServerAddress& server,
+                                          const std::vector<std::string>& machines) {
   std::array<char, 256> own{};
   (void)gethostname(own.data(), own.size() - 1);
   std::vector<std::string> hosts;

@@ -28,12 +28,12 @@
 
 namespace zolt {
 
-class MailRoad;
+class LaunchChannel;
 
 struct ServerAddress {
   std::string host = "127.0.0.1";  // doesn't depend on name resolution
   std::uint16_t port = 0;
-  MailRoad* road = nullptr;  // if set, connects to a server that this program has launched
+  LaunchChannel* road = nullptr;  // if set, connects to a server that this program has launched
   // Copies of the server's keys, for servers on other machines or whose key files aren't readable: a single
   // file, or a folder in which they have their original names.
   std::string keys{};
@@ -61,7 +61,7 @@ class Connection {
  public:
   explicit Connection(const ServerAddress& server);
   // Connects to a worker process of a grid, to take part in the request with this token.
-  static Connection ToWorker(const ServerAddress& worker, std::uint64_t token);
+  static Connection ToWorkerProcess(const ServerAddress& worker, std::uint64_t token);
 
   const ServerHello& Hello() const { return hello; }
 
@@ -120,15 +120,15 @@ class Connection {
   // Authenticates with the key from the file that the server names. If the file isn't readable, an invalid
   // key is sent, and the server refuses the request. Throws if the server runs for another user who isn't
   // entitled to the key.
-  void AnswerChallenge() { GiveKey(ReadChallenge()); }
-  void GiveKey(const Text& store);
+  void AnswerChallenge() { SendKey(ReadChallenge()); }
+  void SendKey(const Text& store);
   // Whether all users of this machine can read the last key.
-  bool WasKeyForAll() const;
+  bool IsKeyPublic() const;
   // Authenticates between processes of the same grid, with a shared key.
   void AnswerChallenge(std::uint64_t key);
   // Authenticates for the table of the request, after its header and texts. Returns when the server has
   // accepted the key.
-  void ProveRight();
+  void Authenticate();
 
  private:
   explicit Connection(std::unique_ptr<QJSocket> opened);
@@ -155,13 +155,14 @@ class Connection {
 
 // Connects to another process of the same grid, which sends the first message. Returns null if it doesn't
 // answer, or if the port belongs to another user.
-std::unique_ptr<QJSocket> ConnectToFamily(const std::string& host, std::uint16_t port, Milliseconds patience);
+std::unique_ptr<QJSocket> ConnectToGridProcess(const std::string& host, std::uint16_t port,
+                                               Milliseconds patience);
 
 // Draws a random token for the header of a request. Worker processes identify the connections of a client by
 // it.
 std::uint64_t DrawToken(QJPLIM_ACTION& header);
 // Host names of all processes, as seen from this machine, in the order of ReadPorts.
-std::vector<std::string> HostsOfWorkers(const ServerAddress& server,
-                                        const std::vector<std::string>& machines);
+std::vector<std::string> HostsOfProcesses(const ServerAddress& server,
+                                          const std::vector<std::string>& machines);
 
 }  // namespace zolt

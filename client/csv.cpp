@@ -6,19 +6,19 @@
 #include <cstring>
 #include <stdexcept>
 
-#include "client/together.h"
-#include "runtime/process/portion.h"
+#include "client/collective_steps.h"
+#include "runtime/process/process_items.h"
 
 namespace zolt {
 namespace {
 
-constexpr std::size_t kTextPiece = std::size_t{1} << 19;     // bytes of text in a chunk
+constexpr std::size_t kTextChunk = std::size_t{1} << 19;     // bytes of text in a chunk
 constexpr std::size_t kLargestRows = std::size_t{16} << 20;  // bytes of converted rows in a chunk
 
 // Detects the separator from the header line. If some names are quoted, counts separators next to quotes, as
 // names may contain others. Spaces are separators only if all names are quoted, or if the first row consists
 // of the same number of numbers.
-CsvDivision FindDivision(std::string_view text) {
+CsvSeparator FindDivision(std::string_view text) {
   constexpr std::string_view kSeparators = ",;\t|";
   using Counts = std::array<int, kSeparators.size()>;
   Counts all{}, besideQuotes{}, blanks{};
@@ -125,13 +125,13 @@ void RunAll(QJPuddle& threads, std::size_t items, Body body) {
 }  // namespace
 
 CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& readers) {
-  Together(readers, [&] {
+  RunCollectively(readers, [&] {
     file.Open(path);
     ReadNames();
   });
-  CheckIsOneFile(readers, file.Identity());
+  CheckIsSameFile(readers, file.Identity());
   // Small files are divided between all processes, too.
-  pieceLength = std::min(kTextPiece, (file.Size() - firstRow) / static_cast<std::size_t>(readers.Size()) + 1);
+  chunkLength = std::min(kTextChunk, (file.Size() - firstRow) / static_cast<std::size_t>(readers.Size()) + 1);
   Divide(threads, readers);
   try {
     Learn(threads, readers);
@@ -145,7 +145,7 @@ CsvFile::CsvFile(const std::string& path, QJPuddle& threads, Communicator& reade
   std::size_t rowLength = 0;
   for (const CsvColumn& column : columns) rowLength += column.isNumeric ? sizeof(double) : column.width;
   const std::size_t mostRows = std::max(kLargestRows / rowLength, std::size_t{1});
-  const bool isLong = std::ranges::any_of(pieces, [&](const Piece& piece) { return piece.rows > mostRows; });
+  const bool isLong = std::ranges::any_of(chunks, [&](const Chunk& chunk) { return chunk.rows > mostRows; });
   if (readers.Maximum(isLong)) {
     DivideRowByRow(std::max(mostRows / 4, std::size_t{1}),
                    readers);  // several chunks are in memory for each thread
@@ -195,7 +195,7 @@ std::size_t CsvFile::ReadRows(const TextFile::Part& lines, Visit visit, EndRow e
 // Calls visit(end) for each row from `begin` on, until it returns false.
 template <typename Visit>
 void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
-  std::size_t length = kTextPiece;
+  std::size_t length = kTextChunk;
   while (begin < file.Size()) {
     const std::string_view text = file.Read(begin, length).text;
     const std::size_t start = begin;
@@ -207,7 +207,7 @@ void CsvFile::WalkRows(std::size_t begin, Visit visit) const {
       begin = start + static_cast<std::size_t>(at - text.data());
       if (!visit(begin)) return;
     }
-    length = begin == start ? 2 * length : kTextPiece;
+    length = begin == start ? 2 * length : kTextChunk;
   }
 }
 
@@ -227,14 +227,14 @@ char CsvFile::TakeSeparator(std::size_t& begin) const {
 // Skips comment lines such as "# Source: ..." above the header. The header itself may begin with "#"; it has
 // as many fields as the following line.
 std::size_t CsvFile::BehindRemarks(std::size_t begin) const {
-  const std::string_view text = file.Read(begin, kTextPiece).text;
+  const std::string_view text = file.Read(begin, kTextChunk).text;
   std::size_t last = 0, next = 0;
   while (next < text.size() && text[next] == '#') {
     last = next;
     next = std::min(text.find('\n', next), text.size() - 1) + 1;
   }
   if (next == 0 || next == text.size()) return begin;
-  const CsvDivision its = FindDivision(text.substr(next));
+  const CsvSeparator its = FindDivision(text.substr(next));
   const auto countFields = [&](std::size_t at) {
     std::size_t count = 1;
     const char* field = text.data() + at;
@@ -247,11 +247,11 @@ std::size_t CsvFile::BehindRemarks(std::size_t begin) const {
 void CsvFile::ReadNames() {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   std::size_t begin = file.Read(0, kByteOrderMark.size()).text == kByteOrderMark ? kByteOrderMark.size() : 0;
-  CheckIsText(file.Read(0, kTextPiece).text);
+  CheckIsText(file.Read(0, kTextChunk).text);
   firstRow = begin;
   const char told = TakeSeparator(begin);
   begin = BehindRemarks(begin);
-  division = FindDivision(file.Read(begin, kTextPiece).text);
+  division = FindDivision(file.Read(begin, kTextChunk).text);
   if (told != 0 && told != division.separator) division = {told};
   WalkRows(begin, [&](std::size_t end) {
     firstRow = end;
@@ -323,26 +323,26 @@ std::size_t CsvFile::FindRowEnd(std::size_t begin, bool isInQuotes) const {
 
 // A line break ends a row if it follows an even number of quotes.
 void CsvFile::Divide(QJPuddle& threads, Communicator& readers) {
-  std::vector<Quotes> quotes((file.Size() - firstRow + pieceLength - 1) / pieceLength);
-  const Portion mine = PortionOf(readers, quotes.size());
-  Together(readers, [&] {
+  std::vector<Quotes> quotes((file.Size() - firstRow + chunkLength - 1) / chunkLength);
+  const ItemRange mine = ItemsOfProcess(readers, quotes.size());
+  RunCollectively(readers, [&] {
     RunAll(threads, mine.end - mine.begin, [&](std::size_t i) {
       // Searching for a quote is faster than counting them.
-      const std::string_view text = file.Read(firstRow + (mine.begin + i) * pieceLength, pieceLength).text;
+      const std::string_view text = file.Read(firstRow + (mine.begin + i) * chunkLength, chunkLength).text;
       quotes[mine.begin + i].areOdd = text.find('"') != text.npos && std::ranges::count(text, '"') % 2 != 0;
     });
   });
   MergeOverGrid(readers, std::span(quotes));
 
-  Together(readers, [&] {
+  RunCollectively(readers, [&] {
     std::size_t begin = firstRow;
     bool isInQuotes = false;
     for (std::size_t i = 0; i < quotes.size(); ++i) {
       isInQuotes ^= quotes[i].areOdd;
-      const std::size_t next = firstRow + (i + 1) * pieceLength;
+      const std::size_t next = firstRow + (i + 1) * chunkLength;
       if (next < begin) continue;  // the row continues beyond this position
       const std::size_t end = FindRowEnd(std::min(next, file.Size()), isInQuotes);
-      if (end > begin) pieces.push_back({begin, end - begin});
+      if (end > begin) chunks.push_back({begin, end - begin});
       begin = end;
     }
   });
@@ -350,12 +350,12 @@ void CsvFile::Divide(QJPuddle& threads, Communicator& readers) {
 }
 
 void CsvFile::DivideRowByRow(std::size_t mostRows, Communicator& readers) {
-  Together(readers, [&] {
-    pieces.clear();
+  RunCollectively(readers, [&] {
+    chunks.clear();
     std::size_t begin = firstRow, rows = 0;
     WalkRows(begin, [&](std::size_t end) {
-      if (++rows < mostRows && end - begin < pieceLength && end < file.Size()) return true;
-      pieces.push_back({begin, end - begin});
+      if (++rows < mostRows && end - begin < chunkLength && end < file.Size()) return true;
+      chunks.push_back({begin, end - begin});
       begin = end;
       rows = 0;
       return true;
@@ -365,9 +365,9 @@ void CsvFile::DivideRowByRow(std::size_t mostRows, Communicator& readers) {
 }
 
 void CsvFile::KeepPortion(const Communicator& readers) {
-  const Portion mine = PortionOf(readers, pieces.size());
-  const auto first = pieces.begin();
-  pieces = {first + static_cast<std::ptrdiff_t>(mine.begin), first + static_cast<std::ptrdiff_t>(mine.end)};
+  const ItemRange mine = ItemsOfProcess(readers, chunks.size());
+  const auto first = chunks.begin();
+  chunks = {first + static_cast<std::ptrdiff_t>(mine.begin), first + static_cast<std::ptrdiff_t>(mine.end)};
 }
 
 // Returns text such as "line 17".
@@ -388,40 +388,41 @@ std::string CsvFile::DescribeText(std::size_t place) const {
 }
 
 void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
-  std::vector<CsvFinding> all(columns.size(), CsvFinding{.needsPoint = division.separator == ','});
+  std::vector<CsvColumnStatistics> all(columns.size(),
+                                       CsvColumnStatistics{.needsPoint = division.separator == ','});
   ShortRows shortRows;
-  Together<OpenQuotes>(readers, [&] {
-    std::vector<std::vector<CsvFinding>> findings(pieces.size(), all);
-    std::vector<ShortRows> shortOnes(pieces.size());
-    RunAll(threads, pieces.size(), [&](std::size_t i) {
-      const TextFile::Part lines = file.Read(pieces[i].begin, pieces[i].length);
+  RunCollectively<OpenQuotes>(readers, [&] {
+    std::vector<std::vector<CsvColumnStatistics>> findings(chunks.size(), all);
+    std::vector<ShortRows> shortOnes(chunks.size());
+    RunAll(threads, chunks.size(), [&](std::size_t i) {
+      const TextFile::Part lines = file.Read(chunks[i].begin, chunks[i].length);
       file.CheckIsUtf8(lines);
-      std::vector<CsvFinding>& found = findings[i];
+      std::vector<CsvColumnStatistics>& found = findings[i];
       const bool isFirst = lines.begin == firstRow;
       const auto placeOf = [&](const CsvField& field) {
         return lines.begin + static_cast<std::size_t>(field.text.data() - lines.text.data());
       };
       const auto add = [&](std::size_t column, const CsvField& field) {
-        CsvFinding& its = found[column];
+        CsvColumnStatistics& its = found[column];
         const bool hadTexts = its.hasTexts;
         its.Add(field);
         if (isFirst) its.Count(field);
         if (its.hasTexts == hadTexts) return;
         its.textPlace = placeOf(field);
       };
-      pieces[i].rows = ReadRows(lines, add, [&](std::size_t fields, const CsvField& last) {
+      chunks[i].rows = ReadRows(lines, add, [&](std::size_t fields, const CsvField& last) {
         if (fields < columns.size()) shortOnes[i].Merge({1, placeOf(last)});
       });
     });
     for (const ShortRows& some : shortOnes) shortRows.Merge(some);
-    for (const std::vector<CsvFinding>& found : findings) {
+    for (const std::vector<CsvColumnStatistics>& found : findings) {
       for (std::size_t i = 0; i < all.size(); ++i) all[i].Merge(found[i]);
     }
   });
   MergeOverGrid(readers, std::span(all));
   MergeOverGrid(readers, std::span(&shortRows, 1));
   shortRowCount = shortRows.count;
-  Together(readers, [&] {
+  RunCollectively(readers, [&] {
     if (shortRowCount > 0) firstShortRow = LineAt(shortRows.first);
   });
   decimalMark = FindDecimalMark(all, division.separator);
@@ -438,7 +439,7 @@ void CsvFile::Learn(QJPuddle& threads, Communicator& readers) {
     columns[i].isWordMissing = quotesTexts || (hasMissingNumbers && !isCode);
   }
   rowCount = 0;
-  for (const Piece& piece : pieces) rowCount += static_cast<std::int64_t>(piece.rows);
+  for (const Chunk& chunk : chunks) rowCount += static_cast<std::int64_t>(chunk.rows);
   rowCount = readers.Sum(rowCount);
 }
 
@@ -459,10 +460,10 @@ void CsvFile::CheckNumber(const TextFile::Part& lines, const CsvColumn& column, 
   CheckIsTheSame(false);
 }
 
-void CsvFile::Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
+void CsvFile::Fill(const Chunk& chunk, std::span<const std::size_t> offsets, std::size_t rowLength,
                    std::byte* rows) const {
-  const std::byte* const end = rows + piece.rows * rowLength;
-  const TextFile::Part lines = file.Read(piece.begin, piece.length);
+  const std::byte* const end = rows + chunk.rows * rowLength;
+  const TextFile::Part lines = file.Read(chunk.begin, chunk.length);
   const auto write = [&](std::size_t column, const CsvField& field) {
     CheckIsTheSame(rows != end);
     std::byte* const target = rows + offsets[column];

@@ -21,7 +21,7 @@ namespace zolt {
 class CsvFile {
  public:
   // A chunk of lines, which is read by one thread.
-  struct Piece {
+  struct Chunk {
     std::size_t begin, length;  // in the file
     std::size_t rows = 0;
   };
@@ -39,12 +39,12 @@ class CsvFile {
   std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
   std::size_t Size() const { return file.Size(); }                    // bytes
-  const std::vector<Piece>& Pieces() const { return pieces; }         // of this process
+  const std::vector<Chunk>& Chunks() const { return chunks; }         // of this process
   void CheckIsUnchanged() const { file.CheckIsUnchanged(); }
 
   // Converts the rows of a chunk. `offsets` are those of the columns of the file; texts are padded with
   // spaces, and empty numbers are missing values.
-  void Fill(const Piece& piece, std::span<const std::size_t> offsets, std::size_t rowLength,
+  void Fill(const Chunk& chunk, std::span<const std::size_t> offsets, std::size_t rowLength,
             std::byte* rows) const;
 
  private:
@@ -67,13 +67,13 @@ class CsvFile {
   std::size_t ReadRows(const TextFile::Part& lines, Visit visit, EndRow endRow) const;
 
   TextFile file;
-  CsvDivision division;
+  CsvSeparator division;
   char decimalMark = '.';
   bool areNamesQuoted = false;
   std::size_t firstRow = 0;  // offset in the file
-  std::size_t pieceLength = 0;
+  std::size_t chunkLength = 0;
   std::vector<CsvColumn> columns;
-  std::vector<Piece> pieces;
+  std::vector<Chunk> chunks;
   std::int64_t rowCount = 0, shortRowCount = 0;
   std::string firstShortRow;
 };

@@ -10,17 +10,17 @@
 namespace zolt {
 
 // Words that programs don't quote even if they quote texts.
-bool CsvFinding::IsLogical(std::string_view text) {
+bool CsvColumnStatistics::IsLogical(std::string_view text) {
   return text.empty() || text == CsvColumn::kMissingWord || text == "TRUE" || text == "FALSE";
 }
 
-void CsvFinding::AddPair(const CsvField& field) {
+void CsvColumnStatistics::AddPair(const CsvField& field) {
   const bool isMissing = field.text == CsvColumn::kMissingWord;
   hasMissingWord |= isMissing && !field.isQuoted;
   hasPairs |= !isMissing;
 }
 
-void CsvFinding::AddUnusual(const CsvField& field) {
+void CsvColumnStatistics::AddUnusual(const CsvField& field) {
   const bool isPoint =
       field.isQuoted && field.text == ".";  // quoted "." is text, unquoted it is a missing number
   if (!isPoint && !hasDates && AddNumber(field.text)) return;
@@ -28,7 +28,7 @@ void CsvFinding::AddUnusual(const CsvField& field) {
   hasTexts = true;
 }
 
-bool CsvFinding::AddNumber(std::string_view text) {
+bool CsvColumnStatistics::AddNumber(std::string_view text) {
   const std::optional<double> plain = ReadNumber(text);
   const bool isPlain = plain.has_value();
   hasLongNumbers |= isPlain && *plain == std::trunc(*plain) && (*plain >= 1e12 || *plain <= -1e11);
@@ -45,7 +45,7 @@ bool CsvFinding::AddNumber(std::string_view text) {
   return hasNumbers = true;
 }
 
-bool CsvFinding::AddDate(std::string_view text) {
+bool CsvColumnStatistics::AddDate(std::string_view text) {
   if (ReadMonth(text)) {
     hasClearMonths |= !MayBeSeason(text);
     dateOrders &= kYearFirst;
@@ -61,9 +61,9 @@ bool CsvFinding::AddDate(std::string_view text) {
   return hasDates = true;
 }
 
-char FindDecimalMark(std::span<const CsvFinding> columns, char separator) {
+char FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator) {
   bool gains = false;
-  for (const CsvFinding& column : columns) {
+  for (const CsvColumnStatistics& column : columns) {
     if (!column.AreNumbers() || (column.needsPoint && column.needsComma)) continue;
     if (column.needsPoint) return '.';
     gains |= column.needsComma || (column.hasComma && separator == ';');
@@ -71,7 +71,7 @@ char FindDecimalMark(std::span<const CsvFinding> columns, char separator) {
   return gains && separator != ',' ? ',' : '.';
 }
 
-void CsvColumn::Learn(const CsvFinding& found, char decimalMark) {
+void CsvColumn::Learn(const CsvColumnStatistics& found, char decimalMark) {
   const bool hasOthers = decimalMark == ',' ? found.needsPoint : found.needsComma;
   hasTexts = found.hasTexts || found.hasDates || hasOthers;
   isNumeric = found.hasNumbers && !hasTexts && !found.hasCodes;

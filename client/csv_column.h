@@ -13,7 +13,7 @@
 namespace zolt {
 
 // Properties of the fields of a column.
-struct CsvFinding {
+struct CsvColumnStatistics {
   bool hasTexts = false;
   bool hasNumbers = false;
   bool hasCodes = false;  // codes with leading zeros, such as 01234
@@ -45,7 +45,7 @@ struct CsvFinding {
     hasCodes |= IsCode(field.text);
     if (number->decimals > 0 && !needsPoint) needsPoint = !ReadMarkedNumber(field.text, ',');
   }
-  void Merge(const CsvFinding& other) {
+  void Merge(const CsvColumnStatistics& other) {
     hasTexts |= other.hasTexts;
     hasNumbers |= other.hasNumbers;
     hasCodes |= other.hasCodes;
@@ -96,7 +96,7 @@ struct CsvFinding {
 
 // The decimal mark of the file: a comma if some column is numeric only with decimal commas, none requires a
 // point, and commas aren't the separator.
-char FindDecimalMark(std::span<const CsvFinding> columns, char separator);
+char FindDecimalMark(std::span<const CsvColumnStatistics> columns, char separator);
 
 struct CsvColumn {
   static constexpr std::string_view kMissingWord = "NA";
@@ -121,7 +121,7 @@ struct CsvColumn {
   std::string oddText{};                 // the first of a few texts among numbers, with its line
   const Transcoder* encoding = nullptr;  // of the table, if it isn't UTF-8
 
-  void Learn(const CsvFinding& found, char decimalMark);
+  void Learn(const CsvColumnStatistics& found, char decimalMark);
 
   // Sets the type to that of an existing column. Throws if no field can be converted; other fields are
   // checked when they are read.

@@ -36,7 +36,7 @@ struct CsvField {
 };
 
 // Separator of a file.
-struct CsvDivision {
+struct CsvSeparator {
   char separator = ',';
   bool hasBlanks = false;  // spaces after separators are ignored
 };
@@ -53,7 +53,7 @@ inline const char* FindFieldEnd(const char* at, const char* end, char separator)
 
 // Reads the next field and returns whether another one follows in the line. Sets `at` to the position after
 // the separator or line break.
-inline bool NextField(const char*& at, const char* end, CsvDivision division, CsvField& field) {
+inline bool NextField(const char*& at, const char* end, CsvSeparator division, CsvField& field) {
   const char separator = division.separator;
   while (division.hasBlanks && at < end && *at == ' ') ++at;
   const char* begin = at;

@@ -67,7 +67,8 @@ class FittedDimensions {
       }
     }
     std::erase_if(dimension.columns, [&](const Text& name) { return IsSameName(name, old); });
-    const Text fitted = FreeName(U"key", [&](TextView name) { return FindColumn(columns, name) != nullptr; });
+    const Text fitted =
+        UniqueName(U"key", [&](TextView name) { return FindColumn(columns, name) != nullptr; });
     const Text width = FromAscii(std::to_string(factKey->length)), name = GenerateNLiteral(old);
     const Text program = U"length " + fitted + U" $" + width + U"; " + fitted + U" = " + name + U"; if " +
                          fitted + U" ~= " + name + U" then delete;";

@@ -75,32 +75,31 @@ std::vector<Box> AskBoxPlot(const ServerAddress& server, const Selection& rows, 
 }
 
 std::vector<QJPLIM_HISTOGRAM_DENSE> AskHistogram(const ServerAddress& server, const Selection& rows,
-                                                 const HistogramWanted& question) {
+                                                 const HistogramRequest& query) {
   QJPLIM_HISTOGRAM_PARMS parameters{};
-  FillColumn(parameters.var, question.column);
-  parameters.xMin = question.lowest;
-  parameters.xMax = question.highest;
-  parameters.binWidth = question.width;
-  parameters.histogramFlags = question.rounding | parameters.kOptionsFollow |
-                              (question.haveEqualCounts ? parameters.kEqualCounts : 0) |
-                              (question.edges.empty() ? 0 : parameters.kEdgesFollow);
-  parameters.binCount =
-      question.edges.empty() ? question.bins : static_cast<std::int32_t>(question.edges.size());
-  parameters.boundType = question.isRightClosed;
-  parameters.midType = static_cast<std::int32_t>(question.alignment);
+  FillColumn(parameters.var, query.column);
+  parameters.xMin = query.lowest;
+  parameters.xMax = query.highest;
+  parameters.binWidth = query.width;
+  parameters.histogramFlags = query.rounding | parameters.kOptionsFollow |
+                              (query.haveEqualCounts ? parameters.kEqualCounts : 0) |
+                              (query.edges.empty() ? 0 : parameters.kEdgesFollow);
+  parameters.binCount = query.edges.empty() ? query.bins : static_cast<std::int32_t>(query.edges.size());
+  parameters.boundType = query.isRightClosed;
+  parameters.midType = static_cast<std::int32_t>(query.alignment);
   Connection connection(server);
   Ask(connection, action::histogram, rows);
   connection.Write(parameters);
-  connection.Write(std::as_bytes(std::span(question.edges)));
-  connection.Write(question.options);
+  connection.Write(std::as_bytes(std::span(query.edges)));
+  connection.Write(query.options);
   connection.Expect();
   return connection.Read<std::vector<QJPLIM_HISTOGRAM_DENSE>>(connection.Read<std::int32_t>());
 }
 
-Density AskDensity(const ServerAddress& server, const Selection& rows, const QJPLIM_KDE_PARMS& question) {
+Density AskDensity(const ServerAddress& server, const Selection& rows, const QJPLIM_KDE_PARMS& query) {
   Connection connection(server);
   Ask(connection, action::kernelDensityEstimation, rows);
-  connection.Write(question);
+  connection.Write(query);
   connection.Expect();
   (void)connection.Read<std::int32_t>();
   Density density{};

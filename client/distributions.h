@@ -42,7 +42,7 @@ std::vector<Box> AskBoxPlot(const ServerAddress& server, const Selection& rows,
                             std::span<const Text> columns = {}, std::int32_t listed = 0,
                             std::int32_t bins = 0);
 
-struct HistogramWanted {
+struct HistogramRequest {
   Text column;
   std::int32_t bins = 0;  // 0: chosen by the server
   double width = 0;
@@ -55,12 +55,12 @@ struct HistogramWanted {
   std::int32_t rounding = 0;  // QJPLIM_HISTOGRAM_PARMS::kRoundDown or kRoundToNearest
 };
 std::vector<QJPLIM_HISTOGRAM_DENSE> AskHistogram(const ServerAddress& server, const Selection& rows,
-                                                 const HistogramWanted& question);
+                                                 const HistogramRequest& query);
 
 struct Density {
   QJPLIM_KDE record;
   std::vector<double> x, y;
 };
-Density AskDensity(const ServerAddress& server, const Selection& rows, const QJPLIM_KDE_PARMS& question);
+Density AskDensity(const ServerAddress& server, const Selection& rows, const QJPLIM_KDE_PARMS& query);
 
 }  // namespace zolt

@@ -8,27 +8,28 @@
 
 namespace zolt {
 
-ExternalResult AskExternal(const ServerAddress& server, const Selection& rows, const ExternalWish& wish) {
+ExternalResult AskExternal(const ServerAddress& server, const Selection& rows,
+                           const ExternalRequest& request) {
   QJPLIM_ACTION header = MakeHeader(action::executeExternal, rows.table);
-  if (wish.limit > 0) header.timeLimit = wish.limit;
-  if (wish.isBeside) {
+  if (request.limit > 0) header.timeLimit = request.limit;
+  if (request.isBeside) {
     header.flags2 |= flag2::builtinExternalAction;
-    header.actionCount = wish.process;
-    header.importFlags = wish.patience;
+    header.actionCount = request.process;
+    header.importFlags = request.patience;
   }
-  const Text names = JoinNames(wish.columns);
+  const Text names = JoinNames(request.columns);
   QJPLIM_EXTERNAL_PARMS parameters{};
-  parameters.nameCount = static_cast<std::int32_t>(wish.columns.size());
+  parameters.nameCount = static_cast<std::int32_t>(request.columns.size());
   parameters.nameChars = static_cast<std::int32_t>(names.size());
-  parameters.moduleChars = static_cast<std::int32_t>(wish.module.size());
-  parameters.optionChars = static_cast<std::int32_t>(wish.options.size());
+  parameters.moduleChars = static_cast<std::int32_t>(request.module.size());
+  parameters.optionChars = static_cast<std::int32_t>(request.options.size());
 
   Connection connection(server);
   Ask(connection, header, rows);
   connection.Write(parameters);
   connection.WriteText(names);
-  connection.WriteText(wish.module);
-  connection.WriteText(wish.options);
+  connection.WriteText(request.module);
+  connection.WriteText(request.options);
   connection.Expect();
   ExternalResult result{ReadTableName(connection), 0};
   result.process = connection.Read<std::int32_t>();

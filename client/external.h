@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-struct ExternalWish {
+struct ExternalRequest {
   Text module;                  // file name in the server's folder of modules
   std::vector<Text> columns{};  // empty: all columns
   Text options{};               // text that is passed to the module
@@ -26,7 +26,8 @@ struct ExternalResult {
   std::int32_t process;  // for `process` of a later request
 };
 
-ExternalResult AskExternal(const ServerAddress& server, const Selection& rows, const ExternalWish& wish);
+ExternalResult AskExternal(const ServerAddress& server, const Selection& rows,
+                           const ExternalRequest& request);
 // Ends a waiting process.
 void EndExternal(const ServerAddress& server, std::int32_t process);
 

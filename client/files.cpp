@@ -7,7 +7,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/wire.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 
 namespace zolt {
 namespace {
@@ -26,7 +26,7 @@ std::string Load(const ServerAddress& server, const std::string& path, const Sec
   header.flags2 |= flag2::handOverKeys;
   if (options.compress) header.subAction = upload::compress;
   WriteLoad(connection, header, options);
-  connection.ProveRight();
+  connection.Authenticate();
   (void)ReceiveKeys(connection, options.access);  // if this user can't store them, the server does
   const std::string label = ToUtf8(options.label);
   connection.Write(DirectZoltParameters{

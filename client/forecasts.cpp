@@ -12,10 +12,10 @@
 namespace zolt {
 namespace {
 
-Connection SendQuestion(const ServerAddress& server, const Selection& rows, const FutureWanted& wanted) {
+Connection SendQuery(const ServerAddress& server, const Selection& rows, const ForecastRequest& wanted) {
   ForecastParms parameters{};
   parameters.forecastFlags = wanted.flags | ForecastParms::kAlpha;
-  if (!wanted.roles.empty()) parameters.forecastFlags |= ForecastParms::kHelpers;
+  if (!wanted.roles.empty()) parameters.forecastFlags |= ForecastParms::kCovariates;
   if (!wanted.companions.empty()) parameters.forecastFlags |= ForecastParms::kCompanions;
   parameters.lead = wanted.ahead;
   parameters.tail = wanted.tail;
@@ -26,7 +26,7 @@ Connection SendQuestion(const ServerAddress& server, const Selection& rows, cons
   Ask(connection, action::forecast, rows);
   WriteWithNames(connection, parameters, wanted.columns);
   connection.Write(std::as_bytes(std::span(wanted.aggregators)));
-  if (parameters.forecastFlags & (ForecastParms::kHelpers | ForecastParms::kCompanions)) {
+  if (parameters.forecastFlags & (ForecastParms::kCovariates | ForecastParms::kCompanions)) {
     connection.Write(static_cast<std::int32_t>(wanted.roles.size()));
     connection.Write(std::as_bytes(std::span(wanted.roles)));
   }
@@ -41,16 +41,16 @@ Connection SendQuestion(const ServerAddress& server, const Selection& rows, cons
 }  // namespace
 
 std::vector<QJTable> AskForecasts(const ServerAddress& server, const Selection& rows,
-                                  const FutureWanted& wanted) {
-  Connection connection = SendQuestion(server, rows, wanted);
+                                  const ForecastRequest& wanted) {
+  Connection connection = SendQuery(server, rows, wanted);
   connection.Expect();
   return ReadTables(connection, connection.Read<std::array<std::int32_t, 5>>()[3]);
 }
 
-std::vector<QJTable> AskForecasts(const ServerAddress& server, FutureWanted wanted,
+std::vector<QJTable> AskForecasts(const ServerAddress& server, ForecastRequest wanted,
                                   std::span<const std::vector<double>> blocks) {
   wanted.flags |= ForecastParms::kClientSeries;
-  Connection connection = SendQuestion(server, {}, wanted);
+  Connection connection = SendQuery(server, {}, wanted);
   connection.Expect();
   const std::size_t width = 1 + wanted.columns.size() + wanted.companions.size();
   for (const std::vector<double>& block : blocks) {
@@ -63,11 +63,11 @@ std::vector<QJTable> AskForecasts(const ServerAddress& server, FutureWanted want
   return ReadTables(connection, connection.Read<std::array<std::int32_t, 5>>()[3]);
 }
 
-KeptForecasts AskForecastTables(const ServerAddress& server, const Selection& rows,
-                                const FutureWanted& wanted) {
+SavedForecasts AskForecastTables(const ServerAddress& server, const Selection& rows,
+                                 const ForecastRequest& wanted) {
   Selection byPartition = rows;
   byPartition.by.flags |= flag::byPartition;
-  Connection connection = SendQuestion(server, byPartition, wanted);
+  Connection connection = SendQuery(server, byPartition, wanted);
   connection.Expect();
   return {ReadSingleTable(connection, U"ForecastSummary"), ReadIdentities(connection)};
 }

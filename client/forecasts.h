@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-struct FutureWanted {
+struct ForecastRequest {
   std::vector<Text> columns{};  // empty: all numeric columns but the time
   Text time{};
   Text format{};           // defines the periods, such as MONYY7.; empty: that of the time column
@@ -26,18 +26,18 @@ struct FutureWanted {
 
 // Returns a table "Forecast" for each column, preceded by "ForecastInfo" if the flags request it.
 std::vector<QJTable> AskForecasts(const ServerAddress& server, const Selection& rows,
-                                  const FutureWanted& wanted);
+                                  const ForecastRequest& wanted);
 
 // Forecasts series that the client sends: rows with an ascending time and a value for each column.
-std::vector<QJTable> AskForecasts(const ServerAddress& server, FutureWanted wanted,
+std::vector<QJTable> AskForecasts(const ServerAddress& server, ForecastRequest wanted,
                                   std::span<const std::vector<double>> blocks);
 
 // Forecasts each partition of a table, and saves the results as temporary tables.
-struct KeptForecasts {
+struct SavedForecasts {
   QJTable summary;
   std::vector<std::string> tables;  // information, if requested, and forecasts
 };
-KeptForecasts AskForecastTables(const ServerAddress& server, const Selection& rows,
-                                const FutureWanted& wanted);
+SavedForecasts AskForecastTables(const ServerAddress& server, const Selection& rows,
+                                 const ForecastRequest& wanted);
 
 }  // namespace zolt

@@ -24,9 +24,9 @@ std::vector<std::vector<double>> ReadStatistics(Connection& connection, std::siz
   return statistics;
 }
 
-CrossTabAnswer::Side ReadSide(Connection& connection, std::int32_t type, std::int32_t count,
+CrossTabResult::Side ReadSide(Connection& connection, std::int32_t type, std::int32_t count,
                               std::int32_t valueWidth, std::int32_t labelWidth) {
-  CrossTabAnswer::Side side;
+  CrossTabResult::Side side;
   CheckReply(count == 0 || type != 1 || valueWidth == sizeof(double));
   const auto values = connection.Read<std::string>(std::int64_t{count} * valueWidth);
   const auto labels = connection.Read<std::string>(std::int64_t{count} * labelWidth);
@@ -39,7 +39,7 @@ CrossTabAnswer::Side ReadSide(Connection& connection, std::int32_t type, std::in
 }
 
 // Each statistic has a value for each row and column, or for the cells that the table names.
-void CheckCells(const CrossTabAnswer& table, const QJPLIM_CROSSTAB& record) {
+void CheckCells(const CrossTabResult& table, const QJPLIM_CROSSTAB& record) {
   const std::int64_t height = std::max(record.rowCount, 1), width = std::max(record.colCount, 1);
   const bool isEmpty = record.cellCount == 0 && (record.rowCount == 0 || record.sparse);
   CheckReply(isEmpty || record.sparse || record.cellCount == height * width);
@@ -51,9 +51,9 @@ void CheckCells(const CrossTabAnswer& table, const QJPLIM_CROSSTAB& record) {
   CheckReply(std::ranges::all_of(table.cellColumns, isIn(width)));
 }
 
-CrossTabAnswer ReadTable(Connection& connection, std::int32_t margins) {
+CrossTabResult ReadTable(Connection& connection, std::int32_t margins) {
   const auto record = connection.Read<QJPLIM_CROSSTAB>();
-  CrossTabAnswer table;
+  CrossTabResult table;
   table.codes = connection.Read<std::vector<std::int32_t>>(record.statCount);
   const std::size_t codes = table.codes.size();
   table.cells = ReadStatistics(connection, codes, record.cellCount);
@@ -123,22 +123,21 @@ std::vector<ColumnLevels> AskClassLevels(const ServerAddress& server, const std:
 
 namespace {
 
-Connection AskForTables(const ServerAddress& server, const Selection& rows,
-                        const CrossTabQuestion& question) {
+Connection AskForTables(const ServerAddress& server, const Selection& rows, const CrossTabRequest& query) {
   QJPLIM_CROSSTAB_PARMS parameters{};
-  FillColumn(parameters.rowVar, question.rows.column);
-  FillColumn(parameters.colVar, question.columns.column);
-  FillColumn(parameters.weight, question.weight);
-  FillField(parameters.rowFormatName, question.rows.format);
-  FillField(parameters.colFormatName, question.columns.format);
-  parameters.rowBins = question.rows.bins;
-  parameters.colBins = question.columns.bins;
-  parameters.rowMin = question.rows.lowest;
-  parameters.rowMax = question.rows.highest;
-  parameters.colMin = question.columns.lowest;
-  parameters.colMax = question.columns.highest;
-  parameters.aggregatorFlags = question.statistics;
-  parameters.marginFlags = question.margins;
+  FillColumn(parameters.rowVar, query.rows.column);
+  FillColumn(parameters.colVar, query.columns.column);
+  FillColumn(parameters.weight, query.weight);
+  FillField(parameters.rowFormatName, query.rows.format);
+  FillField(parameters.colFormatName, query.columns.format);
+  parameters.rowBins = query.rows.bins;
+  parameters.colBins = query.columns.bins;
+  parameters.rowMin = query.rows.lowest;
+  parameters.rowMax = query.rows.highest;
+  parameters.colMin = query.columns.lowest;
+  parameters.colMax = query.columns.highest;
+  parameters.aggregatorFlags = query.statistics;
+  parameters.marginFlags = query.margins;
   Connection connection(server);
   Ask(connection, action::crossTab, rows);
   connection.Write(parameters);
@@ -149,16 +148,16 @@ Connection AskForTables(const ServerAddress& server, const Selection& rows,
 }  // namespace
 
 std::string AskCrossTabTable(const ServerAddress& server, const Selection& rows,
-                             const CrossTabQuestion& question) {
-  Connection connection = AskForTables(server, AsTable(rows), question);
+                             const CrossTabRequest& query) {
+  Connection connection = AskForTables(server, AsTable(rows), query);
   return ReadTableName(connection);
 }
 
-std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selection& rows,
-                                        const CrossTabQuestion& question) {
-  Connection connection = AskForTables(server, rows, question);
-  std::vector<CrossTabAnswer> tables(connection.ReadCount());
-  for (CrossTabAnswer& table : tables) table = ReadTable(connection, question.margins);
+std::vector<CrossTabResult> AskCrossTab(const ServerAddress& server, const Selection& rows,
+                                        const CrossTabRequest& query) {
+  Connection connection = AskForTables(server, rows, query);
+  std::vector<CrossTabResult> tables(connection.ReadCount());
+  for (CrossTabResult& table : tables) table = ReadTable(connection, query.margins);
   return tables;
 }
 

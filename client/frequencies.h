@@ -33,7 +33,7 @@ std::vector<ColumnLevels> AskClassLevels(const ServerAddress& server, const std:
                                          const Text& column = {}, const Text& where = {});
 
 // If a column is empty, the table has a single row or column.
-struct CrossTabQuestion {
+struct CrossTabRequest {
   struct Side {
     Text column{};
     Text format{};
@@ -46,7 +46,7 @@ struct CrossTabQuestion {
   std::int32_t margins = 0;
 };
 
-struct CrossTabAnswer {
+struct CrossTabResult {
   struct Side {
     std::vector<std::string> labels;
     std::vector<double> values;                   // of numeric columns
@@ -62,10 +62,10 @@ struct CrossTabAnswer {
 };
 
 // Returns a table for each group of `rows.by`.
-std::vector<CrossTabAnswer> AskCrossTab(const ServerAddress& server, const Selection& rows,
-                                        const CrossTabQuestion& question);
+std::vector<CrossTabResult> AskCrossTab(const ServerAddress& server, const Selection& rows,
+                                        const CrossTabRequest& query);
 // Saves a row for each cell as a temporary table. Returns its name, or an empty one if there are no cells.
 std::string AskCrossTabTable(const ServerAddress& server, const Selection& rows,
-                             const CrossTabQuestion& question);
+                             const CrossTabRequest& query);
 
 }  // namespace zolt

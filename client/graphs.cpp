@@ -19,42 +19,42 @@ GraphReply ReadGraph(Connection& connection, bool countsTables) {
   return reply;
 }
 
-GraphReply AskLinks(const ServerAddress& server, const Selection& rows, LinkQuestion question) {
-  const Text names = JoinNames(question.columns), carried = JoinNames(question.carried);
-  question.numbers.flags |= GraphNumbers::kWide;
+GraphReply AskHypergraph(const ServerAddress& server, const Selection& rows, HypergraphRequest query) {
+  const Text names = JoinNames(query.columns), carried = JoinNames(query.carried);
+  query.numbers.flags |= GraphNumbers::kWide;
   QJPLIM_HYPGRP_PARMS parameters;
-  parameters.varNameCount = static_cast<std::int32_t>(question.columns.size());
+  parameters.varNameCount = static_cast<std::int32_t>(query.columns.size());
   parameters.varNamesLength = static_cast<std::int32_t>(names.size());
-  parameters.tempTableVarCount = static_cast<std::int32_t>(question.carried.size());
+  parameters.tempTableVarCount = static_cast<std::int32_t>(query.carried.size());
   parameters.tempTableVarNamesLength = static_cast<std::int32_t>(carried.size());
-  parameters.namespaceCount = static_cast<std::int32_t>(question.spaces.size());
-  parameters.options = question.options;
-  parameters.numbers = question.numbers;
-  parameters.sizes = question.sizes;
+  parameters.namespaceCount = static_cast<std::int32_t>(query.spaces.size());
+  parameters.options = query.options;
+  parameters.numbers = query.numbers;
+  parameters.sizes = query.sizes;
 
   Connection connection(server);
   Ask(connection, action::hypergroup, rows);
   connection.Write(parameters);
   connection.WriteText(names + carried);
-  connection.Write(std::as_bytes(std::span(question.spaces)));
+  connection.Write(std::as_bytes(std::span(query.spaces)));
   return ReadGraph(connection, false);
 }
 
-GraphReply AskEdges(const ServerAddress& server, const Selection& rows, EdgeQuestion question) {
+GraphReply AskEdgeGraph(const ServerAddress& server, const Selection& rows, GraphRequest query) {
   Text names;
-  for (std::size_t i = 0; i < question.columns.size(); ++i) {
-    const Text& name = question.columns[i];
-    question.parameters.counts[i] = !name.empty();
-    question.parameters.nameLengths[i] = name.empty() ? 0 : static_cast<std::int32_t>(name.size() + 1);
+  for (std::size_t i = 0; i < query.columns.size(); ++i) {
+    const Text& name = query.columns[i];
+    query.parameters.counts[i] = !name.empty();
+    query.parameters.nameLengths[i] = name.empty() ? 0 : static_cast<std::int32_t>(name.size() + 1);
     if (!name.empty()) (names += name) += U'\0';
   }
   Selection asked = rows;
   if (asked.by.mergeLimit == 0) asked.by.mergeLimit = 1;  // required for any result
   Connection connection(server);
   Ask(connection, action::graph, asked);
-  connection.Write(question.parameters);
+  connection.Write(query.parameters);
   connection.WriteText(names);
-  return ReadGraph(connection, !(question.parameters.numbers.flags & GraphNumbers::kWide));
+  return ReadGraph(connection, !(query.parameters.numbers.flags & GraphNumbers::kWide));
 }
 
 std::vector<double> AskValues(const ServerAddress& server, const Selection& rows, const Text& column) {

@@ -21,7 +21,7 @@ struct GraphReply {
 GraphReply ReadGraph(Connection& connection, bool countsTables);
 
 // A hypergraph: each row connects its values in the given columns.
-struct LinkQuestion {
+struct HypergraphRequest {
   std::vector<Text> columns{};         // empty: all text columns
   std::vector<std::int32_t> spaces{};  // first column of each namespace: equal values in different namespaces
                                        // are different vertices
@@ -30,15 +30,15 @@ struct LinkQuestion {
   GraphNumbers numbers{};
   GraphSizes sizes{};
 };
-GraphReply AskLinks(const ServerAddress& server, const Selection& rows, LinkQuestion question);
+GraphReply AskHypergraph(const ServerAddress& server, const Selection& rows, HypergraphRequest query);
 
 // A graph with a row for each edge.
-struct EdgeQuestion {
+struct GraphRequest {
   // Columns of both ends, three attributes, supply and demand; empty for none.
   std::array<Text, QJPLIM_GRAPH_PARMS::kColumns> columns{};
   QJPLIM_GRAPH_PARMS parameters{};
 };
-GraphReply AskEdges(const ServerAddress& server, const Selection& rows, EdgeQuestion question);
+GraphReply AskEdgeGraph(const ServerAddress& server, const Selection& rows, GraphRequest query);
 
 // The values of a numeric column in the selected rows.
 std::vector<double> AskValues(const ServerAddress& server, const Selection& rows, const Text& column);

@@ -25,20 +25,20 @@ void ReadDistinct(Connection& connection, std::int32_t count, std::vector<Distin
 }
 
 // Returns when the server has accepted the request.
-Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question) {
+Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const GroupsRequest& query) {
   const Text formats = JoinNames(rows.by.formats);
-  const Ranking& ranking = question.ranking;
+  const Ranking& ranking = query.ranking;
   QJPLIM_GROUPBY_PARMS parameters{};
   parameters.weightVarChars = static_cast<std::int32_t>(ranking.weight.size());
   parameters.scoreVarChars = static_cast<std::int32_t>(ranking.score.size());
   parameters.aggregator = ranking.statistic;
   parameters.order = ranking.by;
-  parameters.lowerScore = question.lowestScore;
-  parameters.upperScore = question.highestScore;
+  parameters.lowerScore = query.lowestScore;
+  parameters.upperScore = query.highestScore;
   parameters.flags = GroupBySpec::kWithLowerScore | GroupBySpec::kWithUpperScore |
                      GroupBySpec::kWithLowerKey | GroupBySpec::kWithUpperKey |
-                     (question.areLargest ? GroupBySpec::kLargestScores : 0);
-  parameters.limit = question.most;
+                     (query.areLargest ? GroupBySpec::kLargestScores : 0);
+  parameters.limit = query.most;
 
   Selection asked = rows;  // the names are sent with the parameters
   asked.by.columns.clear();
@@ -47,8 +47,8 @@ Connection AskGroupBy(const ServerAddress& server, const Selection& rows, const 
   options.formatNamesLength = static_cast<std::int32_t>(formats.size());
   Connection connection(server);
   Ask(connection, MakeHeader(action::groupBy, rows.table), asked, &options, formats);
-  const std::string lowest = connection.FromUtf8(question.lowestKey),
-                    highest = connection.FromUtf8(question.highestKey), keys = lowest + highest;
+  const std::string lowest = connection.FromUtf8(query.lowestKey),
+                    highest = connection.FromUtf8(query.highestKey), keys = lowest + highest;
   parameters.lowerKeyLength = static_cast<std::int32_t>(lowest.size());
   parameters.upperKeyLength = static_cast<std::int32_t>(highest.size());
   WriteWithNames(connection, parameters, rows.by.columns);
@@ -100,23 +100,23 @@ void AskDistinct(const ServerAddress& server, const Selection& rows, std::span<c
 }
 
 std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows,
-                              const TopQuestion& question) {
-  const Text formats = JoinNames(question.formats);
-  const Ranking& ranking = question.ranking;
+                              const TopValuesRequest& query) {
+  const Text formats = JoinNames(query.formats);
+  const Ranking& ranking = query.ranking;
   QJPLIM_TOPK_PARMS parameters{};
   parameters.formatNameChars = static_cast<std::int32_t>(formats.size());
   parameters.freqVarLength = FillField(parameters.freqVar, ranking.weight);
   parameters.weightVarLength = FillField(parameters.weightVar, ranking.score);
-  parameters.k1 = question.largest;
-  parameters.k2 = question.smallest;
-  parameters.tieSlots = question.ties;
+  parameters.k1 = query.largest;
+  parameters.k2 = query.smallest;
+  parameters.tieSlots = query.ties;
   parameters.aggregatorFlags = ranking.statistic;
   parameters.order = ranking.by;
-  parameters.combined = question.areTogether;
+  parameters.combined = query.areTogether;
 
   Connection connection(server);
   Ask(connection, action::topK, rows);
-  WriteWithNames(connection, parameters, question.columns);
+  WriteWithNames(connection, parameters, query.columns);
   connection.WriteText(formats);
   connection.Expect();
   std::vector<TopValues> lists(connection.ReadCount());
@@ -131,8 +131,8 @@ std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows
   return lists;
 }
 
-ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question) {
-  Connection connection = AskGroupBy(server, rows, question);
+ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const GroupsRequest& query) {
+  Connection connection = AskGroupBy(server, rows, query);
   (void)connection.Read<std::int32_t>();
   const auto record = connection.Read<QJPLIM_GROUPBY>();
   (void)connection.Read<Text>(record.varNameChars);
@@ -140,7 +140,7 @@ ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const
   if (tables.empty()) throw std::runtime_error("The server sent no result table.");
   // Columns: rank, keys, and a score unless groups are ranked by key.
   const std::string shape = 'n' + std::string(rows.by.columns.size(), 't');
-  CheckShape(tables.front(), {question.ranking.by == Ranking::Value ? shape : shape + 'n'});
+  CheckShape(tables.front(), {query.ranking.by == Ranking::Value ? shape : shape + 'n'});
   return {record.groups, std::move(tables.front())};
 }
 
@@ -149,8 +149,8 @@ std::string AskGroupTable(const ServerAddress& server, const Selection& rows, co
   return ReadTableName(connection);
 }
 
-QJTable AskPartDistinct(const ServerAddress& server, const Selection& rows, std::span<const Text> columns,
-                        std::int64_t most) {
+QJTable AskPartitionDistinct(const ServerAddress& server, const Selection& rows,
+                             std::span<const Text> columns, std::int64_t most) {
   QJPLIM_PART_DISTINCT_PARMS parameters{};
   parameters.maxDistinct = most;
   Connection connection(server);

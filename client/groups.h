@@ -36,8 +36,8 @@ void AskDistinct(const ServerAddress& server, const Selection& rows, std::span<c
 
 // For each group, the number of partitions with such rows, and the sum of their distinct counts. `most`
 // limits each count.
-QJTable AskPartDistinct(const ServerAddress& server, const Selection& rows,
-                        std::span<const Text> columns = {}, std::int64_t most = 0);
+QJTable AskPartitionDistinct(const ServerAddress& server, const Selection& rows,
+                             std::span<const Text> columns = {}, std::int64_t most = 0);
 
 // Ranking criterion. Without a score column, values are ranked by frequency or by themselves.
 struct Ranking {
@@ -50,7 +50,7 @@ struct Ranking {
 };
 
 // The largest and smallest values of columns, with their ranks and total count.
-struct TopQuestion {
+struct TopValuesRequest {
   std::vector<Text> columns{};  // empty: all columns
   std::vector<Text> formats{};
   bool areTogether = false;  // one list for all columns
@@ -63,10 +63,10 @@ struct TopValues {
   std::vector<QJTable> tables;  // TOPK and BTMK, if requested, and MISC
 };
 std::vector<TopValues> AskTop(const ServerAddress& server, const Selection& rows,
-                              const TopQuestion& question);
+                              const TopValuesRequest& query);
 
 // Groups of `rows.by`, with optional inclusive bounds on score and key.
-struct GroupsQuestion {
+struct GroupsRequest {
   Ranking ranking{};
   std::int32_t most = 0;  // 0: all
   bool areLargest = true;
@@ -77,7 +77,7 @@ struct ListedGroups {
   std::int64_t count;  // of all groups
   QJTable best;
 };
-ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const GroupsQuestion& question);
+ListedGroups AskGroups(const ServerAddress& server, const Selection& rows, const GroupsRequest& query);
 // Saves all groups as a temporary table, which other requests can refer to. Returns its name.
 std::string AskGroupTable(const ServerAddress& server, const Selection& rows, const Ranking& ranking);
 

@@ -12,11 +12,11 @@
 
 #include "client/administration.h"
 #include "client/changes.h"
+#include "client/collective_steps.h"
 #include "client/columns.h"
 #include "client/csv.h"
-#include "client/hand_over.h"
+#include "client/parallel_upload.h"
 #include "client/tables.h"
-#include "client/together.h"
 #include "host/api/formats.h"
 #include "request/flags.h"
 #include "runtime/text/strings.h"
@@ -130,12 +130,12 @@ class CsvReader {
     return loaded;
   }
 
-  // Sends the rows of this process in order, compressed by PackRows if requested.
+  // Sends the rows of this process in order, compressed by CompressRows if requested.
   void Send(const std::vector<std::size_t>& offsets, std::size_t rowLength, const SendRows& send,
             const ShowProgress& progress = {}, bool arePacked = false) {
-    const std::vector<CsvFile::Piece>& pieces = file.Pieces();
+    const std::vector<CsvFile::Chunk>& chunks = file.Chunks();
     std::size_t largest = 1;  // bytes of rows in a chunk
-    for (const CsvFile::Piece& piece : pieces) largest = std::max(largest, piece.rows * rowLength);
+    for (const CsvFile::Chunk& chunk : chunks) largest = std::max(largest, chunk.rows * rowLength);
     const std::size_t mostWaiting =
         std::min(kMostWaiting / largest, 4 * static_cast<std::size_t>(threadCount));
     OrderedRows ordered(send, std::max(mostWaiting, std::size_t{1}));
@@ -143,15 +143,15 @@ class CsvReader {
     threads->Run(threadCount, [&](int) {
       try {
         OrderedRows::Rows plain;
-        for (std::size_t turn; (turn = next++) < pieces.size();) {
+        for (std::size_t turn; (turn = next++) < chunks.size();) {
           auto rows = ordered.Begin(turn);
           if (!rows) return;
           OrderedRows::Rows& filled = arePacked ? plain : *rows;
-          filled.resize(pieces[turn].rows * rowLength);
-          file.Fill(pieces[turn], offsets, rowLength, filled.data());
-          if (arePacked) *rows = PackRows(plain, rowLength);
+          filled.resize(chunks[turn].rows * rowLength);
+          file.Fill(chunks[turn], offsets, rowLength, filled.data());
+          if (arePacked) *rows = CompressRows(plain, rowLength);
           ordered.Add(turn, std::move(*rows));
-          if (progress) progress(static_cast<double>(turn + 1) / static_cast<double>(pieces.size()));
+          if (progress) progress(static_cast<double>(turn + 1) / static_cast<double>(chunks.size()));
         }
       } catch (...) {
         ordered.Fail();
@@ -252,7 +252,7 @@ class TableColumns {
   const QJPLIM_COLINFO& Take(const Text& name) {
     const auto isNamed = [&](const ColumnInfo& each) { return FieldText(each.record.name) == name; };
     const auto standsForIt = [&](const ColumnInfo& each) {
-      return each.label == name && StandsFor(FieldText(each.record.name), name);
+      return each.label == name && IsShortenedFrom(FieldText(each.record.name), name);
     };
     const auto isSame = [&](const ColumnInfo& each) { return IsSameName(FieldText(each.record.name), name); };
     std::size_t found = Find(isNamed);
@@ -350,7 +350,7 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   if (packs) upload.flags |= upload::compressed;
   TableUpload target(server, table, *layout.table.Columns(), upload);
   const auto send = [&](std::span<const std::byte> rows) {
-    packs ? target.SendPacked(rows) : target.Send(rows);
+    packs ? target.SendCompressed(rows) : target.Send(rows);
   };
   try {
     reader.Send(layout.offsets, layout.table.RowLength(), send, progress, packs);
@@ -361,8 +361,9 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
   return Kept(reader, server, table, options, upload);
 }
 
-LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const std::string& path,
-                       std::string_view table, const ShowProgress& progress, const LoadOptions& options) {
+LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, const std::string& path,
+                             std::string_view table, const ShowProgress& progress,
+                             const LoadOptions& options) {
   CsvReader reader(path, grid);
   SetTypes(reader.File(), options);
   const CsvLayout layout(reader.File());
@@ -370,11 +371,11 @@ LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const st
     reader.Send(layout.offsets, layout.table.RowLength(), send, progress);
     reader.File().CheckIsUnchanged();  // other processes may have read it earlier
   };
-  Together(grid, [&] {
+  RunCollectively(grid, [&] {
     if (grid.Rank() + 1 == grid.Size()) CheckHasRows(server, reader.File(), table, options);
   });
   const UploadOptions upload = MakeUpload(options, reader.File(), layout.table.RowLength());
-  HandOver(grid, server, table, {*layout.table.Columns(), upload, give});
+  UploadInParallel(grid, server, table, {*layout.table.Columns(), upload, give});
   return Kept(reader, server, table, options, upload);
 }
 

@@ -38,10 +38,10 @@ LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::st
                    const ShowProgress& progress = {}, const LoadOptions& options = {});
 
 // The same from all processes of a grid that can access the file, to a server with the same number of
-// processes; see client/hand_over.h.
-LoadedFile HandOverCsv(Communicator& grid, const ServerAddress& server, const std::string& path,
-                       std::string_view table, const ShowProgress& progress = {},
-                       const LoadOptions& options = {});
+// processes; see client/parallel_upload.h.
+LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, const std::string& path,
+                             std::string_view table, const ShowProgress& progress = {},
+                             const LoadOptions& options = {});
 
 // Appends the rows of a file to a table with the same column names: all or none. The table enlarges its text
 // columns if needed.

@@ -30,26 +30,26 @@ bool IsComing(const Descriptor& listener, QJSocket& program) {
 
 }  // namespace
 
-MailRoad::MailRoad(Descriptor toServer) : line(std::move(toServer)), channel(SpeakOver(line)) {}
+LaunchChannel::LaunchChannel(Descriptor toServer) : line(std::move(toServer)), channel(SocketOf(line)) {}
 
-void MailRoad::Write(std::span<const std::byte> words) {
+void LaunchChannel::Write(std::span<const std::byte> words) {
   if (channel->WriteAll(words).status.Failed()) Lose();
 }
 
-void MailRoad::Read(std::span<std::byte> words) {
+void LaunchChannel::Read(std::span<std::byte> words) {
   if (channel->ReadExactly(words).status.Failed()) Lose();
 }
 
-std::unique_ptr<QJSocket> MailRoad::Connect() {
+std::unique_ptr<QJSocket> LaunchChannel::Connect() {
   const std::lock_guard guard(lock);
-  SendMail(launch::action);
+  SendCommand(launch::action);
   const Descriptor connection = recv_fd(line);
   if (!connection)
     throw ConnectionLost("The server launched by this program doesn't accept further requests.");
-  return SpeakOver(connection);
+  return SocketOf(connection);
 }
 
-std::vector<JournalLine> MailRoad::AskMessages() {
+std::vector<JournalLine> LaunchChannel::AskMessages() {
   const std::lock_guard guard(lock);
   std::vector<JournalLine> lines;
   for (auto length = Ask(launch::messages); length > 0; length = Read<std::int32_t>()) {
@@ -60,7 +60,7 @@ std::vector<JournalLine> MailRoad::AskMessages() {
   return lines;
 }
 
-void MailRoad::Start() {
+void LaunchChannel::Start() {
   const std::lock_guard guard(lock);
   const Status status(Ask<std::uint32_t>(launch::start));
   if (status.Failed()) throw RequestFailed({.status = status, .message = {}});
@@ -77,20 +77,20 @@ LaunchedServer::LaunchedServer(std::vector<std::string> words) {
   Descriptor server;
   while (program && !server && IsComing(listener, program->Stream())) {
     server = fd_server_accept(listener);
-    if (UserBehind(server) != geteuid()) server = Descriptor();  // refuses connections of other users
+    if (PeerUser(server) != geteuid()) server = Descriptor();  // refuses connections of other users
   }
   unlink(path.c_str());
   if (!server) throw ConnectionLost(words.front() + " doesn't start a server.");
-  road = std::make_unique<MailRoad>(std::move(server));
+  road = std::make_unique<LaunchChannel>(std::move(server));
 }
 
 std::uint16_t LaunchedServer::LetServe() {
   constexpr std::int32_t kTellPorts = 1;
-  road->SendMail(launch::mode, kTellPorts);
+  road->SendCommand(launch::mode, kTellPorts);
   const std::int32_t port = road->AskList<std::int32_t>(launch::ports).back();
   road->Start();
   (void)road->Ask(launch::serve);
-  program->LetGo();
+  program->Detach();
   return static_cast<std::uint16_t>(port);
 }
 

@@ -2,7 +2,7 @@
 // can be used for all requests:
 //
 //   const LaunchedServer server({"/usr/bin/mpiexec", "-n", "4", "zoltserver"});
-//   server.Road().SendMail(launch::threads, std::int32_t{2});
+//   server.Road().SendCommand(launch::threads, std::int32_t{2});
 //   LoadCsv(server.Address(), "sales.csv", "SALES");
 //
 // The server ends when this object is destroyed, or when the program ends for any other reason.
@@ -22,13 +22,13 @@
 namespace zolt {
 
 // Thread-safe.
-class MailRoad {
+class LaunchChannel {
  public:
-  explicit MailRoad(Descriptor toServer);
+  explicit LaunchChannel(Descriptor toServer);
 
   // Sends a command. Texts are preceded by their lengths.
   template <typename... Words>
-  void SendMail(std::int32_t code, const Words&... words) {
+  void SendCommand(std::int32_t code, const Words&... words) {
     const std::lock_guard guard(lock);
     Write(code);
     (Write(words), ...);
@@ -36,14 +36,14 @@ class MailRoad {
   template <typename Answer = std::int32_t, typename... Words>
   Answer Ask(std::int32_t code, const Words&... words) {
     const std::lock_guard guard(lock);
-    SendMail(code, words...);
+    SendCommand(code, words...);
     return Read<Answer>();
   }
   // Returns the records that follow their number.
   template <typename Record>
   std::vector<Record> AskList(std::int32_t code) {
     const std::lock_guard guard(lock);
-    SendMail(code);
+    SendCommand(code);
     return ReadList<Record>();
   }
   std::vector<JournalLine> AskMessages();  // new messages since the last call
@@ -83,18 +83,18 @@ class LaunchedServer {
   // `words` is the command line of the server.
   explicit LaunchedServer(std::vector<std::string> words);
 
-  MailRoad& Road() const { return *road; }
+  LaunchChannel& Road() const { return *road; }
   ServerAddress Address() const { return {.road = road.get()}; }
   // Lets the server listen on a port and continue after this program has ended. Returns the port.
   std::uint16_t LetServe();
 
  private:
   std::unique_ptr<QJProgram> program;
-  std::unique_ptr<MailRoad> road;  // is destroyed first, which ends the server
+  std::unique_ptr<LaunchChannel> road;  // is destroyed first, which ends the server
 };
 
 template <typename Record>
-std::vector<Record> MailRoad::ReadList() {
+std::vector<Record> LaunchChannel::ReadList() {
   const auto count = Read<std::int32_t>();  // or a status, which is negative
   if (count < 0) throw RequestFailed({.status = Status(static_cast<std::uint32_t>(count)), .message = {}});
   std::vector<Record> list(static_cast<std::size_t>(count));

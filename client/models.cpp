@@ -24,57 +24,56 @@ std::int32_t NumberOf(const std::vector<ColumnInfo>& columns, TextView name) {
   return found->record.number;
 }
 
-void WriteQuestion(Connection& connection, const ModelQuestion& question,
-                   const std::vector<ColumnInfo>& columns) {
-  QJPLIM_FITMODEL_PARMS parameters = question.parameters;
-  const Text classes = JoinNames(question.classes), ids = JoinNames(question.ids);
-  FillColumn(parameters.responseVar, question.response);
-  FillColumn(parameters.weightVar, question.weight);
-  FillColumn(parameters.freqVar, question.frequency);
-  FillColumn(parameters.offsetVar, question.offset);
-  FillColumn(parameters.trialVar, question.trials);
+void WriteQuery(Connection& connection, const ModelRequest& query, const std::vector<ColumnInfo>& columns) {
+  QJPLIM_FITMODEL_PARMS parameters = query.parameters;
+  const Text classes = JoinNames(query.classes), ids = JoinNames(query.ids);
+  FillColumn(parameters.responseVar, query.response);
+  FillColumn(parameters.weightVar, query.weight);
+  FillColumn(parameters.freqVar, query.frequency);
+  FillColumn(parameters.offsetVar, query.offset);
+  FillColumn(parameters.trialVar, query.trials);
   parameters.classVarsLength = static_cast<std::int32_t>(classes.size());
   parameters.idVarNamesLength = static_cast<std::int32_t>(ids.size());
-  parameters.idVarCount = static_cast<std::int32_t>(question.ids.size());
-  parameters.effectCount = static_cast<std::int32_t>(question.effects.size());
-  if (!question.role.empty()) parameters.fitModelFlags |= parameters.kRole;
-  if (question.optimization) parameters.fitModelFlags |= parameters.kOptimization;
-  if (question.scoreCode) parameters.fitModelFlags |= parameters.kScoreCode;
+  parameters.idVarCount = static_cast<std::int32_t>(query.ids.size());
+  parameters.effectCount = static_cast<std::int32_t>(query.effects.size());
+  if (!query.role.empty()) parameters.fitModelFlags |= parameters.kRole;
+  if (query.optimization) parameters.fitModelFlags |= parameters.kOptimization;
+  if (query.scoreCode) parameters.fitModelFlags |= parameters.kScoreCode;
   connection.Write(parameters);
   connection.WriteText(classes);
   connection.WriteText(ids);
-  for (const std::vector<Text>& effect : question.effects) {
+  for (const std::vector<Text>& effect : query.effects) {
     QJPLIM_EFFECT_PARMS record{};
     record.varCount = static_cast<std::int32_t>(effect.size());
     connection.Write(record);
     for (const Text& name : effect) connection.Write(NumberOf(columns, name));
   }
-  if (question.optimization) connection.Write(*question.optimization);
-  if (!question.role.empty()) {
+  if (query.optimization) connection.Write(*query.optimization);
+  if (!query.role.empty()) {
     std::array<QJChar, 36> role{};
-    std::ranges::copy(question.role.substr(0, role.size()), role.begin());
+    std::ranges::copy(query.role.substr(0, role.size()), role.begin());
     connection.Write(role);
   }
-  if (parameters.linkFunction == Link::kPower) connection.Write(question.linkPower);
-  if (parameters.distribution == Family::kT) connection.Write(question.tDegreesOfFreedom);
-  if (question.scoreCode) connection.Write(*question.scoreCode);
-  connection.Write(question.parameterLimit);
+  if (parameters.linkFunction == Link::kPower) connection.Write(query.linkPower);
+  if (parameters.distribution == Family::kT) connection.Write(query.tDegreesOfFreedom);
+  if (query.scoreCode) connection.Write(*query.scoreCode);
+  connection.Write(query.parameterLimit);
 }
 
 Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
-                            const AssessmentQuestion& question) {
-  const Text names = JoinNames(question.predictions);
+                            const AssessmentRequest& query) {
+  const Text names = JoinNames(query.predictions);
   QJPLIM_ASSESS_PARMS parameters{};
-  parameters.varNameCount = static_cast<std::int32_t>(question.predictions.size());
+  parameters.varNameCount = static_cast<std::int32_t>(query.predictions.size());
   parameters.varNameChars = static_cast<std::int32_t>(names.size());
-  parameters.cutStep = question.cutStep;
-  parameters.binCount = question.bins;
-  FillColumn(parameters.yVarName, question.target);
-  FillField(parameters.yFormat, question.format);
-  parameters.eventCount = static_cast<std::int32_t>(question.events.size());
+  parameters.cutStep = query.cutStep;
+  parameters.binCount = query.bins;
+  FillColumn(parameters.yVarName, query.target);
+  FillField(parameters.yFormat, query.format);
+  parameters.eventCount = static_cast<std::int32_t>(query.events.size());
   Connection connection(server);
   Ask(connection, action::assess, rows);
-  const std::string events = connection.FromUtf8(question.events);
+  const std::string events = connection.FromUtf8(query.events);
   parameters.eventBytes = static_cast<std::int32_t>(events.size());
   connection.Write(parameters);
   connection.WriteText(names);
@@ -83,7 +82,7 @@ Connection AskForAssessment(const ServerAddress& server, const Selection& rows,
   return connection;
 }
 
-void WriteConstraint(Connection& connection, const OptimizeQuestion::Constraint& wanted) {
+void WriteConstraint(Connection& connection, const OptimizeRequest::Constraint& wanted) {
   std::string parameters;
   std::vector<double> factors;
   for (const auto& [parameter, factor] : wanted.terms) {
@@ -102,7 +101,7 @@ void WriteConstraint(Connection& connection, const OptimizeQuestion::Constraint&
 
 }  // namespace
 
-const QJTable* ModelAnswer::Find(TextView name, std::size_t group) const {
+const QJTable* ModelResult::Find(TextView name, std::size_t group) const {
   const auto find = [name](const std::vector<QJTable>& among) {
     const auto found = std::ranges::find(among, name, &QJTable::Name);
     return found == among.end() ? nullptr : &*found;
@@ -111,23 +110,23 @@ const QJTable* ModelAnswer::Find(TextView name, std::size_t group) const {
   return common || group >= groups.size() ? common : find(groups[group].tables);
 }
 
-ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question) {
-  std::vector<ModelAnswer::Group> groups;
-  ModelAnswer answer = AskFitModel(server, rows, question,
-                                   [&](ModelAnswer::Group group) { groups.push_back(std::move(group)); });
+ModelResult AskFitModel(const ServerAddress& server, const Selection& rows, const ModelRequest& query) {
+  std::vector<ModelResult::Group> groups;
+  ModelResult answer =
+      AskFitModel(server, rows, query, [&](ModelResult::Group group) { groups.push_back(std::move(group)); });
   answer.groups = std::move(groups);
   return answer;
 }
 
-ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question,
-                        const std::function<void(ModelAnswer::Group)>& take) {
+ModelResult AskFitModel(const ServerAddress& server, const Selection& rows, const ModelRequest& query,
+                        const std::function<void(ModelResult::Group)>& take) {
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, rows.table);
   Connection connection(server);
   Ask(connection, action::fitModel, rows);
-  WriteQuestion(connection, question, columns);
+  WriteQuery(connection, query, columns);
   connection.Expect();
 
-  ModelAnswer answer;
+  ModelResult answer;
   const auto [version, once, groups, perGroup, trailing] = connection.Read<std::array<std::int32_t, 5>>();
   answer.tables = ReadTables(connection, once);
   for (std::int32_t i = 0; i < groups; ++i) {
@@ -141,27 +140,27 @@ ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, cons
 }
 
 std::vector<QJTable> AskAssessment(const ServerAddress& server, const Selection& rows,
-                                   const AssessmentQuestion& question) {
-  Connection connection = AskForAssessment(server, rows, question);
+                                   const AssessmentRequest& query) {
+  Connection connection = AskForAssessment(server, rows, query);
   return ReadTableSet(connection);
 }
 
 std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const Selection& rows,
-                                             const AssessmentQuestion& question) {
-  Connection connection = AskForAssessment(server, AsTable(rows), question);
+                                             const AssessmentRequest& query) {
+  Connection connection = AskForAssessment(server, AsTable(rows), query);
   (void)ReadTableSet(connection);
   return ReadIdentities(connection);
 }
 
 std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Selection& rows,
-                                          const SmoothingQuestion& question) {
-  const Text names = JoinNames(question.columns);
-  QJPLIM_PSPLINE_PARMS parameters = question.parameters;
-  parameters.varNameCount = static_cast<std::int32_t>(question.columns.size());
+                                          const SmoothingRequest& query) {
+  const Text names = JoinNames(query.columns);
+  QJPLIM_PSPLINE_PARMS parameters = query.parameters;
+  parameters.varNameCount = static_cast<std::int32_t>(query.columns.size());
   parameters.varNameChars = static_cast<std::int32_t>(names.size());
   Selection wanted = rows;
-  if (question.onlyFirst) wanted.by.flags |= flag::firstWithOthers;
-  if (question.asFound) wanted.by.flags |= flag::asFound;
+  if (query.onlyFirst) wanted.by.flags |= flag::firstWithOthers;
+  if (query.asFound) wanted.by.flags |= flag::asFound;
   Connection connection(server);
   Ask(connection, action::pSpline, wanted);
   connection.Write(parameters);
@@ -178,7 +177,7 @@ std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Sel
   return pairs;
 }
 
-QJPLIM_OPTIMIZE_PARMS OptimizeQuestion::UsualOptions() {
+QJPLIM_OPTIMIZE_PARMS OptimizeRequest::UsualOptions() {
   QJPLIM_OPTIMIZE_PARMS options{};
   options.technique = 4;
   options.minimumIterations = -1;
@@ -189,41 +188,41 @@ QJPLIM_OPTIMIZE_PARMS OptimizeQuestion::UsualOptions() {
   return options;
 }
 
-ModelAnswer AskOptimum(const ServerAddress& server, const Selection& rows, const OptimizeQuestion& question) {
+ModelResult AskOptimum(const ServerAddress& server, const Selection& rows, const OptimizeRequest& query) {
   std::vector<Text> names;
   std::vector<double> starts;
-  for (const auto& [name, values] : question.parameters) {
+  for (const auto& [name, values] : query.parameters) {
     names.push_back(name);
     starts.insert(starts.end(), values.begin(), values.end());
     starts.push_back(kMissing);
   }
   const Text joined = JoinNames(names);
-  QJPLIM_OPTIMIZE_PARMS options = question.options;
-  options.programLength = static_cast<std::int32_t>(question.program.size());
+  QJPLIM_OPTIMIZE_PARMS options = query.options;
+  options.programLength = static_cast<std::int32_t>(query.program.size());
   options.parameterNamesLength = static_cast<std::int32_t>(joined.size());
   options.startingValueLists = static_cast<std::int32_t>(names.size());
   options.startingValueCount = static_cast<std::int32_t>(starts.size());
-  options.boundCount = static_cast<std::int32_t>(question.bounds.size());
-  if (!question.constraints.empty()) options.optimizeFlags |= options.kConstraints;
+  options.boundCount = static_cast<std::int32_t>(query.bounds.size());
+  if (!query.constraints.empty()) options.optimizeFlags |= options.kConstraints;
   QJPLIM_ACTION header = MakeHeader(action::optimize, rows.table);
-  header.subAction = static_cast<std::int32_t>(question.constraints.size());
+  header.subAction = static_cast<std::int32_t>(query.constraints.size());
 
   Connection connection(server);
   Ask(connection, header, rows);
   connection.Write(options);
-  connection.WriteText(question.program);
+  connection.WriteText(query.program);
   connection.WriteText(joined);
   connection.Write(std::as_bytes(std::span(starts)));
-  for (const auto& [parameter, kind, value] : question.bounds) {
+  for (const auto& [parameter, kind, value] : query.bounds) {
     BoundSpec bound{};
     (void)FillField(bound.name, parameter);
     bound.kind = kind;
     bound.value = value;
     connection.Write(bound);
   }
-  for (const auto& constraint : question.constraints) WriteConstraint(connection, constraint);
+  for (const auto& constraint : query.constraints) WriteConstraint(connection, constraint);
   connection.Expect();
-  ModelAnswer answer;
+  ModelResult answer;
   const auto [version, partitions, tables, keyLength] = connection.Read<std::array<std::int32_t, 4>>();
   for (std::int32_t i = 0; i < partitions; ++i) {
     auto key = connection.InUtf8(connection.Read<std::string>(keyLength));

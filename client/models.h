@@ -11,11 +11,11 @@
 #include "actions/models/wire.h"
 #include "client/selection.h"
 #include "host/api/results.h"
-#include "results/program_options.h"
+#include "score_code/program_options.h"
 
 namespace zolt {
 
-struct ModelQuestion {
+struct ModelRequest {
   Text response;
   // The factors of each effect. Text columns and those in `classes` are categorical.
   std::vector<std::vector<Text>> effects;
@@ -32,7 +32,7 @@ struct ModelQuestion {
   QJPLIM_FITMODEL_PARMS parameters{};
 };
 
-struct ModelAnswer {
+struct ModelResult {
   struct Group {
     std::string key;  // values of the grouping columns, each terminated by NUL
     std::vector<QJTable> tables;
@@ -46,13 +46,13 @@ struct ModelAnswer {
   const QJTable* Find(TextView name, std::size_t group = 0) const;
 };
 
-ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question);
+ModelResult AskFitModel(const ServerAddress& server, const Selection& rows, const ModelRequest& query);
 // Calls `take` for each group, so that not all need memory; `groups` of the result is empty.
-ModelAnswer AskFitModel(const ServerAddress& server, const Selection& rows, const ModelQuestion& question,
-                        const std::function<void(ModelAnswer::Group)>& take);
+ModelResult AskFitModel(const ServerAddress& server, const Selection& rows, const ModelRequest& query,
+                        const std::function<void(ModelResult::Group)>& take);
 
 // Assessment of predictions for a target.
-struct AssessmentQuestion {
+struct AssessmentRequest {
   std::vector<Text> predictions;
   Text target;
   std::vector<std::string>
@@ -63,13 +63,13 @@ struct AssessmentQuestion {
 };
 // Returns LIFTInfo and ROCInfo, or LIFTRegInfo for a numeric target.
 std::vector<QJTable> AskAssessment(const ServerAddress& server, const Selection& rows,
-                                   const AssessmentQuestion& question);
+                                   const AssessmentRequest& query);
 // Saves the results for the first event as temporary tables and returns their names.
 std::vector<std::string> AskAssessmentTables(const ServerAddress& server, const Selection& rows,
-                                             const AssessmentQuestion& question);
+                                             const AssessmentRequest& query);
 
 // Penalized splines for each pair of columns, or for the first column with each of the others.
-struct SmoothingQuestion {
+struct SmoothingRequest {
   std::vector<Text> columns;
   bool onlyFirst = false;
   bool asFound = false;               // in the order in which they are computed
@@ -80,10 +80,10 @@ struct SmoothedPair {
   std::vector<double> y, x, coefficients;
 };
 std::vector<SmoothedPair> AskSmoothCurves(const ServerAddress& server, const Selection& rows,
-                                          const SmoothingQuestion& question);
+                                          const SmoothingRequest& query);
 
 // Maximizes the sum over all rows of _objfnc_, which a program computes.
-struct OptimizeQuestion {
+struct OptimizeRequest {
   struct Parameter {
     Text name;
     std::vector<double> starts;  // starting values; empty: the default
@@ -108,6 +108,6 @@ struct OptimizeQuestion {
   static QJPLIM_OPTIMIZE_PARMS UsualOptions();
 };
 // Returns a group for each partition, or one with an empty key.
-ModelAnswer AskOptimum(const ServerAddress& server, const Selection& rows, const OptimizeQuestion& question);
+ModelResult AskOptimum(const ServerAddress& server, const Selection& rows, const OptimizeRequest& query);
 
 }  // namespace zolt

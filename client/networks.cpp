@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-ANNParms NetworkWish::UsualParameters() {
+ANNParms NetworkRequest::UsualParameters() {
   ANNParms parameters{};
   for (double* const value : {&parameters.lowerBound, &parameters.upperBound, &parameters.step, &parameters.t,
                               &parameters.delta, &parameters.weightDecay, &parameters.biasValue,
@@ -25,41 +25,42 @@ const QJTable* NetworkReply::Find(TextView name) const {
   return found == tables.end() ? nullptr : &*found;
 }
 
-NetworkReply AskNetwork(const ServerAddress& server, const Selection& rows, const NetworkWish& wish,
+NetworkReply AskNetwork(const ServerAddress& server, const Selection& rows, const NetworkRequest& request,
                         bool asTable) {
   Selection wanted = asTable ? AsTable(rows) : rows;
-  if (!wish.model.empty()) wanted.furtherTables = {wish.model};
-  const Text names = JoinNames(wish.inputs), formats = JoinNames(wish.formats),
-             nominal = JoinNames(wish.nominal), carried = JoinNames(wish.carried);
+  if (!request.model.empty()) wanted.furtherTables = {request.model};
+  const Text names = JoinNames(request.inputs), formats = JoinNames(request.formats),
+             nominal = JoinNames(request.nominal), carried = JoinNames(request.carried);
   const auto count = [](const auto& list) { return static_cast<std::int32_t>(list.size()); };
   const auto padded = [&](std::vector<std::int32_t> codes, std::size_t size) {
     return codes.resize(size), codes;
   };
-  ANNParms parameters = wish.parameters;
-  FillColumn(parameters.targetVarName, wish.target);
-  FillColumn(parameters.weightVarName, wish.weight);
-  parameters.inputVarCount = count(wish.inputs);
+  ANNParms parameters = request.parameters;
+  FillColumn(parameters.targetVarName, request.target);
+  FillColumn(parameters.weightVarName, request.weight);
+  parameters.inputVarCount = count(request.inputs);
   parameters.inputVarNamesLength = count(names);
   parameters.formatNamesLength = count(formats);
   parameters.nominalVarNamesLength = count(nominal);
-  parameters.tempTableVarCount = count(wish.carried);
+  parameters.tempTableVarCount = count(request.carried);
   parameters.tempTableVarNamesLength = count(carried);
-  parameters.hiddenLayerCount = count(wish.units);
-  parameters.customNodeCount = count(wish.ownActivations);
-  parameters.connFromCount = count(wish.from);
-  parameters.connToCount = count(wish.to);
-  if (wish.scoreCode) parameters.neuralFlags |= ANNParms::kScoreCode;
+  parameters.hiddenLayerCount = count(request.units);
+  parameters.customNodeCount = count(request.ownActivations);
+  parameters.connFromCount = count(request.from);
+  parameters.connToCount = count(request.to);
+  if (request.scoreCode) parameters.neuralFlags |= ANNParms::kScoreCode;
 
   Connection connection(server);
   Ask(connection, action::neural, wanted);
   const auto write = [&](const auto& list) { connection.Write(std::as_bytes(std::span(list))); };
   connection.Write(parameters);
   write(names), write(formats), write(nominal), write(carried);
-  write(wish.units);
-  write(padded(wish.activations, wish.units.size())), write(padded(wish.combinations, wish.units.size()));
-  write(wish.ownActivations), write(padded(wish.ownCombinations, wish.ownActivations.size()));
-  write(wish.from), write(wish.to);
-  if (wish.scoreCode) connection.Write(*wish.scoreCode);
+  write(request.units);
+  write(padded(request.activations, request.units.size())),
+      write(padded(request.combinations, request.units.size()));
+  write(request.ownActivations), write(padded(request.ownCombinations, request.ownActivations.size()));
+  write(request.from), write(request.to);
+  if (request.scoreCode) connection.Write(*request.scoreCode);
   connection.Expect();
 
   return {ReadTableSet(connection), ReadTableName(connection)};

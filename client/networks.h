@@ -9,11 +9,11 @@
 #include "client/selection.h"
 #include "host/api/missing.h"
 #include "host/api/results.h"
-#include "results/program_options.h"
+#include "score_code/program_options.h"
 
 namespace zolt {
 
-struct NetworkWish {
+struct NetworkRequest {
   Text target{};                // empty: an autoencoder
   std::vector<Text> inputs{};   // empty: all other columns
   std::vector<Text> formats{};  // of the inputs
@@ -39,7 +39,7 @@ struct NetworkReply {
   const QJTable* Find(TextView name) const;
 };
 
-NetworkReply AskNetwork(const ServerAddress& server, const Selection& rows, const NetworkWish& wish,
+NetworkReply AskNetwork(const ServerAddress& server, const Selection& rows, const NetworkRequest& request,
                         bool asTable = false);
 
 }  // namespace zolt

@@ -9,8 +9,8 @@
 namespace zolt {
 namespace {
 
-ScatterAnswer ReadPlot(Connection& connection) {
-  ScatterAnswer answer{};
+ScatterResult ReadPlot(Connection& connection) {
+  ScatterResult answer{};
   answer.plot = connection.Read<QJPLIM_SCATTERPLOT>();
   answer.points = connection.Read<std::vector<QJPLIM_POINT>>(answer.plot.points);
   answer.line = connection.Read<std::vector<QJPLIM_REGRESSION>>(connection.Read<std::int32_t>());
@@ -19,16 +19,16 @@ ScatterAnswer ReadPlot(Connection& connection) {
   return answer;
 }
 
-std::vector<ScatterAnswer> ReadPlots(Connection& connection) {
+std::vector<ScatterResult> ReadPlots(Connection& connection) {
   connection.Expect();
-  std::vector<ScatterAnswer> plots;
+  std::vector<ScatterResult> plots;
   for (auto count = connection.Read<std::int32_t>(); count > 0; --count)
     plots.push_back(ReadPlot(connection));
   return plots;
 }
 
-std::int32_t SmootherOf(const ScatterQuestion& question) {
-  return question.withLine ? QJPLIM_SCATTERPLOT_PARMS::kLine : 0;
+std::int32_t SmootherOf(const ScatterRequest& query) {
+  return query.withLine ? QJPLIM_SCATTERPLOT_PARMS::kLine : 0;
 }
 
 }  // namespace
@@ -54,12 +54,12 @@ QJPLIM_REGRESSION AskRegression(const ServerAddress& server, const Selection& ro
 }
 
 std::vector<QJPLIM_REG_CORR> AskCurves(const ServerAddress& server, const Selection& rows,
-                                       std::span<const Text> columns, const CurveQuestion& question) {
+                                       std::span<const Text> columns, const CurveRequest& query) {
   QJPLIM_REG_CORR_PARMS parameters{};
-  parameters.best = question.best;
-  parameters.order = question.order;
+  parameters.best = query.best;
+  parameters.order = query.order;
   Selection selection = rows;
-  if (question.withFirst) selection.by.flags |= flag::firstWithOthers;
+  if (query.withFirst) selection.by.flags |= flag::firstWithOthers;
   Connection connection(server);
   Ask(connection, action::regCorr, selection);
   WriteWithNames(connection, parameters, columns);
@@ -68,38 +68,38 @@ std::vector<QJPLIM_REG_CORR> AskCurves(const ServerAddress& server, const Select
   return connection.Read<std::vector<QJPLIM_REG_CORR>>(count);
 }
 
-std::vector<ScatterAnswer> AskScatter(const ServerAddress& server, const Selection& rows,
-                                      const ScatterQuestion& question) {
+std::vector<ScatterResult> AskScatter(const ServerAddress& server, const Selection& rows,
+                                      const ScatterRequest& query) {
   QJPLIM_SCATTERPLOT_PARMS parameters{};
-  FillColumn(parameters.yName, question.y.column);
-  FillColumn(parameters.xName, question.x.column);
-  FillColumn(parameters.category, question.category);
-  FillColumn(parameters.weight, question.weight);
-  FillField(parameters.yFormatName, question.y.format);
-  FillField(parameters.xFormatName, question.x.format);
-  parameters.yPixels = question.y.pixels;
-  parameters.xPixels = question.x.pixels;
-  parameters.yMin = question.y.lowest;
-  parameters.yMax = question.y.highest;
-  parameters.xMin = question.x.lowest;
-  parameters.xMax = question.x.highest;
-  parameters.smootherType = SmootherOf(question);
-  parameters.aggregator = question.aggregator;
+  FillColumn(parameters.yName, query.y.column);
+  FillColumn(parameters.xName, query.x.column);
+  FillColumn(parameters.category, query.category);
+  FillColumn(parameters.weight, query.weight);
+  FillField(parameters.yFormatName, query.y.format);
+  FillField(parameters.xFormatName, query.x.format);
+  parameters.yPixels = query.y.pixels;
+  parameters.xPixels = query.x.pixels;
+  parameters.yMin = query.y.lowest;
+  parameters.yMax = query.y.highest;
+  parameters.xMin = query.x.lowest;
+  parameters.xMax = query.x.highest;
+  parameters.smootherType = SmootherOf(query);
+  parameters.aggregator = query.aggregator;
   Connection connection(server);
   Ask(connection, action::scatterPlot, rows);
   connection.Write(parameters);
   return ReadPlots(connection);
 }
 
-std::vector<ScatterAnswer> AskScatterMatrix(const ServerAddress& server, const Selection& rows,
-                                            std::span<const Text> columns, const ScatterQuestion& question) {
+std::vector<ScatterResult> AskScatterMatrix(const ServerAddress& server, const Selection& rows,
+                                            std::span<const Text> columns, const ScatterRequest& query) {
   QJPLIM_SCATTERMATRIX_PARMS parameters{};
-  FillColumn(parameters.category, question.category);
-  FillColumn(parameters.weight, question.weight);
-  parameters.yPixels = question.y.pixels;
-  parameters.xPixels = question.x.pixels;
-  parameters.smootherType = SmootherOf(question);
-  parameters.aggregator = question.aggregator;
+  FillColumn(parameters.category, query.category);
+  FillColumn(parameters.weight, query.weight);
+  parameters.yPixels = query.y.pixels;
+  parameters.xPixels = query.x.pixels;
+  parameters.smootherType = SmootherOf(query);
+  parameters.aggregator = query.aggregator;
   Connection connection(server);
   Ask(connection, action::scatterPlotMatrix, rows);
   WriteWithNames(connection, parameters, columns);
@@ -125,29 +125,30 @@ PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::spa
   return answer;
 }
 
-LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const LinesQuestion& question,
-                     std::int64_t clientLevel) {
+ParallelCoordinatesResult AskParallelCoordinates(const ServerAddress& server, const Selection& rows,
+                                                 const ParallelCoordinatesRequest& query,
+                                                 std::int64_t clientLevel) {
   QJPLIM_PARALLELCOORDINATES_PARMS parameters{};
-  parameters.bins = question.bins;
-  parameters.leastRows = question.leastRows;
-  parameters.mostRows = question.mostRows;
-  parameters.wantsLineRows = question.withRows;
-  parameters.wantsLevelRows = question.withLevels;
-  parameters.mostLines = question.mostLines;
+  parameters.bins = query.bins;
+  parameters.leastRows = query.leastRows;
+  parameters.mostRows = query.mostRows;
+  parameters.wantsLineRows = query.withRows;
+  parameters.wantsLevelRows = query.withLevels;
+  parameters.mostLines = query.mostLines;
   QJPLIM_ACTION header = MakeHeader(action::parallelCoord, rows.table);
   header.clientLevel = clientLevel;
   Connection connection(server);
   Ask(connection, header, rows);
-  WriteWithNames(connection, parameters, question.columns);
+  WriteWithNames(connection, parameters, query.columns);
   connection.Expect();
-  LinesAnswer answer;
+  ParallelCoordinatesResult answer;
   if (connection.Read<std::int32_t>() == 0) return answer;
   answer.head = connection.Read<QJPLIM_PARALLELCOORDINATES>();
   const std::int64_t columns = answer.head.columns;
   answer.places = connection.Read<std::vector<std::int32_t>>(answer.head.lines * columns);
   const auto minima = connection.Read<std::vector<double>>(columns);
   const auto maxima = connection.Read<std::vector<double>>(columns);
-  std::vector<std::int64_t> fewest(question.columns.size()), most = fewest;
+  std::vector<std::int64_t> fewest(query.columns.size()), most = fewest;
   if (answer.head.hasLineRows) answer.rows = connection.Read<std::vector<std::int64_t>>(answer.head.lines);
   if (answer.head.hasLevelRows) {
     const std::int64_t levels = clientLevel < 2 ? answer.head.bins * columns : answer.head.leastRows;
@@ -159,7 +160,7 @@ LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const L
   const auto types = connection.Read<std::vector<std::int32_t>>(columns);
   const auto counts = connection.Read<std::vector<std::int32_t>>(columns);
   for (std::size_t i = 0; i < counts.size(); ++i) {
-    LinesAnswer::Axis& axis = answer.axes.emplace_back();
+    ParallelCoordinatesResult::Axis& axis = answer.axes.emplace_back();
     axis.lowest = minima[i];
     axis.highest = maxima[i];
     axis.type = types[i];

@@ -19,16 +19,15 @@ std::vector<double> AskCorrelations(const ServerAddress& server, const Selection
 // Simple linear regression.
 QJPLIM_REGRESSION AskRegression(const ServerAddress& server, const Selection& rows, TextView y, TextView x);
 
-struct CurveQuestion {
+struct CurveRequest {
   std::int32_t order = 1;  // polynomial order; if negative, the highest to try
   std::int32_t best = 0;   // number of pairs with the highest R-square; 0: all
   bool withFirst = false;  // regresses the first column on each of the others, instead of all pairs
 };
 std::vector<QJPLIM_REG_CORR> AskCurves(const ServerAddress& server, const Selection& rows,
-                                       std::span<const Text> columns = {},
-                                       const CurveQuestion& question = {});
+                                       std::span<const Text> columns = {}, const CurveRequest& query = {});
 
-struct ScatterQuestion {
+struct ScatterRequest {
   struct Axis {
     Text column{};
     Text format{};
@@ -40,18 +39,18 @@ struct ScatterQuestion {
   std::int32_t aggregator = 0;
   bool withLine = false;
 };
-struct ScatterAnswer {
+struct ScatterResult {
   QJPLIM_SCATTERPLOT plot;
   std::vector<QJPLIM_POINT> points;
   std::vector<QJPLIM_REGRESSION> line;  // empty or one
   std::vector<std::string> yLevels, xLevels;
 };
 // Empty if a column has no values.
-std::vector<ScatterAnswer> AskScatter(const ServerAddress& server, const Selection& rows,
-                                      const ScatterQuestion& question);
-// Plots all pairs of columns. Of the axes in `question`, only the number of pixels is used.
-std::vector<ScatterAnswer> AskScatterMatrix(const ServerAddress& server, const Selection& rows,
-                                            std::span<const Text> columns, const ScatterQuestion& question);
+std::vector<ScatterResult> AskScatter(const ServerAddress& server, const Selection& rows,
+                                      const ScatterRequest& query);
+// Plots all pairs of columns. Of the axes in `query`, only the number of pixels is used.
+std::vector<ScatterResult> AskScatterMatrix(const ServerAddress& server, const Selection& rows,
+                                            std::span<const Text> columns, const ScatterRequest& query);
 
 // The rows themselves, except for those without a value in any of the columns.
 struct PointRows {
@@ -63,7 +62,7 @@ PointRows AskPoints(const ServerAddress& server, const Selection& rows, std::spa
                     TextView category = {}, TextView format = {});
 
 // Parallel coordinates: rows are lines through an axis for each column.
-struct LinesQuestion {
+struct ParallelCoordinatesRequest {
   std::vector<Text> columns{};
   std::int32_t bins = 0;                     // for columns with more values; 0: chosen by the server
   std::int64_t leastRows = 0, mostRows = 0;  // bounds for the rows of a line; 0: none
@@ -71,7 +70,7 @@ struct LinesQuestion {
        withLevels = false;     // also return the number of rows of each line, and of each level
   std::int32_t mostLines = 0;  // 0: unlimited
 };
-struct LinesAnswer {
+struct ParallelCoordinatesResult {
   struct Axis {
     double lowest, highest;
     std::vector<std::string> levels;    // empty: bins
@@ -85,7 +84,8 @@ struct LinesAnswer {
   std::vector<std::int64_t> levelRows{};  // for each axis
 };
 // Empty if there are no lines, or too many.
-LinesAnswer AskLines(const ServerAddress& server, const Selection& rows, const LinesQuestion& question,
-                     std::int64_t clientLevel = 2);
+ParallelCoordinatesResult AskParallelCoordinates(const ServerAddress& server, const Selection& rows,
+                                                 const ParallelCoordinatesRequest& query,
+                                                 std::int64_t clientLevel = 2);
 
 }  // namespace zolt

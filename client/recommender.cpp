@@ -77,36 +77,36 @@ void MakeRecommender(const ServerAddress& server, std::string_view name, const R
   FillColumn(record.itemColumnName, columns.item);
   FillColumn(record.ratingColumnName, columns.rating);
   connection.Write(record);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Write(ReceiveKeys(connection).Code());
   connection.Expect();
 }
 
-void TeachRecommender(const ServerAddress& server, std::string_view name, TaughtBy content,
+void AddToRecommender(const ServerAddress& server, std::string_view name, RecommenderSource content,
                       const Selection& table) {
   Connection connection = Open(server, table.table, recommender::addTable, table.where);
   connection.Expect();
   RecommenderCreate record = Named(name);
   // The name is ignored; a non-empty field indicates the contents.
-  if (content == TaughtBy::Items) FillColumn(record.itemColumnName, U"item");
-  if (content == TaughtBy::Users) FillColumn(record.userColumnName, U"user");
+  if (content == RecommenderSource::Items) FillColumn(record.itemColumnName, U"item");
+  if (content == RecommenderSource::Users) FillColumn(record.userColumnName, U"user");
   connection.Write(record);
-  connection.ProveRight();
-  connection.ProveRight();
+  connection.Authenticate();
+  connection.Authenticate();
   connection.Expect();
 }
 
 // Tables that were loaded again require new authentication. The reply starts with the number of result
 // tables, 0, in the position of a name length.
-void RenewRecommender(const ServerAddress& server, std::string_view name) {
+void RebuildRecommender(const ServerAddress& server, std::string_view name) {
   Connection connection = Open(server, name, recommender::createAgain);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Write(RecommendParms{});
   for (;;) {
     connection.Expect();
     const auto length = connection.Read<std::int32_t>();
     if (length == 0) break;
-    connection.GiveKey(connection.Read<Text>(length));
+    connection.SendKey(connection.Read<Text>(length));
   }
   (void)connection.Read<std::int32_t>();  // the original options
   connection.Write(ReceiveKeys(connection).Code());
@@ -115,14 +115,14 @@ void RenewRecommender(const ServerAddress& server, std::string_view name) {
 
 void DropRecommender(const ServerAddress& server, std::string_view name) {
   Connection connection = Open(server, name, recommender::drop);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
 }
 
 std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_view name,
                                     const std::vector<std::string>& labels) {
   Connection connection = Open(server, name, recommender::tell);
-  name.empty() ? connection.Expect() : connection.ProveRight();
+  name.empty() ? connection.Expect() : connection.Authenticate();
   const std::string texts = JoinTexts(labels);
   RecommendParms parameters{};
   parameters.memberLabelCount = static_cast<std::int32_t>(labels.size());
@@ -135,9 +135,9 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
 // Method knn can't continue training.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where,
-                                 const MethodParts& parts) {
+                                 const MethodOptions& parts) {
   Connection connection = Open(server, name, recommender::build, where);
-  connection.ProveRight();
+  connection.Authenticate();
   const std::string members = JoinTexts(parts.members);
   RecommendParms record = parameters;
   if (record.methodKind == MethodKind::Knn) record.recomFlags &= ~record.kGoOn;
@@ -145,29 +145,29 @@ std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view n
   record.memberLabelsLength = static_cast<std::int32_t>(members.size());
   connection.Write(record);
   connection.Write(std::as_bytes(std::span(members)));
-  if (record.methodKind == MethodKind::Cluster) WriteWish(connection, parts.clusters);
+  if (record.methodKind == MethodKind::Cluster) WriteClusterRequest(connection, parts.clusters);
   if (record.methodKind == MethodKind::Arm) connection.Write(parts.rules);
-  connection.ProveRight();
+  connection.Authenticate();
   return ReadAnswer(connection);
 }
 
 QJTable AskRecommendations(const ServerAddress& server, std::string_view name, RecommendParms parameters,
-                           const RecommendationWish& wish) {
-  const std::string table = std::ranges::all_of(wish.users, IsAscii) ? "" : FirstTable(server, name);
+                           const RecommendationRequest& request) {
+  const std::string table = std::ranges::all_of(request.users, IsAscii) ? "" : FirstTable(server, name);
   Connection connection =
-      Open(server, name, recommender::recommend, wish.where, wish.asTable ? flag2::resultAsTable : 0);
+      Open(server, name, recommender::recommend, request.where, request.asTable ? flag2::resultAsTable : 0);
   connection.SetTable(table);
-  connection.ProveRight();
-  const std::string users = wish.oneByOne ? "" : connection.FromUtf8(wish.users);
+  connection.Authenticate();
+  const std::string users = request.oneByOne ? "" : connection.FromUtf8(request.users);
   parameters.userListLength = static_cast<std::int32_t>(users.size());
-  parameters.nUsers = static_cast<std::int32_t>(wish.users.size());
-  FillField(parameters.userTableName, wish.userTable);
+  parameters.nUsers = static_cast<std::int32_t>(request.users.size());
+  FillField(parameters.userTableName, request.userTable);
   connection.Write(parameters);
   connection.Write(std::as_bytes(std::span(users)));
-  if (!wish.userTable.empty()) connection.ProveRight();
-  connection.ProveRight();
-  if (users.empty() && wish.userTable.empty()) {
-    for (const std::string& each : wish.users) {
+  if (!request.userTable.empty()) connection.Authenticate();
+  connection.Authenticate();
+  if (users.empty() && request.userTable.empty()) {
+    for (const std::string& each : request.users) {
       const std::string user = connection.FromUtf8(each);
       connection.Write(static_cast<std::int32_t>(user.size()));
       connection.Write(std::as_bytes(std::span(user)));

@@ -1,7 +1,7 @@
 // Recommendations of items from users' ratings. Errors are thrown as by Connection.
 //
 //   MakeRecommender(server, "FILMS", {.user = U"viewer", .item = U"film", .rating = U"stars"});
-//   TeachRecommender(server, "FILMS", TaughtBy::Ratings, {"RATINGS"});
+//   AddToRecommender(server, "FILMS", RecommenderSource::Ratings, {"RATINGS"});
 //   AskRecommendations(server, "FILMS", parameters, {.users = {"17"}});
 #pragma once
 
@@ -24,11 +24,11 @@ struct RecommenderColumns {
 };
 void MakeRecommender(const ServerAddress& server, std::string_view name, const RecommenderColumns& columns);
 // Adds a table of ratings, items or users.
-enum class TaughtBy { Ratings, Items, Users };
-void TeachRecommender(const ServerAddress& server, std::string_view name, TaughtBy content,
+enum class RecommenderSource { Ratings, Items, Users };
+void AddToRecommender(const ServerAddress& server, std::string_view name, RecommenderSource content,
                       const Selection& table);
 // Reads changed tables again and rebuilds all methods.
-void RenewRecommender(const ServerAddress& server, std::string_view name);
+void RebuildRecommender(const ServerAddress& server, std::string_view name);
 void DropRecommender(const ServerAddress& server, std::string_view name);
 
 // Describes a recommender or its methods with these labels. Without a name, lists all recommenders.
@@ -38,18 +38,18 @@ std::vector<QJTable> AskRecommender(const ServerAddress& server, std::string_vie
 RecommenderRules UsualRecommenderRules();
 
 // Parameters that only some methods have.
-struct MethodParts {
+struct MethodOptions {
   std::vector<std::string> members{};  // labels of the methods of an ensemble; empty: all
-  ClusterWish clusters{};
+  ClusterRequest clusters{};
   RecommenderRules rules = UsualRecommenderRules();
 };
 // Builds a method from all ratings, or from those that match the condition. Replaces an earlier version,
 // unless the parameters say that training continues.
 std::vector<QJTable> BuildMethod(const ServerAddress& server, std::string_view name,
                                  const RecommendParms& parameters, const Text& where = {},
-                                 const MethodParts& parts = {});
+                                 const MethodOptions& parts = {});
 
-struct RecommendationWish {
+struct RecommendationRequest {
   std::vector<std::string> users{};
   std::string userTable{};  // alternatively, all users in this table
   Text where{};             // condition on the table of items, or without one on the item column
@@ -57,6 +57,6 @@ struct RecommendationWish {
   bool oneByOne = false;    // send the users after the request
 };
 QJTable AskRecommendations(const ServerAddress& server, std::string_view name, RecommendParms parameters,
-                           const RecommendationWish& wish);
+                           const RecommendationRequest& request);
 
 }  // namespace zolt

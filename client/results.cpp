@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "request/action_codes.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 namespace {
@@ -128,9 +128,10 @@ std::vector<std::string> ReadIdentities(Connection& connection) {
   return names;
 }
 
-PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packing packing) {
+CompressionResult AskCompression(const ServerAddress& server, const Selection& rows,
+                                 CompressionMode packing) {
   Connection connection(server);
-  Ask(connection, packing == Packing::Compress ? action::compress : action::uncompress, rows);
+  Ask(connection, packing == CompressionMode::Compress ? action::compress : action::uncompress, rows);
   connection.Expect();
   return {ReadSingleTable(connection, U"Compress"), ReadTableName(connection)};
 }

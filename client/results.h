@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-struct RowQuestion;
+struct RowRequest;
 
 // Throws if a reply contradicts itself.
 void CheckReply(bool isPossible);
@@ -27,7 +27,7 @@ struct Shape {
 // Throws if a table has another shape. Tables with well-known names are checked automatically.
 void CheckShape(const QJTable& table, const Shape& shape);
 // The rows of a table, for callers that read columns by their places.
-QJTable AskRows(const ServerAddress& server, const RowQuestion& question, const Shape& shape);
+QJTable AskRows(const ServerAddress& server, const RowRequest& query, const Shape& shape);
 
 // What callers read by name. These end the request when the reply lacks it, or has it with another type.
 const QJTable& TableNamed(std::span<const QJTable> tables, TextView name);
@@ -56,13 +56,13 @@ std::string ReadTableName(Connection& connection);
 std::vector<std::string> ReadIdentities(Connection& connection);
 
 // Copies rows into a compressed or uncompressed temporary table.
-enum class Packing { Compress, Uncompress };
+enum class CompressionMode { Compress, Uncompress };
 
-struct PackedTable {
+struct CompressionResult {
   QJTable report;
   std::string copy;  // name of a temporary table; empty if the table already had this form
 };
 
-PackedTable AskPacking(const ServerAddress& server, const Selection& rows, Packing packing);
+CompressionResult AskCompression(const ServerAddress& server, const Selection& rows, CompressionMode packing);
 
 }  // namespace zolt

@@ -17,20 +17,20 @@
 namespace zolt {
 namespace {
 
-void WriteParameters(Connection& connection, const RowQuestion& question) {
-  const Text names = JoinNames(question.columns), formats = JoinNames(question.formats);
-  const std::int64_t most = std::numeric_limits<std::int64_t>::max() - question.first;
+void WriteParameters(Connection& connection, const RowRequest& query) {
+  const Text names = JoinNames(query.columns), formats = JoinNames(query.formats);
+  const std::int64_t most = std::numeric_limits<std::int64_t>::max() - query.first;
   QJPLIM_FETCH_PARMS parameters{};
-  parameters.nameCount = static_cast<std::int32_t>(question.columns.size());
+  parameters.nameCount = static_cast<std::int32_t>(query.columns.size());
   parameters.nameChars = static_cast<std::int32_t>(names.size());
   parameters.formatChars = static_cast<std::int32_t>(formats.size());
-  parameters.from = question.first;
-  parameters.to = question.first + std::min(question.count, most) - 1;
-  if (question.formatted) parameters.flags |= parameters.kFormatted;
-  if (question.keptOrder != 0) parameters.flags |= parameters.kKeptOrder;
+  parameters.from = query.first;
+  parameters.to = query.first + std::min(query.count, most) - 1;
+  if (query.formatted) parameters.flags |= parameters.kFormatted;
+  if (query.keptOrder != 0) parameters.flags |= parameters.kKeptOrder;
   connection.Write(parameters);
   connection.WriteText(formats);
-  if (question.keptOrder != 0) connection.Write(question.keptOrder);
+  if (query.keptOrder != 0) connection.Write(query.keptOrder);
   connection.WriteText(names);
 }
 
@@ -104,19 +104,18 @@ class SentRows : public RowStream {
 
 class FetchedRows final : public SentRows {
  public:
-  FetchedRows(const ServerAddress& server, const RowQuestion& question)
-      : SentRows(server, question.rows.table) {
-    Selection rows = question.rows;
-    for (const Text& order : question.order) rows.by.order.push_back(OrderOf(order));
+  FetchedRows(const ServerAddress& server, const RowRequest& query) : SentRows(server, query.rows.table) {
+    Selection rows = query.rows;
+    for (const Text& order : query.order) rows.by.order.push_back(OrderOf(order));
     Ask(connection, action::fetchRows, rows);
-    WriteParameters(connection, question);
+    WriteParameters(connection, query);
     connection.Expect();
     const auto answer = connection.Read<QJPLIM_FETCH>();
     const Text names = connection.Read<Text>(answer.nameChars);
     const auto offsets = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
     const auto widths = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
     const auto types = connection.Read<std::vector<std::int32_t>>(answer.columnCount);
-    if (!question.columns.empty() && question.columns.size() != offsets.size()) Refuse();
+    if (!query.columns.empty() && query.columns.size() != offsets.size()) Refuse();
     TextView rest = names;
     for (std::size_t i = 0; i < offsets.size(); ++i) {
       columns.push_back({Text(TakeName(rest)), types[i] != QJPLIM_FETCH::kNumeric,
@@ -134,28 +133,27 @@ class FetchedRows final : public SentRows {
 };
 
 // Sends the request and returns when the server has computed the rows.
-void Ask(Connection& connection, const ScoreQuestion& question, std::uint32_t flags2) {
-  const Text columns = JoinNames(question.columns), variables = JoinNames(question.variables);
+void Ask(Connection& connection, const ScoreRequest& query, std::uint32_t flags2) {
+  const Text columns = JoinNames(query.columns), variables = JoinNames(query.variables);
   QJPLIM_SCORE_PARMS parameters{};
-  parameters.columnCount = static_cast<std::int32_t>(question.columns.size());
+  parameters.columnCount = static_cast<std::int32_t>(query.columns.size());
   parameters.columnChars = static_cast<std::int32_t>(columns.size());
-  parameters.variableCount = static_cast<std::int32_t>(question.variables.size());
+  parameters.variableCount = static_cast<std::int32_t>(query.variables.size());
   parameters.variableChars = static_cast<std::int32_t>(variables.size());
-  parameters.programChars = static_cast<std::int32_t>(question.program.size());
-  QJPLIM_ACTION header = MakeHeader(action::score, question.rows.table);
+  parameters.programChars = static_cast<std::int32_t>(query.program.size());
+  QJPLIM_ACTION header = MakeHeader(action::score, query.rows.table);
   header.flags2 |= flag2::clearRows | flags2;
-  Ask(connection, header, question.rows);
+  Ask(connection, header, query.rows);
   connection.Write(parameters);
-  for (const Text& text : {question.program, columns, variables}) connection.WriteText(text);
+  for (const Text& text : {query.program, columns, variables}) connection.WriteText(text);
   connection.Expect();
   (void)connection.Read<std::int32_t>();  // number of results
 }
 
 class ScoredRows final : public SentRows {
  public:
-  ScoredRows(const ServerAddress& server, const ScoreQuestion& question)
-      : SentRows(server, question.rows.table) {
-    Ask(connection, question, 0);
+  ScoredRows(const ServerAddress& server, const ScoreRequest& query) : SentRows(server, query.rows.table) {
+    Ask(connection, query, 0);
     const auto answer = connection.Read<ScoreHeader>();
     for (const ScoreColumn& column : connection.Read<std::vector<ScoreColumn>>(answer.columnCount)) {
       columns.push_back({Text(FieldText(column.name)), column.type != QJPLIM_FETCH::kNumeric,
@@ -175,17 +173,17 @@ class ScoredRows final : public SentRows {
 
 }  // namespace
 
-std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question) {
-  return std::make_unique<FetchedRows>(server, question);
+std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowRequest& query) {
+  return std::make_unique<FetchedRows>(server, query);
 }
 
-std::unique_ptr<RowStream> OpenScores(const ServerAddress& server, const ScoreQuestion& question) {
-  return std::make_unique<ScoredRows>(server, question);
+std::unique_ptr<RowStream> OpenScores(const ServerAddress& server, const ScoreRequest& query) {
+  return std::make_unique<ScoredRows>(server, query);
 }
 
-std::string AskScoredTable(const ServerAddress& server, const ScoreQuestion& question) {
+std::string AskScoredTable(const ServerAddress& server, const ScoreRequest& query) {
   Connection connection(server);
-  Ask(connection, question, flag2::resultAsTable);
+  Ask(connection, query, flag2::resultAsTable);
   return ReadIdentity(connection);
 }
 
@@ -246,17 +244,17 @@ QJTable Collect(RowStream& rows, std::int64_t most) {
   return table;
 }
 
-QJTable AskRows(const ServerAddress& server, const RowQuestion& question) {
-  return Collect(*OpenRows(server, question));
+QJTable AskRows(const ServerAddress& server, const RowRequest& query) {
+  return Collect(*OpenRows(server, query));
 }
 
-QJTable AskRows(const ServerAddress& server, const RowQuestion& question, const Shape& shape) {
-  QJTable rows = AskRows(server, question);
+QJTable AskRows(const ServerAddress& server, const RowRequest& query, const Shape& shape) {
+  QJTable rows = AskRows(server, query);
   CheckShape(rows, shape);
   return rows;
 }
 
-std::map<std::string, int> AskCopies(const ServerAddress& server) {
+std::map<std::string, int> AskReplicaCounts(const ServerAddress& server) {
   const QJTable processes = AskRows(server, {.rows = {"_T_TABLEMEMORY"}});
   std::map<std::string, int> copies;
   constexpr TextView kBytes = U"ChildSMPTableMemory";

@@ -16,7 +16,7 @@
 
 namespace zolt {
 
-struct RowQuestion {
+struct RowRequest {
   Selection rows{};
   std::vector<Text> columns{};  // empty: all columns
   std::int64_t first = 0;
@@ -50,27 +50,27 @@ class RowStream {
   std::vector<char> row;
 };
 
-std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowQuestion& question);
+std::unique_ptr<RowStream> OpenRows(const ServerAddress& server, const RowRequest& query);
 QJTable Collect(RowStream& rows, std::int64_t most = std::numeric_limits<std::int64_t>::max());
 
 // Stores a sort order with the table until its rows change, and returns its number.
 std::int32_t AskSortOrder(const ServerAddress& server, const Selection& rows, const std::vector<Text>& order);
 
-QJTable AskRows(const ServerAddress& server, const RowQuestion& question);
+QJTable AskRows(const ServerAddress& server, const RowRequest& query);
 
 // Number of read replicas of each table. Tables without replicas are omitted.
-std::map<std::string, int> AskCopies(const ServerAddress& server);
+std::map<std::string, int> AskReplicaCounts(const ServerAddress& server);
 
 // A program that computes new columns for the rows of a table.
-struct ScoreQuestion {
+struct ScoreRequest {
   Selection rows;
   Text program;
   std::vector<Text> columns{};    // columns of the table to include
   std::vector<Text> variables{};  // variables of the program to return; empty: all
 };
 
-std::unique_ptr<RowStream> OpenScores(const ServerAddress& server, const ScoreQuestion& question);
+std::unique_ptr<RowStream> OpenScores(const ServerAddress& server, const ScoreRequest& query);
 // Saves the rows as a temporary table and returns its name.
-std::string AskScoredTable(const ServerAddress& server, const ScoreQuestion& question);
+std::string AskScoredTable(const ServerAddress& server, const ScoreRequest& query);
 
 }  // namespace zolt

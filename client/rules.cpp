@@ -7,7 +7,7 @@
 
 namespace zolt {
 
-ARMParms BasketQuestion::UsualParameters() {
+ARMParms BasketRequest::UsualParameters() {
   ARMParms parameters{};
   for (double* const bound :
        {&parameters.minSupport, &parameters.maxSupport, &parameters.minScore, &parameters.maxScore,
@@ -20,17 +20,17 @@ ARMParms BasketQuestion::UsualParameters() {
   return parameters;
 }
 
-BasketAnswer AskRules(const ServerAddress& server, const Selection& rows, const BasketQuestion& question) {
-  ARMParms parameters = question.parameters;
-  FillColumn(parameters.tranName, question.basket);
-  FillColumn(parameters.itemName, question.item);
-  FillColumn(parameters.timeName, question.time);
-  FillColumn(parameters.weightName, question.weight);
+BasketResult AskRules(const ServerAddress& server, const Selection& rows, const BasketRequest& query) {
+  ARMParms parameters = query.parameters;
+  FillColumn(parameters.tranName, query.basket);
+  FillColumn(parameters.itemName, query.item);
+  FillColumn(parameters.timeName, query.time);
+  FillColumn(parameters.weightName, query.weight);
   Connection connection(server);
   QJPLIM_ACTION header = MakeHeader(action::arm, rows.table);
-  header.clientLevel = question.clientLevel;
+  header.clientLevel = query.clientLevel;
   Ask(connection, header, rows);
-  const std::string key = connection.FromUtf8(question.key);
+  const std::string key = connection.FromUtf8(query.key);
   parameters.itemKeyLen = static_cast<std::int32_t>(key.size());
   connection.Write(parameters);
   connection.Write(std::as_bytes(std::span(key)));

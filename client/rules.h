@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-struct BasketQuestion {
+struct BasketRequest {
   Text basket, item;
   Text time{}, weight{};         // for sequences, and for weighted item sets
   std::string key{};             // only patterns with this item
@@ -22,7 +22,7 @@ struct BasketQuestion {
   static ARMParms UsualParameters();  // without bounds
 };
 
-struct BasketAnswer {
+struct BasketResult {
   QJTable summary;
   // Names of the temporary tables that were created, in this order: item sets, rules, sequences, scored
   // baskets.
@@ -30,6 +30,6 @@ struct BasketAnswer {
 };
 
 // To score baskets, `rows.furtherTables` names a table of rules or sequences.
-BasketAnswer AskRules(const ServerAddress& server, const Selection& rows, const BasketQuestion& question);
+BasketResult AskRules(const ServerAddress& server, const Selection& rows, const BasketRequest& query);
 
 }  // namespace zolt

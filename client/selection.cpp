@@ -101,7 +101,7 @@ void Ask(Connection& connection, QJPLIM_ACTION header, const Selection& rows,
     WriteTables(connection, tables, options ? *options : QJPLIM_MULTITABLE(), optionFormats);
   }
   if (!chosen.table.empty()) WriteChosen(connection, chosen);
-  connection.ProveRight();
+  connection.Authenticate();
 }
 
 std::vector<Text> ReadGroupNames(Connection& connection) {

@@ -75,7 +75,7 @@ void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& 
 Status ReceiveKeys(Connection& connection, unsigned access) {
   Status status;
   const uid_t serverUser = connection.ServerUser();
-  const bool isPrivate = ((access ? access : UsualAccess()) & 0044) == 0;
+  const bool isPrivate = ((access ? access : DefaultAccess()) & 0044) == 0;
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry = ReadKeyEntry(connection);
     if (entry.name.empty()) continue;
@@ -114,7 +114,7 @@ std::vector<TableDescription> AskTables(const ServerAddress& server) {
 TableDescription AskTable(const ServerAddress& server, std::string_view name) {
   Connection connection(server);
   connection.Write(MakeHeader(action::tableInfo, name));
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
   (void)connection.Read<std::int32_t>();  // number of tables
   return ReadTable(connection);
@@ -129,21 +129,21 @@ const Transcoder& AskEncoding(const ServerAddress& server, std::string_view tabl
   throw std::runtime_error("Table " + std::string(table) + " has an unknown encoding: " + ToUtf8(name) + ".");
 }
 
-mode_t RightsToCopy(const ServerAddress& server, std::string_view table) {
+mode_t PermissionsToCopy(const ServerAddress& server, std::string_view table) {
   constexpr std::int32_t kToRead = 1;
   constexpr mode_t kForOwner = 0600;
   QJPLIM_ACTION header = MakeHeader(action::checkWritePerm, table);
   header.subAction = kToRead;
   Connection connection(server);
   connection.Write(header);
-  connection.ProveRight();
-  return connection.WasKeyForAll() ? 0 : kForOwner;
+  connection.Authenticate();
+  return connection.IsKeyPublic() ? 0 : kForOwner;
 }
 
 void AskDrop(const ServerAddress& server, std::string_view name) {
   Connection connection(server);
   connection.Write(MakeHeader(action::dropTable, name));
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
   DeleteKeyFiles(connection);
 }
@@ -153,7 +153,7 @@ void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::ch
   header.value1 = -static_cast<double>(idle.count());
   Connection connection(server);
   connection.Write(header);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
 }
 
@@ -168,23 +168,24 @@ void CheckMayChange(const ServerAddress& server, std::string_view name) {
   Connection connection(server);
   connection.Write(MakeHeader(action::checkWritePerm, name));
   try {
-    connection.ProveRight();
+    connection.Authenticate();
   } catch (const RequestFailed& failure) {
     if (failure.reply.status != ZOLT_E_TABLE_NOT_FOUND) throw;
   }
 }
 
-void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name) {
-  KeepTables(server, {{std::string(temporary), std::string(name)}});
+void RenameTemporary(const ServerAddress& server, std::string_view temporary, std::string_view name) {
+  RenameTemporaries(server, {{std::string(temporary), std::string(name)}});
 }
 
-void KeepTables(const ServerAddress& server,
-                const std::vector<std::pair<std::string, std::string>>& namesByTemporary, bool mayReplace) {
+void RenameTemporaries(const ServerAddress& server,
+                       const std::vector<std::pair<std::string, std::string>>& namesByTemporary,
+                       bool mayReplace) {
   std::size_t kept = 0;
   try {
     for (; kept < namesByTemporary.size(); ++kept) {
       const auto& [temporary, name] = namesByTemporary[kept];
-      AskPromote(server, temporary, name, {.mayReplace = mayReplace});
+      AskRename(server, temporary, name, {.mayReplace = mayReplace});
     }
   } catch (const std::exception& failure) {
     if (mayReplace && kept > 0) {
@@ -203,7 +204,7 @@ void KeepTables(const ServerAddress& server,
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program) {
   Connection connection(server);
   connection.Write(MakeHeader(action::computedColumn, table));
-  connection.ProveRight();
+  connection.Authenticate();
   QJPLIM_COMPUTEDCOL_PARMS parameters{};
   FillField(parameters.name, name);
   parameters.expressionLength = static_cast<std::int32_t>(program.size());
@@ -218,12 +219,12 @@ void AskRemoveColumn(const ServerAddress& server, std::string_view table, TextVi
   FillColumn(header.firstColumn, name);
   Connection connection(server);
   connection.Write(header);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
 }
 
-void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name,
-                const NamingOptions& wishes) {
+void AskRename(const ServerAddress& server, std::string_view temporary, std::string_view name,
+               const NamingOptions& requests) {
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
   // The new name follows the old one in the same field.
   const std::size_t place = temporary.size() + 1;
@@ -231,16 +232,16 @@ void AskPromote(const ServerAddress& server, std::string_view temporary, std::st
   std::ranges::copy(name, header.tableName + place);
   header.flags2 |= flag2::handOverKeys;  // the table belongs to this user
   header.subAction = kRenameLasting;
-  header.keyAccess = static_cast<std::int16_t>(wishes.access);
-  header.mayReplace = wishes.mayReplace;
+  header.keyAccess = static_cast<std::int16_t>(requests.access);
+  header.mayReplace = requests.mayReplace;
   Connection connection(server);
   connection.Write(header);
-  connection.ProveRight();
-  connection.ProveRight();                       // permission to add tables
-  (void)ReceiveKeys(connection, wishes.access);  // if this user can't store them, the server does
+  connection.Authenticate();
+  connection.Authenticate();                       // permission to add tables
+  (void)ReceiveKeys(connection, requests.access);  // if this user can't store them, the server does
   connection.Write(std::int32_t{0});
   connection.Expect();
-  if (wishes.mayReplace) DeleteKeyFiles(connection);
+  if (requests.mayReplace) DeleteKeyFiles(connection);
 }
 
 void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options) {
@@ -259,7 +260,7 @@ void DescribeTable(Connection& connection, const qjVarList& columns, const Uploa
   if (!options.orderBy.empty()) WriteText(connection, options.orderBy);
 }
 
-std::vector<std::byte> PackRows(std::span<const std::byte> rows, std::size_t rowLength) {
+std::vector<std::byte> CompressRows(std::span<const std::byte> rows, std::size_t rowLength) {
   const std::size_t most = std::max(TableFile::kMostPacked / rowLength, std::size_t{1}) * rowLength;
   const std::size_t room = CompressBound(std::min(most, rows.size()));
   const auto packed = std::make_unique_for_overwrite<std::byte[]>(room);
@@ -282,7 +283,7 @@ TableUpload::TableUpload(const ServerAddress& server, std::string_view name, con
   LoadOptions load{.where = options.where, .withLevels = options.withLevels, .access = options.access};
   load.mayReplace = mayReplace;
   WriteLoad(connection, MakeHeader(action::addTable, name), load);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Write(ReceiveKeys(connection, options.access).Code());
   DescribeTable(connection, columns, options);
   if (!options.partitionBy.empty()) connection.Expect();
@@ -305,7 +306,7 @@ void TableUpload::SendBlock(std::span<const std::byte> rows) {
   connection.Write(rows);
 }
 
-void TableUpload::SendPacked(std::span<const std::byte> blocks) {
+void TableUpload::SendCompressed(std::span<const std::byte> blocks) {
   if (connection.HasAnswer()) connection.Expect();  // the server has sent an error
   connection.Write(blocks);
 }

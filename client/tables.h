@@ -28,7 +28,7 @@ TableDescription AskTable(const ServerAddress& server, std::string_view name);
 // The encoding of the texts of a table.
 const Transcoder& AskEncoding(const ServerAddress& server, std::string_view table);
 // Permissions for a file with rows of the table: 0, the default, if all users can read the table.
-mode_t RightsToCopy(const ServerAddress& server, std::string_view table);
+mode_t PermissionsToCopy(const ServerAddress& server, std::string_view table);
 void AskDrop(const ServerAddress& server, std::string_view name);
 // Lets the server drop the table if it isn't used for this time.
 void AskDropWhenIdle(const ServerAddress& server, std::string_view name, std::chrono::seconds idle);
@@ -41,15 +41,15 @@ struct NamingOptions {
   bool mayReplace = false;  // replaces a table of this name atomically
 };
 // Renames a table. A temporary table becomes permanent.
-void AskPromote(const ServerAddress& server, std::string_view temporary, std::string_view name,
-                const NamingOptions& wishes = {});
+void AskRename(const ServerAddress& server, std::string_view temporary, std::string_view name,
+               const NamingOptions& requests = {});
 // The same for a temporary table that only the caller knows: drops it if it can't be renamed.
-void KeepTable(const ServerAddress& server, std::string_view temporary, std::string_view name);
+void RenameTemporary(const ServerAddress& server, std::string_view temporary, std::string_view name);
 // The same for several tables: drops all of them if one can't be renamed, unless another table has already
 // been replaced.
-void KeepTables(const ServerAddress& server,
-                const std::vector<std::pair<std::string, std::string>>& namesByTemporary,
-                bool mayReplace = false);
+void RenameTemporaries(const ServerAddress& server,
+                       const std::vector<std::pair<std::string, std::string>>& namesByTemporary,
+                       bool mayReplace = false);
 
 // Adds a column that is computed by a program such as `ratio = a / b`.
 void AskAddColumn(const ServerAddress& server, std::string_view table, TextView name, TextView program);
@@ -98,9 +98,9 @@ void WriteLoad(Connection& connection, QJPLIM_ACTION header, const LoadOptions& 
 // Writes the columns and options of a new table, which precede its rows.
 void DescribeTable(Connection& connection, const qjVarList& columns, const UploadOptions& options);
 
-// Compresses complete rows into blocks for SendPacked. Several threads can do this at the same time, whereas
-// the server uses one thread for each connection.
-std::vector<std::byte> PackRows(std::span<const std::byte> rows, std::size_t rowLength);
+// Compresses complete rows into blocks for SendCompressed. Several threads can do this at the same time,
+// whereas the server uses one thread for each connection.
+std::vector<std::byte> CompressRows(std::span<const std::byte> rows, std::size_t rowLength);
 
 // Uploads a table, which becomes visible when it is complete. Without Finish, it is discarded.
 class TableUpload {
@@ -110,7 +110,7 @@ class TableUpload {
 
   void Send(std::span<const std::byte> rows);  // complete rows, at most 1 GiB
   // For tables whose flags announce compressed rows.
-  void SendPacked(std::span<const std::byte> blocks);
+  void SendCompressed(std::span<const std::byte> blocks);
   void Finish();
 
  private:

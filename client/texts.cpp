@@ -7,14 +7,14 @@
 
 namespace zolt {
 
-TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const TextsQuestion& question) {
+TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const TextsRequest& query) {
   using Parms = TxtParseParms;
-  const Text carried = JoinNames(question.carried);
-  Parms parameters = question.parameters;
-  FillColumn(parameters.textVarName, question.texts);
-  FillColumn(parameters.documentVarName, question.documents.empty() ? question.texts : question.documents);
-  FillColumn(parameters.targetVarName, question.target);
-  parameters.projectionVarCount = static_cast<std::int32_t>(question.carried.size());
+  const Text carried = JoinNames(query.carried);
+  Parms parameters = query.parameters;
+  FillColumn(parameters.textVarName, query.texts);
+  FillColumn(parameters.documentVarName, query.documents.empty() ? query.texts : query.documents);
+  FillColumn(parameters.targetVarName, query.target);
+  parameters.projectionVarCount = static_cast<std::int32_t>(query.carried.size());
   parameters.projectionVarChars = static_cast<std::int32_t>(carried.size());
   Selection asked = rows;
   const auto addList = [&](const std::string& table, std::uint32_t flag) {
@@ -22,15 +22,15 @@ TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const Te
     asked.furtherTables.push_back(table);
     parameters.parseFlags |= flag;
   };
-  addList(question.synonyms, Parms::kSynonyms);
-  addList(question.stopList, Parms::kStopList);
-  addList(question.startList, Parms::kStartList);
+  addList(query.synonyms, Parms::kSynonyms);
+  addList(query.stopList, Parms::kStopList);
+  addList(query.startList, Parms::kStartList);
 
   Connection connection(server);
   QJPLIM_MULTITABLE compressed{};
   compressed.options = QJPLIM_MULTITABLE::kCompressResult;
   Ask(connection, MakeHeader(action::txtParse, rows.table), asked,
-      question.isCompressed ? &compressed : nullptr);
+      query.isCompressed ? &compressed : nullptr);
   connection.Write(parameters);
   connection.WriteText(carried);
   connection.Expect();

@@ -11,7 +11,7 @@
 
 namespace zolt {
 
-struct TextsQuestion {
+struct TextsRequest {
   Text texts;        // text column
   Text documents{};  // column that identifies the texts; empty: the texts themselves
   Text target{};
@@ -28,6 +28,6 @@ struct TextsReply {
   std::map<std::uint32_t, std::string> tables;  // names of temporary tables, by their flags in the request
 };
 
-TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const TextsQuestion& question);
+TextsReply AskTexts(const ServerAddress& server, const Selection& rows, const TextsRequest& query);
 
 }  // namespace zolt

@@ -24,7 +24,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kFilePiece = std::size_t{1} << 20;  // bytes
+constexpr std::size_t kFileChunk = std::size_t{1} << 20;  // bytes
 
 // Header of the file. Older files start with the stream itself. They can be distinguished, as a stream that
 // begins with these bytes would have more columns than any file can contain.
@@ -51,7 +51,7 @@ class Stream {
   void PassMany(std::int64_t bytes) {
     if (bytes < 0) throw std::runtime_error("This isn't an exported table.");
     while (bytes > 0) {
-      const std::int64_t some = std::min<std::int64_t>(bytes, kFilePiece);
+      const std::int64_t some = std::min<std::int64_t>(bytes, kFileChunk);
       PassBytes(std::span(buffer).first(static_cast<std::size_t>(some)));
       bytes -= some;
     }
@@ -74,7 +74,7 @@ class Stream {
   virtual void PassBytes(std::span<std::byte> bytes) = 0;
 
  private:
-  std::vector<std::byte> buffer = std::vector<std::byte>(kFilePiece);
+  std::vector<std::byte> buffer = std::vector<std::byte>(kFileChunk);
 };
 
 class ToFile final : public Stream {
@@ -230,7 +230,7 @@ class SentRows {
   }
   // Skips to the final status.
   void ReadEnd() {
-    for (std::vector<std::byte> rest; Take(kFilePiece, rest) > 0;) rest.clear();
+    for (std::vector<std::byte> rest; Take(kFileChunk, rest) > 0;) rest.clear();
   }
 
  private:
@@ -257,7 +257,7 @@ ExportHeader ReadHeader(Connection& connection) {
 
 // Connects to the server and, on a grid, also to its worker processes.
 std::vector<Connection> ConnectAll(const ServerAddress& server, QJPLIM_ACTION request, TextView where = {}) {
-  const std::vector<std::string> hosts = HostsOfWorkers(server, AskServer(server).machines);
+  const std::vector<std::string> hosts = HostsOfProcesses(server, AskServer(server).machines);
   const bool isGrid = hosts.size() > 1;
   const std::uint64_t token = isGrid ? DrawToken(request) : 0;
   if (isGrid) request.flags &= ~flag::readByGeneral;
@@ -268,7 +268,7 @@ std::vector<Connection> ConnectAll(const ServerAddress& server, QJPLIM_ACTION re
   if (isGrid) {
     const std::vector<std::int32_t> ports = all[0].ReadPorts();
     for (std::size_t i = 0; i + 1 < std::min(ports.size(), hosts.size()); ++i) {
-      all.push_back(Connection::ToWorker({hosts[i], static_cast<std::uint16_t>(ports[i])}, token));
+      all.push_back(Connection::ToWorkerProcess({hosts[i], static_cast<std::uint16_t>(ports[i])}, token));
     }
   }
   for (Connection& one : all) one.WriteText(where);
@@ -370,10 +370,10 @@ void SendTable(FromFile& stream, std::span<Connection> all) {
 }
 
 // Merges the rows of all processes in the order of the table.
-void ReceiveRows(std::span<Connection> all, std::span<const ExportedTurn> turns, const ExportHeader& header,
+void ReceiveRows(std::span<Connection> all, std::span<const ExportedRange> turns, const ExportHeader& header,
                  ToFile& stream) {
   const std::int64_t rowLength = std::max(header.recordLength, std::int64_t{1}),
-                     most = std::min<std::int64_t>(header.largestBlock, kFilePiece),
+                     most = std::min<std::int64_t>(header.largestBlock, kFileChunk),
                      blockLength = std::max(most / rowLength, std::int64_t{1}) * rowLength;
   std::vector<SentRows> sources(all.begin(), all.end());
   std::vector<std::byte> block;
@@ -403,7 +403,7 @@ void BeginFile(const ServerAddress& server, const std::string& table, const std:
                Existing existing, NewFile& file) {
   const std::filesystem::path target = std::filesystem::absolute(path);
   const Folder folder(target.parent_path());
-  const mode_t rights = RightsToCopy(server, table);
+  const mode_t rights = PermissionsToCopy(server, table);
   if (folder.Create(target.filename().string(), existing, rights, file).Ok()) return;
   const int error = errno;
   std::error_code ignored;
@@ -430,12 +430,12 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
   const std::vector<ExportHeader> headers = BeginExport(all);
   ToFile stream(file.File(), path);
   stream.Write(headers[0]);
-  std::vector<ExportedTurn> turns;
+  std::vector<ExportedRange> turns;
   for (std::size_t i = 0; i < all.size(); ++i) {
     stream.source = &all[i];
     stream.isDropped = i > 0;  // the description is the same for all processes
     stream.PassDescription(headers[i]);
-    if (i == 0) turns = all[0].Read<std::vector<ExportedTurn>>(all[0].Read<std::int64_t>());
+    if (i == 0) turns = all[0].Read<std::vector<ExportedRange>>(all[0].Read<std::int64_t>());
   }
   ReceiveRows(all, turns, headers[0], stream);
   stream.Write(std::int64_t{0});
@@ -469,7 +469,7 @@ void ImportTable(const ServerAddress& server, const std::string& path, std::stri
   FromFile stream(file);
   if (!IsExportedTable(file, stream.Place())) throw std::runtime_error(path + " isn't an exported table.");
   // Users who can't read the file don't get access to the table.
-  access = Readers(file.Number()).Limit(access ? access : UsualAccess(), getegid());
+  access = Readers(file.Number()).Limit(access ? access : DefaultAccess(), getegid());
   QJPLIM_ACTION request = MakeHeader(action::importTable, table);
   request.keyAccess = static_cast<std::int16_t>(access);
   request.mayReplace = mayReplace;

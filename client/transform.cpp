@@ -20,7 +20,7 @@ std::int32_t LengthOf(const Text& names) {
 
 }  // namespace
 
-TransSpecRequest ColumnPhases::UsualOptions() {
+TransSpecRequest ColumnTransformation::UsualOptions() {
   TransSpecRequest options{};
   options.outlierScaleConst = options.funcScaleFactor = kMissing;
   options.funcLocLowPerc = options.funcLocUppPerc = kMissing;
@@ -29,14 +29,15 @@ TransSpecRequest ColumnPhases::UsualOptions() {
 
 const QJTable& TransformReply::Table(TextView name) const { return TableNamed(tables, name); }
 
-TransformReply AskTransform(const ServerAddress& server, const Selection& rows, const TransformWish& wish) {
-  TransRequestParms parameters = wish.parameters;
+TransformReply AskTransform(const ServerAddress& server, const Selection& rows,
+                            const TransformRequest& request) {
+  TransRequestParms parameters = request.parameters;
   Connection connection(server);
   Ask(connection, action::transform, parameters.scoreTable ? AsTable(rows) : rows);
   std::vector<TransSpecRequest> specs;
   Text texts;
   std::string bytes;
-  for (const ColumnPhases& phases : wish.phases) {
+  for (const ColumnTransformation& phases : request.phases) {
     TransSpecRequest& spec = specs.emplace_back(phases.options);
     const Text targets = JoinNames(phases.targets), columns = JoinNames(phases.columns);
     const std::string events = connection.FromUtf8(phases.events);
@@ -51,12 +52,12 @@ TransformReply AskTransform(const ServerAddress& server, const Selection& rows, 
     if (!phases.name.empty()) (texts += phases.name) += U'\0';
     (texts += targets) += columns;
   }
-  const Text carried = JoinNames(wish.carried);
+  const Text carried = JoinNames(request.carried);
   texts += carried;
   parameters.nTrans = static_cast<std::int32_t>(specs.size());
-  parameters.nVarNames = static_cast<std::int32_t>(wish.carried.size());
+  parameters.nVarNames = static_cast<std::int32_t>(request.carried.size());
   parameters.varNamesLength = LengthOf(carried);
-  FillColumn(parameters.weightName, wish.weight);
+  FillColumn(parameters.weightName, request.weight);
   connection.Write(parameters);
   for (const TransSpecRequest& spec : specs) connection.Write(spec);
   const bool hasTexts = !texts.empty() || !bytes.empty();

@@ -12,7 +12,7 @@
 namespace zolt {
 
 // A sequence of transformations for some columns.
-struct ColumnPhases {
+struct ColumnTransformation {
   Text name{};                        // prefix of the new column names; empty: chosen by the server
   std::vector<Text> columns{};        // empty: all numeric columns
   std::vector<Text> targets{};        // of each column; the last one is used for all remaining columns
@@ -23,8 +23,8 @@ struct ColumnPhases {
   static TransSpecRequest UsualOptions();  // without transformations
 };
 
-struct TransformWish {
-  std::vector<ColumnPhases> phases{};
+struct TransformRequest {
+  std::vector<ColumnTransformation> phases{};
   std::vector<Text> carried{};  // columns to copy into the new table
   Text weight{};
   TransRequestParms parameters{};
@@ -37,6 +37,7 @@ struct TransformReply {
   const QJTable& Table(TextView name) const;
 };
 
-TransformReply AskTransform(const ServerAddress& server, const Selection& rows, const TransformWish& wish);
+TransformReply AskTransform(const ServerAddress& server, const Selection& rows,
+                            const TransformRequest& request);
 
 }  // namespace zolt

@@ -29,21 +29,23 @@ void WriteNode(Connection& connection, const ReceivedNode& node) {
   write(node.targetLower), write(node.targetUpper);
 }
 
-Connection Send(const ServerAddress& server, std::int32_t action, Selection rows, const TreeWish& wish) {
+Connection Send(const ServerAddress& server, std::int32_t action, Selection rows,
+                const TreeRequest& request) {
   const bool isForest = action == action::randomForest;
-  const Text names = JoinNames(wish.inputs), nominal = JoinNames(wish.nominal),
-             carried = JoinNames(wish.carried);
-  QJPLIM_DTREE_PARMS parameters = wish.parameters;
-  FillColumn(parameters.targetVarName, wish.target);
-  parameters.nVarNames = static_cast<std::int32_t>(wish.inputs.size());
+  const Text names = JoinNames(request.inputs), nominal = JoinNames(request.nominal),
+             carried = JoinNames(request.carried);
+  QJPLIM_DTREE_PARMS parameters = request.parameters;
+  FillColumn(parameters.targetVarName, request.target);
+  parameters.nVarNames = static_cast<std::int32_t>(request.inputs.size());
   parameters.varNamesLength = static_cast<std::int32_t>(names.size());
   parameters.nominalVarNamesLength = static_cast<std::int32_t>(nominal.size());
-  parameters.nTempTableVarNames = static_cast<std::int32_t>(wish.carried.size());
+  parameters.nTempTableVarNames = static_cast<std::int32_t>(request.carried.size());
   parameters.tempTableVarNamesLength = static_cast<std::int32_t>(carried.size());
-  if (!wish.model.empty()) parameters.treeTableNameLength = FillField(parameters.treeTableName, wish.model);
-  parameters.nNodes = static_cast<std::int32_t>(wish.nodes.size());
-  if (wish.scoreCode && !isForest) parameters.treeFlag |= parameters.kScoreCode;
-  if (!wish.model.empty()) rows.furtherTables = {wish.model};
+  if (!request.model.empty())
+    parameters.treeTableNameLength = FillField(parameters.treeTableName, request.model);
+  parameters.nNodes = static_cast<std::int32_t>(request.nodes.size());
+  if (request.scoreCode && !isForest) parameters.treeFlag |= parameters.kScoreCode;
+  if (!request.model.empty()) rows.furtherTables = {request.model};
 
   Connection connection(server);
   Ask(connection, action, rows);
@@ -51,20 +53,20 @@ Connection Send(const ServerAddress& server, std::int32_t action, Selection rows
   connection.WriteText(names);
   connection.WriteText(nominal);
   connection.WriteText(carried);
-  for (const ReceivedNode& node : wish.nodes) WriteNode(connection, node);
+  for (const ReceivedNode& node : request.nodes) WriteNode(connection, node);
   if (isForest) {
-    RandomForestOptions forest = wish.forest;
+    RandomForestOptions forest = request.forest;
     std::string events;
-    for (const auto& [event, weight] : wish.weights) (events += connection.FromUtf8(event)) += '\0';
-    forest.nEvents = static_cast<std::int32_t>(wish.weights.size());
+    for (const auto& [event, weight] : request.weights) (events += connection.FromUtf8(event)) += '\0';
+    forest.nEvents = static_cast<std::int32_t>(request.weights.size());
     forest.eventLength = static_cast<std::int32_t>(events.size());
-    if (wish.scoreCode) forest.flags |= forest.kScoreCode;
+    if (request.scoreCode) forest.flags |= forest.kScoreCode;
     connection.Write(forest);
-    if (wish.scoreCode) connection.Write(*wish.scoreCode);
+    if (request.scoreCode) connection.Write(*request.scoreCode);
     connection.Write(std::as_bytes(std::span(events)));
-    for (const auto& [event, weight] : wish.weights) connection.Write(weight);
-  } else if (wish.scoreCode) {
-    connection.Write(*wish.scoreCode);
+    for (const auto& [event, weight] : request.weights) connection.Write(weight);
+  } else if (request.scoreCode) {
+    connection.Write(*request.scoreCode);
   }
   connection.Expect();
   return connection;
@@ -141,9 +143,9 @@ void ReadScore(Connection& connection, TreeReply& reply) {
 
 }  // namespace
 
-TreeReply AskTree(const ServerAddress& server, const Selection& rows, const TreeWish& wish) {
-  Connection connection = Send(server, action::decisionTree, rows, wish);
-  const std::uint32_t flags = wish.parameters.treeFlag;
+TreeReply AskTree(const ServerAddress& server, const Selection& rows, const TreeRequest& request) {
+  Connection connection = Send(server, action::decisionTree, rows, request);
+  const std::uint32_t flags = request.parameters.treeFlag;
   const bool isScoring = !(flags & QJPLIM_DTREE_PARMS::kGrow), asTable = flags & QJPLIM_DTREE_PARMS::kAsTable;
   TreeReply reply;
   if (isScoring) {
@@ -161,13 +163,13 @@ TreeReply AskTree(const ServerAddress& server, const Selection& rows, const Tree
     reply.nodes = ReadNodes(connection);
     (void)connection.Read<std::int32_t>();
   }
-  if (flags & QJPLIM_DTREE_PARMS::kTables || wish.scoreCode) reply.tables = ReadQJTabs(connection);
+  if (flags & QJPLIM_DTREE_PARMS::kTables || request.scoreCode) reply.tables = ReadQJTabs(connection);
   return reply;
 }
 
-ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish,
+ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeRequest& request,
                       bool asTable) {
-  Connection connection = Send(server, action::randomForest, asTable ? AsTable(rows) : rows, wish);
+  Connection connection = Send(server, action::randomForest, asTable ? AsTable(rows) : rows, request);
   return {ReadTableSet(connection), ReadTableName(connection)};
 }
 

@@ -8,7 +8,7 @@
 #include "actions/trees/wire.h"
 #include "client/selection.h"
 #include "host/api/results.h"
-#include "results/program_options.h"
+#include "score_code/program_options.h"
 
 namespace zolt {
 
@@ -23,7 +23,7 @@ struct ReceivedNode {
   std::vector<double> targetLower, targetUpper;
 };
 
-struct TreeWish {
+struct TreeRequest {
   Text target;
   std::vector<Text> inputs{};         // empty: all other columns
   std::vector<Text> nominal{};        // numeric columns to treat as categorical
@@ -47,14 +47,14 @@ struct TreeReply {
   std::vector<double> lower, upper;  // of the predicted interval, or mean and standard deviation
 };
 
-TreeReply AskTree(const ServerAddress& server, const Selection& rows, const TreeWish& wish);
+TreeReply AskTree(const ServerAddress& server, const Selection& rows, const TreeRequest& request);
 
 struct ForestReply {
   std::vector<QJTable> tables;
   std::string made;  // name of the table with the forest or scored rows, if requested
 };
 
-ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeWish& wish,
+ForestReply AskForest(const ServerAddress& server, const Selection& rows, const TreeRequest& request,
                       bool asTable = false);
 
 }  // namespace zolt

@@ -143,18 +143,18 @@ std::int64_t qjzscat(QJChar* target, std::int64_t capacity, std::int32_t separat
   constexpr std::int32_t kNoSeparator = 65535;
   const std::span<QJChar> room = TargetOf(target, capacity);
   std::size_t used = 0;
-  const auto append = [&](TextView piece) { used += piece.copy(room.data() + used, room.size() - used); };
+  const auto append = [&](TextView chunk) { used += chunk.copy(room.data() + used, room.size() - used); };
 
-  std::va_list pieces;
-  va_start(pieces, count);
+  std::va_list chunks;
+  va_start(chunks, count);
   for (std::int32_t i = 0; i < count; ++i) {
-    const QJChar* const text = va_arg(pieces, const QJChar*);
-    const std::int64_t length = va_arg(pieces, std::int64_t);
+    const QJChar* const text = va_arg(chunks, const QJChar*);
+    const std::int64_t length = va_arg(chunks, std::int64_t);
     const auto between = static_cast<QJChar>(separator);
     if (i > 0 && separator != kNoSeparator) append(TextView(&between, 1));
     append(View(text, length));
   }
-  va_end(pieces);
+  va_end(chunks);
   return EndField(room, capacity, used);
 }
 

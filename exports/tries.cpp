@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "exports/arguments.h"
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "groups/trie.h"
 #include "host/api/missing.h"
 #include "request/request.h"

@@ -19,7 +19,7 @@ bool KnowAllValues(const GroupBy& groupBy) {
   return !mayBeDivided && !keys.empty() && std::ranges::all_of(keys, &KeyColumn::ShowsRaw);
 }
 
-GroupKeys::SharedLevels SharedTexts(WorkerPool& pool, const GroupKeys& values, const GroupKeys& texts) {
+GroupKeys::SharedLevels SharedTexts(ThreadPool& pool, const GroupKeys& values, const GroupKeys& texts) {
   if (!values.Shared()) return {};
   const std::size_t count = texts.ColumnCount();
   const auto shared = std::make_shared<std::vector<Levels>>();

@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "groups/by_group.h"
 #include "groups/group_by.h"
-#include "workers/pool.h"
+#include "groups/grouped_states.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -36,12 +36,12 @@ struct PartitionLists {
 
 // The levels shared by all partitions, with their texts. Null if there are no shared levels or some may have
 // the same text.
-GroupKeys::SharedLevels SharedTexts(WorkerPool& pool, const GroupKeys& values, const GroupKeys& texts);
+GroupKeys::SharedLevels SharedTexts(ThreadPool& pool, const GroupKeys& values, const GroupKeys& texts);
 
 // Converts groups by value to groups by text and destroys the former. `found` has the text keys and must have
 // no groups.
-template <typename Parts>
-Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& found) {
+template <typename States>
+Status GroupByTexts(ThreadPool& pool, Groups<States>& byValue, Groups<States>& found) {
   constexpr std::size_t kMinPerThread = 4096;  // groups per thread
   constexpr std::size_t kEffort = 50;          // effort per group
   constexpr std::size_t kAhead = 8;
@@ -78,8 +78,8 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
       effort.Spend(kEffort);
       partitions[group] = static_cast<std::uint16_t>(texts.PartitionOf(values, group, count));
     }
-    if constexpr (requires(Parts parts) { parts.FindRows(1u); }) {
-      byValue.partitions[i].parts.FindRows(values.Size());
+    if constexpr (requires(States parts) { parts.OpenVisibleRows(1u); }) {
+      byValue.partitions[i].parts.OpenVisibleRows(values.Size());
     }
     lists[i] = PartitionLists(partitions, count);
     return Status();
@@ -98,7 +98,7 @@ Status GroupByTexts(WorkerPool& pool, Groups<Parts>& byValue, Groups<Parts>& fou
       for (std::size_t k = 0; k < groups.size(); ++k) {
         effort.Spend(kEffort);
         if (k + kAhead < groups.size()) {  // their memory locations are random
-          values.Fetch(groups[k + kAhead]);
+          values.Prefetch(groups[k + kAhead]);
           if constexpr (requires { theirs[0u].data(); })
             __builtin_prefetch(theirs[groups[k + kAhead]].data());
         }

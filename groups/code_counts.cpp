@@ -13,9 +13,9 @@ constexpr std::uint32_t kUnknown = kNoGroup - 1;
 
 // Adds the codes of a column to the table indices, above the bits of previous columns. Returns the bits that
 // occur in any code.
-ZOLT_CLONES std::uint16_t AddColumn(const SelectedRows& rows, const BlockColumn::Code* codes, int shift,
+ZOLT_CLONES std::uint16_t AddColumn(const SelectedRows& rows, const CachedColumn::Code* codes, int shift,
                                     std::uint16_t* places) {
-  BlockColumn::Code chosen[SelectedRows::kMost];
+  CachedColumn::Code chosen[SelectedRows::kMost];
   if (rows.Size() < rows.count) {
     for (std::size_t i = 0; i < rows.Size(); ++i) chosen[i] = codes[rows.Place(i)];
     codes = chosen;
@@ -60,21 +60,21 @@ bool CodeCounts::AddCodes(const SelectedRows& rows, std::uint16_t* places) {
   return areSame;
 }
 
-bool CodeCounts::FindPlaces(const SelectedRows& rows, const WorkerGroups& groups, std::uint16_t* places) {
+bool CodeCounts::FindPlaces(const SelectedRows& rows, const ThreadGroups& groups, std::uint16_t* places) {
   if (!mayCount || !HasCodes(rows, groups.Keys())) return false;
   while (!AddCodes(rows, places)) EndBlock();
   return mayCount = !counts.empty();
 }
 
 void CodeCounts::FindGroups(const SelectedRows& rows, std::span<const std::uint16_t> some,
-                            const std::uint16_t* places, WorkerGroups& groups) {
+                            const std::uint16_t* places, ThreadGroups& groups) {
   std::uint16_t buffer[SelectedRows::kMost];
   std::uint32_t found[SelectedRows::kMost];
   groups.Find(rows.Choose(some, buffer), found);
   for (std::size_t i = 0; i < some.size(); ++i) groupOf[places[some[i]]] = found[i];
 }
 
-bool CodeCounts::Add(const SelectedRows& rows, WorkerGroups& groups) {
+bool CodeCounts::Add(const SelectedRows& rows, ThreadGroups& groups) {
   std::uint16_t places[SelectedRows::kMost], fresh[SelectedRows::kMost];
   if (!FindPlaces(rows, groups, places)) return false;
   std::size_t count = 0;
@@ -86,7 +86,7 @@ bool CodeCounts::Add(const SelectedRows& rows, WorkerGroups& groups) {
   return true;
 }
 
-bool CodeCounts::Find(const SelectedRows& rows, WorkerGroups& groups, std::uint32_t* found) {
+bool CodeCounts::Find(const SelectedRows& rows, ThreadGroups& groups, std::uint32_t* found) {
   std::uint16_t places[SelectedRows::kMost], fresh[SelectedRows::kMost];
   if (!FindPlaces(rows, groups, places)) return false;
   const std::uint32_t* const known = groupOf.data();

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "groups/worker_groups.h"
+#include "groups/thread_groups.h"
 
 namespace zolt {
 
@@ -15,9 +15,9 @@ class CodeCounts {
  public:
   // Returns false, without counting, if the columns have no codes or there are too many possible
   // combinations.
-  bool Add(const SelectedRows& rows, WorkerGroups& groups);
+  bool Add(const SelectedRows& rows, ThreadGroups& groups);
   // The groups of some rows, numbered within the chunk. Returns false in the same cases.
-  bool Find(const SelectedRows& rows, WorkerGroups& groups, std::uint32_t* found);
+  bool Find(const SelectedRows& rows, ThreadGroups& groups, std::uint32_t* found);
   // The number of rows of each group, indexed by its number within the chunk.
   std::span<const std::uint32_t> Finish() {
     EndBlock();
@@ -35,10 +35,10 @@ class CodeCounts {
   // Returns false if the columns or their code lengths have changed.
   bool AddCodes(const SelectedRows& rows, std::uint16_t* places);
   // Computes the index of each row in `counts` and `groupOf`.
-  bool FindPlaces(const SelectedRows& rows, const WorkerGroups& groups, std::uint16_t* places);
+  bool FindPlaces(const SelectedRows& rows, const ThreadGroups& groups, std::uint16_t* places);
   // Looks up the groups of some rows, given by their index in the batch.
   void FindGroups(const SelectedRows& rows, std::span<const std::uint16_t> some, const std::uint16_t* places,
-                  WorkerGroups& groups);
+                  ThreadGroups& groups);
   void EndBlock();
 
   bool mayCount = true;

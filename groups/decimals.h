@@ -9,7 +9,7 @@
 namespace zolt {
 
 // Sets the format for Digits::Decimal if the column is numeric and has no format of its own.
-void ShowDecimals(const Work& work, FormattedColumn& column);
+void ShowDecimals(const VisibleTable& visible, FormattedColumn& column);
 // Whether some text of a number has this format: other texts have at most 12 characters.
 bool HaveDecimals(std::span<const std::string> texts);
 

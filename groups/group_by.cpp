@@ -15,7 +15,7 @@ namespace {
 Status FindColumns(RequestContext& ccx, std::vector<const qjVar*>& columns, std::size_t& partitionKeys,
                    Text& formats) {
   const bool isByPartition = IsByPartition(ccx);
-  if (isByPartition) columns = PartitionColumns(*ccx.work.table);
+  if (isByPartition) columns = PartitionColumns(*ccx.visible.table);
   for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
   partitionKeys = columns.size();
   formats = Text(partitionKeys, U'\0') + ccx.body.secondList;
@@ -31,17 +31,17 @@ constexpr std::int32_t kUsualWidth = 12;
 
 // Whether a column is numeric and has no format of its own. Class columns and partition keys have the levels
 // of the table and count as formatted.
-bool HasNoFormat(const Work& work, const FormattedColumn& column) {
+bool HasNoFormat(const VisibleTable& visible, const FormattedColumn& column) {
   const FormatRecord& format = column.format;
   return column.column->type == qjVar::kNumeric && format.isOwn && IsPlain(column) &&
          (format.w == 0 || format.w >= kUsualWidth) && !format.isClass &&
-         !IsPartitionColumn(*work.table, *column.column);
+         !IsPartitionColumn(*visible.table, *column.column);
 }
 
 }  // namespace
 
-void ShowDecimals(const Work& work, FormattedColumn& column) {
-  if (!HasNoFormat(work, column)) return;
+void ShowDecimals(const VisibleTable& visible, FormattedColumn& column) {
+  if (!HasNoFormat(visible, column)) return;
   column.format = {
       .name = U"BEST", .width = kDecimalWidth, .w = kDecimalWidth, .d = kDecimalDigits, .raw = true};
 }
@@ -68,19 +68,19 @@ void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
       std::min<std::int64_t>(header.mergeBins > 0 ? header.mergeBins : usual, groupBy.mergeLimit);
 }
 
-Status GroupBy::Add(RequestContext& ccx, const Work& work, FormattedColumn added) {
+Status GroupBy::Add(RequestContext& ccx, const VisibleTable& visible, FormattedColumn added) {
   constexpr std::size_t kMostKeys = 1000;  // each needs memory in every partition of the groups
   if (keys.size() == kMostKeys) return ZOLT_E_NO_MEMORY;
   auto& [column, record] = added;
   const bool isNumeric = column->type == qjVar::kNumeric;
   KeyColumn key{.place = PlaceOf(*column), .keepsMissing = options.keepsMissing};
-  if (options.showsDecimals) ShowDecimals(work, added);
+  if (options.showsDecimals) ShowDecimals(visible, added);
   if (isNumeric && record.d == kDecimalDigits) key.digits = Digits::Decimal;
   const std::size_t usualWidth = isNumeric ? 1 : key.RawLength();  // unformatted texts aren't truncated
   key.width = record.width > 0 ? static_cast<std::size_t>(record.width) : usualWidth;
   const bool isCut = !isNumeric && key.width < key.RawLength();  // formats truncate between characters
   if (isCut || !IsPlain(added)) {
-    RETURN_IF_FAILED(LoadFormat(ccx, work, added, key.format));
+    RETURN_IF_FAILED(LoadFormat(ccx, visible, added, key.format));
     if (record.width > 0) key.width = static_cast<std::size_t>(record.width);
   }
   columns.push_back(added);
@@ -90,14 +90,14 @@ Status GroupBy::Add(RequestContext& ccx, const Work& work, FormattedColumn added
   return {};
 }
 
-Status GroupBy::AddTexts(RequestContext& ccx, const Work& work, const FormattedColumn& column) {
-  RETURN_IF_FAILED(Add(ccx, work, column));
+Status GroupBy::AddTexts(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column) {
+  RETURN_IF_FAILED(Add(ccx, visible, column));
   orders.back() = {false, false, collator.get()};
   return {};
 }
 
-Status GroupBy::AddValues(RequestContext& ccx, const Work& work, const FormattedColumn& column) {
-  RETURN_IF_FAILED(Add(ccx, work, column));
+Status GroupBy::AddValues(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column) {
+  RETURN_IF_FAILED(Add(ccx, visible, column));
   KeyColumn& key = keys.back();
   // Formats truncate texts at characters, not at bytes.
   const bool isWhole = !key.format || column.format.raw;
@@ -107,9 +107,9 @@ Status GroupBy::AddValues(RequestContext& ccx, const Work& work, const Formatted
   return {};
 }
 
-Status GroupBy::AddSteps(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+Status GroupBy::AddSteps(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column,
                          std::shared_ptr<const Axis> axis) {
-  RETURN_IF_FAILED(Add(ccx, work, column));
+  RETURN_IF_FAILED(Add(ccx, visible, column));
   keys.back().axis = std::move(axis);
   orders.back() = {.byValue = true};
   return {};
@@ -122,20 +122,20 @@ void GroupBy::KeepLongTextsShort() {
   }
 }
 
-Status GroupBy::AddAll(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& added,
-                       TextView formats) {
-  collator = TextOrder(ccx, work);
+Status GroupBy::AddAll(RequestContext& ccx, const VisibleTable& visible,
+                       const std::vector<const qjVar*>& added, TextView formats) {
+  collator = TextOrder(ccx, visible);
   for (const FormattedColumn& column : FormatColumns(added, formats, true)) {
-    RETURN_IF_FAILED(Add(ccx, work, column));
+    RETURN_IF_FAILED(Add(ccx, visible, column));
   }
   return {};
 }
 
-Status GroupByPartition(RequestContext& ccx, const Work& work, GroupBy& groupBy) {
-  const std::vector<const qjVar*> columns = PartitionColumns(*work.table);
-  for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, work, *column));
+Status GroupByPartition(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy) {
+  const std::vector<const qjVar*> columns = PartitionColumns(*visible.table);
+  for (const qjVar* const column : columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, visible, *column));
   groupBy.options = {.keepsMissing = true};  // keeps rows without a partition key
-  return groupBy.AddAll(ccx, work, columns, {});
+  return groupBy.AddAll(ccx, visible, columns, {});
 }
 
 Status ReadGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& groupBy) {
@@ -146,7 +146,7 @@ Status ReadGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& gr
   RETURN_IF_FAILED(FindColumns(ccx, columns, groupBy.givenKeys, formats));
   ReadLimits(ccx.header, groupBy);
   groupBy.options = options;
-  return groupBy.AddAll(ccx, ccx.work, columns, formats);
+  return groupBy.AddAll(ccx, ccx.visible, columns, formats);
 }
 
 }  // namespace zolt

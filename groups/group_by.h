@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "groups/chosen.h"
 #include "groups/order.h"
+#include "groups/selected_groups.h"
 #include "request/columns.h"
 
 namespace zolt {
@@ -38,7 +38,7 @@ struct GroupBy {
   LevelOptions options{};     // for columns that are added later
   std::size_t givenKeys = 0;  // the number of leading keys whose levels are given by a table and never binned
 
-  std::shared_ptr<const ChosenGroups> chosen{};  // null for all groups
+  std::shared_ptr<const SelectedGroups> chosen{};  // null for all groups
 
   // Allows sorting if there are very many groups: the caller doesn't rely on groups being in the partition of
   // their hash.
@@ -47,19 +47,19 @@ struct GroupBy {
 
   bool IsTooMany(std::size_t groups) const { return std::cmp_greater_equal(groups, limit); }
 
-  // Adds a column of `work` as a key. The same column may be added several times, up to a limit on the number
-  // of keys.
-  Status Add(RequestContext& ccx, const Work& work, FormattedColumn column);
+  // Adds a column of `visible` as a key. The same column may be added several times, up to a limit on the
+  // number of keys.
+  Status Add(RequestContext& ccx, const VisibleTable& visible, FormattedColumn column);
   // The same, but always sorts by text.
-  Status AddTexts(RequestContext& ccx, const Work& work, const FormattedColumn& column);
+  Status AddTexts(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column);
   // The same, but distinguishes values of an unformatted column by value instead of by text.
-  Status AddValues(RequestContext& ccx, const Work& work, const FormattedColumn& column);
+  Status AddValues(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column);
   // Adds the steps of a numeric column, sorted by value. It must be the last key; rows without a step belong
   // to no group.
-  Status AddSteps(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+  Status AddSteps(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column,
                   std::shared_ptr<const Axis> axis);
   // Adds all columns of a client's grouping, with its formats.
-  Status AddAll(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
+  Status AddAll(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
                 TextView formats);
   // For callers that accept level texts without trailing blanks: very wide text columns, in which few texts
   // are long, then need memory only for the actual texts.
@@ -83,7 +83,7 @@ inline Status ReadGroupBy(RequestContext& ccx, GroupBy& groupBy) {
   return ReadGroupBy(ccx, ReadLevelOptions(ccx.header), groupBy);
 }
 
-// Groups by the partition columns of the table of `work`.
-Status GroupByPartition(RequestContext& ccx, const Work& work, GroupBy& groupBy);
+// Groups by the partition columns of the table of `visible`.
+Status GroupByPartition(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy);
 
 }  // namespace zolt

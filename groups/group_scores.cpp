@@ -27,7 +27,7 @@ double CombineStatistics(std::int32_t statistic, double a, double b) {
   });
 }
 
-void Gather(const SelectedRows& rows, const std::optional<ValuePlace>& column, double otherwise,
+void Gather(const SelectedRows& rows, const std::optional<ValueLocation>& column, double otherwise,
             double* values) {
   column ? rows.Gather(*column, values) : void(std::fill_n(values, rows.Size(), otherwise));
 }
@@ -78,14 +78,14 @@ Status ScorePerGroup::Merge(std::uint32_t group, std::span<const std::byte>& byt
 }
 
 void ScorePerGroup::Keep(const SelectedRows& rows, char* const* places) const {
-  std::vector<ValuePlace> columns;
+  std::vector<ValueLocation> columns;
   for (const auto& column : {rule->weight, rule->value}) {
     if (column) columns.push_back(*column);
   }
-  KeepValues(rows, columns, places);
+  BufferValues(rows, columns, places);
 }
 
-void ScorePerGroup::AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+void ScorePerGroup::AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
   const std::size_t behindWeight = rule->weight ? sizeof(double) : 0;
   for (const std::uint32_t group : groups) {
     double weight = 1, value = 0;

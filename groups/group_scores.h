@@ -5,9 +5,9 @@
 #include <span>
 #include <vector>
 
-#include "groups/parts.h"
+#include "groups/aggregate_states.h"
 #include "host/api/missing.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
@@ -22,8 +22,8 @@ struct ScoreRule {
   enum Statistic : std::int32_t { Rows = 0x1, Sum = 0x8, Mean = 0x10, Minimum = 0x8000, Maximum = 0x10000 };
   enum Kind : std::int32_t { None = 0, ByRows = 1, ByStatistic = 2 };
 
-  std::optional<ValuePlace> weight{};
-  std::optional<ValuePlace> value{};
+  std::optional<ValueLocation> weight{};
+  std::optional<ValueLocation> value{};
   std::int32_t statistic = Sum;
   std::int32_t kind = None;
 
@@ -41,7 +41,7 @@ class ScorePerGroup {
 
   std::size_t BytesPerGroup() const { return sizeof(Score); }
   void Grow(std::size_t groups) {
-    AskForRoom(scores, groups);
+    ReserveMemory(scores, groups);
     scores.resize(groups);
   }
   ScorePerGroup Fresh() const { return ScorePerGroup(*rule); }
@@ -54,11 +54,11 @@ class ScorePerGroup {
   const Score& operator[](std::uint32_t group) const { return scores[group]; }
 
   // For buffered rows: their weight and value, if used.
-  std::size_t KeptLength() const {
+  std::size_t BufferedLength() const {
     return (rule->weight.has_value() + rule->value.has_value()) * sizeof(double);
   }
   void Keep(const SelectedRows& rows, char* const* places) const;
-  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
+  void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
 
  private:
   const ScoreRule* rule;

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "groups/list_room.h"
+#include "groups/list_arena.h"
 
 namespace zolt {
 
@@ -17,7 +17,7 @@ inline constexpr std::size_t kKeysInChunk = 256;  // per list
 template <typename Key>
 class KeyList {
  public:
-  void Add(const Key& key, ListRoom& memory) {
+  void Add(const Key& key, ListArena& memory) {
     if (next == end) AddChunk(memory);
     *next++ = key;
   }
@@ -37,7 +37,7 @@ class KeyList {
     std::array<Key, kKeysInChunk> keys;
   };
 
-  void AddChunk(ListRoom& memory) {
+  void AddChunk(ListArena& memory) {
     Chunk* const chunk = new (memory.Take(sizeof(Chunk))) Chunk;
     chunk->before = std::exchange(chunks, chunk);
     next = chunk->keys.data();

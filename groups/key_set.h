@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "host/api/interruption.h"
-#include "runtime/util/free_room.h"
+#include "runtime/util/free_memory.h"
 #include "runtime/util/numbering.h"
 
 namespace zolt {
@@ -43,13 +43,13 @@ class KeySet {
   }
   // Removes all keys. Keeps the memory unless the table was almost empty.
   void Clear() {
-    if (size * 16 < slots.size()) FreeRoom(slots);
+    if (size * 16 < slots.size()) FreeMemory(slots);
     size = 0;
   }
   // Branch-free, since free slots are unpredictable.
   std::vector<Key> Keys() const {
     std::vector<Key> keys;
-    AskForRoom(keys, size);
+    ReserveMemory(keys, size);
     keys.resize(size, free);
     std::size_t count = 1;
     for (std::size_t i = 0; count < size; ++i) {
@@ -77,7 +77,7 @@ class KeySet {
     return slots[place];
   }
   void Grow() {
-    AskForRoom(slots, 2 * slots.size());
+    ReserveMemory(slots, 2 * slots.size());
     std::vector<Key> before(4 * slots.size(), free);
     before.swap(slots);
     for (const Key& key : before) {

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "host/api/interruption.h"
 
 namespace zolt {
@@ -153,7 +153,7 @@ bool GroupKeys::Pack() {
 void GroupKeys::List(std::size_t count, std::span<const std::uint32_t> ofRows, const ReadLevels& read) {
   const std::size_t width = columns.size();
   shifts = ShiftsOfLevels();
-  AskForRoom(listed, count);
+  ReserveMemory(listed, count);
   shifts.empty() ? levels.resize(width * SelectedRows::kMost) : listed.resize(count);
   std::uint64_t some[SelectedRows::kMost], words[SelectedRows::kMost];
   for (std::size_t first = 0, rows; first < ofRows.size(); first += rows) {
@@ -252,7 +252,9 @@ std::size_t GroupKeys::PartitionOf(const GroupKeys& other, std::uint32_t group, 
   return PlaceOf(hash, partitions);
 }
 
-bool GroupKeys::CanWait() const { return !columns.empty() && std::ranges::all_of(columns, &Levels::CanCopy); }
+bool GroupKeys::CanBuffer() const {
+  return !columns.empty() && std::ranges::all_of(columns, &Levels::CanCopy);
+}
 
 std::size_t GroupKeys::CopiedLength() const {
   std::size_t length = 0;

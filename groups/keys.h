@@ -119,9 +119,9 @@ class GroupKeys {
   // Reserves memory for this number of groups. Must be called before the first lookup.
   void Expect(std::size_t groups);
   // Frees the hash tables. Only reading is allowed afterwards.
-  void EndSearch() {
-    for (Levels& column : columns) column.EndSearch();
-    combinations.EndSearch();
+  void FreeIndex() {
+    for (Levels& column : columns) column.FreeIndex();
+    combinations.FreeIndex();
   }
 
   std::size_t Size() const;
@@ -155,7 +155,7 @@ class GroupKeys {
     return {KeyOf(0) + first * sizeof(std::uint32_t), combinations.Length(), column > 0 ? 32 : 0, kNoGroup};
   }
   // Prefetches the key of a group.
-  void Fetch(std::uint32_t group) const {
+  void Prefetch(std::uint32_t group) const {
     if (columns.size() != 1) return __builtin_prefetch(KeyOf(group));
     __builtin_prefetch(columns[0].Raw(group).data());
     __builtin_prefetch(columns[0].Identity(group).data());
@@ -178,7 +178,7 @@ class GroupKeys {
 
   // Whether the keys of rows can be buffered until a thread processes their partition: only if groups are
   // distinguished by value.
-  bool CanWait() const;
+  bool CanBuffer() const;
   std::size_t CopiedLength() const;  // bytes per buffered key
   // Appends the key of each row to its buffer and advances the pointers.
   void Copy(const SelectedRows& rows, char** places) const;

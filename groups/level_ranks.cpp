@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <numeric>
 
-#include "groups/word_order.h"
+#include "groups/word_sort.h"
 #include "runtime/util/text_order.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -19,14 +19,14 @@ KeyColumn WithoutTexts(KeyColumn key) {
 std::vector<std::uint32_t> LevelsInOrder(const Levels& levels, const LevelOrder& order) {
   const bool isNumber = levels.IsByNumber(order.byValue);
   const auto textOf = [&](std::uint32_t i) { return order.byValue ? levels.Raw(i) : levels.Text(i); };
-  CommonBeginning common;
+  CommonPrefix common;
   for (std::uint32_t i = 0; !isNumber && i < levels.Size() && common.Add(textOf(i)) > 0;) ++i;
   WordEntries entries(levels.Size());
   for (std::uint32_t i = 0; i < entries.size(); ++i) {
     entries[i] = {isNumber ? OrderWord(levels.Number(i)) : OrderWord(textOf(i).substr(common.Size())), 0, i};
   }
   SortByWord(entries);
-  ForAlike(entries, [&](std::span<WordEntry> alike) {
+  ForEqualWords(entries, [&](std::span<WordEntry> alike) {
     std::ranges::sort(alike, [&](const WordEntry& a, const WordEntry& b) {
       const int difference = isNumber ? 0 : CompareBytes(textOf(a.number), textOf(b.number));
       return difference != 0 ? difference < 0 : levels.Identity(a.number) < levels.Identity(b.number);
@@ -64,24 +64,24 @@ void MoveLevels(const Levels& from, std::span<const std::uint32_t> order, Levels
 // Collects the levels of one key from all threads and determines their ranks.
 class LevelRanker {
  public:
-  explicit LevelRanker(const KeyToRank& itsKey) : key(itsKey), met(WithoutTexts(key.all->Key())) {
+  explicit LevelRanker(const RankedKey& itsKey) : key(itsKey), met(WithoutTexts(key.all->Key())) {
     if (key.threads.empty()) return;
     // Most threads have encountered most levels, so lookups in the levels of one thread suffice mostly.
-    first =
-        *std::ranges::max_element(key.threads, {}, [](const MetLevels* its) { return its->levels.Size(); });
+    first = *std::ranges::max_element(key.threads, {},
+                                      [](const ThreadLevels* its) { return its->levels.Size(); });
     std::swap(met, first->levels);
     first->ranks.resize(met.Size());
     std::iota(first->ranks.begin(), first->ranks.end(), 0u);
   }
 
   // Called for all threads in parallel.
-  void FindRanks(MetLevels& its) const {
+  void FindRanks(ThreadLevels& its) const {
     if (&its == first) return;
     its.ranks.assign(its.levels.Size(), Numbering::kNone);
     if (met.AreValues()) met.FindAll(its.levels, its.ranks.data());  // others may know a smaller value
   }
   void AddMissing() {
-    for (MetLevels* const its : key.threads) {
+    for (ThreadLevels* const its : key.threads) {
       for (std::uint32_t level = 0; level < its->levels.Size(); ++level) {
         if (its->ranks[level] == Numbering::kNone) its->ranks[level] = met.Take(its->levels, level);
       }
@@ -101,15 +101,15 @@ class LevelRanker {
     }
     MoveLevels(met, LevelsInOrder(met, *key.order), *key.all, ranks);
   }
-  void TranslateRanks(MetLevels& its) const {
+  void TranslateRanks(ThreadLevels& its) const {
     for (std::uint32_t& rank : its.ranks) rank = ranks[rank];
   }
 
-  const KeyToRank& key;
+  const RankedKey& key;
   Levels met;  // of all threads
 
  private:
-  MetLevels* first = nullptr;
+  ThreadLevels* first = nullptr;
   std::vector<std::uint32_t> ranks;  // of `met`
 };
 
@@ -128,11 +128,11 @@ Status AddLevelsOfOtherProcesses(RequestContext& ccx, Levels& levels) {
 
 }  // namespace
 
-MetLevels::MetLevels(const KeyColumn& key) : levels(WithoutTexts(key)) {}
+ThreadLevels::ThreadLevels(const KeyColumn& key) : levels(WithoutTexts(key)) {}
 
-Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys) {
+Status RankLevelsGlobally(RequestContext& ccx, std::span<const RankedKey> keys) {
   if (keys.empty()) return {};
-  WorkerPool& pool = ccx.Workers();
+  ThreadPool& pool = ccx.Threads();
   std::vector<LevelRanker> rankings;
   const auto forKeys = [&](auto step) {
     return RunJobs(pool, keys.size(), keys.size(),
@@ -145,7 +145,7 @@ Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys) {
     });
   };
   const auto look = [&] {
-    for (const KeyToRank& key : keys) rankings.emplace_back(key);
+    for (const RankedKey& key : keys) rankings.emplace_back(key);
     RETURN_IF_FAILED(forThreads(&LevelRanker::FindRanks));
     return forKeys(&LevelRanker::AddMissing);
   };

@@ -11,20 +11,20 @@
 namespace zolt {
 
 // The levels encountered by one thread.
-struct MetLevels {
-  explicit MetLevels(const KeyColumn& key);
+struct ThreadLevels {
+  explicit ThreadLevels(const KeyColumn& key);
 
   Levels levels;                       // by value if this avoids formatting
   std::vector<std::uint32_t> ranks{};  // their numbers in the global order
 };
 
-struct KeyToRank {
+struct RankedKey {
   const LevelOrder* order;  // its collator is ignored
-  std::vector<MetLevels*> threads;
+  std::vector<ThreadLevels*> threads;
   Levels* all;  // initially empty
 };
 
 // Determines all levels and their ranks; the threads' own levels are freed. Collective.
-Status RankLevelsOfAll(RequestContext& ccx, std::span<const KeyToRank> keys);
+Status RankLevelsGlobally(RequestContext& ccx, std::span<const RankedKey> keys);
 
 }  // namespace zolt

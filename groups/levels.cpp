@@ -4,9 +4,9 @@
 #include <bit>
 #include <cstring>
 
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "host/api/missing.h"
-#include "runtime/util/free_room.h"
+#include "runtime/util/free_memory.h"
 #include "runtime/util/short_copy.h"
 
 namespace zolt {
@@ -26,7 +26,7 @@ double NumberAt(const char* value) {
 // Unifies 0 and -0, and the representations of each kind of missing value.
 double AsKey(double value) { return IsMissing(value) ? MissingOfRank(MissingRank(value)) : value + 0.0; }
 
-void GatherNumbers(const SelectedRows& rows, const ValuePlace& place, double* values) {
+void GatherNumbers(const SelectedRows& rows, const ValueLocation& place, double* values) {
   rows.Gather(place, values);
   for (double& value : std::span(values, rows.Size())) value = AsKey(value);
 }
@@ -172,7 +172,7 @@ bool Levels::FindIntegers(const SelectedRows& rows, std::uint32_t* levels) {
     levels[i] = ofIntegers[places[i]];
     areAllKnown &= levels[i] != kUnknownLevel;
   }
-  if (!areIntegers) FreeRoom(ofIntegers);
+  if (!areIntegers) FreeMemory(ofIntegers);
   if (!areIntegers || areAllKnown) return areIntegers;
   FindHashed(rows, levels);
   for (std::size_t i = 0; i < rows.Size(); ++i) ofIntegers[places[i]] = levels[i];
@@ -372,7 +372,7 @@ void Levels::FindNumbers(const SelectedRows& rows, std::uint32_t* levels) {
 }
 
 template <typename Use>
-void Levels::WithValues(const SelectedRows& rows, Use use) const {
+void Levels::WithoutMissing(const SelectedRows& rows, Use use) const {
   const bool mayMiss = !column.keepsMissing;
   if (column.place.isText) {
     const auto valueAt = ValuesOf(rows);
@@ -391,7 +391,7 @@ void Levels::WithValues(const SelectedRows& rows, Use use) const {
 
 void Levels::FindMissing(const SelectedRows& rows, bool* areMissing) {
   if (!column.IsDivided()) {
-    return WithValues(rows, [&](auto valueAt, auto, auto isMissing) {
+    return WithoutMissing(rows, [&](auto valueAt, auto, auto isMissing) {
       for (std::size_t i = 0; i < rows.Size(); ++i) areMissing[i] |= isMissing(valueAt(i));
     });
   }
@@ -401,7 +401,7 @@ void Levels::FindMissing(const SelectedRows& rows, bool* areMissing) {
 }
 
 void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bool* areMissing) const {
-  WithValues(rows, [&](auto valueAt, auto length, auto isMissing) {
+  WithoutMissing(rows, [&](auto valueAt, auto length, auto isMissing) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const value = valueAt(i);
       CopyShort(target + i * stride, value, length);
@@ -411,13 +411,13 @@ void Levels::Copy(const SelectedRows& rows, char* target, std::size_t stride, bo
 }
 
 void Levels::Copy(const SelectedRows& rows, char* const* places) const {
-  WithValues(rows, [&](auto valueAt, auto length, auto) {
+  WithoutMissing(rows, [&](auto valueAt, auto length, auto) {
     for (std::size_t i = 0; i < rows.Size(); ++i) CopyShort(places[i], valueAt(i), length);
   });
 }
 
 void Levels::AddToHashes(const SelectedRows& rows, std::uint64_t* hashes, bool* areMissing) const {
-  WithValues(rows, [&](auto valueAt, auto length, auto isMissing) {
+  WithoutMissing(rows, [&](auto valueAt, auto length, auto isMissing) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const value = valueAt(i);
       hashes[i] = JoinHashes(hashes[i], HashOfKey({value, length}, 0));

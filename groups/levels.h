@@ -34,7 +34,7 @@ struct LabelledBins : Bins {
 
 // A key column of a grouping.
 struct KeyColumn {
-  ValuePlace place;
+  ValueLocation place;
   std::shared_ptr<const Format> format{};  // null: default text for numbers, unchanged texts
   std::size_t width = 12;                  // of the formatted value, in bytes
   Digits digits = Digits::AsFit;           // for unformatted numbers
@@ -168,7 +168,7 @@ class Levels {
     return longTexts ? longTexts->Find({TrimRight(identity)}) : identities.Find(identity);
   }
 
-  void EndSearch() { longTexts ? longTexts->EndSearch() : identities.EndSearch(); }  // see Numbering
+  void FreeIndex() { longTexts ? longTexts->FreeIndex() : identities.FreeIndex(); }  // see Numbering
 
   // Serialization for other processes. Load removes the level from the front of `bytes`; it returns kNone if
   // there is none.
@@ -243,7 +243,7 @@ class Levels {
   // Calls use(valueAt, length, isMissing): functions that return the address of a row's value and whether a
   // value is missing, and the length of the values.
   template <typename Use>
-  void WithValues(const SelectedRows& rows, Use use) const;
+  void WithoutMissing(const SelectedRows& rows, Use use) const;
   template <typename ValueAt>
   void FindValues(std::size_t count, ValueAt valueAt, std::uint32_t* levels);
 

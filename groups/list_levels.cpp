@@ -6,15 +6,15 @@
 
 namespace zolt {
 
-Status ListLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, LevelList& levels) {
+Status ListLevels(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy, LevelList& levels) {
   std::size_t count;
-  return ListFewLevels(ccx, work, groupBy, std::numeric_limits<std::size_t>::max(), count, levels);
+  return ListFewLevels(ccx, visible, groupBy, std::numeric_limits<std::size_t>::max(), count, levels);
 }
 
-Status ListFewLevels(RequestContext& ccx, const Work& work, GroupBy& groupBy, std::size_t most,
+Status ListFewLevels(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy, std::size_t most,
                      std::size_t& count, LevelList& levels) {
   Groups<KeysAlone> found;
-  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, KeysAlone(), found, GroupsAt::General));
+  RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, KeysAlone(), found, GroupsAt::General));
   count = static_cast<std::size_t>(ccx.Grid().Sum(static_cast<std::int64_t>(found.Size())));
   if (count > most) return {};
   std::vector<std::byte> saved;

@@ -4,11 +4,11 @@
 #include <bit>
 #include <numeric>
 
-#include "groups/word_order.h"
+#include "groups/word_sort.h"
 #include "host/api/missing.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 #include "runtime/util/text_order.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -20,7 +20,7 @@ using Entries = WordEntries;
 
 // Calls job(i) for each i below `count`, in parallel if there is a pool.
 template <typename Job>
-void ForEach(WorkerPool* pool, std::size_t count, Job job) {
+void ForEach(ThreadPool* pool, std::size_t count, Job job) {
   if (!pool) {
     for (std::size_t i = 0; i < count; ++i) job(i);
     return;
@@ -33,7 +33,7 @@ void ForEach(WorkerPool* pool, std::size_t count, Job job) {
 // `sortAlike` changes it. Calls use(entries, first) for consecutive parts of the result, which begin at
 // position `first`.
 template <typename SortAlike, typename Use>
-void SampleSort(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlike, Use use) {
+void SampleSort(ThreadPool* pool, std::span<Entries> lists, SortAlike sortAlike, Use use) {
   constexpr std::size_t kSamplesInRange = 16, kUsualSamples = 512, kShortestStep = 64, kLongestStep = 1024;
   ForEach(pool, lists.size(), [&](std::size_t i) { SortByWord(lists[i]); });
 
@@ -71,14 +71,14 @@ void SampleSort(WorkerPool* pool, std::span<Entries> lists, SortAlike sortAlike,
     }
     // If partitions are key ranges, the concatenated entries are already sorted.
     if (!std::ranges::is_sorted(entries, {}, &Entry::word)) SortByWord(entries);
-    ForAlike(entries, sortAlike);
+    ForEqualWords(entries, sortAlike);
     use(entries, first);
   });
 }
 
 class LevelSorter {
  public:
-  LevelSorter(WorkerPool* itsPool, std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,
+  LevelSorter(ThreadPool* itsPool, std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,
               const LevelOrder& itsOrder)
       : pool(itsPool), partitions(itsPartitions), column(itsColumn), order(itsOrder), common(FindCommon()) {}
 
@@ -128,19 +128,19 @@ class LevelSorter {
     ForEach(pool, partitions.size(), [&](std::size_t partition) {
       const Levels& levels = partitions[partition]->Column(column);
       if (levels.Size() == 0 || levels.IsByNumber(order.byValue)) return;
-      CommonBeginning shared;
+      CommonPrefix shared;
       for (std::uint32_t level = 0; level < levels.Size() && shared.Add(TextOf(levels, level)) > 0; ++level) {
       }
       beginnings[partition] = TextOf(levels, 0).substr(0, shared.Size());
     });
-    CommonBeginning all;
+    CommonPrefix all;
     for (std::size_t i = 0; i < partitions.size(); ++i) {
       if (partitions[i]->Column(column).Size() > 0) all.Add(beginnings[i]);
     }
     return all.Size();
   }
 
-  WorkerPool* const pool;
+  ThreadPool* const pool;
   const std::span<const GroupKeys* const> partitions;
   const std::size_t column;
   const LevelOrder& order;
@@ -158,7 +158,7 @@ struct Ranks {
   }
 };
 
-Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions, std::size_t column,
+Ranks RankLevels(ThreadPool* pool, std::span<const GroupKeys* const> partitions, std::size_t column,
                  const LevelOrder& order) {
   if (HaveSameLevels(partitions, column)) partitions = partitions.first(1);
   Ranks ranks;
@@ -200,7 +200,7 @@ Ranks RankLevels(WorkerPool* pool, std::span<const GroupKeys* const> partitions,
 }  // namespace
 
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
-                                    std::span<const LevelOrder> columns, WorkerPool* pool) {
+                                    std::span<const LevelOrder> columns, ThreadPool* pool) {
   constexpr std::size_t kWorthAPool = 4096;  // in groups
   constexpr int kMostBits = 64;
   std::size_t size = 0;

@@ -4,20 +4,20 @@
 #include <span>
 #include <vector>
 
-#include "groups/by_group.h"
+#include "groups/grouped_states.h"
 #include "host/api/language.h"
 
 namespace zolt {
 
-class WorkerPool;
+class ThreadPool;
 
 // Sorts groups by their first key, then by the second, and so on. Many groups are sorted in parallel if
 // `pool` isn't null.
 std::vector<GroupPlace> OrderGroups(std::span<const GroupKeys* const> partitions,
-                                    std::span<const LevelOrder> columns, WorkerPool* pool = nullptr);
+                                    std::span<const LevelOrder> columns, ThreadPool* pool = nullptr);
 
-template <typename Parts>
-std::vector<GroupPlace> OrderGroups(const Groups<Parts>& groups, std::span<const LevelOrder> columns) {
+template <typename States>
+std::vector<GroupPlace> OrderGroups(const Groups<States>& groups, std::span<const LevelOrder> columns) {
   return OrderGroups(groups.AllKeys(), columns);
 }
 

@@ -5,8 +5,8 @@
 //     Sales Fresh() const;
 //     void Keep(const SelectedRows& rows, char* const* places) const;
 //   };
-//   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, Sales(), groups, GroupsAt::TheirOwner));
-//   RETURN_IF_FAILED(BringRowsToOwners(ccx, groups));
+//   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, Sales(), groups, GroupsAt::Owners));
+//   RETURN_IF_FAILED(MoveRowsToOwners(ccx, groups));
 #pragma once
 
 #include <algorithm>
@@ -16,26 +16,26 @@
 #include <span>
 #include <vector>
 
-#include "groups/over_grid.h"
+#include "groups/merge_groups.h"
 
 namespace zolt {
 
 class RowsPerGroup {
  public:
-  static constexpr bool kKeepsAllRows = true;
+  static constexpr bool kNeedsAllRows = true;
   static constexpr bool kTakesAnyOrder = true;
 
   explicit RowsPerGroup(std::size_t numbersOfRow) : width(numbersOfRow) {}
 
   // Used only for planning the transfer between processes.
   std::size_t BytesPerGroup() const {
-    return begins.size() > 1 ? Rows() * KeptLength() / (begins.size() - 1) : 0;
+    return begins.size() > 1 ? Rows() * BufferedLength() / (begins.size() - 1) : 0;
   }
   void Grow(std::size_t) {}
-  bool KeepsValues() const { return true; }
-  std::size_t KeptLength() const { return width * sizeof(double); }
-  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
-    AskForRoom(groupOf, groupOf.size() + groups.size());
+  bool StoresValues() const { return true; }
+  std::size_t BufferedLength() const { return width * sizeof(double); }
+  void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+    ReserveMemory(groupOf, groupOf.size() + groups.size());
     AddNumbers(rows, stride, groups.size());
     groupOf.insert(groupOf.end(), groups.begin(), groups.end());
   }
@@ -43,7 +43,7 @@ class RowsPerGroup {
   std::size_t Rows() const { return groupOf.size(); }
 
   // Sorts the rows by group. Must be called before groups are read, saved or merged.
-  void FindRows(std::size_t groups) {
+  void OpenVisibleRows(std::size_t groups) {
     begins.assign(groups + 1, 0);
     for (const std::uint32_t group : groupOf) ++begins[group + 1];
     std::partial_sum(begins.begin(), begins.end(), begins.begin());
@@ -73,10 +73,10 @@ class RowsPerGroup {
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes) {
     std::uint32_t count;
     if (!TakeValue(bytes, count)) return ZOLT_E_INVALID_OPTION;
-    const auto its = TakeBytes(bytes, count * KeptLength());
-    if (its.size() != count * KeptLength()) return ZOLT_E_INVALID_OPTION;
-    AskForRoom(groupOf, groupOf.size() + count);
-    AddNumbers(reinterpret_cast<const char*>(its.data()), KeptLength(), count);
+    const auto its = TakeBytes(bytes, count * BufferedLength());
+    if (its.size() != count * BufferedLength()) return ZOLT_E_INVALID_OPTION;
+    ReserveMemory(groupOf, groupOf.size() + count);
+    AddNumbers(reinterpret_cast<const char*>(its.data()), BufferedLength(), count);
     groupOf.insert(groupOf.end(), count, group);
     return {};
   }
@@ -106,7 +106,7 @@ class RowsPerGroup {
     }
   }
   void AddBlock() {
-    if (blocks.size() % kWorthAsking == 1) CheckInterruption(kWorthAsking * kInBlock * KeptLength());
+    if (blocks.size() % kWorthAsking == 1) CheckInterruption(kWorthAsking * kInBlock * BufferedLength());
     blocks.emplace_back();
     if (blocks.size() > 1) blocks.back().reserve(kInBlock * width);  // a small state may need only one block
   }
@@ -117,17 +117,17 @@ class RowsPerGroup {
 };
 
 // Moves the rows that ScanGroups has left in the processes where it found them. Collective.
-template <typename Parts>
-Status BringRowsToOwners(RequestContext& ccx, Groups<Parts>& groups) {
+template <typename States>
+Status MoveRowsToOwners(RequestContext& ccx, Groups<States>& groups) {
   if (ccx.Grid().Size() == 1) return {};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return RunJobs(ccx.Workers(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
+    return RunJobs(ccx.Threads(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
       auto& [keys, parts] = groups.partitions[i];
-      if (OwnerOf(ccx.Grid(), i) != ccx.Grid().Rank()) parts.FindRows(keys.Size());  // the others stay
+      if (OwnerOf(ccx.Grid(), i) != ccx.Grid().Rank()) parts.OpenVisibleRows(keys.Size());  // the others stay
       return Status();
     });
   }));
-  return MergeOverGrid(ccx, groups, GroupsAt::TheirOwner);
+  return MergeOverGrid(ccx, groups, GroupsAt::Owners);
 }
 
 }  // namespace zolt

@@ -8,8 +8,8 @@
 //
 //   GroupBy groupBy;
 //   RETURN_IF_FAILED(ReadGroupBy(ccx, groupBy));  // the client's keys; Add appends the action's own ones
-//   Groups<PartPerGroup<Sales>> sales;
-//   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<Sales>(), sales));
+//   Groups<StatePerGroup<Sales>> sales;
+//   RETURN_IF_FAILED(ScanGroups(ccx, groupBy, StatePerGroup<Sales>(), sales));
 //   for (const GroupPlace group : OrderGroups(sales, groupBy.orders)) {
 //     Write(sales.Text(group, 0), sales[group].sum);
 //   }
@@ -18,12 +18,12 @@
 #pragma once
 
 #include "groups/by_value.h"
-#include "groups/crowded.h"
 #include "groups/group_by.h"
-#include "groups/over_grid.h"
-#include "groups/pass.h"
-#include "groups/rows_for_owners.h"
-#include "groups/sorted_pass.h"
+#include "groups/hash_aggregation.h"
+#include "groups/merge_groups.h"
+#include "groups/row_repartitioning.h"
+#include "groups/sort_aggregation.h"
+#include "groups/too_many_levels.h"
 
 namespace zolt {
 
@@ -35,32 +35,33 @@ inline bool MayLeaveGroups(RequestContext& ccx, const GroupBy& groupBy) {
 
 // Finds the groups by value and then merges those with equal texts. Sets `mayBeAll` to false if there are
 // more values than the request allows texts.
-template <typename Parts>
+template <typename States>
 Status FindByValue(RequestContext& ccx, const RowSource& rows, const GroupBy& groupBy,
-                   std::span<const KeyColumn> keys, const Parts& fresh, Groups<Parts>& found, bool& mayBeAll,
-                   bool* areLeft) {
-  Groups<Parts> byValue(keys, fresh, found.partitions.size());
-  GroupPass<Parts> pass(ccx.Workers(), rows, keys, nullptr, areLeft && MayLeaveGroups(ccx, groupBy));
+                   std::span<const KeyColumn> keys, const States& fresh, Groups<States>& found,
+                   bool& mayBeAll, bool* areLeft) {
+  Groups<States> byValue(keys, fresh, found.partitions.size());
+  HashAggregation<States> pass(ccx.Threads(), rows, keys, nullptr, areLeft && MayLeaveGroups(ccx, groupBy));
   const auto mayContinue = [&](const GroupKeys& some) {
     std::vector<bool> tooManyLevels(keys.size());
-    const bool isTooMany = MarkCrowded(groupBy, some, tooManyLevels) && groupBy.IsTooMany(some.Size());
+    const bool isTooMany = MarkTooManyLevels(groupBy, some, tooManyLevels) && groupBy.IsTooMany(some.Size());
     return mayBeAll = mayBeAll && !isTooMany && std::ranges::count(tooManyLevels, true) == 0;
   };
   RETURN_IF_FAILED(pass.Run(byValue, fresh, mayContinue));
   if (areLeft) *areLeft = pass.AreLeft();
-  return mayBeAll && !pass.AreLeft() ? GroupByTexts(ccx.Workers(), byValue, found) : Status();
+  return mayBeAll && !pass.AreLeft() ? GroupByTexts(ccx.Threads(), byValue, found) : Status();
 }
 
 // Finds the groups of this process. If `areLeft` isn't null, the rows may be left to the owners of their
 // groups; then it is set to true and no groups are returned.
-template <typename Parts>
-Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
-                  Groups<Parts>& found, std::vector<bool>& tooManyLevels, bool* areLeft = nullptr) {
+template <typename States>
+Status FindGroups(RequestContext& ccx, const VisibleTable& visible, const GroupBy& groupBy,
+                  const States& fresh, Groups<States>& found, std::vector<bool>& tooManyLevels,
+                  bool* areLeft = nullptr) {
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, work, rows));
-  RETURN_IF_FAILED(LookForCrowded(rows, groupBy, tooManyLevels));
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, rows));
+  RETURN_IF_FAILED(SampleTooManyLevels(rows, groupBy, tooManyLevels));
   if (std::ranges::count(tooManyLevels, true) > 0) return {};
-  if constexpr (TakesAnyOrder<Parts>) {
+  if constexpr (TakesAnyOrder<States>) {
     const std::vector<KeyColumn> keys = KeysByValue(groupBy);
     bool mayBeAll = !keys.empty();
     if (mayBeAll) {
@@ -68,11 +69,11 @@ Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
     }
     if (mayBeAll) return {};
   }
-  GroupPass<Parts> pass(ccx.Workers(), rows, groupBy.keys, groupBy.chosen.get(),
-                        areLeft && MayLeaveGroups(ccx, groupBy));
+  HashAggregation<States> pass(ccx.Threads(), rows, groupBy.keys, groupBy.chosen.get(),
+                               areLeft && MayLeaveGroups(ccx, groupBy));
   bool isTooMany = false;
   const auto mayContinue = [&](const GroupKeys& keys) {
-    isTooMany |= MarkCrowded(groupBy, keys, tooManyLevels) && groupBy.IsTooMany(keys.Size());
+    isTooMany |= MarkTooManyLevels(groupBy, keys, tooManyLevels) && groupBy.IsTooMany(keys.Size());
     return !isTooMany && std::ranges::count(tooManyLevels, true) == 0;
   };
   RETURN_IF_FAILED(pass.Run(found, fresh, mayContinue));
@@ -82,44 +83,45 @@ Status FindGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy,
 
 // Replaces the groups found by this process with those that it owns, computed from the rows of all processes.
 // Collective.
-template <typename Parts>
-Status FindOwnGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
-                     Groups<Parts>& found) {
+template <typename States>
+Status FindOwnGroups(RequestContext& ccx, const VisibleTable& visible, const GroupBy& groupBy,
+                     const States& fresh, Groups<States>& found) {
   const std::vector<KeyColumn> byValue = KeysByValue(groupBy);
   const std::vector<KeyColumn>& keys = byValue.empty() ? groupBy.keys : byValue;
   const std::size_t partitions = PartitionCount(ccx.Grid());
   RowSource rows;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    found = Groups<Parts>(keys, fresh, partitions);
-    return FindRows(ccx, work, rows);
+    found = Groups<States>(keys, fresh, partitions);
+    return OpenVisibleRows(ccx, visible, rows);
   }));
-  RETURN_IF_FAILED(RowsForOwners<Parts>(ccx, rows, keys, fresh).Send(found));
+  RETURN_IF_FAILED(RowRepartitioning<States>(ccx, rows, keys, fresh).Send(found));
   if (byValue.empty()) return {};
   return Agreed(ccx, [&] {
-    Groups<Parts> values = std::exchange(found, Groups<Parts>(groupBy.keys, fresh, partitions));
-    return GroupByTexts(ccx.Workers(), values, found);
+    Groups<States> values = std::exchange(found, Groups<States>(groupBy.keys, fresh, partitions));
+    return GroupByTexts(ccx.Threads(), values, found);
   });
 }
 
 // Predicts whether sorting is faster than hashing. Groups whose rows can't be sorted count as neither many
 // nor few. Collective.
-template <typename Parts>
-Status ForeseeSorting(RequestContext& ccx, const Work& work, const GroupBy& groupBy, const Parts& fresh,
-                      GroupForecast& forecast) {
-  if constexpr (CanKeepRows<Parts> && TakesAnyOrder<Parts>) {
-    if (MayKeepRows(fresh)) return IsWorthSorting(ccx, work, groupBy, KeepsValues(fresh), forecast);
+template <typename States>
+Status PredictSorting(RequestContext& ccx, const VisibleTable& visible, const GroupBy& groupBy,
+                      const States& fresh, GroupForecast& forecast) {
+  if constexpr (CanBufferRows<States> && TakesAnyOrder<States>) {
+    if (MayBufferRows(fresh))
+      return PredictSortAggregation(ccx, visible, groupBy, StoresValues(fresh), forecast);
   }
   return {};
 }
 
 // Aggregates by sorting if there are many groups. If it doesn't set groupBy.sorted, it hasn't done anything.
 // Collective.
-template <typename Parts>
-Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const GroupForecast& forecast,
-                  const Parts& fresh, Groups<Parts>& found) {
-  if constexpr (CanKeepRows<Parts> && TakesAnyOrder<Parts>) {
+template <typename States>
+Status SortIfMany(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy,
+                  const GroupForecast& forecast, const States& fresh, Groups<States>& found) {
+  if constexpr (CanBufferRows<States> && TakesAnyOrder<States>) {
     if (!forecast.areMany) return {};
-    SortedPass pass(ccx, work, groupBy, forecast);
+    SortAggregation pass(ccx, visible, groupBy, forecast);
     groupBy.sorted = pass.IsInOrder() ? Sorted::AsWanted : Sorted::Otherwise;
     return pass.Run(fresh, found);
   }
@@ -128,46 +130,46 @@ Status SortIfMany(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
 
 // With few groups, creating the usual number of partitions would take longer than the aggregation. On grids
 // the number must be constant, since it determines the owners.
-template <typename Parts>
+template <typename States>
 std::size_t PartitionCount(Communicator& grid, const GroupBy& groupBy, const GroupForecast& forecast,
-                           const Parts& fresh) {
+                           const States& fresh) {
   constexpr std::size_t kFewPartitions = 8;
-  const bool isLittle = forecast.areFew && !KeepsValues(fresh) && !groupBy.keys.back().axis;
+  const bool isLittle = forecast.areFew && !StoresValues(fresh) && !groupBy.keys.back().axis;
   return isLittle && grid.Size() == 1 ? kFewPartitions : PartitionCount(grid);
 }
 
-// Groups the rows of `work` that a request sees. Fails with ZOLT_W_GROUP_LIMIT if the number of groups
+// Groups the rows of `visible` that a request sees. Fails with ZOLT_W_GROUP_LIMIT if the number of groups
 // reaches the limit. Numeric columns with too many levels are divided into bins; `groupBy` is updated
 // accordingly. Collective.
-template <typename Parts>
-Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const Parts& fresh,
-                  Groups<Parts>& found, GroupsAt place) {
+template <typename States>
+Status ScanGroups(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy, const States& fresh,
+                  Groups<States>& found, GroupsAt place) {
   GroupForecast forecast;
-  if (groupBy.maySort) RETURN_IF_FAILED(ForeseeSorting(ccx, work, groupBy, fresh, forecast));
+  if (groupBy.maySort) RETURN_IF_FAILED(PredictSorting(ccx, visible, groupBy, fresh, forecast));
   groupBy.sorted = Sorted::No;
-  RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, forecast, fresh, found));
+  RETURN_IF_FAILED(SortIfMany(ccx, visible, groupBy, forecast, fresh, found));
   const bool areSorted = groupBy.sorted != Sorted::No;
-  if (areSorted && place == GroupsAt::TheirOwner) return {};
+  if (areSorted && place == GroupsAt::Owners) return {};
   groupBy.sorted = Sorted::No;
   const std::size_t partitions = PartitionCount(ccx.Grid(), groupBy, forecast, fresh);
   while (!areSorted) {
     std::vector<bool> tooManyLevels(groupBy.keys.size());
     bool areLeft = false;
-    const Status status = AttemptTogether(ccx.Grid(), [&] {
-      found = Groups<Parts>(groupBy.keys, fresh, partitions);
-      return FindGroups(ccx, work, groupBy, fresh, found, tooManyLevels, &areLeft);
+    const Status status = AttemptCollective(ccx.Grid(), [&] {
+      found = Groups<States>(groupBy.keys, fresh, partitions);
+      return FindGroups(ccx, visible, groupBy, fresh, found, tooManyLevels, &areLeft);
     });
     double leaving = areLeft;  // number of processes that have left their rows
-    RETURN_IF_FAILED(TellAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, std::span(&leaving, 1))));
-    if constexpr (CanKeepRows<Parts>) {
-      if (leaving > 0) RETURN_IF_FAILED(FindOwnGroups(ccx, work, groupBy, fresh, found));
+    RETURN_IF_FAILED(ReportAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, std::span(&leaving, 1))));
+    if constexpr (CanBufferRows<States>) {
+      if (leaving > 0) RETURN_IF_FAILED(FindOwnGroups(ccx, visible, groupBy, fresh, found));
     }
-    RETURN_IF_FAILED(FindCrowded(ccx, groupBy, found.AllKeys(), tooManyLevels));
+    RETURN_IF_FAILED(FindTooManyLevels(ccx, groupBy, found.AllKeys(), tooManyLevels));
     if (std::ranges::count(tooManyLevels, true) == 0) break;
     found = {};
-    RETURN_IF_FAILED(DivideIntoBins(ccx, work, tooManyLevels, groupBy));
+    RETURN_IF_FAILED(DivideIntoBins(ccx, visible, tooManyLevels, groupBy));
   }
-  if constexpr (!KeepsAllRows<Parts>) {  // these stay distributed
+  if constexpr (!NeedsAllRows<States>) {  // these stay distributed
     RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));
   }
   if (place == GroupsAt::General) {
@@ -176,38 +178,38 @@ Status ScanGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy, const
   const std::int64_t count = ccx.Grid().Sum(static_cast<std::int64_t>(found.Size()));
   return groupBy.IsTooMany(static_cast<std::size_t>(count)) ? ZOLT_W_GROUP_LIMIT : Status();
 }
-template <typename Parts>
-Status ScanGroups(RequestContext& ccx, GroupBy& groupBy, const Parts& fresh, Groups<Parts>& found,
+template <typename States>
+Status ScanGroups(RequestContext& ccx, GroupBy& groupBy, const States& fresh, Groups<States>& found,
                   GroupsAt place = GroupsAt::General) {
-  return ScanGroups(ccx, ccx.work, groupBy, fresh, found, place);
+  return ScanGroups(ccx, ccx.visible, groupBy, fresh, found, place);
 }
 
 // One of several groupings, each with its own rows. It must not have a merge limit.
-template <typename Parts>
-struct WantedGroups {
-  const Work* work;
+template <typename States>
+struct GroupingQuery {
+  const VisibleTable* visible;
   const GroupBy* groupBy;
-  Groups<Parts>* found;
+  Groups<States>* found;
 };
 // Computes several groupings with the same number of synchronizations as a single one. Collective.
-template <typename Parts>
-Status ScanGroupings(RequestContext& ccx, std::span<const WantedGroups<Parts>> groupings, const Parts& fresh,
-                     GroupsAt place) {
+template <typename States>
+Status ScanGroupings(RequestContext& ccx, std::span<const GroupingQuery<States>> groupings,
+                     const States& fresh, GroupsAt place) {
   const std::size_t partitions = PartitionCount(ccx.Grid(), groupings.size());
-  std::vector<Groups<Parts>*> all;
+  std::vector<Groups<States>*> all;
   const auto find = [&]() -> Status {
-    for (const auto& [work, groupBy, found] : groupings) {
+    for (const auto& [visible, groupBy, found] : groupings) {
       std::vector<bool> tooManyLevels(groupBy->keys.size());
-      *found = Groups<Parts>(groupBy->keys, fresh, partitions);
-      RETURN_IF_FAILED(FindGroups(ccx, *work, *groupBy, fresh, *found, tooManyLevels));
+      *found = Groups<States>(groupBy->keys, fresh, partitions);
+      RETURN_IF_FAILED(FindGroups(ccx, *visible, *groupBy, fresh, *found, tooManyLevels));
       all.push_back(found);
     }
     return {};
   };
   RETURN_IF_FAILED(Agreed(ccx, find));
-  RETURN_IF_FAILED(MergeOverGrid(ccx, std::span<Groups<Parts>* const>(all), place));
+  RETURN_IF_FAILED(MergeOverGrid(ccx, std::span<Groups<States>* const>(all), place));
   std::vector<double> counts;
-  for (const Groups<Parts>* const groups : all) counts.push_back(static_cast<double>(groups->Size()));
+  for (const Groups<States>* const groups : all) counts.push_back(static_cast<double>(groups->Size()));
   AddOverGrid(ccx.Grid(), counts);
   for (std::size_t i = 0; i < counts.size(); ++i) {
     if (groupings[i].groupBy->IsTooMany(static_cast<std::size_t>(counts[i]))) return ZOLT_W_GROUP_LIMIT;

@@ -4,9 +4,9 @@
 #include <bit>
 #include <cstring>
 
+#include "groups/hash_aggregation.h"
 #include "groups/key_set.h"
-#include "groups/over_grid.h"
-#include "groups/pass.h"
+#include "groups/merge_groups.h"
 #include "groups/value_reader.h"
 
 namespace zolt {
@@ -15,11 +15,11 @@ namespace {
 template <typename Key>
 class DistinctValueScan {
  public:
-  DistinctValueScan(WorkerPool& threads, const RowSource& rows, const ShortValues& itsWish,
+  DistinctValueScan(ThreadPool& threads, const RowSource& rows, const ShortValues& itsRequest,
                     std::size_t itsPartitions)
       : pool(threads),
         source(rows),
-        wanted(itsWish),
+        wanted(itsRequest),
         partitions(itsPartitions),
         setCount(wanted.columns.size() * partitions),
         shared(wanted.columns.size()) {}
@@ -27,13 +27,13 @@ class DistinctValueScan {
   // Counts the values of the rows of this process.
   Status Count() {
     ShareKeys(!wanted.see && wanted.groups.ColumnCount() == 0);
-    return FillSets([this](Worker& thread, std::size_t i, const Set& set) { Count(thread, i, set); });
+    return FillSets([this](PoolThread& thread, std::size_t i, const Set& set) { Count(thread, i, set); });
   }
   // On a grid, each process removes its own duplicates and sends the rest to the processes that count them.
-  Status Send(Communicator& grid, PartitionMail& mail) {
+  Status Send(Communicator& grid, PartitionExchange& mail) {
     ShareKeys(false);
     std::vector<std::vector<std::byte>> messages(setCount);
-    const auto write = [&](Worker&, std::size_t i, const Set& set) {
+    const auto write = [&](PoolThread&, std::size_t i, const Set& set) {
       const std::vector<Key> keys = set.Keys();
       const std::span<const std::byte> bytes = std::as_bytes(std::span(keys));
       messages[i].assign(bytes.begin(), bytes.end());
@@ -46,8 +46,8 @@ class DistinctValueScan {
     }
     return {};
   }
-  Status Count(const PartitionMail& mail) {
-    return ForEachSet(pool.Size(), [&](Worker& thread, std::size_t i) {
+  Status Count(const PartitionExchange& mail) {
+    return ForEachSet(pool.Size(), [&](PoolThread& thread, std::size_t i) {
       Set set;
       for (const std::span<const std::byte> message : mail.in[i]) {
         std::vector<Key> keys(message.size() / sizeof(Key));
@@ -83,7 +83,7 @@ class DistinctValueScan {
   // doesn't need the values and all rows form one group.
   void ShareKeys(bool canMark) {
     const bool areFew = shared.size() <= ValueReader<Key>::kFewColumns;
-    if (!areFew || !source.file || !std::is_same_v<Key, MetKeys::Key>) return;
+    if (!areFew || !source.file || !std::is_same_v<Key, SharedKeyCache::Key>) return;
     for (std::size_t i = 0; i < shared.size(); ++i) {
       shared[i].met = &met.emplace_back(static_cast<std::size_t>(source.file->LocalRows()));
       if (canMark && !wanted.columns[i].place.isText) shared[i].power = &powers.emplace_back(0);
@@ -94,13 +94,13 @@ class DistinctValueScan {
   template <typename Use>
   Status FillSets(Use use) {
     std::vector<Set> sets(setCount);
-    chunks = CutForGroups(source);
+    chunks = SplitForAggregation(source);
     for (next = 0; next < chunks.size();) {
       waiting = 0;
       const std::size_t threads = std::min(chunks.size() - next, pool.Size());
-      RETURN_IF_FAILED(pool.Run(threads, [this](Worker& thread) { return ReadChunks(thread); }));
+      RETURN_IF_FAILED(pool.Run(threads, [this](PoolThread& thread) { return ReadChunks(thread); }));
       const bool isLast = next >= chunks.size();
-      const auto fill = [&](Worker& thread, std::size_t i) {
+      const auto fill = [&](PoolThread& thread, std::size_t i) {
         Set &set = sets[i], &last = lastSet.Of(thread);
         if (set.Size() == 0) std::swap(set, last);  // it has about the right size
         readers.ForEach([&](ValueReader<Key>& reader) {
@@ -119,7 +119,7 @@ class DistinctValueScan {
   }
 
   // Reads chunks until the buffered values exceed the memory limit.
-  Status ReadChunks(Worker& thread) {
+  Status ReadChunks(PoolThread& thread) {
     ValueReader<Key>& reader = readers.Of(thread, wanted.groups, wanted.columns, partitions, shared);
     RowReader& rows = rowReaders.Of(thread, source);
     for (std::size_t i; waiting < wanted.mostWaiting && (i = next++) < chunks.size();) {
@@ -130,16 +130,16 @@ class DistinctValueScan {
     return {};
   }
 
-  template <typename Work>
-  Status ForEachSet(std::size_t threads, Work work) {
+  template <typename VisibleTable>
+  Status ForEachSet(std::size_t threads, VisibleTable visible) {
     std::atomic<std::size_t> nextSet = 0;
-    return pool.Run(std::clamp(threads, std::size_t{1}, pool.Size()), [&](Worker& thread) {
-      for (std::size_t i; (i = nextSet++) < setCount && !thread.MustStop();) work(thread, i);
+    return pool.Run(std::clamp(threads, std::size_t{1}, pool.Size()), [&](PoolThread& thread) {
+      for (std::size_t i; (i = nextSet++) < setCount && !thread.MustStop();) visible(thread, i);
       return Status();
     });
   }
 
-  void Count(Worker& thread, std::size_t i, const Set& set) {
+  void Count(PoolThread& thread, std::size_t i, const Set& set) {
     if constexpr (sizeof(Key) == sizeof(double)) {
       if (wanted.see) Show(thread, set);
     }
@@ -152,36 +152,36 @@ class DistinctValueScan {
     }
   }
 
-  void Show(Worker& thread, const Set& set) {
+  void Show(PoolThread& thread, const Set& set) {
     const std::vector<Key> keys = set.Keys();
     std::vector<double> numbers(keys.size());
     std::ranges::transform(keys, numbers.begin(), [](const Key& key) { return std::bit_cast<double>(key); });
     wanted.see(thread, numbers);
   }
 
-  WorkerPool& pool;
+  ThreadPool& pool;
   const RowSource& source;
   const ShortValues& wanted;
   const std::size_t partitions;
   const std::size_t setCount;  // one for each list of a reader
-  std::vector<Share> chunks;
+  std::vector<RowChunk> chunks;
   std::atomic<std::size_t> next = 0;     // next chunk
   std::atomic<std::size_t> waiting = 0;  // in bytes
-  std::deque<MetKeys> met;
-  std::deque<DecimalMarks::Power> powers;
+  std::deque<SharedKeyCache> met;
+  std::deque<DecimalBitmap::Power> powers;
   std::vector<typename ValueReader<Key>::Shared> shared;  // by column
-  PerWorker<RowReader> rowReaders{pool};
-  PerWorker<ValueReader<Key>> readers{pool};
-  PerWorker<std::vector<double>> distinct{pool};
-  PerWorker<Set> lastSet{pool};  // reuses the memory of the thread's previous set
+  PerThread<RowReader> rowReaders{pool};
+  PerThread<ValueReader<Key>> readers{pool};
+  PerThread<std::vector<double>> distinct{pool};
+  PerThread<Set> lastSet{pool};  // reuses the memory of the thread's previous set
 };
 
 template <std::size_t kWords>
-Status CountColumns(Communicator& grid, WorkerPool& pool, const RowSource& rows, const ShortValues& wanted,
+Status CountColumns(Communicator& grid, ThreadPool& pool, const RowSource& rows, const ShortValues& wanted,
                     std::vector<ValueCounts>& counts) {
   const bool isOneProcess = grid.Size() == 1;
   DistinctValueScan<ShortKey<kWords>> pass(pool, rows, wanted, PartitionCount(grid));
-  PartitionMail mail;
+  PartitionExchange mail;
   if (!isOneProcess) {
     RETURN_IF_FAILED(Agreed(grid, [&] { return pass.Send(grid, mail); }));
     RETURN_IF_FAILED(mail.Exchange(grid, pass.SetCount()));
@@ -210,7 +210,7 @@ std::size_t WordsOfValue(const KeyColumn& column, bool isGrouped) {
   return (bytes + sizeof(std::uint64_t) - 1) / sizeof(std::uint64_t);
 }
 
-Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& rows,
+Status CountShortValues(Communicator& grid, ThreadPool& pool, const RowSource& rows,
                         const ShortValues& wanted, std::span<ValueCounts> counts) {
   const std::size_t all = wanted.columns.size();
   const bool isGrouped = wanted.groups.ColumnCount() > 0;

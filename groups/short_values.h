@@ -14,7 +14,7 @@
 #include "groups/keys.h"
 #include "host/api/grid.h"
 #include "host/api/missing.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -43,11 +43,11 @@ struct ShortValues {
   std::size_t mostWaiting = std::size_t{256} << 20;  // approximate memory limit in bytes
   // Called with the distinct values if they are numbers and all rows form one group: each value once, in one
   // of the processes, in batches. Several threads may call it at once.
-  std::function<void(Worker&, std::span<const double>)> see{};
+  std::function<void(PoolThread&, std::span<const double>)> see{};
 };
 GroupKeys OneGroup();  // contains all rows
 // Sets the counts of all columns for the first group, then for the second, and so on. Collective.
-Status CountShortValues(Communicator& grid, WorkerPool& pool, const RowSource& rows,
+Status CountShortValues(Communicator& grid, ThreadPool& pool, const RowSource& rows,
                         const ShortValues& wanted, std::span<ValueCounts> counts);
 
 }  // namespace zolt

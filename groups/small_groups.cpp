@@ -21,9 +21,9 @@ struct Sample {
     GroupKeys keys(groupBy.keys);
     RowReader reader(rows);
     std::vector<std::uint32_t> counts;
-    for (const Share& range : DealRows(rows, kPlaces)) {
+    for (const RowChunk& range : DivideRowsEvenly(rows, kPlaces)) {
       if (range.empty()) continue;
-      RowRun run = range.front();
+      BlockRowRange run = range.front();
       run.end = std::min(run.end, run.begin + kRowsThere);
       read += static_cast<double>(run.end - run.begin);
       RETURN_IF_FAILED(reader.Open(run));
@@ -45,16 +45,17 @@ struct Sample {
 
 }  // namespace
 
-Status AreSmallGroups(RequestContext& ccx, const Work& work, const GroupBy& groupBy, bool& areSmall) {
+Status AreSmallGroups(RequestContext& ccx, const VisibleTable& visible, const GroupBy& groupBy,
+                      bool& areSmall) {
   constexpr double kSmallPart = 1.0 / 64;
   areSmall = false;
   if (groupBy.keys.empty()) return {};
   std::array<double, 2> counts{};  // estimated number of visible rows, and of those in the largest group
   const Status status = Attempt([&] {
     RowSource rows;
-    RETURN_IF_FAILED(FindRows(ccx, work, rows));
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, rows));
     if (!rows.file || rows.file->LocalRows() == 0) return Status();
-    return ccx.Workers().Run(1, [&](Worker&) {
+    return ccx.Threads().Run(1, [&](PoolThread&) {
       Sample sample{rows, groupBy};
       RETURN_IF_FAILED(sample.Take());
       // Number of rows that a sampled row represents.
@@ -63,7 +64,7 @@ Status AreSmallGroups(RequestContext& ccx, const Work& work, const GroupBy& grou
       return Status();
     });
   });
-  RETURN_IF_FAILED(TellAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, counts)));
+  RETURN_IF_FAILED(ReportAgreed(ccx, status, AddOverGrid(ccx.Grid(), status, counts)));
   areSmall = counts[0] > 0 && counts[1] <= kSmallPart * counts[0];
   return {};
 }

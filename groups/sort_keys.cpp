@@ -11,7 +11,7 @@ constexpr std::size_t kBatch = SelectedRows::kMost;
 
 }  // namespace
 
-SortKeys::SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLevels, const WorkerPool& pool)
+SortKeys::SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLevels, const ThreadPool& pool)
     : groupBy(itsGroupBy),
       encoders(pool),
       ranked(std::make_shared<std::vector<Levels>>(groupBy.keys.begin(), groupBy.keys.end())) {
@@ -26,7 +26,7 @@ SortKeys::SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLe
   }
 }
 
-SortKeys::RowEncoder& SortKeys::EncoderOf(const Worker& thread) {
+SortKeys::RowEncoder& SortKeys::EncoderOf(const PoolThread& thread) {
   RowEncoder& noter = encoders.Of(thread);
   if (noter.levels.empty()) {
     for (const KeyColumn& key : groupBy.keys) noter.levels.emplace_back(key);
@@ -37,9 +37,9 @@ SortKeys::RowEncoder& SortKeys::EncoderOf(const Worker& thread) {
 
 // Values of incomplete rows must not be added to levels, where they could represent the text of a group that
 // doesn't contain them.
-SelectedRows SortKeys::WithKeys(const Worker& thread, const SelectedRows& rows, std::uint16_t* buffer) {
+SelectedRows SortKeys::WithKeys(const PoolThread& thread, const SelectedRows& rows, std::uint16_t* buffer) {
   bool isMissing[kBatch] = {};
-  for (MetLevels& column : EncoderOf(thread).levels) {
+  for (ThreadLevels& column : EncoderOf(thread).levels) {
     const KeyColumn& key = column.levels.Key();
     if (!key.keepsMissing || key.IsDivided()) column.levels.FindMissing(rows, isMissing);
   }
@@ -53,7 +53,7 @@ SelectedRows SortKeys::WithKeys(const Worker& thread, const SelectedRows& rows, 
   return rows.Choose({whole, count}, buffer);
 }
 
-SortKeys::Notes SortKeys::Note(const Worker& thread, const SelectedRows& rows, std::uint64_t* buffer) {
+SortKeys::Notes SortKeys::Note(const PoolThread& thread, const SelectedRows& rows, std::uint64_t* buffer) {
   RowEncoder& noter = EncoderOf(thread);
   const std::size_t count = rows.Size();
   auto* const levels = reinterpret_cast<std::uint32_t*>(buffer + valueWords * count);
@@ -71,7 +71,7 @@ SortKeys::Notes SortKeys::Note(const Worker& thread, const SelectedRows& rows, s
 }
 
 Status SortKeys::ChooseFormat(RequestContext& ccx) {
-  std::vector<KeyToRank> keys;
+  std::vector<RankedKey> keys;
   std::vector<SeenBits> seen;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -86,7 +86,7 @@ Status SortKeys::ChooseFormat(RequestContext& ccx) {
     return Status();
   }));
   if (!seen.empty()) MergeOverGrid(ccx.Grid(), std::span(seen));
-  RETURN_IF_FAILED(RankLevelsOfAll(ccx, keys));
+  RETURN_IF_FAILED(RankLevelsGlobally(ccx, keys));
   return Agreed(ccx, [&] { return ChoosePacking(seen), Status(); });
 }
 
@@ -146,7 +146,7 @@ Levels SortKeys::ListValues(std::size_t i, const std::uint64_t* rows, std::size_
   const std::size_t ofLevel = column.words->OfLevel(), ofValue = column.words->OfValue();
   Levels levels(groupBy.keys[i]);
   if (columns.size() == 1 && !ofRows.empty()) {  // the rows have their groups already, which are the levels
-    levels.EndSearch();
+    levels.FreeIndex();
     levels.Reserve(ofRows.back() + 1);
   }
   Numbering known(ofLevel * sizeof(std::uint64_t));

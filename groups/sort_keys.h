@@ -18,7 +18,7 @@
 #include "groups/group_by.h"
 #include "groups/level_ranks.h"
 #include "groups/value_words.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -27,8 +27,8 @@ class SortKeys {
   // What a thread knows about the rows that it has noted.
   class RowEncoder {
     friend SortKeys;
-    std::vector<MetLevels> levels;  // by column
-    std::vector<SeenBits> seen;     // by word of the values
+    std::vector<ThreadLevels> levels;  // by column
+    std::vector<SeenBits> seen;        // by word of the values
   };
   // The keys of a batch of rows before packing.
   struct Notes {
@@ -39,16 +39,16 @@ class SortKeys {
 
   // `itsGroupBy` is owned by the caller. ValueWords must be able to represent all columns that don't have few
   // levels.
-  SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLevels, const WorkerPool& pool);
+  SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLevels, const ThreadPool& pool);
 
   // Whether packed keys sort in the order that the grouping requests. Otherwise some columns are sorted by
   // their bytes.
   bool AreInOrder() const;
 
   // Selects the rows that belong to a group. `buffer` must live as long as the result.
-  SelectedRows WithKeys(const Worker& thread, const SelectedRows& rows, std::uint16_t* buffer);
+  SelectedRows WithKeys(const PoolThread& thread, const SelectedRows& rows, std::uint16_t* buffer);
   std::size_t NoteWords(std::size_t rows) const { return valueWords * rows + (rankCount * rows + 1) / 2; }
-  Notes Note(const Worker& thread, const SelectedRows& rows, std::uint64_t* buffer);
+  Notes Note(const PoolThread& thread, const SelectedRows& rows, std::uint64_t* buffer);
   Status ChooseFormat(RequestContext& ccx);  // determines ranks and significant bits; collective
 
   std::size_t Words() const { return packing.Words(); }  // per row
@@ -69,7 +69,7 @@ class SortKeys {
     std::size_t packed = 0, packedValue = 0;  // index of its level and its value in `packing`
   };
 
-  RowEncoder& EncoderOf(const Worker& thread);
+  RowEncoder& EncoderOf(const PoolThread& thread);
   void ChoosePacking(std::span<const SeenBits> seen);
   Levels ListValues(std::size_t column, const std::uint64_t* rows, std::size_t stride,
                     std::span<std::uint32_t> ofRows) const;
@@ -77,7 +77,7 @@ class SortKeys {
   const GroupBy& groupBy;
   std::vector<Column> columns;
   std::size_t valueWords = 0, rankCount = 0;  // per row in the notes
-  PerWorker<RowEncoder> encoders;
+  PerThread<RowEncoder> encoders;
   const std::shared_ptr<std::vector<Levels>> ranked;  // by column
   BitPacking packing;
   std::size_t keyWords = 0;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "host/api/interruption.h"
 #include "host/api/language.h"
 
@@ -17,8 +17,8 @@ bool operator<(const TextKey& a, const TextKey& b) {
 
 std::uint32_t TextKeys::Add(std::uint64_t word, const TextKey& key) {
   const std::size_t number = Size(), begin = number == 0 ? 0 : ends[number - 1];
-  AskForRoom(texts, begin + key.text.size());
-  AskForRoom(ends, number + 1);
+  ReserveMemory(texts, begin + key.text.size());
+  ReserveMemory(ends, number + 1);
   texts.resize(begin);
   texts.insert(texts.end(), key.text.begin(), key.text.end());
   ends.resize(number);
@@ -33,7 +33,7 @@ void TextKeys::FindMany(std::span<const TextKey> some, std::uint32_t* numbers) c
   std::uint64_t hashes[64];
   for (std::size_t count; !some.empty(); some = some.subspan(count), numbers += count) {
     count = std::min(some.size(), std::size(hashes));
-    for (std::size_t i = 0; i < count; ++i) Fetch(hashes[i] = WordOf(some[i]));
+    for (std::size_t i = 0; i < count; ++i) Prefetch(hashes[i] = WordOf(some[i]));
     for (std::size_t i = 0; i < count; ++i) {
       numbers[i] = words.Find(hashes[i], reinterpret_cast<const char*>(&hashes[i]));
       if (numbers[i] == kNone) continue;

@@ -51,13 +51,13 @@ class TextKeys {
   static std::uint64_t WordOf(const TextKey& key) {
     return HashOfKey(key.text, Numbering::Mix(std::uint64_t{key.kind} + 1));
   }
-  void Fetch(std::uint64_t word) const { words.Fetch(word); }
+  void Prefetch(std::uint64_t word) const { words.Prefetch(word); }
   std::uint32_t FindOrAdd(std::uint64_t word, const TextKey& key) {
     const Place place = Find(word, key);
     return place.number != kNone ? place.number : Add(place.word, key);
   }
 
-  void EndSearch() { words.EndSearch(); }  // see Numbering
+  void FreeIndex() { words.FreeIndex(); }  // see Numbering
 
   // For MergeObjects.
   void Save(std::vector<std::byte>& bytes) const;

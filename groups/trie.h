@@ -13,8 +13,8 @@
 // Keys are integers, which can be found and sent quickly: the numbers of texts in their Levels, or the
 // OrderWord of doubles. To change the sort order, merge the trie into another one with renumbered keys.
 //
-// Processes merge and broadcast tries with MergeObjects and ShareObject. Several threads may read a trie at
-// once, but changing it requires exclusive access.
+// Processes merge and broadcast tries with MergeObjects and BroadcastObject. Several threads may read a trie
+// at once, but changing it requires exclusive access.
 #pragma once
 
 #include <algorithm>
@@ -26,8 +26,8 @@
 #include <utility>
 #include <vector>
 
-#include "groups/bytes.h"
-#include "groups/parts.h"
+#include "groups/aggregate_states.h"
+#include "groups/serialization.h"
 #include "runtime/util/numbering.h"
 
 namespace zolt {
@@ -200,12 +200,12 @@ class Trie {
         effort.Spend(10);
         if (i + kAhead < keys.size()) {
           const Edge later{numbers[i + kAhead], keys[i + kAhead]};
-          steps.Fetch(steps.Word(Bytes(later)));
+          steps.Prefetch(steps.Word(Bytes(later)));
         }
         const Edge step{numbers[i], keys[i]};
         numbers[i] = steps.FindOrAdd(Bytes(step));
         if (numbers[i] < payloads.size()) continue;
-        AskForRoom(payloads, steps.Size());
+        ReserveMemory(payloads, steps.Size());
         payloads.resize(steps.Size());
       }
     }

@@ -8,10 +8,10 @@
 #include <type_traits>
 #include <vector>
 
-#include "groups/decimal_marks.h"
+#include "groups/decimal_bitmap.h"
 #include "groups/key_list.h"
 #include "groups/keys.h"
-#include "groups/met_keys.h"
+#include "groups/shared_key_cache.h"
 
 namespace zolt {
 
@@ -33,13 +33,13 @@ std::uint64_t SharedHash(const Key& key) {
 template <typename Key>
 class RecentKeys {
  public:
-  RecentKeys(bool canBeMany, MetKeys* ofAll) : mostBits(canBeMany ? 17 : kFirstBits), all(ofAll) {}
+  RecentKeys(bool canBeMany, SharedKeyCache* ofAll) : mostBits(canBeMany ? 17 : kFirstBits), all(ofAll) {}
 
   // Whether the cache still drops enough keys to pay off.
   bool AreWorthIt() const { return credit >= 0; }
 
   // Removes cached keys; may leave duplicates.
-  std::span<Key> DropKnown(std::span<Key> keys) {
+  std::span<Key> RemoveCached(std::span<Key> keys) {
     const std::size_t count = Drop(keys);
     const std::size_t gain = bits == kFirstBits ? 8 : 4;  // cache lookups saved per dropped key
     credit +=
@@ -56,12 +56,12 @@ class RecentKeys {
   static constexpr int kFirstBits = 12;
 
   std::size_t Drop(std::span<Key> keys) {
-    if constexpr (std::is_same_v<Key, MetKeys::Key>) {
-      if (all && bits == mostBits) return all->DropKnown(keys).size();
+    if constexpr (std::is_same_v<Key, SharedKeyCache::Key>) {
+      if (all && bits == mostBits) return all->RemoveCached(keys).size();
     }
     std::size_t count = 0;
     if (places.empty()) {
-      AskForRoom(places, std::size_t{1} << bits);
+      ReserveMemory(places, std::size_t{1} << bits);
       places.assign(std::size_t{1} << bits, keys.front());
       count = 1;
     }
@@ -74,7 +74,7 @@ class RecentKeys {
   }
 
   int mostBits, bits = kFirstBits;
-  MetKeys* all;  // null without a shared cache
+  SharedKeyCache* all;  // null without a shared cache
   std::vector<Key> places;
   std::int64_t credit = 16'384;
 };
@@ -87,8 +87,8 @@ class ValueReader {
 
   // State of a column shared by all threads.
   struct Shared {
-    MetKeys* met = nullptr;                // null without a shared cache
-    DecimalMarks::Power* power = nullptr;  // null without bitmaps
+    SharedKeyCache* met = nullptr;          // null without a shared cache
+    DecimalBitmap::Power* power = nullptr;  // null without bitmaps
   };
 
   // Reads the values of `columns`. Ignores rows whose group isn't in `keys`.
@@ -121,8 +121,8 @@ class ValueReader {
       const bool areAll = groups.ColumnCount() == 0 &&
                           std::find(isMissing, isMissing + keys.size(), true) == isMissing + keys.size();
       if (!areAll) keys = Choose(column, numbers, isMissing, keys);
-      if constexpr (std::is_same_v<Key, DecimalMarks::Key>) keys = marks[column].Mark(keys);
-      if (!keys.empty() && recent[column].AreWorthIt()) keys = recent[column].DropKnown(keys);
+      if constexpr (std::is_same_v<Key, DecimalBitmap::Key>) keys = marks[column].Mark(keys);
+      if (!keys.empty() && recent[column].AreWorthIt()) keys = recent[column].RemoveCached(keys);
       KeyList<Key>* const its = &lists[column * partitions];
       for (const Key& key : keys) its[(SharedHash(key) >> 32) * partitions >> 32].Add(key, arena);
       waiting += keys.size_bytes();
@@ -136,7 +136,7 @@ class ValueReader {
   std::size_t Waiting() const { return waiting; }  // total bytes added to lists
 
   // The numbers stored in a bitmap instead of a list.
-  const DecimalMarks& Marks(std::size_t column) const { return marks[column]; }
+  const DecimalBitmap& Marks(std::size_t column) const { return marks[column]; }
 
   // The number of missing values by group and column.
   std::span<const double> Missing() const { return missing; }
@@ -164,11 +164,11 @@ class ValueReader {
   const std::span<const KeyColumn> columns;
   const std::size_t partitions;
   std::vector<Levels> values;
-  std::vector<DecimalMarks> marks;
+  std::vector<DecimalBitmap> marks;
   std::vector<RecentKeys<Key>> recent;
   std::vector<double> missing;
   std::vector<KeyList<Key>> lists;  // one per partition of the first column, then those of the next one
-  ListRoom arena;
+  ListArena arena;
   std::size_t waiting = 0;
 };
 

@@ -13,8 +13,8 @@
 
 #include "programs/hosting.h"
 #include "request/records.h"
-#include "server/children/set_up.h"
 #include "server/leftovers.h"
+#include "server/replicas/set_up.h"
 
 namespace {
 
@@ -74,7 +74,7 @@ class Grid {
 
 bool ReadSetUp(const Grid& grid, ServerOptions& options) {
   constexpr std::int32_t kLongestLocale = 64;
-  SetUpOfChild setUp;
+  ReplicaSetUp setUp;
   if (!grid.Read(std::as_writable_bytes(std::span(&setUp, 1)))) return false;
   if (setUp.localeLength < 0 || setUp.localeLength > kLongestLocale) return false;
   Text locale(static_cast<std::size_t>(setUp.localeLength), QJChar());

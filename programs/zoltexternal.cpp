@@ -12,10 +12,10 @@
 #include <vector>
 
 #include "engines/external/columns.h"
-#include "engines/external/message_line.h"
+#include "engines/external/message_connection.h"
 #include "engines/external/module_context.h"
 #include "request/instance.h"
-#include "runtime/process/doorkeeper.h"
+#include "runtime/process/secret_listener.h"
 
 namespace zolt {
 namespace {
@@ -24,7 +24,7 @@ struct Home {
   QJHandle& host;
   const std::filesystem::path folder;
   ProcessSecret secret{};
-  KeptValue kept{};
+  ModuleState kept{};
 };
 
 // A connection over which this process sends requests to the server.
@@ -34,11 +34,11 @@ class Asker {
 
   // The reply consists of a record and the data that `read` reads.
   template <typename Answer, typename Read>
-  Status Ask(Question question, std::span<const std::byte> data, Answer& answer, Read read) {
-    question.head.length = static_cast<std::int32_t>(sizeof question + data.size());
+  Status Ask(ModuleRequest query, std::span<const std::byte> data, Answer& answer, Read read) {
+    query.head.length = static_cast<std::int32_t>(sizeof query + data.size());
     const std::lock_guard guard(asking);
     return Attempt([&]() -> Status {
-      RETURN_IF_FAILED(line.Write(question));
+      RETURN_IF_FAILED(line.Write(query));
       RETURN_IF_FAILED(line.Write(data));
       RETURN_IF_FAILED(line.Read(std::as_writable_bytes(std::span(&answer, 1))));
       RETURN_IF_FAILED(read());
@@ -46,15 +46,15 @@ class Asker {
     });
   }
   template <typename Answer>
-  Status Ask(const Question& question, Answer& answer, std::span<const std::byte> data = {}) {
-    return Ask(question, data, answer, [] { return Status(); });
+  Status Ask(const ModuleRequest& query, Answer& answer, std::span<const std::byte> data = {}) {
+    return Ask(query, data, answer, [] { return Status(); });
   }
   Status Do(std::int32_t code, Handle of, Handle other = 0, std::span<const std::byte> data = {}) {
-    ShortAnswer answer;
-    return Ask(Question{{0, code}, of, other}, answer, data);
+    StatusReply answer;
+    return Ask(ModuleRequest{{0, code}, of, other}, answer, data);
   }
 
-  MessageLine line;
+  MessageConnection line;
 
  private:
   std::mutex asking;
@@ -74,8 +74,8 @@ class Held {
   // Opens an object that belongs to this one. The handle is 0 if there is none.
   Status Open(std::int32_t code, Handle& opened) const { return Open(server, code, handle, opened); }
   static Status Open(Asker& server, std::int32_t code, Handle of, Handle& opened) {
-    LongAnswer answer;
-    const Status status = server.Ask(Question{{0, code}, of, 0}, answer);
+    HandleReply answer;
+    const Status status = server.Ask(ModuleRequest{{0, code}, of, 0}, answer);
     opened = status.Ok() ? answer.record : 0;
     return status;
   }
@@ -99,9 +99,9 @@ class RemoteRows final : public RowSupply {
         row(server, 0, message::releaseRow),
         form(itsForm) {}
 
-  Status Next(RowsAtHand& next) override {
+  Status Next(ModuleRowBatch& next) override {
     if (isOver) return {};
-    RowsAnswer answer;
+    RowsReply answer;
     std::size_t length = 0;
     const auto read = [&] {
       length = static_cast<std::size_t>(answer.count) * form.Length();
@@ -109,7 +109,7 @@ class RemoteRows final : public RowSupply {
       return rows.server.line.Read(std::span(bytes).first(length));
     };
     RETURN_IF_FAILED(
-        rows.server.Ask(Question{{0, message::getNextRows}, rows.handle, row.handle}, {}, answer, read));
+        rows.server.Ask(ModuleRequest{{0, message::getNextRows}, rows.handle, row.handle}, {}, answer, read));
     row.handle = answer.row;
     isOver = answer.row == 0;
     const char* const first = reinterpret_cast<const char*>(bytes.data());
@@ -166,7 +166,7 @@ class RemotePartitions final : public PartitionSupply {
   const RowForm form;
 };
 
-class RemoteThread final : public ThreadRows {
+class RemoteThread final : public ModuleRows {
  public:
   RemoteThread(Asker& itsServer, Handle itsHandle, const RowForm& itsForm)
       : server(itsServer), handle(itsHandle), form(itsForm) {}
@@ -195,10 +195,10 @@ class RemoteThread final : public ThreadRows {
 
 class RemoteContext final : public ModuleContext {
  public:
-  RemoteContext(Home& home, Question asked, const InitProcess& init)
+  RemoteContext(Home& home, ModuleRequest asked, const InitProcess& init)
       : ModuleContext(home.host, home.kept, std::move(asked)), handle(init.request) {
     processRole = init.processRole;
-    workerCount = init.workerCount;
+    threadCount = init.threadCount;
     rank = init.rank;
   }
 
@@ -269,29 +269,29 @@ class Job {
     form = {static_cast<std::size_t>(init.rowBytes), static_cast<std::size_t>(init.computedValues) * 8};
     Text module;
     std::vector<std::byte> code;
-    RETURN_IF_FAILED(ReadQuestion(module, code));
+    RETURN_IF_FAILED(ReadQuery(module, code));
     Status status = entries.Load(home.host, code, home.folder / ToUtf8(module));
-    if (status.Ok()) status = context->Settle(entries.init(&*context, &home.host));
+    if (status.Ok()) status = context->FinalStatus(entries.init(&*context, &home.host));
     std::span<const ExtColumn> declared;
-    if (status.Ok()) status = FindDeclared(*context, declared);
+    if (status.Ok()) status = ReadDeclaredColumns(*context, declared);
     return status.Ok() ? Declare(declared) : Answer<FailureReply>(server.line, status);
   }
 
-  Status ReadQuestion(Text& module, std::vector<std::byte>& code) {
-    ModuleContext::Question question{.encoding = CreateTranscoder(init.tableEncoding),
-                                     .session = CreateTranscoder(init.sessionEncoding),
-                                     .locale = LocaleOf(FieldText(init.locale))};
-    if (!question.encoding || !question.session) return QJ_E_SERVICE_REFUSED;
-    MessageLine& line = server.line;
+  Status ReadQuery(Text& module, std::vector<std::byte>& code) {
+    ModuleContext::ModuleRequest query{.encoding = CreateTranscoder(init.tableEncoding),
+                                       .session = CreateTranscoder(init.sessionEncoding),
+                                       .locale = LocaleOf(FieldText(init.locale))};
+    if (!query.encoding || !query.session) return QJ_E_SERVICE_REFUSED;
+    MessageConnection& line = server.line;
     RETURN_IF_FAILED(line.Read(module, init.moduleChars));
     RETURN_IF_FAILED(line.Read(code, init.moduleBytes));
-    RETURN_IF_FAILED(line.Read(question.tableName, init.tableNameChars));
-    RETURN_IF_FAILED(line.Read(question.formatCatalogs.emplace_back(), init.catalogChars));
-    RETURN_IF_FAILED(line.Read(question.argument, init.argumentChars));
-    RETURN_IF_FAILED(line.Read(question.columns, init.columnCount));
+    RETURN_IF_FAILED(line.Read(query.tableName, init.tableNameChars));
+    RETURN_IF_FAILED(line.Read(query.formatCatalogs.emplace_back(), init.catalogChars));
+    RETURN_IF_FAILED(line.Read(query.argument, init.argumentChars));
+    RETURN_IF_FAILED(line.Read(query.columns, init.columnCount));
     RETURN_IF_FAILED(line.Read(columnTexts, init.columnTextBytes / std::int64_t{sizeof(QJChar)}));
-    RETURN_IF_FAILED(ShowTexts(question.columns, columnTexts));
-    context.emplace(home, std::move(question), init);
+    RETURN_IF_FAILED(AssignTexts(query.columns, columnTexts));
+    context.emplace(home, std::move(query), init);
     return {};
   }
   static Locale LocaleOf(TextView name) {
@@ -307,14 +307,14 @@ class Job {
     reply.columnCount = context->declaredCount;
     reply.columnTextBytes = static_cast<std::int32_t>(texts.size() * sizeof(QJChar));
     reply.recordLength = context->outputRecordLength;
-    reply.batchSize = static_cast<std::int32_t>(std::max(kBatch, sizeof(RowsAnswer) + form.Length()));
+    reply.batchSize = static_cast<std::int32_t>(std::max(kBatch, sizeof(RowsReply) + form.Length()));
     RETURN_IF_FAILED(server.line.Write(reply));
     RETURN_IF_FAILED(server.line.Write(std::as_bytes(columns)));
     return server.line.Write(std::as_bytes(std::span(texts)));
   }
 
   template <typename Reply>
-  Status Answer(MessageLine& line, Status status) {
+  Status Answer(MessageConnection& line, Status status) {
     const Text text = context->TakeMessage();
     Reply reply;
     reply.head.length += static_cast<std::int32_t>(text.size() * sizeof(QJChar));
@@ -350,7 +350,7 @@ class Job {
     Status status;
     if (entries.term) {
       const RemoteContext::Speaking speaking(*context, server);
-      status = context->Settle(entries.term(&*context));
+      status = context->FinalStatus(entries.term(&*context));
     }
     return Answer<TermReply>(server.line, status);
   }
@@ -372,8 +372,8 @@ class Job {
 
 [[noreturn]] void ServeConnections(Home& home, QJListener& listener) {
   constexpr Milliseconds kLongWait{60'000};
-  for (Doorkeeper door(listener, home.secret);;) {
-    std::unique_ptr<QJSocket> socket = door.LetIn(kLongWait);
+  for (SecretListener door(listener, home.secret);;) {
+    std::unique_ptr<QJSocket> socket = door.AcceptExpected(kLongWait);
     if (!socket) continue;
     std::thread([&home, socket = std::move(socket)]() mutable {
       (void)Attempt([&] { return Job(home, std::move(socket)).Run(); });

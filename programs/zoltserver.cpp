@@ -15,7 +15,7 @@
 #include "programs/default_port.h"
 #include "programs/hosting.h"
 #include "programs/option_checks.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 
 namespace {
 

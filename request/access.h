@@ -30,43 +30,43 @@ constexpr bool ChangesTable(TableUse use) {
 }
 
 // Whether an action can return its result as a table of the server, for requests that want only that.
-enum class GivesTable { Never, OfGroups, Always };
+enum class TableResult { Never, OfGroups, Always };
 
 // Whether the request needs no right.
-bool IsForAll(const RequestContext& ccx, TableUse use);
+bool NeedsNoRight(const RequestContext& ccx, TableUse use);
 
 // Asks the client to prove its right to the table that it names. Not collective: the other processes aren't
 // involved before that.
 Status ProveRight(RequestContext& ccx, TableUse use);
 
-// Binds the table to `ccx.work` and tells the client to continue. `heard` is the status of this process after
-// reading the client's parameters. The caller replies failures to the client. Collective.
-Status CheckAccess(RequestContext& ccx, TableUse use, GivesTable result, Status heard = {});
+// Binds the table to `ccx.visible` and tells the client to continue. `heard` is the status of this process
+// after reading the client's parameters. The caller replies failures to the client. Collective.
+Status CheckAccess(RequestContext& ccx, TableUse use, TableResult result, Status heard = {});
 
 // Makes the request use this state of its table, with the partition, columns and rows that the client has
 // chosen. Collective.
-Status SeeTable(RequestContext& ccx, std::shared_ptr<const ServerTable> table);
+Status UseTableState(RequestContext& ccx, std::shared_ptr<const ServerTable> table);
 
 // What a client must prove before it may read a further table.
-enum class AskedFor {
+enum class RequiredProof {
   Key,       // the key; the grant of a signed request must cover this table, too
   KeyIfAny,  // the same, but tables without keys are open
   OwnGrant,  // a grant for this table alone, if a signed request has one for each table
 };
 
-// Checks that the client may read `work.table`, a table other than the request's own, and determines the rows
-// and columns that it may see. All access to such tables goes through this function. Collective.
-Status AskToRead(RequestContext& ccx, Work& work, AskedFor asked);
+// Checks that the client may read `visible.table`, a table other than the request's own, and determines the
+// rows and columns that it may see. All access to such tables goes through this function. Collective.
+Status CheckReadAccess(RequestContext& ccx, VisibleTable& visible, RequiredProof asked);
 
 // The same for a table that only the parameters of an action name. Collective.
-Status BindNamedTable(RequestContext& ccx, std::string_view name, Work& work);
+Status BindNamedTable(RequestContext& ccx, std::string_view name, VisibleTable& visible);
 
 // The same for all tables that the body names, for actions whose header names none. Afterwards tells the
 // client to continue. Collective.
 Status BindNamedTables(RequestContext& ccx);
 
 // Waits for exclusive access to the request's table. The table may have been changed or dropped meanwhile:
-// `ccx.work.table` is set to its current state. Lasts until `ccx.changing` is destroyed. Collective.
-Status HoldTable(RequestContext& ccx);
+// `ccx.visible.table` is set to its current state. Lasts until `ccx.changing` is destroyed. Collective.
+Status LockTableForChange(RequestContext& ccx);
 
 }  // namespace zolt

@@ -44,11 +44,11 @@ struct Action {
   Admission admission = Admission::Counted;
   TableUse use = TableUse::Read;  // of the table that the request names
   Reply reply = Reply::FromGeneral;
-  GivesTable result = GivesTable::Never;
+  TableResult result = TableResult::Never;
   // Asks the client for a right to the server, as `run` does, before the other processes join.
   ActionFunction* ask = nullptr;
   // Lets the client prove its right to something that isn't a table before the other processes join, which
-  // unauthenticated clients must not keep waiting. `run` doesn't ask again if `ccx.isHeard`.
+  // unauthenticated clients must not keep waiting. `run` doesn't ask again if `ccx.isPreauthenticated`.
   ActionFunction* prove = nullptr;
 
   // For an action with several functions: what the request with this header does, instead of `use` and

@@ -21,7 +21,7 @@ constexpr std::chrono::microseconds kForAByte{1};
 
 }  // namespace
 
-ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end)
+ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const ShutdownSignals& end)
     : socket(std::move(connection)),
       endReading(end.reading.get_token(), EndReading{over, socket.get()}),
       endWriting(end.writing.get_token(), EndWriting{socket.get()}),
@@ -29,17 +29,17 @@ ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService&
   if (socket) stage.reserve(kStage);  // so that a reply that has begun can be finished without further memory
 }
 
-void ClientLink::JoinStrangers(Strangers& strangers) {
-  largest = kLargestOfStranger;
-  stranger.emplace(strangers, [this] { GiveUp(); });
+void ClientLink::CountAsUnauthenticated(UnauthenticatedClients& unauthenticated) {
+  largest = kLargestUnauthenticated;
+  stranger.emplace(unauthenticated, [this] { GiveUp(); });
 }
 
-uid_t ClientLink::User() const { return socket ? UserBehind(*socket) : static_cast<uid_t>(-1); }
+uid_t ClientLink::User() const { return socket ? PeerUser(*socket) : static_cast<uid_t>(-1); }
 
-Status ClientLink::WaitForVisit() {
+Status ClientLink::AwaitAdmission() {
   if (!stranger) return {};
-  const Silence silence(*this);
-  return stranger->VisitWorkers(Over()) ? Status() : ZOLT_E_CLIENT_IO;
+  const ClientWait silence(*this);
+  return stranger->AwaitAdmission(Over()) ? Status() : ZOLT_E_CLIENT_IO;
 }
 
 void ClientLink::EndReading::operator()() const noexcept {
@@ -74,10 +74,10 @@ Status ClientLink::Agree(Status mine, std::span<std::byte> data) {
   if (!group) return mine;
   // No process relies on a client that sends the same data to all, or sends it at the same time.
   if (isReadByAll) {
-    const Silence silence(*this);
+    const ClientWait silence(*this);
     RETURN_IF_FAILED(ReconcileStatus(*group, mine));
   }
-  return PassOn(*group, group->Size() - 1, mine, data);
+  return BroadcastResult(*group, group->Size() - 1, mine, data);
 }
 
 Status ClientLink::Fail(Status status) {
@@ -99,9 +99,9 @@ Status ClientLink::Read(std::span<std::byte> target) {
   return {};
 }
 
-bool ClientLink::WaitForWords(Milliseconds limit) {
+bool ClientLink::WaitForInput(Milliseconds limit) {
   if (!socket || Flush().Failed()) return true;  // the next read reports the failure
-  const Silence silence(*this);
+  const ClientWait silence(*this);
   return socket->WaitReadable(limit);
 }
 
@@ -110,11 +110,11 @@ template <typename Bytes, typename Step>
 Status ClientLink::Exchange(Bytes bytes, Step step) {
   const auto start = std::chrono::steady_clock::now();
   const auto limit = std::max(std::chrono::ceil<Milliseconds>(patience), Milliseconds(1));
-  Transfer transfer = step(bytes, onSilence ? limit : kNoLimit);
+  Transfer transfer = step(bytes, onClientWait ? limit : kNoLimit);
   patience -= std::chrono::steady_clock::now() - start;
   patience = std::min<std::chrono::nanoseconds>(patience + transfer.moved * kForAByte, kPatience);
   if (transfer.status == QJ_E_WAIT_TIMEOUT) {
-    const Silence silence(*this);
+    const ClientWait silence(*this);
     transfer = step(bytes.subspan(transfer.moved), kNoLimit);
   }
   return transfer.status.Ok() ? Status() : ZOLT_E_CLIENT_IO;
@@ -147,7 +147,7 @@ Status ClientLink::ReadSome(std::span<std::byte> room, std::size_t& count) {
   RETURN_IF_FAILED(Flush());
   Transfer transfer = socket->Read(room, Milliseconds(1));
   if (transfer.status == QJ_E_WAIT_TIMEOUT) {
-    const Silence silence(*this);
+    const ClientWait silence(*this);
     transfer = socket->Read(room);
   }
   count = transfer.moved;
@@ -194,27 +194,27 @@ void ClientLink::Send(std::span<const std::byte> data) {
 }
 
 ClientLink::Relayed ClientLink::Relay(QJSocket& other) {
-  std::vector<std::byte> piece(kFirstPiece);
+  std::vector<std::byte> chunk(kFirstChunk);
   Relayed relayed;
   pollfd ends[] = {{socket->Descriptor(), POLLIN, 0}, {other.Descriptor(), POLLIN, 0}};
   while (Flush().Ok() && !IsAbandoned()) {
     if (poll(ends, std::size(ends), -1) < 0 && errno != EINTR) break;
     if (ends[1].revents != 0) {
-      const Transfer answer = other.Read(piece);
+      const Transfer answer = other.Read(chunk);
       if (answer.status.Failed() || answer.moved == 0) break;
-      Send(std::span(piece).first(answer.moved));
+      Send(std::span(chunk).first(answer.moved));
       relayed.sent += answer.moved;
     }
     if (ends[0].revents != 0) {
-      const Transfer words = socket->Read(piece);
+      const Transfer words = socket->Read(chunk);
       const bool isOver = words.status.Failed() || words.moved == 0;
       // The client may have finished sending but still wait for the reply: the other server must know.
       if (isOver) ends[0].fd = -1;
       const Status passed =
-          isOver ? other.ShutdownWrite() : other.WriteAll(std::span(piece).first(words.moved)).status;
+          isOver ? other.ShutdownWrite() : other.WriteAll(std::span(chunk).first(words.moved)).status;
       if (relayed.sent == 0 && relayed.isWhole) {
         std::vector<std::byte>& kept = relayed.unanswered;
-        const auto said = std::span(piece).first(words.moved);
+        const auto said = std::span(chunk).first(words.moved);
         kept.insert(kept.end(), said.begin(), said.end());
         relayed.isWhole = kept.size() <= kMuch;
       }
@@ -225,7 +225,7 @@ ClientLink::Relayed ClientLink::Relay(QJSocket& other) {
 }
 
 void ClientLink::Finish(Milliseconds limit) {
-  onSilence = nullptr;  // no other thread waits for this request any more
+  onClientWait = nullptr;  // no other thread waits for this request any more
   isKeptOpen = false;
   if (!socket || Conclude().Failed()) return;
   const auto end = std::chrono::steady_clock::now() + limit;

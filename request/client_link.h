@@ -27,7 +27,7 @@
 #include "host/api/sockets.h"
 #include "host/api/text.h"
 #include "request/records.h"
-#include "request/strangers.h"
+#include "request/unauthenticated_clients.h"
 #include "runtime/process/agree.h"
 #include "runtime/text/strings.h"
 #include "tables/memory.h"
@@ -36,7 +36,7 @@ namespace zolt {
 
 // Shutdown of the server in two steps: first requests stop reading from their clients, a little later they
 // stop writing.
-struct EndOfService {
+struct ShutdownSignals {
   std::stop_source reading;
   std::stop_source writing;
   std::atomic<bool> isUrgent = false;  // requests that don't end soon are aborted
@@ -46,12 +46,12 @@ class ClientLink {
  public:
   // Limits for one text or list, in bytes, before the client has proved a right, for requests that need no
   // right, and for all others.
-  static constexpr std::int64_t kLargestOfStranger = Strangers::kMostBytes / 2;
-  static constexpr std::int64_t kLargestOfOnlooker = std::int64_t{1} << 16;
+  static constexpr std::int64_t kLargestUnauthenticated = UnauthenticatedClients::kMostBytes / 2;
+  static constexpr std::int64_t kLargestWithoutRight = std::int64_t{1} << 16;
   static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;
 
   // `connection` is null in a process without a client; writes have no effect there.
-  ClientLink(std::shared_ptr<QJSocket> connection, const EndOfService& end);
+  ClientLink(std::shared_ptr<QJSocket> connection, const ShutdownSignals& end);
 
   // From now on reads are collective in `members`, whose last process is the General.
   void Share(Communicator& members) { group = &members; }
@@ -61,12 +61,12 @@ class ClientLink {
   bool IsReadByAll() const { return isReadByAll; }
 
   // While this object exists the process reads without the others.
-  class Alone {
+  class LocalReads {
    public:
-    explicit Alone(ClientLink& client) : link(client), others(std::exchange(client.group, nullptr)) {}
-    ~Alone() { link.group = others; }
-    Alone(const Alone&) = delete;
-    Alone& operator=(const Alone&) = delete;
+    explicit LocalReads(ClientLink& client) : link(client), others(std::exchange(client.group, nullptr)) {}
+    ~LocalReads() { link.group = others; }
+    LocalReads(const LocalReads&) = delete;
+    LocalReads& operator=(const LocalReads&) = delete;
 
    private:
     ClientLink& link;
@@ -77,14 +77,14 @@ class ClientLink {
 
   // Limits the memory of the client, which has proved no right yet or has its reply already: its connection
   // may be closed when other clients need the memory.
-  void JoinStrangers(Strangers& strangers);
+  void CountAsUnauthenticated(UnauthenticatedClients& unauthenticated);
   // Lowers the limits for a request that needs no right and has short parameters.
-  void ExpectLittle() { largest = kLargestOfOnlooker; }
+  void LimitInput() { largest = kLargestWithoutRight; }
   // Returns when the other processes may take part in the request. Unauthenticated clients have to wait for
   // that.
-  Status WaitForVisit();
+  Status AwaitAdmission();
   // The client is authenticated. From now on only the memory limit restricts its input.
-  void Trust(const MemoryLimit& limit) {
+  void SetAuthenticated(const MemoryLimit& limit) {
     largest = kLargestInput;
     memory = limit;
     stranger.reset();
@@ -96,8 +96,8 @@ class ClientLink {
     isRecording = false;
     return std::exchange(heard, {});
   }
-  void Repeat(std::vector<std::byte> record) { heard = std::move(record); }
-  std::span<const std::byte> Heard() const { return heard; }  // recorded so far
+  void Replay(std::vector<std::byte> record) { heard = std::move(record); }
+  std::span<const std::byte> Recorded() const { return heard; }  // recorded so far
 
   // Forwards data between the client and another server until that server closes its connection.
   struct Relayed {
@@ -109,27 +109,27 @@ class ClientLink {
 
   // Calls `tell` with all data of the client once the request is complete: if this server ends before the
   // reply, another one can process the request.
-  void TellQuestion(std::function<void(std::span<const std::byte>)> tell) {
-    tellQuestion = std::move(tell);
+  void OnRequestComplete(std::function<void(std::span<const std::byte>)> tell) {
+    onRequestComplete = std::move(tell);
     isRecording = true;
   }
 
   // Calls `tell` when the request begins to wait for the client to send or receive data, and when it
   // continues.
-  void OnSilence(std::function<void(bool isSilent)> tell) { onSilence = std::move(tell); }
+  void OnClientWait(std::function<void(bool isSilent)> tell) { onClientWait = std::move(tell); }
 
   // While this object exists the request only waits for clients: the other processes for this one, or this
   // request for those of others.
-  class Silence {
+  class ClientWait {
    public:
-    explicit Silence(ClientLink& client) : link(client) {
-      if (link.waits++ == 0 && link.onSilence) link.onSilence(true);
+    explicit ClientWait(ClientLink& client) : link(client) {
+      if (link.waits++ == 0 && link.onClientWait) link.onClientWait(true);
     }
-    ~Silence() {
-      if (--link.waits == 0 && link.onSilence) link.onSilence(false);
+    ~ClientWait() {
+      if (--link.waits == 0 && link.onClientWait) link.onClientWait(false);
     }
-    Silence(const Silence&) = delete;
-    Silence& operator=(const Silence&) = delete;
+    ClientWait(const ClientWait&) = delete;
+    ClientWait& operator=(const ClientWait&) = delete;
 
    private:
     ClientLink& link;
@@ -147,7 +147,7 @@ class ClientLink {
 
   // Reserves memory for data that is derived from the client's input and larger than it. Called by all
   // processes of the request.
-  Status AskForRoom(std::size_t bytes) {
+  Status ReserveMemory(std::size_t bytes) {
     const auto ask = [&] { return AskForMemory(bytes); };
     return group && bytes > kMuch ? Agreed(*group, ask) : ask();
   }
@@ -179,27 +179,27 @@ class ClientLink {
   bool IsBroken() const { return writeFailure.Failed(); }
 
   // Whether the client sends something or disconnects within the time limit.
-  bool WaitForWords(Milliseconds limit);
+  bool WaitForInput(Milliseconds limit);
 
   std::string PeerAddress() const { return socket ? socket->PeerAddress() : ""; }
   uid_t User() const;  // the user who runs the client; -1 if the system doesn't tell
-  bool IsElsewhere() const { return socket && !socket->IsOfThisMachine(); }
+  bool IsRemote() const { return socket && !socket->IsOfThisMachine(); }
 
   // For a Captain: suppresses all further writes, as the General sends the rest.
-  void BeSilent() { isSilent = true; }
+  void SuppressWrites() { isSilent = true; }
   // For a Captain that has failed: a client that keeps writing to it would never read from the other
   // processes.
   void Disconnect();
 
   // The server reads nothing more before the reply, so any data from the client means that it has given up.
-  void AwaitAnswer() {
+  void StopReading() {
     awaitsAnswer = !isConversation;
-    if (tellQuestion) std::exchange(tellQuestion, nullptr)(TakeRecord());
+    if (onRequestComplete) std::exchange(onRequestComplete, nullptr)(TakeRecord());
   }
   // The client sends further data while the request processes what has arrived.
   void BeginConversation() {
     isConversation = true;
-    if (std::exchange(tellQuestion, nullptr)) (void)TakeRecord();
+    if (std::exchange(onRequestComplete, nullptr)) (void)TakeRecord();
   }
   void EndConversation() { isConversation = false; }
   // Whether the client has cancelled the request or closed its side of the connection.
@@ -216,7 +216,7 @@ class ClientLink {
   void Finish(Milliseconds limit);
 
  private:
-  static constexpr std::size_t kFirstPiece = 64 * 1024;  // bytes
+  static constexpr std::size_t kFirstChunk = 64 * 1024;  // bytes
   static constexpr std::size_t kMuch = 1024 * 1024;
 
   struct EndReading {
@@ -253,10 +253,10 @@ class ClientLink {
   bool isConcluded = false;  // the end of the reply has been sent
   bool awaitsAnswer = false;
   bool isConversation = false;
-  std::int64_t largest = kLargestOfStranger;
+  std::int64_t largest = kLargestUnauthenticated;
   MemoryLimit memory;
-  std::function<void(bool)> onSilence;
-  std::function<void(std::span<const std::byte>)> tellQuestion;
+  std::function<void(bool)> onClientWait;
+  std::function<void(std::span<const std::byte>)> onRequestComplete;
   int waits = 0;  // number of Silence objects
   std::chrono::nanoseconds patience;
   // After a failed read the following data can't be interpreted, so all further reads fail.
@@ -266,8 +266,9 @@ class ClientLink {
   std::vector<std::byte> heard;  // recorded data, or data to be read again
   std::size_t repeated = 0;
   bool isRecording = false;
-  std::vector<std::byte>* copy = nullptr;   // receives all data that is read
-  std::optional<Strangers::Stay> stranger;  // destroyed first, as it may shut down the connection
+  std::vector<std::byte>* copy = nullptr;  // receives all data that is read
+  std::optional<UnauthenticatedClients::Registration>
+      stranger;  // destroyed first, as it may shut down the connection
 };
 
 template <typename Step>
@@ -275,7 +276,7 @@ Status ClientLink::ReadTogether(Step step) {
   if (!group || isReadByAll) return step();
   Communicator& all = *group;
   const int general = all.Size() - 1;
-  const Alone alone(*this);
+  const LocalReads alone(*this);
   std::vector<std::byte> said;
   Status status;
   if (all.Rank() == general) {
@@ -284,7 +285,7 @@ Status ClientLink::ReadTogether(Step step) {
     copy = nullptr;
   }
   auto bytes = static_cast<std::int64_t>(said.size());
-  RETURN_IF_FAILED(PassOn(all, general, status, std::as_writable_bytes(std::span(&bytes, 1))));
+  RETURN_IF_FAILED(BroadcastResult(all, general, status, std::as_writable_bytes(std::span(&bytes, 1))));
   RETURN_IF_FAILED(Agreed(all, [&] { return said.resize(static_cast<std::size_t>(bytes)), Status(); }));
   all.Broadcast(said, general);
   return Agreed(all, [&] {
@@ -307,7 +308,7 @@ Status ClientLink::Read(Container& target, std::int64_t count) {
 template <typename Container>
 Status ClientLink::ReadCounted(Container& target, std::int64_t count) {
   using Value = typename Container::value_type;
-  constexpr std::size_t kFirstCount = kFirstPiece / sizeof(Value);
+  constexpr std::size_t kFirstCount = kFirstChunk / sizeof(Value);
 
   target.clear();
   if (count < 0 || count > largest / std::int64_t{sizeof(Value)}) return Fail(ZOLT_E_NO_MEMORY);

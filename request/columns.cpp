@@ -30,15 +30,16 @@ bool IsComputedByTable(const ServerTable& table, const qjVar& column) {
          PlaceOf(column).offset < static_cast<std::int64_t>(table.computed->RowLength());
 }
 
-void MarkUsed(const Work& work, const qjVar& column) {
-  if (work.wantsComputed && IsComputedByTable(*work.table, column)) *work.wantsComputed = true;
+void MarkUsed(const VisibleTable& visible, const qjVar& column) {
+  if (visible.needsComputedColumns && IsComputedByTable(*visible.table, column))
+    *visible.needsComputedColumns = true;
 }
 
 template <typename Condition>
-std::vector<const qjVar*> Choose(const Work& work, Condition isWanted) {
+std::vector<const qjVar*> Choose(const VisibleTable& visible, Condition isWanted) {
   std::vector<const qjVar*> chosen;
-  for (const qjVar& column : ColumnsOf(work)) {
-    if (isWanted(column) && IsGranted(work, column)) chosen.push_back(&column);
+  for (const qjVar& column : ColumnsOf(visible)) {
+    if (isWanted(column) && IsGranted(visible, column)) chosen.push_back(&column);
   }
   return chosen;
 }
@@ -54,13 +55,14 @@ std::int32_t FieldWidth(const Transcoder& encoding, const FormattedColumn& colum
   return std::max(format.width, static_cast<std::int32_t>(wanted));
 }
 
-using FindFunction = Status(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
+using FindFunction = Status(RequestContext& ccx, const VisibleTable& visible, TextView name,
+                            const qjVar*& column);
 
-Status AddEach(RequestContext& ccx, const Work& work, TextView names, FindFunction find,
+Status AddEach(RequestContext& ccx, const VisibleTable& visible, TextView names, FindFunction find,
                std::vector<const qjVar*>& columns) {
   while (!names.empty()) {
     const qjVar* column;
-    RETURN_IF_FAILED(find(ccx, work, TakeName(names), column));
+    RETURN_IF_FAILED(find(ccx, visible, TakeName(names), column));
     if (columns.size() == kMostNamed) return ZOLT_E_NO_MEMORY;
     columns.push_back(column);
   }
@@ -68,7 +70,7 @@ Status AddEach(RequestContext& ccx, const Work& work, TextView names, FindFuncti
 }
 
 Status FindEach(RequestContext& ccx, TextView names, FindFunction find, std::vector<const qjVar*>& columns) {
-  RETURN_IF_FAILED(AddEach(ccx, ccx.work, names, find, columns));
+  RETURN_IF_FAILED(AddEach(ccx, ccx.visible, names, find, columns));
   return columns.empty() ? ccx.journal->Report(ZOLT_E_FORMAT_INVALID) : Status();
 }
 
@@ -81,76 +83,78 @@ Status ReadNames(RequestContext& ccx, std::int32_t characters, FindFunction find
 
 }  // namespace
 
-bool IsHidden(const Work& work, const qjVar& column) {
-  if (!IsHidden(work, column.name)) return false;
-  const qjVar* const seen = work.computed ? work.computed->columns->FindName(column.name) : nullptr;
+bool IsHidden(const VisibleTable& visible, const qjVar& column) {
+  if (!IsHidden(visible, column.name)) return false;
+  const qjVar* const seen = visible.computed ? visible.computed->columns->FindName(column.name) : nullptr;
   return !seen || seen->offset != column.offset;
 }
 
-Status CheckName(RequestContext& ccx, const Work& work, TextView name) {
-  if (!IsHidden(work, name) || (work.computed && work.computed->columns->FindName(name))) return {};
-  return ccx.journal->Report(ZOLT_E_VAR_NOT_GRANTED, {name, TextView(work.table->wideName)});
+Status CheckName(RequestContext& ccx, const VisibleTable& visible, TextView name) {
+  if (!IsHidden(visible, name) || (visible.computed && visible.computed->columns->FindName(name))) return {};
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_GRANTED, {name, TextView(visible.table->wideName)});
 }
 
-bool IsGranted(const Work& work, const qjVar& column) {
-  MarkUsed(work, column);
-  return !IsHidden(work, column);
+bool IsGranted(const VisibleTable& visible, const qjVar& column) {
+  MarkUsed(visible, column);
+  return !IsHidden(visible, column);
 }
 
-const qjVarList& ColumnsOf(const Work& work) {
-  return work.computed ? *work.computed->columns : *work.table->columns;
+const qjVarList& ColumnsOf(const VisibleTable& visible) {
+  return visible.computed ? *visible.computed->columns : *visible.table->columns;
 }
 
-Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column) {
-  if (IsGranted(work, column)) return {};
+Status CheckVarWithSig(RequestContext& ccx, const VisibleTable& visible, const qjVar& column) {
+  if (IsGranted(visible, column)) return {};
   // No client has named this column: names that clients send are refused earlier, whether they exist or not.
   ccx.journal->Message(StatusLevel::Error, U"The signed request may not use all columns of table \"" +
-                                               work.table->wideName + U"\".");
+                                               visible.table->wideName + U"\".");
   return ZOLT_E_VAR_NOT_GRANTED;
 }
 
 Status CheckPartitionColumns(RequestContext& ccx) {
-  for (const qjVar* const column : PartitionColumns(*ccx.work.table)) {
+  for (const qjVar* const column : PartitionColumns(*ccx.visible.table)) {
     RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
   }
   return {};
 }
 
-Status FindColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column) {
-  RETURN_IF_FAILED(CheckName(ccx, work, name));
-  column = ColumnsOf(work).FindName(name);
-  if (column) return CheckVarWithSig(ccx, work, *column);
-  return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {name, TextView(work.table->wideName)});
+Status FindColumn(RequestContext& ccx, const VisibleTable& visible, TextView name, const qjVar*& column) {
+  RETURN_IF_FAILED(CheckName(ccx, visible, name));
+  column = ColumnsOf(visible).FindName(name);
+  if (column) return CheckVarWithSig(ccx, visible, *column);
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {name, TextView(visible.table->wideName)});
 }
 
-Status FindNumericColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column) {
-  RETURN_IF_FAILED(FindColumn(ccx, work, name, column));
+Status FindNumericColumn(RequestContext& ccx, const VisibleTable& visible, TextView name,
+                         const qjVar*& column) {
+  RETURN_IF_FAILED(FindColumn(ccx, visible, name, column));
   if (column->type == qjVar::kNumeric) return {};
   return ccx.journal->Report(ZOLT_E_VAR_NOT_NUMERIC,
-                             {TextView(column->name), TextView(work.table->wideName)});
+                             {TextView(column->name), TextView(visible.table->wideName)});
 }
 
-std::vector<const qjVar*> AllColumns(const Work& work) {
-  return Choose(work, [](const qjVar&) { return true; });
+std::vector<const qjVar*> AllColumns(const VisibleTable& visible) {
+  return Choose(visible, [](const qjVar&) { return true; });
 }
 
-std::vector<const qjVar*> NumericColumns(const Work& work) {
-  return Choose(work, [](const qjVar& column) { return column.type == qjVar::kNumeric && !IsClass(column); });
+std::vector<const qjVar*> NumericColumns(const VisibleTable& visible) {
+  return Choose(visible,
+                [](const qjVar& column) { return column.type == qjVar::kNumeric && !IsClass(column); });
 }
 
-std::vector<const qjVar*> TakeAllColumns(RequestContext& ccx) {
+std::vector<const qjVar*> UseAllColumns(RequestContext& ccx) {
   std::vector<const qjVar*> columns = AllColumns(ccx);
   for (const qjVar* const column : columns) (ccx.logRecord.varNames += column->name) += U'\0';
   return columns;
 }
 
-std::vector<const qjVar*> ColumnsWithLevels(const Work& work) { return Choose(work, IsClass); }
+std::vector<const qjVar*> ColumnsWithLevels(const VisibleTable& visible) { return Choose(visible, IsClass); }
 
 bool HasLevels(const ServerTable& table) {
   return std::any_of(table.columns->begin(), table.columns->end(), IsClass);
 }
 
-ValuePlace PlaceOf(const qjVar& column) {
+ValueLocation PlaceOf(const qjVar& column) {
   const bool isText = column.type != qjVar::kNumeric;
   const auto length = static_cast<std::int32_t>(column.length);
   // Computed values have 8-byte slots, counted from -1 downwards.
@@ -158,14 +162,15 @@ ValuePlace PlaceOf(const qjVar& column) {
   return {isText, false, column.offset, length};
 }
 
-std::vector<ValuePlace> PlacesOf(const std::vector<const qjVar*>& columns) {
-  std::vector<ValuePlace> places;
+std::vector<ValueLocation> PlacesOf(const std::vector<const qjVar*>& columns) {
+  std::vector<ValueLocation> places;
   for (const qjVar* column : columns) places.push_back(PlaceOf(*column));
   return places;
 }
 
-Status AddColumns(RequestContext& ccx, const Work& work, TextView names, std::vector<const qjVar*>& columns) {
-  return AddEach(ccx, work, names, FindColumn, columns);
+Status AddColumns(RequestContext& ccx, const VisibleTable& visible, TextView names,
+                  std::vector<const qjVar*>& columns) {
+  return AddEach(ccx, visible, names, FindColumn, columns);
 }
 
 Status FindColumns(RequestContext& ccx, TextView names, std::vector<const qjVar*>& columns) {
@@ -207,20 +212,20 @@ Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::i
   return {};
 }
 
-std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx, const Work& work) {
+std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx, const VisibleTable& visible) {
   if (!(ccx.header.flags2 & flag2::textsByLocale)) return nullptr;
   const Locale locale = ccx.body.locale.value_or(ccx.instance.locale);
-  return CreateCollator(locale, work.table->encoding->Id(), Collation::UCA);
+  return CreateCollator(locale, visible.table->encoding->Id(), Collation::UCA);
 }
 
-Status LoadFormat(RequestContext& ccx, const Work& work, FormattedColumn& column,
+Status LoadFormat(RequestContext& ccx, const VisibleTable& visible, FormattedColumn& column,
                   std::shared_ptr<const Format>& format) {
   const bool isNumeric = column.column->type == qjVar::kNumeric;
   const TextView given = column.format.name, name = !given.empty() ? given : isNumeric ? U"BEST" : U"$";
-  Formatter formats(*work.table->encoding);
-  for (const TextView catalog : FormatCatalogs(ccx, *work.table)) formats.AddFormatCatalog(catalog);
+  Formatter formats(*visible.table->encoding);
+  for (const TextView catalog : FormatCatalogs(ccx, *visible.table)) formats.AddFormatCatalog(catalog);
   format = formats.GetFormat(name, column.format.d, column.format.w);
-  if (!isNumeric) column.format.width = FieldWidth(*work.table->encoding, column);
+  if (!isNumeric) column.format.width = FieldWidth(*visible.table->encoding, column);
   return CheckFormatCompat(ccx.journal.get(), format.get(), name, isNumeric, column.column->name);
 }
 
@@ -239,34 +244,34 @@ std::vector<TextView> FormatCatalogs(const RequestContext& ccx, const ServerTabl
 // The filter of a grant and the clause of the client are compiled separately so that they can't affect each
 // other: the filter sees only the columns and formats of the table, the client's clause only the columns that
 // the request may see or has brought.
-Status CompileClause(RequestContext& ccx, const Work& work, TextView where,
+Status CompileClause(RequestContext& ccx, const VisibleTable& visible, TextView where,
                      std::shared_ptr<const WhereClause>& clause) {
   clause = nullptr;
-  const auto find = [&](TextView name) -> std::optional<ValuePlace> {
-    const qjVar* const column = work.table->columns->FindName(name);
+  const auto find = [&](TextView name) -> std::optional<ValueLocation> {
+    const qjVar* const column = visible.table->columns->FindName(name);
     if (!column) return {};
-    MarkUsed(work, *column);
+    MarkUsed(visible, *column);
     return PlaceOf(*column);
   };
-  const auto findSeen = [&](TextView name) -> std::optional<ValuePlace> {
-    const qjVar* const column = ColumnsOf(work).FindName(name);
-    return column && IsGranted(work, *column) ? std::optional(PlaceOf(*column)) : std::nullopt;
+  const auto findSeen = [&](TextView name) -> std::optional<ValueLocation> {
+    const qjVar* const column = ColumnsOf(visible).FindName(name);
+    return column && IsGranted(visible, *column) ? std::optional(PlaceOf(*column)) : std::nullopt;
   };
-  const std::vector<TextView> own = FormatCatalogs(*work.table), all = FormatCatalogs(ccx, *work.table);
+  const std::vector<TextView> own = FormatCatalogs(*visible.table), all = FormatCatalogs(ccx, *visible.table);
   std::vector<WhereText> texts;
-  if (HidesRows(work)) texts.push_back({work.grant->rowFilter, find, own});
+  if (HidesRows(visible)) texts.push_back({visible.grant->rowFilter, find, own});
   if (!where.empty()) texts.push_back({where, findSeen, all});
   if (texts.empty()) return {};
-  const WhereOptions options{work.table->encoding, ccx.journal.get()};
+  const WhereOptions options{visible.table->encoding, ccx.journal.get()};
   return Supervise(ccx, [&] {
     const Status status = CompileWhere(texts, options, clause);
     return status == QJ_E_WHERE_UNKNOWN_NAME ? ZOLT_E_WHERE_UNKNOWN_VAR : status;
   });
 }
 
-Status ChooseRows(RequestContext& ccx, Work& work, Text where) {
-  work.where = std::move(where);
-  return CompileClause(ccx, work, work.where, work.clause);
+Status ChooseRows(RequestContext& ccx, VisibleTable& visible, Text where) {
+  visible.where = std::move(where);
+  return CompileClause(ccx, visible, visible.where, visible.clause);
 }
 
 }  // namespace zolt

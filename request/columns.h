@@ -13,23 +13,23 @@ namespace zolt {
 
 // The columns that can be named. If the request has brought columns, hidden columns of the table are missing
 // here, because the request's columns may have the same names. Otherwise check each column with IsGranted.
-const qjVarList& ColumnsOf(const Work& work);
+const qjVarList& ColumnsOf(const VisibleTable& visible);
 
 // Whether the grant of the request lacks a column. The request may have brought another column of the same
 // name.
-bool IsHidden(const Work& work, const qjVar& column);
+bool IsHidden(const VisibleTable& visible, const qjVar& column);
 
 // Fails with ZOLT_E_VAR_NOT_GRANTED, journaled, for any name that is neither in the grant of the request nor
 // one of its own columns, whether the table has it or not: guessing names must not reveal which ones exist.
-Status CheckName(RequestContext& ccx, const Work& work, TextView name);
+Status CheckName(RequestContext& ccx, const VisibleTable& visible, TextView name);
 
 // Whether the request may use a column; if so, the column counts as used. For callers that silently omit all
 // others.
-bool IsGranted(const Work& work, const qjVar& column);
+bool IsGranted(const VisibleTable& visible, const qjVar& column);
 // Fails with ZOLT_E_VAR_NOT_GRANTED, journaled, for a column that the request may not use.
-Status CheckVarWithSig(RequestContext& ccx, const Work& work, const qjVar& column);
+Status CheckVarWithSig(RequestContext& ccx, const VisibleTable& visible, const qjVar& column);
 inline Status CheckVarWithSig(RequestContext& ccx, const qjVar& column) {
-  return CheckVarWithSig(ccx, ccx.work, column);
+  return CheckVarWithSig(ccx, ccx.visible, column);
 }
 // The same for the columns by which the table is partitioned, since the key of a partition contains their
 // values.
@@ -37,40 +37,42 @@ Status CheckPartitionColumns(RequestContext& ccx);
 
 // Fails with ZOLT_E_VAR_NOT_FOUND, or with ZOLT_E_VAR_NOT_GRANTED for a name that the request may not use;
 // both are journaled.
-Status FindColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
+Status FindColumn(RequestContext& ccx, const VisibleTable& visible, TextView name, const qjVar*& column);
 inline Status FindColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
-  return FindColumn(ccx, ccx.work, name, column);
+  return FindColumn(ccx, ccx.visible, name, column);
 }
 // The same; text columns fail with ZOLT_E_VAR_NOT_NUMERIC.
-Status FindNumericColumn(RequestContext& ccx, const Work& work, TextView name, const qjVar*& column);
+Status FindNumericColumn(RequestContext& ccx, const VisibleTable& visible, TextView name,
+                         const qjVar*& column);
 inline Status FindNumericColumn(RequestContext& ccx, TextView name, const qjVar*& column) {
-  return FindNumericColumn(ccx, ccx.work, name, column);
+  return FindNumericColumn(ccx, ccx.visible, name, column);
 }
 // Appends the columns of a list of names, each terminated by NUL. The list may be empty.
-Status AddColumns(RequestContext& ccx, const Work& work, TextView names, std::vector<const qjVar*>& columns);
+Status AddColumns(RequestContext& ccx, const VisibleTable& visible, TextView names,
+                  std::vector<const qjVar*>& columns);
 inline Status AddColumns(RequestContext& ccx, TextView names, std::vector<const qjVar*>& columns) {
-  return AddColumns(ccx, ccx.work, names, columns);
+  return AddColumns(ccx, ccx.visible, names, columns);
 }
 // The same for a list that must not be empty.
 Status FindColumns(RequestContext& ccx, TextView names, std::vector<const qjVar*>& columns);
 
 // In the order of the table.
-std::vector<const qjVar*> AllColumns(const Work& work);
-std::vector<const qjVar*> NumericColumns(const Work& work);  // without class columns
-inline std::vector<const qjVar*> AllColumns(const RequestContext& ccx) { return AllColumns(ccx.work); }
+std::vector<const qjVar*> AllColumns(const VisibleTable& visible);
+std::vector<const qjVar*> NumericColumns(const VisibleTable& visible);  // without class columns
+inline std::vector<const qjVar*> AllColumns(const RequestContext& ccx) { return AllColumns(ccx.visible); }
 inline std::vector<const qjVar*> NumericColumns(const RequestContext& ccx) {
-  return NumericColumns(ccx.work);
+  return NumericColumns(ccx.visible);
 }
 // All columns, for a request that names none. The action log shows them as if they had been named.
-std::vector<const qjVar*> TakeAllColumns(RequestContext& ccx);
+std::vector<const qjVar*> UseAllColumns(RequestContext& ccx);
 
 // Class columns. Tables that have some accept neither further rows nor new values.
-std::vector<const qjVar*> ColumnsWithLevels(const Work& work);
+std::vector<const qjVar*> ColumnsWithLevels(const VisibleTable& visible);
 bool HasLevels(const ServerTable& table);
 
 // Where a row stores the values of a column.
-ValuePlace PlaceOf(const qjVar& column);
-std::vector<ValuePlace> PlacesOf(const std::vector<const qjVar*>& columns);
+ValueLocation PlaceOf(const qjVar& column);
+std::vector<ValueLocation> PlacesOf(const std::vector<const qjVar*>& columns);
 
 // Reads a list of names from the client, each terminated by NUL, and finds their columns. Collective.
 Status ReadColumnNames(RequestContext& ccx, std::int32_t characters, std::vector<const qjVar*>& columns);
@@ -94,28 +96,28 @@ Status ReadFormattedColumns(RequestContext& ccx, std::int32_t characters, std::i
 
 // Collation of the table's texts by the rules of the client's locale; null if the client wants them ordered
 // by their bytes.
-std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx, const Work& work);
+std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx, const VisibleTable& visible);
 inline std::unique_ptr<const Collator> TextOrder(const RequestContext& ccx) {
-  return TextOrder(ccx, ccx.work);
+  return TextOrder(ccx, ccx.visible);
 }
 
 // Loads a format, which may be user-defined. Sets the width of `column` to that of a field in bytes, which
 // for texts differs from the number of characters in the format. Failures are journaled.
-Status LoadFormat(RequestContext& ccx, const Work& work, FormattedColumn& column,
+Status LoadFormat(RequestContext& ccx, const VisibleTable& visible, FormattedColumn& column,
                   std::shared_ptr<const Format>& format);
 
 // Catalogs of user-defined formats. The catalog of a request replaces the first one of the table.
 std::vector<TextView> FormatCatalogs(const ServerTable& table);
 std::vector<TextView> FormatCatalogs(const RequestContext& ccx, const ServerTable& table);
 inline std::vector<TextView> FormatCatalogs(const RequestContext& ccx) {
-  return FormatCatalogs(ccx, *ccx.work.table);
+  return FormatCatalogs(ccx, *ccx.visible.table);
 }
 
-// Restricts `work` to the rows that the request may see and that `where` selects; an empty text selects all.
-// The clause in the request's header is already applied to the request's own table.
-Status ChooseRows(RequestContext& ccx, Work& work, Text where);
+// Restricts `visible` to the rows that the request may see and that `where` selects; an empty text selects
+// all. The clause in the request's header is already applied to the request's own table.
+Status ChooseRows(RequestContext& ccx, VisibleTable& visible, Text where);
 // Compiles the clause only; null selects all rows.
-Status CompileClause(RequestContext& ccx, const Work& work, TextView where,
+Status CompileClause(RequestContext& ccx, const VisibleTable& visible, TextView where,
                      std::shared_ptr<const WhereClause>& clause);
 
 }  // namespace zolt

@@ -8,7 +8,7 @@ namespace zolt {
 
 RowMap::Move CopyColumn(const ServerTable& table, const qjVar& column, RowLayout& layout,
                         const FormatRecord& format, const Transcoder* encoding) {
-  const ValuePlace from = PlaceOf(column);
+  const ValueLocation from = PlaceOf(column);
   const Transcoder& to = encoding ? *encoding : *table.encoding;
   const std::int64_t values = CountValues(*table.columns, column, table.file->RowLength());
   const qjVar& copy = layout.AddRawVar(RecodedColumn(column, *table.encoding, to), format, values);
@@ -23,7 +23,7 @@ bool IsCopied(const qjVar& column, const RowLayout& to, const std::vector<RowMap
   const TextView name = TextView(column.name).substr(0, ColumnName::kLongest);
   // Avoids a search through all moves for each of thousands of columns.
   if (!to.Columns()->FindName(name)) return false;
-  const ValuePlace place = PlaceOf(column);
+  const ValueLocation place = PlaceOf(column);
   return std::ranges::any_of(moves, [&](const RowMap::Move& move) {
     return move.isComputed == place.isComputed && move.from == place.offset;
   });

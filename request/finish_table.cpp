@@ -1,6 +1,6 @@
 #include "request/finish_table.h"
 
-#include "tables/stretches.h"
+#include "tables/row_ranges.h"
 #include "tables/table.h"
 
 namespace zolt {

@@ -26,7 +26,7 @@ inline constexpr std::uint32_t asFound = 0x4000000;  // send results as soon as 
 inline constexpr std::uint32_t keepLogFiles = 0x10000000;
 inline constexpr std::uint32_t byPartition = 0x20000000;
 // From a read replica of the grid; actionCount is the rank of the process beside it.
-inline constexpr std::uint32_t fromChild = 0x80000000;
+inline constexpr std::uint32_t fromReplica = 0x80000000;
 }  // namespace flag
 
 namespace flag2 {                                // QJPLIM_ACTION::flags2
@@ -54,7 +54,7 @@ inline constexpr std::uint32_t textsByLocale =
 inline constexpr std::uint32_t zoltClient = 0x20000;
 // value1 is a token that the client sends first to each process of a grid. Without it the processes recognise
 // the client by its address.
-inline constexpr std::uint32_t workersAskForToken = 0x100000;
+inline constexpr std::uint32_t processesAskForToken = 0x100000;
 inline constexpr std::uint32_t debugTable = 0x200000;
 inline constexpr std::uint32_t groupBySpecification = 0x400000;
 inline constexpr std::uint32_t multiTable = 0x800000;

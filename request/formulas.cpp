@@ -11,9 +11,9 @@
 #include "request/flags.h"
 #include "request/grants.h"
 #include "request/program_log.h"
-#include "request/terms.h"
+#include "request/request_state.h"
 #include "runtime/time/date_formats.h"
-#include "tables/columns/kinship.h"
+#include "tables/columns/derived_format.h"
 #include "tables/columns/row_layout.h"
 #include "tables/partitions.h"
 #include "tables/table.h"
@@ -45,8 +45,8 @@ class FormulaCompiler {
   Status Compile(ComputedColumns& made) {
     return CompileProgram(ccx, *journal, [&] { return Run(made); });
   }
-  template <typename Question, typename Program>
-  Status Compile(const Question& options, Program& made) {
+  template <typename Query, typename Program>
+  Status Compile(const Query& options, Program& made) {
     return CompileProgram(ccx, *journal, [&] { return Run(options, made); });
   }
 
@@ -59,12 +59,12 @@ class FormulaCompiler {
 
   Status Run(ComputedColumns& made);
   Status Run(TextView update, std::unique_ptr<ProgramCompiler>& made);
-  Status Run(const DeriveQuestion& options, DeriveProgram& made);
-  Status Run(const ObjectiveQuestion& options, ObjectiveProgram& made);
+  Status Run(const DeriveOptions& options, DeriveProgram& made);
+  Status Run(const ObjectiveOptions& options, ObjectiveProgram& made);
   Status FindParameters(const std::vector<Text>& names, std::vector<ProgramSymbol*>& found);
   Status Differentiate(ProgramSymbol* objective, std::size_t results, ObjectiveProgram& made);
   Status AddToRow(ProgramSymbol* symbol, DeriveProgram& made);
-  Status KeepPartitions(DeriveQuestion::Partitions wanted, DeriveProgram& made);
+  Status KeepPartitions(DeriveOptions::Partitions wanted, DeriveProgram& made);
   bool ReadsPartitions();
   void BindInputs(const qjVarList& all);  // also adds the format catalogs that programs can use
   Status CheckInputs();
@@ -117,7 +117,7 @@ void FormulaCompiler::BindInputs(const qjVarList& all) {
     compiler->AddFormatCatalog(catalog);
   }
   for (const qjVar& column : all) {
-    const bool isInput = owner == Owner::Table ? column.offset >= 0 : !IsHidden(ccx.work, column);
+    const bool isInput = owner == Owner::Table ? column.offset >= 0 : !IsHidden(ccx.visible, column);
     if (isInput) columns->AddVar(column);
   }
   compiler->DeclareArray();  // the row
@@ -132,7 +132,7 @@ void FormulaCompiler::BindInputs(const qjVarList& all) {
 }
 
 ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
-  const ValuePlace place = PlaceOf(column);
+  const ValueLocation place = PlaceOf(column);
   const std::size_t area = place.isComputed;
   return place.isText ? compiler->BindString(area, column.name, place.offset, place.length)
                       : compiler->BindNumeric(area, column.name, place.offset);
@@ -140,11 +140,12 @@ ProgramSymbol* FormulaCompiler::Bind(const qjVar& column) {
 
 // Values that are derived from dates, for example, are shown as dates.
 qjVar FormulaCompiler::NumberOf(const ProgramSymbol* variable) const {
-  return NumberFrom(variable ? static_cast<const qjVar*>(variable->unit.column) : nullptr, Kinship::Value);
+  return DerivedNumberColumn(variable ? static_cast<const qjVar*>(variable->unit.column) : nullptr,
+                             ValueRelation::Value);
 }
 
 Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& made) {
-  BindInputs(ColumnsOf(ccx.work));
+  BindInputs(ColumnsOf(ccx.visible));
   compiler->AddSource(update);
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckUnknown());
@@ -163,7 +164,7 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
     changesRows |= symbol->isAssigned;
   }
   for (const ProgramSymbol* const symbol : compiler->Symbols()) {
-    if (!changesRows && symbol->isAssigned) RETURN_IF_FAILED(CheckName(ccx, ccx.work, symbol->name));
+    if (!changesRows && symbol->isAssigned) RETURN_IF_FAILED(CheckName(ccx, ccx.visible, symbol->name));
   }
   if (!changesRows) return journal->Report(ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
   RETURN_IF_FAILED(compiler->GenerateCode());
@@ -171,9 +172,9 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
   return {};
 }
 
-Status FormulaCompiler::Run(const DeriveQuestion& options, DeriveProgram& made) {
+Status FormulaCompiler::Run(const DeriveOptions& options, DeriveProgram& made) {
   if (options.program.empty()) return journal->Report(ZOLT_E_PROGRAM_MISSING);
-  BindInputs(ColumnsOf(ccx.work));
+  BindInputs(ColumnsOf(ccx.visible));
   compiler->DeclareArray();  // the new row
   for (const LinkedTable& linked : options.linked) compiler->AttachLinkedTable(linked);
   compiler->AddSource(options.program);
@@ -183,7 +184,7 @@ Status FormulaCompiler::Run(const DeriveQuestion& options, DeriveProgram& made) 
   std::vector<ProgramSymbol*> given;
   for (const std::vector<Text>& names : {options.variables, options.columns}) {
     for (const Text& name : names) {
-      if (!compiler->FindSymbol(name)) RETURN_IF_FAILED(CheckName(ccx, ccx.work, name));
+      if (!compiler->FindSymbol(name)) RETURN_IF_FAILED(CheckName(ccx, ccx.visible, name));
     }
   }
   for (const Text& name : options.variables) given.push_back(compiler->FindSymbol(name));
@@ -211,8 +212,8 @@ bool FormulaCompiler::ReadsPartitions() {
   return isRead(U"__first_in_partition") || isRead(U"__last_in_partition");
 }
 
-Status FormulaCompiler::KeepPartitions(DeriveQuestion::Partitions wanted, DeriveProgram& made) {
-  using enum DeriveQuestion::Partitions;
+Status FormulaCompiler::KeepPartitions(DeriveOptions::Partitions wanted, DeriveProgram& made) {
+  using enum DeriveOptions::Partitions;
   if (!table.partitions) return {};
   made.readsPartitions = ReadsPartitions();
   made.isPartitioned = wanted == Kept || (wanted == WhenRead && made.readsPartitions);
@@ -243,9 +244,9 @@ Status FormulaCompiler::AddToRow(ProgramSymbol* symbol, DeriveProgram& made) {
   return made.layout.RowLength() <= kLongestRow ? Status() : ZOLT_E_NO_MEMORY;
 }
 
-Status FormulaCompiler::Run(const ObjectiveQuestion& options, ObjectiveProgram& made) {
+Status FormulaCompiler::Run(const ObjectiveOptions& options, ObjectiveProgram& made) {
   if (options.program.empty()) return journal->Report(ZOLT_E_PROGRAM_MISSING);
-  BindInputs(ColumnsOf(ccx.work));
+  BindInputs(ColumnsOf(ccx.visible));
   compiler->AddSource(options.program);
   RETURN_IF_FAILED(compiler->ParseProgram());
   RETURN_IF_FAILED(CheckInputs());
@@ -328,7 +329,7 @@ Status FormulaCompiler::CheckInputs() {
 // names.
 Status FormulaCompiler::CheckUnknown() {
   for (const ProgramSymbol* const symbol : compiler->Symbols()) {
-    if (symbol->IsUnknown()) RETURN_IF_FAILED(CheckName(ccx, ccx.work, symbol->name));
+    if (symbol->IsUnknown()) RETURN_IF_FAILED(CheckName(ccx, ccx.visible, symbol->name));
   }
   return {};
 }
@@ -382,30 +383,30 @@ Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Form
 }
 
 Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<ProgramCompiler>& made) {
-  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(program, made);
+  return FormulaCompiler(ccx, *ccx.visible.table, Owner::Request).Compile(program, made);
 }
 
-Status CompileDerive(RequestContext& ccx, const DeriveQuestion& options, DeriveProgram& made) {
-  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request, true).Compile(options, made);
+Status CompileDerive(RequestContext& ccx, const DeriveOptions& options, DeriveProgram& made) {
+  return FormulaCompiler(ccx, *ccx.visible.table, Owner::Request, true).Compile(options, made);
 }
 
-Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& options, ObjectiveProgram& made) {
-  return FormulaCompiler(ccx, *ccx.work.table, Owner::Request).Compile(options, made);
+Status CompileObjective(RequestContext& ccx, const ObjectiveOptions& options, ObjectiveProgram& made) {
+  return FormulaCompiler(ccx, *ccx.visible.table, Owner::Request).Compile(options, made);
 }
 
-void SeeTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought) {
-  TermsOf(ccx).work.computed = std::move(brought);
+void UseTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought) {
+  MutableStateOf(ccx).visible.computed = std::move(brought);
 }
 
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula) {
-  const Work& work = ccx.work;
+  const VisibleTable& visible = ccx.visible;
   auto made = std::make_shared<ComputedColumns>();
-  RETURN_IF_FAILED(CompileClause(ccx, work, {}, made->visible));
-  made->kept = work.table->computed;
+  RETURN_IF_FAILED(CompileClause(ccx, visible, {}, made->visible));
+  made->kept = visible.table->computed;
   if (made->kept) made->start = made->kept->start;
   made->formulas.push_back(std::move(formula));
-  RETURN_IF_FAILED(FormulaCompiler(ccx, *work.table, Owner::Request).Compile(*made));
-  SeeTemporaryColumns(ccx, std::move(made));
+  RETURN_IF_FAILED(FormulaCompiler(ccx, *visible.table, Owner::Request).Compile(*made));
+  UseTemporaryColumns(ccx, std::move(made));
   return {};
 }
 

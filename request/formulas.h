@@ -21,14 +21,14 @@ Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Form
 // Adds computed columns for this request only. The formula can use all columns that the request may see.
 Status AddTemporaryColumns(RequestContext& ccx, Formula formula);
 // The same with columns that another request has compiled for the same table.
-void SeeTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought);
+void UseTemporaryColumns(RequestContext& ccx, std::shared_ptr<const ComputedColumns> brought);
 
 // Compiles a program that updates stored columns of the request's table in place. Its first area is the row,
 // its second one holds the values of computed columns. It can use all columns that the request may see.
 Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<ProgramCompiler>& made);
 
 // A program that creates new rows from the rows of the request's table.
-struct DeriveQuestion {
+struct DeriveOptions {
   enum class Partitions { None, WhenRead, Kept };  // of the new table, if the old one is partitioned
 
   TextView program;
@@ -51,11 +51,11 @@ struct DeriveProgram {
   bool isPartitioned = false;    // the new table has the partitions of the old one
 };
 
-Status CompileDerive(RequestContext& ccx, const DeriveQuestion& options, DeriveProgram& made);
+Status CompileDerive(RequestContext& ccx, const DeriveOptions& options, DeriveProgram& made);
 
 // An objective function to be maximised: the sum over all rows of what a program assigns to `_objfnc_`. Its
 // parameters are the variables that the program doesn't assign.
-struct ObjectiveQuestion {
+struct ObjectiveOptions {
   TextView program;
   std::vector<Text> parameters{};  // none: all of them
   bool hasDerivatives = true;
@@ -76,6 +76,6 @@ struct ObjectiveProgram {
   bool readsPartitions = false;  // uses the position of a row in its partition
 };
 
-Status CompileObjective(RequestContext& ccx, const ObjectiveQuestion& options, ObjectiveProgram& made);
+Status CompileObjective(RequestContext& ccx, const ObjectiveOptions& options, ObjectiveProgram& made);
 
 }  // namespace zolt

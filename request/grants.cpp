@@ -26,9 +26,9 @@ Status CheckGrant(const RequestContext& ccx) {
   const auto isHidden = [&] {
     switch (ccx.action->AccessFor(ccx.header).mustSee) {
       case MustSee::Nothing: return false;
-      case MustSee::AllRows: return HidesRows(ccx.work);
-      case MustSee::AllColumns: return HidesColumns(ccx.work);
-      case MustSee::All: return HidesSome(ccx.work);
+      case MustSee::AllRows: return HidesRows(ccx.visible);
+      case MustSee::AllColumns: return HidesColumns(ccx.visible);
+      case MustSee::All: return HidesSome(ccx.visible);
     }
     return true;
   };

@@ -6,12 +6,16 @@
 namespace zolt {
 
 // Whether the grant hides rows of the table.
-inline bool HidesRows(const Work& work) { return work.grant && !work.grant->rowFilter.empty(); }
-inline bool HidesColumns(const Work& work) { return work.grant && !work.grant->columns.empty(); }
-inline bool IsHidden(const Work& work, TextView column) {
-  return HidesColumns(work) && !work.grant->columns.contains(Text(column));
+inline bool HidesRows(const VisibleTable& visible) {
+  return visible.grant && !visible.grant->rowFilter.empty();
 }
-inline bool HidesSome(const Work& work) { return HidesRows(work) || HidesColumns(work); }
+inline bool HidesColumns(const VisibleTable& visible) {
+  return visible.grant && !visible.grant->columns.empty();
+}
+inline bool IsHidden(const VisibleTable& visible, TextView column) {
+  return HidesColumns(visible) && !visible.grant->columns.contains(Text(column));
+}
+inline bool HidesSome(const VisibleTable& visible) { return HidesRows(visible) || HidesColumns(visible); }
 
 // Whether a signed request only reads the columns of its table. Any grant for the table allows that, even one
 // to append rows, so the request must not depend on any row.

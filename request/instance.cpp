@@ -1,7 +1,7 @@
 #include "request/instance.h"
 
 #include "runtime/process/clock.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 #include "tables/memory.h"
 
 namespace zolt {
@@ -44,16 +44,16 @@ InstanceState::InstanceState(QJHandle& hostHandle, QJGrid& gridHandle, Role itsR
       startText(TimeText(std::time(nullptr))),
       lastTableChange(startTime),
       lastConnection(startTime) {
-  KeepMemoryAtHand();  // returned to the system by Housekeep
+  CacheFreedMemory();  // returned to the system by Housekeep
 }
 
 InstanceState::~InstanceState() {
   while (!kept.empty()) kept.pop_back();
 }
 
-void InstanceState::GiveBack() {
-  threads.GiveBack();
-  GiveBackMemory();
+void InstanceState::ReleaseUnused() {
+  threads.ReleaseUnused();
+  ReleaseCachedMemory();
 }
 
 void InstanceState::Housekeep() {
@@ -61,15 +61,15 @@ void InstanceState::Housekeep() {
   const bool isQuiet = std::exchange(connectionChanges, now) == now;
   // Releases threads that weren't needed since the last call. Memory stays as long as clients connect, since
   // they need about as much as those before.
-  if (isQuiet && !wasQuiet) GiveBackMemory();
-  if (!isQuiet || !wasQuiet) threads.GiveBack();
+  if (isQuiet && !wasQuiet) ReleaseCachedMemory();
+  if (!isQuiet || !wasQuiet) threads.ReleaseUnused();
   wasQuiet = isQuiet;
-  std::vector<KeptState*> states;
+  std::vector<InstanceData*> states;
   {
     const std::lock_guard guard(keptLock);
     for (const auto& [type, state] : kept) states.push_back(state.get());
   }
-  for (KeptState* state : states) state->Housekeep();  // without the lock, so that requests don't wait
+  for (InstanceData* state : states) state->Housekeep();  // without the lock, so that requests don't wait
 }
 
 }  // namespace zolt

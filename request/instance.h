@@ -20,7 +20,7 @@
 #include "request/client_link.h"
 #include "request/records.h"
 #include "runtime/process/keys.h"
-#include "workers/thread_cache.h"
+#include "threads/thread_cache.h"
 
 namespace zolt {
 
@@ -35,9 +35,9 @@ class LocalTableStore;
 class RequestContext;
 
 // Base class of data that actions store in the process between requests, such as the loaded tables.
-class KeptState {
+class InstanceData {
  public:
-  virtual ~KeptState() = default;
+  virtual ~InstanceData() = default;
   virtual void Housekeep() {}  // called every few seconds, concurrently with requests
 };
 
@@ -51,12 +51,12 @@ class InstanceState {
 
   bool TalksToClients() const { return role != Role::Captain; }
 
-  // Returns the only object of a KeptState class. It is created by the first call, with the instance as
+  // Returns the only object of a InstanceData class. It is created by the first call, with the instance as
   // argument, and destroyed before all objects that it has used in its constructor.
   template <typename State>
   State& Kept();
   void Housekeep();
-  void GiveBack();  // releases threads and memory that only a burst of requests has needed
+  void ReleaseUnused();  // releases threads and memory that only a burst of requests has needed
 
   QJHandle& host;
   QJGrid& grid;
@@ -70,17 +70,17 @@ class InstanceState {
   const RepresentationDescriptor representation;
   ThreadCache threads;                        // for all requests
   std::array<ProtectionEntry, 3> protection;  // set before the server starts, like the log
-  EndOfService end;
-  Strangers strangers;
+  ShutdownSignals end;
+  UnauthenticatedClients unauthenticated;
   // Runs an internal request of the server in all processes. Set before the server starts.
   std::function<void(const QJPLIM_ACTION& header)> request;
   // On a grid: fetches the rows of a table that only a read replica has. Collective.
-  std::function<Status(RequestContext& ccx, std::string_view name)> bringBack;
+  std::function<Status(RequestContext& ccx, std::string_view name)> fetchFromReplica;
   LocalTableStore* localTables = nullptr;  // of the General of a grid; set before the server starts
   // In a read replica: asks the grid for the name of a new temporary table, which is derived from the
   // request's table, so that clients find it through the grid. Set before the server starts, like
-  // `bringBack`.
-  std::function<Status(const RequestContext& ccx, std::string& name)> nameTemporary;
+  // `fetchFromReplica`.
+  std::function<Status(const RequestContext& ccx, std::string& name)> requestTemporaryName;
   // Called after the reply to each request; empty if there is no action log.
   std::function<void(const RequestContext& ccx, Status status)> log;
 
@@ -102,7 +102,7 @@ class InstanceState {
   std::int64_t connectionChanges = 0;  // connections + ended at the last Housekeep
   bool wasQuiet = true;
   std::recursive_mutex keptLock;
-  std::vector<std::pair<std::type_index, std::unique_ptr<KeptState>>> kept;
+  std::vector<std::pair<std::type_index, std::unique_ptr<InstanceData>>> kept;
 };
 
 template <typename State>

@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-class KeyFolder final : public KeptState {
+class KeyFolder final : public InstanceData {
  public:
   explicit KeyFolder(InstanceState& instance) : server(instance) {}
 

@@ -59,11 +59,11 @@ void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options) {
   items.Add("scoringCodeOptions=", std::string_view(text));
 }
 
-void LogParts::Add(std::string_view key, double value) {
+void LogFields::Add(std::string_view key, double value) {
   if (!IsMissing(value)) Put(key, ExactText(value));
 }
 
-void LogParts::Add(std::string_view key, const std::vector<std::int32_t>& values) {
+void LogFields::Add(std::string_view key, const std::vector<std::int32_t>& values) {
   std::string list;
   for (const std::int32_t value : values) list += (list.empty() ? "" : ",") + std::to_string(value);
   Add(key, std::string_view(list));

@@ -54,7 +54,7 @@ class LogItems {
 };
 
 // Value of an item that consists of several fields: "a=1 b=2".
-class LogParts {
+class LogFields {
  public:
   template <std::integral Integer>
   void Add(std::string_view key, Integer value) {

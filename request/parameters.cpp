@@ -12,7 +12,7 @@ Status ReadList(ClientLink& client, std::vector<std::basic_string<Character>>& n
   if (length > kLongestList) return ZOLT_E_NO_MEMORY;
   RETURN_IF_FAILED(client.Read(list, length));
   const auto ends = static_cast<std::size_t>(std::ranges::count(list, Character()));
-  RETURN_IF_FAILED(client.AskForRoom((ends + 1) * sizeof list));
+  RETURN_IF_FAILED(client.ReserveMemory((ends + 1) * sizeof list));
   names.reserve(ends + 1);
   for (std::size_t start = 0; start < list.size(); start += names.back().size() + 1) {
     names.push_back(list.substr(start, list.find(Character(), start) - start));

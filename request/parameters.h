@@ -13,7 +13,7 @@
 //     }
 //   };
 //
-//   Parameters<Question> question(ccx);
+//   Parameters<Question> query(ccx);
 //   RETURN_IF_FAILED(question.Read());
 #pragma once
 
@@ -84,7 +84,7 @@ class ParameterList {
   void Names(std::vector<std::string>& names, std::int32_t bytes);
   // The same for names of columns that the request may use. The log shows them as VarNames and Formatnames.
   // Without characters NumericColumns returns all numeric columns, and the others fail: where an empty list
-  // means all columns, don't call them but TakeAllColumns after reading.
+  // means all columns, don't call them but UseAllColumns after reading.
   void Columns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void NumericColumns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void FormattedColumns(std::vector<FormattedColumn>& columns, std::int32_t characters,
@@ -121,11 +121,10 @@ class ParameterList {
 
 // A parameter record that reads itself. The log shows it as received, and again as it is when the action
 // ends.
-template <typename Question>
-class Parameters : public Question {
+template <typename Query>
+class Parameters : public Query {
  public:
-  explicit Parameters(RequestContext& request, Question known = {})
-      : Question(std::move(known)), ccx(request) {}
+  explicit Parameters(RequestContext& request, Query known = {}) : Query(std::move(known)), ccx(request) {}
   ~Parameters() {
     if (isRead) Show(ccx.logRecord.executed);
   }

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "request/authentication.h"
 #include "request/flags.h"
-#include "request/protection.h"
 #include "request/reply.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -18,14 +18,14 @@ namespace {
 bool IsOurClient(const RequestContext& ccx) { return ccx.header.flags2 & flag2::zoltClient; }
 
 // Finds the table of this name, if any, and lets the client prove that it may change the table.
-Status AskToChange(RequestContext& ccx, std::string_view name, SharedTable& table) {
+Status RequestChangeKey(RequestContext& ccx, std::string_view name, SharedTable& table) {
   const Status found = TablesOf(ccx).list.Find(name, table);
   if (found == ZOLT_E_TABLE_NOT_FOUND) return {};
   if (found.Failed()) return ccx.journal->Report(found, {name});
   // A client that is connected to all processes may wait for each of them before it replies.
   (void)ccx.client.Flush();
   if (!ccx.instance.TalksToClients()) return {};
-  const ClientLink::Alone alone(ccx.client);
+  const ClientLink::LocalReads alone(ccx.client);
   ccx.client.Write(ZOLT_E_TABLE_RIGHT_WANTED.Code());  // the client expects a challenge after this status
   const Status proved = AskForKey(ccx, RightTo(*table, 1));
   return proved == ZOLT_E_NOT_AUTHORIZED ? ccx.journal->Report(proved, {TextView(table->wideName)}) : proved;
@@ -51,14 +51,14 @@ Status ReserveOrReplace(RequestContext& ccx, std::string_view name, TableList::R
   if (!MayReplace(ccx)) return ReserveName(ccx, name, reservation);
   return Agreed(ccx, [&] {
     SharedTable table;
-    return IsAboutServer(name) ? ZOLT_E_TABLE_EXISTS : AskToChange(ccx, name, table);
+    return IsAboutServer(name) ? ZOLT_E_TABLE_EXISTS : RequestChangeKey(ccx, name, table);
   });
 }
 
-Status ShowOrReplace(RequestContext& ccx, TableList::Reservation name,
-                     const std::shared_ptr<ServerTable>& table) {
+Status PublishOrReplace(RequestContext& ccx, TableList::Reservation name,
+                        const std::shared_ptr<ServerTable>& table) {
   if (!name) return ReplaceByName(ccx, nullptr, table);
-  ShowTable(ccx, std::move(name), table);
+  PublishTable(ccx, std::move(name), table);
   return {};
 }
 
@@ -67,11 +67,11 @@ Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
   SharedTable replaced;
   for (bool isDone = false; !isDone;) {
     SharedTable proved;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return AskToChange(ccx, table->name, proved); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return RequestChangeKey(ccx, table->name, proved); }));
     const auto tables = LockTables(ccx);
     isDone = ccx.Grid().Maximum(!IsStillThere(ccx, table->name, proved)) == 0;
     if (!isDone) continue;  // another client has replaced the table, and the new one has other keys
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return KeepSources(ccx, *table), Status(); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return StoreSourceKeys(ccx, *table), Status(); }));
     const Status status = Agreed(ccx, [&] { return tables->Put(earlier.get(), table, replaced); });
     if (status.Failed()) {  // only where no table had the name
       earlier ? (void)tables->Replace(*table, earlier) : (void)tables->Remove(*table);
@@ -86,7 +86,7 @@ Status ReplaceByName(RequestContext& ccx, const SharedTable& earlier,
 void AnswerDropped(RequestContext& ccx, SharedTable gone) {
   // Clients on other machines keep their copies of the key files while other requests prove their right to
   // the table, or while its keys protect tables that were derived from it.
-  const SharedTable& own = ccx.work.table;
+  const SharedTable& own = ccx.visible.table;
   const long holders = own == gone ? 2 : 1;
   const auto countKeys = [&] {  // references of this request: the new table may be derived from the old one
     const bool areSources = own && own != gone && own->sources == gone->keys;

@@ -15,12 +15,12 @@ namespace zolt {
 
 bool MayReplace(const RequestContext& ccx);
 
-// Variants of ReserveName and ShowTable that also handle such requests. If the client may replace an existing
-// table, no name is reserved; if it has no right to do so, the request fails before its work begins.
+// Variants of ReserveName and PublishTable that also handle such requests. If the client may replace an
+// existing table, no name is reserved; if it has no right to do so, the request fails before its work begins.
 // Collective.
 Status ReserveOrReplace(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation);
-Status ShowOrReplace(RequestContext& ccx, TableList::Reservation name,
-                     const std::shared_ptr<ServerTable>& table);
+Status PublishOrReplace(RequestContext& ccx, TableList::Reservation name,
+                        const std::shared_ptr<ServerTable>& table);
 
 // Adds a finished table to the list in one step, replacing its earlier state, if any, and the table that has
 // its name. Replies to the client with the names of the replaced table's key files: a client on another

@@ -10,7 +10,7 @@ namespace zolt {
 namespace {
 
 MessageArgument Table(const RequestContext& ccx) { return ccx.header.TableName(); }
-MessageArgument Where(const RequestContext& ccx) { return TextView(ccx.work.where); }
+MessageArgument Where(const RequestContext& ccx) { return TextView(ccx.visible.where); }
 MessageArgument GroupLimit(const RequestContext& ccx) { return std::int64_t{ccx.header.actionCount}; }
 
 // Statuses whose messages have an argument that is known from the request.
@@ -53,10 +53,10 @@ void WriteErrorMessage(RequestContext& ccx, Status status) {
 void SendRCAndMessages(RequestContext& ccx, Status status) {
   ccx.answered = true;
   WriteStatus(ccx, status);
-  if (!ccx.instance.TalksToClients()) ccx.client.BeSilent();
+  if (!ccx.instance.TalksToClients()) ccx.client.SuppressWrites();
 }
 
-Status Answer(RequestContext& ccx, Status status) {
+Status SendStatus(RequestContext& ccx, Status status) {
   WriteErrorMessage(ccx, status);
   SendRCAndMessages(ccx, status);
   return status;

@@ -17,12 +17,12 @@ void WriteErrorMessage(RequestContext& ccx, Status status);
 void SendRCAndMessages(RequestContext& ccx, Status status);
 
 // Calls both and returns the status. For actions that send more after a failure.
-Status Answer(RequestContext& ccx, Status status);
+Status SendStatus(RequestContext& ccx, Status status);
 
 // The same, followed by the number of elements that are sent next: 0 after a failure.
 template <typename List>
-Status Answer(RequestContext& ccx, Status status, List& list) {
-  status = Answer(ccx, status);
+Status SendStatus(RequestContext& ccx, Status status, List& list) {
+  status = SendStatus(ccx, status);
   if (status.Failed()) list.clear();
   ccx.client.Write(static_cast<std::int32_t>(list.size()));
   return status;

@@ -9,11 +9,11 @@
 #include "request/forced_failure.h"
 #include "request/program_log.h"
 #include "request/reply.h"
+#include "request/request_state.h"
 #include "request/tables.h"
-#include "request/terms.h"
 #include "runtime/process/clock.h"
 #include "tables/table.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -27,7 +27,7 @@ std::size_t ThreadCount(const ServerOptions& options) {
 }
 
 // Number of requests of this process that have threads.
-struct ActiveRequests final : KeptState {
+struct ActiveRequests final : InstanceData {
   explicit ActiveRequests(InstanceState& /*instance*/) {}
   std::atomic<std::size_t> requests = 0;
 };
@@ -38,7 +38,7 @@ std::size_t ThreadCount(RequestContext& ccx) {
   constexpr std::size_t kSmall = std::size_t{64} << 20;  // bytes of rows: some milliseconds of work
   const std::size_t all = ThreadCount(ccx.instance.options);
   const std::size_t others = ccx.instance.Kept<ActiveRequests>().requests;
-  const TableFile* const file = ccx.work.file.get();
+  const TableFile* const file = ccx.visible.file.get();
   const bool isSmall = file && ccx.action->effort == Action::Effort::Little &&
                        static_cast<std::size_t>(file->LocalRows()) * file->RowLength() < kSmall;
   return isSmall ? std::max(all / (others + 1), std::size_t{1}) : all;
@@ -66,7 +66,7 @@ void ZoltLogRecord::Begin(const QJPLIM_ACTION& asReceived) {
 }
 
 RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
-    : terms(std::make_unique<RequestTerms>()),
+    : terms(std::make_unique<RequestState>()),
       instance(process),
       client(itsClient),
       id(++process.connections),
@@ -74,7 +74,7 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
       action(terms->action),
       header(terms->header),
       body(terms->body),
-      work(terms->work),
+      visible(terms->visible),
       grid(process.alone->World().Duplicate()) {}
 
 // All processes release the table together, while they can still communicate.
@@ -84,11 +84,11 @@ RequestContext::~RequestContext() {
   ++instance.ended;
 }
 
-WorkerPool& RequestContext::Workers() {
-  client.AwaitAnswer();
+ThreadPool& RequestContext::Threads() {
+  client.StopReading();
   if (!workers) {
-    workers = std::make_unique<WorkerPool>(
-        instance.threads, ThreadCount(*this), [this] { return CheckPatience(*this); },
+    workers = std::make_unique<ThreadPool>(
+        instance.threads, ThreadCount(*this), [this] { return CheckForInterrupt(*this); },
         [limit = TablesOf(*this).Limit()](std::size_t bytes) {
           return limit.CheckMemLimit(static_cast<double>(bytes));
         });
@@ -126,14 +126,14 @@ std::uint32_t Flags2(const RequestContext& ccx) { return ccx.header.flags2; }
 
 int ClientLevel(const RequestContext& ccx) { return ccx.header.Level(); }
 
-void NoteUse(const RequestContext& ccx) {
+void MarkTablesUsed(const RequestContext& ccx) {
   const double now = SteadyTime();
-  if (ccx.work.table) ccx.work.table->life->lastUsed = now;
-  for (const Work& further : ccx.furtherTables) further.table->life->lastUsed = now;
+  if (ccx.visible.table) ccx.visible.table->life->lastUsed = now;
+  for (const VisibleTable& further : ccx.furtherTables) further.table->life->lastUsed = now;
 }
 
-Status CheckPatience(const RequestContext& ccx) {
-  NoteUse(ccx);
+Status CheckForInterrupt(const RequestContext& ccx) {
+  MarkTablesUsed(ccx);
   const std::chrono::seconds limit(ccx.header.timeLimit);
   if (limit.count() > 0 && std::chrono::steady_clock::now() - ccx.started > limit) return ZOLT_E_TIMEOUT;
   return CheckClient(ccx);
@@ -153,15 +153,15 @@ Status Supervise(RequestContext& ccx, const std::function<Status()>& step) {
   const Interruption interruption([&](std::size_t bytes) {
     if (const auto now = Clock::now(); now >= next) {
       next = now + kEvery;
-      RETURN_IF_FAILED(CheckPatience(ccx));
+      RETURN_IF_FAILED(CheckForInterrupt(ccx));
     }
-    return limit.CheckForWork(static_cast<double>(bytes));
+    return limit.CheckTemporaryMemory(static_cast<double>(bytes));
   });
   return Attempt(step);
 }
 
 Status checkSocketConnection(RequestContext& ccx) {
-  ccx.client.AwaitAnswer();
+  ccx.client.StopReading();
   Status mine = CheckClient(ccx);
   // Once the reply has begun the client would take the word for a result.
   const bool canProbe = ccx.instance.role == Role::General && !ccx.answered;
@@ -173,10 +173,10 @@ Status checkSocketConnection(RequestContext& ccx) {
 }
 
 Status ReconcileStatus(RequestContext& ccx, Status mine) {
-  return TellAgreed(ccx, mine, ReconcileStatus(ccx.Grid(), mine));
+  return ReportAgreed(ccx, mine, ReconcileStatus(ccx.Grid(), mine));
 }
 
-Status TellAgreed(RequestContext& ccx, Status mine, Status agreed) {
+Status ReportAgreed(RequestContext& ccx, Status mine, Status agreed) {
   if (agreed.Ok() || agreed == QJ_E_OTHER_PROCESS_FAILED) return agreed;
   // The other processes don't know the details.
   if (mine == agreed && agreed == ZOLT_E_MEMORY_LIMIT) WriteErrorMessage(ccx, mine);

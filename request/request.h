@@ -7,8 +7,8 @@
 //   const Work ratings = WholeTable(made.table);  // or BindNamedTable, which checks the client's right
 //   GroupBy users;
 //   RETURN_IF_FAILED(Agreed(ccx, [&] { return users.AddTexts(ccx, ratings, user); }));
-//   Groups<PartPerGroup<RowCount>> found;
-//   RETURN_IF_FAILED(ScanGroups(ccx, ratings, users, PartPerGroup<RowCount>(), found, GroupsAt::General));
+//   Groups<StatePerGroup<RowCount>> found;
+//   RETURN_IF_FAILED(ScanGroups(ccx, ratings, users, StatePerGroup<RowCount>(), found, GroupsAt::General));
 //
 // Overloads without a Work are for actions and use the table of the request.
 #pragma once
@@ -25,10 +25,10 @@
 #include "host/api/grid.h"
 #include "host/api/kernel.h"
 #include "host/api/language.h"
-#include "host/api/where.h"
 #include "request/client_link.h"
 #include "request/instance.h"
 #include "request/log_record.h"
+#include "row_language/where.h"
 #include "runtime/process/agree.h"
 #include "runtime/text/strings.h"
 
@@ -36,12 +36,12 @@ namespace zolt {
 
 class ProgramLog;
 class TableFile;
-class WorkerPool;
+class ThreadPool;
 struct Action;
 struct ComputedColumns;
-struct HeldTable;
+struct TableChangeLock;
 struct RequestBody;
-struct RequestTerms;
+struct RequestState;
 struct ServerTable;
 
 // The part of a table that a signed request may use. An empty set of columns means all columns.
@@ -53,7 +53,7 @@ struct Grant {
 // A table with the rows and columns that a request may and wants to see. Engines get it as a parameter, so
 // they run on any table: that of the header, a further one, or one that the request has made (see
 // WholeTable).
-struct Work {
+struct VisibleTable {
   Text where;  // the WHERE clause as the client wrote it
   // Selects the rows that the request may and wants to see; null: all.
   std::shared_ptr<const WhereClause> clause;
@@ -64,11 +64,11 @@ struct Work {
   std::shared_ptr<const ComputedColumns> computed;  // null: only the table's own columns
   // Set once the request refers to a computed column of the table; otherwise nobody needs the values of these
   // columns. Null: the request may need them at any time.
-  std::shared_ptr<std::atomic<bool>> wantsComputed{};
+  std::shared_ptr<std::atomic<bool>> needsComputedColumns{};
 };
 
 class RequestContext {
-  const std::unique_ptr<RequestTerms> terms;  // declared before the references to it
+  const std::unique_ptr<RequestState> terms;  // declared before the references to it
 
  public:
   RequestContext(InstanceState& instance, ClientLink& client);
@@ -80,7 +80,7 @@ class RequestContext {
 
   // The threads of the request. Their scans stop when the client gives up or the time limit of the request is
   // over.
-  WorkerPool& Workers();
+  ThreadPool& Threads();
 
   InstanceState& instance;
   ClientLink& client;
@@ -89,26 +89,27 @@ class RequestContext {
   bool answered = false;                     // the client has its status, or a result that has none
   bool explainsFailure = true;               // false if the client reads only the status
   // The client has sent its parameters and proved its right before the other processes joined.
-  bool isHeard = false;
+  bool isPreauthenticated = false;
   bool hasServerRight = false;  // the right was one to the server, not to a table
 
-  // Constant from the moment when the action begins: see request/terms.h.
+  // Constant from the moment when the action begins: see request/request_state.h.
   const Action* const& action;  // of request/action.h
   const QJPLIM_ACTION& header;  // of request/wire.h
   const RequestBody& body;      // of request/body.h
-  const Work& work;
+  const VisibleTable& visible;
   std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();  // for the time limit
-  std::vector<Work> furtherTables;    // in the order in which the client names them
-  std::vector<SharedRights> sources;  // keys to everything that the request has read; see request/sources.h
-  std::unique_ptr<ProgramLog> programLog;  // null unless the client wants to read it
-  std::unique_ptr<HeldTable> changing;     // exclusive access, while the request changes its table
+  std::vector<VisibleTable> furtherTables;  // in the order in which the client names them
+  std::vector<SharedPublishedKeys>
+      sources;  // keys to everything that the request has read; see request/source_keys.h
+  std::unique_ptr<ProgramLog> programLog;     // null unless the client wants to read it
+  std::unique_ptr<TableChangeLock> changing;  // exclusive access, while the request changes its table
   ZoltLogRecord logRecord;
 
  private:
-  friend RequestTerms& TermsOf(RequestContext& ccx);
+  friend RequestState& MutableStateOf(RequestContext& ccx);
 
   std::shared_ptr<Communicator> grid;
-  std::unique_ptr<WorkerPool> workers;
+  std::unique_ptr<ThreadPool> workers;
 };
 
 // Properties of the header, for actions that don't read it themselves.
@@ -122,10 +123,10 @@ bool KeepsMissing(const RequestContext& ccx);
 int ClientLevel(const RequestContext& ccx);
 
 // Records that the tables of the request are in use, not idle.
-void NoteUse(const RequestContext& ccx);
+void MarkTablesUsed(const RequestContext& ccx);
 
 // Fails when the request should end early: the client has given up, or the time limit is over.
-Status CheckPatience(const RequestContext& ccx);
+Status CheckForInterrupt(const RequestContext& ccx);
 // Fails when the client has given up. With flag2::probeClient only the end of the server counts.
 Status CheckClient(const RequestContext& ccx);
 // Checks the client between two steps of an action, with the same outcome in all processes. On a grid,
@@ -140,11 +141,11 @@ Status Supervise(RequestContext& ccx, const std::function<Status()>& step);
 // the process that replies to the client.
 Status ReconcileStatus(RequestContext& ccx, Status mine);
 // The second half of ReconcileStatus, for callers that have found the common status themselves.
-Status TellAgreed(RequestContext& ccx, Status mine, Status agreed);
+Status ReportAgreed(RequestContext& ccx, Status mine, Status agreed);
 
 template <typename Step>
 Status Agreed(RequestContext& ccx, Step&& step) {
-  return ReconcileStatus(ccx, AttemptTogether(ccx.Grid(), std::forward<Step>(step)));
+  return ReconcileStatus(ccx, AttemptCollective(ccx.Grid(), std::forward<Step>(step)));
 }
 
 // Runs a step only in the General, which continues at once. The other processes receive its status.
@@ -153,8 +154,8 @@ Status AtGeneral(RequestContext& ccx, Step&& step) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
   Status mine;
-  if (grid.Rank() == general) mine = AttemptTogether(grid, std::forward<Step>(step));
-  return TellAgreed(ccx, mine, PassOn(grid, general, mine, {}));
+  if (grid.Rank() == general) mine = AttemptCollective(grid, std::forward<Step>(step));
+  return ReportAgreed(ccx, mine, BroadcastResult(grid, general, mine, {}));
 }
 
 }  // namespace zolt

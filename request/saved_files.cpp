@@ -11,12 +11,12 @@
 #include "request/body.h"
 #include "request/flags.h"
 #include "request/grants.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/table_keys.h"
 #include "request/wire.h"
 #include "runtime/process/named_values.h"
 #include "runtime/process/users.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 
 namespace zolt {
 namespace {
@@ -32,9 +32,9 @@ bool IsOfClient(const RequestContext& ccx, const Descriptor& file) {
   return isKnown && OwnerOf(file) == NameOrNumber(user);
 }
 
-bool AreForOwner(const SharedRights& keys) {
+bool AreForOwner(const SharedPublishedKeys& keys) {
   return std::ranges::all_of(std::array<std::size_t, 3>{0, 1, 2}, [&](std::size_t right) {
-    return Readers().IncludeGuests(HoldersOf(keys, right));
+    return Readers().IncludeGuests(UsersWithKey(keys, right));
   });
 }
 
@@ -69,10 +69,10 @@ Status CheckLoaded(const RequestContext& ccx, const ServerTable& table, const De
   const Readers readers(file.Number());
   if (readers.AreAll() || !ccx.instance.TalksToClients()) return {};
   if (!ccx.sources.empty()) {
-    return readers.Include(HoldersOf(ccx.sources.front())) ? Status() : ZOLT_E_NOT_AUTHORIZED;
+    return readers.Include(UsersWithKey(ccx.sources.front())) ? Status() : ZOLT_E_NOT_AUTHORIZED;
   }
   if (!IsOfClient(ccx, file)) return ZOLT_E_NOT_AUTHORIZED;
-  const bool isOwned = HoldersOf(table.keys).Owner() == OwnerOf(file) && AreForOwner(table.keys);
+  const bool isOwned = UsersWithKey(table.keys).Owner() == OwnerOf(file) && AreForOwner(table.keys);
   return isOwned ? Status() : ZOLT_E_KEY_FILES;
 }
 
@@ -84,21 +84,21 @@ Status LoadPrivate(RequestContext& ccx) {
   return {};
 }
 
-const SharedRights& KeysToFiles(const ServerTable& table) {
+const SharedPublishedKeys& KeysToFiles(const ServerTable& table) {
   return table.keys ? KeysTo(1, table.keys, table.sources) : table.sources;
 }
 
 const ProtectionEntry& RightToSave(RequestContext& ccx) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   if (!ProvesMore(ccx)) return RightTo(table, 0);
   return !table.keys && table.sources ? table.sources->Entries()[1] : RightTo(table, 1);
 }
 
 // Clients that have only proved the right to read the table are identified by their user on this machine.
 bool MayReplaceFiles(const RequestContext& ccx) {
-  if (ccx.header.flags & flag::isSigned) return !HidesSome(ccx.work);
-  const SharedRights& keys = KeysToFiles(*ccx.work.table);
-  return ProvesMore(ccx) || (keys && HoldersOf(keys, 1).IncludeUser(ccx.client.User()));
+  if (ccx.header.flags & flag::isSigned) return !HidesSome(ccx.visible);
+  const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
+  return ProvesMore(ccx) || (keys && UsersWithKey(keys, 1).IncludeUser(ccx.client.User()));
 }
 
 }  // namespace zolt

@@ -27,7 +27,7 @@ Status LoadPrivate(RequestContext& ccx);
 
 // The keys that grant the right to replace a table's files: those to change the table or, for a temporary
 // table, those of the tables that it is derived from.
-const SharedRights& KeysToFiles(const ServerTable& table);
+const SharedPublishedKeys& KeysToFiles(const ServerTable& table);
 // The right that a client must prove to save a table.
 const ProtectionEntry& RightToSave(RequestContext& ccx);
 // Whether this right allows the client to overwrite another file of the same owner.

@@ -79,7 +79,7 @@ bool HasLengthsThatFit(const TokenHeader& header, std::size_t size) {
 Status CheckName(RequestContext& ccx, std::string_view granted, std::string_view asked) {
   if (granted == asked) return {};
   std::string known(asked);
-  SettleTableName(known, ccx.instance.transcoder.Id());
+  CanonicalizeTableName(known, ccx.instance.transcoder.Id());
   SharedTable table;
   if (TablesOf(ccx).list.Find(known, table) == ZOLT_E_TABLE_NOT_FOUND) return ZOLT_E_TABLE_NOT_FOUND;
   if (table && table->encoding->Id() != kUtf8 && ToUtf8(table->encoding->Decode(asked)) == granted) {

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "host/api/missing.h"
-#include "request/children.h"
+#include "request/replicas.h"
 #include "tables/columns/computed.h"
 
 namespace zolt {
@@ -33,14 +33,14 @@ ProcessMemory ReadProcessMemory(const std::string& process = "self") {
 std::size_t MappedBytes(const TableFile& file) {
   std::size_t bytes = 0;
   for (const TableFile::Place& place : file.Blocks()) {
-    if (place.block->stored.IsInFile()) bytes += place.block->stored.size();
+    if (place.block->stored.IsMapped()) bytes += place.block->stored.size();
   }
   return bytes;
 }
 
 // Memory of rows, column copies and computed values.
 double AllocatedBytes(const ServerTable& table) {
-  const auto values = table.computed ? table.computed->Latest() : nullptr;
+  const auto values = table.computed ? table.computed->CachedValues() : nullptr;
   std::size_t bytes = table.file->StoredBytes() - MappedBytes(*table.file);
   for (const TableFile::Place& place : table.file->Blocks()) bytes += place.block->columns.Bytes();
   bytes += table.file->columns.Bytes();
@@ -49,11 +49,11 @@ double AllocatedBytes(const ServerTable& table) {
 
 // Size of each table in the read replica beside this process. Collective.
 std::map<std::string, double> BytesInReplica(RequestContext& ccx) {
-  std::vector<Children::CopySize> all;
-  if (ccx.instance.TalksToClients()) all = ccx.instance.Kept<Children>().CopySizes();
+  std::vector<ReadReplicas::CopySize> all;
+  if (ccx.instance.TalksToClients()) all = ccx.instance.Kept<ReadReplicas>().CopySizes();
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, all);
   std::map<std::string, double> own;
-  for (const Children::CopySize& copied : all) {
+  for (const ReadReplicas::CopySize& copied : all) {
     if (copied.rank == ccx.Grid().Rank()) {
       own.emplace(FieldText(copied.table), static_cast<double>(copied.bytes));
     }
@@ -74,7 +74,8 @@ void AddProcess(RequestContext& ccx, const std::map<std::string, double>& copies
   if (ccx.instance.role == Role::Soloist) return;
   double copiedBytes = 0;
   for (const auto& [name, bytes] : copies) copiedBytes += bytes;
-  const ProcessMemory replica = ReadProcessMemory(std::to_string(ccx.instance.Kept<Children>().ownProcess));
+  const ProcessMemory replica =
+      ReadProcessMemory(std::to_string(ccx.instance.Kept<ReadReplicas>().replicaProcess));
   rows.Add(copiedBytes).Add(replica.all).Add(replica.resident);
 }
 

@@ -5,7 +5,7 @@
 #include "host/api/files.h"
 #include "request/flags.h"
 #include "request/key_folder.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
 #include "runtime/process/users.h"
@@ -76,7 +76,7 @@ Status HandOverKeys(RequestContext& ccx, ServerTable& table) {
 
 Status PublishKeys(RequestContext& ccx, ServerTable& table) {
   if (!ccx.instance.TalksToClients()) return {};
-  const ClientLink::Alone alone(ccx.client);
+  const ClientLink::LocalReads alone(ccx.client);
   if (ccx.header.flags2 & flag2::handOverKeys) return HandOverKeys(ccx, table);
   RETURN_IF_FAILED(table.keys->Publish(ccx.instance.options.access));
   FindOwner(table);

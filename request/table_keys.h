@@ -21,7 +21,7 @@ Status SettleKeys(RequestContext& ccx, ServerTable& table);
 void WriteKeys(ClientLink& client, const ServerTable& table);
 
 // The key that a client must prove to use the table: the table's own, or that of its sources; see
-// request/sources.h.
+// request/source_keys.h.
 const ProtectionEntry& RightTo(const ServerTable& table, std::size_t right);
 
 // HandOverKeys in the General only, or writes the files if the client hasn't asked for the keys.

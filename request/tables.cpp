@@ -7,9 +7,9 @@
 #include "request/action_codes.h"
 #include "request/body.h"
 #include "request/flags.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "runtime/process/clock.h"
-#include "tables/stretches.h"
+#include "tables/row_ranges.h"
 
 namespace zolt {
 
@@ -30,8 +30,8 @@ Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table)
 
 Status FindWithRows(RequestContext& ccx, std::string_view name, SharedTable& table) {
   RETURN_IF_FAILED(FindTable(ccx, name, table));
-  if (table->isElsewhere) {
-    RETURN_IF_FAILED(ccx.instance.bringBack(ccx, name));
+  if (table->isInReplica) {
+    RETURN_IF_FAILED(ccx.instance.fetchFromReplica(ccx, name));
     RETURN_IF_FAILED(FindTable(ccx, name, table));
   }
   ccx.sources.push_back(KeysToRead(*table));
@@ -57,18 +57,18 @@ void FinishFile(RequestContext& ccx, TableFile& file) {
 Status PartitionTable(RequestContext& ccx, ServerTable& table, bool compress) {
   const Locale locale = ccx.body.locale.value_or(ccx.instance.locale);
   const Collation collation = ccx.header.flags2 & flag2::textsByLocale ? Collation::UCA : Collation::RUX;
-  return Supervise(ccx, [&] { return PartitionTable(ccx.Workers(), table, locale, collation, compress); });
+  return Supervise(ccx, [&] { return PartitionTable(ccx.Threads(), table, locale, collation, compress); });
 }
 
 Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {
   TableList& tables = TablesOf(ccx).list;
-  const SharedTable found = ccx.work.table;
+  const SharedTable found = ccx.visible.table;
   const auto lock = LockTables(ccx);
   const bool isNamed = next->keys != found->keys;  // a table with other keys has got a new name
   const bool hasKeys = !(ccx.header.flags & flag::isSigned);
   const Status status = Agreed(ccx, [&] {
     // Clients that may read only by a grant would lose access to their own table.
-    if (isNamed || hasKeys) KeepSources(ccx, *next);
+    if (isNamed || hasKeys) StoreSourceKeys(ccx, *next);
     if (!isNamed) RETURN_IF_FAILED(CheckOwner(ccx, next->wideName, next->keys, next->sources));
     const Status replaced = tables.Replace(*found, next);
     const bool isTaken = replaced == ZOLT_E_TABLE_NAME_IN_USE;  // another request was faster
@@ -90,8 +90,8 @@ Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reserv
   return status;
 }
 
-void ShowTable(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table) {
-  KeepSources(ccx, *table);
+void PublishTable(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table) {
+  StoreSourceKeys(ccx, *table);
   const auto tables = LockTables(ccx);
   if (!table->isTemporary) ccx.instance.lastTableChange = qjzdttme();  // temporary tables aren't listed
   tables->Publish(std::move(name), std::move(table));
@@ -99,7 +99,7 @@ void ShowTable(RequestContext& ccx, TableList::Reservation name, std::shared_ptr
 
 std::string NewName(const RequestContext& ccx) {
   std::string name(ccx.header.SecondName());
-  SettleTableName(name, ccx.instance.transcoder.Id());
+  CanonicalizeTableName(name, ccx.instance.transcoder.Id());
   return name;
 }
 

@@ -18,7 +18,7 @@ inline bool IsAboutServer(std::string_view name) {
   return name == kMemoryStatistics || name == kTableStatistics;
 }
 
-class LoadedTables final : public KeptState, public TableCatalog {
+class LoadedTables final : public InstanceData, public TableCatalog {
  public:
   explicit LoadedTables(InstanceState& instance) : server(instance) {}
 
@@ -38,7 +38,7 @@ inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<Lo
 
 // Whether there is memory for results of this size: one for all rows and one for each thread.
 inline Status CheckForResults(RequestContext& ccx, double bytes) {
-  return TablesOf(ccx).Limit().CheckForWork(bytes * static_cast<double>(ccx.Workers().Size() + 1));
+  return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes * static_cast<double>(ccx.Threads().Size() + 1));
 }
 
 // Locks the list of tables in all processes of the request.
@@ -52,11 +52,11 @@ Status FindTable(RequestContext& ccx, std::string_view name, SharedTable& table)
 Status FindWithRows(RequestContext& ccx, std::string_view name, SharedTable& table);
 
 // All rows of a table that the request has created itself, without access checks.
-inline Work WholeTable(const SharedTable& table) {
-  Work work;
-  work.table = table;
-  work.file = table->file;
-  return work;
+inline VisibleTable WholeTable(const SharedTable& table) {
+  VisibleTable visible;
+  visible.table = table;
+  visible.file = table->file;
+  return visible;
 }
 
 // A new table without columns and rows, created now.
@@ -75,7 +75,7 @@ Status ReplaceTable(RequestContext& ccx, const std::shared_ptr<ServerTable>& nex
 Status ReserveName(RequestContext& ccx, std::string_view name, TableList::Reservation& reservation);
 // Publishes a finished table, so that other requests can use it if they may read the tables that it is
 // derived from. Collective.
-void ShowTable(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table);
+void PublishTable(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table);
 
 // The new name for a temporary table, in the form in which the server stores names.
 std::string NewName(const RequestContext& ccx);

@@ -9,7 +9,7 @@
 #include "request/flags.h"
 #include "request/local_tables.h"
 #include "request/reply.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/table_info.h"
 #include "request/wire.h"
 #include "runtime/process/clock.h"
@@ -20,8 +20,8 @@ namespace {
 
 // Generates the same name in all processes.
 Status MakeName(RequestContext& ccx, std::string& name) {
-  if (ccx.instance.nameTemporary) {
-    return ccx.instance.nameTemporary(ccx, name);
+  if (ccx.instance.requestTemporaryName) {
+    return ccx.instance.requestTemporaryName(ccx, name);
   }
   std::array<std::uint64_t, 2> random{NewKey(ccx.instance.host), NewKey(ccx.instance.host)};
   ccx.Grid().Broadcast(random, ccx.Grid().Size() - 1);
@@ -34,7 +34,7 @@ Status MakeName(RequestContext& ccx, std::string& name) {
 // If our own command line is interrupted it can't drop its tables any more, so they expire. Other clients may
 // rely on their tables. The tables of a read replica are dropped together with the grid's.
 bool GoesWhenIdle(const RequestContext& ccx) {
-  return ccx.header.flags2 & flag2::zoltClient && !ccx.instance.nameTemporary;
+  return ccx.header.flags2 & flag2::zoltClient && !ccx.instance.requestTemporaryName;
 }
 
 std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::string& name) {
@@ -42,7 +42,7 @@ std::shared_ptr<ServerTable> Describe(const RequestContext& ccx, const std::stri
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));
   table->isTemporary = true;
   if (GoesWhenIdle(ccx)) table->life->lifetime = -kIdle;
-  if (ccx.work.table) TakeAfter(*table, *ccx.work.table);
+  if (ccx.visible.table) CopyTableSettings(*table, *ccx.visible.table);
   return table;
 }
 
@@ -53,7 +53,7 @@ bool IsLocalModel(RequestContext& ccx) {
 }
 
 void AddLocal(RequestContext& ccx, TableList::Reservation name, std::shared_ptr<ServerTable> table) {
-  KeepSources(ccx, *table);
+  StoreSourceKeys(ccx, *table);
   ccx.instance.localTables->Add(std::move(name), std::move(table));
 }
 
@@ -71,7 +71,7 @@ void DropLocal(InstanceState& instance, const ServerTable& table) {
 
 bool WantsTable(const RequestContext& ccx) { return ccx.header.flags2 & flag2::resultAsTable; }
 
-void TakeAfter(ServerTable& table, const ServerTable& source) {
+void CopyTableSettings(ServerTable& table, const ServerTable& source) {
   table.encoding = source.encoding;
   table.formatCatalogs = source.formatCatalogs;
 }
@@ -97,7 +97,7 @@ Status CheckTempTablePreSend(RequestContext& ccx, Status status, std::span<Tempo
       each = {};
     } else if (each.table) {
       FinishTable(ccx, *each.table);
-      (IsLocalModel(ccx) ? AddLocal : ShowTable)(ccx, std::move(each.name), each.table);
+      (IsLocalModel(ccx) ? AddLocal : PublishTable)(ccx, std::move(each.name), each.table);
     }
   }
   return status;

@@ -25,7 +25,7 @@ struct TemporaryTable {
 };
 
 // Copies the encoding and the format catalogs of the table from which a new table is derived.
-void TakeAfter(ServerTable& table, const ServerTable& source);
+void CopyTableSettings(ServerTable& table, const ServerTable& source);
 
 enum class Rows { Plain, Compressed };
 
@@ -34,9 +34,9 @@ enum class Rows { Plain, Compressed };
 Status AddTempTable(RequestContext& ccx, const RowLayout& layout, TemporaryTable& made,
                     Rows rows = Rows::Plain);
 
-// For replies that contain names of tables besides other results; see results/answer.h. Call this before the
-// reply: it finishes and publishes the tables, or discards them if the action has failed or its client has
-// gone. Returns the status to reply. Collective, like CheckTempTablePostSend.
+// For replies that contain names of tables besides other results; see results/table_reply.h. Call this before
+// the reply: it finishes and publishes the tables, or discards them if the action has failed or its client
+// has gone. Returns the status to reply. Collective, like CheckTempTablePostSend.
 Status CheckTempTablePreSend(RequestContext& ccx, Status status, std::span<TemporaryTable> made);
 // Sends the name, and the table's description if the client has asked for it; 0 without a table.
 void SendOneTempTable(RequestContext& ccx, const TemporaryTable& made);

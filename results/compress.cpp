@@ -30,7 +30,7 @@ QJTable CompressTable(const RequestContext& ccx, TextView written, const TableSi
   QJTable table = MakeQJTab(ccx, U"Compress");
   table.AddColumns(
       {{U"Descr", CellType::Character, U"Description"}, {U"Value", CellType::Character, U"Value"}});
-  table.AddRow(ZOLT_T_RESULTTAB_8DD, ccx.work.table->wideName);
+  table.AddRow(ZOLT_T_RESULTTAB_8DD, ccx.visible.table->wideName);
   table.AddRow(ZOLT_T_RESULTTAB_9DE, written);
   table.AddRow(ZOLT_T_RESULTTAB_9E0, SizeText(size.plain));
   const bool isKnown = size.compressed > 0;

@@ -7,7 +7,7 @@ namespace {
 
 // Of the rows that the request reads.
 const Transcoder& EncodingOf(const RequestContext& ccx) {
-  return ccx.work.table ? *ccx.work.table->encoding : ccx.instance.transcoder;
+  return ccx.visible.table ? *ccx.visible.table->encoding : ccx.instance.transcoder;
 }
 
 }  // namespace
@@ -25,7 +25,7 @@ QJTable MakeQJTab(const RequestContext& ccx, TextView name, const RowOrigin& ori
 
 void AddSourceAndKey(const RequestContext& ccx, const RowOrigin& origin, QJTable& table) {
   const Transcoder& encoding = EncodingOf(ccx);
-  std::vector<Text> cells{ccx.work.table ? ccx.work.table->wideName : Text()};
+  std::vector<Text> cells{ccx.visible.table ? ccx.visible.table->wideName : Text()};
   if (!origin.partitionKey.empty()) cells.push_back(encoding.Decode(origin.partitionKey));
   for (const GroupCell& group : origin.groups) cells.push_back(encoding.Decode(group.text));
   table.BeginRowsWith(cells);

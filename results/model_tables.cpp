@@ -71,7 +71,7 @@ ModelTables::ModelTables(const RequestContext& request, const ModelDesign& itsDe
 }
 
 std::size_t ModelTables::CountCharacters(std::string_view text) const {
-  return ccx.work.table->encoding->Skip(text, text.size());
+  return ccx.visible.table->encoding->Skip(text, text.size());
 }
 
 std::optional<QJTable> ModelTables::Make(std::uint32_t kind) const {
@@ -117,7 +117,7 @@ QJTable ModelTables::ModelInfo() const {
     if (variable) table.AddRow(label, variable->name);
   };
   if (!report.modelName.empty()) table.AddRow(ZOLT_T_ANNTAB_8D3, report.modelName);
-  table.AddRow(ZOLT_T_RESULTTAB_8DD, ccx.work.table->wideName);
+  table.AddRow(ZOLT_T_RESULTTAB_8DD, ccx.visible.table->wideName);
   addVariable(design.trials ? ZOLT_T_MODELTAB_8DF : ZOLT_T_MODELTAB_8DE, design.response);
   addVariable(ZOLT_T_MODELTAB_8E0, design.trials);
   addVariable(ZOLT_T_ANNTAB_8E1, design.weight);
@@ -326,7 +326,7 @@ void ModelTables::AddEstimates(const FittedModel& model, QJTable& table) const {
   std::vector<std::string> names;
   std::size_t nameWidth = 0;
   for (std::size_t i = 0; i < effects.size(); ++i) {
-    const std::string& name = names.emplace_back(ccx.work.table->encoding->Encode(effects[i]->name));
+    const std::string& name = names.emplace_back(ccx.visible.table->encoding->Encode(effects[i]->name));
     if (IsReported(i, model) && model.ranges[i].count > 0) nameWidth = std::max(nameWidth, name.size());
   }
   std::size_t nextClass = 0;

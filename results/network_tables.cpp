@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engines/networks/kept_networks.h"
+#include "engines/networks/saved_networks.h"
 #include "host/api/formats.h"
 #include "host/api/messages.h"
 #include "results/convergence.h"

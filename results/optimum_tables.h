@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engines/search/optimization.h"
+#include "engines/optimizer/optimization.h"
 #include "results/convergence.h"
 #include "results/layout.h"
 

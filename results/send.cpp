@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "results/table_records.h"
 
 namespace zolt {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "results/table_records.h"
 #include "runtime/text/strings.h"
 

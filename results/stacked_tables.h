@@ -23,7 +23,7 @@ class StackedTables {
 
   // Must be called for every table before AddColumns.
   void Measure(const QJTable& table);
-  // For MergeObjects and ShareObject if several processes have measured tables.
+  // For MergeObjects and BroadcastObject if several processes have measured tables.
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
   void AddColumns(RowLayout& layout);

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <span>
 
-#include "engines/transform/made_series.h"
+#include "engines/transform/transformed_series.h"
 #include "host/api/formats.h"
 #include "numeric/distributions/chi_square.h"
 #include "numeric/distributions/f_distribution.h"
@@ -270,7 +270,7 @@ QJTable VarTransInfo(const RequestContext& ccx, const TransformPlan& plan, const
 class RangeText {
  public:
   explicit RangeText(const RequestContext& ccx)
-      : formatter(*ccx.work.table->encoding),
+      : formatter(*ccx.visible.table->encoding),
         usual(formatter.GetFormat(U"F", 4)),
         ofSmall(formatter.GetFormat(U"BEST", 0)) {}
 

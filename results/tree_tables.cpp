@@ -99,7 +99,7 @@ QJTable TreeInfo(const RequestContext& ccx, const ForestReport& report) {
       }
     }
     constexpr std::size_t kLongest = 144;
-    const Transcoder& encoding = *ccx.work.table->encoding;
+    const Transcoder& encoding = *ccx.visible.table->encoding;
     std::string names;
     for (const std::int32_t column : columns) {
       if (!names.empty()) names += ' ';

@@ -18,8 +18,8 @@ QJTable VarImpInfo(const RequestContext& ccx, TextView name, const TreeDesign& d
 
 struct ForestReport {
   const TreeDesign& design;
-  const TreeRules& rules;
-  const ForestRules& forest;
+  const TreeOptions& rules;
+  const ForestOptions& forest;
   double seed;  // chosen by the client; 0 if none
   std::span<const GrownTree> trees;
   double fraction;             // of the rows, in percent

@@ -27,7 +27,7 @@ void FetchNext(const char* first, std::size_t bytes) {
 void BatchColumns::Open(const FileBlock& itsBlock, const PlainRows& itsRows, std::size_t begin) {
   constexpr std::size_t kLongestRow = std::size_t{64} << 10;
   const bool mayHave =
-      !itsBlock.compressed && itsRows.count >= BlockColumn::kPieceRows && itsRows.length <= kLongestRow;
+      !itsBlock.compressed && itsRows.count >= CachedColumn::kChunkRows && itsRows.length <= kLongestRow;
   block = mayHave ? &itsBlock : nullptr;
   rows = itsRows;
   ++openings;
@@ -35,7 +35,7 @@ void BatchColumns::Open(const FileBlock& itsBlock, const PlainRows& itsRows, std
 }
 
 template <typename ValueOf>
-void BatchColumns::CompareWithRows(const ValuePlace& column, ValueOf valueOf) const {
+void BatchColumns::CompareWithRows(const ValueLocation& column, ValueOf valueOf) const {
   if (!kCompares) return;
   const char* inRow = rows.first + batchBegin * rows.length + column.offset;
   for (std::size_t i = 0; i < batchEnd - batchBegin; ++i, inRow += rows.length) {
@@ -43,7 +43,7 @@ void BatchColumns::CompareWithRows(const ValuePlace& column, ValueOf valueOf) co
   }
 }
 
-const char* BatchColumns::Find(const ValuePlace& column) {
+const char* BatchColumns::Find(const ValueLocation& column) {
   const char* const first = FindValues(column);
   if (first)
     CompareWithRows(column,
@@ -51,12 +51,12 @@ const char* BatchColumns::Find(const ValuePlace& column) {
   return first;
 }
 
-const char* BatchColumns::FindValues(const ValuePlace& column) {
+const char* BatchColumns::FindValues(const ValueLocation& column) {
   constexpr std::size_t kGain = 2;  // column copies pay off if they have less than half of the row's bytes
   if (!block) return nullptr;
   if (const char* const few = column.isText ? nullptr : DecodeNumbers(column)) return few;
   if (static_cast<std::size_t>(column.length) * kGain > rows.length) return nullptr;
-  CachedColumn* const known = Find(column, BlockColumn::Form::Values);
+  BatchColumn* const known = Find(column, CachedColumn::Form::Values);
   if (!known) return nullptr;
   const auto length = static_cast<std::size_t>(column.length);
   if (known->fetched != batchEnd && !areFew) {
@@ -68,11 +68,11 @@ const char* BatchColumns::FindValues(const ValuePlace& column) {
 
 // Decodes the numbers of a batch into a buffer that stays in the L1 cache; memory delivers one byte per
 // value.
-const char* BatchColumns::DecodeNumbers(const ValuePlace& column) {
-  CachedColumn* const known = Find(column, BlockColumn::Form::FewNumbers);
+const char* BatchColumns::DecodeNumbers(const ValueLocation& column) {
+  BatchColumn* const known = Find(column, CachedColumn::Form::DictionaryNumbers);
   if (!known) return nullptr;
   if (known->numbersEnd != batchEnd) {
-    const FewNumbers few = FindFew(column);
+    const DictionaryNumbers few = FindDictionary(column);
     known->numbers.resize(batchEnd - batchBegin);
     for (std::size_t i = 0; i < known->numbers.size(); ++i) known->numbers[i] = few.numbers[few.codes[i]];
     known->numbersEnd = batchEnd;
@@ -80,30 +80,30 @@ const char* BatchColumns::DecodeNumbers(const ValuePlace& column) {
   return reinterpret_cast<const char*>(known->numbers.data());
 }
 
-ColumnCodes BatchColumns::FindCodes(const ValuePlace& column) {
+ColumnCodes BatchColumns::FindCodes(const ValueLocation& column) {
   if (!block || column.isComputed) return {};
-  const CachedColumn* const known = Find(column, BlockColumn::Form::Codes);
+  const BatchColumn* const known = Find(column, CachedColumn::Form::Codes);
   if (!known) return {};
-  return {reinterpret_cast<const BlockColumn::Code*>(known->first) + batchBegin, known->column->CodeCount(),
+  return {reinterpret_cast<const CachedColumn::Code*>(known->first) + batchBegin, known->column->CodeCount(),
           known->column->Number()};
 }
 
-FewNumbers BatchColumns::FindFew(const ValuePlace& column) {
+DictionaryNumbers BatchColumns::FindDictionary(const ValueLocation& column) {
   if (!block || column.isComputed) return {};
-  const CachedColumn* const known = Find(column, BlockColumn::Form::FewNumbers);
+  const BatchColumn* const known = Find(column, CachedColumn::Form::DictionaryNumbers);
   if (!known) return {};
   const char* const first = known->first + batchBegin;
   FetchNext(first + kAhead, batchEnd - batchBegin);
-  const FewNumbers few{reinterpret_cast<const std::uint8_t*>(first), known->column->Numbers(),
-                       known->column->AreSmall()};
+  const DictionaryNumbers few{reinterpret_cast<const std::uint8_t*>(first), known->column->Numbers(),
+                              known->column->AreSmall()};
   CompareWithRows(column, [&](std::size_t i) { return &few.numbers[few.codes[i]]; });
   return few;
 }
 
-ValueRanks BatchColumns::FindRanks(const ValuePlace& column) {
+ValueRanks BatchColumns::FindRanks(const ValueLocation& column) {
   if (!block || column.isComputed || static_cast<std::size_t>(column.length) > kWordLength) return {};
-  using Form = BlockColumn::Form;
-  const CachedColumn* const known = Find(column, column.isText ? Form::TextRanks : Form::NumberRanks);
+  using Form = CachedColumn::Form;
+  const BatchColumn* const known = Find(column, column.isText ? Form::TextRanks : Form::NumberRanks);
   if (!known) return {};
   const char* const first = known->first + batchBegin;
   FetchNext(first + kAhead, batchEnd - batchBegin);
@@ -112,20 +112,20 @@ ValueRanks BatchColumns::FindRanks(const ValuePlace& column) {
 }
 
 // Values of this batch that a reader has just fetched are in a near cache; the rows are still in memory.
-const char* BatchColumns::RecentlyReadValues(const ValuePlace& column) const {
-  constexpr auto kForm = static_cast<std::size_t>(BlockColumn::Form::Values);
+const char* BatchColumns::RecentlyReadValues(const ValueLocation& column) const {
+  constexpr auto kForm = static_cast<std::size_t>(CachedColumn::Form::Values);
   const std::size_t place =
       places[kForm].empty() ? 0 : places[kForm][static_cast<std::size_t>(column.offset)];
   if (place == 0) return nullptr;
-  const CachedColumn& known = found[kForm][place - 1];
+  const BatchColumn& known = found[kForm][place - 1];
   const bool isRead = known.opening == openings && known.fetched == batchBegin && batchEnd <= known.end &&
                       known.length == static_cast<std::size_t>(column.length);
   return isRead && known.first ? known.first + batchBegin * known.length : nullptr;
 }
 
-BatchColumns::CachedColumn* BatchColumns::Find(const ValuePlace& column, BlockColumn::Form form) {
+BatchColumns::BatchColumn* BatchColumns::Find(const ValueLocation& column, CachedColumn::Form form) {
   std::vector<std::uint16_t>& mine = places[static_cast<std::size_t>(form)];
-  std::vector<CachedColumn>& all = found[static_cast<std::size_t>(form)];
+  std::vector<BatchColumn>& all = found[static_cast<std::size_t>(form)];
   const auto offset = static_cast<std::size_t>(column.offset),
              length = static_cast<std::size_t>(column.length);
   if (mine.empty()) mine.resize(rows.length);
@@ -134,7 +134,7 @@ BatchColumns::CachedColumn* BatchColumns::Find(const ValuePlace& column, BlockCo
     all.push_back({.length = length});
     mine[offset] = static_cast<std::uint16_t>(all.size());
   }
-  CachedColumn& known = all[mine[offset] - 1u];
+  BatchColumn& known = all[mine[offset] - 1u];
   if (known.length != length) return nullptr;  // a different column begins at the same offset
   if (known.opening != openings || batchBegin < known.begin || batchEnd > known.end) {
     Refresh({offset, length, form}, known);
@@ -142,12 +142,12 @@ BatchColumns::CachedColumn* BatchColumns::Find(const ValuePlace& column, BlockCo
   return known.first ? &known : nullptr;
 }
 
-void BatchColumns::Refresh(const BlockColumn::Place& place, CachedColumn& known) {
+void BatchColumns::Refresh(const CachedColumn::Place& place, BatchColumn& known) {
   if (known.opening != openings) {
     known.column = block->columns.Find(place, rows.count);
     known.opening = openings;
   }
-  constexpr std::size_t kRows = BlockColumn::kPieceRows;
+  constexpr std::size_t kRows = CachedColumn::kChunkRows;
   bool areHere = true;
   const std::size_t end = (batchEnd + kRows - 1) / kRows;
   for (std::size_t chunk = batchBegin / kRows; chunk < end; ++chunk) {

@@ -6,27 +6,27 @@
 #include <memory>
 #include <vector>
 
-#include "host/api/where.h"
+#include "row_language/where.h"
 #include "tables/file.h"
 
 namespace zolt {
 
 // Dictionary codes of a column for the rows of a batch, beginning with the first row.
 struct ColumnCodes {
-  const BlockColumn::Code* first = nullptr;  // null if the column has no dictionary
-  std::size_t count = 0;                     // number of distinct codes; all codes are smaller
-  std::uint64_t column = 0;                  // codes are comparable only within the column of this number
+  const CachedColumn::Code* first = nullptr;  // null if the column has no dictionary
+  std::size_t count = 0;                      // number of distinct codes; all codes are smaller
+  std::uint64_t column = 0;                   // codes are comparable only within the column of this number
 };
 
 // A column with few distinct numbers: one byte per row of the batch refers to a dictionary.
-struct FewNumbers {
+struct DictionaryNumbers {
   const std::uint8_t* codes = nullptr;  // null if the column isn't known to have few distinct numbers
   const double* numbers = nullptr;      // the dictionary, indexed by code
-  bool areSmall = false;                // see BlockColumn
+  bool areSmall = false;                // see CachedColumn
 };
 
 // Finds the column-wise copies of one block at a time. For use by one thread.
-class BatchColumns final : public ColumnsBeside {
+class BatchColumns final : public DenseColumnSource {
  public:
   explicit BatchColumns(const MemoryLimit& itsLimit) : limit(itsLimit) {}
 
@@ -45,16 +45,16 @@ class BatchColumns final : public ColumnsBeside {
     areFew = count * kGap < batchEnd - batchBegin;
   }
 
-  const char* Find(const ValuePlace& column) override;
-  ValueRanks FindRanks(const ValuePlace& column) override;
-  ColumnCodes FindCodes(const ValuePlace& column);
-  FewNumbers FindFew(const ValuePlace& column);
+  const char* Find(const ValueLocation& column) override;
+  ValueRanks FindRanks(const ValueLocation& column) override;
+  ColumnCodes FindCodes(const ValueLocation& column);
+  DictionaryNumbers FindDictionary(const ValueLocation& column);
 
  private:
   // A cached lookup of a column for a range of rows of the block.
-  struct CachedColumn {
+  struct BatchColumn {
     std::size_t length;  // length of a value
-    std::shared_ptr<BlockColumn> column{};
+    std::shared_ptr<CachedColumn> column{};
     std::uint64_t opening = 0;  // the value of `openings` when the column was looked up
     std::size_t begin = 0, end = 0;
     const char* first = nullptr;    // null if the values exist only in the rows
@@ -63,13 +63,13 @@ class BatchColumns final : public ColumnsBeside {
     std::size_t numbersEnd = 0;     // end of that batch
   };
 
-  CachedColumn* Find(const ValuePlace& column, BlockColumn::Form form);
-  const char* FindValues(const ValuePlace& column);
-  const char* DecodeNumbers(const ValuePlace& column);
-  const char* RecentlyReadValues(const ValuePlace& column) const;
+  BatchColumn* Find(const ValueLocation& column, CachedColumn::Form form);
+  const char* FindValues(const ValueLocation& column);
+  const char* DecodeNumbers(const ValueLocation& column);
+  const char* RecentlyReadValues(const ValueLocation& column) const;
   template <typename ValueOf>
-  void CompareWithRows(const ValuePlace& column, ValueOf valueOf) const;
-  void Refresh(const BlockColumn::Place& place, CachedColumn& known);
+  void CompareWithRows(const ValueLocation& column, ValueOf valueOf) const;
+  void Refresh(const CachedColumn::Place& place, BatchColumn& known);
 
   const MemoryLimit limit;
   const FileBlock* block = nullptr;  // null if the block has no column copies
@@ -78,8 +78,8 @@ class BatchColumns final : public ColumnsBeside {
   std::size_t batchBegin = 0, batchEnd = 0;
   bool areFew = false;
   // Index into `found` plus 1, by the column's offset in the row.
-  std::vector<std::uint16_t> places[BlockColumn::kForms];
-  std::vector<CachedColumn> found[BlockColumn::kForms];
+  std::vector<std::uint16_t> places[CachedColumn::kForms];
+  std::vector<BatchColumn> found[CachedColumn::kForms];
 };
 
 }  // namespace zolt

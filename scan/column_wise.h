@@ -13,8 +13,8 @@ namespace zolt {
 // `Statistic` adds a span of doubles, which may contain missing values, and merges with others of its type.
 template <typename Statistic>
 struct ColumnWise {
-  std::span<const ValuePlace> columns;  // owned by the caller
-  std::vector<Statistic> results;       // one for each column, initially empty
+  std::span<const ValueLocation> columns;  // owned by the caller
+  std::vector<Statistic> results;          // one for each column, initially empty
 
   void Add(const SelectedRows& rows) {
     double buffer[SelectedRows::kMost];

@@ -31,12 +31,12 @@ DenseReader::DenseReader(const RowSource& itsSource, const DenseColumns& itsColu
       memory(DenseRows::Bytes(columns, DenseRows::kMost)),
       batch(columns, DenseRows::kMost, memory.data()) {}
 
-void DenseReader::Open(const Share& chunk) {
+void DenseReader::Open(const RowChunk& chunk) {
   runs = chunk;
   source = nullptr;
 }
 
-Status DenseReader::Next(Worker& thread) {
+Status DenseReader::Next(PoolThread& thread) {
   batch.size = 0;
   while (batch.size < DenseRows::kMost) {
     if (!source || taken == source->Size()) {
@@ -49,7 +49,7 @@ Status DenseReader::Next(Worker& thread) {
 }
 
 // Reads the next nonempty batch of the chunk; `source` is null after the last one.
-Status DenseReader::NextSource(Worker& thread) {
+Status DenseReader::NextSource(PoolThread& thread) {
   taken = 0;
   do {
     if (source) source = reader.Next();
@@ -113,14 +113,14 @@ void DenseReader::DropIncomplete(std::size_t begin) {
   batch.size = begin + close(batch.rows + begin);
 }
 
-void DenseMemory::BeginChunk() {
+void DenseRowCache::BeginChunk() {
   areasBefore = areas.size();
   rowsBefore = areas.empty() ? 0 : areas.back().rows.size;
 }
 
 // Allocates an area for `count` rows, with space for further batches.
-bool DenseMemory::AllocateArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
-                               std::atomic<std::size_t>& taken) {
+bool DenseRowCache::AllocateArea(const DenseColumns& columns, std::size_t count, const MemoryLimit& limit,
+                                 std::atomic<std::size_t>& taken) {
   // The allocator serves larger areas by slow system calls.
   constexpr std::size_t kSmallest = std::size_t{64} << 10, kLargest = std::size_t{512} << 10;
   constexpr std::size_t kLimitCheckInterval = std::size_t{32} << 20;
@@ -140,8 +140,8 @@ bool DenseMemory::AllocateArea(const DenseColumns& columns, std::size_t count, c
   return true;
 }
 
-void DenseMemory::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
-                      std::atomic<std::size_t>& taken, KeptDenseRows& chunk) {
+void DenseRowCache::Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
+                        std::atomic<std::size_t>& taken, CachedDenseRows& chunk) {
   const bool hasRoom = !areas.empty() && areas.back().most - areas.back().rows.size >= rows.size;
   if (!hasRoom && !AllocateArea(columns, rows.size, limit, taken)) {
     chunk.batches.clear();

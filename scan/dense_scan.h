@@ -40,10 +40,10 @@ struct DenseColumns {
     std::function<void(const SelectedRows& rows, double* numbers, std::uint32_t* levels)> find{};
   };
 
-  std::vector<ValuePlace> numbers;    // including weights
-  std::vector<LevelFinder> levels{};  // each thread has its own copies, also of the finder
-  bool onlyComplete = false;          // skips rows that lack a number or a level
-  Finder further{};                   // these columns follow the others
+  std::vector<ValueLocation> numbers;  // including weights
+  std::vector<LevelFinder> levels{};   // each thread has its own copies, also of the finder
+  bool onlyComplete = false;           // skips rows that lack a number or a level
+  Finder further{};                    // these columns follow the others
 
   std::size_t Numbers() const { return numbers.size() + further.numbers; }
   std::size_t Levels() const { return levels.size() + further.levels; }
@@ -63,7 +63,7 @@ class DenseRows {
 
  private:
   friend class DenseReader;
-  friend class DenseMemory;
+  friend class DenseRowCache;
 
   static std::size_t Bytes(const DenseColumns& columns, std::size_t rows);
   DenseRows(const DenseColumns& columns, std::size_t mostRows, std::byte* memory);
@@ -80,19 +80,19 @@ class DenseReader {
  public:
   DenseReader(const RowSource& source, const DenseColumns& itsColumns);
 
-  void Open(const Share& chunk);
+  void Open(const RowChunk& chunk);
   // Reads the next batch: kMost rows, or fewer in the last one; then an empty one.
-  Status Next(Worker& thread);
+  Status Next(PoolThread& thread);
   const DenseRows& Rows() const { return batch; }
 
  private:
-  Status NextSource(Worker& thread);
+  Status NextSource(PoolThread& thread);
   void Take(std::size_t count);
   void DropIncomplete(std::size_t begin);
 
   const DenseColumns columns;
   RowReader reader;
-  std::span<const RowRun> runs;  // not read yet
+  std::span<const BlockRowRange> runs;  // not read yet
   const SelectedRows* source = nullptr;
   std::size_t taken = 0;              // rows of `source` that have been copied
   std::vector<std::uint32_t> levels;  // levels of the rows in `source`, column by column
@@ -102,7 +102,7 @@ class DenseReader {
 };
 
 // The cached rows of one chunk.
-struct KeptDenseRows {
+struct CachedDenseRows {
   std::vector<DenseRows> batches;
   bool isComplete = false;
   bool isTooLarge = false;
@@ -110,13 +110,13 @@ struct KeptDenseRows {
 
 // Stores the cached rows of one thread. Columns are contiguous across batches and chunks, so that the
 // processor can prefetch them.
-class DenseMemory {
+class DenseRowCache {
  public:
   // Begins a chunk; all rows are added to it until the next call.
   void BeginChunk();
   // Discards the whole chunk if the rows exceed the memory limit. `taken` counts the bytes of all threads.
   void Add(const DenseColumns& columns, const DenseRows& rows, const MemoryLimit& limit,
-           std::atomic<std::size_t>& taken, KeptDenseRows& chunk);
+           std::atomic<std::size_t>& taken, CachedDenseRows& chunk);
 
  private:
   struct Area {
@@ -132,23 +132,23 @@ class DenseMemory {
   std::size_t areasBefore = 0, rowsBefore = 0;
 };
 
-class DenseScan : Passes {
+class DenseScan : ScanBase {
  public:
   // `rows` are the constructor arguments of Passes.
   template <typename... Rows>
   explicit DenseScan(DenseColumns itsColumns, Rows&&... rows)
-      : Passes(std::forward<Rows>(rows)...), columns(std::move(itsColumns)) {}
+      : ScanBase(std::forward<Rows>(rows)...), columns(std::move(itsColumns)) {}
 
   template <typename Accumulator>
   Status Run(Accumulator& total) {
-    return Passes::Run(total, [this](Worker& thread, std::size_t chunk, Accumulator& part) {
+    return ScanBase::Run(total, [this](PoolThread& thread, std::size_t chunk, Accumulator& part) {
       return kept[chunk].isComplete ? AddCached(thread, chunk, part) : ReadAndAdd(thread, chunk, part);
     });
   }
 
  private:
   template <typename Accumulator>
-  Status AddCached(Worker& thread, std::size_t chunk, Accumulator& part) {
+  Status AddCached(PoolThread& thread, std::size_t chunk, Accumulator& part) {
     constexpr std::size_t kBatchesPerCheck = 16;
     const std::vector<DenseRows>& batches = kept[chunk].batches;
     for (std::size_t i = 0; i < batches.size(); ++i) {
@@ -159,13 +159,13 @@ class DenseScan : Passes {
   }
 
   template <typename Accumulator>
-  Status ReadAndAdd(Worker& thread, std::size_t chunk, Accumulator& part) {
+  Status ReadAndAdd(PoolThread& thread, std::size_t chunk, Accumulator& part) {
     DenseReader& reader = readers.Of(thread, source, columns);
-    DenseMemory& memory = memories.Of(thread);
-    KeptDenseRows& mine = kept[chunk];
+    DenseRowCache& memory = memories.Of(thread);
+    CachedDenseRows& mine = kept[chunk];
     mine.batches.clear();  // left by a failed pass
     memory.BeginChunk();
-    reader.Open(pieces[chunk]);
+    reader.Open(chunks[chunk]);
     for (;;) {
       RETURN_IF_FAILED(reader.Next(thread));
       if (thread.MustStop()) return {};
@@ -178,9 +178,9 @@ class DenseScan : Passes {
   }
 
   const DenseColumns columns;
-  PerWorker<DenseReader> readers{pool};
-  PerWorker<DenseMemory> memories{pool};
-  std::vector<KeptDenseRows> kept{MaxChunks()};
+  PerThread<DenseReader> readers{pool};
+  PerThread<DenseRowCache> memories{pool};
+  std::vector<CachedDenseRows> kept{MaxChunks()};
   std::atomic<std::size_t> taken = 0;
 };
 

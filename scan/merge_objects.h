@@ -39,16 +39,16 @@ Status MergeObjects(Communicator& grid, Object& mine) {
 
 // Copies the object of the last process to the other processes, whose objects must be empty.
 template <typename Object>
-Status ShareObject(Communicator& grid, Object& object) {
+Status BroadcastObject(Communicator& grid, Object& object) {
   const int last = grid.Size() - 1;
   if (last == 0) return {};
   std::vector<std::byte> bytes;
   Status status;
   if (grid.Rank() == last) status = Attempt([&] { return object.Save(bytes), Status(); });
   std::uint64_t size = bytes.size();
-  RETURN_IF_FAILED(PassOn(grid, last, status, std::as_writable_bytes(std::span(&size, 1))));
+  RETURN_IF_FAILED(BroadcastResult(grid, last, status, std::as_writable_bytes(std::span(&size, 1))));
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    AskForRoom(bytes, size);
+    ReserveMemory(bytes, size);
     bytes.resize(size);
     return Status();
   }));

@@ -53,7 +53,7 @@ class RowLookup {
   }
   const char* ComputeFresh(const char* row, const char* computed, std::size_t computedLength) {
     const RowBatch one{row, source.file->RowLength(), 1, computed, computedLength};
-    source.fresh->StartRows(one, freshValues.data());
+    source.fresh->InitializeRows(one, freshValues.data());
     const ProgramArea areas[] = {{const_cast<char*>(row), one.rowLength},
                                  {freshValues.data(), freshValues.size()}};
     (void)program->RunRows(areas, 1);  // plain programs can't fail

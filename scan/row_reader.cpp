@@ -5,8 +5,8 @@
 
 namespace zolt {
 
-std::vector<Share> DealRows(const RowSource& source, std::size_t chunkCount) {
-  std::vector<Share> chunks(chunkCount);
+std::vector<RowChunk> DivideRowsEvenly(const RowSource& source, std::size_t chunkCount) {
+  std::vector<RowChunk> chunks(chunkCount);
   if (!source.file) return chunks;
   const TableFile& file = *source.file;
   const std::int64_t rows = file.LocalRows();
@@ -28,16 +28,17 @@ std::vector<Share> DealRows(const RowSource& source, std::size_t chunkCount) {
   return chunks;
 }
 
-std::vector<Share> CutRows(const RowSource& source, Cut cut) {
+std::vector<RowChunk> SplitIntoChunks(const RowSource& source, ChunkSizes cut) {
   const std::int64_t rows = source.file ? source.file->LocalRows() : 0;
-  const auto most = static_cast<std::int64_t>(cut.mostPieces);
-  return DealRows(source, static_cast<std::size_t>(std::clamp(rows / cut.leastRows, std::int64_t{1}, most)));
+  const auto most = static_cast<std::int64_t>(cut.maxChunks);
+  return DivideRowsEvenly(source,
+                          static_cast<std::size_t>(std::clamp(rows / cut.leastRows, std::int64_t{1}, most)));
 }
 
-std::vector<RowRun> CutBlocks(const TableFile& file) {
+std::vector<BlockRowRange> SplitBlocks(const TableFile& file) {
   constexpr std::size_t kBytes = std::size_t{1} << 20;
   const auto most = static_cast<std::int64_t>(std::max(kBytes / file.RowLength(), std::size_t{1}));
-  std::vector<RowRun> runs;
+  std::vector<BlockRowRange> runs;
   for (const TableFile::Place& place : file.Blocks()) {
     const std::int64_t rows = place.block->rows, step = place.block->compressed ? rows : most;
     for (std::int64_t begin = 0; begin < rows; begin += step) {
@@ -57,9 +58,9 @@ std::byte* SelectedRows::Copy(std::byte* target) const {
   return target;
 }
 
-bool SelectedRows::GatherFew(const ValuePlace& column, std::size_t begin, std::size_t many,
-                             double* values) const {
-  const FewNumbers few = Few(column);
+bool SelectedRows::GatherFromDictionary(const ValueLocation& column, std::size_t begin, std::size_t many,
+                                        double* values) const {
+  const DictionaryNumbers few = Few(column);
   if (!few.codes) return false;
   if (selected) {
     for (std::size_t i = 0; i < many; ++i) values[i] = few.numbers[few.codes[selected[begin + i]]];
@@ -69,9 +70,9 @@ bool SelectedRows::GatherFew(const ValuePlace& column, std::size_t begin, std::s
   return true;
 }
 
-void SelectedRows::Gather(const ValuePlace& column, std::size_t begin, std::size_t many,
+void SelectedRows::Gather(const ValueLocation& column, std::size_t begin, std::size_t many,
                           double* values) const {
-  if (GatherFew(column, begin, many, values)) return;
+  if (GatherFromDictionary(column, begin, many, values)) return;
   const ColumnValues from = Values(column);
   if (selected) {
     const std::uint16_t* const places = selected + begin;
@@ -83,7 +84,7 @@ void SelectedRows::Gather(const ValuePlace& column, std::size_t begin, std::size
   }
 }
 
-std::span<const double> SelectedRows::Numbers(const ValuePlace& column, double* buffer) const {
+std::span<const double> SelectedRows::Numbers(const ValueLocation& column, double* buffer) const {
   if (!selected) {
     const ColumnValues from = Values(column);
     const bool isAligned = reinterpret_cast<std::uintptr_t>(from.first) % alignof(double) == 0;
@@ -109,10 +110,10 @@ RowReader::RowReader(const RowSource& rows)
       freshValues(source.fresh ? source.fresh->RowLength() * SelectedRows::kMost : 0),
       columns(source.file ? source.file->Limit() : MemoryLimit()) {
   if (source.file) batch.rowLength = source.file->RowLength();
-  batch.beside = batch.columns = &columns;
+  batch.denseColumns = batch.columns = &columns;
 }
 
-Status RowReader::Open(const RowRun& run) {
+Status RowReader::Open(const BlockRowRange& run) {
   const auto* rows =
       reinterpret_cast<const char*>(blocks.ResolveView(*run.place->block, source.file->Limit()));
   if (!rows) return ZOLT_E_NO_MEMORY;
@@ -158,10 +159,10 @@ const SelectedRows* RowReader::Next() {
 }
 
 void RowReader::ComputeFresh() {
-  source.fresh->StartRows(batch, freshValues.data());
+  source.fresh->InitializeRows(batch, freshValues.data());
   batch.computed = freshValues.data();
   batch.computedLength = source.fresh->RowLength();
-  const ProgramArea areas[] = {{const_cast<char*>(batch.first), batch.rowLength, batch.beside},
+  const ProgramArea areas[] = {{const_cast<char*>(batch.first), batch.rowLength, batch.denseColumns},
                                {freshValues.data(), batch.computedLength}};
   (void)program->RunRows(areas, batch.count);  // plain programs don't fail
 }

@@ -9,14 +9,14 @@
 #include <span>
 #include <vector>
 
-#include "host/api/where.h"
+#include "row_language/where.h"
 #include "scan/batch_columns.h"
 #include "tables/columns/computed.h"
 #include "tables/file.h"
 
 namespace zolt {
 
-// The rows of one pass in this process. FindRows provides those of a request.
+// The rows of one pass in this process. OpenVisibleRows provides those of a request.
 struct RowSource {
   const TableFile* file = nullptr;                      // null if this process has no rows
   const WhereClause* where = nullptr;                   // null selects all rows
@@ -26,28 +26,28 @@ struct RowSource {
 };
 
 // Consecutive rows of a block, which one thread reads.
-struct RowRun {
+struct BlockRowRange {
   const TableFile::Place* place;
   std::int64_t begin;  // from the beginning of the block
   std::int64_t end;
 };
 
 // The rows of one chunk, in reading order.
-using Share = std::vector<RowRun>;
+using RowChunk = std::vector<BlockRowRange>;
 
 // Divides the rows evenly into chunks, in table order. Compressed blocks aren't split.
-std::vector<Share> DealRows(const RowSource& source, std::size_t chunkCount);
+std::vector<RowChunk> DivideRowsEvenly(const RowSource& source, std::size_t chunkCount);
 
 // Chunk sizes for threads that take one chunk after the other.
-struct Cut {
+struct ChunkSizes {
   std::int64_t leastRows = 4096;  // rows per chunk; use fewer if a row needs much computation
-  std::size_t mostPieces = 128;   // use fewer if the state of a chunk is large or slow to merge
+  std::size_t maxChunks = 128;    // use fewer if the state of a chunk is large or slow to merge
 };
 // Splits the rows into chunks, independently of the number of threads.
-std::vector<Share> CutRows(const RowSource& source, Cut cut = {});
+std::vector<RowChunk> SplitIntoChunks(const RowSource& source, ChunkSizes cut = {});
 
 // Splits blocks into ranges of 1 MiB for parallel copying. Compressed blocks aren't split.
-std::vector<RowRun> CutBlocks(const TableFile& file);
+std::vector<BlockRowRange> SplitBlocks(const TableFile& file);
 
 // The selected rows of a batch of consecutive rows, read in place.
 class SelectedRows : public RowBatch {
@@ -59,25 +59,27 @@ class SelectedRows : public RowBatch {
   const char* Computed(std::size_t i) const { return computed + Place(i) * computedLength; }
   std::int64_t Number(std::size_t i) const { return number + static_cast<std::int64_t>(Place(i)); }
   // The row's number in the whole grid.
-  std::int64_t NumberAmongAll(std::size_t i) const {
+  std::int64_t GlobalRowNumber(std::size_t i) const {
     return firstAmongAll + static_cast<std::int64_t>(Place(i));
   }
   std::size_t Place(std::size_t i) const { return selected ? selected[i] : i; }  // relative to `first`
 
   // Dictionary codes of a column, if it is known to have few distinct values; indexed by Place().
-  ColumnCodes Codes(const ValuePlace& column) const {
+  ColumnCodes Codes(const ValueLocation& column) const {
     return columns ? columns->FindCodes(column) : ColumnCodes();
   }
 
   // Dictionary codes of a column, if it is known to have few distinct numbers; indexed by Place().
-  FewNumbers Few(const ValuePlace& column) const { return columns ? columns->FindFew(column) : FewNumbers(); }
+  DictionaryNumbers Few(const ValueLocation& column) const {
+    return columns ? columns->FindDictionary(column) : DictionaryNumbers();
+  }
 
   // Copies a numeric column to `values`, which has space for kMost numbers.
-  void Gather(const ValuePlace& column, double* values) const { Gather(column, 0, size, values); }
+  void Gather(const ValueLocation& column, double* values) const { Gather(column, 0, size, values); }
   // Copies `many` numbers, beginning with row `begin`.
-  void Gather(const ValuePlace& column, std::size_t begin, std::size_t many, double* values) const;
+  void Gather(const ValueLocation& column, std::size_t begin, std::size_t many, double* values) const;
   // Returns the numbers in place if they are contiguous, else copies them to `buffer`.
-  std::span<const double> Numbers(const ValuePlace& column, double* buffer) const;
+  std::span<const double> Numbers(const ValueLocation& column, double* buffer) const;
   // Copies whole rows contiguously; returns the end of the last one.
   std::byte* Copy(std::byte* target) const;
 
@@ -88,7 +90,8 @@ class SelectedRows : public RowBatch {
   friend class RowReader;
 
   // Decodes dictionary codes, which reads less memory. Returns false for columns without them.
-  bool GatherFew(const ValuePlace& column, std::size_t begin, std::size_t many, double* values) const;
+  bool GatherFromDictionary(const ValueLocation& column, std::size_t begin, std::size_t many,
+                            double* values) const;
 
   std::size_t size = 0;
   const std::uint16_t* selected = nullptr;  // null if all rows are selected
@@ -102,7 +105,7 @@ class RowReader {
  public:
   explicit RowReader(const RowSource& rows);
 
-  Status Open(const RowRun& run);
+  Status Open(const BlockRowRange& run);
   // The next batch of the range, possibly without selected rows; null at the end. Valid until the next call.
   const SelectedRows* Next();
 

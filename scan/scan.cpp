@@ -1,14 +1,14 @@
 #include "scan/scan.h"
 
-#include "scan/seen_rows.h"
+#include "scan/row_counts.h"
 
 namespace zolt {
 
-Status CountRows(RequestContext& ccx, std::int64_t& rows) { return CountRows(ccx, ccx.work, rows); }
+Status CountRows(RequestContext& ccx, std::int64_t& rows) { return CountRows(ccx, ccx.visible, rows); }
 
-Status Passes::Find() {
-  RETURN_IF_FAILED(FindRows(*ccx, *work, source));
-  pieces = CutRows(source, cut);
+Status ScanBase::Find() {
+  RETURN_IF_FAILED(OpenVisibleRows(*ccx, *visible, source));
+  chunks = SplitIntoChunks(source, cut);
   return {};
 }
 

@@ -17,7 +17,7 @@
 //
 // State that is expensive to create, such as buffers and hash tables, isn't copied for each chunk:
 // Begin(thread) is called for each chunk, where the accumulator can get the state of its thread from a
-// PerWorker.
+// PerThread.
 //
 // Iterative algorithms take a scan as their argument. It may read the rows that a request sees in all
 // processes, or those of a single group on one thread. DenseScan provides columns of doubles.
@@ -39,10 +39,10 @@
 #include <vector>
 
 #include "request/request.h"
-#include "scan/computed.h"
-#include "scan/pieces.h"
+#include "scan/chunks.h"
 #include "scan/row_reader.h"
-#include "workers/pool.h"
+#include "scan/visible_rows.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -57,8 +57,8 @@ Status AddBatch(Accumulator& accumulator, const Rows& rows) {
 }
 
 template <typename Accumulator>
-Status AddRows(Worker& thread, RowReader& reader, const Share& share, Accumulator& accumulator) {
-  for (const RowRun& run : share) {
+Status AddRows(PoolThread& thread, RowReader& reader, const RowChunk& share, Accumulator& accumulator) {
+  for (const BlockRowRange& run : share) {
     RETURN_IF_FAILED(reader.Open(run));
     while (const SelectedRows* rows = reader.Next()) {
       if (thread.MustStop()) return {};
@@ -70,74 +70,75 @@ Status AddRows(Worker& thread, RowReader& reader, const Share& share, Accumulato
 
 // Runs the pass of this process, then merges the results of all processes. Collective.
 template <typename Accumulator, typename Pass>
-Status RunTogether(RequestContext& ccx, Accumulator& total, Pass pass) {
-  const Status mine = AttemptTogether(ccx.Grid(), pass);
+Status RunOnAllProcesses(RequestContext& ccx, Accumulator& total, Pass pass) {
+  const Status mine = AttemptCollective(ccx.Grid(), pass);
   if constexpr (requires { &Accumulator::MergeOver; }) {
-    return TellAgreed(ccx, mine, total.MergeOver(ccx.Grid(), mine));
+    return ReportAgreed(ccx, mine, total.MergeOver(ccx.Grid(), mine));
   } else {
     return ReconcileStatus(ccx, mine);
   }
 }
 
 // Base class of scans: the row chunks and the threads that process them.
-class Passes {
+class ScanBase {
  public:
   // Scans the rows that the request sees in all processes, of its own table or of `itsWork`. Neither may
   // change until the last pass.
-  explicit Passes(RequestContext& request, Cut howFine = {}) : Passes(request, request.work, howFine) {}
-  Passes(RequestContext& request, const Work& itsWork, Cut howFine = {})
-      : ccx(&request), work(&itsWork), cut(howFine), pool(request.Workers()) {}
+  explicit ScanBase(RequestContext& request, ChunkSizes howFine = {})
+      : ScanBase(request, request.visible, howFine) {}
+  ScanBase(RequestContext& request, const VisibleTable& itsWork, ChunkSizes howFine = {})
+      : ccx(&request), visible(&itsWork), cut(howFine), pool(request.Threads()) {}
   // Scans any rows of this process.
-  Passes(WorkerPool& threads, const RowSource& rows, Cut howFine = {})
-      : Passes(threads, rows, CutRows(rows, howFine)) {}
-  Passes(WorkerPool& threads, const RowSource& rows, std::vector<Share> itsPieces)
-      : pool(threads), source(rows), pieces(std::move(itsPieces)) {}
+  ScanBase(ThreadPool& threads, const RowSource& rows, ChunkSizes howFine = {})
+      : ScanBase(threads, rows, SplitIntoChunks(rows, howFine)) {}
+  ScanBase(ThreadPool& threads, const RowSource& rows, std::vector<RowChunk> itsChunks)
+      : pool(threads), source(rows), chunks(std::move(itsChunks)) {}
 
  protected:
   // Calls `add(thread, chunk, part)` for each chunk. Collective for the rows of a request.
   template <typename Accumulator, typename Add>
   Status Run(Accumulator& total, Add add) {
-    if (!ccx) return RunPieces(pool, pieces.size(), total, add);
-    return RunTogether(*ccx, total, [&]() -> Status {
-      if (pieces.empty()) RETURN_IF_FAILED(Find());
-      return RunPieces(pool, pieces.size(), total, add);
+    if (!ccx) return RunChunks(pool, chunks.size(), total, add);
+    return RunOnAllProcesses(*ccx, total, [&]() -> Status {
+      if (chunks.empty()) RETURN_IF_FAILED(Find());
+      return RunChunks(pool, chunks.size(), total, add);
     });
   }
 
-  std::size_t MaxChunks() const { return pieces.empty() ? cut.mostPieces : pieces.size(); }
+  std::size_t MaxChunks() const { return chunks.empty() ? cut.maxChunks : chunks.size(); }
 
  private:
   Status Find();
 
   RequestContext* const ccx = nullptr;
-  const Work* const work = nullptr;
-  const Cut cut{};
+  const VisibleTable* const visible = nullptr;
+  const ChunkSizes cut{};
 
  protected:
-  WorkerPool& pool;
+  ThreadPool& pool;
   RowSource source;
-  std::vector<Share> pieces;
+  std::vector<RowChunk> chunks;
 };
 
 // Scans rows in their stored form.
-class RowScan : Passes {
+class RowScan : ScanBase {
  public:
-  using Passes::Passes;
+  using ScanBase::ScanBase;
 
   template <typename Accumulator>
   Status Run(Accumulator& total) {
-    return Passes::Run(total, [this](Worker& thread, std::size_t chunk, Accumulator& part) {
-      return AddRows(thread, readers.Of(thread, source), pieces[chunk], part);
+    return ScanBase::Run(total, [this](PoolThread& thread, std::size_t chunk, Accumulator& part) {
+      return AddRows(thread, readers.Of(thread, source), chunks[chunk], part);
     });
   }
 
  private:
-  PerWorker<RowReader> readers{pool};
+  PerThread<RowReader> readers{pool};
 };
 
 // Runs a single pass.
 template <typename Accumulator>
-Status ScanRows(WorkerPool& pool, const RowSource& source, Accumulator& total) {
+Status ScanRows(ThreadPool& pool, const RowSource& source, Accumulator& total) {
   return RowScan(pool, source).Run(total);
 }
 template <typename Accumulator>

@@ -15,7 +15,7 @@ namespace zolt {
 #undef FAMILY
 
 ActionFunction AskToSetParm, ServerInfo, ServerVersion, SetParm, Terminate;  // of administration.cpp
-ActionFunction AddRankTempTable, AskIfChild, PullTable, TableSize;           // of children/actions.cpp
+ActionFunction AddRankTempTable, AskIfReplica, PullTable, TableSize;         // of children/actions.cpp
 
 namespace {
 
@@ -55,7 +55,7 @@ constexpr Action kOfServer[] = {
      .admission = Prompt,
      .use = TableUse::None,
      .reply = FromAll,
-     .ask = AskIfChild},
+     .ask = AskIfReplica},
     {.code = action::pullTable,
      .name = "PullTable",
      .run = PullTable,

@@ -6,9 +6,9 @@
 #include <span>
 
 #include "engines/hadoop/ports.h"
+#include "request/authentication.h"
 #include "request/flags.h"
 #include "request/parameters.h"
-#include "request/protection.h"
 #include "request/reply.h"
 #include "request/server_records.h"
 #include "request/tables.h"
@@ -79,7 +79,7 @@ Status Apply(const WantedSetting& parameters, InstanceState& instance) {
       return {};
     case QJPLIM_SETPARM::kHadoopHome:
       if (parameters.string.empty()) return {};
-      instance.Kept<HadoopPortsFound>().Forget();
+      instance.Kept<HadoopPortCache>().Forget();
       return instance.host.SetNamedValue(U"OSENV.HADOOP_HOME", parameters.string);
     default: return {};
   }
@@ -123,7 +123,7 @@ Status ServerInfo(RequestContext& ccx) {
   client.Write(info);
   if (ccx.header.flags & flag::shortServerInfo) return {};
   for (const std::string& name : instance.hosts) WriteCounted(client, name);
-  client.Write(instance.Kept<HadoopPortsFound>().Find(ccx));
+  client.Write(instance.Kept<HadoopPortCache>().Find(ccx));
   WriteCounted(client, instance.transcoder.Encode(Option(instance.host, U"OSENV.QJMPI_MAPRHDFSPREFIX")));
   return {};
 }

@@ -5,11 +5,11 @@
 #include <list>
 #include <mutex>
 
-#include "runtime/process/heap.h"
-#include "server/call.h"
-#include "server/children/return.h"
+#include "runtime/process/memory_cache.h"
+#include "server/captain_command.h"
+#include "server/communicator_pool.h"
 #include "server/fast_path/worker_tasks.h"
-#include "server/lines.h"
+#include "server/replicas/fetch_table.h"
 #include "server/serve.h"
 
 namespace zolt {
@@ -38,10 +38,10 @@ class Captain::RequestThread {
   bool HasThread() const { return thread != nullptr; }
 
   // The previous request may not have ended here yet.
-  void Take(const Call& call, std::vector<std::byte> heard) {
+  void Take(const CaptainCommand& call, std::vector<std::byte> heard) {
     {
       const std::lock_guard guard(lock);
-      requests.emplace_back(call, instance.end).client.Repeat(std::move(heard));
+      requests.emplace_back(call, instance.end).client.Replay(std::move(heard));
     }
     called.notify_one();
   }
@@ -53,8 +53,9 @@ class Captain::RequestThread {
 
  private:
   struct Request {
-    Request(const Call& theCall, const EndOfService& end) : call(theCall), client(nullptr, end) {}
-    const Call call;
+    Request(const CaptainCommand& theCall, const ShutdownSignals& end)
+        : call(theCall), client(nullptr, end) {}
+    const CaptainCommand call;
     ClientLink client;
   };
 
@@ -62,13 +63,13 @@ class Captain::RequestThread {
     std::unique_lock guard(lock);
     for (;;) {
       while (!called.wait_for(guard, kLongWait, [this] { return isOver || !requests.empty(); })) {
-        GiveBackMemoryOfThread();
+        ReleaseMemoryOfThread();
       }
       if (requests.empty()) return {};
       Request& request = requests.front();
       guard.unlock();
-      if (request.call.order == Call::kServe) {
-        Follow(instance, request.client, request.call, members);
+      if (request.call.order == CaptainCommand::kServe) {
+        ServeInCaptain(instance, request.client, request.call, members);
       } else {
         RunWorkerTask(instance, request.call, *members);
       }
@@ -100,8 +101,8 @@ void Captain::Stop() {
 }
 
 Status Captain::Start() {
-  instance.bringBack = BringBack;
-  RETURN_IF_FAILED(Assemble(instance, {}));
+  instance.fetchFromReplica = FetchFromReplica;
+  RETURN_IF_FAILED(CompleteStart(instance, {}));
   thread = instance.host.CreateThread("mpiThread", [this] {
     const Status status = Attempt([this] { return Listen(); });
     if (status.Failed()) instance.grid.World().Abort(GetMessageText(status));
@@ -116,28 +117,28 @@ Status Captain::Listen() {
   Communicator& world = instance.grid.World();
   const int general = world.Size() - 1;
   for (;;) {
-    std::vector<std::byte> message(world.Probe(general, Call::kTag).bytes);
-    world.Receive(message, general, Call::kTag);
-    Call call;
+    std::vector<std::byte> message(world.Probe(general, CaptainCommand::kTag).bytes);
+    world.Receive(message, general, CaptainCommand::kTag);
+    CaptainCommand call;
     std::memcpy(&call, message.data(), sizeof call);
     message.erase(message.begin(), message.begin() + sizeof call);
     switch (call.order) {
-      case Call::kServe:
-      case Call::kGiveRows:
-      case Call::kTakeTable:
+      case CaptainCommand::kServe:
+      case CaptainCommand::kSendRows:
+      case CaptainCommand::kReceiveTable:
         requestThreads[static_cast<std::size_t>(call.line)]->Take(call, std::move(message));
         break;
-      case Call::kAbandon: requestThreads[static_cast<std::size_t>(call.line)]->Abandon(); break;
-      case Call::kAddLine: AddLine(); break;
-      case Call::kDropLine: requestThreads.pop_back(); break;
-      case Call::kGiveBack: instance.GiveBack(); break;
-      case Call::kEnd: return {};
+      case CaptainCommand::kCancel: requestThreads[static_cast<std::size_t>(call.line)]->Abandon(); break;
+      case CaptainCommand::kAddCommunicator: AddCommunicator(); break;
+      case CaptainCommand::kDropCommunicator: requestThreads.pop_back(); break;
+      case CaptainCommand::kRelease: instance.ReleaseUnused(); break;
+      case CaptainCommand::kEnd: return {};
     }
   }
 }
 
-// Called in step with Lines::AddLine.
-void Captain::AddLine() {
+// Called in step with Lines::AddCommunicator.
+void Captain::AddCommunicator() {
   const std::shared_ptr<Communicator> members = instance.grid.World().Duplicate();
   std::unique_ptr<RequestThread> line;
   const Status status = Agreed(instance.grid.World(), [&] {

@@ -27,7 +27,7 @@ class Captain final : public ServerExtension {
   class RequestThread;
 
   Status Listen();
-  void AddLine();
+  void AddCommunicator();
 
   InstanceState instance;
   const Announcement announcement;

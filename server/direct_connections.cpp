@@ -10,7 +10,7 @@
 #include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/process/agree.h"
-#include "runtime/process/doorkeeper.h"
+#include "runtime/process/secret_listener.h"
 
 namespace zolt {
 namespace {
@@ -49,11 +49,11 @@ std::unique_ptr<QJSocket> AcceptFrom(QJListener& listener, const std::string& ad
 // Accepts the client of the request. Other programs that connect to the port are rejected.
 Status AcceptClient(const RequestContext& ccx, QJListener& listener, const std::string& addresses,
                     std::shared_ptr<QJSocket>& client) {
-  const bool hasToken = ccx.header.flags2 & flag2::workersAskForToken;
-  Doorkeeper door(listener, std::as_bytes(std::span(&ccx.header.value1, 1)));
+  const bool hasToken = ccx.header.flags2 & flag2::processesAskForToken;
+  SecretListener door(listener, std::as_bytes(std::span(&ccx.header.value1, 1)));
   const auto end = std::chrono::steady_clock::now() + kConnectPatience;
   while (!ccx.client.IsAbandoned() && std::chrono::steady_clock::now() < end) {
-    client = hasToken ? door.LetIn(kLook) : AcceptFrom(listener, addresses);
+    client = hasToken ? door.AcceptExpected(kLook) : AcceptFrom(listener, addresses);
     if (client) return {};
   }
   return ZOLT_E_CLIENT_IO;
@@ -61,7 +61,7 @@ Status AcceptClient(const RequestContext& ccx, QJListener& listener, const std::
 
 }  // namespace
 
-Status ConnectWorkers(RequestContext& ccx) {
+Status ConnectCaptains(RequestContext& ccx) {
   Communicator& grid = ccx.Grid();
   if (grid.Size() == 1 || ccx.header.flags & flag::readByGeneral) return {};
   const int general = grid.Size() - 1;
@@ -80,7 +80,7 @@ Status ConnectWorkers(RequestContext& ccx) {
   std::string addresses = isCaptain ? "" : AddressesOf(ccx.client.PeerAddress());
   BroadcastWhole(grid, general, addresses);
   std::shared_ptr<QJSocket> own;
-  const ClientLink::Silence silence(ccx.client);
+  const ClientLink::ClientWait silence(ccx.client);
   const Status status = Agreed(
       ccx, [&] { return isCaptain ? AcceptClient(ccx, *listener, addresses, own) : ccx.client.Flush(); });
   ccx.client.Connect(std::move(own));

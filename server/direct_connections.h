@@ -6,6 +6,6 @@
 namespace zolt {
 
 // Lets a client that requests it also connect to the Captains. Collective.
-Status ConnectWorkers(RequestContext& ccx);
+Status ConnectCaptains(RequestContext& ccx);
 
 }  // namespace zolt

@@ -12,7 +12,7 @@
 #include "client/files.h"
 #include "host/api/descriptors.h"
 #include "request/records.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/tables.h"
 #include "runtime/process/agree.h"
 #include "server/captain.h"
@@ -64,8 +64,8 @@ Status Launch::Connect(const std::string& socket) {
   line = fd_client_connect(socket);
   // Nothing else should connect there, even if the other program is killed.
   if (std::error_code error; std::filesystem::is_socket(socket, error)) unlink(socket.c_str());
-  if (!line || UserBehind(line) != geteuid()) return ZOLT_E_CONNECT_FAILED;
-  channel = SpeakOver(line);
+  if (!line || PeerUser(line) != geteuid()) return ZOLT_E_CONNECT_FAILED;
+  channel = SocketOf(line);
   return {};
 }
 
@@ -154,8 +154,9 @@ Status Launch::Start() {
     return status;
   }
   hangUp.emplace(general->Instance().end.reading.get_token(), HangUp{line.Number()});
-  return general->OpenSideDoor([this] { return NextClient(); }) ? Status()
-                                                                : host.Journal().Report(ZOLT_E_THREAD_START);
+  return general->AddClientSource([this] { return NextClient(); })
+             ? Status()
+             : host.Journal().Report(ZOLT_E_THREAD_START);
 }
 
 // Executes commands of the other program until it sends a request. Returns null when the other program has
@@ -171,7 +172,7 @@ std::shared_ptr<QJSocket> Launch::NextClient() {
     if (!Answer(code) || IsFinal(code)) break;
   }
   if (!isToServe) Stop();
-  general->CloseSideDoor();
+  general->CloseClientSource();
   channel->Shutdown();
   return nullptr;
 }
@@ -224,9 +225,9 @@ void Launch::SendVersion() { Write(kServerVersion); }
 
 // Loads the file like any other client.
 void Launch::Load() {
-  if (terms.mode != LaunchTerms::kLoadsFile) {
+  if (terms.mode != LaunchSettings::kLoadsFile) {
     // With kHandsOver the launching program provides the table, which isn't supported here.
-    return Write(terms.mode == LaunchTerms::kHandsOver ? ZOLT_E_ACTION_NOT_APPLICABLE.Code() : 0u);
+    return Write(terms.mode == LaunchSettings::kHandsOver ? ZOLT_E_ACTION_NOT_APPLICABLE.Code() : 0u);
   }
   const LoadOptions options{.where = terms.where,
                             .withLevels = terms.withLevels,
@@ -251,7 +252,7 @@ void Launch::SendKeyFile() {
   if (tables.Find(loaded, table).Failed()) {
     if (const std::vector<SharedTable> all = tables.All(); !all.empty()) table = all.front();
   }
-  const SharedRights keys = table ? KeysToRead(*table) : nullptr;
+  const SharedPublishedKeys keys = table ? KeysToRead(*table) : nullptr;
   const Text name = keys ? keys->Entries().front().name : Text();
   Write(static_cast<std::int32_t>(name.size()));
   Write(std::as_bytes(std::span(name)));

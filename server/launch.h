@@ -12,7 +12,7 @@
 #include "host/api/folder.h"
 #include "host/api/server.h"
 #include "host/api/sockets.h"
-#include "server/launch_terms.h"
+#include "server/launch_settings.h"
 #include "server/server.h"
 
 namespace zolt {
@@ -88,7 +88,7 @@ class Launch final : public ServerExtension {
 
   QJHandle& host;
   QJGrid& grid;
-  LaunchTerms terms;
+  LaunchSettings terms;
   Status connectStatus;  // of the connection to the launching program
   std::vector<MachineName> machines;
   StatusLevel highest = StatusLevel::Plain;  // highest level of the messages that have been reported

@@ -36,7 +36,7 @@ bool IsOurs(const std::filesystem::path& path) {
 // the system grant a lease.
 bool IsNotInUse(const std::filesystem::path& path) {
   const Descriptor file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  return file && file.HoldBackWriters();
+  return file && file.AcquireLease();
 }
 
 // Calls use(path, process) for all files of this user with matching names. The first group of the pattern, if

@@ -6,7 +6,7 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/parameters.h"
-#include "request/terms.h"
+#include "request/request_state.h"
 #include "runtime/text/strings.h"
 #include "server/actions.h"
 
@@ -43,12 +43,12 @@ Status ReadLocale(RequestContext& ccx) {
   Text name;
   RETURN_IF_FAILED(ccx.client.Read(name, kLocaleLength));
   if (IsSameName(name, FromAscii(ccx.instance.transcoder.Name()))) return {};
-  TermsOf(ccx).body.locale = CreateLocale(name);
+  MutableStateOf(ccx).body.locale = CreateLocale(name);
   return ccx.body.locale ? Status() : ccx.journal->Report(ZOLT_E_NO_LOCALE, {TextView(name)});
 }
 
 Status ReadColumns(RequestContext& ccx) {
-  TemporaryColumns& columns = TermsOf(ccx).body.columns.emplace();
+  TemporaryColumns& columns = MutableStateOf(ccx).body.columns.emplace();
   QJPLIM_COMPUTEDCOL_PARMS parameters;
   RETURN_IF_FAILED(ccx.client.Read(parameters));
   if (parameters.expressionLength == 0) {
@@ -65,17 +65,17 @@ Status ReadColumns(RequestContext& ccx) {
 }
 
 Status ReadTables(RequestContext& ccx) {
-  FurtherTables& tables = TermsOf(ccx).body.tables.emplace();
+  FurtherTables& tables = MutableStateOf(ccx).body.tables.emplace();
   const QJPLIM_MULTITABLE& parameters = tables.parameters;
   RETURN_IF_FAILED(ccx.client.Read(tables.parameters));
   RETURN_IF_FAILED(ccx.client.Read(tables.formatNames, parameters.formatNamesLength));
   RETURN_IF_FAILED(ReadNames(ccx.client, tables.names, parameters.namesLength));
-  for (std::string& name : tables.names) SettleTableName(name, ccx.instance.transcoder.Id());
+  for (std::string& name : tables.names) CanonicalizeTableName(name, ccx.instance.transcoder.Id());
   return KeepNamed(tables.names, parameters.nameCount);
 }
 
 Status ReadGroups(RequestContext& ccx) {
-  GroupSelection& groups = TermsOf(ccx).body.groups.emplace();
+  GroupSelection& groups = MutableStateOf(ccx).body.groups.emplace();
   GroupBySpec& specification = groups.specification;
   RETURN_IF_FAILED(ccx.client.Read(specification));
   RETURN_IF_FAILED(ccx.client.Read(groups.lowerKey, specification.lowerKeyLength));
@@ -103,26 +103,28 @@ Status ReceiveHeader(RequestContext& ccx) {
   TakeHeader(ccx, header);
   ccx.logRecord.Begin(header);
   if (header.flags2 & flag2::representationFollows)
-    RETURN_IF_FAILED(ccx.client.Read(TermsOf(ccx).body.representation));
-  if (header.flags2 & flag2::comment) RETURN_IF_FAILED(ReadCounted(ccx.client, TermsOf(ccx).body.comment));
-  if (header.flags & flag::isSigned) RETURN_IF_FAILED(ReadCounted(ccx.client, TermsOf(ccx).body.signature));
+    RETURN_IF_FAILED(ccx.client.Read(MutableStateOf(ccx).body.representation));
+  if (header.flags2 & flag2::comment)
+    RETURN_IF_FAILED(ReadCounted(ccx.client, MutableStateOf(ccx).body.comment));
+  if (header.flags & flag::isSigned)
+    RETURN_IF_FAILED(ReadCounted(ccx.client, MutableStateOf(ccx).body.signature));
   return {};
 }
 
 void TakeHeader(RequestContext& ccx, const QJPLIM_ACTION& header) {
-  TermsOf(ccx).header = header;
-  TermsOf(ccx).action = &FindAction(header.action);
+  MutableStateOf(ccx).header = header;
+  MutableStateOf(ccx).action = &FindAction(header.action);
 }
 
 Status ReceiveWhereAndStuff(RequestContext& ccx) {
-  QJPLIM_ACTION& header = TermsOf(ccx).header;
+  QJPLIM_ACTION& header = MutableStateOf(ccx).header;
   ClientLink& client = ccx.client;
-  RequestBody& body = TermsOf(ccx).body;
+  RequestBody& body = MutableStateOf(ccx).body;
 
   if ((header.flags & flag::whereLengthFollows) && header.whereLength == 0) {
     RETURN_IF_FAILED(client.Read(header.whereLength));
   }
-  RETURN_IF_FAILED(client.Read(TermsOf(ccx).work.where, header.whereLength));
+  RETURN_IF_FAILED(client.Read(MutableStateOf(ccx).visible.where, header.whereLength));
   RETURN_IF_FAILED(client.Read(body.groupNames, header.groupLength));
   if (header.groupLength > 0) RETURN_IF_FAILED(client.Read(body.secondList, header.secondListLength));
   if (header.flags & flag::orderBy) RETURN_IF_FAILED(ReadOrderBy(client, body.orderBy));

@@ -8,17 +8,17 @@
 #include "request/flags.h"
 #include "request/log_table.h"
 #include "request/reply.h"
+#include "request/request_state.h"
 #include "request/signature.h"
 #include "request/tables.h"
-#include "request/terms.h"
-#include "server/call.h"
-#include "server/children/answer.h"
-#include "server/children/share.h"
+#include "server/captain_command.h"
+#include "server/communicator_pool.h"
 #include "server/direct_connections.h"
 #include "server/fast_path/fast_path.h"
 #include "server/fast_path/worker_tasks.h"
-#include "server/lines.h"
 #include "server/receive.h"
+#include "server/replicas/answer.h"
+#include "server/replicas/update.h"
 
 namespace zolt {
 namespace {
@@ -28,7 +28,7 @@ namespace {
 constexpr Milliseconds kClientPatience{29'000};
 constexpr Milliseconds kNoPatience{50};
 
-using Welcome = std::function<void(ClientLink& client)>;
+using OnAccepted = std::function<void(ClientLink& client)>;
 
 thread_local RequestContext* served = nullptr;  // the request that this thread is running
 
@@ -53,7 +53,8 @@ bool IsForProcesses(const RequestContext& ccx) {
 void NormalizeTableName(RequestContext& ccx) {
   if (ccx.header.action == action::directZolt) return;
   const std::size_t length = ccx.header.TableName().size();
-  SettleTableName(std::span(TermsOf(ccx).header.tableName, length), ccx.instance.transcoder.Id());
+  CanonicalizeTableName(std::span(MutableStateOf(ccx).header.tableName, length),
+                        ccx.instance.transcoder.Id());
 }
 
 // Whether the client itself sends data to every process of a grid. Such a client sends its parameters after
@@ -63,7 +64,7 @@ bool SendsToAllProcesses(const RequestContext& ccx) {
 }
 
 // Whether the request requires a right.
-bool IsProtected(const RequestContext& ccx) { return ccx.action->ask || !IsForAll(ccx, ccx.action->use); }
+bool IsProtected(const RequestContext& ccx) { return ccx.action->ask || !NeedsNoRight(ccx, ccx.action->use); }
 
 // Reads the parameters and checks the right in this process only. The other processes join when the client is
 // authenticated.
@@ -75,7 +76,7 @@ Status ReadAndAuthenticate(RequestContext& ccx) {
   return action.ask ? action.ask(ccx) : Status();
 }
 
-Status Gather(RequestContext& ccx, const Call& call) {
+Status Gather(RequestContext& ccx, const CaptainCommand& call) {
   const std::vector<std::byte> heard = ccx.client.TakeRecord();
   std::shared_ptr<Communicator> members;
   if (ccx.instance.role == Role::Soloist) {
@@ -85,7 +86,7 @@ Status Gather(RequestContext& ccx, const Call& call) {
         call, heard, [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
   }
   ccx.Join(std::move(members));
-  ShareGrant(ccx, TermsOf(ccx).work.grant);
+  ShareGrant(ccx, MutableStateOf(ccx).visible.grant);
   return {};
 }
 
@@ -106,10 +107,10 @@ Status RunWithinLimit(RequestContext& ccx) {
     if (ccx.answered || refusal->Failed()) return Status();
     if (const auto now = Clock::now(); grid.Size() == 1 && now >= next) {
       next = now + kEvery;
-      RETURN_IF_FAILED(CheckPatience(ccx));
+      RETURN_IF_FAILED(CheckForInterrupt(ccx));
     }
     if (bytes == 0) return Status();
-    const Status status = limit.CheckForWork(static_cast<double>(bytes));
+    const Status status = limit.CheckTemporaryMemory(static_cast<double>(bytes));
     if (grid.Size() == 1) return status;
     *refusal = status;
     return Status();
@@ -120,14 +121,14 @@ Status RunWithinLimit(RequestContext& ccx) {
 }
 
 // Runs in all processes of the request.
-Status RunAction(RequestContext& ccx, const Welcome& welcome = {}) {
+Status RunAction(RequestContext& ccx, const OnAccepted& welcome = {}) {
   const Action& action = *ccx.action;
   Status heard;
-  if (ccx.isHeard) {
-    const ClientLink::Alone alone(ccx.client);
+  if (ccx.isPreauthenticated) {
+    const ClientLink::LocalReads alone(ccx.client);
     if (!ccx.instance.TalksToClients()) heard = Attempt([&] { return ReceiveWhereAndStuff(ccx); });
   } else {
-    RETURN_IF_FAILED(ConnectWorkers(ccx));
+    RETURN_IF_FAILED(ConnectCaptains(ccx));
     RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   }
   ccx.started = std::chrono::steady_clock::now();
@@ -136,44 +137,46 @@ Status RunAction(RequestContext& ccx, const Welcome& welcome = {}) {
     welcome(ccx.client);
     ccx.client.Write(std::int32_t{0});
   }
-  if (!ccx.isHeard && action.ask) RETURN_IF_FAILED(Agreed(ccx, [&] { return action.ask(ccx); }));
+  if (!ccx.isPreauthenticated && action.ask) RETURN_IF_FAILED(Agreed(ccx, [&] { return action.ask(ccx); }));
   ccx.hasServerRight = action.ask;
-  if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
-  if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients()) ccx.client.BeSilent();
+  if (IsProtected(ccx)) ccx.client.SetAuthenticated(TablesOf(ccx).Limit());
+  if (action.reply == Action::Reply::FromGeneral && !ccx.instance.TalksToClients())
+    ccx.client.SuppressWrites();
   const Status status = RunWithinLimit(ccx);
-  ShareTables(ccx);
+  UpdateReplicas(ccx);
   return status;
 }
 
-Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, OwnConnection* connection,
-           const Welcome& welcome = {}) {
+Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, ClientSocket* connection,
+           const OnAccepted& welcome = {}) {
   RETURN_IF_FAILED(ReceiveHeader(ccx));
   const bool isCounted = IsCounted(ccx);
   const bool isForProcesses = IsForProcesses(ccx);
   if (ccx.header.flags & flag::isSigned) {
     RETURN_IF_FAILED(VerifySignature(ccx, ccx.body.signature, ccx.header.action, ccx.header.TableName(),
-                                     TermsOf(ccx).work.grant));
+                                     MutableStateOf(ccx).visible.grant));
   }
   NormalizeTableName(ccx);
-  if (!IsProtected(ccx)) ccx.client.ExpectLittle();
-  const Call call{.order = Call::kServe, .header = ccx.header};
-  ccx.isHeard = !isForProcesses || !SendsToAllProcesses(ccx);
+  if (!IsProtected(ccx)) ccx.client.LimitInput();
+  const CaptainCommand call{.order = CaptainCommand::kServe, .header = ccx.header};
+  ccx.isPreauthenticated = !isForProcesses || !SendsToAllProcesses(ccx);
   SharedTable localTable;
   bool wantsCopy = false;
   std::vector<std::byte> readAhead;
-  if (ccx.isHeard) {
+  if (ccx.isPreauthenticated) {
     if (ccx.instance.role == Role::General) ccx.client.Record();
     RETURN_IF_FAILED(ReadAndAuthenticate(ccx));
-    if (IsProtected(ccx)) ccx.client.Trust(TablesOf(ccx).Limit());
+    if (IsProtected(ccx)) ccx.client.SetAuthenticated(TablesOf(ccx).Limit());
     if (!welcome) localTable = FindLocalTable(ccx, wantsCopy);  // in a replica the client isn't connected yet
     if (connection && !localTable && !wantsCopy) {              // null in a replica
-      if (const auto answered = AnswerByChild(ccx, call.header, *connection, readAhead)) return *answered;
+      if (const auto answered = AnswerByReplica(ccx, call.header, *connection, readAhead)) return *answered;
     }
   }
   if (isCounted) {
     place = admission.Enter(ccx);
     if (!place) return ZOLT_E_CLIENT_IO;
-    ccx.client.OnSilence([&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
+    ccx.client.OnClientWait(
+        [&admission](bool isSilent) { isSilent ? admission.Lend() : admission.TakeBack(); });
   }
   if (wantsCopy) localTable = CopySmallTable(ccx);
   if (localTable) {
@@ -184,12 +187,12 @@ Status Run(RequestContext& ccx, Admission& admission, Admission::Place& place, O
     if (isForProcesses) PublishLocalTables(ccx);
   }
   if (isForProcesses) {
-    if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.WaitForVisit());
+    if (ccx.instance.role == Role::General) RETURN_IF_FAILED(ccx.client.AwaitAdmission());
     // A client that has closed its sending side may still wait for a reply, but it can't send data to the
     // processes.
-    if (!ccx.isHeard && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;
+    if (!ccx.isPreauthenticated && ccx.client.HasGivenUp()) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(Gather(ccx, call));
-    if (!readAhead.empty()) ccx.client.Repeat(std::move(readAhead));
+    if (!readAhead.empty()) ccx.client.Replay(std::move(readAhead));
   }
   return RunAction(ccx, welcome);
 }
@@ -204,19 +207,19 @@ ServerHello HelloOf(const InstanceState& instance) {
 
 }  // namespace
 
-Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
+Status RunAndReply(RequestContext& ccx, const std::function<Status()>& request) {
   Status status;
   served = &ccx;
   try {
     ccx.instance.host.Trap([&] { status = request(); });
   } catch (...) {
-    LeaveOthersBehind(ccx.Grid());
+    EndGridIfDiverged(ccx.Grid());
     status = CaughtStatus();
   }
   served = nullptr;
   if (ccx.answered) KeepFirst(status, ccx.programLog ? ccx.client.Flush() : ccx.client.Conclude());
   ccx.Grid().Barrier();  // all processes have released their memory before the client reads of a failure
-  if (!ccx.answered) status = Attempt([&] { return Answer(ccx, status); });
+  if (!ccx.answered) status = Attempt([&] { return SendStatus(ccx, status); });
   KeepFirst(status, Attempt([&] { return FinishDebugTempTable(ccx); }));
   KeepFirst(status, ccx.client.Conclude());
   return status;
@@ -224,64 +227,65 @@ Status Perform(RequestContext& ccx, const std::function<Status()>& request) {
 
 std::uint32_t checkSocketCallback() { return served && !served->answered ? CheckClient(*served).Code() : 0; }
 
-void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest) {
+void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket,
+           bool isLocalClient) {
   ClientLink client(socket, instance.end);
-  client.JoinStrangers(instance.strangers);
+  client.CountAsUnauthenticated(instance.unauthenticated);
   client.KeepOpen();  // closing it tells the client that all processes have released the request
   ServerHello hello = HelloOf(instance);
   hello.serverFlags |= hello.kServed;
   client.Write(hello);
-  OwnConnection connection{*socket};
+  ClientSocket connection{*socket};
   {
     Admission::Place place;
     RequestContext ccx(instance, client);
     client.ObserveLimit(TablesOf(ccx).Limit());
-    const Status status = Perform(ccx, [&] { return Run(ccx, admission, place, &connection); });
-    if (isGuest) client.Write(status.Code());
+    const Status status = RunAndReply(ccx, [&] { return Run(ccx, admission, place, &connection); });
+    if (isLocalClient) client.Write(status.Code());
     if (instance.log) instance.log(ccx, status);
   }
   if (connection.isOver) return;
   // The memory of the request is free again, so a slow client doesn't affect others.
-  client.JoinStrangers(instance.strangers);
+  client.CountAsUnauthenticated(instance.unauthenticated);
   client.Finish(kClientPatience);
 }
 
-Status ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
-                    const Welcome& welcome) {
+Status ServeForwarded(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
+                      const OnAccepted& welcome) {
   ClientLink client(nullptr, instance.end);
-  client.Repeat(std::move(said));
+  client.Replay(std::move(said));
   Admission::Place place;
   RequestContext ccx(instance, client);
   client.ObserveLimit(TablesOf(ccx).Limit());
-  const Status status = Perform(ccx, [&] { return Run(ccx, admission, place, nullptr, welcome); });
+  const Status status = RunAndReply(ccx, [&] { return Run(ccx, admission, place, nullptr, welcome); });
   if (instance.log) instance.log(ccx, status);
   return status;
 }
 
-void Follow(InstanceState& instance, ClientLink& client, const Call& call,
-            std::shared_ptr<Communicator> members) {
+void ServeInCaptain(InstanceState& instance, ClientLink& client, const CaptainCommand& call,
+                    std::shared_ptr<Communicator> members) {
   RequestContext ccx(instance, client);
   TakeHeader(ccx, call.header);
-  ccx.isHeard = !SendsToAllProcesses(ccx);
+  ccx.isPreauthenticated = !SendsToAllProcesses(ccx);
   client.ObserveLimit(TablesOf(ccx).Limit());
   client.KeepOpen();
-  if (!ccx.isHeard) client.JoinStrangers(instance.strangers);
-  if (!IsProtected(ccx)) client.ExpectLittle();  // all processes apply the same limit
-  (void)Perform(ccx, [&] {
+  if (!ccx.isPreauthenticated) client.CountAsUnauthenticated(instance.unauthenticated);
+  if (!IsProtected(ccx)) client.LimitInput();  // all processes apply the same limit
+  (void)RunAndReply(ccx, [&] {
     ccx.Join(std::move(members));
-    ShareGrant(ccx, TermsOf(ccx).work.grant);
+    ShareGrant(ccx, MutableStateOf(ccx).visible.grant);
     return RunAction(ccx);
   });
   client.Finish(kNoPatience);
 }
 
-void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header) {
+void ServeInternal(InstanceState& instance, const QJPLIM_ACTION& header) {
   ClientLink noClient(nullptr, instance.end);
   RequestContext ccx(instance, noClient);
-  (void)Perform(ccx, [&] {
+  (void)RunAndReply(ccx, [&] {
     TakeHeader(ccx, header);
-    ccx.isHeard = true;
-    const Call call{.order = Call::kServe, .header = header};
+    ccx.isPreauthenticated = true;
+    const CaptainCommand call{.order = CaptainCommand::kServe, .header = header};
     RETURN_IF_FAILED(Gather(ccx, call));
     return RunAction(ccx);
   });

@@ -10,27 +10,28 @@
 
 namespace zolt {
 
-struct Call;
+struct CaptainCommand;
 
 // Serves a client. Guests are clients that don't connect through the port; after the reply they get the
 // status of the request.
-void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket, bool isGuest);
+void Serve(InstanceState& instance, Admission& admission, std::shared_ptr<QJSocket> socket,
+           bool isLocalClient);
 
 // In a read replica: serves a client that the grid has forwarded after reading its request. `said` is what
 // the client has sent so far. The client receives nothing until `welcome` is called, when the request may use
 // its table.
-Status ServeVisitor(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
-                    const std::function<void(ClientLink& client)>& welcome);
+Status ServeForwarded(InstanceState& instance, Admission& admission, std::vector<std::byte> said,
+                      const std::function<void(ClientLink& client)>& welcome);
 
 // Takes part in a request whose client is connected to the General.
-void Follow(InstanceState& instance, ClientLink& client, const Call& call,
-            std::shared_ptr<Communicator> members);
+void ServeInCaptain(InstanceState& instance, ClientLink& client, const CaptainCommand& call,
+                    std::shared_ptr<Communicator> members);
 
 // Runs an internal request of the server, without a client.
-void ServeItself(InstanceState& instance, const QJPLIM_ACTION& header);
+void ServeInternal(InstanceState& instance, const QJPLIM_ACTION& header);
 
 // Runs a request and replies to its client in any case, also after an exception or a processor fault.
-Status Perform(RequestContext& ccx, const std::function<Status()>& request);
+Status RunAndReply(RequestContext& ccx, const std::function<Status()>& request);
 
 // Whether the client still waits for the request of the calling thread: 0, or ZOLT_E_CLIENT_IO if it has
 // gone. 0 on threads without a request.

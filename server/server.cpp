@@ -19,13 +19,13 @@
 #include "request/tables.h"
 #include "request/wire.h"
 #include "runtime/process/clock.h"
-#include "runtime/process/heap.h"
-#include "server/children/parent.h"
-#include "server/children/return.h"
-#include "server/children/share.h"
+#include "runtime/process/memory_cache.h"
+#include "server/communicator_pool.h"
 #include "server/fast_path/local_tables.h"
 #include "server/leftovers.h"
-#include "server/lines.h"
+#include "server/replicas/fetch_table.h"
+#include "server/replicas/grid_of_replica.h"
+#include "server/replicas/update.h"
 #include "server/serve.h"
 
 namespace zolt {
@@ -89,12 +89,12 @@ Server::~Server() {
 }
 
 Status Server::Start() {
-  instance.request = [this](const QJPLIM_ACTION& header) { ServeItself(instance, header); };
-  instance.bringBack = BringBack;
+  instance.request = [this](const QJPLIM_ACTION& header) { ServeInternal(instance, header); };
+  instance.fetchFromReplica = FetchFromReplica;
   if (instance.role == Role::General) instance.localTables = &instance.Kept<LocalTables>();
   if (instance.options.parent.port != 0) {
-    instance.nameTemporary = [&parent = instance.Kept<GridOfReplica>()](const RequestContext& ccx,
-                                                                        std::string& name) {
+    instance.requestTemporaryName = [&parent = instance.Kept<GridOfReplica>()](const RequestContext& ccx,
+                                                                               std::string& name) {
       return parent.NameTable(ccx, name);
     };
   }
@@ -108,7 +108,7 @@ Status Server::Start() {
     const std::int64_t port = instance.options.port;
     (void)instance.host.Journal().Report(status, {port, instance.grid.ProcessorName()});
   }
-  RETURN_IF_FAILED(Assemble(instance, status));
+  RETURN_IF_FAILED(CompleteStart(instance, status));
   instance.Kept<Lines>();  // which ends the Captains, even if there is never a request
   announcement.emplace(instance.host, *this);
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
@@ -161,7 +161,7 @@ Status Server::SocketServer() {
     if (IsExpired()) Stop();
     RemoveEndedThreads();
     instance.Housekeep();
-    KeepChildrenInStep(instance);
+    MaintainReplicas(instance);
   }
   RemoveNames();
   EndThreads();
@@ -206,14 +206,14 @@ std::shared_ptr<QJSocket> Server::WaitForClient(ClientSource& source) {
   std::shared_ptr<QJSocket> client = &source == &portClients ? AcceptPending(*listener) : nullptr;
   std::unique_lock guard(source.turn, std::defer_lock);
   while (!client && !guard.try_lock_for(kLongWait)) {
-    GiveBackMemoryOfThread();
+    ReleaseMemoryOfThread();
     if (IsUnneeded(source)) return nullptr;
   }
   while (!client && !source.isClosed && !instance.end.reading.stop_requested()) {
     // Ignores all failures: this may be the last thread that waits for clients.
     (void)Attempt([&] {
       client = source.next();
-      if (!client) GiveBackMemoryOfThread();
+      if (!client) ReleaseMemoryOfThread();
       return Status();
     });
   }
@@ -230,29 +230,29 @@ std::shared_ptr<QJSocket> Server::WaitForClient(ClientSource& source) {
 std::shared_ptr<QJSocket> Server::AcceptClient() {
   std::shared_ptr<QJSocket> client = listener->Accept(kLongWait);
   if (!client) client = AcceptPending(*listener);
-  if (!client && (errno == EMFILE || errno == ENFILE)) (void)instance.strangers.SendFirstAway();
+  if (!client && (errno == EMFILE || errno == ENFILE)) (void)instance.unauthenticated.DisconnectFirst();
   return client;
 }
 
-void Server::ServeOne(std::shared_ptr<QJSocket> client, bool isGuest) {
+void Server::ServeOne(std::shared_ptr<QJSocket> client, bool isLocalClient) {
   const CountedRequest counted(figures);
-  Serve(instance, admission, std::move(client), isGuest);
+  Serve(instance, admission, std::move(client), isLocalClient);
 }
 
 // Serves clients that the grid has forwarded to this replica.
 void Server::ServeForwardedClients() {
-  forwardedClients = std::make_unique<VisitorsOfGrid>(instance);
-  const auto serve = [this](std::vector<std::byte> said, const VisitorsOfGrid::Welcome& welcome) {
+  forwardedClients = std::make_unique<ForwardedClients>(instance);
+  const auto serve = [this](std::vector<std::byte> said, const ForwardedClients::OnAccepted& welcome) {
     const CountedRequest counted(figures);
-    return ServeVisitor(instance, admission, std::move(said), welcome);
+    return ServeForwarded(instance, admission, std::move(said), welcome);
   };
   if (!*forwardedClients) return;  // they connect through the port
-  (void)OpenSideDoor(
-      [this] { return forwardedClients->NextWay(); },
+  (void)AddClientSource(
+      [this] { return forwardedClients->NextChannel(); },
       [this, serve](const std::shared_ptr<QJSocket>& way) { forwardedClients->ServeAll(*way, serve); });
 }
 
-bool Server::OpenSideDoor(NextClient next, ServeClient serve) {
+bool Server::AddClientSource(NextClient next, ServeClient serve) {
   otherClients.next = std::move(next);
   otherClients.serve = std::move(serve);
   if (!otherClients.serve)
@@ -273,7 +273,7 @@ bool Server::IsUnneeded(ClientSource& source) {
 // Called when a thread has got a client: makes sure that another thread waits for the next one. Returns false
 // if this client must be refused.
 bool Server::HasSuccessor(ClientSource& source) {
-  const bool hasRoom = ++serving <= mostClients || instance.strangers.SendFirstAway();
+  const bool hasRoom = ++serving <= mostClients || instance.unauthenticated.DisconnectFirst();
   if (--source.idle > 0) return hasRoom;
   const std::lock_guard guard(threadLock);
   return AddThread(source) && hasRoom;

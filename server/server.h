@@ -19,7 +19,7 @@
 #include "runtime/process/keys.h"
 #include "server/admission.h"
 #include "server/announcement.h"
-#include "server/children/passing.h"
+#include "server/replicas/forwarding.h"
 #include "server/status_block.h"
 
 namespace zolt {
@@ -39,9 +39,9 @@ class Server final : public ServerExtension {
   using NextClient = std::function<std::shared_ptr<QJSocket>()>;
   using ServeClient = std::function<void(std::shared_ptr<QJSocket> client)>;
   // Serves clients from a second source besides the port, by default as guests; see Serve. Lasts until the
-  // server ends or CloseSideDoor is called.
-  bool OpenSideDoor(NextClient next, ServeClient serve = {});
-  void CloseSideDoor() { otherClients.isClosed = true; }
+  // server ends or CloseClientSource is called.
+  bool AddClientSource(NextClient next, ServeClient serve = {});
+  void CloseClientSource() { otherClients.isClosed = true; }
 
  private:
   Status Open();
@@ -58,7 +58,7 @@ class Server final : public ServerExtension {
   };
 
   std::shared_ptr<QJSocket> AcceptClient();
-  void ServeOne(std::shared_ptr<QJSocket> client, bool isGuest);
+  void ServeOne(std::shared_ptr<QJSocket> client, bool isLocalClient);
   void ServeForwardedClients();
   Status ServeClients(ClientSource& source);
   std::shared_ptr<QJSocket> WaitForClient(ClientSource& source);
@@ -80,7 +80,7 @@ class Server final : public ServerExtension {
   ClientSource portClients{[this] { return AcceptClient(); },
                            [this](std::shared_ptr<QJSocket> client) { ServeOne(std::move(client), false); }};
   ClientSource otherClients{};
-  std::unique_ptr<VisitorsOfGrid> forwardedClients;  // in a replica
+  std::unique_ptr<ForwardedClients> forwardedClients;  // in a replica
 
   std::atomic<int> serving = 0;  // number of threads with a client
   const int mostClients;

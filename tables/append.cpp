@@ -43,9 +43,9 @@ class BlockMerger {
     std::ranges::merge(old, added, std::back_inserter(merged), std::cref(order));
     const std::size_t bytes = merged.size() * target.RowLength();
     RETURN_IF_FAILED(target.Limit().CheckMemLimit(static_cast<double>(bytes)));
-    const std::size_t pieces = bytes / kLargestBlock + 1;  // of about equal size
-    for (std::size_t piece = 0; piece < pieces; ++piece) {
-      const std::size_t begin = merged.size() * piece / pieces, end = merged.size() * (piece + 1) / pieces;
+    const std::size_t chunks = bytes / kLargestBlock + 1;  // of about equal size
+    for (std::size_t chunk = 0; chunk < chunks; ++chunk) {
+      const std::size_t begin = merged.size() * chunk / chunks, end = merged.size() * (chunk + 1) / chunks;
       AddBlock(std::span(merged).subspan(begin, end - begin), place, first);
     }
     return {};
@@ -136,7 +136,7 @@ class PartitionMerger {
     const std::size_t firstBlock = target.Blocks().size();
     const std::int64_t firstRow = target.LocalRows();
     const Blocks blocks = BlocksOf(mine, old), more = BlocksOf(added, fresh);
-    if (mine && added && old.partitions->order->IsNeeded()) {
+    if (mine && added && old.partitions->order->HasColumns()) {
       RETURN_IF_FAILED(MergeRows(blocks, more, *old.partitions->order, target));
     } else {
       for (const TableFile::Place& place : blocks) target.ShareBlock(place.block, place.marks);
@@ -157,7 +157,7 @@ class PartitionMerger {
 
 }  // namespace
 
-Status AppendRows(WorkerPool& workers, ServerTable& table, const std::shared_ptr<TableFile>& added,
+Status AppendRows(ThreadPool& threads, ServerTable& table, const std::shared_ptr<TableFile>& added,
                   std::size_t blockBytes) {
   if (added->LocalRows() == 0) return {};
   if (!table.partitions) {
@@ -168,10 +168,10 @@ Status AppendRows(WorkerPool& workers, ServerTable& table, const std::shared_ptr
   }
   ServerTable fresh = table;
   fresh.file = added;
-  RETURN_IF_FAILED(PartitionTable(workers, fresh, table.partitions->order, false));
+  RETURN_IF_FAILED(PartitionTable(threads, fresh, table.partitions->order, false));
   auto next =
       std::make_shared<TableFile>(table.file->RowLength(), table.file->Limit(), table.file->IsCompressed());
-  next->leastRoom = blockBytes;
+  next->minBlockSize = blockBytes;
   auto index = std::make_shared<PartitionIndex>();
   index->keyLength = table.partitions->keyLength;
   index->order = table.partitions->order;

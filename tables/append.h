@@ -2,7 +2,7 @@
 #pragma once
 
 #include "tables/table.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -10,7 +10,7 @@ namespace zolt {
 // sorted order. `added` contains plain rows with the same layout. Existing blocks and large new blocks are
 // shared, not copied. New blocks of partitions reserve `blockBytes` for further rows, within reasonable
 // limits; 0: default size.
-Status AppendRows(WorkerPool& workers, ServerTable& table, const std::shared_ptr<TableFile>& added,
+Status AppendRows(ThreadPool& threads, ServerTable& table, const std::shared_ptr<TableFile>& added,
                   std::size_t blockBytes = 0);
 
 }  // namespace zolt

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "runtime/process/keys.h"
-#include "tables/columns/block_columns.h"
+#include "tables/columns/cached_columns.h"
 
 namespace zolt {
 
-bool ColumnCaches::GiveBack() { return BlockColumns::GiveBack(); }
+bool ColumnCaches::ReleaseUnused() { return CachedColumns::ReleaseUnused(); }
 
 void TableCatalog::AddKeys(const std::shared_ptr<const PublishedKeys>& made) {
   const std::lock_guard guard(keysLock);

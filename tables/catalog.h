@@ -11,8 +11,8 @@
 namespace zolt {
 
 // Copies of columns for faster scans, which are dropped when memory is needed.
-struct ColumnCaches final : SpareMemory {
-  bool GiveBack() override;
+struct ColumnCaches final : ReclaimableMemory {
+  bool ReleaseUnused() override;
 };
 
 class TableCatalog {

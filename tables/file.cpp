@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "host/api/compression.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 namespace {
@@ -50,10 +50,10 @@ std::vector<RowMark> TableFile::Place::CopyMarks() const {
 
 TableFile::~TableFile() {
   constexpr std::size_t kMuch = std::size_t{16} << 20;  // bytes
-  const std::size_t count = blocks.size(), ofColumns = BlockColumns::AllBytes();
+  const std::size_t count = blocks.size(), ofColumns = CachedColumns::AllBytes();
   blocks.clear();
-  const bool isMuch = BlockColumns::AllBytes() + kMuch < ofColumns;
-  isMuch ? GiveBackMemory() : GiveBackPieces(count);
+  const bool isMuch = CachedColumns::AllBytes() + kMuch < ofColumns;
+  isMuch ? ReleaseCachedMemory() : ReleaseIfManyFreed(count);
 }
 
 std::shared_ptr<TableFile> TableFile::Share() const {
@@ -70,9 +70,9 @@ Status TableFile::AddBufToFile(std::span<const std::byte> rows, std::int64_t num
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(rows.size())));
     std::vector<std::shared_ptr<const FileBlock>> made;
     for (std::span rest = rows; !rest.empty();) {
-      const std::span piece = rest.first(std::min(rest.size(), LongestBlock()));
-      if (auto block = MakeBlock(piece)) made.push_back(std::move(block));
-      rest = rest.subspan(piece.size());
+      const std::span chunk = rest.first(std::min(rest.size(), LongestBlock()));
+      if (auto block = MakeBlock(chunk)) made.push_back(std::move(block));
+      rest = rest.subspan(chunk.size());
     }
     for (auto& block : made) {
       const RowRange numbers = RowRange::From(number, block->rows);
@@ -144,7 +144,7 @@ void TableFile::ShareBlock(std::shared_ptr<const FileBlock> block, std::shared_p
   blocks.push_back({std::move(block), firstRow, std::move(marks), numbers});
 }
 
-std::int64_t TableFile::NumberAmongAll(std::int64_t row) const {
+std::int64_t TableFile::GlobalRowNumber(std::int64_t row) const {
   const auto place = std::ranges::upper_bound(blocks, row, {}, &Place::firstRow) - 1;
   return place->numbers.IsKnown() ? place->numbers.begin + row - place->firstRow : row;
 }
@@ -193,10 +193,10 @@ std::size_t TableFile::BytesBefore(std::size_t firstBlock, std::int64_t number) 
 // Size of a new block: for these rows and for later ones.
 std::size_t TableFile::NewBlockSize(std::size_t bytesBefore, std::int64_t number) const {
   const std::size_t mostRoom = std::size_t{compress ? 1u : 8u} << 20;
-  const std::size_t usual = std::min(std::max(bytesBefore, leastRoom), mostRoom);
+  const std::size_t usual = std::min(std::max(bytesBefore, minBlockSize), mostRoom);
   if (number <= localRows) return usual - usual % rowLength;
   // The next chunk belongs to another process.
-  const auto left = static_cast<std::size_t>(RowsTogether() - number % RowsTogether());
+  const auto left = static_cast<std::size_t>(RowsPerProcessChunk() - number % RowsPerProcessChunk());
   return std::min(usual / rowLength, left) * rowLength;
 }
 

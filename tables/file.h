@@ -16,7 +16,7 @@
 
 #include "host/api/compression.h"
 #include "host/api/status.h"
-#include "tables/columns/block_columns.h"
+#include "tables/columns/cached_columns.h"
 #include "tables/memory.h"
 
 namespace zolt {
@@ -37,7 +37,7 @@ struct FileBlock {
   bool compressed = false;
   // For blocks of views, which count as compressed but contain no stream.
   std::shared_ptr<const ViewRows> view{};
-  BlockColumns columns{};
+  CachedColumns columns{};
 
   bool IsStream() const { return compressed && !view; }
 };
@@ -92,7 +92,7 @@ class TableFile {
 
   // In a grid, consecutive rows are distributed in chunks of this size: after each multiple of it the next
   // process continues.
-  std::int64_t RowsTogether() const {
+  std::int64_t RowsPerProcessChunk() const {
     constexpr std::size_t kBytes = std::size_t{1} << 20;
     return static_cast<std::int64_t>(std::bit_floor(std::max(kBytes / rowLength, std::size_t{1})));
   }
@@ -137,16 +137,16 @@ class TableFile {
   // For reading, after the last block has been added.
   std::span<const Place> Blocks() const { return blocks; }
   // Converts a row number of this process to the number in the whole table.
-  std::int64_t NumberAmongAll(std::int64_t row) const;
+  std::int64_t GlobalRowNumber(std::int64_t row) const;
 
   // In all processes; set when the file is finished.
   std::int64_t globalRows = 0;
   std::int64_t liveRows = 0;
 
-  BlockColumns columns;  // cached columns of all rows, once the file is finished
+  CachedColumns columns;  // cached columns of all rows, once the file is finished
 
   // Minimum size of a new block in AppendRows.
-  std::size_t leastRoom = std::size_t{4} << 10;
+  std::size_t minBlockSize = std::size_t{4} << 10;
 
  private:
   Place TakeLastBlock();

@@ -46,7 +46,7 @@ class GrantedMemory {
   bool Hold(int command, short type) const;
 
   const std::string name;
-  BriefMutex lock;
+  SpinMutex lock;
   Descriptor file;
   Grants own{};
   Grants* grants = &own;

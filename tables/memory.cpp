@@ -12,8 +12,8 @@
 
 #include "host/api/descriptors.h"
 #include "host/api/messages.h"
-#include "runtime/process/heap.h"
 #include "runtime/process/machine_memory.h"
+#include "runtime/process/memory_cache.h"
 #include "runtime/text/format.h"
 #include "tables/granted_memory.h"
 
@@ -76,7 +76,7 @@ std::vector<Limit> LimitsOf(const MemoryLimit& limit) {
 // be returned to the system once a limit is reached.
 bool IsRetained(const MemoryLimit& limit, double bytes) {
   static GrantedMemory granted;
-  return bytes < granted.Grant(bytes, -MemoryAtHand(), 0) &&
+  return bytes < granted.Grant(bytes, -CachedMemory(), 0) &&
          std::ranges::all_of(LimitsOf(limit), [](const Limit& each) { return each.used < each.most; });
 }
 
@@ -85,7 +85,7 @@ void ReleaseRetained(const MemoryLimit& limit) {
   static std::mutex lock;
   const std::lock_guard guard(lock);
   const std::string before = ReadReport("/proc/self/status");
-  GiveBackMemory();
+  ReleaseCachedMemory();
   const std::string now = ReadReport("/proc/self/status");
   for (const Limit& each : LimitsOf(limit)) {
     const char* const label = each.total > 0 ? "VmRSS:" : "VmSize:";
@@ -113,7 +113,8 @@ std::optional<Refusal> Refuse(const MemoryLimit& limit, double bytes) {
 std::byte* Allocate(std::size_t bytes, RowMemory::Pages pages) {
   if (IsInHeap(bytes, pages)) return static_cast<std::byte*>(::operator new(bytes));
   if (pages != RowMemory::Pages::Small) {
-    void* const area = pages == RowMemory::Pages::Large ? TakeArea(bytes) : TakeLastingArea(bytes);
+    void* const area =
+        pages == RowMemory::Pages::Large ? AllocateLargeArea(bytes) : AllocateLongLivedArea(bytes);
     if (!area) throw std::bad_alloc();
     return static_cast<std::byte*>(area);
   }
@@ -171,7 +172,7 @@ Status MemoryLimit::CheckMemLimit(double bytes) const {
   if (!Refuse(*this, bytes) || IsRetained(*this, bytes)) return {};
   ReleaseRetained(*this);
   std::optional<Refusal> refusal = Refuse(*this, bytes);
-  if (refusal && spare && spare->GiveBack()) {
+  if (refusal && spare && spare->ReleaseUnused()) {
     ReleaseRetained(*this);
     refusal = Refuse(*this, bytes);
   }
@@ -196,7 +197,7 @@ Status MemoryLimit::Take(std::size_t bytes, RowMemory& memory) const {
 Status MemoryLimit::Enlarge(RowMemory& room, std::size_t bytes) const {
   if (room.size() >= bytes) return {};
   room = RowMemory();
-  RETURN_IF_FAILED(CheckForWork(static_cast<double>(bytes)));
+  RETURN_IF_FAILED(CheckTemporaryMemory(static_cast<double>(bytes)));
   room = RowMemory(bytes);
   return {};
 }

@@ -32,7 +32,7 @@ class RowMemory {
   // Throws std::bad_alloc if a mapped file has changed and there was no memory for a copy.
   std::byte* data() const { return area ? area->Begin() : nullptr; }
   std::size_t size() const { return area ? area->bytes : 0; }
-  bool IsInFile() const { return area && area->file; }
+  bool IsMapped() const { return area && area->file; }
   explicit operator bool() const { return area != nullptr; }
 
   // For memory that is filled while others read its beginning: assigns the bytes from `begin` to `end` to one
@@ -67,10 +67,10 @@ class RowMemory {
 
 // Cached data that can be dropped when memory is needed. Dropping it may free rows, so callers that request
 // memory must not hold locks which that needs.
-class SpareMemory {
+class ReclaimableMemory {
  public:
-  virtual ~SpareMemory() = default;
-  virtual bool GiveBack() = 0;  // returns whether anything was freed; thread-safe
+  virtual ~ReclaimableMemory() = default;
+  virtual bool ReleaseUnused() = 0;  // returns whether anything was freed; thread-safe
 };
 
 // Grants memory for rows and results as long as the machine has enough for the server and other programs.
@@ -81,16 +81,16 @@ struct MemoryLimit {
 
   // Or the percentage of the machine's memory that may be in use; 0 and 100: no limit.
   double percent = kAvailable;
-  double virtualBytes = 0;               // limit for the address space of the process; 0: no limit
-  std::shared_ptr<SpareMemory> spare{};  // dropped before a request is refused
-  bool isOfGrid = false;                 // the processes of a grid request the same memory at the same time
+  double virtualBytes = 0;                     // limit for the address space of the process; 0: no limit
+  std::shared_ptr<ReclaimableMemory> spare{};  // dropped before a request is refused
+  bool isOfGrid = false;  // the processes of a grid request the same memory at the same time
 
   // Returns ZOLT_E_MEMORY_LIMIT if `bytes` more would exceed a limit. Memory that was granted but hasn't been
   // touched yet counts as used.
   Status CheckMemLimit(double bytes) const;
   // The same for temporary memory of requests. Small amounts are always granted, so that the server still
   // replies when the memory is full.
-  Status CheckForWork(double bytes) const {
+  Status CheckTemporaryMemory(double bytes) const {
     constexpr double kLittle = 1 << 20;
     return bytes < kLittle ? Status() : CheckMemLimit(bytes);
   }

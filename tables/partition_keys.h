@@ -51,11 +51,11 @@ class PartitionKey {
 
 // Looks up a number for the partition of each row, and caches the result for each partition unless there are
 // too many.
-class OfPartitions {
+class PartitionLookup {
  public:
   using Find = std::function<std::uint32_t(const std::string& key)>;  // may return Numbering::kNone
 
-  OfPartitions(const ServerTable& table, Find itsFind) : key(table), find(std::move(itsFind)) {}
+  PartitionLookup(const ServerTable& table, Find itsFind) : key(table), find(std::move(itsFind)) {}
 
   // For consecutive rows in memory.
   void Look(const std::byte* rows, std::size_t rowLength, std::span<std::uint32_t> found);

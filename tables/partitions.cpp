@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "host/api/interruption.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 #include "runtime/util/run_merger.h"
 #include "tables/view_reader.h"
 
@@ -34,7 +34,7 @@ struct OrderedRow {
 
 class IsBefore {
  public:
-  explicit IsBefore(const RowOrder& itsOrder) : order(itsOrder), isComplete(order.TellsAll()) {}
+  explicit IsBefore(const RowOrder& itsOrder) : order(itsOrder), isComplete(order.HasCompleteKey()) {}
 
   bool operator()(const OrderedRow& a, const OrderedRow& b) const {
     if (a.beginning[0] != b.beginning[0]) return a.beginning[0] < b.beginning[0];
@@ -70,9 +70,9 @@ struct Section {
 // its rows.
 class PartitionMaker {
  public:
-  PartitionMaker(WorkerPool& workers, const ServerTable& itsTable, const RowOrder& itsOrder,
+  PartitionMaker(ThreadPool& threads, const ServerTable& itsTable, const RowOrder& itsOrder,
                  PartitionIndex& itsIndex)
-      : pool(workers),
+      : pool(threads),
         table(itsTable),
         order(itsOrder),
         index(itsIndex),
@@ -90,13 +90,13 @@ class PartitionMaker {
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { FindGroups(section); }));
     if (packs) RETURN_IF_FAILED(table.file->Limit().Take(rowCount * sizeof(OrderedRow), toPackMemory));
     ListPartitions();
-    if (packs) return PackRows();
+    if (packs) return CompressRows();
     // Checked only now, because finding the groups takes long and others could get memory that is granted but
     // not used yet.
     RETURN_IF_FAILED(table.file->Limit().CheckMemLimit(static_cast<double>(rowCount * rowLength)));
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
     if (large.empty()) sections.clear();
-    if (order.IsNeeded()) RETURN_IF_FAILED(SortRows());
+    if (order.HasColumns()) RETURN_IF_FAILED(SortRows());
     sections.clear();
     large.clear();
     RETURN_IF_FAILED(ForEach(index.partitions, [this](const Partition& partition) { Finish(partition); }));
@@ -111,13 +111,13 @@ class PartitionMaker {
   }
 
   void CreateSections(std::vector<TableFile::Place> blocks) {
-    constexpr std::size_t kWorthAWorker = 10'000, kWorthAll = 100'000;  // rows
+    constexpr std::size_t kWorthAThread = 10'000, kWorthAll = 100'000;  // rows
     std::size_t rows = 0;
     for (const TableFile::Place& place : blocks) rows += static_cast<std::size_t>(place.block->rows);
     rowCount = rows;
-    const std::size_t most = std::max(rows / pool.Size() + 1, kWorthAWorker);
-    const bool maySortTogether = order.IsNeeded() && (!view || order.TellsAll());
-    packs = table.file->IsCompressed() && (!order.IsNeeded() || maySortTogether);
+    const std::size_t most = std::max(rows / pool.Size() + 1, kWorthAThread);
+    const bool maySortTogether = order.HasColumns() && (!view || order.HasCompleteKey());
+    packs = table.file->IsCompressed() && (!order.HasColumns() || maySortTogether);
     mostPerThread = maySortTogether ? std::max(rows / pool.Size(), kWorthAll) : rows;
     std::size_t room = 0;
     for (TableFile::Place& place : blocks) {
@@ -134,20 +134,20 @@ class PartitionMaker {
   // Calls visit(rows, stored, count) for several rows at a time. `stored` is the stored form of the first
   // row: the row itself, or its reference in a view.
   template <typename Visit>
-  void Read(const Section::BlockRows& piece, Visit visit) const {
-    const std::byte* const stored = piece.block->stored.data();
+  void Read(const Section::BlockRows& chunk, Visit visit) const {
+    const std::byte* const stored = chunk.block->stored.data();
     if (!view) {
-      const std::byte* const first = stored + piece.begin * rowLength;
-      return visit(first, first, piece.end - piece.begin);
+      const std::byte* const first = stored + chunk.begin * rowLength;
+      return visit(first, first, chunk.end - chunk.begin);
     }
     constexpr std::size_t kRoom = std::size_t{256} << 10;  // size of the buffer, unless a row is longer
     const std::size_t most = std::clamp(kRoom / rowLength, std::size_t{1}, ViewReader::kMost);
     ViewReader reader(*view);
     const auto rows =
-        std::make_unique_for_overwrite<std::byte[]>(std::min(piece.end - piece.begin, most) * rowLength);
+        std::make_unique_for_overwrite<std::byte[]>(std::min(chunk.end - chunk.begin, most) * rowLength);
     std::vector<const std::byte*> references;
-    for (std::size_t begin = piece.begin, count; begin < piece.end; begin += count) {
-      count = std::min(piece.end - begin, most);
+    for (std::size_t begin = chunk.begin, count; begin < chunk.end; begin += count) {
+      count = std::min(chunk.end - begin, most);
       references.clear();
       for (std::size_t i = 0; i < count; ++i) references.push_back(stored + (begin + i) * storedLength);
       reader.Fill(references, rows.get());
@@ -157,17 +157,17 @@ class PartitionMaker {
 
   void FindGroups(Section& section) {
     section.keys = Numbering(index.keyLength);
-    OfPartitions numbers(table, [&section](const std::string& key) {
+    PartitionLookup numbers(table, [&section](const std::string& key) {
       const std::uint32_t number = section.keys.FindOrAdd(key.data());
       if (number == section.groups.size()) section.groups.emplace_back();
       return number;
     });
     std::size_t rows = 0;
-    for (const Section::BlockRows& piece : section.blocks) rows += piece.end - piece.begin;
+    for (const Section::BlockRows& chunk : section.blocks) rows += chunk.end - chunk.begin;
     section.ofRows.resize(rows);
     std::span<std::uint32_t> left = section.ofRows;
-    for (const Section::BlockRows& piece : section.blocks) {
-      Read(piece, [&](const std::byte* first, const std::byte*, std::size_t count) {
+    for (const Section::BlockRows& chunk : section.blocks) {
+      Read(chunk, [&](const std::byte* first, const std::byte*, std::size_t count) {
         numbers.Look(first, rowLength, left.first(count));
         for (const std::uint32_t number : left.first(count)) ++section.groups[number].rows;
         left = left.subspan(count);
@@ -185,33 +185,33 @@ class PartitionMaker {
   void ListPartitions();
   void AddPartition(const std::string& key, std::span<Section::Group* const> groups);
 
-  RowPlace BeginningOf(std::size_t block) const {
+  RowPlace SortKeyOf(std::size_t block) const {
     std::byte* const begin = memory[block].data();
     return {begin, begin + memory[block].size(), block + 1};
   }
   RowPlace PlaceOf(std::size_t row, std::size_t firstBlock) const {
-    RowPlace place = BeginningOf(firstBlock + row / mostRows);
+    RowPlace place = SortKeyOf(firstBlock + row / mostRows);
     place.next += row % mostRows * rowLength;
     return place;
   }
 
   void MoveRows(Section& section) {
     const std::uint32_t* number = section.ofRows.data();
-    for (Section::BlockRows& piece : section.blocks) {
+    for (Section::BlockRows& chunk : section.blocks) {
       CheckInterruption();
-      Read(piece, [&](const std::byte* row, const std::byte* stored, std::size_t count) {
+      Read(chunk, [&](const std::byte* row, const std::byte* stored, std::size_t count) {
         for (; count > 0; --count, row += rowLength, stored += storedLength) {
           Section::Group& group = section.groups[*number++];
           if (group.unsorted) {
-            *group.unsorted++ = {order.BeginningOf(row), stored};
+            *group.unsorted++ = {order.SortKeyOf(row), stored};
             continue;
           }
           RowPlace& place = group.place;
-          if (place.next == place.end) place = BeginningOf(place.nextBlock);
+          if (place.next == place.end) place = SortKeyOf(place.nextBlock);
           place.next = std::copy_n(row, rowLength, place.next);
         }
       });
-      if (!packs && large.empty()) piece.block = nullptr;  // frees the memory of the old rows
+      if (!packs && large.empty()) chunk.block = nullptr;  // frees the memory of the old rows
     }
   }
 
@@ -256,7 +256,7 @@ class PartitionMaker {
       sorted.emplace_back(block.size());
       const std::byte* const end = block.data() + block.size();
       for (const std::byte* row = block.data(); row < end; row += rowLength) {
-        rows.push_back({order.BeginningOf(row), row});
+        rows.push_back({order.SortKeyOf(row), row});
       }
     }
     Sort(rows);
@@ -275,7 +275,7 @@ class PartitionMaker {
   }
   void Copy(std::span<const std::byte* const> rows, std::optional<ViewReader>& reader, RowPlace& to) const {
     while (!rows.empty()) {
-      if (to.next == to.end) to = BeginningOf(to.nextBlock);
+      if (to.next == to.end) to = SortKeyOf(to.nextBlock);
       const auto some =
           rows.first(std::min(rows.size(), static_cast<std::size_t>(to.end - to.next) / rowLength));
       Copy(some, reader, std::exchange(to.next, to.next + some.size() * rowLength));
@@ -318,7 +318,7 @@ class PartitionMaker {
 
   // Compresses each new block as soon as it has its rows, so that the uncompressed rows are never in memory
   // twice.
-  Status PackRows() {
+  Status CompressRows() {
     RETURN_IF_FAILED(ForEach(sections, [this](Section& section) { MoveRows(section); }));
     RETURN_IF_FAILED(ForEach(index.partitions, [this](const Partition& partition) {
       Pack(partition, toPack[static_cast<std::size_t>(&partition - index.partitions.data())]);
@@ -329,7 +329,7 @@ class PartitionMaker {
 
   void Pack(const Partition& partition, std::span<OrderedRow> rows) {
     constexpr std::size_t kWorthACheck = std::size_t{1} << 20;
-    if (order.IsNeeded()) Sort(rows);
+    if (order.HasColumns()) Sort(rows);
     std::optional<ViewReader> reader;
     if (view) reader.emplace(*view);
     for (std::size_t i = 0; i < partition.blockCount; ++i) {
@@ -356,7 +356,7 @@ class PartitionMaker {
     }
   }
 
-  WorkerPool& pool;
+  ThreadPool& pool;
   const ServerTable& table;
   const RowOrder& order;
   PartitionIndex& index;
@@ -469,17 +469,17 @@ const Partition* PartitionIndex::Find(std::string_view key) const {
   return found != partitions.end() && found->key == whole ? &*found : nullptr;
 }
 
-Status PartitionTable(WorkerPool& workers, ServerTable& table, const Locale& locale, Collation collation,
+Status PartitionTable(ThreadPool& threads, ServerTable& table, const Locale& locale, Collation collation,
                       bool compress) {
   RETURN_IF_FAILED(PartitionKey(table).Check(nullptr));
   auto textOrder = CreateCollator(locale, table.encoding->Id(), collation);
   if (!textOrder) return ZOLT_E_NO_MEMORY;
-  return PartitionTable(workers, table,
+  return PartitionTable(threads, table,
                         std::make_shared<const RowOrder>(*table.columns, table.orderBy, std::move(textOrder)),
                         compress);
 }
 
-Status PartitionTable(WorkerPool& workers, ServerTable& table, std::shared_ptr<const RowOrder> order,
+Status PartitionTable(ThreadPool& threads, ServerTable& table, std::shared_ptr<const RowOrder> order,
                       bool compress) {
   const MemoryLimit limit = table.file->Limit();
   constexpr double kNumber = sizeof(std::uint32_t);  // key number of each row
@@ -489,10 +489,10 @@ Status PartitionTable(WorkerPool& workers, ServerTable& table, std::shared_ptr<c
   table.partitions = nullptr;
   auto index = std::make_shared<PartitionIndex>();
   index->keyLength = PartitionKey(table).Length();
-  RETURN_IF_FAILED(PartitionMaker(workers, table, *order, *index).Make(std::move(rows)));
+  RETURN_IF_FAILED(PartitionMaker(threads, table, *order, *index).Make(std::move(rows)));
   index->order = std::move(order);
   table.partitions = std::move(index);
-  GiveBackPieces(table.partitions->partitions.size());  // temporary memory of the partitioning
+  ReleaseIfManyFreed(table.partitions->partitions.size());  // temporary memory of the partitioning
   return {};
 }
 

@@ -13,7 +13,7 @@
 #include "tables/partition_keys.h"
 #include "tables/row_order.h"
 #include "tables/table.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -39,10 +39,10 @@ struct PartitionIndex {
 // Partitions and sorts the rows of a table by the columns that it names. The rows must be in an uncompressed
 // file or in a view. In the order-by names "-" means descending and "+" ascending. After a failure the table
 // has no rows, because the memory of the old rows is reused.
-Status PartitionTable(WorkerPool& workers, ServerTable& table, const Locale& locale, Collation collation,
+Status PartitionTable(ThreadPool& threads, ServerTable& table, const Locale& locale, Collation collation,
                       bool compress);
 // The same with an existing order of columns at the same offsets.
-Status PartitionTable(WorkerPool& workers, ServerTable& table, std::shared_ptr<const RowOrder> order,
+Status PartitionTable(ThreadPool& threads, ServerTable& table, std::shared_ptr<const RowOrder> order,
                       bool compress);
 
 // The rows of one partition, which are shared with `file`. Empty for null, for example if another process has

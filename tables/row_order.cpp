@@ -49,7 +49,7 @@ bool RowOrder::operator()(const std::byte* a, const std::byte* b) const {
   return false;
 }
 
-std::array<std::uint64_t, 2> RowOrder::BeginningOf(const std::byte* row) const {
+std::array<std::uint64_t, 2> RowOrder::SortKeyOf(const std::byte* row) const {
   std::array<std::uint64_t, 2> words{};
   for (std::size_t i = 0; i < std::min(columns.size(), words.size()) && columns[i].isNumeric; ++i) {
     const std::uint64_t word = OrderWord(NumberAt(row + columns[i].offset));
@@ -58,7 +58,7 @@ std::array<std::uint64_t, 2> RowOrder::BeginningOf(const std::byte* row) const {
   return words;
 }
 
-bool RowOrder::TellsAll() const {
+bool RowOrder::HasCompleteKey() const {
   return columns.size() <= 2 && std::ranges::all_of(columns, &Criterion::isNumeric);
 }
 

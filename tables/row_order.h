@@ -26,12 +26,12 @@ class RowOrder {
   // The collation, for rows with another layout.
   const std::shared_ptr<const Collator>& TextOrder() const { return collator; }
 
-  bool IsNeeded() const { return !columns.empty(); }  // without columns all rows are equal
+  bool HasColumns() const { return !columns.empty(); }  // without columns all rows are equal
   bool operator()(const std::byte* a, const std::byte* b) const;
   // Sort key: the encoded values of up to two leading numeric columns, which compare like the rows. Texts
   // aren't encoded.
-  std::array<std::uint64_t, 2> BeginningOf(const std::byte* row) const;
-  bool TellsAll() const;  // whether rows with the same sort key are equal
+  std::array<std::uint64_t, 2> SortKeyOf(const std::byte* row) const;
+  bool HasCompleteKey() const;  // whether rows with the same sort key are equal
 
  private:
   struct Criterion {

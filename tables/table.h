@@ -23,12 +23,12 @@
 #include "runtime/process/keys.h"
 #include "runtime/varlist/varlist.h"
 #include "tables/file.h"
-#include "tables/kept_orders.h"
+#include "tables/sort_orders.h"
 
 namespace zolt {
 
 struct ComputedColumns;
-struct KeptLevels;
+struct StoredLevels;
 struct PartitionIndex;
 
 // Locks a mutex in all processes of a request. Collective: all processes must lock the same mutexes in the
@@ -51,7 +51,7 @@ class GridLock {
 };
 
 // Data that all states of a table share.
-struct TableLife {
+struct TableIdentity {
   std::recursive_mutex changing;  // locked by the request that changes the table
   // Based on SteadyTime. Values above 1 are the time when the table expires; values of -1 or less are the
   // number of seconds without use after which it expires; others have no meaning.
@@ -61,7 +61,7 @@ struct TableLife {
   // Number of read replicas that get a copy, if the client has set it. Negative: none.
   std::atomic<std::int32_t> copies = 0;
 
-  KeptOrders orders;
+  SortOrders orders;
   // Number of the last order; the next one is assigned while the list of tables is locked.
   std::int32_t lastOrder = 0;
 
@@ -71,25 +71,25 @@ struct TableLife {
 };
 
 // Exclusive right to change a table.
-struct HeldTable {
-  HeldTable(std::shared_ptr<TableLife> itsLife, Communicator& request)
+struct TableChangeLock {
+  TableChangeLock(std::shared_ptr<TableIdentity> itsLife, Communicator& request)
       : life(std::move(itsLife)), lock(life->changing, request) {}
 
-  const std::shared_ptr<TableLife> life;
+  const std::shared_ptr<TableIdentity> life;
   const GridLock lock;
 };
 
 struct ServerTable {
   std::string name;  // in the encoding of the server, as clients write it
   Text wideName;
-  SharedRights keys;  // null: every client that knows the name may use the table
-  // Keys to the tables that it is derived from, if these are more restricted; see request/sources.h.
-  SharedRights sources;
+  SharedPublishedKeys keys;  // null: every client that knows the name may use the table
+  // Keys to the tables that it is derived from, if these are more restricted; see request/source_keys.h.
+  SharedPublishedKeys sources;
   std::string owner;
   bool isTemporary = false;
   bool isOfGroups = false;   // its rows are groups of another table, which requests can select
   bool isView = false;       // its rows are joined from other tables when they are read
-  bool isElsewhere = false;  // its rows are in a read replica of the grid; see request/children.h
+  bool isInReplica = false;  // its rows are in a read replica of the grid; see request/replicas.h
 
   const Transcoder* encoding = nullptr;  // of the rows
   std::shared_ptr<const qjVarList> columns;
@@ -98,7 +98,7 @@ struct ServerTable {
   Text partitionBy;                                  // names of columns, each terminated by NUL
   Text orderBy;                                      // of rows in a partition
   std::shared_ptr<const PartitionIndex> partitions;  // null if the table isn't partitioned
-  std::shared_ptr<const KeptLevels> levels;          // null if there are no class columns
+  std::shared_ptr<const StoredLevels> levels;        // null if there are no class columns
   std::vector<Text> formatCatalogs;                  // searched in this order
   Text label;
   // Data that texts of a column refer to, in the process that has created it. Null for most tables.
@@ -109,7 +109,7 @@ struct ServerTable {
   // Number of purges so far; data cached before the last one may contain deleted rows.
   std::int32_t purges = 0;
   std::string creationText;
-  std::shared_ptr<TableLife> life = std::make_shared<TableLife>();
+  std::shared_ptr<TableIdentity> life = std::make_shared<TableIdentity>();
 
   // The key of right 0, 1 or 2. For a table without keys, a key that every client has.
   const ProtectionEntry& Right(std::size_t entry) const;

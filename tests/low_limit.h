@@ -5,14 +5,14 @@
 namespace zolt {
 
 // Lowers a resource limit for processes and threads that are started during the lifetime of this object.
-class LowLimit {
+class LoweredLimit {
  public:
-  LowLimit(int kind, rlim_t value) : resource(kind) {
+  LoweredLimit(int kind, rlim_t value) : resource(kind) {
     getrlimit(resource, &usual);
     const rlimit low{value, usual.rlim_max};
     setrlimit(resource, &low);
   }
-  ~LowLimit() { setrlimit(resource, &usual); }
+  ~LoweredLimit() { setrlimit(resource, &usual); }
 
  private:
   const int resource;

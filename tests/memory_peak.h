@@ -11,7 +11,7 @@
 namespace zolt {
 
 // Returns a number from /proc/PID/status.
-inline std::int64_t Look(pid_t process, std::string_view label) {
+inline std::int64_t ReadProcessStatus(pid_t process, std::string_view label) {
   std::ifstream report("/proc/" + std::to_string(process) + "/status");
   for (std::string line; std::getline(report, line);) {
     if (line.starts_with(label)) return std::stoll(line.substr(label.size()));
@@ -24,13 +24,13 @@ class MemoryPeak {
  public:
   explicit MemoryPeak(pid_t member) : process(member) {
     std::ofstream("/proc/" + std::to_string(process) + "/clear_refs") << 5;
-    before = Look(process, "VmRSS:");
+    before = ReadProcessStatus(process, "VmRSS:");
   }
   std::int64_t Growth() const {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     return 0;  // sanitizers use memory themselves and keep freed memory
 #else
-    return (Look(process, "VmHWM:") - before) * 1024;
+    return (ReadProcessStatus(process, "VmHWM:") - before) * 1024;
 #endif
   }
 

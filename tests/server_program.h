@@ -94,9 +94,9 @@ class ServerProgram {
 };
 
 // In grids that are started during its lifetime, all processes take part in queries about small tables, too.
-struct AllTogether {
-  AllTogether() { setenv("ZOLT_SMALL_TABLE", "0", 1); }
-  ~AllTogether() { unsetenv("ZOLT_SMALL_TABLE"); }
+struct LocalAnswersDisabled {
+  LocalAnswersDisabled() { setenv("ZOLT_SMALL_TABLE", "0", 1); }
+  ~LocalAnswersDisabled() { unsetenv("ZOLT_SMALL_TABLE"); }
 };
 
 inline const auto kProgramBegin = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);

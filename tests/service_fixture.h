@@ -48,7 +48,7 @@ class ServiceTest : public testing::TestWithParam<int> {
   // One server of each size, shared by all tests that a program runs.
   static ServerProgram& Server(int processes) {
     static std::map<int, ServerProgram> servers;
-    std::optional<AllTogether> together;
+    std::optional<LocalAnswersDisabled> together;
     if (processes > 2) together.emplace();
     return servers.try_emplace(processes, processes).first->second;
   }

@@ -80,7 +80,7 @@ class ThreadCommunicator final : public Communicator {
       const std::lock_guard guard(inbox.lock);
       const auto& message =
           inbox.messages.emplace_back(Shared::Message{rank, tag, {data.begin(), data.end()}});
-      for (const Shared::Request& wish : inbox.requests) isAwaited |= wish.Fits(message);
+      for (const Shared::Request& request : inbox.requests) isAwaited |= request.Fits(message);
     }
     if (isAwaited) inbox.arrived.notify_all();
   }
@@ -132,15 +132,15 @@ class ThreadCommunicator final : public Communicator {
 
  private:
   std::deque<Shared::Message>::iterator Find(std::unique_lock<std::mutex>& guard, int from, int tag) {
-    const Shared::Request wish{from, tag};
+    const Shared::Request request{from, tag};
     auto& messages = own.messages;
     auto found = messages.end();
     const auto hasCome = [&] {
-      found = std::ranges::find_if(messages, [&](const auto& message) { return wish.Fits(message); });
+      found = std::ranges::find_if(messages, [&](const auto& message) { return request.Fits(message); });
       return found != messages.end();
     };
     while (!hasCome()) {
-      const auto waiting = own.requests.insert(own.requests.end(), wish);
+      const auto waiting = own.requests.insert(own.requests.end(), request);
       const bool isHere = own.arrived.wait_for(guard, std::chrono::milliseconds(100), hasCome);
       own.requests.erase(waiting);
       if (isHere) break;

@@ -46,7 +46,7 @@ class RowConversation {
   RowConversation(RequestContext& request, const ClientRows& rows, const ServerTable& layout, RowMap itsMap)
       : ccx(request),
         client(request.client),
-        strays(FindStrays(ccx.Grid(), layout)),
+        strays(FindMisplacedPartitions(ccx.Grid(), layout)),
         map(std::move(itsMap)),
         clientLength(rows.rowLength),
         commits(rows) {
@@ -59,14 +59,14 @@ class RowConversation {
 
   // Receives rows until the next commit.
   Status Receive(const ServerTable& target) {
-    const ClientLink::Alone alone(client);
+    const ClientLink::LocalReads alone(client);
     RowReceiver receiver(ccx.Grid(), target, strays);
     commits.Begin();
     for (std::int64_t waiting = 0; !commits.IsDue(waiting);) {
       if (owesAnswer) client.Write(std::int32_t{0});
       owesAnswer = false;
       const bool isSilent = commits.HasClock() && waiting > 0 && commits.TimeLeft().count() > 0 &&
-                            !client.WaitForWords(commits.TimeLeft());
+                            !client.WaitForInput(commits.TimeLeft());
       if (isSilent) continue;
       std::int32_t count;
       RETURN_IF_FAILED(client.Read(count));
@@ -100,7 +100,7 @@ class RowConversation {
 
   RequestContext& ccx;
   ClientLink& client;
-  const StrayPartitions strays;
+  const MisplacedPartitions strays;
   const RowMap map;
   const std::size_t clientLength;
   CommitTimes commits;
@@ -121,14 +121,14 @@ ServerTable Stage(const ServerTable& layout, const ServerTable& table) {
 // rows. They may also have widened its text columns.
 Status Commit(RequestContext& ccx, const ServerTable& staged, std::size_t blockBytes) {
   if (ccx.Grid().Sum(staged.file->LocalRows()) == 0) return {};
-  Status status = HoldTable(ccx);
+  Status status = LockTableForChange(ccx);
   if (status.Ok()) {
-    const auto next = std::make_shared<ServerTable>(*ccx.work.table);
+    const auto next = std::make_shared<ServerTable>(*ccx.visible.table);
     status = Agreed(ccx, [&] {
       std::shared_ptr<TableFile> added = staged.file;
       RETURN_IF_FAILED(WidenTable(ccx, *next, *staged.columns));
       RETURN_IF_FAILED(FitRows(ccx, staged, *next, added));
-      return AppendRows(ccx.Workers(), *next, added, blockBytes);
+      return AppendRows(ccx.Threads(), *next, added, blockBytes);
     });
     if (status.Ok()) status = PublishRows(ccx, next);
   }
@@ -138,7 +138,7 @@ Status Commit(RequestContext& ccx, const ServerTable& staged, std::size_t blockB
 
 // `layout`: the table's columns, widened for the new rows.
 Status Prepare(RequestContext& ccx, ClientRows& rows, SharedTable& layout, std::vector<RowMap::Move>& moves) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   if (table.partitions && rows.options & QJPLIM_APPEND_PARMS::kAsInTable) {
     rows.columns.clear();  // all of them
     rows.offsets.clear();
@@ -147,7 +147,7 @@ Status Prepare(RequestContext& ccx, ClientRows& rows, SharedTable& layout, std::
     return ccx.journal->Report(ZOLT_E_COMPRESS_ORDERED);
   qjVarList texts;
   RETURN_IF_FAILED(rows.FindLengths(texts));
-  layout = WidenColumns(ccx.work.table, texts);
+  layout = WidenColumns(ccx.visible.table, texts);
   return rows.rowLength > 0 ? rows.Map(ccx, *layout, moves) : ZOLT_E_INVALID_OPTION;
 }
 
@@ -164,9 +164,9 @@ Status AppendTableData(RequestContext& ccx) {
   RowConversation conversation(ccx, rows, *layout,
                                {*layout->columns, layout->file->RowLength(), std::move(moves)});
   for (bool isOver = false; !isOver;) {
-    const ServerTable staged = Stage(*layout, *ccx.work.table);
+    const ServerTable staged = Stage(*layout, *ccx.visible.table);
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      if (!ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *staged.file);
+      if (!ccx.instance.TalksToClients()) return ReceiveDistributedRows(ccx.Grid(), *staged.file);
       return Attempt([&] { return conversation.Receive(staged); });
     }));
     isOver = conversation.IsOver();

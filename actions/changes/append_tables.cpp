@@ -5,12 +5,12 @@
 #include "actions/changes/wire.h"
 #include "engines/new_tables/change.h"
 #include "engines/new_tables/copy.h"
-#include "engines/new_tables/dealer.h"
-#include "engines/new_tables/spread.h"
+#include "engines/new_tables/repartition.h"
+#include "engines/new_tables/row_distributor.h"
 #include "request/columns.h"
 #include "request/formulas.h"
 #include "request/reply.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/table_info.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -36,7 +36,7 @@ class Collector {
     for (const TableFile::Place& place : target.file->Blocks()) known.insert(place.block->stored.data());
   }
 
-  Status Add(const Work& source) {
+  Status Add(const VisibleTable& source) {
     TableFile rows(added.RowLength(), added.Limit());
     RETURN_IF_FAILED(Take(source, rows));
     for (const TableFile::Place& place : rows.Blocks()) {
@@ -48,11 +48,11 @@ class Collector {
   }
 
  private:
-  Status Take(const Work& source, TableFile& rows) {
+  Status Take(const VisibleTable& source, TableFile& rows) {
     std::vector<RowMap::Move> moves;
     RETURN_IF_FAILED(MapColumns(ccx, source, target, moves));
     const RowMap map(*target.columns, rows.RowLength(), std::move(moves));
-    if (!ccx.work.clause) {
+    if (!ccx.visible.clause) {
       return CanShare(source, map) ? Share(source, rows) : CollectRows(ccx, source, map, rows);
     }
     const auto all = std::make_shared<TableFile>(rows.RowLength(), rows.Limit());
@@ -61,7 +61,7 @@ class Collector {
   }
 
   // A file must not contain the same memory twice.
-  bool CanShare(const Work& source, const RowMap& map) const {
+  bool CanShare(const VisibleTable& source, const RowMap& map) const {
     const auto isPlain = [&](const TableFile::Place& place) {
       return !place.block->compressed && !place.marks && !known.contains(place.block->stored.data());
     };
@@ -69,7 +69,7 @@ class Collector {
            std::ranges::all_of(source.file->Blocks(), isPlain);
   }
 
-  Status Share(const Work& source, TableFile& rows) {
+  Status Share(const VisibleTable& source, TableFile& rows) {
     for (const TableFile::Place& place : source.file->Blocks()) {
       known.insert(place.block->stored.data());
       rows.ShareBlock(place.block, nullptr, place.numbers);
@@ -83,12 +83,12 @@ class Collector {
     table->file = all;
     table->partitions = nullptr;
     if (table->computed) RETURN_IF_FAILED(compileFormulas(ccx, *table, table->computed->formulas));
-    Work work = WholeTable(table);
-    work.clause = ccx.work.clause;
-    work.computed = ccx.work.computed;
+    VisibleTable visible = WholeTable(table);
+    visible.clause = ccx.visible.clause;
+    visible.computed = ccx.visible.computed;
     std::vector<RowMap::Move> moves;
-    RETURN_IF_FAILED(MapColumns(ccx, work, target, moves));
-    return CollectRows(ccx, work, {*target.columns, rows.RowLength(), std::move(moves)}, rows);
+    RETURN_IF_FAILED(MapColumns(ccx, visible, target, moves));
+    return CollectRows(ccx, visible, {*target.columns, rows.RowLength(), std::move(moves)}, rows);
   }
 
   RequestContext& ccx;
@@ -99,18 +99,18 @@ class Collector {
 };
 
 Status CheckTables(RequestContext& ccx, bool keepsPartitions) {
-  const ServerTable& target = *ccx.work.table;
+  const ServerTable& target = *ccx.visible.table;
   if (ccx.furtherTables.empty()) return ZOLT_E_INVALID_OPTION;
   if (HasLevels(target)) return ZOLT_E_ROWS_ARE_FIXED;
-  const auto isSame = [&](const Work& source) { return HasSamePartitions(*source.table, target); };
+  const auto isSame = [&](const VisibleTable& source) { return HasSamePartitions(*source.table, target); };
   const bool fits = !keepsPartitions || !target.partitions || std::ranges::all_of(ccx.furtherTables, isSame);
   return fits ? Status() : ccx.journal->Report(ZOLT_E_PARTITIONS_DIFFER);
 }
 
 Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile& added) {
-  Collector collector(ccx, *ccx.work.table, added);
+  Collector collector(ccx, *ccx.visible.table, added);
   if (replaces) {
-    Work own = ccx.work;
+    VisibleTable own = ccx.visible;
     own.clause = nullptr;        // applied later, as for the other tables
     own.file = own.table->file;  // including other partitions if the request names one
     RETURN_IF_FAILED(collector.Add(own));
@@ -121,7 +121,7 @@ Status Collect(RequestContext& ccx, bool replaces, ServerTable& next, TableFile&
       next.partitions = std::move(none);
     }
   }
-  for (const Work& source : ccx.furtherTables) RETURN_IF_FAILED(collector.Add(source));
+  for (const VisibleTable& source : ccx.furtherTables) RETURN_IF_FAILED(collector.Add(source));
   return {};
 }
 
@@ -139,14 +139,15 @@ class LeavingSources {
       sources.reserve(ccx.furtherTables.size());
       return Status();
     }));
-    const Work* missing = nullptr;
+    const VisibleTable* missing = nullptr;
     {
       const auto tables = LockTables(ccx);
-      for (const Work& work : ccx.furtherTables) {
-        if (missing || work.table->life == ccx.work.table->life || Find(work) != sources.end()) continue;
-        SharedTable last = tables->Remove(*work.table);
+      for (const VisibleTable& visible : ccx.furtherTables) {
+        if (missing || visible.table->life == ccx.visible.table->life || Find(visible) != sources.end())
+          continue;
+        SharedTable last = tables->Remove(*visible.table);
         if (!last) {
-          missing = &work;
+          missing = &visible;
           continue;
         }
         Source& source = sources.emplace_back(std::move(last));
@@ -177,9 +178,9 @@ class LeavingSources {
     SharedTable table;
   };
 
-  std::vector<Source>::iterator Find(const Work& work) {
-    return std::ranges::find_if(sources,
-                                [&](const Source& source) { return source.table->life == work.table->life; });
+  std::vector<Source>::iterator Find(const VisibleTable& visible) {
+    return std::ranges::find_if(
+        sources, [&](const Source& source) { return source.table->life == visible.table->life; });
   }
 
   void Publish() {
@@ -189,17 +190,17 @@ class LeavingSources {
   }
 
   Status ReadLastStates() {
-    for (Work& work : ccx.furtherTables) {
-      const auto last = Find(work);
-      if (last == sources.end() || last->table == work.table) continue;
-      const ServerTable &proved = *work.table, &now = *last->table;
+    for (VisibleTable& visible : ccx.furtherTables) {
+      const auto last = Find(visible);
+      if (last == sources.end() || last->table == visible.table) continue;
+      const ServerTable &proved = *visible.table, &now = *last->table;
       if (RightTo(proved, 1).key != RightTo(now, 1).key || !ChangersMayRead(ccx, now)) {
         return ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {TextView(now.wideName)});
       }
       ccx.sources.push_back(KeysToRead(now));
-      work.table = last->table;
-      work.file = work.table->file;
-      RETURN_IF_FAILED(ChooseRows(ccx, work, {}));
+      visible.table = last->table;
+      visible.file = visible.table->file;
+      RETURN_IF_FAILED(ChooseRows(ccx, visible, {}));
     }
     return {};
   }
@@ -214,7 +215,7 @@ Status AppendAll(RequestContext& ccx, LeavingSources& leaving) {
   const bool keepsPartitions = !(options & append::dropPartitioning);
   if (options & append::dropSources) RETURN_IF_FAILED(leaving.Hide());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckTables(ccx, keepsPartitions); }));
-  const auto next = std::make_shared<ServerTable>(*ccx.work.table);
+  const auto next = std::make_shared<ServerTable>(*ccx.visible.table);
   if (!keepsPartitions) {
     next->partitionBy.clear();
     next->orderBy.clear();
@@ -222,8 +223,8 @@ Status AppendAll(RequestContext& ccx, LeavingSources& leaving) {
   }
   auto added = std::make_shared<TableFile>(next->file->RowLength(), next->file->Limit());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Collect(ccx, replaces, *next, *added); }));
-  if (next->partitions) RETURN_IF_FAILED(SendHome(ccx, *next, added));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AppendRows(ccx.Workers(), *next, added); }));
+  if (next->partitions) RETURN_IF_FAILED(SendToPartitionOwners(ccx, *next, added));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AppendRows(ccx.Threads(), *next, added); }));
   RETURN_IF_FAILED(PublishRows(ccx, next));
   if (options & append::dropSources) leaving.Drop();
 

@@ -17,10 +17,10 @@ Status ClientRows::Map(RequestContext& ccx, const ServerTable& table,
     RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
     if (column.offset < 0) return {};
     if (from < 0 || length < 1 || length * values > rowLength - from) return ZOLT_E_INVALID_OPTION;
-    const bool isTurned = isForeign && column.type == qjVar::kNumeric;
+    const bool swapsBytes = isForeign && column.type == qjVar::kNumeric;
     const auto moved = static_cast<std::size_t>(std::min(length, column.length));
     for (std::int64_t to = column.offset; values > 0; --values, from += length, to += length) {
-      moves.push_back({false, from, to, moved, isTurned});
+      moves.push_back({false, from, to, moved, swapsBytes});
     }
     return {};
   };

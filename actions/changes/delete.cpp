@@ -8,7 +8,7 @@
 #include "request/grants.h"
 #include "request/reply.h"
 #include "request/wire.h"
-#include "scan/computed.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 namespace {
@@ -31,7 +31,7 @@ struct Counts {
 class Marker {
  public:
   explicit Marker(const RequestContext& ccx)
-      : mode(static_cast<DeleteMode>(ccx.header.actionCount)), hasClause(!ccx.work.where.empty()) {}
+      : mode(static_cast<DeleteMode>(ccx.header.actionCount)), hasClause(!ccx.visible.where.empty()) {}
 
   RowMark operator()(RowMark mark) const {
     switch (mode) {
@@ -52,7 +52,7 @@ class Marker {
 class BlockMarker final : public BlockChanger {
  public:
   BlockMarker(const RequestContext& ccx, const RowSource& source, Counts& total)
-      : file(*ccx.work.table->file), marker(ccx), reader(source), counts(total) {}
+      : file(*ccx.visible.table->file), marker(ccx), reader(source), counts(total) {}
 
   Status Change(TableFile::Place& place) override {
     std::vector<RowMark> marks;  // empty if no mark changes, as in most blocks
@@ -95,9 +95,9 @@ class BlockMarker final : public BlockChanger {
 
 Status MarkRows(RequestContext& ccx, ServerTable& next, Counts& counts) {
   RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, source));
-  const auto begin = [&](Worker&) { return std::make_unique<BlockMarker>(ccx, source, counts); };
-  return ChangeBlocks(ccx.Workers(), ccx.work, begin, next);
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, source));
+  const auto begin = [&](PoolThread&) { return std::make_unique<BlockMarker>(ccx, source, counts); };
+  return ChangeBlocks(ccx.Threads(), ccx.visible, begin, next);
 }
 
 // If row permissions hide rows, the client only gets the numbers of rows that it has changed.
@@ -111,7 +111,7 @@ void TellOfChanged(DeleteMode mode, QJPLIM_DELETEROWS& result) {
 }  // namespace
 
 Status DeleteTheRows(RequestContext& ccx) {
-  const auto next = std::make_shared<ServerTable>(*ccx.work.table);
+  const auto next = std::make_shared<ServerTable>(*ccx.visible.table);
   Counts here;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MarkRows(ccx, *next, here); }));
   QJPLIM_DELETEROWS result{};
@@ -122,7 +122,7 @@ Status DeleteTheRows(RequestContext& ccx) {
   const std::int64_t changed = ccx.Grid().Sum(here.changed);
   const auto mode = static_cast<DeleteMode>(ccx.header.actionCount);
   (mode == DeleteMode::Restore ? result.restored : result.changed) = changed;
-  if (HidesRows(ccx.work)) TellOfChanged(mode, result);
+  if (HidesRows(ccx.visible)) TellOfChanged(mode, result);
   next->purges += mode == DeleteMode::Purge;
   if (changed > 0) {
     RETURN_IF_FAILED(PublishRows(ccx, next));

@@ -14,7 +14,7 @@
 #include "request/program_log.h"
 #include "request/reply.h"
 #include "request/tables.h"
-#include "scan/computed.h"
+#include "scan/visible_rows.h"
 #include "tables/append.h"
 #include "tables/partitions.h"
 
@@ -44,7 +44,7 @@ struct Changes {
 };
 
 Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& columns) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   for (const qjVar* const column : columns) {
     if (IsPartitionColumn(table, *column)) {
       return ccx.journal->Report(ZOLT_E_UPDATE_PARTITION_VAR, {TextView(column->name)});
@@ -58,7 +58,7 @@ Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& column
 }
 
 Status Prepare(RequestContext& ccx, const NewValues& given, Changes& changes) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   if (HasLevels(table)) return ZOLT_E_ROWS_ARE_FIXED;
   RETURN_IF_FAILED(CheckColumns(ccx, given.columns));
   std::vector<RowMap::Move> moves;
@@ -80,11 +80,11 @@ struct Update {
 
 class BlockUpdater final : public BlockChanger {
  public:
-  BlockUpdater(RequestContext& request, Update& itsUpdate, Worker& itsThread)
+  BlockUpdater(RequestContext& request, Update& itsUpdate, PoolThread& itsThread)
       : ccx(request),
         update(itsUpdate),
         changes(update.changes),
-        file(*ccx.work.table->file),
+        file(*ccx.visible.table->file),
         thread(itsThread),
         reader(update.source),
         journal(ccx.instance.host.CreateJournal("cmpJnl")) {
@@ -131,8 +131,8 @@ class BlockUpdater final : public BlockChanger {
     }
     return DropPurgedRows(*old.block, marks, file, place);
   }
-  std::string Kept() const override { return program->SaveKept(); }
-  void GoOn(std::string_view kept) override { program->GoOn(kept); }
+  std::string Kept() const override { return program->SaveState(); }
+  void RestoreState(std::string_view stored) override { program->RestoreState(stored); }
 
  private:
   Status CopyBlock(const FileBlock& block, const char* rows, RowMemory& copy) const {
@@ -166,7 +166,7 @@ class BlockUpdater final : public BlockChanger {
   Update& update;
   const Changes& changes;
   const TableFile& file;
-  Worker& thread;
+  PoolThread& thread;
   RowReader reader;
   const std::unique_ptr<QJJournal> journal;
   std::unique_ptr<RowProgram> program;
@@ -177,17 +177,17 @@ class BlockUpdater final : public BlockChanger {
 // Collective.
 Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next, std::int64_t& updated) {
   RowSource source;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, source); }));
-  Update update{changes, source, next.partitions && next.partitions->order->IsNeeded()};
-  const auto begin = [&](Worker& thread) { return std::make_unique<BlockUpdater>(ccx, update, thread); };
-  const bool inOrder = changes.program && changes.program->HasOrder();
-  if (inOrder) RETURN_IF_FAILED(ChangeInOrder(ccx, ccx.work, begin, next));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenVisibleRows(ccx, source); }));
+  Update update{changes, source, next.partitions && next.partitions->order->HasColumns()};
+  const auto begin = [&](PoolThread& thread) { return std::make_unique<BlockUpdater>(ccx, update, thread); };
+  const bool inOrder = changes.program && changes.program->NeedsRowOrder();
+  if (inOrder) RETURN_IF_FAILED(ChangeInOrder(ccx, ccx.visible, begin, next));
   const Status changed = Agreed(ccx, [&]() -> Status {
-    if (!inOrder) RETURN_IF_FAILED(ChangeBlocks(ccx.Workers(), ccx.work, begin, next));
+    if (!inOrder) RETURN_IF_FAILED(ChangeBlocks(ccx.Threads(), ccx.visible, begin, next));
     if (update.moved.empty()) return {};
     const auto moved = std::make_shared<TableFile>(next.file->RowLength(), next.file->Limit());
     for (const auto& [firstRow, rows] : update.moved) RETURN_IF_FAILED(moved->AddBufToFile(rows));
-    return AppendRows(ccx.Workers(), next, moved);
+    return AppendRows(ccx.Threads(), next, moved);
   });
   updated = ccx.Grid().Sum(update.rows);
   return changed;
@@ -200,7 +200,7 @@ Status UpdateTableData(RequestContext& ccx) {
   RETURN_IF_FAILED(given.Read());
   Changes changes;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, given, changes); }));
-  const auto next = std::make_shared<ServerTable>(*ccx.work.table);
+  const auto next = std::make_shared<ServerTable>(*ccx.visible.table);
   std::int64_t updated = 0;
   RETURN_IF_FAILED(UpdateRows(ccx, changes, *next, updated));
   if (updated > 0) RETURN_IF_FAILED(PublishRows(ccx, next));

@@ -4,20 +4,20 @@
 
 #include "engines/clusters/find_clusters.h"
 #include "request/timing.h"
-#include "results/answer.h"
-#include "results/cluster_program.h"
 #include "results/send.h"
-#include "scan/seen_rows.h"
+#include "results/table_reply.h"
+#include "scan/row_counts.h"
+#include "score_code/cluster_program.h"
 
 namespace zolt {
 namespace {
 
-struct Question : ClusterQuestion {
+struct Query : ClusterQuery {
   bool canHaveProgram;  // older clients don't tell how they want it
   QJPLIM_CODEGEN_PARMS scoreCode{};
 
   void Describe(ParameterList& list) {
-    ClusterQuestion::Describe(list);
+    ClusterQuery::Describe(list);
     if (!canHaveProgram) clusterFlag &= ~std::uint32_t{kScoreCode};
     if (!Has(kScoreCode)) return;
     list.Record(scoreCode);
@@ -26,45 +26,45 @@ struct Question : ClusterQuestion {
   bool HasProgram() const { return Has(kScoreCode) && !Has(kDocuments); }
 };
 
-struct ClusterAnswer : ClusterResult {
+struct ClusteringResult : ClusterResult {
   std::int64_t rows = 0;                // of the table
   std::vector<std::int32_t> displayed;  // indices of the columns in the coordinates, or -1
   std::vector<QJTable> tables;
 };
 
 // Assigns the further tables of the request.
-void ChooseTables(const std::vector<Work>& tables, Question& question) {
+void ChooseTables(const std::vector<VisibleTable>& tables, Query& query) {
   if (tables.size() == 2) {
-    question.termTable = &tables[0];
-    question.delimiterTable = &tables[1];
-  } else if (tables.size() == 1 && question.Has(ClusterTerms::kTermTable)) {
-    question.termTable = &tables[0];
-  } else if (tables.size() == 1 && question.Has(ClusterTerms::kDelimiterTable)) {
-    question.delimiterTable = &tables[0];
+    query.termTable = &tables[0];
+    query.delimiterTable = &tables[1];
+  } else if (tables.size() == 1 && query.Has(ClusterTerms::kTermTable)) {
+    query.termTable = &tables[0];
+  } else if (tables.size() == 1 && query.Has(ClusterTerms::kDelimiterTable)) {
+    query.delimiterTable = &tables[0];
   }
 }
 
-Status Compute(RequestContext& ccx, Parameters<Question>& question, ClusterAnswer& answer) {
+Status Compute(RequestContext& ccx, Parameters<Query>& query, ClusteringResult& result) {
   ActionTiming timing(ccx, U"CLUST");
-  RETURN_IF_FAILED(question.Read());
-  if (question.varNamesLength == 0) question.columns = FormatColumns(TakeAllColumns(ccx), {}, true);
-  RETURN_IF_FAILED(question.Complete());
-  ChooseTables(ccx.furtherTables, question);
-  answer.rows = ccx.work.file->liveRows;
-  RETURN_IF_FAILED(HideRows(ccx, answer.rows));
-  RETURN_IF_FAILED(FindClusters(ccx, ccx.work, question, answer, timing.Object()));
+  RETURN_IF_FAILED(query.Read());
+  if (query.varNamesLength == 0) query.columns = FormatColumns(UseAllColumns(ccx), {}, true);
+  RETURN_IF_FAILED(query.Complete());
+  ChooseTables(ccx.furtherTables, query);
+  result.rows = ccx.visible.file->liveRows;
+  RETURN_IF_FAILED(MaskRowCount(ccx, result.rows));
+  RETURN_IF_FAILED(FindClusters(ccx, ccx.visible, query, result, timing.Object()));
   return Agreed(ccx, [&] {
-    for (const Text& name : question.displayed) {
+    for (const Text& name : query.displayed) {
       const auto isIt = [&](const FormattedColumn& column) { return IsSameName(column.column->name, name); };
-      const auto place = std::ranges::find_if(question.columns, isIt);
-      const bool isThere = place != question.columns.end();
-      answer.displayed.push_back(isThere ? static_cast<std::int32_t>(place - question.columns.begin()) : -1);
+      const auto place = std::ranges::find_if(query.columns, isIt);
+      const bool isThere = place != query.columns.end();
+      result.displayed.push_back(isThere ? static_cast<std::int32_t>(place - query.columns.begin()) : -1);
     }
-    const bool hasProgram = question.HasProgram() && question.method == question.kMeans &&
-                            !answer.clusters.empty() && ccx.instance.TalksToClients();
+    const bool hasProgram = query.HasProgram() && query.method == query.kMeans && !result.clusters.empty() &&
+                            ccx.instance.TalksToClients();
     if (hasProgram) {
-      const ProgramOptions options = ReadProgramOptions(ccx, question.scoreCode);
-      answer.tables.push_back(CodeGenForClust(ccx, answer, question.convergence, options));
+      const ProgramOptions options = ReadProgramOptions(ccx, query.scoreCode);
+      result.tables.push_back(CodeGenForClust(ccx, result, query.convergence, options));
     }
     return Status();
   });
@@ -112,34 +112,34 @@ void SendLevels(ClientLink& client, const ClusterLevels& counted, std::size_t cl
 }
 
 // Fills in the fields that are the same for all clusters.
-ClusterSummary CommonSummary(const Question& question, const ClusterAnswer& answer) {
+ClusterSummary CommonSummary(const Query& query, const ClusteringResult& result) {
   ClusterSummary record{};
-  record.clusterCount = static_cast<std::int32_t>(answer.clusters.size());
-  record.dimension = static_cast<std::int32_t>(answer.columns.Dimension());
-  record.sampleRoom = static_cast<std::int32_t>(std::min<std::int64_t>(question.numSamples, answer.rows));
-  record.iterations = answer.iterations;
-  record.totalRows = answer.rows;
-  record.displayVarCount = static_cast<std::int32_t>(answer.displayed.size());
-  record.freqVarCount = static_cast<std::int32_t>(answer.levels.columns.size());
-  record.levelCount = static_cast<std::int32_t>(answer.levels.Count());
-  record.representativesOfAll = answer.representatives;
-  record.groupsOfAll = answer.groups;
-  for (const FoundCluster& cluster : answer.clusters) {
-    const std::size_t its = cluster.representatives.size() / answer.columns.Dimension();
+  record.clusterCount = static_cast<std::int32_t>(result.clusters.size());
+  record.dimension = static_cast<std::int32_t>(result.columns.Dimension());
+  record.sampleRoom = static_cast<std::int32_t>(std::min<std::int64_t>(query.numSamples, result.rows));
+  record.iterations = result.iterations;
+  record.totalRows = result.rows;
+  record.displayVarCount = static_cast<std::int32_t>(result.displayed.size());
+  record.freqVarCount = static_cast<std::int32_t>(result.levels.columns.size());
+  record.levelCount = static_cast<std::int32_t>(result.levels.Count());
+  record.representativesOfAll = result.representatives;
+  record.groupsOfAll = result.groups;
+  for (const ClusterDescription& cluster : result.clusters) {
+    const std::size_t its = cluster.representatives.size() / result.columns.Dimension();
     record.mostRepresentatives = std::max(record.mostRepresentatives, static_cast<std::int32_t>(its));
   }
-  if (answer.members.table) {
-    record.memberTableLength = static_cast<std::int32_t>(answer.members.table->name.size());
+  if (result.members.table) {
+    record.memberTableLength = static_cast<std::int32_t>(result.members.table->name.size());
   }
   return record;
 }
 
-void SendClusters(RequestContext& ccx, const Question& question, const ClusterAnswer& answer) {
+void SendClusters(RequestContext& ccx, const Query& query, const ClusteringResult& result) {
   ClientLink& client = ccx.client;
-  ClusterSummary record = CommonSummary(question, answer);
+  ClusterSummary record = CommonSummary(query, result);
   client.Write(record.clusterCount);
-  for (std::size_t i = 0; i < answer.clusters.size(); ++i) {
-    const FoundCluster& cluster = answer.clusters[i];
+  for (std::size_t i = 0; i < result.clusters.size(); ++i) {
+    const ClusterDescription& cluster = result.clusters[i];
     record.samples = static_cast<std::int32_t>(cluster.near.size());
     record.index = static_cast<std::int32_t>(i);
     record.nearestCluster = cluster.nearest;
@@ -151,28 +151,28 @@ void SendClusters(RequestContext& ccx, const Question& question, const ClusterAn
     record.smallestDistance = cluster.smallest;
     record.representatives =
         static_cast<std::int32_t>(cluster.representatives.size() / cluster.centre.size());
-    record.hasMembers = i == 0 && answer.members.table;
+    record.hasMembers = i == 0 && result.members.table;
     client.Write(record);
     Write(client, cluster.centre);
     SendSamples(client, cluster.near);
     SendSamples(client, cluster.far);
-    Write(client, answer.displayed);
-    if (record.freqVarCount > 0) SendLevels(client, answer.levels, i);
+    Write(client, result.displayed);
+    if (record.freqVarCount > 0) SendLevels(client, result.levels, i);
     Write(client, cluster.representatives);
-    if (record.hasMembers) SendOneTempTable(ccx, answer.members);
+    if (record.hasMembers) SendOneTempTable(ccx, result.members);
   }
-  if (question.HasProgram()) SendQJTabs(ccx, answer.tables);
+  if (query.HasProgram()) SendQJTabs(ccx, result.tables);
 }
 
 }  // namespace
 
 Status Cluster(RequestContext& ccx) {
   constexpr int kFirstLevelWithPrograms = 4;
-  Parameters<Question> question(ccx, {{}, ClientLevel(ccx) >= kFirstLevelWithPrograms});
-  ClusterAnswer answer;
-  const Status status = Compute(ccx, question, answer);
-  return SendAnswer(ccx, status, {&answer.members, 1}, AfterFailure::Zero,
-                    [&] { SendClusters(ccx, question, answer); });
+  Parameters<Query> query(ccx, {{}, ClientLevel(ccx) >= kFirstLevelWithPrograms});
+  ClusteringResult result;
+  const Status status = Compute(ccx, query, result);
+  return SendTableReply(ccx, status, {&result.members, 1}, AfterFailure::Zero,
+                        [&] { SendClusters(ccx, query, result); });
 }
 
 }  // namespace zolt

@@ -13,14 +13,14 @@ std::span<const Action> Actions() {
       {.code = action::partitionTable,
        .name = "PartitionTable",
        .run = RedistributeData,
-       .result = GivesTable::Always,
+       .result = TableResult::Always,
        .takesViews = false,
        .needsGrid = true},
-      {.code = action::deriveTable, .run = DeriveTable, .result = GivesTable::Always, .needsGrid = true},
+      {.code = action::deriveTable, .run = DeriveTable, .result = TableResult::Always, .needsGrid = true},
       {.code = action::defineSchema,
        .name = "DefineSchema",
        .run = MakeSchema,
-       .result = GivesTable::Always,
+       .result = TableResult::Always,
        .needsGrid = true},
   };
   return kActions;

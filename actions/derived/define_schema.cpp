@@ -13,16 +13,16 @@
 namespace zolt {
 namespace {
 
-struct DimensionQuestion : QJPLIM_DIMENSION {
+struct DimensionQuery : QJPLIM_DIMENSION {
   Text names;
 
   std::string_view Prefix() const { return {prefix, static_cast<std::size_t>(prefixLength)}; }
 };
 
-struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
+struct SchemaQuery : QJPLIM_SCHEMA_PARMS {
   std::size_t tables;          // tables in the request
   const Transcoder* encoding;  // of their names
-  std::vector<DimensionQuestion> dimensions{};
+  std::vector<DimensionQuery> dimensions{};
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_SCHEMA_PARMS>(*this);
@@ -38,11 +38,11 @@ struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
   // Fills in defaults.
   void Complete() {
     for (std::size_t i = 0; i < dimensions.size(); ++i) {
-      DimensionQuestion& dimension = dimensions[i];
+      DimensionQuery& dimension = dimensions[i];
       if (dimension.prefixLength == 0) {
-        const std::string usual = "Dim" + std::to_string(i + 1);
+        const std::string defaultValue = "Dim" + std::to_string(i + 1);
         dimension.prefixLength =
-            static_cast<std::int32_t>(usual.copy(dimension.prefix, sizeof dimension.prefix));
+            static_cast<std::int32_t>(defaultValue.copy(dimension.prefix, sizeof dimension.prefix));
       } else if (flags & kPrefixLabels) {
         dimension.flags |= dimension.kPrefixLabels;
       }
@@ -52,7 +52,7 @@ struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
   }
 
  private:
-  Text Show(const DimensionQuestion& dimension) const {
+  Text Show(const DimensionQuery& dimension) const {
     Text shown;
     AddPart(shown, U"tableName=", encoding->Decode(FieldText(dimension.tableName)));
     AddPart(shown, U" varNames=", dimension.names);
@@ -66,12 +66,12 @@ struct SchemaQuestion : QJPLIM_SCHEMA_PARMS {
 
 class SchemaMaker {
  public:
-  SchemaMaker(RequestContext& request, SchemaQuestion& itsQuestion) : ccx(request), question(itsQuestion) {}
+  SchemaMaker(RequestContext& request, SchemaQuery& itsQuery) : ccx(request), query(itsQuery) {}
 
   Status Prepare() {
     RETURN_IF_FAILED(CheckTables());
-    for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
-      RETURN_IF_FAILED(AddDimension(question.dimensions[i], ccx.furtherTables[i]));
+    for (std::size_t i = 0; i < query.dimensions.size(); ++i) {
+      RETURN_IF_FAILED(AddDimension(query.dimensions[i], ccx.furtherTables[i]));
     }
     LayOut();
     return {};
@@ -88,24 +88,24 @@ class SchemaMaker {
   };
 
   Status CheckTables() {
-    for (std::size_t i = 0; i < question.dimensions.size(); ++i) {
-      const DimensionQuestion& dimension = question.dimensions[i];
+    for (std::size_t i = 0; i < query.dimensions.size(); ++i) {
+      const DimensionQuery& dimension = query.dimensions[i];
       const bool hasPrefix =
           dimension.prefixLength > 0 && dimension.prefixLength <= std::ssize(dimension.prefix);
       if (!hasPrefix) return ZOLT_E_INVALID_OPTION;
       if (FieldText(dimension.key).empty()) return ZOLT_E_DIMENSION_WITHOUT_KEY;
       std::string name(FieldText(dimension.tableName));
-      SettleTableName(name, ccx.instance.transcoder.Id());
+      CanonicalizeTableName(name, ccx.instance.transcoder.Id());
       if (name != ccx.furtherTables[i].table->name) return ZOLT_E_INVALID_OPTION;
     }
-    const auto isCompressed = [](const Work& work) { return work.file->IsCompressed(); };
-    if (isCompressed(ccx.work) || std::ranges::any_of(ccx.furtherTables, isCompressed)) {
+    const auto isCompressed = [](const VisibleTable& visible) { return visible.file->IsCompressed(); };
+    if (isCompressed(ccx.visible) || std::ranges::any_of(ccx.furtherTables, isCompressed)) {
       return ccx.journal->Report(ZOLT_E_TABLE_IS_COMPRESSED, {TextView(U"Schema")});
     }
-    const auto isView = [](const Work& work) { return work.table->isView; };
-    if (isView(ccx.work) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_SCHEMA_OF_VIEW;
+    const auto isView = [](const VisibleTable& visible) { return visible.table->isView; };
+    if (isView(ccx.visible) || std::ranges::any_of(ccx.furtherTables, isView)) return ZOLT_E_SCHEMA_OF_VIEW;
     std::vector<Text> prefixes;
-    for (const DimensionQuestion& dimension : question.dimensions) {
+    for (const DimensionQuery& dimension : query.dimensions) {
       const Text prefix = PrefixOf(dimension);
       const auto isSame = [&](const Text& other) { return IsSameName(prefix, other); };
       if (std::ranges::any_of(prefixes, isSame))
@@ -115,16 +115,16 @@ class SchemaMaker {
     return {};
   }
 
-  Text PrefixOf(const DimensionQuestion& dimension) const {
+  Text PrefixOf(const DimensionQuery& dimension) const {
     return ccx.instance.transcoder.Decode(dimension.Prefix());
   }
 
-  Status AddDimension(const DimensionQuestion& wanted, const Work& table) {
+  Status AddDimension(const DimensionQuery& wanted, const VisibleTable& table) {
     Dimension dimension{&table, nullptr, nullptr, {}};
     RETURN_IF_FAILED(FindColumn(ccx, FieldText(wanted.factKey), dimension.factKey));
     RETURN_IF_FAILED(FindColumn(ccx, table, FieldText(wanted.key), dimension.key));
     // Lengths of texts in different encodings aren't comparable.
-    const Transcoder* const encoding = ccx.work.table->encoding;
+    const Transcoder* const encoding = ccx.visible.table->encoding;
     const bool hasLengths = dimension.key->type == qjVar::kNumeric || table.table->encoding == encoding;
     if (dimension.factKey->type != dimension.key->type ||
         (hasLengths && dimension.factKey->length != dimension.key->length)) {
@@ -149,7 +149,7 @@ class SchemaMaker {
     return {};
   }
 
-  void AddColumn(const qjVar& source, const ServerTable& table, const DimensionQuestion& dimension) {
+  void AddColumn(const qjVar& source, const ServerTable& table, const DimensionQuery& dimension) {
     const Text prefix = PrefixOf(dimension);
     qjVar column = source;
     column.name = prefix + U"_" + source.name;
@@ -157,7 +157,7 @@ class SchemaMaker {
       column.label = prefix + U" " + column.label;
     }
     const bool isRenamed =
-        column.name.size() > ColumnName::kLongest || ccx.work.table->columns->FindName(column.name);
+        column.name.size() > ColumnName::kLongest || ccx.visible.table->columns->FindName(column.name);
     added.push_back({std::move(column), &table, isRenamed});
   }
 
@@ -172,9 +172,9 @@ class SchemaMaker {
 
   void LayOut() {
     NameSet taken;
-    for (const qjVar& column : *ccx.work.table->columns) {
+    for (const qjVar& column : *ccx.visible.table->columns) {
       if (column.offset < 0) continue;
-      (void)CopyColumn(*ccx.work.table, column, layout);
+      (void)CopyColumn(*ccx.visible.table, column, layout);
       taken.insert(column.name);
     }
     for (const NewColumn& each : added) {
@@ -185,36 +185,37 @@ class SchemaMaker {
       column.name.resize(std::min(whole.size(), ColumnName::kLongest));
       if (isRenamed) MakeUnique(taken, column.name);
       if (column.label.empty() && column.name != whole) column.label = whole;
-      (void)CopyColumn(*source, column, layout, {}, ccx.work.table->encoding);
+      (void)CopyColumn(*source, column, layout, {}, ccx.visible.table->encoding);
     }
   }
 
   RequestContext& ccx;
-  SchemaQuestion& question;
+  SchemaQuery& query;
   std::vector<NewColumn> added;
 };
 
-Status Join(RequestContext& ccx, SchemaQuestion& question, TemporaryTable& made) {
-  SchemaMaker schema(ccx, question);
+Status Join(RequestContext& ccx, SchemaQuery& query, TemporaryTable& newTable) {
+  SchemaMaker schema(ccx, query);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return schema.Prepare(); }); }));
-  RETURN_IF_FAILED(AddTempTable(ccx, schema.layout, made));
-  made.table->partitionBy = ccx.work.table->partitionBy;
-  made.table->orderBy = ccx.work.table->orderBy;
-  for (const Work& further : ccx.furtherTables) {
+  RETURN_IF_FAILED(AddTempTable(ccx, schema.layout, newTable));
+  newTable.table->partitionBy = ccx.visible.table->partitionBy;
+  newTable.table->orderBy = ccx.visible.table->orderBy;
+  for (const VisibleTable& further : ccx.furtherTables) {
     const std::vector<Text>& catalogs = further.table->formatCatalogs;
-    made.table->formatCatalogs.insert(made.table->formatCatalogs.end(), catalogs.begin(), catalogs.end());
+    newTable.table->formatCatalogs.insert(newTable.table->formatCatalogs.end(), catalogs.begin(),
+                                          catalogs.end());
   }
-  return JoinRows(ccx, ccx.work, schema.dimensions, question.flags & question.kView, made);
+  return JoinRows(ccx, ccx.visible, schema.dimensions, query.flags & query.kView, newTable);
 }
 
 }  // namespace
 
 Status MakeSchema(RequestContext& ccx) {
-  Parameters<SchemaQuestion> question(ccx, {{}, ccx.furtherTables.size(), &ccx.instance.transcoder});
-  RETURN_IF_FAILED(question.Read());
-  question.Complete();
-  TemporaryTable made;
-  return SendTempTableResult(ccx, Join(ccx, question, made), made);
+  Parameters<SchemaQuery> query(ccx, {{}, ccx.furtherTables.size(), &ccx.instance.transcoder});
+  RETURN_IF_FAILED(query.Read());
+  query.Complete();
+  TemporaryTable newTable;
+  return SendTempTableResult(ccx, Join(ccx, query, newTable), newTable);
 }
 
 }  // namespace zolt

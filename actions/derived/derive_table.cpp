@@ -3,7 +3,7 @@
 #include "actions/derived/wire.h"
 #include "engines/new_tables/copy.h"
 #include "engines/new_tables/derive.h"
-#include "engines/new_tables/spread.h"
+#include "engines/new_tables/repartition.h"
 #include "request/access.h"
 #include "request/body.h"
 #include "request/parameters.h"
@@ -36,53 +36,54 @@ struct DeriveParameters : QJPLIM_DERIVE_PARMS {
 
 class Derivation {
  public:
-  Derivation(RequestContext& request, const DeriveParameters& itsQuestion, TemporaryTable& itsResult)
-      : ccx(request), question(itsQuestion), made(itsResult) {}
+  Derivation(RequestContext& request, const DeriveParameters& itsQuery, TemporaryTable& itsResult)
+      : ccx(request), query(itsQuery), newTable(itsResult) {}
 
   Status Run() {
-    if (question.secondTableLength == 0) return question.program.empty() ? CopySome() : RunProgram();
-    const std::string_view name(question.secondTable, sizeof question.secondTable);
-    if (question.secondTableLength < 0 || question.secondTableLength > std::ssize(name))
+    if (query.secondTableLength == 0) return query.program.empty() ? CopySome() : RunProgram();
+    const std::string_view name(query.secondTable, sizeof query.secondTable);
+    if (query.secondTableLength < 0 || query.secondTableLength > std::ssize(name))
       return ZOLT_E_INVALID_OPTION;
     RETURN_IF_FAILED(
-        BindNamedTable(ccx, name.substr(0, static_cast<std::size_t>(question.secondTableLength)), second));
-    const bool isProgram = question.mode == question.RunProgram || question.mode == question.RunProgramOnce;
+        BindNamedTable(ccx, name.substr(0, static_cast<std::size_t>(query.secondTableLength)), second));
+    const bool isProgram = query.mode == query.RunProgram || query.mode == query.RunProgramOnce;
     return isProgram ? RunProgram() : AddSecond();
   }
 
  private:
   // The client gets the status before rows are created.
   void Begin() { ccx.client.Write(std::int32_t{0}); }
-  bool IsGrouped() const { return question.IsPartitioned() && !ccx.body.groupNames.empty(); }
+  bool IsGrouped() const { return query.IsPartitioned() && !ccx.body.groupNames.empty(); }
   bool KeepsPartitions() const {
-    return question.IsPartitioned() && !IsGrouped() && ccx.work.table->partitions;
+    return query.IsPartitioned() && !IsGrouped() && ccx.visible.table->partitions;
   }
 
   // If rows are partitioned or ordered anew, this can need columns that the result doesn't have.
   Status CopySome() {
     const bool isReordered = KeepsPartitions() && !ccx.body.orderBy.names.empty();
     if (IsGrouped() || isReordered) {
-      Spread spread{.columns = question.columns, .order = IsGrouped() ? OrderOfGroups() : ccx.body.orderBy};
+      Repartitioning spread{.columns = query.columns,
+                            .order = IsGrouped() ? OrderOfGroups() : ccx.body.orderBy};
       RETURN_IF_FAILED(Agreed(ccx, [&] {
         return IsGrouped() ? ReadGroupBy(ccx, spread.groupBy)
-                           : GroupByPartition(ccx, ccx.work, spread.groupBy);
+                           : GroupByPartition(ccx, ccx.visible, spread.groupBy);
       }));
-      return SpreadRows(ccx, ccx.work, spread, Rows::Plain, made, [this] { Begin(); });
+      return RepartitionRows(ccx, ccx.visible, spread, Rows::Plain, newTable, [this] { Begin(); });
     }
     CopiedColumns copied(ccx);
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied); }));
-    RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), made));
+    RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), newTable));
     if (KeepsPartitions()) {
-      made.table->partitionBy = ccx.work.table->partitionBy;
-      made.table->orderBy = ccx.work.table->orderBy;
+      newTable.table->partitionBy = ccx.visible.table->partitionBy;
+      newTable.table->orderBy = ccx.visible.table->orderBy;
     }
     Begin();
-    return CopyRows(ccx, ccx.work, *made.table, copied.Map());
+    return CopyRows(ccx, ccx.visible, *newTable.table, copied.Map());
   }
 
   // The order of the partitioned source table, unless the client specifies one.
   OrderBy OrderOfGroups() const {
-    const ServerTable& table = *ccx.work.table;
+    const ServerTable& table = *ccx.visible.table;
     OrderBy order = ccx.body.orderBy;
     if (!table.partitions || !order.names.empty()) return order;
     for (TextView names = table.orderBy; !names.empty();) {
@@ -95,34 +96,33 @@ class Derivation {
   }
 
   Status ChooseColumns(CopiedColumns& copied) {
-    for (const qjVar* const column : question.columns) RETURN_IF_FAILED(copied.Add(ccx.work, *column));
+    for (const qjVar* const column : query.columns) RETURN_IF_FAILED(copied.Add(ccx.visible, *column));
     if (!KeepsPartitions()) return {};
-    for (const qjVar* const column : PartitionColumns(*ccx.work.table)) {
-      RETURN_IF_FAILED(copied.Add(ccx.work, *column));
+    for (const qjVar* const column : PartitionColumns(*ccx.visible.table)) {
+      RETURN_IF_FAILED(copied.Add(ccx.visible, *column));
     }
-    for (TextView names = ccx.work.table->orderBy; !names.empty();) {
-      const qjVar* const column = ccx.work.table->columns->FindName(TakeOrderedName(names).name);
-      if (column) RETURN_IF_FAILED(copied.Add(ccx.work, *column));
+    for (TextView names = ccx.visible.table->orderBy; !names.empty();) {
+      const qjVar* const column = ccx.visible.table->columns->FindName(TakeOrderedName(names).name);
+      if (column) RETURN_IF_FAILED(copied.Add(ccx.visible, *column));
     }
     return {};
   }
 
   Status RunProgram() {
-    using enum DeriveQuestion::Partitions;
-    RETURN_IF_FAILED(DeriveRows(ccx,
-                                {.program = question.program,
-                                 .columns = question.Names(),
-                                 .partitions = KeepsPartitions() ? Kept : None},
-                                made, [this] { Begin(); }));
+    using enum DeriveOptions::Partitions;
+    RETURN_IF_FAILED(DeriveRows(
+        ccx,
+        {.program = query.program, .columns = query.Names(), .partitions = KeepsPartitions() ? Kept : None},
+        newTable, [this] { Begin(); }));
     if (!IsGrouped()) return {};
-    made.table->partitionBy = ccx.body.groupNames;
-    return SpreadPartitions(ccx, *made.table);
+    newTable.table->partitionBy = ccx.body.groupNames;
+    return RepartitionTable(ccx, *newTable.table);
   }
 
   Status ChooseColumns(CopiedColumns& copied, std::vector<const qjVar*>& more) {
     RETURN_IF_FAILED(ChooseColumns(copied));
-    if (question.names.empty()) more = AllColumns(second);
-    for (const Text& name : question.Names()) {
+    if (query.names.empty()) more = AllColumns(second);
+    for (const Text& name : query.Names()) {
       RETURN_IF_FAILED(FindColumn(ccx, second, name, more.emplace_back()));
     }
     for (const qjVar* const column : more) copied.AddEmpty(second, *column);
@@ -132,34 +132,34 @@ class Derivation {
   // Columns that only one of the tables has are missing in the rows of the other.
   Status AddSecond() {
     if (IsGrouped() || KeepsPartitions()) return ZOLT_E_ACTION_NOT_APPLICABLE;
-    CopiedColumns copied(ccx, ccx.work.table->encoding);
+    CopiedColumns copied(ccx, ccx.visible.table->encoding);
     std::vector<const qjVar*> more;
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseColumns(copied, more); }));
-    RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), made));
+    RETURN_IF_FAILED(AddTempTable(ccx, copied.Layout(), newTable));
     std::vector<RowMap::Move> moves;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return MapColumns(ccx, second, more, *made.table, moves); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return MapColumns(ccx, second, more, *newTable.table, moves); }));
     Begin();
-    if (question.mode != question.AddTable) return {};
-    RETURN_IF_FAILED(CopyRows(ccx, ccx.work, *made.table, copied.Map()));
-    const RowMap map(*made.table->columns, made.table->file->RowLength(), std::move(moves));
-    return Agreed(ccx, [&] { return CollectRows(ccx, second, map, *made.table->file); });
+    if (query.mode != query.AddTable) return {};
+    RETURN_IF_FAILED(CopyRows(ccx, ccx.visible, *newTable.table, copied.Map()));
+    const RowMap map(*newTable.table->columns, newTable.table->file->RowLength(), std::move(moves));
+    return Agreed(ccx, [&] { return CollectRows(ccx, second, map, *newTable.table->file); });
   }
 
   RequestContext& ccx;
-  const DeriveParameters& question;
-  TemporaryTable& made;
-  Work second;
+  const DeriveParameters& query;
+  TemporaryTable& newTable;
+  VisibleTable second;
 };
 
 }  // namespace
 
 Status DeriveTable(RequestContext& ccx) {
-  Parameters<DeriveParameters> question(ccx);
-  RETURN_IF_FAILED(question.Read());
-  if (question.nameChars == 0) question.columns = TakeAllColumns(ccx);
-  TemporaryTable made;
-  const Status status = Derivation(ccx, question, made).Run();
-  return SendTempTableResult(ccx, status, made);
+  Parameters<DeriveParameters> query(ccx);
+  RETURN_IF_FAILED(query.Read());
+  if (query.nameChars == 0) query.columns = UseAllColumns(ccx);
+  TemporaryTable newTable;
+  const Status status = Derivation(ccx, query, newTable).Run();
+  return SendTempTableResult(ccx, status, newTable);
 }
 
 }  // namespace zolt

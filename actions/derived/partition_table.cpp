@@ -1,6 +1,6 @@
 // Creates a copy of a table with other partitions.
 #include "actions/derived/wire.h"
-#include "engines/new_tables/spread.h"
+#include "engines/new_tables/repartition.h"
 #include "request/body.h"
 #include "request/flags.h"
 #include "request/parameters.h"
@@ -8,7 +8,7 @@
 namespace zolt {
 namespace {
 
-struct PartitionQuestion : QJPLIM_PARTITION_PARMS {
+struct PartitionQuery : QJPLIM_PARTITION_PARMS {
   std::vector<const qjVar*> columns;
 
   void Describe(ParameterList& list) {
@@ -20,20 +20,20 @@ struct PartitionQuestion : QJPLIM_PARTITION_PARMS {
 }  // namespace
 
 Status RedistributeData(RequestContext& ccx) {
-  Parameters<PartitionQuestion> question(ccx);
-  RETURN_IF_FAILED(question.Read());
-  if (question.nameCount == 0) question.columns = TakeAllColumns(ccx);
+  Parameters<PartitionQuery> query(ccx);
+  RETURN_IF_FAILED(query.Read());
+  if (query.nameCount == 0) query.columns = UseAllColumns(ccx);
   // If a single long text makes all rows long, an uncompressed copy could take a thousand times as much
   // memory.
   const bool staysCompressed = ccx.header.flags2 & flag2::zoltClient &&
-                               ccx.work.table->file->IsCompressed() &&
-                               !(question.options & question.kDecompress);
-  const Rows rows = question.options & question.kCompress || staysCompressed ? Rows::Compressed : Rows::Plain;
-  TemporaryTable made;
-  Spread spread{.columns = question.columns, .order = ccx.body.orderBy};
+                               ccx.visible.table->file->IsCompressed() &&
+                               !(query.options & query.kDecompress);
+  const Rows rows = query.options & query.kCompress || staysCompressed ? Rows::Compressed : Rows::Plain;
+  TemporaryTable newTable;
+  Repartitioning spread{.columns = query.columns, .order = ccx.body.orderBy};
   Status status = Agreed(ccx, [&] { return ReadGroupBy(ccx, spread.groupBy); });
-  if (status.Ok()) status = SpreadRows(ccx, ccx.work, spread, rows, made);
-  return SendTempTableResult(ccx, status, made);
+  if (status.Ok()) status = RepartitionRows(ccx, ccx.visible, spread, rows, newTable);
+  return SendTempTableResult(ccx, status, newTable);
 }
 
 }  // namespace zolt

@@ -19,7 +19,7 @@ std::span<const Action> Actions() {
       {.code = action::percentiles,
        .name = "Percentiles",
        .run = GetPercentiles,
-       .result = GivesTable::OfGroups,
+       .result = TableResult::OfGroups,
        .effort = Little},
   };
   return kActions;

@@ -8,14 +8,14 @@
 #include "actions/distributions/wire.h"
 #include "engines/values/percentiles.h"
 #include "engines/values/series.h"
-#include "groups/answer.h"
-#include "groups/bytes.h"
-#include "groups/wanted_groups.h"
+#include "groups/group_selection.h"
+#include "groups/serialization.h"
 #include "numeric/statistics/binning.h"
 #include "request/flags_of.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
+#include "results/groups/group_replies.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::int32_t kMostOutliers = 1'000'000;  // on each side, and number of bins for them
 
-struct BoxPlotQuestion : QJPLIM_BOXPLOT_PARMS {
+struct BoxPlotQuery : QJPLIM_BOXPLOT_PARMS {
   std::vector<const qjVar*> columns;
 
   void Describe(ParameterList& list) {
@@ -125,7 +125,7 @@ struct AllOutliers {
   }
 };
 
-struct BoxPlotAnswer {
+struct BoxPlotResult {
   GroupBy groupBy;
   Percentiles found;
   std::vector<Whiskers> whiskers;  // of each series
@@ -158,26 +158,25 @@ Status SetOutlierBins(double from, double to, std::int32_t count, Outliers& side
                     side.bins);
 }
 
-Status FindOutliers(RequestContext& ccx, const BoxPlotQuestion& question, SeriesScan& scan,
-                    BoxPlotAnswer& answer) {
-  AllOutliers& outliers = answer.outliers;
-  outliers.most = static_cast<std::size_t>(question.outlierLimit);
+Status FindOutliers(RequestContext& ccx, const BoxPlotQuery& query, SeriesScan& scan, BoxPlotResult& result) {
+  AllOutliers& outliers = result.outliers;
+  outliers.most = static_cast<std::size_t>(query.outlierLimit);
   const auto prepare = [&]() -> Status {
-    const std::size_t series = answer.whiskers.size();
-    const double each = 2.0 * (sizeof(Outliers) + sizeof(double) * static_cast<double>(question.outlierBins));
+    const std::size_t series = result.whiskers.size();
+    const double each = 2.0 * (sizeof(Outliers) + sizeof(double) * static_cast<double>(query.outlierBins));
     RETURN_IF_FAILED(CheckForResults(ccx, each * static_cast<double>(series)));
     outliers.of.resize(series);
     for (std::size_t i = 0; i < series; ++i) {
-      const Whiskers& whiskers = answer.whiskers[i];
-      const SummaryStats& stats = answer.found.stats[i];
+      const Whiskers& whiskers = result.whiskers[i];
+      const SummaryStats& stats = result.found.stats[i];
       auto& [low, high] = outliers.of[i];
       if (stats.n > 0 && stats.min < whiskers.low) {
         low.edge = whiskers.lowOutlier;
-        RETURN_IF_FAILED(SetOutlierBins(stats.min, low.edge, question.outlierBins, low));
+        RETURN_IF_FAILED(SetOutlierBins(stats.min, low.edge, query.outlierBins, low));
       }
       if (stats.n > 0 && stats.max > whiskers.high) {
         high.edge = whiskers.highOutlier;
-        RETURN_IF_FAILED(SetOutlierBins(high.edge, stats.max, question.outlierBins, high));
+        RETURN_IF_FAILED(SetOutlierBins(high.edge, stats.max, query.outlierBins, high));
       }
     }
     return {};
@@ -187,17 +186,17 @@ Status FindOutliers(RequestContext& ccx, const BoxPlotQuestion& question, Series
   return MergeObjects(ccx.Grid(), outliers);
 }
 
-Status Compute(RequestContext& ccx, Parameters<BoxPlotQuestion>& question, BoxPlotAnswer& answer) {
+Status Compute(RequestContext& ccx, Parameters<BoxPlotQuery>& query, BoxPlotResult& result) {
   constexpr std::int32_t kUsualBins = 10;
-  RETURN_IF_FAILED(question.Read());
-  if (Flags(ccx) & flag::withOutliers && question.outlierBins < 1) question.outlierBins = kUsualBins;
-  question.outlierBins = std::max(question.outlierBins, 0);
-  question.outlierLimit = std::max(question.outlierLimit, 0);
-  answer.withOutliers = question.outlierBins > 0 || question.outlierLimit > 0;
-  RETURN_IF_FAILED(SetupGroupBy(ccx, answer.groupBy));
+  RETURN_IF_FAILED(query.Read());
+  if (Flags(ccx) & flag::withOutliers && query.outlierBins < 1) query.outlierBins = kUsualBins;
+  query.outlierBins = std::max(query.outlierBins, 0);
+  query.outlierLimit = std::max(query.outlierLimit, 0);
+  result.withOutliers = query.outlierBins > 0 || query.outlierLimit > 0;
+  RETURN_IF_FAILED(SetupGroupBy(ccx, result.groupBy));
   constexpr double kQuartiles[] = {25, 50, 75};
-  Percentiles& found = answer.found;
-  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, answer.groupBy, question.columns, {kQuartiles}, found));
+  Percentiles& found = result.found;
+  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.visible, result.groupBy, query.columns, {kQuartiles}, found));
 
   AllWhiskers whiskers;
   bool isAnyBeyond = false;
@@ -205,8 +204,8 @@ Status Compute(RequestContext& ccx, Parameters<BoxPlotQuestion>& question, BoxPl
     const Whiskers fences = whiskers.of.emplace_back(FencesOf(&found.values[3 * i]));
     isAnyBeyond |= found.stats[i].min < fences.lowFence || found.stats[i].max > fences.highFence;
   }
-  const std::vector<ValuePlace> places = PlacesOf(question.columns);
-  SeriesScan scan(ccx, ccx.work, found.groups, places);
+  const std::vector<ValueLocation> places = PlacesOf(query.columns);
+  SeriesScan scan(ccx, ccx.visible, found.groups, places);
   if (isAnyBeyond) {
     RETURN_IF_FAILED(scan.Run(whiskers));
     MergeOverGrid(ccx.Grid(), std::span(whiskers.of));
@@ -216,8 +215,8 @@ Status Compute(RequestContext& ccx, Parameters<BoxPlotQuestion>& question, BoxPl
       whiskers.of[i].high = found.stats[i].max;
     }
   }
-  answer.whiskers = std::move(whiskers.of);
-  return answer.withOutliers ? FindOutliers(ccx, question, scan, answer) : Status();
+  result.whiskers = std::move(whiskers.of);
+  return result.withOutliers ? FindOutliers(ccx, query, scan, result) : Status();
 }
 
 double StandardDeviation(const SummaryStats& stats) {
@@ -236,17 +235,17 @@ std::span<const double> DescribeOutliers(const Outliers& side, std::int32_t list
   return values;
 }
 
-void Send(RequestContext& ccx, const BoxPlotQuestion& question, BoxPlotAnswer& answer) {
-  const Percentiles& found = answer.found;
+void Send(RequestContext& ccx, const BoxPlotQuery& query, BoxPlotResult& result) {
+  const Percentiles& found = result.found;
   ccx.client.Write(static_cast<std::int32_t>(found.stats.size()));
   for (std::size_t series = 0; series < found.stats.size(); ++series) {
-    const auto group = static_cast<std::uint32_t>(series / question.columns.size());
+    const auto group = static_cast<std::uint32_t>(series / query.columns.size());
     const std::string key = KeyForClient(found.groups, group);
     const SummaryStats& stats = found.stats[series];
-    const Whiskers& whiskers = answer.whiskers[series];
+    const Whiskers& whiskers = result.whiskers[series];
     const bool hasValues = stats.n > 0;
     QJPLIM_BOXPLOT record{};
-    record.nameLength = FillField(record.name, question.columns[series % question.columns.size()]->name);
+    record.nameLength = FillField(record.name, query.columns[series % query.columns.size()]->name);
     record.keyLength = static_cast<std::int32_t>(key.size());
     std::copy_n(&found.values[3 * series], 3, record.quartiles);
     record.mean = hasValues ? stats.sum / stats.n : kMissing;
@@ -257,16 +256,16 @@ void Send(RequestContext& ccx, const BoxPlotQuestion& question, BoxPlotAnswer& a
     record.min = hasValues ? stats.min + 0.0 : kMissing;
     record.max = hasValues ? stats.max + 0.0 : kMissing;
     std::span<const double> low, high;
-    if (answer.withOutliers) {
-      auto& sides = answer.outliers.of[series];
+    if (result.withOutliers) {
+      auto& sides = result.outliers.of[series];
       for (Outliers* const side : {&sides.first, &sides.second}) {
         std::ranges::sort(side->values);
-        if (side->counts.empty()) side->counts.resize(static_cast<std::size_t>(question.outlierBins));
+        if (side->counts.empty()) side->counts.resize(static_cast<std::size_t>(query.outlierBins));
       }
-      low = DescribeOutliers(sides.first, question.outlierLimit, record.min, record.lowEdge, record.lowWidth,
+      low = DescribeOutliers(sides.first, query.outlierLimit, record.min, record.lowEdge, record.lowWidth,
                              record.lowCount);
-      high = DescribeOutliers(sides.second, question.outlierLimit, record.max, record.highEdge,
-                              record.highWidth, record.highCount);
+      high = DescribeOutliers(sides.second, query.outlierLimit, record.max, record.highEdge, record.highWidth,
+                              record.highCount);
     }
     ccx.client.Write(record);
     ccx.client.Write(std::as_bytes(low));
@@ -278,10 +277,10 @@ void Send(RequestContext& ccx, const BoxPlotQuestion& question, BoxPlotAnswer& a
 }  // namespace
 
 Status BoxPlot(RequestContext& ccx) {
-  Parameters<BoxPlotQuestion> question(ccx);
-  BoxPlotAnswer answer;
-  const Status status = Answer(ccx, Compute(ccx, question, answer));
-  status.Failed() ? ccx.client.Write(std::int32_t{0}) : Send(ccx, question, answer);
+  Parameters<BoxPlotQuery> query(ccx);
+  BoxPlotResult result;
+  const Status status = SendStatus(ccx, Compute(ccx, query, result));
+  status.Failed() ? ccx.client.Write(std::int32_t{0}) : Send(ccx, query, result);
   return status;
 }
 

@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-struct DensityQuestion : QJPLIM_KDE_PARMS {
+struct DensityQuery : QJPLIM_KDE_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_KDE_PARMS>(*this);
     if (bandWidth > 0) list.Item("BandWidth=", bandWidth);
@@ -59,7 +59,7 @@ struct Curve {
 
 // Linear binning: distributes each value over its two neighbours on the grid.
 struct GridMasses {
-  ValuePlace column;
+  ValueLocation column;
   DensityGrid grid;
   std::vector<double> masses;
 
@@ -90,30 +90,30 @@ std::int32_t PointsFor(std::int32_t wanted) {
   return wanted == 0 ? kMost : static_cast<std::int32_t>(std::bit_floor(std::clamp(points, kLeast, kMost)));
 }
 
-DensityGrid ChooseGrid(const DensityQuestion& question, const Kernel& kernel, const SummaryStats& stats,
+DensityGrid ChooseGrid(const DensityQuery& query, const Kernel& kernel, const SummaryStats& stats,
                        double scale) {
   double range = stats.max - stats.min, pad = range / 2;
   if (!(scale > 0)) scale = range;
   if (!(range > 0)) range = pad = scale = std::max(std::abs(stats.min), 1.0);
-  std::int64_t points = std::clamp(question.points / 2, 8, 256), most = points / 4;
+  std::int64_t points = std::clamp(query.points / 2, 8, 256), most = points / 4;
   DensityGrid grid{.low = stats.min - pad,
                    .high = stats.max + pad,
                    .points = points,
-                   .bandWidth = question.bandWidth * scale / std::pow(stats.n, 0.2),
+                   .bandWidth = query.bandWidth * scale / std::pow(stats.n, 0.2),
                    .outputLow = 0,
                    .outputHigh = 0};
   if (kernel.width * grid.bandWidth > pad) {
     grid.low -= range;
     grid.high += range;
-    if (points <= question.points / 2) {
+    if (points <= query.points / 2) {
       most = points * 3 / 4;
       grid.points *= 2;
     }
   }
   const double beyond =
       std::min(std::ceil(kernel.reach * grid.bandWidth / grid.Step()), static_cast<double>(most - 1));
-  grid.outputLow = std::min(question.lowerBound, stats.min - beyond * grid.Step());
-  grid.outputHigh = std::max(question.upperBound, stats.max + beyond * grid.Step());
+  grid.outputLow = std::min(query.lowerBound, stats.min - beyond * grid.Step());
+  grid.outputHigh = std::max(query.upperBound, stats.max + beyond * grid.Step());
   return grid;
 }
 
@@ -157,25 +157,25 @@ double ErrorOf(const Kernel& kernel, double bandWidth, double n, double scale, d
          (std::pow(n, 0.8) * scale);
 }
 
-Status Compute(RequestContext& ccx, Parameters<DensityQuestion>& question, Curve& curve) {
-  RETURN_IF_FAILED(question.Read());
-  if (question.points < 0) {
-    return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{question.points}, TextView(U"nPoints")});
+Status Compute(RequestContext& ccx, Parameters<DensityQuery>& query, Curve& curve) {
+  RETURN_IF_FAILED(query.Read());
+  if (query.points < 0) {
+    return ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {std::int64_t{query.points}, TextView(U"nPoints")});
   }
   std::vector<const qjVar*> columns(1);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindColumn(ccx, FieldText(question.var), columns[0]); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindColumn(ccx, FieldText(query.var), columns[0]); }));
   const qjVar& column = *columns[0];
   if (column.type == qjVar::kCharacter) return ccx.journal->Report(ZOLT_E_INVALID_OPTION);
-  const bool isKnown = question.kernelType >= 0 && question.kernelType < std::ssize(kKernels);
-  const Kernel& kernel = kKernels[isKnown ? question.kernelType : 0];
-  question.points = PointsFor(question.points);
-  if (!(question.bandWidth > 0)) question.bandWidth = kernel.bandWidth;
-  if (!(question.countWidth > 0)) question.countWidth = 1;
+  const bool isKnown = query.kernelType >= 0 && query.kernelType < std::ssize(kKernels);
+  const Kernel& kernel = kKernels[isKnown ? query.kernelType : 0];
+  query.points = PointsFor(query.points);
+  if (!(query.bandWidth > 0)) query.bandWidth = kernel.bandWidth;
+  if (!(query.countWidth > 0)) query.countWidth = 1;
 
   constexpr double kQuartiles[] = {25, 75};
   GroupBy all;
   Percentiles found;
-  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, all, columns, {kQuartiles}, found));
+  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.visible, all, columns, {kQuartiles}, found));
   const SummaryStats& stats = found.stats[0];
   QJPLIM_KDE& record = curve.record;
   FillField(record.name, column.name);
@@ -184,20 +184,18 @@ Status Compute(RequestContext& ccx, Parameters<DensityQuestion>& question, Curve
   record.scale = record.error = kMissing;
   if (stats.n == 0) return {};
   record.scale = found.values[1] - found.values[0];
-  if (IsMissing(question.lowerBound)) question.lowerBound = stats.min;
-  if (IsMissing(question.upperBound)) question.upperBound = stats.max;
-  question.upperBound = std::max(question.upperBound, question.lowerBound);
+  if (IsMissing(query.lowerBound)) query.lowerBound = stats.min;
+  if (IsMissing(query.upperBound)) query.upperBound = stats.max;
+  query.upperBound = std::max(query.upperBound, query.lowerBound);
 
-  const DensityGrid grid = ChooseGrid(question, kernel, stats, record.scale);
+  const DensityGrid grid = ChooseGrid(query, kernel, stats, record.scale);
   std::vector<double> density;
   RETURN_IF_FAILED(EstimateDensity(ccx, kernel, column, grid, density));
-  record.error = ErrorOf(kernel, question.bandWidth, stats.n, record.scale, stats.max - stats.min);
+  record.error = ErrorOf(kernel, query.bandWidth, stats.n, record.scale, stats.max - stats.min);
   CutCurve(grid, density, curve);
   if (curve.x.empty()) return ZOLT_E_INVALID_ARGUMENT;
-  const double unit = question.scale == question.kCounts    ? stats.n
-                      : question.scale == question.kPercent ? 100
-                                                            : 1;
-  for (double& y : curve.y) y *= unit * question.countWidth;
+  const double unit = query.scale == query.kCounts ? stats.n : query.scale == query.kPercent ? 100 : 1;
+  for (double& y : curve.y) y *= unit * query.countWidth;
   record.points = static_cast<std::int32_t>(curve.x.size());
   const auto lastBelow = std::ranges::upper_bound(curve.x, stats.min);
   record.minIndex = static_cast<std::int32_t>(std::max<std::ptrdiff_t>(lastBelow - curve.x.begin() - 1, 0));
@@ -209,9 +207,9 @@ Status Compute(RequestContext& ccx, Parameters<DensityQuestion>& question, Curve
 }  // namespace
 
 Status KernelDensityEstimation(RequestContext& ccx) {
-  Parameters<DensityQuestion> question(ccx);
+  Parameters<DensityQuery> query(ccx);
   Curve curve;
-  const Status status = Answer(ccx, Compute(ccx, question, curve));
+  const Status status = SendStatus(ccx, Compute(ccx, query, curve));
   ccx.client.Write(std::int32_t{status.Ok()});
   if (status.Failed()) return status;
   ccx.client.Write(curve.record);

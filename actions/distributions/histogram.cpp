@@ -8,7 +8,7 @@
 #include "actions/distributions/wire.h"
 #include "engines/values/min_max.h"
 #include "engines/values/percentiles.h"
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "host/api/formats.h"
 #include "numeric/precision.h"
 #include "numeric/statistics/binning.h"
@@ -17,15 +17,15 @@
 #include "request/reply.h"
 #include "request/tables.h"
 #include "scan/merge_objects.h"
+#include "scan/row_counts.h"
 #include "scan/scan.h"
-#include "scan/seen_rows.h"
 
 namespace zolt {
 namespace {
 
 constexpr std::int64_t kMostBars = 2'000'000;
 
-struct HistogramQuestion : QJPLIM_HISTOGRAM_PARMS {
+struct HistogramQuery : QJPLIM_HISTOGRAM_PARMS {
   std::vector<double> edges;  // lower edges of the client's bins
   HistogramOptions options{0, 0, kMissing};
   int clientLevel = 0;
@@ -52,7 +52,7 @@ struct HistogramQuestion : QJPLIM_HISTOGRAM_PARMS {
   }
 };
 
-struct HistogramAnswer {
+struct HistogramResult {
   Bins bins{.count = 0};
   std::vector<double> edges;  // of irregular bins; one more than there are bins
   bool hasLowOutliers = false, hasHighOutliers = false;
@@ -64,7 +64,7 @@ struct HistogramAnswer {
 struct UnitValues {
   static constexpr std::size_t kMost = 16;
 
-  ValuePlace column;
+  ValueLocation column;
   double low = std::numeric_limits<double>::max(), high = std::numeric_limits<double>::lowest();
   std::vector<double> seen{};
   std::set<std::string> texts{};
@@ -109,8 +109,8 @@ struct UnitValues {
 };
 
 struct BinCounts {
-  ValuePlace column;
-  const HistogramAnswer& answer;
+  ValueLocation column;
+  const HistogramResult& result;
   std::vector<double> counts;
 
   void Add(const SelectedRows& rows) {
@@ -118,15 +118,15 @@ struct BinCounts {
     rows.Gather(column, values);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (IsMissing(values[i])) continue;
-      if (answer.edges.empty()) {
-        ++counts[static_cast<std::size_t>(answer.bins.Find(values[i]))];
+      if (result.edges.empty()) {
+        ++counts[static_cast<std::size_t>(result.bins.Find(values[i]))];
         continue;
       }
       // No edge is above infinity.
       const double value = std::min(values[i], std::numeric_limits<double>::max());
-      const auto above = std::ranges::upper_bound(answer.edges, value);
-      if (above != answer.edges.begin() && above != answer.edges.end()) {
-        ++counts[static_cast<std::size_t>(above - answer.edges.begin() - 1)];
+      const auto above = std::ranges::upper_bound(result.edges, value);
+      if (above != result.edges.begin() && above != result.edges.end()) {
+        ++counts[static_cast<std::size_t>(above - result.edges.begin() - 1)];
       }
     }
   }
@@ -140,76 +140,74 @@ double JustAbove(double value) { return value + jitter(value); }
 
 class HistogramMaker {
  public:
-  HistogramMaker(RequestContext& request, HistogramQuestion& itsQuestion, const qjVar* itsColumn,
-                 std::int64_t rowsOfTable, HistogramAnswer& itsAnswer)
-      : ccx(request), question(itsQuestion), columns{itsColumn}, tableRows(rowsOfTable), answer(itsAnswer) {}
+  HistogramMaker(RequestContext& request, HistogramQuery& itsQuery, const qjVar* itsColumn,
+                 std::int64_t rowsOfTable, HistogramResult& itsAnswer)
+      : ccx(request), query(itsQuery), columns{itsColumn}, tableRows(rowsOfTable), result(itsAnswer) {}
 
   Status Run() {
-    RETURN_IF_FAILED(question.HasEdges()         ? TakeEdges()
-                     : question.HasEqualCounts() ? DivideRows()
-                                                 : DivideRange());
-    const double unit = question.options.roundingUnit;
-    if (!answer.edges.empty() && unit > 0) RoundEdges(unit);
-    BinCounts counts{PlaceOf(*columns[0]), answer, {}};
-    counts.counts.resize(answer.edges.empty() ? static_cast<std::size_t>(answer.bins.count)
-                                              : answer.edges.size() - 1);
+    RETURN_IF_FAILED(query.HasEdges() ? TakeEdges() : query.HasEqualCounts() ? DivideRows() : DivideRange());
+    const double unit = query.options.roundingUnit;
+    if (!result.edges.empty() && unit > 0) RoundEdges(unit);
+    BinCounts counts{PlaceOf(*columns[0]), result, {}};
+    counts.counts.resize(result.edges.empty() ? static_cast<std::size_t>(result.bins.count)
+                                              : result.edges.size() - 1);
     if (!counts.counts.empty()) RETURN_IF_FAILED(ScanRows(ccx, counts));
-    answer.counts = std::move(counts.counts);
+    result.counts = std::move(counts.counts);
     return {};
   }
 
  private:
   Status TakeEdges() {
-    if (IsMissing(question.xMax)) {
-      RETURN_IF_FAILED(FindEnds(ccx, ccx.work, *columns[0], question.xMin, question.xMax));
+    if (IsMissing(query.xMax)) {
+      RETURN_IF_FAILED(FindEnds(ccx, ccx.visible, *columns[0], query.xMin, query.xMax));
     }
-    answer.edges = question.edges;
-    const bool isInside = question.xMax >= answer.edges.back();
-    answer.edges.push_back(isInside ? JustAbove(question.xMax) : std::numeric_limits<double>::max());
+    result.edges = query.edges;
+    const bool isInside = query.xMax >= result.edges.back();
+    result.edges.push_back(isInside ? JustAbove(query.xMax) : std::numeric_limits<double>::max());
     const auto isDisordered = [](double edge, double next) { return !(edge < next); };
-    const bool isFine = std::ranges::adjacent_find(answer.edges, isDisordered) == answer.edges.end();
+    const bool isFine = std::ranges::adjacent_find(result.edges, isDisordered) == result.edges.end();
     return isFine ? Status() : ccx.journal->Report(ZOLT_E_BIN_EDGES);
   }
 
   Status DivideRows() {
     std::vector<double> percentages;
-    for (std::int32_t i = 1; i < question.binCount; ++i) percentages.push_back(100.0 * i / question.binCount);
+    for (std::int32_t i = 1; i < query.binCount; ++i) percentages.push_back(100.0 * i / query.binCount);
     GroupBy all;
     Percentiles found;
-    RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, all, columns, {percentages}, found));
+    RETURN_IF_FAILED(FindPercentiles(ccx, ccx.visible, all, columns, {percentages}, found));
     const SummaryStats& stats = found.stats[0];
     if (stats.n == 0) return {};
-    answer.edges.assign(found.values.begin(), found.values.end());
-    answer.edges.insert(answer.edges.begin(), stats.min);
-    answer.edges.push_back(JustAbove(stats.max));
+    result.edges.assign(found.values.begin(), found.values.end());
+    result.edges.insert(result.edges.begin(), stats.min);
+    result.edges.push_back(JustAbove(stats.max));
     return {};
   }
 
   Status DivideRange() {
     double lowFence = kMissing, highFence = kMissing;
     bool isExact = Flags2(ccx) & flag2::exactBins;
-    if (question.options.outlierBins) {
+    if (query.options.outlierBins) {
       RETURN_IF_FAILED(FindFences(lowFence, highFence));
-      isExact |= answer.hasLowOutliers || answer.hasHighOutliers;
+      isExact |= result.hasLowOutliers || result.hasHighOutliers;
     }
     double width = kMissing;
-    if (!(Flags2(ccx) & flag2::noUnitBins) && question.binCount < 1) {
+    if (!(Flags2(ccx) & flag2::noUnitBins) && query.binCount < 1) {
       RETURN_IF_FAILED(FindUnits(lowFence, highFence, isExact));
-      width = question.binWidth;
+      width = query.binWidth;
     }
-    RETURN_IF_FAILED(FindEnds(ccx, ccx.work, *columns[0], question.xMin, question.xMax));
-    if (IsMissing(question.xMin) || IsMissing(question.xMax)) return {};
-    const BinRequest wanted{.minimum = answer.hasLowOutliers ? lowFence : question.xMin,
-                            .maximum = answer.hasHighOutliers ? highFence : question.xMax,
+    RETURN_IF_FAILED(FindEnds(ccx, ccx.visible, *columns[0], query.xMin, query.xMax));
+    if (IsMissing(query.xMin) || IsMissing(query.xMax)) return {};
+    const BinRequest wanted{.minimum = result.hasLowOutliers ? lowFence : query.xMin,
+                            .maximum = result.hasHighOutliers ? highFence : query.xMax,
                             .rows = tableRows,
-                            .count = question.binCount,
+                            .count = query.binCount,
                             .width = width,
-                            .alignment = static_cast<BinAlignment>(std::clamp(question.midType, 0, 2)),
-                            .isRightClosed = question.boundType != 0,
+                            .alignment = static_cast<BinAlignment>(std::clamp(query.midType, 0, 2)),
+                            .isRightClosed = query.boundType != 0,
                             .isExact = isExact};
-    RETURN_IF_FAILED(SetBinning(wanted, answer.bins));
-    if (answer.bins.count > kMostBars) return ZOLT_E_NO_MEMORY;
-    if (question.options.outlierBins || question.options.roundingUnit > 0) ListEdges();
+    RETURN_IF_FAILED(SetBinning(wanted, result.bins));
+    if (result.bins.count > kMostBars) return ZOLT_E_NO_MEMORY;
+    if (query.options.outlierBins || query.options.roundingUnit > 0) ListEdges();
     return {};
   }
 
@@ -218,17 +216,17 @@ class HistogramMaker {
     constexpr double kQuartiles[] = {25, 75};
     GroupBy all;
     Percentiles found;
-    RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, all, columns, {kQuartiles}, found));
+    RETURN_IF_FAILED(FindPercentiles(ccx, ccx.visible, all, columns, {kQuartiles}, found));
     if (found.stats[0].n == 0) return {};
-    if (IsMissing(question.xMin)) question.xMin = found.stats[0].min;
-    if (IsMissing(question.xMax)) question.xMax = found.stats[0].max;
+    if (IsMissing(query.xMin)) query.xMin = found.stats[0].min;
+    if (IsMissing(query.xMax)) query.xMax = found.stats[0].max;
     const double reach = 1.5 * (found.values[1] - found.values[0]);
     low = found.values[0] - reach;
     high = found.values[1] + reach;
-    answer.hasLowOutliers = question.xMin < low;
-    answer.hasHighOutliers = question.xMax > high;
-    const std::int32_t sides = answer.hasLowOutliers + answer.hasHighOutliers;
-    if (question.binCount > 0) question.binCount = std::max(question.binCount - sides, 1);
+    result.hasLowOutliers = query.xMin < low;
+    result.hasHighOutliers = query.xMax > high;
+    const std::int32_t sides = result.hasLowOutliers + result.hasHighOutliers;
+    if (query.binCount > 0) query.binCount = std::max(query.binCount - sides, 1);
     return {};
   }
 
@@ -243,69 +241,69 @@ class HistogramMaker {
     } units{!values.areTooMany && !values.seen.empty(), values.low, values.high};
     ccx.Grid().Broadcast(units, ccx.Grid().Size() - 1);
     if (!units.are) return {};
-    const double low = IsMissing(question.xMin) ? units.low : question.xMin;
-    const double high = IsMissing(question.xMax) ? units.high : question.xMax;
+    const double low = IsMissing(query.xMin) ? units.low : query.xMin;
+    const double high = IsMissing(query.xMax) ? units.high : query.xMax;
     if (!(high >= low && high - low < static_cast<double>(UnitValues::kMost))) return {};
     isExact = true;
-    question.xMin = low;
-    question.xMax = high;
-    question.binWidth = 1;
-    question.binCount = static_cast<std::int32_t>((answer.hasHighOutliers ? highFence : high) + 1 -
-                                                  (answer.hasLowOutliers ? lowFence : low));
+    query.xMin = low;
+    query.xMax = high;
+    query.binWidth = 1;
+    query.binCount = static_cast<std::int32_t>((result.hasHighOutliers ? highFence : high) + 1 -
+                                               (result.hasLowOutliers ? lowFence : low));
     return {};
   }
 
   void ListEdges() {
-    const Bins& bins = answer.bins;
-    if (answer.hasLowOutliers) answer.edges.push_back(question.xMin);
-    for (std::int64_t i = 0; i < bins.count; ++i) answer.edges.push_back(bins.Edge(i));
+    const Bins& bins = result.bins;
+    if (result.hasLowOutliers) result.edges.push_back(query.xMin);
+    for (std::int64_t i = 0; i < bins.count; ++i) result.edges.push_back(bins.Edge(i));
     double end = bins.Edge(bins.count);
-    if (answer.hasHighOutliers) {
-      end = std::min(end, question.xMax);  // bins of width 1 can extend beyond the outliers
-      answer.edges.push_back(end);
+    if (result.hasHighOutliers) {
+      end = std::min(end, query.xMax);  // bins of width 1 can extend beyond the outliers
+      result.edges.push_back(end);
     }
-    answer.edges.push_back(JustAbove(answer.hasHighOutliers ? question.xMax : end));
+    result.edges.push_back(JustAbove(result.hasHighOutliers ? query.xMax : end));
   }
 
   // Rounds all edges except the first and the last one. Removes duplicates.
   void RoundEdges(double unit) {
     const auto round = [&](double edge) {
-      if (question.histogramFlags & question.kRoundToNearest) return std::floor(edge / unit + 0.5) * unit;
-      if (question.histogramFlags & question.kRoundDown) return std::floor(edge / unit) * unit;
+      if (query.histogramFlags & query.kRoundToNearest) return std::floor(edge / unit + 0.5) * unit;
+      if (query.histogramFlags & query.kRoundDown) return std::floor(edge / unit) * unit;
       return std::ceil(edge / unit) * unit;
     };
-    const double last = answer.edges.back();
-    std::vector<double> kept{answer.edges.front()};
-    for (std::size_t i = 1; i + 1 < answer.edges.size(); ++i) {
-      const double edge = round(answer.edges[i]);
+    const double last = result.edges.back();
+    std::vector<double> kept{result.edges.front()};
+    for (std::size_t i = 1; i + 1 < result.edges.size(); ++i) {
+      const double edge = round(result.edges[i]);
       if (edge - kept.back() > kRounding && last - edge > kRounding) kept.push_back(edge);
     }
     kept.push_back(last);
-    answer.edges = std::move(kept);
+    result.edges = std::move(kept);
   }
 
   RequestContext& ccx;
-  HistogramQuestion& question;
+  HistogramQuery& query;
   const std::vector<const qjVar*> columns;  // exactly one
   const std::int64_t tableRows;
-  HistogramAnswer& answer;
+  HistogramResult& result;
 };
 
-Status Compute(RequestContext& ccx, Parameters<HistogramQuestion>& question, HistogramAnswer& answer) {
-  RETURN_IF_FAILED(question.Read());
-  if (question.binCount < 0) return ccx.journal->Report(ZOLT_E_BIN_COUNT_NEGATIVE);
-  if (question.binCount > kMostBars) return ZOLT_E_NO_MEMORY;
+Status Compute(RequestContext& ccx, Parameters<HistogramQuery>& query, HistogramResult& result) {
+  RETURN_IF_FAILED(query.Read());
+  if (query.binCount < 0) return ccx.journal->Report(ZOLT_E_BIN_COUNT_NEGATIVE);
+  if (query.binCount > kMostBars) return ZOLT_E_NO_MEMORY;
   const qjVar* column;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindNumericColumn(ccx, FieldText(question.var), column); }));
-  std::int64_t rows = ccx.work.table->file->liveRows;
-  RETURN_IF_FAILED(HideRows(ccx, rows));
-  if (question.rows < 1) question.rows = rows;
-  return HistogramMaker(ccx, question, column, rows, answer).Run();
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindNumericColumn(ccx, FieldText(query.var), column); }));
+  std::int64_t rows = ccx.visible.table->file->liveRows;
+  RETURN_IF_FAILED(MaskRowCount(ccx, rows));
+  if (query.rows < 1) query.rows = rows;
+  return HistogramMaker(ccx, query, column, rows, result).Run();
 }
 
-void Send(RequestContext& ccx, const HistogramQuestion& question, const HistogramAnswer& answer) {
-  const std::vector<double>&counts = answer.counts, &edges = answer.edges;
-  const bool dropsEmpty = question.options.dropEmptyBins;
+void Send(RequestContext& ccx, const HistogramQuery& query, const HistogramResult& result) {
+  const std::vector<double>&counts = result.counts, &edges = result.edges;
+  const bool dropsEmpty = query.options.dropEmptyBins;
   const double total = std::accumulate(counts.begin(), counts.end(), 0.0);
   ccx.client.Write(static_cast<std::int32_t>(counts.size()) -
                    (dropsEmpty ? static_cast<std::int32_t>(std::ranges::count(counts, 0)) : 0));
@@ -314,13 +312,13 @@ void Send(RequestContext& ccx, const HistogramQuestion& question, const Histogra
     if (dropsEmpty && counts[i] == 0) continue;
     const bool isLast = i + 1 == counts.size();
     QJPLIM_HISTOGRAM_DENSE record{};
-    std::ranges::copy(question.var, record.name);
+    std::ranges::copy(query.var, record.name);
     if (edges.empty()) {
-      record.lower = answer.bins.Edge(static_cast<std::int64_t>(i));
-      record.upper = answer.bins.Edge(static_cast<std::int64_t>(i) + 1);
+      record.lower = result.bins.Edge(static_cast<std::int64_t>(i));
+      record.upper = result.bins.Edge(static_cast<std::int64_t>(i) + 1);
       record.midpoint = (record.lower + record.upper) * 0.5;
     } else {
-      const bool hasOutliers = (i == 0 && answer.hasLowOutliers) || (isLast && answer.hasHighOutliers);
+      const bool hasOutliers = (i == 0 && result.hasLowOutliers) || (isLast && result.hasHighOutliers);
       record.lower = edges[i];
       record.upper = isLast ? edges[i + 1] - jitter(edges[i + 1]) : edges[i + 1];
       record.midpoint = hasOutliers ? 1 : kMissing;
@@ -336,12 +334,12 @@ void Send(RequestContext& ccx, const HistogramQuestion& question, const Histogra
 }  // namespace
 
 Status Histogram(RequestContext& ccx) {
-  HistogramQuestion known;
+  HistogramQuery known;
   known.clientLevel = ClientLevel(ccx);
-  Parameters<HistogramQuestion> question(ccx, known);
-  HistogramAnswer answer;
-  const Status status = Answer(ccx, Compute(ccx, question, answer));
-  status.Failed() ? ccx.client.Write(std::int32_t{0}) : Send(ccx, question, answer);
+  Parameters<HistogramQuery> query(ccx, known);
+  HistogramResult result;
+  const Status status = SendStatus(ccx, Compute(ccx, query, result));
+  status.Failed() ? ccx.client.Write(std::int32_t{0}) : Send(ccx, query, result);
   return status;
 }
 

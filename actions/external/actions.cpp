@@ -23,7 +23,7 @@ std::span<const Action> Actions() {
       {.code = action::executeExternal,
        .name = "ExecuteExternal",
        .run = ExecuteExternal,
-       .result = GivesTable::Always,
+       .result = TableResult::Always,
        .accessFor = AccessToExecute,
        .needsGrid = true},
   };

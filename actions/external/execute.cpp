@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-struct Described : ExternalQuestion {
+struct Described : ExternalQuery {
   void Describe(ParameterList& list) {
     constexpr std::size_t kShown = 256;  // characters
     list.Record<QJPLIM_EXTERNAL_PARMS>(*this);
@@ -45,50 +45,51 @@ Status Settle(RequestContext& ccx, DeclaredTable& declared, ServerTable& table) 
 
 Status RunOnRows(RequestContext& ccx, const NarrowRows& form, ModuleCode& code, TableFile& target) {
   return Agreed(ccx, [&]() -> Status {
-    DealtRows dealt(form);
-    RETURN_IF_FAILED(dealt.Deal(ccx));
-    return ccx.Workers().Run([&](Worker& thread) {
-      WorkerRows rows(ccx, dealt, thread, target);
+    DistributedRows distributed(form);
+    RETURN_IF_FAILED(distributed.Distribute(ccx));
+    return ccx.Threads().Run([&](PoolThread& thread) {
+      RowsForModuleThread rows(ccx, distributed, thread, target);
       return code.Run(thread, rows);
     });
   });
 }
 
-Status Execute(RequestContext& ccx, const NarrowRows& form, ModuleCode& code, const TemporaryTable& made) {
+Status Execute(RequestContext& ccx, const NarrowRows& form, ModuleCode& code,
+               const TemporaryTable& newTable) {
   DeclaredTable declared;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Supervise(ccx, [&] { return code.Begin(declared); }); }));
-  RETURN_IF_FAILED(Settle(ccx, declared, *made.table));
-  return RunOnRows(ccx, form, code, *made.table->file);
+  RETURN_IF_FAILED(Settle(ccx, declared, *newTable.table));
+  return RunOnRows(ccx, form, code, *newTable.table->file);
 }
 
 Status ExecuteAndEnd(RequestContext& ccx, const NarrowRows& form, ModuleCode& code,
-                     const TemporaryTable& made) {
-  const Status status = Execute(ccx, form, code, made);
+                     const TemporaryTable& newTable) {
+  const Status status = Execute(ccx, form, code, newTable);
   const Status ended = Agreed(ccx, [&] { return Supervise(ccx, [&] { return code.End(); }); });
   return status.Failed() ? status : ended;
 }
 
 // The coordinator reads the module for all processes, so that they don't load different versions if its owner
 // replaces it meanwhile.
-Status ReadForAll(RequestContext& ccx, ExternalQuestion& question) {
+Status ReadForAll(RequestContext& ccx, ExternalQuery& query) {
   const int root = ccx.Grid().Size() - 1;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (ccx.Grid().Rank() != root) return Status();
-    return Supervise(ccx, [&] { return ReadModule(ModulePath(ccx, question), question.code); });
+    return Supervise(ccx, [&] { return ReadModule(ModulePath(ccx, query), query.code); });
   }));
-  BroadcastWhole(ccx.Grid(), root, question.code);
+  BroadcastWhole(ccx.Grid(), root, query.code);
   return {};
 }
 
-Status RunBeside(RequestContext& ccx, const ExternalQuestion& question, const TemporaryTable& made,
+Status RunBeside(RequestContext& ccx, const ExternalQuery& query, const TemporaryTable& newTable,
                  std::int32_t& number) {
   ModuleProcesses& processes = ccx.instance.Kept<ModuleProcesses>();
   std::shared_ptr<ModuleProcess> process;
-  const bool isProgram = IsProgram(question.code);
+  const bool isProgram = IsProgram(query.code);
   if (isProgram) {
     number = 0;  // the process can't be reused
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      process = ModuleProcess::StartProgram(ccx.instance.host, ModulePath(ccx, question));
+      process = ModuleProcess::StartProgram(ccx.instance.host, ModulePath(ccx, query));
       return process ? Status() : ZOLT_E_MODULE_NOT_LOADED;
     }));
   } else {
@@ -96,8 +97,8 @@ Status RunBeside(RequestContext& ccx, const ExternalQuestion& question, const Te
   }
   std::unique_ptr<RemoteModule> code;
   Status status =
-      Agreed(ccx, [&] { return code = MakeRemoteModule(ccx, question, made, *process), Status(); });
-  if (status.Ok()) status = ExecuteAndEnd(ccx, question.form, *code, made);
+      Agreed(ccx, [&] { return code = MakeRemoteModule(ccx, query, newTable, *process), Status(); });
+  if (status.Ok()) status = ExecuteAndEnd(ccx, query.form, *code, newTable);
   const bool isSound = code && code->IsSound();
   code.reset();
   if (isProgram && !isSound) process->Kill();
@@ -106,53 +107,53 @@ Status RunBeside(RequestContext& ccx, const ExternalQuestion& question, const Te
   return status;
 }
 
-Status Run(RequestContext& ccx, ExternalQuestion& question, TemporaryTable& made, std::int32_t& number) {
+Status Run(RequestContext& ccx, ExternalQuery& query, TemporaryTable& newTable, std::int32_t& number) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const bool hasFolder = !ModuleFolder(ccx).empty();
     if (!hasFolder) {
       ccx.journal->Message(StatusLevel::Error,
                            U"This server runs no modules: it was started without the option --modules.");
     }
-    return hasFolder && IsPlainFileName(question.module) ? Status() : ZOLT_E_MODULE_NOT_LOADED;
+    return hasFolder && IsPlainFileName(query.module) ? Status() : ZOLT_E_MODULE_NOT_LOADED;
   }));
-  RETURN_IF_FAILED(ReadForAll(ccx, question));
-  RETURN_IF_FAILED(AddTempTable(ccx, {}, made));
-  if (ccx.header.flags2 & flag2::builtinExternalAction) return RunBeside(ccx, question, made, number);
+  RETURN_IF_FAILED(ReadForAll(ccx, query));
+  RETURN_IF_FAILED(AddTempTable(ccx, {}, newTable));
+  if (ccx.header.flags2 & flag2::builtinExternalAction) return RunBeside(ccx, query, newTable, number);
   std::unique_ptr<ModuleCode> code;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return code = MakeLoadedModule(ccx, question, made), Status(); }));
-  return ExecuteAndEnd(ccx, question.form, *code, made);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return code = MakeLoadedModule(ccx, query, newTable), Status(); }));
+  return ExecuteAndEnd(ccx, query.form, *code, newTable);
 }
 
-Status Send(RequestContext& ccx, Status status, TemporaryTable& made, std::int32_t number) {
-  status = CheckTempTablePreSend(ccx, status, {&made, 1});
+Status Send(RequestContext& ccx, Status status, TemporaryTable& newTable, std::int32_t number) {
+  status = CheckTempTablePreSend(ccx, status, {&newTable, 1});
   RETURN_IF_FAILED(status);
   SendRCAndMessages(ccx, {});
   ccx.client.Write(std::int32_t{1});
-  SendOneTempTable(ccx, made);
+  SendOneTempTable(ccx, newTable);
   if (ClientLevel(ccx) >= 2) ccx.client.Write(number);
-  return CheckTempTablePostSend(ccx, ccx.client.Flush(), {&made, 1});
+  return CheckTempTablePostSend(ccx, ccx.client.Flush(), {&newTable, 1});
 }
 
 }  // namespace
 
 Status ExecuteExternal(RequestContext& ccx) {
-  if (!ccx.work.table) {  // without a table, the request ends module processes
+  if (!ccx.visible.table) {  // without a table, the request ends module processes
     ccx.instance.Kept<ModuleProcesses>().End(ccx, ccx.header.actionCount);
     ccx.answered = true;  // by the end of the connection
     return {};
   }
-  Parameters<Described> question(ccx);
-  RETURN_IF_FAILED(question.Read());
-  if (question.moduleChars <= 0) return ZOLT_E_MODULE_NAME_MISSING;
-  if (question.columns.empty()) question.columns = TakeAllColumns(ccx);
-  question.form = NarrowRows(question.columns, ccx.work.file->RowLength());
-  TemporaryTable made;
+  Parameters<Described> query(ccx);
+  RETURN_IF_FAILED(query.Read());
+  if (query.moduleChars <= 0) return ZOLT_E_MODULE_NAME_MISSING;
+  if (query.columns.empty()) query.columns = UseAllColumns(ccx);
+  query.form = NarrowRows(query.columns, ccx.visible.file->RowLength());
+  TemporaryTable newTable;
   std::int32_t number = ccx.header.actionCount;
-  Status status = Run(ccx, question, made, number);
+  Status status = Run(ccx, query, newTable, number);
   if (status == ZOLT_E_MODULE_NOT_LOADED || status == ZOLT_E_MODULE_LACKS_ENTRY) {
-    status = ccx.journal->Report(status, {TextView(question.module)});
+    status = ccx.journal->Report(status, {TextView(query.module)});
   }
-  return Send(ccx, status, made, number);
+  return Send(ccx, status, newTable, number);
 }
 
 }  // namespace zolt

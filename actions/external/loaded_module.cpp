@@ -21,24 +21,24 @@ Status RunOnOwnThread(QJHandle& host, const std::function<Status()>& step) {
 
 class LoadedModule final : public ModuleCode {
  public:
-  LoadedModule(RequestContext& request, const ExternalQuestion& asked, const TemporaryTable& made)
-      : ccx(request), question(asked), context(ccx, question, made) {}
+  LoadedModule(RequestContext& request, const ExternalQuery& requested, const TemporaryTable& newTable)
+      : ccx(request), query(requested), context(ccx, query, newTable) {}
 
   Status Begin(DeclaredTable& declared) override {
     QJHandle& host = ccx.instance.host;
     const Status begun = RunSupervised([&]() -> Status {
-      RETURN_IF_FAILED(entries.Load(host, question.code, ModulePath(ccx, question)));
-      return context.Settle(entries.init(&context, &host));
+      RETURN_IF_FAILED(entries.Load(host, query.code, ModulePath(ccx, query)));
+      return context.FinalStatus(entries.init(&context, &host));
     });
     RETURN_IF_FAILED(begun);
     std::span<const ExtColumn> columns;
-    RETURN_IF_FAILED(FindDeclared(context, columns));
+    RETURN_IF_FAILED(ReadDeclaredColumns(context, columns));
     declared.recordLength = context.outputRecordLength;
     context.TakeRows(declared.recordLength);
     return ReadColumns(columns, declared.recordLength, declared.columns);
   }
 
-  Status Run(Worker& poolThread, WorkerRows& rows) override {
+  Status Run(PoolThread& poolThread, RowsForModuleThread& rows) override {
     ModuleThread thread(context, rows, context.ThreadFlags(), static_cast<std::int32_t>(poolThread.Index()),
                         static_cast<std::int32_t>(poolThread.Count()));
     thread.requestContext = &ccx;
@@ -52,7 +52,7 @@ class LoadedModule final : public ModuleCode {
 
   Status End() override {
     if (!entries.term) return {};
-    return RunSupervised([&] { return context.Settle(entries.term(&context)); });
+    return RunSupervised([&] { return context.FinalStatus(entries.term(&context)); });
   }
 
  private:
@@ -61,16 +61,16 @@ class LoadedModule final : public ModuleCode {
   }
 
   RequestContext& ccx;
-  const ExternalQuestion& question;
+  const ExternalQuery& query;
   ModuleEntries entries;  // must be destroyed after the context
   ServerContext context;
 };
 
 }  // namespace
 
-std::unique_ptr<ModuleCode> MakeLoadedModule(RequestContext& ccx, const ExternalQuestion& question,
-                                             const TemporaryTable& made) {
-  return std::make_unique<LoadedModule>(ccx, question, made);
+std::unique_ptr<ModuleCode> MakeLoadedModule(RequestContext& ccx, const ExternalQuery& query,
+                                             const TemporaryTable& newTable) {
+  return std::make_unique<LoadedModule>(ccx, query, newTable);
 }
 
 }  // namespace zolt

@@ -18,14 +18,14 @@ namespace zolt {
 class NarrowRows {
  public:
   NarrowRows() = default;  // full rows
-  NarrowRows(std::span<const qjVar* const> asked, std::size_t rowLength) {
+  NarrowRows(std::span<const qjVar* const> requested, std::size_t rowLength) {
     constexpr std::size_t kGain = 2, kMost = 16;
-    for (const qjVar* const column : asked) {
+    for (const qjVar* const column : requested) {
       if (column->offset < 0) continue;  // computed values are stored separately
       columns.push_back(PlaceOf(*column));
     }
     const auto isNumber = [](const qjVar* column) { return column->type == qjVar::kNumeric; };
-    const bool areNumbers = std::ranges::all_of(asked, isNumber);
+    const bool areNumbers = std::ranges::all_of(requested, isNumber);
     const bool areFew = columns.size() <= kMost && columns.size() * sizeof(double) * kGain <= rowLength;
     if (!areNumbers || !areFew) columns.clear();
   }
@@ -35,16 +35,16 @@ class NarrowRows {
   }
 
   // Sets the offsets of the requested columns in such rows.
-  void Place(std::span<ExtColumn> asked) const {
+  void Place(std::span<ExtColumn> requested) const {
     if (columns.empty()) return;
     std::int32_t next = 0;
-    for (ExtColumn& column : asked) {
+    for (ExtColumn& column : requested) {
       if (column.offset >= 0) column.offset = std::exchange(next, next + std::int32_t{sizeof(double)});
     }
   }
 
   // `room` is a buffer that must live as long as `narrow`.
-  void Narrow(const SelectedRows& rows, std::vector<char>& room, RowsAtHand& narrow) const {
+  void Narrow(const SelectedRows& rows, std::vector<char>& room, ModuleRowBatch& narrow) const {
     if (columns.empty()) return;
     if (columns.size() == 1) {
       const ColumnValues only = rows.Values(columns.front());
@@ -64,7 +64,7 @@ class NarrowRows {
   }
 
  private:
-  std::vector<ValuePlace> columns;  // in the rows of the table
+  std::vector<ValueLocation> columns;  // in the rows of the table
 };
 
 }  // namespace zolt

@@ -26,11 +26,11 @@ class PackedRows {
                  length = static_cast<std::size_t>(InWords(column.length));
       column.offset = static_cast<std::int32_t>(storedBytes);
       storedBytes += length;
-      const bool isNext = !pieces.empty() && pieces.back().begin + pieces.back().length == offset;
-      if (!isNext) pieces.push_back({offset, 0, 0});
-      Piece& piece = pieces.back();
-      piece.length += length;
-      piece.there = std::min(piece.length, rowLength - piece.begin);  // the last value may end with the row
+      const bool isNext = !chunks.empty() && chunks.back().begin + chunks.back().length == offset;
+      if (!isNext) chunks.push_back({offset, 0, 0});
+      Chunk& chunk = chunks.back();
+      chunk.length += length;
+      chunk.there = std::min(chunk.length, rowLength - chunk.begin);  // the last value may end with the row
     }
   }
 
@@ -40,19 +40,19 @@ class PackedRows {
 
   // Returns whether rows can be copied unchanged.
   bool AreWhole() const {
-    return computedBytes == 0 && pieces.size() == 1 && pieces[0].there == wholeLength &&
-           pieces[0].length == wholeLength;
+    return computedBytes == 0 && chunks.size() == 1 && chunks[0].there == wholeLength &&
+           chunks[0].length == wholeLength;
   }
 
   std::byte* Write(const char* row, const char* computed, std::byte* target) const {
-    for (const Piece& piece : pieces) {
-      CopyWords(row + piece.begin, piece.there / kWord, target);
-      if (piece.there < piece.length) {
-        std::byte* const last = target + piece.length - kWord;
+    for (const Chunk& chunk : chunks) {
+      CopyWords(row + chunk.begin, chunk.there / kWord, target);
+      if (chunk.there < chunk.length) {
+        std::byte* const last = target + chunk.length - kWord;
         std::fill_n(last, kWord, std::byte());
-        std::memcpy(last, row + piece.begin + piece.length - kWord, piece.there % kWord);
+        std::memcpy(last, row + chunk.begin + chunk.length - kWord, chunk.there % kWord);
       }
-      target += piece.length;
+      target += chunk.length;
     }
     if (computedBytes > 0) std::memcpy(target, computed, computedBytes);
     return target + computedBytes;
@@ -71,12 +71,12 @@ class PackedRows {
     for (std::size_t i = 0; i < words; ++i) std::memcpy(to + i * kWord, from + i * kWord, kWord);
   }
 
-  struct Piece {
+  struct Chunk {
     std::size_t begin, length, there;
   };
 
   const std::size_t wholeLength;
-  std::vector<Piece> pieces;
+  std::vector<Chunk> chunks;
   std::size_t storedBytes = 0, computedBytes = 0;
 };
 

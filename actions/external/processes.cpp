@@ -56,7 +56,7 @@ ModuleProcess::~ModuleProcess() {
 }
 
 bool ModuleProcess::Invite(std::uint16_t serverPort) {
-  InvitationMessage invitation;
+  ProgramStartMessage invitation;
   invitation.port = serverPort;
   QJSocket& stream = program->Stream();
   return stream.WriteAll(BytesOf(invitation), kForAnswer).status.Ok() &&
@@ -68,9 +68,9 @@ void ModuleProcess::Kill() { kill(program->Process(), SIGKILL); }
 bool ModuleProcess::Tell(ProcessOrder order) {
   const Milliseconds limit = order == ProcessOrder::Stop ? kLastWords : kForAnswer;
   const std::lock_guard guard(talking);
-  std::int64_t answer;
+  std::int64_t result;
   return program->Stream().WriteAll(BytesOf(order), limit).status.Ok() &&
-         program->Stream().ReadExactly(std::as_writable_bytes(std::span(&answer, 1)), limit).status.Ok();
+         program->Stream().ReadExactly(std::as_writable_bytes(std::span(&result, 1)), limit).status.Ok();
 }
 
 std::unique_ptr<QJSocket> ModuleProcess::Connect() const {

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "engines/external/message_line.h"
+#include "engines/external/message_connection.h"
 #include "host/api/programs.h"
 #include "request/request.h"
 
@@ -46,7 +46,7 @@ class ModuleProcess {
   std::mutex talking;  // serializes access to its standard input
 };
 
-class ModuleProcesses final : public KeptState {
+class ModuleProcesses final : public InstanceData {
  public:
   explicit ModuleProcesses(InstanceState& instance) : server(instance) {}
 

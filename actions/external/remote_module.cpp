@@ -4,19 +4,20 @@
 #include <optional>
 #include <utility>
 
+#include "actions/external/module_server.h"
 #include "actions/external/processes.h"
-#include "actions/external/servant.h"
 #include "request/columns.h"
 #include "request/tables.h"
-#include "runtime/process/doorkeeper.h"
+#include "runtime/process/secret_listener.h"
 #include "tables/columns/format_catalogs.h"
 
 namespace zolt {
 namespace {
 
 // Size of the computed values of each row.
-std::size_t ComputedLength(const Work& work) {
-  const ComputedColumns* const computed = work.computed ? work.computed.get() : work.table->computed.get();
+std::size_t ComputedLength(const VisibleTable& visible) {
+  const ComputedColumns* const computed =
+      visible.computed ? visible.computed.get() : visible.table->computed.get();
   return computed ? computed->RowLength() : 0;
 }
 
@@ -33,15 +34,15 @@ void AppendAll(std::vector<std::byte>& message, const Container& part) {
 
 class ModuleInProcess final : public RemoteModule {
  public:
-  ModuleInProcess(RequestContext& request, const ExternalQuestion& asked, const TemporaryTable& made,
+  ModuleInProcess(RequestContext& request, const ExternalQuery& requested, const TemporaryTable& newTable,
                   ModuleProcess& itsProcess)
       : ccx(request),
-        module(asked.module),
-        code(asked.code),
+        module(requested.module),
+        code(requested.code),
         process(itsProcess),
-        served{{ccx, asked, made}},
-        columns(served.context.question.columns),
-        packing(columns, asked.form.Length(ccx.work.file->RowLength()), ComputedLength(ccx.work)) {}
+        served{{ccx, requested, newTable}},
+        columns(served.context.query.columns),
+        packing(columns, requested.form.Length(ccx.visible.file->RowLength()), ComputedLength(ccx.visible)) {}
 
   Status Begin(DeclaredTable& declared) override {
     RETURN_IF_FAILED(QJListener::Listen(0, QJListener::Reach::ThisHost, listener));
@@ -62,12 +63,12 @@ class ModuleInProcess final : public RemoteModule {
     return ReadTable(last, declared);
   }
 
-  Status Run(Worker& poolThread, WorkerRows& rows) override {
+  Status Run(PoolThread& poolThread, RowsForModuleThread& rows) override {
     const Handle thread = ++served.lastHandle;
-    std::optional<MessageLine> own;
+    std::optional<MessageConnection> own;
     RETURN_IF_FAILED(Start(poolThread, thread, own));
     Message last;
-    Servant servant(served, *own, thread, rows, packing, batchSize);
+    ModuleServer servant(served, *own, thread, rows, packing, batchSize);
     RETURN_IF_FAILED(Converse([&] { return servant.Serve(last); }));
     return Judge<RunReply>(last);
   }
@@ -75,7 +76,7 @@ class ModuleInProcess final : public RemoteModule {
   Status End() override {
     if (!line || !isSound) return {};
     Message last;
-    RETURN_IF_FAILED(Order(MessageHead{sizeof(MessageHead), message::termProcess}, last));
+    RETURN_IF_FAILED(Order(MessageHeader{sizeof(MessageHeader), message::termProcess}, last));
     return Judge<TermReply>(last);
   }
 
@@ -104,7 +105,7 @@ class ModuleInProcess final : public RemoteModule {
   Status Order(const Words& words, Message& last) {
     return Converse([&]() -> Status {
       RETURN_IF_FAILED(line->Write(words));
-      return Servant(served, *line).Serve(last);
+      return ModuleServer(served, *line).Serve(last);
     });
   }
 
@@ -116,24 +117,24 @@ class ModuleInProcess final : public RemoteModule {
   }
 
   void Introduce(std::vector<std::byte>& order) const {
-    const ModuleContext::Question& question = served.context.question;
-    const Text catalog = JoinCatalogs(question.formatCatalogs);
+    const ModuleContext::ModuleRequest& query = served.context.query;
+    const Text catalog = JoinCatalogs(query.formatCatalogs);
     const Text columnTexts = JoinTexts(columns);
     InitProcess init;
-    init.argumentChars = Count(question.argument);
+    init.argumentChars = Count(query.argument);
     init.columnCount = Count(columns);
     init.columnTextBytes = Count(std::as_bytes(std::span(columnTexts)));
-    init.workerCount = served.context.workerCount;
+    init.threadCount = served.context.threadCount;
     init.request = served.handle;
     init.rowBytes = static_cast<std::int64_t>(packing.StoredBytes());
     init.computedValues = static_cast<std::int64_t>(packing.ComputedBytes() / 8);
-    FillField(init.locale, question.locale.Name());
-    init.tableEncoding = question.encoding->Id();
-    init.sessionEncoding = question.session->Id();
+    FillField(init.locale, query.locale.Name());
+    init.tableEncoding = query.encoding->Id();
+    init.sessionEncoding = query.session->Id();
     init.processRole = static_cast<std::int32_t>(ccx.instance.role);
     init.rank = served.context.rank;
     init.catalogChars = Count(catalog);
-    init.tableNameChars = Count(question.tableName);
+    init.tableNameChars = Count(query.tableName);
     init.port = listener->Port();
     init.moduleChars = Count(module);
     init.moduleBytes = static_cast<std::int64_t>(code.size());
@@ -142,9 +143,9 @@ class ModuleInProcess final : public RemoteModule {
       AppendAll(order, module);
       AppendAll(order, code);
     }
-    AppendAll(order, question.tableName);
+    AppendAll(order, query.tableName);
     AppendAll(order, catalog);
-    AppendAll(order, question.argument);
+    AppendAll(order, query.argument);
     AppendAll(order, columns);
     AppendAll(order, columnTexts);
   }
@@ -159,11 +160,11 @@ class ModuleInProcess final : public RemoteModule {
     const Status read = Converse([&]() -> Status {
       RETURN_IF_FAILED(line->Read(heads, reply.columnCount));
       RETURN_IF_FAILED(line->Read(texts, reply.columnTextBytes / std::int64_t{sizeof(QJChar)}));
-      return ShowTexts(heads, texts);
+      return AssignTexts(heads, texts);
     });
     RETURN_IF_FAILED(read);
-    RETURN_IF_FAILED(Settle(0, last.Behind<InitReply>()));
-    if (std::cmp_less(reply.batchSize, sizeof(RowsAnswer) + packing.Length()))
+    RETURN_IF_FAILED(FinalStatus(0, last.DataAfter<InitReply>()));
+    if (std::cmp_less(reply.batchSize, sizeof(RowsReply) + packing.Length()))
       return GiveUp(QJ_E_SERVICE_REFUSED);
     batchSize = static_cast<std::size_t>(reply.batchSize);
     RETURN_IF_FAILED(CheckForResults(ccx, static_cast<double>(batchSize)));
@@ -173,7 +174,7 @@ class ModuleInProcess final : public RemoteModule {
   }
 
   // Starts a thread in the process, with a connection of its own.
-  Status Start(Worker& poolThread, Handle thread, std::optional<MessageLine>& own) {
+  Status Start(PoolThread& poolThread, Handle thread, std::optional<MessageConnection>& own) {
     std::unique_lock guard(turn, std::defer_lock);
     while (!guard.try_lock_for(kLookEvery))
       RETURN_IF_FAILED(Attempt([] { return CheckInterruption(), Status(); }));
@@ -191,11 +192,11 @@ class ModuleInProcess final : public RemoteModule {
     return Converse([&] { return Accept(own); });
   }
 
-  Status Accept(std::optional<MessageLine>& own) {
+  Status Accept(std::optional<MessageConnection>& own) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::seconds kPatience{30};
     for (const auto end = Clock::now() + kPatience; Clock::now() < end; CheckInterruption()) {
-      std::unique_ptr<QJSocket> socket = door->LetIn(kLookEvery);
+      std::unique_ptr<QJSocket> socket = door->AcceptExpected(kLookEvery);
       if (!socket) continue;
       own.emplace(std::move(socket));
       return {};
@@ -211,7 +212,7 @@ class ModuleInProcess final : public RemoteModule {
   template <typename Reply>
   static bool ReadReply(const Message& last, Reply& reply) {
     return last.head.code == reply.head.code && last.Read(reply) &&
-           IsText(last.Behind<Reply>(), reply.textChars);
+           IsText(last.DataAfter<Reply>(), reply.textChars);
   }
 
   template <typename Reply>
@@ -219,25 +220,25 @@ class ModuleInProcess final : public RemoteModule {
     if (last.head.code == message::failure) return JudgeFailure(last);
     Reply reply;
     if (!ReadReply(last, reply)) return GiveUp(ZOLT_E_EXTACTION_MESSAGE);
-    return Settle(reply.status, last.Behind<Reply>());
+    return FinalStatus(reply.status, last.DataAfter<Reply>());
   }
 
   Status JudgeFailure(const Message& last) {
     FailureReply reply;
     if (!last.Read(reply)) return GiveUp(QJ_E_SERVICE_REFUSED);
-    const auto text = last.Behind<FailureReply>();
+    const auto text = last.DataAfter<FailureReply>();
     if (reply.textChars < 0 || std::cmp_greater(reply.textChars, text.size() / sizeof(QJChar))) {
       return GiveUp(QJ_E_SERVICE_REFUSED);
     }
     const std::uint32_t status = reply.status != 0 ? reply.status : QJ_E_SERVICE_REFUSED.Code();
-    return Settle(status, text.first(static_cast<std::size_t>(reply.textChars) * sizeof(QJChar)));
+    return FinalStatus(status, text.first(static_cast<std::size_t>(reply.textChars) * sizeof(QJChar)));
   }
 
   // A text means an error even if the status is 0.
-  Status Settle(std::uint32_t status, std::span<const std::byte> text) {
+  Status FinalStatus(std::uint32_t status, std::span<const std::byte> text) {
     const Status told = status != 0 ? Status(status) : ZOLT_E_EXTACTION_MESSAGE;
     if (!text.empty()) (void)served.context.Fail(told, TextOf(text));
-    return served.context.Settle(static_cast<std::int32_t>(status));
+    return served.context.FinalStatus(static_cast<std::int32_t>(status));
   }
 
   static constexpr Milliseconds kLookEvery{100};
@@ -250,18 +251,18 @@ class ModuleInProcess final : public RemoteModule {
   std::vector<ExtColumn> columns;  // in the rows that are sent to the process
   const PackedRows packing;
   std::unique_ptr<QJListener> listener;
-  std::optional<Doorkeeper> door;
+  std::optional<SecretListener> door;
   std::timed_mutex turn;  // serializes the start of threads
-  std::optional<MessageLine> line;
+  std::optional<MessageConnection> line;
   std::size_t batchSize = 0;
   std::atomic<bool> isSound = true;
 };
 
 }  // namespace
 
-std::unique_ptr<RemoteModule> MakeRemoteModule(RequestContext& ccx, const ExternalQuestion& question,
-                                               const TemporaryTable& made, ModuleProcess& process) {
-  return std::make_unique<ModuleInProcess>(ccx, question, made, process);
+std::unique_ptr<RemoteModule> MakeRemoteModule(RequestContext& ccx, const ExternalQuery& query,
+                                               const TemporaryTable& newTable, ModuleProcess& process) {
+  return std::make_unique<ModuleInProcess>(ccx, query, newTable, process);
 }
 
 }  // namespace zolt

@@ -8,7 +8,7 @@ namespace zolt {
 
 class ServerContext final : public ModuleContext {
  public:
-  ServerContext(RequestContext& request, const ExternalQuestion& asked, const TemporaryTable& itsTable);
+  ServerContext(RequestContext& request, const ExternalQuery& requested, const TemporaryTable& itsTable);
 
   // Returns ModuleThread::kPartitioned and kPinned.
   std::uint64_t ThreadFlags() const;
@@ -17,13 +17,13 @@ class ServerContext final : public ModuleContext {
   // The new table has no rows if the declared columns were invalid, but the module may still try to add some
   // when it ends.
   Status Add(std::span<const std::byte> some) override {
-    TableFile& file = *made.table->file;
+    TableFile& file = *newTable.table->file;
     return file.RowLength() > 0 ? file.AddBufToFile(some) : ZOLT_E_EXTACTION_OUTPUT;
   }
   void Tell(Status, const Text& message) override { ccx.journal->Message(StatusLevel::Error, message); }
 
   RequestContext& ccx;
-  const TemporaryTable& made;
+  const TemporaryTable& newTable;
 };
 
 }  // namespace zolt

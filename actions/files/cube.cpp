@@ -67,7 +67,7 @@ qjVarList Cube::Columns(const Transcoder& ofNames) const {
   qjVarList columns(qjVarList::Namesakes::Keep);
   std::int64_t offset = 0;
   const auto add = [&](qjVar column, std::int64_t bytes) {
-    GiveName(column.name, columns, column);
+    SetUniqueName(column.name, columns, column);
     column.offset = static_cast<std::int32_t>(offset);
     columns.AddVar(std::move(column));
     offset += (bytes + 7) / 8 * 8;
@@ -81,7 +81,7 @@ qjVarList Cube::Columns(const Transcoder& ofNames) const {
   for (const CubeMeasureRecord& measure : measures) {
     add(NumericColumn(ofNames.Decode(FieldText(measure.name)) + U"_BASE"), kNumber);
   }
-  return SettleColumns(columns, static_cast<std::int32_t>(offset), true);
+  return CompleteColumns(columns, static_cast<std::int32_t>(offset), true);
 }
 
 // Values are ordered by group of periods, series and period.

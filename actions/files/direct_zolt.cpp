@@ -4,7 +4,7 @@
 #include "actions/files/load_rows.h"
 #include "actions/files/storage.h"
 #include "actions/files/wire.h"
-#include "engines/new_tables/choose.h"
+#include "engines/new_tables/filter_rows.h"
 #include "engines/values/class_levels.h"
 #include "request/body.h"
 #include "request/finish_table.h"
@@ -15,12 +15,12 @@
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "tables/columns/row_layout.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 
 namespace zolt {
 namespace {
 
-struct DirectZoltQuestion : DirectZoltParameters {
+struct DirectZoltQuery : DirectZoltParameters {
   std::string label;
 
   void Describe(ParameterList& list) {
@@ -30,13 +30,13 @@ struct DirectZoltQuestion : DirectZoltParameters {
   }
 };
 
-void Define(const RequestContext& ccx, const StoredTable& stored, const DirectZoltQuestion& question,
+void Define(const RequestContext& ccx, const StoredTable& stored, const DirectZoltQuery& query,
             ServerTable& table) {
-  table.columns = std::make_shared<const qjVarList>(SettleColumns(
+  table.columns = std::make_shared<const qjVarList>(CompleteColumns(
       stored.columns, static_cast<std::int32_t>(stored.recordLength), ccx.header.flags & upload::plainTexts));
   if (const Transcoder* encoding = CreateTranscoder(stored.encoding)) table.encoding = encoding;
-  const Transcoder* const ofLabel = CreateTranscoder(question.labelEncoding);
-  table.label = (ofLabel ? *ofLabel : ccx.instance.transcoder).Decode(question.label);
+  const Transcoder* const ofLabel = CreateTranscoder(query.labelEncoding);
+  table.label = (ofLabel ? *ofLabel : ccx.instance.transcoder).Decode(query.label);
   if (table.label.empty()) table.label = stored.label;
   table.partitionBy = stored.partitionBy;
   table.orderBy = stored.orderBy;
@@ -60,8 +60,8 @@ Status DirectZolt(RequestContext& ccx) {
   const bool clientKeepsKeys = ccx.header.flags2 & flag2::handOverKeys;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return clientKeepsKeys ? OfferKeys(ccx, *table) : PublishKeys(ccx, *table); }));
-  Parameters<DirectZoltQuestion> question(ccx);
-  RETURN_IF_FAILED(question.Read());
+  Parameters<DirectZoltQuery> query(ccx);
+  RETURN_IF_FAILED(query.Read());
   SentKey sent;
   RETURN_IF_FAILED(sent.Receive(ccx));
   if (clientKeepsKeys) RETURN_IF_FAILED(Agreed(ccx, [&] { return SettleKeys(ccx, *table); }));
@@ -76,16 +76,16 @@ Status DirectZolt(RequestContext& ccx) {
   }
   Secret key;
   if (ccx.Grid().Maximum(stored.IsEncrypted()) > 0) {
-    RETURN_IF_FAILED(sent.ToRead(ccx, stored.Table().ofPassword, key));
+    RETURN_IF_FAILED(sent.ToRead(ccx, stored.Table().passwordSalt, key));
   }
-  Define(ccx, stored.Table(), question, *table);
-  Work rows = WholeTable(table);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, rows, ccx.work.where); }));
+  Define(ccx, stored.Table(), query, *table);
+  VisibleTable rows = WholeTable(table);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, rows, ccx.visible.where); }));
   const bool compress = ccx.header.subAction & upload::compress || stored.Table().Has(BlockHead::kCompressed);
   RETURN_IF_FAILED(stored.FillFromHadoop(ccx, key, rows.clause.get(), compress, *table));
   FinishTable(ccx, *table);
-  RETURN_IF_FAILED(KeepLevels(ccx, table));
-  return ShowOrReplace(ccx, std::move(place), table);
+  RETURN_IF_FAILED(StoreLevels(ccx, table));
+  return PublishOrReplace(ccx, std::move(place), table);
 }
 
 }  // namespace zolt

@@ -11,8 +11,8 @@
 #include "request/reply.h"
 #include "request/wire.h"
 #include "runtime/varlist/blob.h"
-#include "scan/computed.h"
-#include "scan/pass_rows.h"
+#include "scan/stream_rows.h"
+#include "scan/visible_rows.h"
 #include "tables/columns/computed.h"
 #include "tables/columns/format_catalogs.h"
 #include "tables/table.h"
@@ -34,7 +34,7 @@ struct SentTable {
 };
 
 SentTable Describe(const RequestContext& ccx) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   SentTable description;
   description.columns = zqjvCreateBlobFromVarList(*table.columns);
   description.formatCatalog = JoinCatalogs(table.formatCatalogs);
@@ -55,21 +55,21 @@ SentTable Describe(const RequestContext& ccx) {
 
 std::int64_t Length(TextView text) { return static_cast<std::int64_t>(text.size()); }
 
-ExportHeader HeaderOf(const Work& work, const SentTable& description) {
+ExportHeader HeaderOf(const VisibleTable& visible, const SentTable& description) {
   ExportHeader header{.columnsLength = static_cast<std::int64_t>(description.columns.size()),
-                      .recordLength = static_cast<std::int64_t>(work.file->RowLength()),
-                      .labelLength = Length(work.table->label),
+                      .recordLength = static_cast<std::int64_t>(visible.file->RowLength()),
+                      .labelLength = Length(visible.table->label),
                       .formatCatalogLength = Length(description.formatCatalog),
                       .partitionByLength = Length(description.partitionBy),
                       .orderByLength = Length(description.orderBy),
                       .largestBlock = 0,
                       .longestFormula = 0};
   std::size_t largest = 0, all = 0;
-  for (const TableFile::Place& place : work.file->Blocks()) {
+  for (const TableFile::Place& place : visible.file->Blocks()) {
     largest = std::max(largest, place.block->bytes);
     all += place.block->bytes;
   }
-  header.largestBlock = static_cast<std::int64_t>(std::max(largest, std::min(all, kPassedPiece)));
+  header.largestBlock = static_cast<std::int64_t>(std::max(largest, std::min(all, kStreamChunkBytes)));
   for (const SentFormula& formula : description.formulas) {
     header.longestFormula = std::max(header.longestFormula, Length(formula.program));
   }
@@ -79,9 +79,9 @@ ExportHeader HeaderOf(const Work& work, const SentTable& description) {
 void Send(RequestContext& ccx, const SentTable& description) {
   ClientLink& client = ccx.client;
   client.Write(std::span(description.columns));
-  client.Write(ccx.work.table->encoding->Id());
+  client.Write(ccx.visible.table->encoding->Id());
   client.Write(description.flags);
-  for (const TextView text : {TextView(ccx.work.table->label), TextView(description.formatCatalog),
+  for (const TextView text : {TextView(ccx.visible.table->label), TextView(description.formatCatalog),
                               description.partitionBy, description.orderBy}) {
     client.WriteText(text);
   }
@@ -105,17 +105,17 @@ std::shared_ptr<TableFile> WithDeletedRows(const TableFile& file) {
   return all;
 }
 
-// Determines the largest chunk that PassRows yields. The size of blocks would reveal hidden rows.
-Status MeasurePieces(const RowSource& source, std::int64_t& largest) {
+// Determines the largest chunk that StreamRows yields. The size of blocks would reveal hidden rows.
+Status MeasureChunks(const RowSource& source, std::int64_t& largest) {
   largest = 0;
-  return PassRows(source, [&largest](std::span<const std::byte> rows) {
+  return StreamRows(source, [&largest](std::span<const std::byte> rows) {
     largest = std::max(largest, std::ssize(rows));
     return Status();
   });
 }
 
 Status SendRows(RequestContext& ccx, const RowSource& source) {
-  return PassRows(source, [&ccx](std::span<const std::byte> rows) {
+  return StreamRows(source, [&ccx](std::span<const std::byte> rows) {
     ccx.client.Write(static_cast<std::int64_t>(rows.size()));
     ccx.client.Write(rows);
     return ccx.client.Flush();
@@ -123,9 +123,9 @@ Status SendRows(RequestContext& ccx, const RowSource& source) {
 }
 
 // Collective.
-Status FindTurns(RequestContext& ccx, const Work& work, std::vector<ExportedTurn>& turns) {
+Status FindTurns(RequestContext& ccx, const VisibleTable& visible, std::vector<ExportedRange>& turns) {
   std::unique_ptr<OrderedRows> rows;
-  RETURN_IF_FAILED(FindTableOrder(ccx, work, kAllRows, rows));
+  RETURN_IF_FAILED(FindTableOrder(ccx, visible, kAllRows, rows));
   for (const auto& [owner, count] : rows->Turns(0, rows->Total())) turns.push_back({owner, count});
   return {};
 }
@@ -137,14 +137,14 @@ Status CheckClientOf(const RequestContext& ccx) {
 }
 
 Status CheckColumns(RequestContext& ccx) {
-  for (const qjVar& column : *ccx.work.table->columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
+  for (const qjVar& column : *ccx.visible.table->columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
   return {};
 }
 
-Status ReadAnswer(ClientLink& client) {
-  std::int32_t answer = 0;
-  const Status status = client.Read(answer);
-  return status.Ok() && answer == 0 ? Status() : ZOLT_E_STOPPED_BY_CLIENT;
+Status ReadResult(ClientLink& client) {
+  std::int32_t result = 0;
+  const Status status = client.Read(result);
+  return status.Ok() && result == 0 ? Status() : ZOLT_E_STOPPED_BY_CLIENT;
 }
 
 }  // namespace
@@ -152,25 +152,25 @@ Status ReadAnswer(ClientLink& client) {
 Status ExportTable(RequestContext& ccx) {
   RETURN_IF_FAILED(CheckClientOf(ccx));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx); }));
-  RETURN_IF_FAILED(ReadAnswer(ccx.client));
+  RETURN_IF_FAILED(ReadResult(ccx.client));
   SentTable description;
   ExportHeader header;
-  Work work = ccx.work;
+  VisibleTable visible = ccx.visible;
   RowSource rows;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (ccx.header.importFlags & transfer::withDeletedRows) work.file = WithDeletedRows(*work.file);
+    if (ccx.header.importFlags & transfer::withDeletedRows) visible.file = WithDeletedRows(*visible.file);
     description = Describe(ccx);
-    header = HeaderOf(work, description);
-    const Status found = FindRows(ccx, work, rows);
-    return found.Ok() && HidesRows(work) ? MeasurePieces(rows, header.largestBlock) : found;
+    header = HeaderOf(visible, description);
+    const Status found = OpenVisibleRows(ccx, visible, rows);
+    return found.Ok() && HidesRows(visible) ? MeasureChunks(rows, header.largestBlock) : found;
   }));
   const bool withTurns = ccx.header.importFlags & transfer::withTurns;
-  std::vector<ExportedTurn> turns;
-  if (withTurns) RETURN_IF_FAILED(FindTurns(ccx, work, turns));
+  std::vector<ExportedRange> turns;
+  if (withTurns) RETURN_IF_FAILED(FindTurns(ccx, visible, turns));
   const std::int64_t largest = ccx.Grid().Maximum(header.largestBlock);
   if (ccx.instance.TalksToClients() && ccx.header.actionCount == 0) header.largestBlock = largest;
   ccx.client.Write(header);
-  RETURN_IF_FAILED(ReadAnswer(ccx.client));
+  RETURN_IF_FAILED(ReadResult(ccx.client));
   Send(ccx, description);
   if (withTurns && ccx.instance.TalksToClients()) {
     ccx.client.Write(std::ssize(turns));

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "actions/files/wire.h"
-#include "engines/new_tables/dealer.h"
+#include "engines/new_tables/row_distributor.h"
 #include "request/finish_table.h"
 #include "request/flags.h"
 #include "request/formulas.h"
@@ -12,7 +12,7 @@
 #include "request/tables.h"
 #include "request/wire.h"
 #include "runtime/varlist/blob.h"
-#include "scan/computed.h"
+#include "scan/visible_rows.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -100,7 +100,7 @@ Status Define(RequestContext& ccx, ReceivedTable& read, ServerTable& table, std:
 
 // Replies to each block with its status.
 Status ReceiveRows(RequestContext& ccx, TableFile& file) {
-  const ClientLink::Alone alone(ccx.client);
+  const ClientLink::LocalReads alone(ccx.client);
   for (;;) {
     std::int64_t bytes = 0;
     RETURN_IF_FAILED(ccx.client.Read(bytes));
@@ -137,7 +137,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ReceiveRows(ccx, *table.file); }));
   }
   if (!table.partitionBy.empty()) {
-    if (ccx.instance.role != Role::Soloist) RETURN_IF_FAILED(SendHome(ccx, table, table.file));
+    if (ccx.instance.role != Role::Soloist) RETURN_IF_FAILED(SendToPartitionOwners(ccx, table, table.file));
     RETURN_IF_FAILED(Agreed(ccx, [&] { return PartitionTable(ccx, table, table.file->IsCompressed()); }));
   }
   FinishTable(ccx, table);
@@ -157,7 +157,7 @@ Status ImportTable(RequestContext& ccx) {
   RETURN_IF_FAILED(ReserveOrReplace(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
   RETURN_IF_FAILED(Fill(ccx, *table));
-  return ShowOrReplace(ccx, std::move(name), table);
+  return PublishOrReplace(ccx, std::move(name), table);
 }
 
 }  // namespace zolt

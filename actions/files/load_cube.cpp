@@ -50,7 +50,7 @@ class CubeLoader {
     const std::int64_t most = grid.Maximum(own ? file.Cells() : 0);
     if (grid.Minimum(own ? file.Cells() : most) != most) return ZOLT_E_CUBE_FILES;
     cells = most;
-    const std::int64_t step = std::max(kBytesAtOnce / cube.RecordLength() / Workers(), std::int64_t{1});
+    const std::int64_t step = std::max(kBytesAtOnce / cube.RecordLength() / Threads(), std::int64_t{1});
     for (std::int64_t begin = 0; begin < CellsOf(0).size; begin += step) {
       RETURN_IF_FAILED(checkSocketConnection(ccx));
       RETURN_IF_FAILED(Pass(begin, step));
@@ -61,11 +61,11 @@ class CubeLoader {
  private:
   static constexpr std::int64_t kBytesAtOnce = std::int64_t{64} << 20;
 
-  std::int64_t Workers() const { return std::max(grid.Size() - 1, 1); }
-  EvenPart CellsOf(int rank) const { return {cells, Workers(), rank}; }
+  std::int64_t Threads() const { return std::max(grid.Size() - 1, 1); }
+  EvenPart CellsOf(int rank) const { return {cells, Threads(), rank}; }
   // Number of a process's cells that are transferred in the current step.
   std::int64_t CountOf(int rank, std::int64_t begin, std::int64_t step) const {
-    return rank < Workers() ? std::clamp(CellsOf(rank).size - begin, std::int64_t{0}, step) : 0;
+    return rank < Threads() ? std::clamp(CellsOf(rank).size - begin, std::int64_t{0}, step) : 0;
   }
 
   Status OpenFile() {
@@ -91,7 +91,7 @@ class CubeLoader {
   };
 
   Status Read(std::int64_t begin, std::int64_t step, std::vector<Share>& shares) {
-    for (int rank = 0; own && rank < Workers(); ++rank) {
+    for (int rank = 0; own && rank < Threads(); ++rank) {
       Share& share = shares[static_cast<std::size_t>(rank)];
       const std::int64_t first = CellsOf(rank).begin + begin, count = CountOf(rank, begin, step);
       share.Resize(cube, *own, count);
@@ -164,7 +164,7 @@ Status Define(RequestContext& ccx, const Cube& cube, ServerTable& table) {
 }
 
 Status KeepKeys(RequestContext& ccx, ServerTable& table) {
-  const ClientLink::Alone alone(ccx.client);
+  const ClientLink::LocalReads alone(ccx.client);
   return ccx.instance.TalksToClients() ? HandOverKeys(ccx, table) : Status();
 }
 
@@ -183,7 +183,7 @@ Status LoadCube(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
   ccx.client.Write(std::int32_t{0});
   RETURN_IF_FAILED(Agreed(ccx, [&] { return KeepKeys(ccx, *table); }));
-  ShowTable(ccx, std::move(name), std::move(table));
+  PublishTable(ccx, std::move(name), std::move(table));
   return {};
 }
 

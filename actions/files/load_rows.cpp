@@ -8,13 +8,13 @@
 
 #include "actions/files/storage.h"
 #include "engines/hadoop/blocks.h"
-#include "engines/new_tables/choose.h"
-#include "engines/new_tables/dealer.h"
+#include "engines/new_tables/filter_rows.h"
+#include "engines/new_tables/row_distributor.h"
 #include "request/tables.h"
 #include "runtime/process/named_values.h"
-#include "runtime/process/portion.h"
-#include "tables/saved/names.h"
-#include "workers/pool.h"
+#include "runtime/process/process_items.h"
+#include "tables/saved/table_file_names.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -31,7 +31,7 @@ Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::strin
   const bool isSomewhere = ccx.Grid().Maximum(opened ? 1 : 0) > 0;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (opened) return file.Open(std::move(opened));
-    return isSomewhere ? TellOfOtherFolder(ccx, ZOLT_E_FILE_NOT_OPENED)
+    return isSomewhere ? ReportOtherFolder(ccx, ZOLT_E_FILE_NOT_OPENED)
                        : ccx.journal->Report(ZOLT_E_FILE_NOT_OPENED, {name});
   }));
   for (const std::int64_t mark : file.File().Identity()) {
@@ -45,17 +45,17 @@ Status OpenSavedFile(RequestContext& ccx, const Folder& folder, const std::strin
 // Reads rows in their original order, or in the order of blocks if the file doesn't contain their numbers.
 // Blocks are split, so that all processors are busy even if there are few.
 Status ReadBlocks(RequestContext& ccx, const WhereClause* where, std::size_t count, TableFile& target,
-                  const std::function<Status(std::size_t block, std::vector<RowPiece>& pieces)>& find) {
-  std::vector<std::vector<RowPiece>> ofBlocks(count);
+                  const std::function<Status(std::size_t block, std::vector<StoredChunk>& chunks)>& find) {
+  std::vector<std::vector<StoredChunk>> ofBlocks(count);
   RETURN_IF_FAILED(
-      RunJobs(ccx.Workers(), count, count, [&](std::size_t block) { return find(block, ofBlocks[block]); }));
-  std::vector<RowPiece> pieces;
-  for (auto& some : ofBlocks) std::ranges::move(some, std::back_inserter(pieces));
-  std::ranges::stable_sort(pieces, {}, &RowPiece::number);
-  return AddParts(ccx.Workers(), where, pieces.size(), target, [&](std::size_t i, TableFile& rows) {
-    const RowPiece piece = std::move(pieces[i]);  // frees its memory at the end
-    RETURN_IF_FAILED(piece.Read(rows));
-    std::int64_t next = piece.number;
+      RunJobs(ccx.Threads(), count, count, [&](std::size_t block) { return find(block, ofBlocks[block]); }));
+  std::vector<StoredChunk> chunks;
+  for (auto& some : ofBlocks) std::ranges::move(some, std::back_inserter(chunks));
+  std::ranges::stable_sort(chunks, {}, &StoredChunk::number);
+  return AddParts(ccx.Threads(), where, chunks.size(), target, [&](std::size_t i, TableFile& rows) {
+    const StoredChunk chunk = std::move(chunks[i]);  // frees its memory at the end
+    RETURN_IF_FAILED(chunk.Read(rows));
+    std::int64_t next = chunk.number;
     for (std::size_t block = 0; next >= 0 && block < rows.Blocks().size(); ++block) {
       rows.NumberBlock(block, std::exchange(next, next + rows.Blocks()[block].block->rows));
     }
@@ -87,15 +87,15 @@ Status StoredRows::ReadOwn(RequestContext& ccx, const Secret& key, const WhereCl
   const Sums sums = SumsToCheck(ccx);
   if (!folderFile) {
     return ReadBlocks(ccx, where, blocks.size(), target,
-                      [&](std::size_t block, std::vector<RowPiece>& pieces) {
-                        return blocks[block].FindPieces(key, sums, target.Limit(), pieces);
+                      [&](std::size_t block, std::vector<StoredChunk>& chunks) {
+                        return blocks[block].FindChunks(key, sums, target.Limit(), chunks);
                       });
   }
-  const auto [begin, end] = PortionOf(ccx.Grid(), folderFile->BlockCount());
+  const auto [begin, end] = ItemsOfProcess(ccx.Grid(), folderFile->BlockCount());
   if (begin == end) return {};
   folderFile->Hold(begin, end, target.Limit());
-  const auto find = [&, first = begin](std::size_t block, std::vector<RowPiece>& pieces) {
-    return folderFile->FindPieces(first + block, key, sums, target.Limit(), pieces);
+  const auto find = [&, first = begin](std::size_t block, std::vector<StoredChunk>& chunks) {
+    return folderFile->FindChunks(first + block, key, sums, target.Limit(), chunks);
   };
   return ReadBlocks(ccx, where, end - begin, target, find);
 }
@@ -112,7 +112,7 @@ Status StoredRows::FillFromHadoop(RequestContext& ccx, const Secret& key, const 
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadOwn(ccx, key, where, *target.file); }));
   if (folderFile && !folderFile->HasRows(ccx.Grid().Sum(folderFile->FoundRows()))) return ZOLT_E_FILE_DAMAGED;
   if (!isPartitioned) return {};
-  RETURN_IF_FAILED(SendHome(ccx, target, target.file));
+  RETURN_IF_FAILED(SendToPartitionOwners(ccx, target, target.file));
   return Agreed(ccx, [&] { return PartitionTable(ccx, target, compress); });
 }
 

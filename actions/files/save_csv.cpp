@@ -7,10 +7,10 @@
 #include "actions/files/save_rows.h"
 #include "actions/files/storage.h"
 #include "engines/hadoop/table_part.h"
-#include "scan/computed.h"
+#include "scan/visible_rows.h"
 #include "tables/saved/csv_lines.h"
 #include "tables/table.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -20,20 +20,21 @@ namespace {
 class CsvText {
  public:
   // Called concurrently.
-  using Take = std::function<Status(std::size_t piece, const std::string& text)>;
+  using Take = std::function<Status(std::size_t chunk, const std::string& text)>;
 
   CsvText(RequestContext& request, bool isLoadable)
       : ccx(request),
-        written(isLoadable ? *CreateTranscoder(kUtf8) : *ccx.work.table->encoding),
-        lines(*ccx.work.table->columns, isLoadable ? CsvLines::Dates::AsDates : CsvLines::Dates::AsNumbers) {}
+        written(isLoadable ? *CreateTranscoder(kUtf8) : *ccx.visible.table->encoding),
+        lines(*ccx.visible.table->columns,
+              isLoadable ? CsvRowWriter::Dates::AsDates : CsvRowWriter::Dates::AsNumbers) {}
 
   // Computes the offset of each chunk, then the end.
   Status Measure(std::vector<std::int64_t>& places) {
-    RETURN_IF_FAILED(FindRows(ccx, source));
-    if (ccx.instance.role == Role::Captain) runs = CutBlocks(*source.file);
-    places.assign(Pieces() + 1, 0);
-    RETURN_IF_FAILED(Write([&](std::size_t piece, const std::string& text) {
-      places[piece + 1] = static_cast<std::int64_t>(text.size());
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, source));
+    if (ccx.instance.role == Role::Captain) runs = SplitBlocks(*source.file);
+    places.assign(Chunks() + 1, 0);
+    RETURN_IF_FAILED(Write([&](std::size_t chunk, const std::string& text) {
+      places[chunk + 1] = static_cast<std::int64_t>(text.size());
       return Status();
     }));
     std::partial_sum(places.begin(), places.end(), places.begin());
@@ -43,17 +44,17 @@ class CsvText {
   Status Write(const Take& take) {
     std::atomic<std::size_t> next = 0;
     rows = 0;
-    return ccx.Workers().Run([&](Worker& thread) -> Status {
+    return ccx.Threads().Run([&](PoolThread& thread) -> Status {
       RowReader reader(source);
       std::string text;
-      for (std::size_t piece; (piece = next++) < Pieces() && !thread.MustStop();) {
+      for (std::size_t chunk; (chunk = next++) < Chunks() && !thread.MustStop();) {
         text.clear();
-        if (piece > 0) {
-          RETURN_IF_FAILED(AddRows(reader, runs[piece - 1], text));
+        if (chunk > 0) {
+          RETURN_IF_FAILED(AddRows(reader, runs[chunk - 1], text));
         } else if (ccx.Grid().Rank() == 0) {
           lines.AddNames(written, text);
         }
-        RETURN_IF_FAILED(take(piece, text));
+        RETURN_IF_FAILED(take(chunk, text));
       }
       return {};
     });
@@ -62,9 +63,9 @@ class CsvText {
   std::int64_t Rows() const { return rows; }  // written in the last pass
 
  private:
-  std::size_t Pieces() const { return runs.size() + 1; }
-  Status AddRows(RowReader& reader, const RowRun& run, std::string& text) {
-    const Transcoder& stored = *ccx.work.table->encoding;
+  std::size_t Chunks() const { return runs.size() + 1; }
+  Status AddRows(RowReader& reader, const BlockRowRange& run, std::string& text) {
+    const Transcoder& stored = *ccx.visible.table->encoding;
     RETURN_IF_FAILED(reader.Open(run));
     while (const SelectedRows* some = reader.Next()) {
       const std::size_t begin = text.size();
@@ -79,9 +80,9 @@ class CsvText {
 
   RequestContext& ccx;
   const Transcoder& written;
-  const CsvLines lines;
+  const CsvRowWriter lines;
   RowSource source;
-  std::vector<RowRun> runs;
+  std::vector<BlockRowRange> runs;
   std::atomic<std::int64_t> rows = 0;
 };
 
@@ -94,17 +95,17 @@ std::vector<std::int64_t> FindBegins(Communicator& grid, std::int64_t mine) {
 
 Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOptions& options, CsvText& text) {
   NewFile file;
-  RETURN_IF_FAILED(CreateTogether(ccx, folder, options.path, options.existing, file));
+  RETURN_IF_FAILED(CreateCollectively(ccx, folder, options.path, options.existing, file));
   std::vector<std::int64_t> places;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return text.Measure(places); }));
   const std::int64_t begin =
       FindBegins(ccx.Grid(), places.back())[static_cast<std::size_t>(ccx.Grid().Rank())];
-  RETURN_IF_FAILED(WriteTogether(ccx, [&] {
-    return text.Write([&](std::size_t piece, const std::string& made) {
-      return file.File().WriteAt(begin + places[piece], std::as_bytes(std::span(made)));
+  RETURN_IF_FAILED(WriteCollectively(ccx, [&] {
+    return text.Write([&](std::size_t chunk, const std::string& made) {
+      return file.File().WriteAt(begin + places[chunk], std::as_bytes(std::span(made)));
     });
   }));
-  return KeepTogether(ccx, file);
+  return PublishTogether(ccx, file);
 }
 
 // Hadoop can only concatenate parts of whole blocks, except for the last one. So a process whose text ends
@@ -141,8 +142,8 @@ class TextPart {
  public:
   TextPart(RequestContext& request, const HadoopFile& itsFile) : ccx(request), file(itsFile) {}
 
-  Status Put(std::size_t piece, std::string text) {
-    return pieces.Add(static_cast<std::int64_t>(piece), std::move(text));
+  Status Put(std::size_t chunk, std::string text) {
+    return chunks.Add(static_cast<std::int64_t>(chunk), std::move(text));
   }
   Status Send(const std::string& text) {
     if (text.empty()) return {};
@@ -159,7 +160,7 @@ class TextPart {
   RequestContext& ccx;
   const HadoopFile& file;
   std::unique_ptr<HadoopChannel> channel;  // since the first text
-  InOrder<std::string> pieces{[this](std::string& text) { return Send(text); }};
+  ReorderBuffer<std::string> chunks{[this](std::string& text) { return Send(text); }};
 };
 
 // Sends each process the texts of others that it writes.
@@ -188,11 +189,11 @@ Status WriteIntoHadoop(RequestContext& ccx, const SaveOptions& options, CsvText&
   const auto write = [&]() -> Status {
     if (ccx.instance.TalksToClients()) return {};
     given.resize(shares.Given(static_cast<std::size_t>(ccx.Grid().Rank())));
-    return text.Write([&](std::size_t piece, const std::string& made) {
-      const std::size_t begin = std::min(static_cast<std::size_t>(places[piece]), given.size());
+    return text.Write([&](std::size_t chunk, const std::string& made) {
+      const std::size_t begin = std::min(static_cast<std::size_t>(places[chunk]), given.size());
       const std::size_t count = std::min(made.size(), given.size() - begin);
       made.copy(given.data() + begin, count);
-      return part.Put(piece, made.substr(count));
+      return part.Put(chunk, made.substr(count));
     });
   };
   HadoopPart written;

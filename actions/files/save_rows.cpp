@@ -8,20 +8,20 @@
 #include <utility>
 #include <vector>
 
-#include "actions/files/places.h"
+#include "actions/files/block_offsets.h"
 #include "actions/files/storage.h"
 #include "engines/hadoop/table_part.h"
 #include "host/api/compression.h"
 #include "request/columns.h"
 #include "request/grants.h"
 #include "request/tables.h"
-#include "scan/computed.h"
+#include "scan/row_counts.h"
 #include "scan/scan.h"
-#include "scan/seen_rows.h"
+#include "scan/visible_rows.h"
+#include "tables/row_ranges.h"
+#include "tables/saved/block_rows.h"
 #include "tables/saved/block_writer.h"
-#include "tables/saved/names.h"
-#include "tables/saved/row_area.h"
-#include "tables/stretches.h"
+#include "tables/saved/table_file_names.h"
 
 namespace zolt {
 namespace {
@@ -29,22 +29,22 @@ namespace {
 constexpr std::size_t kMebibyte = std::size_t{1} << 20;
 constexpr std::int64_t kMostTogether = std::int64_t{64} << 20;  // larger partitions are split
 
-bool IsWholeTable(const RequestContext& ccx) { return ccx.work.file == ccx.work.table->file; }
+bool IsWholeTable(const RequestContext& ccx) { return ccx.visible.file == ccx.visible.table->file; }
 
 StoredTable Describe(const RequestContext& ccx, const SaveOptions& options, const FileKey& key) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   StoredTable stored;
   if (options.existing == Folder::Existing::Replace) stored.flags |= BlockHead::kReplaced;
   if (options.compress) stored.flags |= BlockHead::kCompressed;
   if (!key.secret.IsEmpty()) stored.flags |= BlockHead::kEncrypted;
-  stored.ofPassword = key.salt;
+  stored.passwordSalt = key.salt;
   if (table.partitions) {
     stored.flags |= BlockHead::kPartitioned;
     stored.partitionBy = table.partitionBy;
     stored.orderBy = table.orderBy;
   }
   stored.encoding = table.encoding->Id();
-  stored.recordLength = ccx.work.file->RowLength();
+  stored.recordLength = ccx.visible.file->RowLength();
   stored.label = table.label;
   for (const qjVar& column : *table.columns) {
     if (column.offset >= 0) stored.columns.AddVar(column);
@@ -54,61 +54,61 @@ StoredTable Describe(const RequestContext& ccx, const SaveOptions& options, cons
 
 // Rows from one block of the table. In the first chunk of a partition, `together` is the size of the rows
 // that must be stored together.
-struct Piece {
-  RowRun rows;
+struct Chunk {
+  BlockRowRange rows;
   std::size_t together = 0;
   std::int64_t number = -1;  // number of the first written row, if the file contains row numbers
 };
 
 // The last chunks are smaller, so that all threads finish at about the same time.
-std::vector<Piece> CutRows(const TableFile& file, std::size_t threads) {
+std::vector<Chunk> SplitIntoChunks(const TableFile& file, std::size_t threads) {
   const auto least = static_cast<std::int64_t>(std::max(kMebibyte / 4 / file.RowLength(), std::size_t{1}));
   std::int64_t left = file.LocalRows();
-  std::vector<Piece> pieces;
-  for (const RowRun& run : CutBlocks(file)) {
+  std::vector<Chunk> chunks;
+  for (const BlockRowRange& run : SplitBlocks(file)) {
     const std::int64_t share = std::max(left / static_cast<std::int64_t>(2 * threads), least);
     const std::int64_t most = run.place->block->compressed ? run.end : share;
     for (std::int64_t begin = run.begin; begin < run.end; begin += most) {
-      pieces.push_back({{run.place, begin, std::min(begin + most, run.end)}});
+      chunks.push_back({{run.place, begin, std::min(begin + most, run.end)}});
     }
     left -= run.end - run.begin;
   }
-  return pieces;
+  return chunks;
 }
 
 // Lists partitions with the number of their visible rows.
 Status SeenPartitions(RequestContext& ccx, std::vector<Partition>& partitions) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   if (table.partitions) partitions = table.partitions->partitions;
-  if (partitions.empty() || !HidesRows(ccx.work)) return {};
+  if (partitions.empty() || !HidesRows(ccx.visible)) return {};
   RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, source));
-  const std::vector<Share> shares = WholePartitions(table, *table.file);
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, source));
+  const std::vector<RowChunk> shares = WholePartitions(table, *table.file);
   for (std::size_t i = 0; i < partitions.size(); ++i) {
-    RETURN_IF_FAILED(CountSeen(source, shares[i], partitions[i].rows));
+    RETURN_IF_FAILED(CountSelectedRows(source, shares[i], partitions[i].rows));
   }
   return {};
 }
 
-std::vector<Piece> FindPieces(RequestContext& ccx, std::span<const Partition> partitions) {
-  std::vector<Piece> pieces = CutRows(*ccx.work.file, ccx.Workers().Size());
-  if (!IsWholeTable(ccx)) return pieces;
-  auto piece = pieces.begin();
+std::vector<Chunk> FindChunks(RequestContext& ccx, std::span<const Partition> partitions) {
+  std::vector<Chunk> chunks = SplitIntoChunks(*ccx.visible.file, ccx.Threads().Size());
+  if (!IsWholeTable(ccx)) return chunks;
+  auto chunk = chunks.begin();
   for (const Partition& partition : partitions) {
-    const TableFile::Place* const first = &ccx.work.file->Blocks()[partition.firstBlock];
-    piece =
-        std::find_if(piece, pieces.end(), [first](const Piece& some) { return some.rows.place == first; });
-    piece->together = static_cast<std::size_t>(partition.rows) * ccx.work.file->RowLength();
+    const TableFile::Place* const first = &ccx.visible.file->Blocks()[partition.firstBlock];
+    chunk =
+        std::find_if(chunk, chunks.end(), [first](const Chunk& some) { return some.rows.place == first; });
+    chunk->together = static_cast<std::size_t>(partition.rows) * ccx.visible.file->RowLength();
   }
-  return pieces;
+  return chunks;
 }
 
 // Determines row numbers for the file if rows of different processes are interleaved. Hidden rows are
 // excluded and leave no gaps. Collective.
 Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, StoredTable& stored) {
   constexpr int kSeveral = 3;  // processes, one of which has no rows
-  if (ccx.Grid().Size() < kSeveral || ccx.work.table->partitions) return {};
-  std::vector<Stretch> stretches;
+  if (ccx.Grid().Size() < kSeveral || ccx.visible.table->partitions) return {};
+  std::vector<ProcessRowRange> stretches;
   struct Place {
     std::size_t stretch;
     std::int64_t before;  // rows in the range before the chunk
@@ -116,37 +116,37 @@ Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, Store
   std::vector<Place> places;  // of the chunks
   const Status counted = Agreed(ccx, [&]() -> Status {
     RowSource source;
-    RETURN_IF_FAILED(FindRows(ccx, source));
-    const std::vector<Piece> pieces = CutRows(*ccx.work.file, ccx.Workers().Size());
-    std::vector<std::int64_t> rows(pieces.size());
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
-      const RowRun& run = pieces[i].rows;
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, source));
+    const std::vector<Chunk> chunks = SplitIntoChunks(*ccx.visible.file, ccx.Threads().Size());
+    std::vector<std::int64_t> rows(chunks.size());
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), chunks.size(), chunks.size(), [&](std::size_t i) {
+      const BlockRowRange& run = chunks[i].rows;
       rows[i] = run.end - run.begin;
-      return source.where || run.place->marks ? CountSeen(source, {run}, rows[i]) : Status();
+      return source.where || run.place->marks ? CountSelectedRows(source, {run}, rows[i]) : Status();
     }));
-    for (std::size_t i = 0; i < pieces.size(); ++i) {
-      const auto& [place, begin, end] = pieces[i].rows;
-      AddStretch(stretches, place->NumbersOf(begin, end), rows[i]);
+    for (std::size_t i = 0; i < chunks.size(); ++i) {
+      const auto& [place, begin, end] = chunks[i].rows;
+      AddRowRange(stretches, place->NumbersOf(begin, end), rows[i]);
       places.push_back({stretches.size() - 1, stretches.back().rows - rows[i]});
     }
     return {};
   });
   RETURN_IF_FAILED(counted);
   std::vector<std::int64_t> firsts(stretches.size());
-  for (const PlacedStretch& stretch : PutInOrder(ccx.Grid(), stretches)) {
+  for (const PlacedRowRange& stretch : OrderRowRanges(ccx.Grid(), stretches)) {
     if (stretch.owner == ccx.Grid().Rank()) firsts[stretch.index] = stretch.first;
   }
   for (const auto& [stretch, before] : places) numbers.push_back(firsts[stretch] + before);
   // Ranges with hidden rows only don't count, because this would reveal how many there are.
   const std::int64_t runs =
-      std::ranges::count_if(stretches, [](const Stretch& each) { return each.rows > 0; });
+      std::ranges::count_if(stretches, [](const ProcessRowRange& each) { return each.rows > 0; });
   stored.mostRuns = static_cast<std::size_t>(ccx.Grid().Maximum(runs));
   return {};
 }
 
 // The smallest block size with space for any row and any partition of normal size.
 Status FindLeastBlock(RequestContext& ccx, bool compress, std::int64_t& least) {
-  const auto rowLength = static_cast<std::int64_t>(ccx.work.file->RowLength());
+  const auto rowLength = static_cast<std::int64_t>(ccx.visible.file->RowLength());
   std::vector<Partition> partitions;
   RETURN_IF_FAILED(SeenPartitions(ccx, partitions));
   least = rowLength;
@@ -154,7 +154,7 @@ Status FindLeastBlock(RequestContext& ccx, bool compress, std::int64_t& least) {
     const std::int64_t bytes = partition.rows * rowLength;
     if (bytes <= kMostTogether) least = std::max(least, bytes);
   }
-  const std::size_t bound = PieceBound(static_cast<std::size_t>(least)) + kPieceEnd;
+  const std::size_t bound = ChunkBound(static_cast<std::size_t>(least)) + kChunkEnd;
   if (compress) least = static_cast<std::int64_t>(bound);
   return {};
 }
@@ -169,7 +169,7 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
   least = ccx.Grid().Maximum(least);
   const std::int64_t bytes = rows * static_cast<std::int64_t>(stored.recordLength);
   const std::int64_t usual = std::clamp(bytes / (ccx.Grid().Size() - 1) / 5, kLeast, kMost);
-  const bool isTooSmall = ccx.work.table->partitions && options.blockSize > 0 && options.blockSize < least;
+  const bool isTooSmall = ccx.visible.table->partitions && options.blockSize > 0 && options.blockSize < least;
   if (isTooSmall) return ccx.journal->Report(ZOLT_E_BLOCK_SIZE_TOO_SMALL, {least});
   const std::int64_t room = std::max(options.blockSize > 0 ? options.blockSize : usual, least);
   const auto header = static_cast<std::int64_t>(hasHeader ? WriteFileHeader(stored).size() : 0);
@@ -205,19 +205,19 @@ class RowPacker {
   RowPacker(const RowSource& rows, BlockWriter& target, std::size_t itsStream)
       : source(rows), reader(rows), writer(target), stream(itsStream), compress(stream > 0) {}
 
-  Status Pack(Worker& thread, std::size_t turn, const Piece& piece, std::int64_t& rows) {
-    if (IsReady(*piece.rows.place)) return PassOn(turn, piece, rows);
+  Status Pack(PoolThread& thread, std::size_t turn, const Chunk& chunk, std::int64_t& rows) {
+    if (IsReady(*chunk.rows.place)) return PassOn(turn, chunk, rows);
     const std::size_t rowLength = source.file->RowLength();
-    const std::size_t most = static_cast<std::size_t>(piece.rows.end - piece.rows.begin) * rowLength;
+    const std::size_t most = static_cast<std::size_t>(chunk.rows.end - chunk.rows.begin) * rowLength;
     std::span<const std::byte> taken;
     Buffer copy;
-    if (IsPlain(*piece.rows.place)) {
-      const std::byte* const first = piece.rows.place->block->stored.data();
-      taken = {first + static_cast<std::size_t>(piece.rows.begin) * rowLength, most};
+    if (IsPlain(*chunk.rows.place)) {
+      const std::byte* const first = chunk.rows.place->block->stored.data();
+      taken = {first + static_cast<std::size_t>(chunk.rows.begin) * rowLength, most};
     } else {
       copy = NewBuffer(most);
       std::byte* end = copy.get();
-      RETURN_IF_FAILED(reader.Open(piece.rows));
+      RETURN_IF_FAILED(reader.Open(chunk.rows));
       while (const SelectedRows* some = reader.Next()) {
         if (thread.MustStop()) return {};
         end = some->Copy(end);
@@ -225,10 +225,10 @@ class RowPacker {
       taken = {copy.get(), end};
     }
     rows += static_cast<std::int64_t>(taken.size() / rowLength);
-    BlockWriter::Rows packed{.pieces = {{taken, 0}}, .memory = std::move(copy)};
+    BlockWriter::Rows packed{.chunks = {{taken, 0}}, .memory = std::move(copy)};
     if (compress) packed = Compressed(taken);
-    packed.together = piece.together;
-    packed.number = piece.number;
+    packed.together = chunk.together;
+    packed.number = chunk.number;
     return writer.Add(turn, std::move(packed));
   }
 
@@ -241,29 +241,29 @@ class RowPacker {
   // Returns whether the block is compressed already and can be copied as it is.
   bool IsReady(const TableFile::Place& place) const {
     return compress && place.block->IsStream() && AreAllWanted(place) &&
-           place.block->stored.size() + sizeof(PieceHead) <= writer.Capacity();
+           place.block->stored.size() + sizeof(ChunkHead) <= writer.Capacity();
   }
-  Status PassOn(std::size_t turn, const Piece& piece, std::int64_t& rows) {
-    const FileBlock& block = *piece.rows.place->block;
-    const PieceHead head{block.stored.size(), block.bytes};
+  Status PassOn(std::size_t turn, const Chunk& chunk, std::int64_t& rows) {
+    const FileBlock& block = *chunk.rows.place->block;
+    const ChunkHead head{block.stored.size(), block.bytes};
     const std::size_t bytes = sizeof head + block.stored.size();
     Buffer packed = NewBuffer(bytes);
     std::memcpy(packed.get(), &head, sizeof head);
     std::memcpy(packed.get() + sizeof head, block.stored.data(), block.stored.size());
     rows += block.rows;
     return writer.Add(
-        turn, {{{{packed.get(), bytes}, block.rows}}, piece.together, std::move(packed), piece.number});
+        turn, {{{{packed.get(), bytes}, block.rows}}, chunk.together, std::move(packed), chunk.number});
   }
   BlockWriter::Rows Compressed(std::span<const std::byte> rows) const {
     const std::size_t rowLength = source.file->RowLength(), most = RowsPerStream() * rowLength;
     const std::size_t streams = (rows.size() + most - 1) / most;
-    const std::size_t room = PieceBound(std::min(most, rows.size()));
+    const std::size_t room = ChunkBound(std::min(most, rows.size()));
     BlockWriter::Rows packed{.memory = NewBuffer(streams * room)};
     for (std::byte* end = packed.memory.get(); !rows.empty();) {
       const std::span some = rows.first(std::min(most, rows.size()));
       rows = rows.subspan(some.size());
-      const std::span written = WritePiece(some, {end, room});
-      packed.pieces.push_back({written, static_cast<std::int64_t>(some.size() / rowLength)});
+      const std::span written = WriteChunk(some, {end, room});
+      packed.chunks.push_back({written, static_cast<std::int64_t>(some.size() / rowLength)});
       end += written.size();
     }
     return packed;
@@ -272,7 +272,7 @@ class RowPacker {
   std::size_t RowsPerStream() const {
     const std::size_t rowLength = source.file->RowLength();
     std::size_t rows = std::max(std::min(writer.Capacity(), stream) / rowLength, std::size_t{1});
-    while (rows > 1 && PieceBound(rows * rowLength) > writer.Capacity()) {
+    while (rows > 1 && ChunkBound(rows * rowLength) > writer.Capacity()) {
       rows -= std::max(rows / 16, std::size_t{1});
     }
     return rows;
@@ -289,31 +289,31 @@ class RowPacker {
 Status WriteRows(RequestContext& ccx, BlockWriter& writer, bool compress,
                  std::span<const std::int64_t> numbers, std::int64_t& rows) {
   RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, source));
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, source));
   std::vector<Partition> partitions;
   RETURN_IF_FAILED(SeenPartitions(ccx, partitions));
-  std::vector<Piece> pieces = FindPieces(ccx, partitions);
-  for (std::size_t i = 0; i < numbers.size(); ++i) pieces[i].number = numbers[i];
-  const std::size_t stream = compress ? ChooseStream(*ccx.work.file) : 0;
+  std::vector<Chunk> chunks = FindChunks(ccx, partitions);
+  for (std::size_t i = 0; i < numbers.size(); ++i) chunks[i].number = numbers[i];
+  const std::size_t stream = compress ? ChooseStream(*ccx.visible.file) : 0;
   std::atomic<std::size_t> next = 0;
   std::atomic<std::int64_t> written = 0;
-  const auto pack = [&](Worker& thread) -> Status {
+  const auto pack = [&](PoolThread& thread) -> Status {
     RowPacker packer(source, writer, stream);
     std::int64_t mine = 0;
-    for (std::size_t turn; (turn = next++) < pieces.size();) {
-      RETURN_IF_FAILED(packer.Pack(thread, turn, pieces[turn], mine));
+    for (std::size_t turn; (turn = next++) < chunks.size();) {
+      RETURN_IF_FAILED(packer.Pack(thread, turn, chunks[turn], mine));
       if (thread.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
     }
     written += mine;
     return {};
   };
-  const auto task = [&](Worker& thread) {
+  const auto task = [&](PoolThread& thread) {
     const Status status = Attempt([&] { return pack(thread); });
     if (status.Failed()) writer.GiveUp();
     return status;
   };
-  const std::size_t count = std::clamp(pieces.size(), std::size_t{1}, ccx.Workers().Size());
-  RETURN_IF_FAILED(ccx.Workers().Run(count, task));
+  const std::size_t count = std::clamp(chunks.size(), std::size_t{1}, ccx.Threads().Size());
+  RETURN_IF_FAILED(ccx.Threads().Run(count, task));
   rows = written;
   return writer.Finish();
 }
@@ -325,7 +325,7 @@ bool AreInSmallBlocks(const TableFile& file) {
 }
 
 // Writes the part of this process.
-Status WriteFile(RequestContext& ccx, const StoredTable& stored, FileOfBlocks& blocks, const Secret& key,
+Status WriteFile(RequestContext& ccx, const StoredTable& stored, BlockFileWriter& blocks, const Secret& key,
                  std::span<const std::int64_t> numbers, std::int64_t& rows) {
   BlockWriter::Callbacks callbacks{
       .headerLength = blocks.HeaderLength(),
@@ -336,9 +336,10 @@ Status WriteFile(RequestContext& ccx, const StoredTable& stored, FileOfBlocks& b
       .write = [&](std::int64_t place, std::size_t offset,
                    std::span<const std::byte> some) { return blocks.Write(place, offset, some); }};
   if (ccx.instance.role == Role::Captain) {
-    BlockPlaces places(ccx.Grid());
+    BlockOffsets places(ccx.Grid());
     callbacks.nextPlace = [&] { return places.Next(); };
-    if (AreInSmallBlocks(*ccx.work.file)) callbacks.write = nullptr;  // the system is slow with short writes
+    if (AreInSmallBlocks(*ccx.visible.file))
+      callbacks.write = nullptr;  // the system is slow with short writes
     BlockWriter writer(stored, callbacks);
     return WriteRows(ccx, writer, stored.Has(BlockHead::kCompressed), numbers, rows);
   }
@@ -350,14 +351,14 @@ Status WriteIntoFolder(RequestContext& ccx, const Folder& folder, const SaveOpti
                        const StoredTable& stored, const Secret& key, std::span<const std::int64_t> numbers,
                        std::int64_t& rows) {
   NewFile file;
-  RETURN_IF_FAILED(CreateTogether(ccx, folder, TableFileName(options.path), options.existing, file));
-  std::optional<FileOfBlocks> blocks;
-  RETURN_IF_FAILED(WriteTogether(
+  RETURN_IF_FAILED(CreateCollectively(ccx, folder, TableFileName(options.path), options.existing, file));
+  std::optional<BlockFileWriter> blocks;
+  RETURN_IF_FAILED(WriteCollectively(
       ccx, [&] { return WriteFile(ccx, stored, blocks.emplace(stored, file.File()), key, numbers, rows); }));
   rows = ccx.Grid().Sum(rows);
   const std::int64_t allBlocks = ccx.Grid().Sum(blocks->Count());
-  RETURN_IF_FAILED(WriteTogether(ccx, [&] { return blocks->Finish(rows, allBlocks); }));
-  return KeepTogether(ccx, file);
+  RETURN_IF_FAILED(WriteCollectively(ccx, [&] { return blocks->Finish(rows, allBlocks); }));
+  return PublishTogether(ccx, file);
 }
 
 Status WritePart(RequestContext& ccx, const HadoopFile& file, const StoredTable& stored, const Secret& key,

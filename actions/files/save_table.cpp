@@ -10,14 +10,14 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/saved_files.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "runtime/process/users.h"
 #include "tables/table.h"
 
 namespace zolt {
 namespace {
 
-struct SaveQuestion : QJPLIM_SAVE_PARMS {
+struct SaveQuery : QJPLIM_SAVE_PARMS {
   void Describe(ParameterList& list) {
     const auto word = [](bool is) { return std::string_view(is ? "true" : "false"); };
     list.Record<QJPLIM_SAVE_PARMS>(*this);
@@ -38,7 +38,7 @@ Text InLowerCase(TextView text) {
 // The part after the last "." of the table's name.
 Text FileNameOf(TextView table) { return InLowerCase(table.substr(table.rfind(U'.') + 1)); }
 
-Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, std::uint32_t asked,
+Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, std::uint32_t requested,
                 Text& path) {
   constexpr TextView kCsv = U".csv";
   if (parameters.pathLength < 0 || std::cmp_greater(parameters.pathLength, kLongestSavePath)) {
@@ -50,16 +50,16 @@ Status FindPath(const RequestContext& ccx, const QJPLIM_SAVE_PARMS& parameters, 
   if (path.empty()) path = U"/user/" + ccx.instance.transcoder.Decode(UserName(geteuid())) + U"/";
   if (!isNamed) {
     if (!path.ends_with(U'/')) path += U'/';
-    path += FileNameOf(ccx.work.table->wideName);
+    path += FileNameOf(ccx.visible.table->wideName);
   }
-  const bool needsEnding = asked & save::csv && !InLowerCase(path).ends_with(kCsv);
-  if (needsEnding && (path.size() > kCsv.size() || asked & save::loadableCsv)) path += kCsv;
+  const bool needsEnding = requested & save::csv && !InLowerCase(path).ends_with(kCsv);
+  if (needsEnding && (path.size() > kCsv.size() || requested & save::loadableCsv)) path += kCsv;
   return path.size() > kLongestSavePath ? QJ_E_PATH_TOO_LONG : Status();
 }
 
 // All stored columns are written, so the client needs permission for each.
 Status CheckStoredColumns(RequestContext& ccx) {
-  for (const qjVar& column : *ccx.work.table->columns) {
+  for (const qjVar& column : *ccx.visible.table->columns) {
     if (column.offset >= 0) RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
   }
   return {};
@@ -68,8 +68,8 @@ Status CheckStoredColumns(RequestContext& ccx) {
 // In Hadoop, owners and groups of files are unknown here.
 Status ProtectInHadoop(RequestContext& ccx, SaveOptions& options) {
   const auto protect = [&]() -> Status {
-    const SharedRights& keys = KeysToRead(*ccx.work.table);
-    options.access = !keys || HoldersOf(keys).AreAll() ? ccx.instance.options.access : 0700;
+    const SharedPublishedKeys& keys = KeysToRead(*ccx.visible.table);
+    options.access = !keys || UsersWithKey(keys).AreAll() ? ccx.instance.options.access : 0700;
     const bool isAllowed = options.existing == Folder::Existing::Refuse || MayReplaceFiles(ccx);
     return isAllowed ? Status()
                      : ccx.journal->Report(ZOLT_E_NOT_AUTHORIZED, {std::string_view(options.path)});
@@ -80,25 +80,25 @@ Status ProtectInHadoop(RequestContext& ccx, SaveOptions& options) {
 }
 
 Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
-  Parameters<SaveQuestion> parameters(ccx);
+  Parameters<SaveQuery> parameters(ccx);
   RETURN_IF_FAILED(parameters.Read());
   std::optional<Folder> folder;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindFolder(ccx, folder); }));
-  const std::uint32_t asked = ccx.body.tables ? ccx.body.tables->parameters.options : 0;
-  const bool isCsv = asked & save::csv;
+  const std::uint32_t requested = ccx.body.tables ? ccx.body.tables->parameters.options : 0;
+  const bool isCsv = requested & save::csv;
   SentKey sent;
   FileKey key;
   RETURN_IF_FAILED(isCsv ? sent.Refuse(ccx) : sent.Receive(ccx));
   if (!isCsv) RETURN_IF_FAILED(sent.ToWrite(ccx, folder.has_value(), key));
   Text path;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckStoredColumns(ccx); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, asked, path); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPath(ccx, parameters, requested, path); }));
 
   SaveOptions options{.path = ToUtf8(path),
                       .blockSize = std::max(parameters.blockSize, std::int64_t{0}),
                       .copies = parameters.copies,
-                      .compress = (asked & save::compress) != 0,
-                      .isLoadable = (asked & save::loadableCsv) != 0,
+                      .compress = (requested & save::compress) != 0,
+                      .isLoadable = (requested & save::loadableCsv) != 0,
                       .existing = parameters.replace ? Folder::Existing::Replace : Folder::Existing::Refuse};
   if (!folder) RETURN_IF_FAILED(ProtectInHadoop(ccx, options));
   RETURN_IF_FAILED(isCsv ? SaveCsv(ccx, folder, options, saved.rows)
@@ -114,7 +114,7 @@ Status Save(RequestContext& ccx, QJPLIM_SAVE& saved) {
 Status SaveTable(RequestContext& ccx) {
   QJPLIM_SAVE saved{};
   const bool isGrid = ccx.instance.role != Role::Soloist;
-  const Status status = Answer(ccx, isGrid ? Save(ccx, saved) : ZOLT_E_NEEDS_GRID);
+  const Status status = SendStatus(ccx, isGrid ? Save(ccx, saved) : ZOLT_E_NEEDS_GRID);
   ccx.client.Write(std::int32_t{status.Ok()});
   if (status.Ok()) ccx.client.Write(saved);
   return status;

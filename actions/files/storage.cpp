@@ -11,7 +11,7 @@
 #include "actions/files/wire.h"
 #include "host/api/files.h"
 #include "request/saved_files.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "runtime/process/named_values.h"
 #include "tables/saved/passwords.h"
 #include "tables/table.h"
@@ -40,7 +40,7 @@ Status ReadKey(RequestContext& ccx, std::int32_t& kind, Secret& sent) {
   constexpr std::int32_t kLongestKey = 4096;
   const bool hasClient = ccx.instance.TalksToClients() || ccx.client.IsReadByAll();
   if (!hasClient || ClientLevel(ccx) < kFirstLevelWithKeys) return {};
-  const ClientLink::Alone alone(ccx.client);
+  const ClientLink::LocalReads alone(ccx.client);
   FileKeyHead head{};
   RETURN_IF_FAILED(ccx.client.Read(head));
   if (head.length > kLongestKey) return ZOLT_E_NO_MEMORY;
@@ -62,7 +62,7 @@ Status ShareKey(RequestContext& ccx, Secret& key) {
   grid.Broadcast(length, general);
   if (length == 0) return {};
   const KeyPair pair;
-  const std::vector<KeyPair::OpenHalf> halves = GatherOverGrid(grid, pair.Open());
+  const std::vector<KeyPair::PublicKey> halves = GatherOverGrid(grid, pair.Open());
   const std::size_t room = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
   std::vector<std::byte> locked(workers * room);  // for each worker process
   const auto of = [&](std::size_t worker) { return std::span(locked).subspan(worker * room, room); };
@@ -135,9 +135,9 @@ constexpr mode_t kForOwner = 0600;
 Status RestrictAccess(const RequestContext& ccx, const Descriptor& file) {
   constexpr mode_t kOthersRead = 0044;
   const unsigned access = ccx.instance.options.access;
-  mode_t rights = kForOwner | ((access ? access : UsualAccess()) & kOthersRead);
-  const SharedRights& keys = KeysToRead(*ccx.work.table);
-  if (keys) rights = HoldersOf(keys).Limit(rights, Readers(file.Number()).Group());
+  mode_t rights = kForOwner | ((access ? access : DefaultAccess()) & kOthersRead);
+  const SharedPublishedKeys& keys = KeysToRead(*ccx.visible.table);
+  if (keys) rights = UsersWithKey(keys).Limit(rights, Readers(file.Number()).Group());
   return fchmod(file.Number(), rights) == 0 ? Status() : ZOLT_E_FILE_NOT_CREATED;
 }
 
@@ -145,8 +145,8 @@ Status RestrictAccess(const RequestContext& ccx, const Descriptor& file) {
 // owner.
 Status CheckReplacement(RequestContext& ccx, const Folder& folder, const std::string& name,
                         const NewFile& file) {
-  const SharedRights& keys = KeysToFiles(*ccx.work.table);
-  const std::string owner = keys ? HoldersOf(keys, 1).Owner() : std::string();
+  const SharedPublishedKeys& keys = KeysToFiles(*ccx.visible.table);
+  const std::string owner = keys ? UsersWithKey(keys, 1).Owner() : std::string();
   if (file.IsReplacing()) {
     const Descriptor replaced = folder.Open(name);
     const bool isHis = replaced && !owner.empty() && OwnerOf(replaced) == owner;
@@ -167,7 +167,7 @@ Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder) {
   return isSomewhere ? Status() : ccx.journal->Report(ZOLT_E_CONNECT_FAILED);
 }
 
-Status TellOfOtherFolder(RequestContext& ccx, Status status) {
+Status ReportOtherFolder(RequestContext& ccx, Status status) {
   const std::string machine = ccx.instance.grid.ProcessorName();
   const std::string text = machine + " doesn't see the same folder of saved tables as the other machines.";
   ccx.journal->Message(StatusLevel::Error, FromUtf8(text));
@@ -225,8 +225,8 @@ Status SentKey::ToRead(RequestContext& ccx, const Salt& salt, Secret& key) {
   return ShareKey(ccx, key);
 }
 
-Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
-                      Folder::Existing existing, NewFile& file) {
+Status CreateCollectively(RequestContext& ccx, const Folder& folder, const std::string& name,
+                          Folder::Existing existing, NewFile& file) {
   const bool isWorker = ccx.instance.role == Role::Captain;
   const auto create = [&]() -> Status {
     if (isWorker) return {};
@@ -236,12 +236,12 @@ Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::stri
   RETURN_IF_FAILED(Agreed(ccx, create));
   return Agreed(ccx, [&]() -> Status {
     if (!isWorker || folder.Join(name, file).Ok()) return {};
-    return TellOfOtherFolder(ccx, ZOLT_E_FILE_NOT_CREATED);
+    return ReportOtherFolder(ccx, ZOLT_E_FILE_NOT_CREATED);
   });
 }
 
 // Maps statuses that would wrongly refer to the client or a service.
-Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write) {
+Status WriteCollectively(RequestContext& ccx, const std::function<Status()>& write) {
   return Agreed(ccx, [&] {
     const Status status = write();
     const bool isFull = status == kDiskFull;
@@ -252,9 +252,9 @@ Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write) 
   });
 }
 
-Status KeepTogether(RequestContext& ccx, NewFile& file) {
-  RETURN_IF_FAILED(WriteTogether(ccx, [&] { return file.File().Flush(); }));
-  return WriteTogether(ccx, [&] {
+Status PublishTogether(RequestContext& ccx, NewFile& file) {
+  RETURN_IF_FAILED(WriteCollectively(ccx, [&] { return file.File().Flush(); }));
+  return WriteCollectively(ccx, [&] {
     if (ccx.instance.role != Role::Captain) return file.Keep();
     file = {};  // closes the file before the client can load it, because files that may still be written
                 // aren't mapped

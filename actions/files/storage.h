@@ -16,7 +16,7 @@ Status FindFolder(RequestContext& ccx, std::optional<Folder>& folder);
 
 // For a process that can't find a file which another process has: writes the reason to the journal and
 // returns the status.
-Status TellOfOtherFolder(RequestContext& ccx, Status status);
+Status ReportOtherFolder(RequestContext& ccx, Status status);
 
 // The encryption key of a file.
 struct FileKey {
@@ -48,12 +48,12 @@ class SentKey {
   Secret sent;
 };
 
-// Creates a file that all processes write together. It stays invisible until KeepTogether moves it to its
+// Creates a file that all processes write together. It stays invisible until PublishTogether moves it to its
 // final name. Collective.
-Status CreateTogether(RequestContext& ccx, const Folder& folder, const std::string& name,
-                      Folder::Existing existing, NewFile& file);
+Status CreateCollectively(RequestContext& ccx, const Folder& folder, const std::string& name,
+                          Folder::Existing existing, NewFile& file);
 // Lets each process write its part. On failure, the client gets the reason.
-Status WriteTogether(RequestContext& ccx, const std::function<Status()>& write);
-Status KeepTogether(RequestContext& ccx, NewFile& file);
+Status WriteCollectively(RequestContext& ccx, const std::function<Status()>& write);
+Status PublishTogether(RequestContext& ccx, NewFile& file);
 
 }  // namespace zolt

@@ -81,11 +81,11 @@ static_assert(sizeof(ExportHeader) == 64);
 
 // Successive rows from one process. If the client requests them, their number and these records are sent
 // before the first block of rows.
-struct ExportedTurn {
+struct ExportedRange {
   std::int64_t process;  // in the client's numbering, whose first process is the last one here
   std::int64_t rows;
 };
-static_assert(sizeof(ExportedTurn) == 16);
+static_assert(sizeof(ExportedRange) == 16);
 
 }  // namespace zolt
 #pragma GCC diagnostic pop

@@ -1,15 +1,15 @@
 // Connected components and measures of a graph whose rows each name both ends of an edge.
 #include <algorithm>
 
+#include "actions/graphs/graph_query.h"
 #include "actions/graphs/graph_tables.h"
-#include "actions/graphs/wishes.h"
 #include "request/parameters.h"
 #include "request/wire.h"
 
 namespace zolt {
 namespace {
 
-struct GraphQuestion : QJPLIM_GRAPH_PARMS {
+struct EdgeGraphQuery : QJPLIM_GRAPH_PARMS {
   std::vector<const qjVar*> columns[kColumns];  // at most one each
   Text formats;
 
@@ -34,12 +34,11 @@ GraphColumns ColumnsOf(const std::vector<const qjVar*>& ends) {
   return graph;
 }
 
-Status Compute(RequestContext& ccx, Parameters<GraphQuestion>& question, GraphAnswer& answer) {
+Status Compute(RequestContext& ccx, Parameters<EdgeGraphQuery>& query, GraphResult& result) {
   std::vector<const qjVar*> ends;
-  GraphWishes wishes;
+  GraphQuery graphQuery;
   RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
-    for (const auto* const columns :
-         {&question.columns[question.kSource], &question.columns[question.kTarget]}) {
+    for (const auto* const columns : {&query.columns[query.kSource], &query.columns[query.kTarget]}) {
       ends.insert(ends.end(), columns->begin(), columns->end());
     }
     if (ends.size() < 2) return ccx.journal->Report(ZOLT_E_FORMAT_INVALID);
@@ -48,40 +47,38 @@ Status Compute(RequestContext& ccx, Parameters<GraphQuestion>& question, GraphAn
         return ccx.journal->Report(ZOLT_E_VAR_TYPE, {TextView(end->name)});
       }
     }
-    SettleCommunities(question.numbers, question.options);
-    return ReadGraphWishes(ccx, question.options, question.numbers, question.sizes, wishes);
+    CompleteCommunityOptions(query.numbers, query.options);
+    return ReadGraphQuery(ccx, query.options, query.numbers, query.sizes, graphQuery);
   }));
-  if (!question.graphOutput) return {};
+  if (!query.graphOutput) return {};
 
-  GraphRows rows(ccx.Workers(), ColumnsOf(ends));
-  GraphFindings found;
-  RETURN_IF_FAILED(MeasureRows(ccx, wishes, rows, found));
-  answer.hypergroups = found.hypergroups.back();
+  GraphRows rows(ccx.Threads(), ColumnsOf(ends));
+  GraphResults found;
+  RETURN_IF_FAILED(MeasureRows(ccx, graphQuery, rows, found));
+  result.hypergroups = found.hypergroups.back();
   const GroupBy all;
-  const FoundGraph graph{rows, found, all,
+  const GraphInput graph{rows, found, all,
                          static_cast<std::size_t>(std::max(ends[0]->length, ends[1]->length))};
-  EdgeTable edges{.isPartitioned = question.redistribute != 0};
-  const auto only = [&](std::size_t i) {
-    return question.columns[i].empty() ? nullptr : question.columns[i][0];
-  };
-  for (std::size_t i = question.kFirstAttribute; i < question.kSupply; ++i) {
+  EdgeTable edges{.isPartitioned = query.redistribute != 0};
+  const auto only = [&](std::size_t i) { return query.columns[i].empty() ? nullptr : query.columns[i][0]; };
+  for (std::size_t i = query.kFirstAttribute; i < query.kSupply; ++i) {
     if (only(i)) edges.attributes.push_back(only(i));
   }
-  edges.supply = only(question.kSupply);
-  edges.demand = only(question.kDemand);
-  RETURN_IF_FAILED(MakeEdgeTable(ccx, graph, ends, edges, answer[GraphTable::Rows]));
-  return MakeVertexTable(ccx, graph, answer[GraphTable::Vertices]);
+  edges.supply = only(query.kSupply);
+  edges.demand = only(query.kDemand);
+  RETURN_IF_FAILED(MakeEdgeTable(ccx, graph, ends, edges, result[GraphTable::Rows]));
+  return MakeVertexTable(ccx, graph, result[GraphTable::Vertices]);
 }
 
 }  // namespace
 
 Status Graph(RequestContext& ccx) {
-  Parameters<GraphQuestion> question(ccx);
-  RETURN_IF_FAILED(question.Read());
+  Parameters<EdgeGraphQuery> query(ccx);
+  RETURN_IF_FAILED(query.Read());
   if (ccx.header.subAction <= 0) return {};  // the limit excludes all vertices
-  GraphAnswer answer;
-  const Status status = Compute(ccx, question, answer);
-  return SendGraph(ccx, status, answer, !(question.numbers.flags & GraphNumbers::kWide));
+  GraphResult result;
+  const Status status = Compute(ccx, query, result);
+  return SendGraph(ccx, status, result, !(query.numbers.flags & GraphNumbers::kWide));
 }
 
 }  // namespace zolt

@@ -5,13 +5,13 @@
 #include <cstring>
 
 #include "engines/new_tables/known_rows.h"
+#include "engines/new_tables/repartition.h"
 #include "engines/new_tables/scored_table.h"
-#include "engines/new_tables/spread.h"
 #include "groups/period_start.h"
-#include "groups/result_table.h"
 #include "host/api/missing.h"
 #include "request/table_info.h"
-#include "results/answer.h"
+#include "results/groups/result_table.h"
+#include "results/table_reply.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {
@@ -23,7 +23,7 @@ struct MeasureNames {
 };
 constexpr MeasureNames kNames[] = {
     {U"_Index_", U"_Sindex_", U"_Tindex_"},
-    {U"", U"", U""},  // hypergroups: see FoundGraph
+    {U"", U"", U""},  // hypergroups: see GraphInput
     {U"_IndexH_", U"_SindexH_", U"_TindexH_"},
     {U"_XCoord_", U"_SourceX_", U"_TargetX_"},
     {U"_YCoord_", U"_SourceY_", U"_TargetY_"},
@@ -53,7 +53,7 @@ static_assert(std::size(kNames) == static_cast<std::size_t>(Measure::Count));
 const MeasureNames& NamesOf(Measure measure) { return kNames[static_cast<std::size_t>(measure)]; }
 
 // Computed measures in the column order of the vertex table.
-std::vector<Measure> FoundMeasures(const FoundGraph& graph) {
+std::vector<Measure> FoundMeasures(const GraphInput& graph) {
   std::vector<Measure> measures;
   for (std::size_t i = 0; i < std::size(kNames); ++i) {
     if (graph.found.Has(static_cast<Measure>(i))) measures.push_back(static_cast<Measure>(i));
@@ -68,7 +68,7 @@ struct EndMeasure {
 };
 
 // The coordinates of each end are adjacent; other measures alternate between both ends.
-std::vector<EndMeasure> EndMeasures(const FoundGraph& graph) {
+std::vector<EndMeasure> EndMeasures(const GraphInput& graph) {
   const auto isPlace = [](Measure measure) {
     return (measure >= Measure::X && measure <= Measure::Z) ||
            (measure >= Measure::CommunityX && measure <= Measure::CommunityZ);
@@ -88,7 +88,7 @@ std::vector<EndMeasure> EndMeasures(const FoundGraph& graph) {
 // Values of the group columns, with which tables begin.
 class GroupValues {
  public:
-  explicit GroupValues(const FoundGraph& graph) {
+  explicit GroupValues(const GraphInput& graph) {
     const GroupBy& groupBy = graph.groupBy;
     AddKeyColumns(groupBy, layout);
     if (groupBy.keys.empty()) return;
@@ -109,7 +109,7 @@ class GroupValues {
   void AddColumns(RowLayout& table) const {
     for (std::size_t i = 0; i < layout.Columns()->size(); ++i) {
       const qjVar& column = (*layout.Columns())[i];
-      table.AddVar(column, i % 2 == 0 ? WithEnding(column.name, U"_s") : ColumnName(column.name));
+      table.AddVar(column, i % 2 == 0 ? WithSuffix(column.name, U"_s") : ColumnName(column.name));
     }
   }
 
@@ -127,7 +127,7 @@ class GroupValues {
 };
 
 // Adds the columns with which tables of rows begin.
-GroupValues BeginRows(const FoundGraph& graph, ScoredTable& table) {
+GroupValues BeginRows(const GraphInput& graph, ScoredTable& table) {
   GroupValues groups(graph);
   groups.AddColumns(table.layout);
   for (const FormattedColumn& column : graph.groupBy.columns) table.Carry(*column.column);
@@ -137,12 +137,12 @@ GroupValues BeginRows(const FoundGraph& graph, ScoredTable& table) {
   return groups;
 }
 
-double HypergroupOf(const FoundGraph& graph, std::uint32_t vertex) {
+double HypergroupOf(const GraphInput& graph, std::uint32_t vertex) {
   return vertex == VertexOfRow::kNone ? kMissing : graph.found.ValueOf(Measure::Hypergroup, vertex);
 }
 
 struct RowScorer {
-  const FoundGraph& graph;
+  const GraphInput& graph;
   const GroupValues& groups;
   RowVertices vertices;
 
@@ -157,7 +157,7 @@ struct RowScorer {
 };
 
 struct PairScorer {
-  const FoundGraph& graph;
+  const GraphInput& graph;
   const GroupValues& groups;
   const std::vector<EndMeasure>& measures;
   RowVertices vertices;
@@ -167,7 +167,7 @@ struct PairScorer {
     for (std::size_t i = 0; i < vertices.Count(); ++i) {
       vertices.ForEachEdge(i, [&](const VertexOfRow& source, const VertexOfRow& target) {
         for (const auto& [measure, isTarget] : measures)
-          graph.found.Fetch(measure, isTarget ? target.vertex : source.vertex);
+          graph.found.Prefetch(measure, isTarget ? target.vertex : source.vertex);
       });
     }
   }
@@ -210,7 +210,7 @@ struct Supply {
   static double ValueOf(const qjVar* column, const SelectedRows& rows, std::size_t row) {
     double value = kMissing;
     if (column) {
-      const ValuePlace place = PlaceOf(*column);
+      const ValueLocation place = PlaceOf(*column);
       std::memcpy(&value, (place.isComputed ? rows.Computed(row) : rows.Row(row)) + place.offset,
                   sizeof value);
     }
@@ -219,7 +219,7 @@ struct Supply {
 };
 
 struct EdgeScorer {
-  const FoundGraph& graph;
+  const GraphInput& graph;
   const Supply& supply;
   RowVertices vertices;
   const SelectedRows* rows = nullptr;
@@ -239,7 +239,7 @@ struct EdgeScorer {
   }
 };
 
-std::int64_t WidthOf(const FoundGraph& graph) { return static_cast<std::int64_t>(graph.valueWidth); }
+std::int64_t WidthOf(const GraphInput& graph) { return static_cast<std::int64_t>(graph.valueWidth); }
 
 // The number in a name such as _HypGrp7_; -1 for the default name, -2 for any other name.
 std::int64_t NumberIn(TextView name) {
@@ -264,8 +264,8 @@ Text NameHypergroups(const std::vector<const qjVar*>& others) {
   return U"_HypGrp" + FromAscii(std::to_string(highest == -1 ? 2 : highest + 1)) + U"_";
 }
 
-Status MakeEdgeTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& ends,
-                     const EdgeTable& wanted, TemporaryTable& made) {
+Status MakeEdgeTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& ends,
+                     const EdgeTable& wanted, TemporaryTable& newTable) {
   ScoredTable table(ccx);
   table.layout.AddNumVar(graph.hypergroupColumn);
   for (const qjVar* const end : ends) table.layout.AddChrVar(end->name, WidthOf(graph));
@@ -273,32 +273,32 @@ Status MakeEdgeTable(RequestContext& ccx, const FoundGraph& graph, const std::ve
   const Supply supply{wanted.supply, wanted.demand};
   if (supply.supply || supply.demand) table.layout.AddNumVar(U"_SupDem_");
   const Status status = table.Make(
-      [&](Worker&) {
+      [&](PoolThread&) {
         return EdgeScorer{graph, supply, graph.rows.Reader()};
       },
-      made);
+      newTable);
   if (status == kBothWays) {  // the protocol defines this status, although it means something else
     ccx.journal->Message(StatusLevel::Error, U"An edge has both a supply and a demand.");
     return ZOLT_E_NO_MEMORY;
   }
   RETURN_IF_FAILED(status);
   if (!wanted.isPartitioned) return {};
-  made.table->partitionBy = graph.hypergroupColumn + U'\0';
-  return SpreadPartitions(ccx, *made.table);
+  newTable.table->partitionBy = graph.hypergroupColumn + U'\0';
+  return RepartitionTable(ccx, *newTable.table);
 }
 
-Status MakeRowTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& vertices,
-                    const std::vector<const qjVar*>& others, TemporaryTable& made) {
+Status MakeRowTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& vertices,
+                    const std::vector<const qjVar*>& others, TemporaryTable& newTable) {
   ScoredTable table(ccx);
   const GroupValues groups = BeginRows(graph, table);
   for (const auto* const columns : {&vertices, &others}) {
     for (const qjVar* const column : *columns) table.Carry(*column);
   }
-  return table.Make([&](Worker&) { return RowScorer{graph, groups, graph.rows.Reader()}; }, made);
+  return table.Make([&](PoolThread&) { return RowScorer{graph, groups, graph.rows.Reader()}; }, newTable);
 }
 
-Status MakePairTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& others,
-                     TemporaryTable& made) {
+Status MakePairTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& others,
+                     TemporaryTable& newTable) {
   ScoredTable table(ccx);
   const GroupValues groups = BeginRows(graph, table);
   table.layout.AddChrVar(U"_Source_", WidthOf(graph));
@@ -312,7 +312,11 @@ Status MakePairTable(RequestContext& ccx, const FoundGraph& graph, const std::ve
     table.layout.AddNumVar(isTarget ? NamesOf(measure).target : NamesOf(measure).source);
   }
   for (const qjVar* const column : others) table.Carry(*column);
-  return table.Make([&](Worker&) { return PairScorer{graph, groups, measures, graph.rows.Reader()}; }, made);
+  return table.Make(
+      [&](PoolThread&) {
+        return PairScorer{graph, groups, measures, graph.rows.Reader()};
+      },
+      newTable);
 }
 
 namespace {
@@ -323,7 +327,7 @@ void AddPlace(const Point& place, bool isFlat, RowWriter& row) {
 
 }  // namespace
 
-Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTable& made) {
+Status MakeVertexTable(RequestContext& ccx, const GraphInput& graph, TemporaryTable& newTable) {
   RowLayout layout;
   AddKeyColumns(graph.groupBy, layout);
   layout.AddChrVar(U"_Value_", WidthOf(graph));
@@ -346,10 +350,10 @@ Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTa
     if (graph.hasSpaces) row.Add(graph.rows.SpaceOf(vertex));
     for (const Measure measure : measures) row.Add(graph.found.ValueOf(measure, vertex));
   };
-  return MakeOwnRows(ccx, layout, vertices.size(), write, made);
+  return MakeOwnRows(ccx, layout, vertices.size(), write, newTable);
 }
 
-Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const GraphStructure& structure,
+Status MakeStructureTables(RequestContext& ccx, const GraphInput& graph, const GraphStructure& structure,
                            bool isFlat, TemporaryTable& nodes, TemporaryTable& edges) {
   const GroupValues groups(graph);
   RowLayout ofNodes, ofEdges;
@@ -386,18 +390,18 @@ Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const G
   return MakeKnownRows(ccx, ofEdges, structure.edges.size(), writeEdge, edges);
 }
 
-Status SendGraph(RequestContext& ccx, Status status, GraphAnswer& answer, bool countsTables) {
-  return SendAnswer(ccx, status, answer.tables, AfterFailure::Nothing, [&] {
+Status SendGraph(RequestContext& ccx, Status status, GraphResult& result, bool countsTables) {
+  return SendTableReply(ccx, status, result.tables, AfterFailure::Nothing, [&] {
     const auto count =
-        std::ranges::count_if(answer.tables, [](const auto& each) { return each.table != nullptr; });
+        std::ranges::count_if(result.tables, [](const auto& each) { return each.table != nullptr; });
     if (countsTables) ccx.client.Write(static_cast<std::int32_t>(count));
-    for (const TemporaryTable& each : answer.tables) {
+    for (const TemporaryTable& each : result.tables) {
       const std::string name = each.table ? each.table->name : "";
       ccx.client.Write(static_cast<std::int32_t>(name.size()));
       ccx.client.WriteBytes(name);
       if (each.table) WriteTableInfo(ccx.client, *each.table);
     }
-    ccx.client.Write(answer.hypergroups);
+    ccx.client.Write(result.hypergroups);
   });
 }
 

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "actions/graphs/wire.h"
+#include "engines/graphs/graph_rows.h"
 #include "engines/graphs/measures.h"
-#include "engines/graphs/rows.h"
 #include "groups/group_by.h"
 #include "request/temporary.h"
 
@@ -15,9 +15,9 @@ namespace zolt {
 inline constexpr TextView kHypergroups = U"_HypGrp_";  // default name of the column with hypergroups
 
 // Input of the tables, identical in all processes.
-struct FoundGraph {
+struct GraphInput {
   const GraphRows& rows;
-  const GraphFindings& found;
+  const GraphResults& found;
   const GroupBy& groupBy;  // without columns, all rows form one graph
   std::size_t valueWidth;  // maximum width of a vertex's value
   bool hasSpaces = false;
@@ -36,29 +36,29 @@ struct EdgeTable {
   const qjVar *supply = nullptr, *demand = nullptr;
   bool isPartitioned = false;  // by hypergroup
 };
-Status MakeEdgeTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& ends,
-                     const EdgeTable& wanted, TemporaryTable& made);
+Status MakeEdgeTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& ends,
+                     const EdgeTable& wanted, TemporaryTable& newTable);
 // The input rows with their hypergroups.
-Status MakeRowTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& vertices,
-                    const std::vector<const qjVar*>& others, TemporaryTable& made);
+Status MakeRowTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& vertices,
+                    const std::vector<const qjVar*>& others, TemporaryTable& newTable);
 // A row for each edge of each input row, with the measures of both vertices.
-Status MakePairTable(RequestContext& ccx, const FoundGraph& graph, const std::vector<const qjVar*>& others,
-                     TemporaryTable& made);
-Status MakeVertexTable(RequestContext& ccx, const FoundGraph& graph, TemporaryTable& made);
+Status MakePairTable(RequestContext& ccx, const GraphInput& graph, const std::vector<const qjVar*>& others,
+                     TemporaryTable& newTable);
+Status MakeVertexTable(RequestContext& ccx, const GraphInput& graph, TemporaryTable& newTable);
 // Creates no edge table if there are no edges.
-Status MakeStructureTables(RequestContext& ccx, const FoundGraph& graph, const GraphStructure& structure,
+Status MakeStructureTables(RequestContext& ccx, const GraphInput& graph, const GraphStructure& structure,
                            bool isFlat, TemporaryTable& nodes, TemporaryTable& edges);
 
 // For requests with groups.
-Status MakeJournalTable(RequestContext& ccx, TemporaryTable& made);
+Status MakeJournalTable(RequestContext& ccx, TemporaryTable& newTable);
 
 // The complete result.
-struct GraphAnswer {
+struct GraphResult {
   std::array<TemporaryTable, static_cast<std::size_t>(GraphTable::Count)> tables{};
   std::int64_t hypergroups = 0;
 
   TemporaryTable& operator[](GraphTable table) { return tables[static_cast<std::size_t>(table)]; }
 };
-Status SendGraph(RequestContext& ccx, Status status, GraphAnswer& answer, bool countsTables);
+Status SendGraph(RequestContext& ccx, Status status, GraphResult& result, bool countsTables);
 
 }  // namespace zolt

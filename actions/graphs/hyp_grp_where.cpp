@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-struct ValuesQuestion : QJPLIM_HYPGRPWHERE_PARMS {
+struct ValuesQuery : QJPLIM_HYPGRPWHERE_PARMS {
   std::vector<const qjVar*> columns, second;  // `second` only has to exist
 
   void Describe(ParameterList& list) {
@@ -26,21 +26,21 @@ struct FoundValues {
     std::int64_t number;  // of the row among the rows of all processes
     std::uint64_t value;
   };
-  ValuePlace column;
+  ValueLocation column;
   std::vector<Found> values{};
 
   void Add(const SelectedRows& rows) {
     constexpr std::uint64_t kBlanks = 0x2020202020202020;
     const auto length = std::min<std::size_t>(static_cast<std::size_t>(column.length), sizeof kBlanks);
-    AskForRoom(values, values.size() + rows.Size());
+    ReserveMemory(values, values.size() + rows.Size());
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       const char* const row = column.isComputed ? rows.Computed(i) : rows.Row(i);
-      std::memcpy(&values.emplace_back(Found{rows.NumberAmongAll(i), kBlanks}).value, row + column.offset,
+      std::memcpy(&values.emplace_back(Found{rows.GlobalRowNumber(i), kBlanks}).value, row + column.offset,
                   length);
     }
   }
   void Merge(const FoundValues& other) {
-    AskForRoom(values, values.size() + other.values.size());
+    ReserveMemory(values, values.size() + other.values.size());
     values.insert(values.end(), other.values.begin(), other.values.end());
   }
 
@@ -56,10 +56,10 @@ struct FoundValues {
   }
 };
 
-Status Find(RequestContext& ccx, Parameters<ValuesQuestion>& question, FoundValues& found) {
-  RETURN_IF_FAILED(question.Read());
-  if (question.columns.empty() || question.second.empty()) return ccx.journal->Report(ZOLT_E_FORMAT_INVALID);
-  found.column = PlaceOf(*question.columns.front());
+Status Find(RequestContext& ccx, Parameters<ValuesQuery>& query, FoundValues& found) {
+  RETURN_IF_FAILED(query.Read());
+  if (query.columns.empty() || query.second.empty()) return ccx.journal->Report(ZOLT_E_FORMAT_INVALID);
+  found.column = PlaceOf(*query.columns.front());
   RETURN_IF_FAILED(ScanRows(ccx, found));
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
   return Agreed(ccx, [&] {
@@ -71,9 +71,9 @@ Status Find(RequestContext& ccx, Parameters<ValuesQuestion>& question, FoundValu
 }  // namespace
 
 Status HypGrpWhere(RequestContext& ccx) {
-  Parameters<ValuesQuestion> question(ccx);
+  Parameters<ValuesQuery> query(ccx);
   FoundValues found{};
-  const Status status = Find(ccx, question, found);
+  const Status status = Find(ccx, query, found);
   if (status.Failed()) return status;
   SendRCAndMessages(ccx, status);
   ccx.client.Write(static_cast<std::int32_t>(found.values.size()));

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <numeric>
 
+#include "actions/graphs/graph_query.h"
 #include "actions/graphs/graph_tables.h"
-#include "actions/graphs/wishes.h"
+#include "groups/group_selection.h"
 #include "groups/list_levels.h"
-#include "groups/wanted_groups.h"
 #include "request/flags.h"
 #include "request/parameters.h"
 #include "request/timing.h"
@@ -37,7 +37,7 @@ constexpr Word kPropagations[] = {{4, U""},
                                   {3, U"PROPAGATION_SEMISYNCHRONOUS"}};
 constexpr Word kRowTables[] = {{1, U""}, {0, U"TEMP_LAST_NEVER"}, {2, U"TEMP_LAST_MULTIPLE"}};
 
-struct HypGrpQuestion : QJPLIM_HYPGRP_PARMS {
+struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
   const Transcoder* encoding = nullptr;
   std::string
       narrowNames;  // names of vertex columns, each terminated by a NUL, or by a comma before a namespace
@@ -97,7 +97,7 @@ struct HypGrpQuestion : QJPLIM_HYPGRP_PARMS {
     if (numbers.structural & numbers.kColors) options.noColor = 0;
     if (!options.noColor) options.graphPartition = 1;
     if (numbers.structural & numbers.kCommunities) options.community = 1;
-    SettleCommunities(numbers, options);
+    CompleteCommunityOptions(numbers, options);
   }
 
   Text ShownNames() const {
@@ -158,7 +158,7 @@ struct HypGrpQuestion : QJPLIM_HYPGRP_PARMS {
   }
 };
 
-struct HypGrpColumns {
+struct HypergroupColumns {
   std::vector<const qjVar*> vertices, others;
   std::size_t valueWidth = 0;
 };
@@ -174,15 +174,15 @@ Status FindNamed(RequestContext& ccx, TextView names, std::int32_t count,
                  std::vector<const qjVar*>& columns) {
   const bool isEmpty = names.starts_with(U'\0') || names.find(TextView(U"\0\0", 2)) != names.npos;
   if (isEmpty) ccx.journal->Message(StatusLevel::Error, U"A column of the graph has no name.");
-  if (isEmpty || AddColumns(ccx, ccx.work, names, columns).Failed()) return ZOLT_E_NO_MEMORY;
+  if (isEmpty || AddColumns(ccx, ccx.visible, names, columns).Failed()) return ZOLT_E_NO_MEMORY;
   return std::cmp_equal(count, columns.size()) ? Status() : ZOLT_E_INVALID_OPTION;
 }
 
-Status ChooseColumns(RequestContext& ccx, const HypGrpQuestion& question, HypGrpColumns& columns) {
+Status ChooseColumns(RequestContext& ccx, const HypergroupQuery& query, HypergroupColumns& columns) {
   const bool takesNumbers = ccx.header.flags2 & flag2::zoltClient;
-  const bool isWide = question.numbers.flags & question.numbers.kWide;
-  const auto nameCount = static_cast<std::int32_t>(std::ranges::count(question.names, U'\0'));
-  if (question.names.empty()) {
+  const bool isWide = query.numbers.flags & query.numbers.kWide;
+  const auto nameCount = static_cast<std::int32_t>(std::ranges::count(query.names, U'\0'));
+  if (query.names.empty()) {
     for (const qjVar* const column : AllColumns(ccx)) {
       if (column->type == qjVar::kCharacter) columns.vertices.push_back(column);
     }
@@ -191,17 +191,16 @@ Status ChooseColumns(RequestContext& ccx, const HypGrpQuestion& question, HypGrp
       return ZOLT_E_NO_MEMORY;
     }
   } else {
-    RETURN_IF_FAILED(
-        FindNamed(ccx, question.names, isWide ? question.varNameCount : nameCount, columns.vertices));
+    RETURN_IF_FAILED(FindNamed(ccx, query.names, isWide ? query.varNameCount : nameCount, columns.vertices));
   }
-  if (!question.otherNames.empty()) {
-    RETURN_IF_FAILED(FindNamed(ccx, question.otherNames, question.tempTableVarCount, columns.others));
-  } else if (!question.names.empty()) {
+  if (!query.otherNames.empty()) {
+    RETURN_IF_FAILED(FindNamed(ccx, query.otherNames, query.tempTableVarCount, columns.others));
+  } else if (!query.names.empty()) {
     for (const qjVar* const column : AllColumns(ccx)) {
       if (std::ranges::count(columns.vertices, column) == 0) columns.others.push_back(column);
     }
   }
-  if (!AreSpaces(question.spaces, columns.vertices.size())) return ZOLT_E_INVALID_OPTION;
+  if (!AreSpaces(query.spaces, columns.vertices.size())) return ZOLT_E_INVALID_OPTION;
   constexpr std::size_t kWidthOfNumbers = 24;
   for (const qjVar* const column : columns.vertices) {
     const bool isNumeric = column->type == qjVar::kNumeric;
@@ -218,72 +217,71 @@ Status ChooseColumns(RequestContext& ccx, const HypGrpQuestion& question, HypGrp
 // Reads the group columns, and lists the groups for all processes. Collective.
 Status FindGroups(RequestContext& ccx, GroupBy& groupBy, GraphColumns& graph) {
   RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
-  return groupBy.keys.empty() ? Status() : ListLevels(ccx, ccx.work, groupBy, graph.groups);
+  return groupBy.keys.empty() ? Status() : ListLevels(ccx, ccx.visible, groupBy, graph.groups);
 }
 
-Status Compute(RequestContext& ccx, const HypGrpQuestion& question, GraphAnswer& answer) {
+Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphResult& result) {
   const ActionTiming timing(ccx, U"HYPGRP");
-  HypGrpColumns columns;
-  GraphWishes wishes;
+  HypergroupColumns columns;
+  GraphQuery graphQuery;
   GraphColumns graph;
   const auto read = [&]() -> Status {
-    RETURN_IF_FAILED(ChooseColumns(ccx, question, columns));
+    RETURN_IF_FAILED(ChooseColumns(ccx, query, columns));
     for (FormattedColumn& vertex : FormatColumns(columns.vertices, {}, true)) {
       KeyColumn key{.place = PlaceOf(*vertex.column), .width = columns.valueWidth};
       if (DatesOfFormat(vertex.format.name) !=
           DateKind::None) {  // other numbers are identified without a format
         key.width = static_cast<std::size_t>(vertex.format.width);
         columns.valueWidth = std::max(columns.valueWidth, key.width);
-        RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, vertex, key.format));
+        RETURN_IF_FAILED(LoadFormat(ccx, ccx.visible, vertex, key.format));
       }
-      graph.columns.push_back({key, question.SpaceOf(graph.columns.size())});
+      graph.columns.push_back({key, query.SpaceOf(graph.columns.size())});
     }
-    return ReadGraphWishes(ccx, question.options, question.numbers, question.sizes, wishes);
+    return ReadGraphQuery(ccx, query.options, query.numbers, query.sizes, graphQuery);
   };
   RETURN_IF_FAILED(Agreed(ccx, read));
   GroupBy groupBy;
   RETURN_IF_FAILED(FindGroups(ccx, groupBy, graph));
-  GraphRows rows(ccx.Workers(), graph);
-  GraphFindings found;
-  RETURN_IF_FAILED(MeasureRows(ccx, wishes, rows, found));
+  GraphRows rows(ccx.Threads(), graph);
+  GraphResults found;
+  RETURN_IF_FAILED(MeasureRows(ccx, graphQuery, rows, found));
   for (const std::uint32_t count : found.hypergroups) {
-    if (count > 0) answer.hypergroups = count;  // of the last group with any hypergroup
+    if (count > 0) result.hypergroups = count;  // of the last group with any hypergroup
   }
-  if (graph.groups) RETURN_IF_FAILED(MakeJournalTable(ccx, answer[GraphTable::Journal]));
+  if (graph.groups) RETURN_IF_FAILED(MakeJournalTable(ccx, result[GraphTable::Journal]));
 
   std::vector<const qjVar*> known = columns.vertices;
   std::ranges::copy(columns.others, std::back_inserter(known));
   for (const FormattedColumn& key : groupBy.columns) known.push_back(key.column);
   const bool isOurClient = ccx.header.flags2 & flag2::zoltClient;
-  const FoundGraph all{
-      rows,       found, groupBy, columns.valueWidth, !question.spaces.empty(), NameHypergroups(known),
-      isOurClient};
-  const std::int32_t wanted = question.numbers.createTempLast;
+  const GraphInput all{
+      rows, found, groupBy, columns.valueWidth, !query.spaces.empty(), NameHypergroups(known), isOurClient};
+  const std::int32_t wanted = query.numbers.createTempLast;
   const bool areSeveral = std::ranges::max(found.hypergroups) > 1;
   if (wanted == GraphNumbers::kAlways || (wanted == GraphNumbers::kForSeveral && areSeveral)) {
-    RETURN_IF_FAILED(MakeRowTable(ccx, all, columns.vertices, columns.others, answer[GraphTable::Rows]));
+    RETURN_IF_FAILED(MakeRowTable(ccx, all, columns.vertices, columns.others, result[GraphTable::Rows]));
   }
-  RETURN_IF_FAILED(MakePairTable(ccx, all, columns.others, answer[GraphTable::Pairs]));
-  RETURN_IF_FAILED(MakeVertexTable(ccx, all, answer[GraphTable::Vertices]));
-  if (wishes.colorStructure) {
-    RETURN_IF_FAILED(MakeStructureTables(ccx, all, found.colors, wishes.layout.isFlat,
-                                         answer[GraphTable::ColorNodes], answer[GraphTable::ColorEdges]));
+  RETURN_IF_FAILED(MakePairTable(ccx, all, columns.others, result[GraphTable::Pairs]));
+  RETURN_IF_FAILED(MakeVertexTable(ccx, all, result[GraphTable::Vertices]));
+  if (graphQuery.colorStructure) {
+    RETURN_IF_FAILED(MakeStructureTables(ccx, all, found.colors, graphQuery.layout.isFlat,
+                                         result[GraphTable::ColorNodes], result[GraphTable::ColorEdges]));
   }
-  if (!wishes.communityStructure) return {};
-  return MakeStructureTables(ccx, all, found.communities, wishes.layout.isFlat,
-                             answer[GraphTable::CommunityNodes], answer[GraphTable::CommunityEdges]);
+  if (!graphQuery.communityStructure) return {};
+  return MakeStructureTables(ccx, all, found.communities, graphQuery.layout.isFlat,
+                             result[GraphTable::CommunityNodes], result[GraphTable::CommunityEdges]);
 }
 
 }  // namespace
 
 Status HypGrp(RequestContext& ccx) {
-  HypGrpQuestion asked;
-  asked.encoding = &ccx.instance.transcoder;
-  Parameters<HypGrpQuestion> question(ccx, asked);
-  GraphAnswer answer;
-  Status status = question.Read();
-  if (status.Ok()) status = Compute(ccx, question, answer);
-  return SendGraph(ccx, status, answer, !(question.numbers.flags & GraphNumbers::kWide));
+  HypergroupQuery requested;
+  requested.encoding = &ccx.instance.transcoder;
+  Parameters<HypergroupQuery> query(ccx, requested);
+  GraphResult result;
+  Status status = query.Read();
+  if (status.Ok()) status = Compute(ccx, query, result);
+  return SendGraph(ccx, status, result, !(query.numbers.flags & GraphNumbers::kWide));
 }
 
 }  // namespace zolt

@@ -13,7 +13,7 @@ constexpr std::int64_t kTextWidth = 1024;  // bytes
 // The messages of one thread. Their numbers identify the thread.
 std::vector<JournalLine> MessagesOf(RequestContext& ccx, std::size_t thread, std::size_t threads) {
   constexpr std::size_t kLongestName = 63;  // bytes
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   const std::unique_ptr<QJJournal> journal = ccx.instance.host.CreateJournal("hypgrpjour");
   const auto number = static_cast<std::int64_t>(1000 * (thread + 1) * (threads + 1));
   const std::vector<const qjVar*> columns = AllColumns(ccx);
@@ -31,7 +31,7 @@ std::vector<JournalLine> MessagesOf(RequestContext& ccx, std::size_t thread, std
 
 Status WriteMessages(RequestContext& ccx, const RowLayout& layout, const ServerTable& table) {
   const auto rank = static_cast<std::size_t>(ccx.Grid().Rank()),
-             others = static_cast<std::size_t>(ccx.Grid().Size() - 1), threads = ccx.Workers().Size();
+             others = static_cast<std::size_t>(ccx.Grid().Size() - 1), threads = ccx.Threads().Size();
   if (others > 0 && rank == others) return {};
   RowWriter rows(layout);
   const auto add = [&](std::size_t process, std::size_t thread, const JournalLine& line) {
@@ -51,13 +51,13 @@ Status WriteMessages(RequestContext& ccx, const RowLayout& layout, const ServerT
 
 }  // namespace
 
-Status MakeJournalTable(RequestContext& ccx, TemporaryTable& made) {
+Status MakeJournalTable(RequestContext& ccx, TemporaryTable& newTable) {
   RowLayout layout;
   layout.AddNumVar(U"Rank");
   layout.AddNumVar(U"Thread");
   layout.AddChrVar(U"Text", kTextWidth);
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
-  return Agreed(ccx, [&] { return WriteMessages(ccx, layout, *made.table); });
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable));
+  return Agreed(ccx, [&] { return WriteMessages(ccx, layout, *newTable.table); });
 }
 
 }  // namespace zolt

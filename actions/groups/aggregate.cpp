@@ -3,12 +3,12 @@
 
 #include "actions/groups/aggregate_tables.h"
 #include "engines/aggregates/all_steps.h"
-#include "engines/aggregates/cut_line.h"
-#include "engines/aggregates/few_rows.h"
 #include "engines/aggregates/most_frequent.h"
 #include "engines/aggregates/row_aggregates.h"
+#include "engines/aggregates/segmented_series.h"
+#include "engines/aggregates/steps_with_rows.h"
 #include "engines/values/percentiles.h"
-#include "groups/distinct.h"
+#include "groups/distinct_counts.h"
 
 namespace zolt {
 namespace {
@@ -16,17 +16,17 @@ namespace {
 // Computes the results for the groups of a partition: a row for each group, or for each row in the groups.
 class Finisher {
  public:
-  Finisher(const AggregateAnswer& answer, Cells& itsCells)
+  Finisher(const AggregateResult& answer, Cells& itsCells)
       : plan(answer.plan),
         axis(plan.time ? answer.groupBy.keys.back().axis.get() : nullptr),
         cells(itsCells) {}
 
-  void Finish(ByGroup<Aggregates>& groups) {
+  void Finish(GroupedStates<Aggregates>& groups) {
     cells.Grow(groups.keys.Size());
     if (!axis || plan.window.kind == WindowRule::None) {
       return WriteAll(groups.parts, static_cast<std::uint32_t>(groups.keys.Size()));
     }
-    const Timelines lines(groups.keys);
+    const TimeSeries lines(groups.keys);
     Windows windows(groups.parts, *axis, plan.window, std::min(groups.keys.Size(), StepsOfWindow()));
     std::vector<WindowItem> items;
     for (std::size_t i = 0; i < lines.Count(); ++i) {
@@ -40,7 +40,7 @@ class Finisher {
     }
   }
 
-  void Finish(const CutLine::Section& section, bool ofEachRow) {
+  void Finish(const SegmentedSeries::Section& section, bool ofEachRow) {
     const std::span<const WindowItem> items = section.items;
     cells.Grow(section.keys.Size());
     cells.Reserve(items.size() - section.begin);
@@ -53,10 +53,10 @@ class Finisher {
     Windows(section.fullest, *axis, plan.window, most).ForEach(items, write, section.begin);
   }
 
-  void Finish(ByGroup<RowAggregates>& groups) {
+  void Finish(GroupedStates<RowAggregates>& groups) {
     auto& [keys, its] = groups;
     cells.Grow(keys.Size());
-    const Timelines lines(keys);
+    const TimeSeries lines(keys);
     std::size_t longest = 0;
     for (std::size_t i = 0; i < lines.Count(); ++i) {
       std::size_t rows = 0;
@@ -66,7 +66,7 @@ class Finisher {
     Windows windows(its.parts, *axis, plan.window, longest);
     std::vector<WindowItem> items;
     for (std::size_t i = 0; i < lines.Count(); ++i) {
-      const std::vector<RowInGroup> rows = InOrder(groups, lines[i]);
+      const std::vector<RowInGroup> rows = ReorderBuffer(groups, lines[i]);
       items.clear();
       for (const auto& [group, row] : rows) items.push_back({keys.StepOf(group), row.part, &its.parts});
       windows.ForEach(items, [&](std::size_t item, Aggregates& parts, std::uint32_t number) {
@@ -94,8 +94,8 @@ class Finisher {
   };
   // Orders rows by step. Within a step they have the order of the table, or that of their own times if
   // windows are ordered by these.
-  std::vector<RowInGroup> InOrder(const ByGroup<RowAggregates>& groups,
-                                  std::span<const std::uint32_t> line) const {
+  std::vector<RowInGroup> ReorderBuffer(const GroupedStates<RowAggregates>& groups,
+                                        std::span<const std::uint32_t> line) const {
     std::vector<RowInGroup> rows;
     for (const std::uint32_t group : line) {
       const auto begin = static_cast<std::ptrdiff_t>(rows.size());
@@ -114,7 +114,7 @@ class Finisher {
     const auto isPlain = [](const AggregateColumn& result) {
       return !result.isText && !result.known && IsMissing(result.ofNothing.number);
     };
-    if (parts.KeepsValues() || !std::ranges::all_of(plan.results, isPlain)) {
+    if (parts.StoresValues() || !std::ranges::all_of(plan.results, isPlain)) {
       for (std::uint32_t group = 0; group < count; ++group) Write(group, parts, group);
       return;
     }
@@ -165,7 +165,7 @@ Cells FreshCells(const AggregatePlan& plan) {
 
 // Runs in the process that has the groups.
 template <typename Parts>
-Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found) {
+Status Finish(RequestContext& ccx, AggregateResult& answer, Groups<Parts>& found) {
   const AggregatePlan& plan = answer.plan;
   const auto finishOne = [&](std::size_t i) {
     auto& [keys, cells] = answer.groups.partitions[i];
@@ -179,22 +179,22 @@ Status Finish(RequestContext& ccx, AggregateAnswer& answer, Groups<Parts>& found
       answer.groups.partitions.push_back({partition.keys.Fresh(), FreshCells(plan)});
     }
     const bool isLittle = !plan.time && std::ranges::none_of(plan.wanted, NeedsValues);
-    return RunJobs(ccx.Workers(), found.partitions.size(),
+    return RunJobs(ccx.Threads(), found.partitions.size(),
                    isLittle ? found.Size() / kWorthAThread : found.partitions.size(), finishOne);
   });
 }
 
 // For time as the only key: a row for each step, or for each row of the table.
-Status AggregateLine(RequestContext& ccx, const Aggregates& fresh, bool ofEachRow, AggregateAnswer& answer) {
+Status AggregateLine(RequestContext& ccx, const Aggregates& fresh, bool ofEachRow, AggregateResult& answer) {
   const AggregatePlan& plan = answer.plan;
-  CutLine line(ccx, {answer.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
+  SegmentedSeries line(ccx, {answer.groupBy, fresh, plan.window, plan.gaps, ofEachRow});
   RETURN_IF_FAILED(line.Scan());
   answer.groupBy.sorted = Sorted::AsWanted;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     answer.groups = Groups<Cells>(answer.groupBy.keys, FreshCells(plan), line.Partitions());
     return Status();
   }));
-  return line.ForSections([&](std::size_t i, CutLine::Section& section) {
+  return line.ForSections([&](std::size_t i, SegmentedSeries::Section& section) {
     auto& [keys, cells] = answer.groups.partitions[i];
     Finisher(answer, cells).Finish(section, ofEachRow);
     keys = std::move(section.keys);
@@ -221,7 +221,7 @@ Status FindPercentiles(RequestContext& ccx, AggregatePlan& plan) {
   if (wanted.empty()) return {};
   GroupBy allRows;
   Percentiles found;
-  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.work, allRows, columns, {percentages}, found));
+  RETURN_IF_FAILED(FindPercentiles(ccx, ccx.visible, allRows, columns, {percentages}, found));
   for (const auto& [result, place] : wanted) {
     result->known = KnownValue{found.values[place.first * percentages.size() + place.second]};
   }
@@ -229,19 +229,19 @@ Status FindPercentiles(RequestContext& ccx, AggregatePlan& plan) {
 }
 
 Status CountDistinct(RequestContext& ccx, AggregatePlan& plan) {
-  DistinctQuestion question;
+  DistinctQuery query;
   std::vector<AggregateColumn*> wanted;
   for (AggregateColumn& result : plan.results) {
     if (result.aggregator->code != aggregator::nDistinct) continue;
     wanted.push_back(&result);
-    question.columns.push_back(plan.columns[result.item]);
+    query.columns.push_back(plan.columns[result.item]);
   }
   if (wanted.empty()) return {};
   GroupBy allRows;
   allRows.options.keepsMissing = KeepsMissing(ccx);
   DistinctGroups found;
-  const std::vector<ValuePlace> places = question.Places();
-  RETURN_IF_FAILED(CountDistinct(ccx, ccx.work, question, places, allRows, found, GroupsAt::TheirOwner));
+  const std::vector<ValueLocation> places = query.Places();
+  RETURN_IF_FAILED(CountDistinct(ccx, ccx.visible, query, places, allRows, found, GroupsAt::Owners));
   std::vector<double> counts(wanted.size());
   for (const auto& [keys, parts] : found.partitions) {
     for (std::size_t i = 0; i < counts.size() && keys.Size() > 0; ++i) counts[i] += parts[0][i].distinct;
@@ -278,14 +278,14 @@ void AddOnlyGroup(RequestContext& ccx, Groups<Aggregates>& found) {
 }
 
 // Creates a result row for each row of the table.
-Status AggregateEachRow(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& answer) {
+Status AggregateEachRow(RequestContext& ccx, const Aggregates& fresh, AggregateResult& answer) {
   const RowAggregates ofRows(fresh.Fresh(), answer.groupBy.keys.back());
   Groups<RowAggregates> found;
-  RETURN_IF_FAILED(ScanGroups(ccx, ccx.work, answer.groupBy, ofRows, found, GroupsAt::TheirOwner));
+  RETURN_IF_FAILED(ScanGroups(ccx, ccx.visible, answer.groupBy, ofRows, found, GroupsAt::Owners));
   return Finish(ccx, answer, found);
 }
 
-Status FindParts(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& answer,
+Status FindParts(RequestContext& ccx, const Aggregates& fresh, AggregateResult& answer,
                  Groups<Aggregates>& found) {
   const AggregatePlan& plan = answer.plan;
   const auto isKnown = [](const AggregateColumn& result) { return result.known.has_value(); };
@@ -293,13 +293,13 @@ Status FindParts(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& 
     found = Groups<Aggregates>({}, fresh, 1);
     return {};
   }
-  if (!plan.time) return ScanGroups(ccx, ccx.work, answer.groupBy, fresh, found, GroupsAt::TheirOwner);
+  if (!plan.time) return ScanGroups(ccx, ccx.visible, answer.groupBy, fresh, found, GroupsAt::Owners);
   const auto scan = plan.gaps == Gaps::Fill ? ScanAllSteps : ScanStepsWithRows;
-  return scan(ccx, answer.groupBy, fresh, GroupsAt::TheirOwner, found);
+  return scan(ccx, answer.groupBy, fresh, GroupsAt::Owners, found);
 }
 
 // Creates a result row for each group and each of its steps.
-Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateAnswer& answer) {
+Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateResult& answer) {
   const GroupBy& groupBy = answer.groupBy;
   const AggregatePlan& plan = answer.plan;
   Groups<Aggregates> found;
@@ -312,14 +312,14 @@ Status AggregateGroups(RequestContext& ccx, const Aggregates& fresh, AggregateAn
   return Finish(ccx, answer, found);
 }
 
-Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, AggregateAnswer& answer) {
-  RETURN_IF_FAILED(question.Read());
+Status Compute(RequestContext& ccx, Parameters<AggregateQuery>& query, AggregateResult& answer) {
+  RETURN_IF_FAILED(query.Read());
   GroupBy& groupBy = answer.groupBy;
-  RETURN_IF_FAILED(PlanAggregation(ccx, question, groupBy, answer.plan));
+  RETURN_IF_FAILED(PlanAggregation(ccx, query, groupBy, answer.plan));
   groupBy.maySort = true;
   if (groupBy.keys.empty()) RETURN_IF_FAILED(FindInAllRows(ccx, answer.plan));
   const Aggregates fresh(answer.plan.wanted);
-  const bool isEachRow = question.aggregateFlags & question.kEachRow;
+  const bool isEachRow = query.aggregateFlags & query.kEachRow;
   const bool isOneLine = answer.plan.time && groupBy.keys.size() == 1 && !groupBy.chosen;
   RETURN_IF_FAILED(isOneLine   ? AggregateLine(ccx, fresh, isEachRow, answer)
                    : isEachRow ? AggregateEachRow(ccx, fresh, answer)
@@ -327,17 +327,17 @@ Status Compute(RequestContext& ccx, Parameters<AggregateQuestion>& question, Agg
   std::int64_t rows = 0;
   for (const auto& [keys, cells] : answer.groups.partitions) rows += static_cast<std::int64_t>(cells.Rows());
   if (groupBy.IsTooMany(static_cast<std::size_t>(ccx.Grid().Sum(rows)))) return ZOLT_W_GROUP_LIMIT;
-  const bool isKept = WantsTable(ccx) && !groupBy.keys.empty();
-  return isKept ? KeepAggregates(ccx, answer) : MakeAggregateTables(ccx, question, answer);
+  const bool isStored = WantsTable(ccx) && !groupBy.keys.empty();
+  return isStored ? MakeAggregateTable(ccx, answer) : MakeAggregateTables(ccx, query, answer);
 }
 
 }  // namespace
 
 Status AggregateRows(RequestContext& ccx) {
-  Parameters<AggregateQuestion> question(ccx);
-  AggregateAnswer answer;
-  const Status status = Compute(ccx, question, answer);
-  return SendAnswer(ccx, status, answer.results, AfterFailure::Zero);
+  Parameters<AggregateQuery> query(ccx);
+  AggregateResult answer;
+  const Status status = Compute(ccx, query, answer);
+  return SendTableReply(ccx, status, answer.results, AfterFailure::Zero);
 }
 
 }  // namespace zolt

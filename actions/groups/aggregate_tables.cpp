@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "groups/by_value.h"
-#include "groups/result_table.h"
+#include "results/groups/result_table.h"
 #include "results/layout.h"
 #include "results/send.h"
 #include "runtime/text/format.h"
@@ -41,8 +41,8 @@ ColumnName NameInTable(const AggregatePlan& plan, const AggregateColumn& result)
 
 Text Shown(double number) { return qjzFormat("%g", {number}); }
 
-Text LabelOf(const AggregateQuestion& question, const AggregatePlan& plan, const AggregateColumn& result) {
-  const AggregateItem& item = question.statistics[result.item];
+Text LabelOf(const AggregateQuery& query, const AggregatePlan& plan, const AggregateColumn& result) {
+  const AggregateItem& item = query.statistics[result.item];
   Text label(result.aggregator->label);
   if (result.inList >= 0) {
     label += U"_" + FromAscii(std::to_string(result.use)) + U" " + Shown(result.percentage);
@@ -112,7 +112,7 @@ std::vector<ResultsOfColumn> SortResults(const AggregatePlan& plan) {
   return columns;
 }
 
-void AddColumns(const AggregateQuestion& question, const AggregateAnswer& answer,
+void AddColumns(const AggregateQuery& query, const AggregateResult& answer,
                 std::span<const PlacedResult> results, QJTable& table) {
   const AggregatePlan& plan = answer.plan;
   std::vector<cDesc> columns{{U"Table", CellType::Character}};
@@ -131,7 +131,7 @@ void AddColumns(const AggregateQuestion& question, const AggregateAnswer& answer
       continue;
     }
     const Text& heading = texts.emplace_back(HeadingOf(*result));
-    const Text& label = texts.emplace_back(LabelOf(question, plan, *result));
+    const Text& label = texts.emplace_back(LabelOf(query, plan, *result));
     columns.push_back({heading, type, label, width});
   }
   table.AddColumns(columns);
@@ -178,21 +178,21 @@ class WaitingRows {
 };
 
 // Creates the table for one column, with a row for each group.
-QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer,
+QJTable TableOf(RequestContext& ccx, const AggregateQuery& query, AggregateResult& answer,
                 const ResultsOfColumn& column, std::span<const GroupPlace> order) {
   constexpr std::size_t kAhead = 8;
   const std::vector<KeyColumn>& keys = answer.groupBy.keys;
   QJTable table = MakeQJTab(ccx, U"AggStatistics");
-  AddColumns(question, answer, column.results, table);
-  table.BeginRowsWith({Text(ccx.work.table->wideName)});
+  AddColumns(query, answer, column.results, table);
+  table.BeginRowsWith({Text(ccx.visible.table->wideName)});
   std::optional<StepTexts> steps;
   WaitingRows rows(keys.size() + 1 + column.results.size());
   if (answer.plan.time) steps.emplace(keys.back(), order.size());
   for (std::size_t next = 0; next < order.size(); ++next) {
     if (next + kAhead < order.size()) {  // prefetch, because groups are scattered in memory
       const GroupPlace soon = order[next + kAhead];
-      answer.groups.Keys(soon).Fetch(soon.number);
-      answer.groups[soon].Fetch(soon.number);
+      answer.groups.Keys(soon).Prefetch(soon.number);
+      answer.groups[soon].Prefetch(soon.number);
     }
     const GroupPlace group = order[next];
     Cells& cells = answer.groups[group];
@@ -222,7 +222,7 @@ QJTable TableOf(RequestContext& ccx, const AggregateQuestion& question, Aggregat
 
 }  // namespace
 
-Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
+Status MakeAggregateTable(RequestContext& ccx, AggregateResult& answer) {
   const AggregatePlan& plan = answer.plan;
   RowLayout layout;
   AddKeyColumns(answer.groupBy, layout);
@@ -233,7 +233,7 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
       layout.AddChrVar(NameInTable(plan, result), static_cast<std::int64_t>(WidthOf(plan, result)));
     } else {
       const qjVar& source = *plan.columns[result.item].column;
-      qjVar column = NumberFrom(&source, result.aggregator->kinship);
+      qjVar column = DerivedNumberColumn(&source, result.aggregator->valueRelation);
       // Its name only contains the index of the percentage.
       if (result.inList >= 0)
         column.label = U"Percentile " + Shown(result.percentage) + U" of " + source.name;
@@ -242,7 +242,7 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
   }
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     Cells& cells = answer.groups[group];
-    answer.groups[rows.soon].Fetch(rows.soon.number);
+    answer.groups[rows.soon].Prefetch(rows.soon.number);
     cells.ForRows(group.number, [&](std::uint32_t i) {
       const double* number = cells.Numbers(i).data();
       const std::string* text = cells.Texts(i).data();
@@ -258,17 +258,17 @@ Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer) {
   const std::size_t rowsOfGroup =
       std::max(all / std::max(answer.groups.Size(), std::size_t{1}), std::size_t{1});
   return MakeGroupTable(ccx, answer.groupBy, answer.groups.KeysForTable(), layout, write,
-                        answer.results.kept.emplace_back(), values, rowsOfGroup);
+                        answer.results.stored.emplace_back(), values, rowsOfGroup);
 }
 
-Status MakeAggregateTables(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer) {
+Status MakeAggregateTables(RequestContext& ccx, const AggregateQuery& query, AggregateResult& answer) {
   RETURN_IF_FAILED(MergeOverGrid(ccx, answer.groups, GroupsAt::General));
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
     const std::vector<GroupPlace> order =
-        OrderGroups(answer.groups.AllKeys(), answer.groupBy.orders, &ccx.Workers());
+        OrderGroups(answer.groups.AllKeys(), answer.groupBy.orders, &ccx.Threads());
     for (const ResultsOfColumn& column : SortResults(answer.plan)) {
-      answer.results.tables.push_back(TableOf(ccx, question, answer, column, order));
+      answer.results.tables.push_back(TableOf(ccx, query, answer, column, order));
     }
     return Status();
   });

@@ -1,21 +1,21 @@
 // Results of an aggregation: a table for each column, or a temporary table on the server.
 #pragma once
 
-#include "actions/groups/aggregate_question.h"
+#include "actions/groups/aggregation_plan.h"
 #include "engines/aggregates/cells.h"
-#include "results/answer.h"
+#include "results/table_reply.h"
 
 namespace zolt {
 
-struct AggregateAnswer {
+struct AggregateResult {
   GroupBy groupBy;
   AggregatePlan plan;
   Groups<Cells> groups;
-  TableAnswer results;
+  TableReply results;
 };
 
 // Both functions are collective.
-Status KeepAggregates(RequestContext& ccx, AggregateAnswer& answer);
-Status MakeAggregateTables(RequestContext& ccx, const AggregateQuestion& question, AggregateAnswer& answer);
+Status MakeAggregateTable(RequestContext& ccx, AggregateResult& answer);
+Status MakeAggregateTables(RequestContext& ccx, const AggregateQuery& query, AggregateResult& answer);
 
 }  // namespace zolt

@@ -7,12 +7,12 @@
 namespace zolt {
 
 Status FindScoreColumn(RequestContext& ccx, TextView name, Status notNumeric,
-                       std::optional<ValuePlace>& column) {
+                       std::optional<ValueLocation>& column) {
   if (name.empty()) return {};
   const qjVar* found;
   RETURN_IF_FAILED(FindColumn(ccx, name, found));
   if (found->type != qjVar::kNumeric) {
-    return ccx.journal->Report(notNumeric, {TextView(found->name), TextView(ccx.work.table->wideName)});
+    return ccx.journal->Report(notNumeric, {TextView(found->name), TextView(ccx.visible.table->wideName)});
   }
   column = PlaceOf(*found);
   return {};

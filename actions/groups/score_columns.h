@@ -10,7 +10,7 @@ namespace zolt {
 
 // Finds a numeric column by its name; an empty name means none. `notNumeric` is the status for text columns.
 Status FindScoreColumn(RequestContext& ccx, TextView name, Status notNumeric,
-                       std::optional<ValuePlace>& column);
+                       std::optional<ValueLocation>& column);
 
 // Selects the first of the `known` statistics that the client's flags contain, or the default for 0. Returns
 // ZOLT_E_UNKNOWN_STATISTIC if there is none.

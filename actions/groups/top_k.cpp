@@ -3,7 +3,7 @@
 
 #include "actions/groups/score_columns.h"
 #include "actions/groups/wire.h"
-#include "groups/best_numbers.h"
+#include "groups/extreme_values.h"
 #include "host/api/messages.h"
 #include "numeric/precision.h"
 #include "request/parameters.h"
@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-struct TopKQuestion : QJPLIM_TOPK_PARMS {
+struct TopValuesQuery : QJPLIM_TOPK_PARMS {
   std::vector<FormattedColumn> columns;
 
   void Describe(ParameterList& list) {
@@ -45,23 +45,22 @@ struct TopList {
   std::vector<QJTable> tables;
 };
 
-Status ReadRule(RequestContext& ccx, TopKQuestion& question, ScoreRule& rule) {
+Status ReadRule(RequestContext& ccx, TopValuesQuery& query, ScoreRule& rule) {
   const Status found =
-      FindScoreColumn(ccx, FieldText(question.freqVar), ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, rule.weight);
+      FindScoreColumn(ccx, FieldText(query.freqVar), ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, rule.weight);
   if (found.Failed()) return found == ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC ? ZOLT_E_SCORE_VAR_NOT_NUMERIC : found;
   RETURN_IF_FAILED(
-      FindScoreColumn(ccx, FieldText(question.weightVar), ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, rule.value));
+      FindScoreColumn(ccx, FieldText(query.weightVar), ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, rule.value));
   if (rule.value) {
     RETURN_IF_FAILED(ChooseStatistic({rule.Minimum, rule.Maximum, rule.Rows, rule.Mean, rule.Sum},
-                                     question.aggregatorFlags, rule.statistic));
+                                     query.aggregatorFlags, rule.statistic));
   }
-  question.aggregatorFlags = rule.statistic;
-  if (question.order == question.kAutomatic) {
-    question.order = rule.value ? ScoreRule::ByStatistic : rule.weight ? ScoreRule::ByRows : ScoreRule::None;
+  query.aggregatorFlags = rule.statistic;
+  if (query.order == query.kAutomatic) {
+    query.order = rule.value ? ScoreRule::ByStatistic : rule.weight ? ScoreRule::ByRows : ScoreRule::None;
   }
-  if (question.order < ScoreRule::None || question.order > ScoreRule::ByStatistic)
-    return ZOLT_E_INVALID_OPTION;
-  rule.kind = question.order;
+  if (query.order < ScoreRule::None || query.order > ScoreRule::ByStatistic) return ZOLT_E_INVALID_OPTION;
+  rule.kind = query.order;
   if (rule.kind == ScoreRule::ByStatistic) {
     return rule.value ? Status() : ccx.journal->Report(ZOLT_E_SCORE_VAR_MISSING);
   }
@@ -87,13 +86,13 @@ void AddKey(const GroupBy& groupBy, const GroupKeys& keys, std::uint32_t group, 
 
 // Begins with the largest value; `firstRank` is its rank among all values.
 QJTable MakeList(const RequestContext& ccx, const TopList& list, const char* which, const GroupBy& groupBy,
-                 const ScoreRule& rule, const BestGroups& best, const std::vector<std::uint32_t>& groups,
+                 const ScoreRule& rule, const TopGroups& best, const std::vector<std::uint32_t>& groups,
                  double firstRank) {
   const bool isTop = &groups == &best.top;
   QJTable table = MakeQJTab(ccx, isTop ? U"TOPK" : U"BTMK");
   table.label =
       RenderMessage(ZOLT_T_TOPK_931, {std::string_view(which), static_cast<std::int64_t>(groups.size()),
-                                      TextView(list.name), TextView(ccx.work.table->wideName)});
+                                      TextView(list.name), TextView(ccx.visible.table->wideName)});
   std::vector<cDesc> columns{{U"Table", CellType::Character, {}, 5}, {U"Rank"}};
   for (std::size_t i = 0; i < groupBy.keys.size(); ++i) {
     const KeyColumn& key = groupBy.keys[i];
@@ -116,9 +115,9 @@ QJTable MakeList(const RequestContext& ccx, const TopList& list, const char* whi
 }
 
 QJTable MakeSummary(const RequestContext& ccx, const TopList& list, const ScoreRule& rule,
-                    const BestGroups& best) {
+                    const TopGroups& best) {
   QJTable table = MakeQJTab(ccx, U"MISC");
-  table.label = RenderMessage(ZOLT_T_TOPK_932, {TextView(list.name), TextView(ccx.work.table->wideName)});
+  table.label = RenderMessage(ZOLT_T_TOPK_932, {TextView(list.name), TextView(ccx.visible.table->wideName)});
   table.AddColumns({{U"Table", CellType::Character, {}, 8},
                     {U"N"},
                     {U"TruncatedTopK"},
@@ -130,21 +129,21 @@ QJTable MakeSummary(const RequestContext& ccx, const TopList& list, const ScoreR
 }
 
 Status FindList(RequestContext& ccx, std::span<const FormattedColumn> columns, const ScoreRule& rule,
-                const BestWanted& wanted, TopList& list) {
+                const TopGroupsQuery& wanted, TopList& list) {
   GroupBy groupBy;
   const auto group = [&] {
     groupBy.collator = TextOrder(ccx);
     groupBy.options = ReadLevelOptions(ccx.header);
     for (const FormattedColumn& column : columns) {
-      RETURN_IF_FAILED(groupBy.AddValues(ccx, ccx.work, column));
+      RETURN_IF_FAILED(groupBy.AddValues(ccx, ccx.visible, column));
       list.name += (list.name.empty() ? U"" : U"*") + column.column->name;
     }
     return Status();
   };
   RETURN_IF_FAILED(Agreed(ccx, group));
-  BestGroups best(groupBy, rule);
-  const auto scan = AreBestNumbers(groupBy, rule) ? ScanBestNumbers : ScanBest;
-  RETURN_IF_FAILED(scan(ccx, ccx.work, groupBy, rule, wanted, best));
+  TopGroups best(groupBy, rule);
+  const auto scan = IsExtremeValueQuery(groupBy, rule) ? ScanExtremeValues : ScanTopGroups;
+  RETURN_IF_FAILED(scan(ccx, ccx.visible, groupBy, rule, wanted, best));
   return Agreed(ccx, [&] {
     const auto inBottom = static_cast<double>(best.bottom.size());
     if (!best.top.empty())
@@ -158,19 +157,19 @@ Status FindList(RequestContext& ccx, std::span<const FormattedColumn> columns, c
   });
 }
 
-Status FindLists(RequestContext& ccx, Parameters<TopKQuestion>& question, std::vector<TopList>& lists) {
-  RETURN_IF_FAILED(question.Read());
-  if (question.varNameChars == 0) question.columns = FormatColumns(TakeAllColumns(ccx), {}, false);
+Status FindLists(RequestContext& ccx, Parameters<TopValuesQuery>& query, std::vector<TopList>& lists) {
+  RETURN_IF_FAILED(query.Read());
+  if (query.varNameChars == 0) query.columns = FormatColumns(UseAllColumns(ccx), {}, false);
   ScoreRule rule;
-  RETURN_IF_FAILED(ReadRule(ccx, question, rule));
-  if (question.k1 < 0) question.k1 = 1;
-  if (question.k2 < 0) question.k2 = 1;
-  const BestWanted wanted{.top = static_cast<std::size_t>(question.k1),
-                          .bottom = static_cast<std::size_t>(question.k2),
-                          .ties = static_cast<std::size_t>(std::max(question.tieSlots, 0)),
-                          .tolerance = question.tieTolerance >= kRounding ? question.tieTolerance : 0};
-  if (question.combined) return FindList(ccx, question.columns, rule, wanted, lists.emplace_back());
-  for (const FormattedColumn& column : question.columns) {
+  RETURN_IF_FAILED(ReadRule(ccx, query, rule));
+  if (query.k1 < 0) query.k1 = 1;
+  if (query.k2 < 0) query.k2 = 1;
+  const TopGroupsQuery wanted{.top = static_cast<std::size_t>(query.k1),
+                              .bottom = static_cast<std::size_t>(query.k2),
+                              .ties = static_cast<std::size_t>(std::max(query.tieSlots, 0)),
+                              .tolerance = query.tieTolerance >= kRounding ? query.tieTolerance : 0};
+  if (query.combined) return FindList(ccx, query.columns, rule, wanted, lists.emplace_back());
+  for (const FormattedColumn& column : query.columns) {
     RETURN_IF_FAILED(FindList(ccx, {&column, 1}, rule, wanted, lists.emplace_back()));
   }
   return {};
@@ -179,9 +178,9 @@ Status FindLists(RequestContext& ccx, Parameters<TopKQuestion>& question, std::v
 }  // namespace
 
 Status TopK(RequestContext& ccx) {
-  Parameters<TopKQuestion> question(ccx);
+  Parameters<TopValuesQuery> query(ccx);
   std::vector<TopList> lists;
-  const Status status = Answer(ccx, FindLists(ccx, question, lists), lists);
+  const Status status = SendStatus(ccx, FindLists(ccx, query, lists), lists);
   for (const auto& [name, tables] : lists) {
     ccx.client.Write(static_cast<std::int32_t>(name.size()));
     ccx.client.WriteText(name);

@@ -16,9 +16,9 @@ std::span<const Action> Actions() {
       {.code = action::fitModel,
        .name = "FitModel",
        .run = FitModel,
-       .result = GivesTable::Always,
+       .result = TableResult::Always,
        .effort = Model},
-      {.code = action::assess, .name = "Assess", .run = Assess, .result = GivesTable::OfGroups},
+      {.code = action::assess, .name = "Assess", .run = Assess, .result = TableResult::OfGroups},
   };
   return kActions;
 }

@@ -1,18 +1,18 @@
 // Assesses predictions: lift, ROC and regression errors.
 #include "actions/models/assess_tables.h"
 #include "actions/models/wire.h"
-#include "groups/wanted_groups.h"
+#include "groups/group_selection.h"
 #include "request/flags_of.h"
 #include "request/parameters.h"
 #include "runtime/text/strings.h"
-#include "scan/present_rows.h"
+#include "scan/missing_value_filter.h"
 
 namespace zolt {
 namespace {
 
 constexpr std::int32_t kMostBins = 100'000;
 
-struct AssessQuestion : QJPLIM_ASSESS_PARMS {
+struct AssessmentQuery : QJPLIM_ASSESS_PARMS {
   std::vector<const qjVar*> predictions;
   std::vector<std::string> events;
   std::string eventText;  // the events as sent by the client
@@ -32,61 +32,61 @@ struct AssessQuestion : QJPLIM_ASSESS_PARMS {
   }
 };
 
-Status SetDefaults(AssessQuestion& question) {
+Status SetDefaults(AssessmentQuery& query) {
   constexpr std::int32_t kUsualBins = 20;
   constexpr double kUsualStep = 0.01, kLeastStep = 1e-6;
-  if (question.binCount < 2) question.binCount = kUsualBins;
-  if (question.maxIterations < 1) question.maxIterations = 5 * question.binCount;
-  if (!(question.cutStep > 0 && question.cutStep < 1)) question.cutStep = kUsualStep;
-  if (question.cutStep < kLeastStep) return ZOLT_E_NO_MEMORY;
-  question.events = SplitTexts(question.eventText);
-  return KeepNamed(question.events, question.eventCount);
+  if (query.binCount < 2) query.binCount = kUsualBins;
+  if (query.maxIterations < 1) query.maxIterations = 5 * query.binCount;
+  if (!(query.cutStep > 0 && query.cutStep < 1)) query.cutStep = kUsualStep;
+  if (query.cutStep < kLeastStep) return ZOLT_E_NO_MEMORY;
+  query.events = SplitTexts(query.eventText);
+  return KeepNamed(query.events, query.eventCount);
 }
 
-Status Prepare(RequestContext& ccx, AssessQuestion& question, Assessment& assessment) {
-  RETURN_IF_FAILED(SetDefaults(question));
-  const TextView name = FieldText(question.yVarName);
+Status Prepare(RequestContext& ccx, AssessmentQuery& query, Assessment& assessment) {
+  RETURN_IF_FAILED(SetDefaults(query));
+  const TextView name = FieldText(query.yVarName);
   if (name.empty()) return ccx.journal->Report(ZOLT_E_RESPONSE_MISSING);
-  assessment.bins = question.binCount;
-  assessment.predictions = question.predictions;
-  assessment.events = question.events;
-  std::vector<const qjVar*> complete = question.predictions;
-  if (question.events.empty()) {
+  assessment.bins = query.binCount;
+  assessment.predictions = query.predictions;
+  assessment.events = query.events;
+  std::vector<const qjVar*> complete = query.predictions;
+  if (query.events.empty()) {
     RETURN_IF_FAILED(FindNumericColumn(ccx, name, assessment.y));
     complete.push_back(assessment.y);
   } else {
     RETURN_IF_FAILED(FindColumn(ccx, name, assessment.y));
-    const Text format(FieldText(question.yFormat));
+    const Text format(FieldText(query.yFormat));
     assessment.target.options.showsDecimals = (Flags2(ccx) & flag2::zoltClient) != 0;
-    RETURN_IF_FAILED(assessment.target.AddTexts(ccx, ccx.work,
+    RETURN_IF_FAILED(assessment.target.AddTexts(ccx, ccx.visible,
                                                 FormatColumns({assessment.y}, format + U'\0', true).front()));
     assessment.target.keys.front().keepsMissing = true;
-    assessment.cutOffs = CutOffs(question.cutStep);
+    assessment.cutOffs = CutOffs(query.cutStep);
   }
   // Restricts the rows to those with a target and all predictions, so that bin boundaries and counts are
   // based on the same rows.
-  assessment.work = ccx.work;
-  assessment.work.clause = WithValues(ccx.work.clause, PlacesOf(complete), ValuesIn::AllColumns);
+  assessment.visible = ccx.visible;
+  assessment.visible.clause = WithoutMissing(ccx.visible.clause, PlacesOf(complete), ValuesIn::AllColumns);
   return {};
 }
 
-Status Compute(RequestContext& ccx, Parameters<AssessQuestion>& question, TableAnswer& answer) {
-  RETURN_IF_FAILED(question.Read());
+Status Compute(RequestContext& ccx, Parameters<AssessmentQuery>& query, TableReply& result) {
+  RETURN_IF_FAILED(query.Read());
   GroupBy groupBy, target;
   Assessment assessment{.groupBy = groupBy, .target = target};
   RETURN_IF_FAILED(SetupGroupBy(ccx, groupBy));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, question, assessment); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, query, assessment); }));
   RETURN_IF_FAILED(CountAssessedRows(ccx, assessment));
-  return MakeAssessTables(ccx, assessment, answer);
+  return MakeAssessTables(ccx, assessment, result);
 }
 
 }  // namespace
 
 Status Assess(RequestContext& ccx) {
-  Parameters<AssessQuestion> question(ccx);
-  TableAnswer answer;
-  const Status status = Compute(ccx, question, answer);
-  return SendAnswer(ccx, status, answer, AfterFailure::Zero);
+  Parameters<AssessmentQuery> query(ccx);
+  TableReply result;
+  const Status status = Compute(ccx, query, result);
+  return SendTableReply(ccx, status, result, AfterFailure::Zero);
 }
 
 }  // namespace zolt

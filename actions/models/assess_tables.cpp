@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <functional>
 
-#include "groups/result_table.h"
-#include "groups/wanted_groups.h"
+#include "groups/group_selection.h"
 #include "request/flags.h"
 #include "request/wire.h"
+#include "results/groups/result_table.h"
 #include "results/layout.h"
 #include "results/model_tables.h"
 
@@ -148,7 +148,7 @@ QJTable MakeTable(const RequestContext& ccx, const Assessment& of, const TableKi
 }
 
 // Only for the first event.
-Status KeepTable(RequestContext& ccx, const Assessment& of, const TableKind& kind, TemporaryTable& made) {
+Status KeepTable(RequestContext& ccx, const Assessment& of, const TableKind& kind, TemporaryTable& newTable) {
   const bool hasEvents = !of.events.empty();
   const OwnGroups mine(ccx, of.groupBy, of.found.groups);
   RowLayout layout;
@@ -167,23 +167,23 @@ Status KeepTable(RequestContext& ccx, const Assessment& of, const TableKind& kin
     };
     (AssessTables(of).*kind.forEachRow)(mine.numbers[group.number], 1, add);
   };
-  return MakeGroupTable(ccx, of.groupBy, {&mine.keys}, layout, write, made);
+  return MakeGroupTable(ccx, of.groupBy, {&mine.keys}, layout, write, newTable);
 }
 
 }  // namespace
 
-Status MakeAssessTables(RequestContext& ccx, const Assessment& of, TableAnswer& answer) {
+Status MakeAssessTables(RequestContext& ccx, const Assessment& of, TableReply& result) {
   std::vector<TableKind> kinds = of.events.empty() ? kOfNumbers : kOfEvents;
   if (of.events.empty() && ccx.header.flags2 & flag2::zoltClient) kinds[0].columns.push_back(kError);
   if (WantsTable(ccx)) {
     for (const TableKind& kind : kinds) {
-      RETURN_IF_FAILED(KeepTable(ccx, of, kind, answer.kept.emplace_back()));
+      RETURN_IF_FAILED(KeepTable(ccx, of, kind, result.stored.emplace_back()));
     }
     return {};
   }
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
-    for (const TableKind& kind : kinds) answer.tables.push_back(MakeTable(ccx, of, kind));
+    for (const TableKind& kind : kinds) result.tables.push_back(MakeTable(ccx, of, kind));
     return Status();
   });
 }

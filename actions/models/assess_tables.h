@@ -2,11 +2,11 @@
 #pragma once
 
 #include "engines/models/assessment.h"
-#include "results/answer.h"
+#include "results/table_reply.h"
 
 namespace zolt {
 
 // Temporary tables on the server only contain the first event. Collective.
-Status MakeAssessTables(RequestContext& ccx, const Assessment& of, TableAnswer& answer);
+Status MakeAssessTables(RequestContext& ccx, const Assessment& of, TableReply& result);
 
 }  // namespace zolt

@@ -20,8 +20,8 @@ constexpr std::size_t kLongestName = 64;  // of an effect, in characters
 
 class ModelBuilder {
  public:
-  ModelBuilder(RequestContext& request, FitQuestion& itsQuestion, ModelDesign& itsDesign)
-      : ccx(request), question(itsQuestion), design(itsDesign), columns(ColumnsOf(ccx.work)) {}
+  ModelBuilder(RequestContext& request, FitQuery& itsQuery, ModelDesign& itsDesign)
+      : ccx(request), query(itsQuery), design(itsDesign), columns(ColumnsOf(ccx.visible)) {}
 
   Status Build() {
     RETURN_IF_FAILED(FindResponse());
@@ -29,10 +29,10 @@ class ModelBuilder {
     if (!design.response) design.response = &Add(*response, kResponse, hasResponseLevels);
     if (hasResponseLevels) RETURN_IF_FAILED(FormatResponse());
     RETURN_IF_FAILED(AddRoles());
-    design.hasIntercept = !question.Has(question.kNoIntercept);
-    design.usesMissing = question.Has(question.kUseMissing);
+    design.hasIntercept = !query.Has(query.kNoIntercept);
+    design.usesMissing = query.Has(query.kUseMissing);
     if (design.hasIntercept) design.effects.AddEffect({}, {}, 0);
-    for (const EffectQuestion& effect : question.effectList) RETURN_IF_FAILED(AddEffect(effect));
+    for (const EffectQuery& effect : query.effectList) RETURN_IF_FAILED(AddEffect(effect));
     design.indicators = design.effects.Effects().size();
     if (design.usesMissing) AddIndicators();
     if (!design.effects.Finalize()) return ZOLT_E_INVALID_OPTION;
@@ -51,13 +51,12 @@ class ModelBuilder {
   }
 
   Status FindResponse() {
-    const TextView name = FieldText(question.responseVar);
+    const TextView name = FieldText(query.responseVar);
     if (name.empty()) return ZOLT_E_RESPONSE_MISSING;
     RETURN_IF_FAILED(FindColumn(ccx, name, response));
     const bool isText = response->type != qjVar::kNumeric;
-    if (isText) question.distribution = Family::kBinary;
-    hasResponseLevels =
-        isText || (question.distribution == Family::kBinary && !question.Has(question.kAsGeneralized));
+    if (isText) query.distribution = Family::kBinary;
+    hasResponseLevels = isText || (query.distribution == Family::kBinary && !query.Has(query.kAsGeneralized));
     return {};
   }
 
@@ -77,7 +76,7 @@ class ModelBuilder {
 
   Status FormatResponse() {
     const Text format = Text(FormatOf(response->tag)) + U'\0';
-    question.responseLevels = Format({design.response}, format).front();
+    query.responseLevels = Format({design.response}, format).front();
     return {};
   }
 
@@ -89,14 +88,14 @@ class ModelBuilder {
 
   // Adds the class variables that the client names, and all text columns in effects.
   Status AddClasses() {
-    for (std::size_t i = 0; i < question.classVariables.size(); ++i) {
+    for (std::size_t i = 0; i < query.classVariables.size(); ++i) {
       const qjVar* column;
-      RETURN_IF_FAILED(FindColumn(ccx, question.classVariables[i], column));
-      if (i < question.classFormats.size()) formats.emplace_back(column->tag, question.classFormats[i]);
+      RETURN_IF_FAILED(FindColumn(ccx, query.classVariables[i], column));
+      if (i < query.classFormats.size()) formats.emplace_back(column->tag, query.classFormats[i]);
       if (!FindByNumber(column->tag)) AddClass(*column);
     }
     std::set<std::int32_t> inEffects;
-    for (const EffectQuestion& effect : question.effectList) {
+    for (const EffectQuery& effect : query.effectList) {
       inEffects.insert(effect.variables.begin(), effect.variables.end());
     }
     for (const qjVar& column : columns) {
@@ -117,26 +116,26 @@ class ModelBuilder {
   }
 
   Status AddRoles() {
-    RETURN_IF_FAILED(AddRole(FieldText(question.weightVar), kWeight, design.weight));
-    RETURN_IF_FAILED(AddRole(FieldText(question.freqVar), kFrequency, design.frequency));
-    if (!FieldText(question.trialVar).empty()) {
+    RETURN_IF_FAILED(AddRole(FieldText(query.weightVar), kWeight, design.weight));
+    RETURN_IF_FAILED(AddRole(FieldText(query.freqVar), kFrequency, design.frequency));
+    if (!FieldText(query.trialVar).empty()) {
       if (design.response->type != qjVar::kNumeric) return ccx.journal->Report(ZOLT_E_MODEL_TRIALS_RESPONSE);
-      RETURN_IF_FAILED(AddRole(FieldText(question.trialVar), kTrials, design.trials));
-      if (question.distribution != Family::kBetaBinomial) question.distribution = Family::kBinomial;
+      RETURN_IF_FAILED(AddRole(FieldText(query.trialVar), kTrials, design.trials));
+      if (query.distribution != Family::kBetaBinomial) query.distribution = Family::kBinomial;
     }
-    RETURN_IF_FAILED(AddRole(FieldText(question.offsetVar), kOffset, design.offset));
-    if (question.distribution == Family::kBinomial && !design.trials) return ZOLT_E_MODEL_TRIALS_MISSING;
-    design.validation.fraction = question.validationFraction;
+    RETURN_IF_FAILED(AddRole(FieldText(query.offsetVar), kOffset, design.offset));
+    if (query.distribution == Family::kBinomial && !design.trials) return ZOLT_E_MODEL_TRIALS_MISSING;
+    design.validation.fraction = query.validationFraction;
     // Rows are selected by their numbers, which include hidden rows. With a known seed, the selection would
     // reveal these.
-    design.validation.seed = HidesRows(ccx.work) ? 0 : static_cast<std::uint64_t>(question.validationSeed);
+    design.validation.seed = HidesRows(ccx.visible) ? 0 : static_cast<std::uint64_t>(query.validationSeed);
     design.validation.key =
         design.validation.seed != 0 ? fmix64(design.validation.seed) : NewKey(ccx.instance.host);
-    if (!question.Has(question.kRole)) return {};
-    return FindColumn(ccx, question.roleVariable, design.validation.role);
+    if (!query.Has(query.kRole)) return {};
+    return FindColumn(ccx, query.roleVariable, design.validation.role);
   }
 
-  Status AddEffect(const EffectQuestion& effect) {
+  Status AddEffect(const EffectQuery& effect) {
     EffectVars vars;
     for (const std::int32_t number : effect.variables) {
       const qjVar* var = FindByNumber(number);
@@ -150,7 +149,7 @@ class ModelBuilder {
       vars.push_back(var);
     }
     if (vars.empty()) return ZOLT_E_INVALID_OPTION;
-    const Text name = ccx.work.table->encoding->Decode(effect.Name()).substr(0, kLongestName);
+    const Text name = ccx.visible.table->encoding->Decode(effect.Name()).substr(0, kLongestName);
     const auto classes = std::ranges::count(vars, 1, &qjVar::measure);
     design.effects.AddEffect(name.empty() ? JoinNames(vars) : name, vars, static_cast<std::int32_t>(classes));
     return {};
@@ -188,7 +187,7 @@ class ModelBuilder {
       (texts += FormatOf(var->tag)) += U'\0';
     }
     for (const FormattedColumn& column : Format(design.effects.ClassVars(), texts)) {
-      RETURN_IF_FAILED(design.classes.Add(ccx, ccx.work, column));
+      RETURN_IF_FAILED(design.classes.Add(ccx, ccx.visible, column));
     }
     for (LevelOrder& order : design.classes.orders) order.collator = design.groups.collator.get();
     if (design.groups.options.keepsMissing) return {};
@@ -196,13 +195,13 @@ class ModelBuilder {
       const bool isIdle =
           var.measure == 1 && var.role == kEffect &&
           std::ranges::find(design.effects.ClassVars(), &var) == design.effects.ClassVars().end();
-      if (isIdle) design.idleClasses.push_back(&var);
+      if (isIdle) design.unusedClasses.push_back(&var);
     }
     return {};
   }
 
   RequestContext& ccx;
-  FitQuestion& question;
+  FitQuery& query;
   ModelDesign& design;
   const qjVarList& columns;
   const qjVar* response = nullptr;
@@ -210,26 +209,24 @@ class ModelBuilder {
   std::vector<std::pair<std::int32_t, TextView>> formats;  // of class variables, by column number
 };
 
-ModelKind KindOf(const FitQuestion& question, const ModelDesign& design) {
-  if (question.distribution == Family::kNone) {
+ModelKind KindOf(const FitQuery& query, const ModelDesign& design) {
+  if (query.distribution == Family::kNone) {
     return design.classes.keys.empty() ? ModelKind::Linear : ModelKind::LinearWithClasses;
   }
-  const bool isLogistic =
-      question.distribution == Family::kBinomial || question.distribution == Family::kBinary;
-  if (isLogistic && !question.Has(question.kAsGeneralized)) return ModelKind::Logistic;
-  const bool isKnown =
-      question.distribution > Family::kNone && question.distribution <= Family::kFoldedNormal;
+  const bool isLogistic = query.distribution == Family::kBinomial || query.distribution == Family::kBinary;
+  if (isLogistic && !query.Has(query.kAsGeneralized)) return ModelKind::Logistic;
+  const bool isKnown = query.distribution > Family::kNone && query.distribution <= Family::kFoldedNormal;
   return isKnown ? ModelKind::Generalized : ModelKind::None;
 }
 
-std::uint32_t ChooseTables(const FitQuestion& question, const ModelDesign& design) {
+std::uint32_t ChooseTables(const FitQuery& query, const ModelDesign& design) {
   using namespace model_table;
   const bool hasClasses = !design.classes.keys.empty(), isValidated = design.validation.IsOn();
-  const bool hasHistory = question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kHistory;
-  const bool isBinary = question.distribution == Family::kBinary;
-  const bool hasErrors = !(question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly);
+  const bool hasHistory = query.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kHistory;
+  const bool isBinary = query.distribution == Family::kBinary;
+  const bool hasErrors = !(query.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly);
   const bool canTest =
-      hasErrors && (design.kind != ModelKind::Generalized || question.distribution <= Family::kBeta);
+      hasErrors && (design.kind != ModelKind::Generalized || query.distribution <= Family::kBeta);
   const auto when = [](bool condition, std::uint32_t tables) { return condition ? tables : 0; };
 
   std::uint32_t usual = 0, impossible = 0;
@@ -256,34 +253,34 @@ std::uint32_t ChooseTables(const FitQuestion& question, const ModelDesign& desig
   }
   if (design.IsLinear()) impossible = responseProfile | convergenceStatus | iterHistory | globalTests;
   if (!hasClasses) impossible |= classLevels;
-  const std::uint32_t wanted = question.selectTables == 0 ? usual : question.selectTables;
-  return wanted & ~impossible & ~question.excludeTables;
+  const std::uint32_t wanted = query.selectTables == 0 ? usual : query.selectTables;
+  return wanted & ~impossible & ~query.excludeTables;
 }
 
-void ChooseScores(FitQuestion& question, const ModelDesign& design) {
+void ChooseScores(FitQuery& query, const ModelDesign& design) {
   constexpr std::uint32_t kOfLinear = 0x300F, kOfLogistic = 0x8E1081, kOfGeneralized = 0x40081;
   constexpr std::uint32_t kNotOfLinear = 0xFC0080, kNotOfOthers = 0x1E06C;
-  if (question.scoreVarFlags != 0) {
-    question.fitModelFlags |= question.kScore;
-    question.scoreVarFlags &= ~(design.IsLinear() ? kNotOfLinear : kNotOfOthers);
-  } else if (question.Has(question.kScore)) {
-    question.scoreVarFlags = design.IsLinear()                    ? kOfLinear
-                             : design.kind == ModelKind::Logistic ? kOfLogistic
-                                                                  : kOfGeneralized;
+  if (query.scoreVarFlags != 0) {
+    query.fitModelFlags |= query.kScore;
+    query.scoreVarFlags &= ~(design.IsLinear() ? kNotOfLinear : kNotOfOthers);
+  } else if (query.Has(query.kScore)) {
+    query.scoreVarFlags = design.IsLinear()                    ? kOfLinear
+                          : design.kind == ModelKind::Logistic ? kOfLogistic
+                                                               : kOfGeneralized;
   }
 }
 
 }  // namespace
 
-Status BuildModel(RequestContext& ccx, FitQuestion& question, ModelDesign& design) {
-  RETURN_IF_FAILED(ModelBuilder(ccx, question, design).Build());
-  design.kind = KindOf(question, design);
-  if (question.distribution != Family::kNone) question.fitModelFlags |= question.kChiSquareTests;
-  if (question.linkFunction == Link::kDefault) {
-    question.linkFunction = Family::UsualLink(static_cast<Family::Kind>(question.distribution));
+Status BuildModel(RequestContext& ccx, FitQuery& query, ModelDesign& design) {
+  RETURN_IF_FAILED(ModelBuilder(ccx, query, design).Build());
+  design.kind = KindOf(query, design);
+  if (query.distribution != Family::kNone) query.fitModelFlags |= query.kChiSquareTests;
+  if (query.linkFunction == Link::kDefault) {
+    query.linkFunction = Family::UsualLink(static_cast<Family::Kind>(query.distribution));
   }
-  question.selectTables = ChooseTables(question, design);
-  ChooseScores(question, design);
+  query.selectTables = ChooseTables(query, design);
+  ChooseScores(query, design);
   return {};
 }
 

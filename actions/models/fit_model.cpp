@@ -5,28 +5,28 @@
 #include <utility>
 
 #include "actions/models/build_model.h"
-#include "actions/models/kept_results.h"
 #include "actions/models/score_code.h"
 #include "actions/models/score_table.h"
+#include "actions/models/stored_results.h"
 #include "engines/models/least_squares_models.h"
 #include "engines/models/likelihood_models.h"
 #include "engines/models/predictions.h"
 #include "engines/models/response_levels.h"
-#include "groups/answer.h"
-#include "groups/answers_of_owners.h"
-#include "groups/bytes.h"
-#include "groups/wanted_groups.h"
+#include "groups/group_selection.h"
+#include "groups/serialization.h"
 #include "request/columns.h"
-#include "results/answer.h"
+#include "results/groups/distributed_replies.h"
+#include "results/groups/group_replies.h"
 #include "results/model_tables.h"
 #include "results/send.h"
+#include "results/table_reply.h"
 #include "tables/partition_keys.h"
 
 namespace zolt {
 namespace {
 
-Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
-  const bool isKnown = question.linkFunction >= Link::kIdentity && question.linkFunction <= Link::kPower;
+Status RefuseUnknown(RequestContext& ccx, const FitQuery& query, const ModelDesign& design) {
+  const bool isKnown = query.linkFunction >= Link::kIdentity && query.linkFunction <= Link::kPower;
   if (isKnown && design.kind != ModelKind::None) return {};
   ccx.journal->Message(StatusLevel::Error, isKnown
                                                ? U"This server doesn't know the distribution of the model."
@@ -34,111 +34,110 @@ Status RefuseUnknown(RequestContext& ccx, const FitQuestion& question, const Mod
   return ZOLT_E_INVALID_OPTION;
 }
 
-FitOptions OptionsOf(const FitQuestion& question, const ModelDesign& design) {
+FitOptions OptionsOf(const FitQuery& query, const ModelDesign& design) {
   FitOptions options;
-  options.testEffects = question.selectTables & (model_table::modelAnova | model_table::tests3);
-  options.testIntercept = question.Has(question.kTestIntercept);
-  options.testColumnLimit = question.testColumnLimit;
-  options.parameterLimit = question.parameterLimit;
-  if (question.Has(question.kSelect)) options.stayLevel = question.stayLevel;
-  const bool isForAll = question.Has(question.kScore) || question.Has(question.kStore) ||
-                        question.Has(question.kScoreCode) || design.validation.IsOn();
+  options.testEffects = query.selectTables & (model_table::modelAnova | model_table::tests3);
+  options.testIntercept = query.Has(query.kTestIntercept);
+  options.testColumnLimit = query.testColumnLimit;
+  options.parameterLimit = query.parameterLimit;
+  if (query.Has(query.kSelect)) options.stayLevel = query.stayLevel;
+  const bool isForAll = query.Has(query.kScore) || query.Has(query.kStore) || query.Has(query.kScoreCode) ||
+                        design.validation.IsOn();
   options.mayStay = !isForAll;
   return options;
 }
 
-LikelihoodOptions LikelihoodOf(const FitQuestion& question) {
-  const QJPLIM_OPTIMIZE_PARMS& wanted = question.optimization;
+LikelihoodOptions LikelihoodOf(const FitQuery& query) {
+  const QJPLIM_OPTIMIZE_PARMS& wanted = query.optimization;
   LikelihoodOptions options;
-  options.family = {static_cast<Family::Kind>(question.distribution),
-                    {static_cast<Link::Kind>(question.linkFunction), question.linkPower,
-                     std::remainder(question.linkPower - 1, 2) == 0 && question.linkPower > 0},
-                    question.tDegreesOfFreedom};
+  options.family = {static_cast<Family::Kind>(query.distribution),
+                    {static_cast<Link::Kind>(query.linkFunction), query.linkPower,
+                     std::remainder(query.linkPower - 1, 2) == 0 && query.linkPower > 0},
+                    query.tDegreesOfFreedom};
   options.limits = LimitsOf(wanted, options.limits);
   if (wanted.maximumCPUTime > 0) options.mostSeconds = wanted.maximumCPUTime;
-  options.isTotal = question.Has(question.kTotalLikelihood);
+  options.isTotal = query.Has(query.kTotalLikelihood);
   return options;
 }
 
-Status Fit(RequestContext& ccx, const FitQuestion& question, ModelDesign& design, FittedModels& fitted) {
-  const FitOptions options = OptionsOf(question, design);
+Status Fit(RequestContext& ccx, const FitQuery& query, ModelDesign& design, FittedModels& fitted) {
+  const FitOptions options = OptionsOf(query, design);
   if (design.IsLinear()) return FitLeastSquares(ccx, design, options, fitted);
-  if (question.responseLevels) {
-    const bool isLastEvent = question.Has(question.kKeepLevelOrder);
-    RETURN_IF_FAILED(FindResponseLevels(ccx, *question.responseLevels, isLastEvent, design));
+  if (query.responseLevels) {
+    const bool isLastEvent = query.Has(query.kKeepLevelOrder);
+    RETURN_IF_FAILED(FindResponseLevels(ccx, *query.responseLevels, isLastEvent, design));
   }
-  return FitByLikelihood(ccx, design, options, LikelihoodOf(question), fitted);
+  return FitByLikelihood(ccx, design, options, LikelihoodOf(query), fitted);
 }
 
 // Grouping by the columns by which the table is partitioned is equivalent to a request by partition.
-bool AsksForPartitions(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
+bool AsksForPartitions(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design) {
   if (IsByPartition(ccx)) return true;
-  if (!ccx.work.table->partitions || question.Has(question.kGroupByGroup) ||
-      question.Has(question.kChooseGrouping)) {
+  if (!ccx.visible.table->partitions || query.Has(query.kGroupByGroup) || query.Has(query.kChooseGrouping)) {
     return false;
   }
   const auto isSame = [](const FormattedColumn& a, const FormattedColumn& b) {
     return a.column == b.column && a.format.name == b.format.name && a.format.w == b.format.w &&
            a.format.d == b.format.d;
   };
-  return std::ranges::equal(design.groups.columns, FormatColumns(PartitionColumns(*ccx.work.table), {}, true),
-                            isSame);
+  return std::ranges::equal(design.groups.columns,
+                            FormatColumns(PartitionColumns(*ccx.visible.table), {}, true), isSame);
 }
 
-ModelReport ReportOf(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design) {
+ModelReport ReportOf(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design) {
   ModelReport report;
-  report.modelName = TextView(question.modelName, static_cast<std::size_t>(question.modelNameLength));
-  report.distribution = question.distribution;
-  report.link = question.linkFunction;
-  report.alpha = question.alpha;
-  if (question.Has(question.kSelect)) report.stayLevel = question.stayLevel;
-  report.levelLimit = question.classLevelTableLevels;
-  report.hasLimits = question.Has(question.kLimits);
-  report.hasNormalTests = question.Has(question.kChiSquareTests);
-  report.hasVarianceInflation = question.Has(question.kVarianceInflation);
-  report.hasErrors = !(question.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly);
-  report.onlySelected = question.Has(question.kShowSelected);
-  report.technique = question.optimization.technique;
-  const LikelihoodOptions options = LikelihoodOf(question);
+  report.modelName = TextView(query.modelName, static_cast<std::size_t>(query.modelNameLength));
+  report.distribution = query.distribution;
+  report.link = query.linkFunction;
+  report.alpha = query.alpha;
+  if (query.Has(query.kSelect)) report.stayLevel = query.stayLevel;
+  report.levelLimit = query.classLevelTableLevels;
+  report.hasLimits = query.Has(query.kLimits);
+  report.hasNormalTests = query.Has(query.kChiSquareTests);
+  report.hasVarianceInflation = query.Has(query.kVarianceInflation);
+  report.hasErrors = !(query.optimization.optimizeFlags & QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly);
+  report.onlySelected = query.Has(query.kShowSelected);
+  report.technique = query.optimization.technique;
+  const LikelihoodOptions options = LikelihoodOf(query);
   report.limits = {options.limits, options.mostSeconds};
-  report.isByPartition = AsksForPartitions(ccx, question, design);
+  report.isByPartition = AsksForPartitions(ccx, query, design);
   report.hasCommonNames = WantsTable(ccx);
   return report;
 }
 
-Status Compute(RequestContext& ccx, Parameters<FitQuestion>& question, ModelDesign& design,
+Status Compute(RequestContext& ccx, Parameters<FitQuery>& query, ModelDesign& design,
                std::optional<FittedModels>& fitted, std::optional<ModelTables>& tables,
-               std::vector<TemporaryTable>& kept) {
-  RETURN_IF_FAILED(question.Read());
-  RETURN_IF_FAILED(question.Complete(ccx));
+               std::vector<TemporaryTable>& stored) {
+  RETURN_IF_FAILED(query.Read());
+  RETURN_IF_FAILED(query.Complete(ccx));
   LevelOptions levels = ReadLevelOptions(ccx.header);
-  levels.keepsMissing |= question.Has(question.kUseMissing);
+  levels.keepsMissing |= query.Has(query.kUseMissing);
   RETURN_IF_FAILED(SetupGroupBy(ccx, levels, design.groups));
   design.groups.mergeLimit = 0;  // each group has its own model
   if (design.groups.chosen && design.groups.chosen->IsEmpty())
     return ccx.journal->Report(ZOLT_E_MODEL_NO_GROUPS);
-  design.rows = ccx.work;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return BuildModel(ccx, question, design); }));
-  RETURN_IF_FAILED(RefuseUnknown(ccx, question, design));
-  RETURN_IF_FAILED(Fit(ccx, question, design, fitted.emplace(design)));
+  design.rows = ccx.visible;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return BuildModel(ccx, query, design); }));
+  RETURN_IF_FAILED(RefuseUnknown(ccx, query, design));
+  RETURN_IF_FAILED(Fit(ccx, query, design, fitted.emplace(design)));
 
-  const bool isScored = question.Has(question.kScore), isValidated = design.validation.IsOn();
+  const bool isScored = query.Has(query.kScore), isValidated = design.validation.IsOn();
   if (isScored || isValidated) RETURN_IF_FAILED(ShareModels(ccx, *fitted));
   if (isValidated) RETURN_IF_FAILED(ValidateModels(ccx, design, *fitted));
-  if (isScored) RETURN_IF_FAILED(ScoreRows(ccx, question, design, *fitted, kept.emplace_back()));
+  if (isScored) RETURN_IF_FAILED(ScoreRows(ccx, query, design, *fitted, stored.emplace_back()));
   if (WantsTable(ccx)) {
-    const ModelReport report = ReportOf(ccx, question, design);
-    RETURN_IF_FAILED(KeepResults(ccx, question, design, *fitted, report, kept.emplace_back()));
+    const ModelReport report = ReportOf(ccx, query, design);
+    RETURN_IF_FAILED(StoreResults(ccx, query, design, *fitted, report, stored.emplace_back()));
   }
-  if (question.Has(question.kStore)) {
-    RETURN_IF_FAILED(KeepModels(ccx, question, design, *fitted, kept.emplace_back()));
+  if (query.Has(query.kStore)) {
+    RETURN_IF_FAILED(StoreModels(ccx, query, design, *fitted, stored.emplace_back()));
   }
   if (fitted->spread > 0 && !WantsTable(ccx)) {
-    RETURN_IF_FAILED(OrderGroupsOfAll(ccx, design.groups, fitted->groups, fitted->order));
+    RETURN_IF_FAILED(SortDistributedGroups(ccx, design.groups, fitted->groups, fitted->order));
   }
   return Agreed(ccx, [&] {
     const bool tells = !WantsTable(ccx) && (fitted->spread > 0 || ccx.instance.TalksToClients());
-    if (tells) tables.emplace(ccx, design, *fitted, ReportOf(ccx, question, design));
+    if (tells) tables.emplace(ccx, design, *fitted, ReportOf(ccx, query, design));
     return Status();
   });
 }
@@ -188,13 +187,13 @@ Status SendModels(RequestContext& ccx, const ModelTables& tables, std::uint32_t 
 }
 
 // Collective if the models are distributed over the owners of their groups.
-Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion& question,
+Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuery& query,
                const ModelDesign& design, const FittedModels& fitted) {
-  const std::uint32_t selected = question.selectTables;
-  const std::int32_t code = question.Has(question.kScoreCode) ? question.scoreCode.flags : 0;
+  const std::uint32_t selected = query.selectTables;
+  const std::int32_t code = query.Has(query.kScoreCode) ? query.scoreCode.flags : 0;
   using Code = QJPLIM_CODEGEN_PARMS;
-  const bool hasProgram = question.Has(question.kScoreCode) && !(code & Code::kOnlyStatements);
-  const bool hasEstimates = hasProgram && LooksUpEstimates(question, design, fitted);
+  const bool hasProgram = query.Has(query.kScoreCode) && !(code & Code::kOnlyStatements);
+  const bool hasEstimates = hasProgram && LooksUpEstimates(query, design, fitted);
   const bool hasStatements = code & (Code::kStatements | Code::kOnlyStatements);
   const auto count = [&](const auto& kinds) {
     std::int32_t found = 0;
@@ -210,31 +209,31 @@ Status SendFit(RequestContext& ccx, const ModelTables& tables, const FitQuestion
     if (selected & kind) SendTable(ccx, [&] { return tables.Make(kind); });
   }
   RETURN_IF_FAILED(SendModels(ccx, tables, selected, fitted));
-  if (hasProgram) SendTable(ccx, [&] { return WriteProgram(ccx, question, design, fitted); });
-  if (hasEstimates) SendTable(ccx, [&] { return WriteEstimates(ccx, question, design, fitted); });
-  if (hasStatements) SendTable(ccx, [&] { return WriteStatements(ccx, question, design, fitted); });
+  if (hasProgram) SendTable(ccx, [&] { return WriteProgram(ccx, query, design, fitted); });
+  if (hasEstimates) SendTable(ccx, [&] { return WriteEstimates(ccx, query, design, fitted); });
+  if (hasStatements) SendTable(ccx, [&] { return WriteStatements(ccx, query, design, fitted); });
   return {};
 }
 
 }  // namespace
 
 Status FitModel(RequestContext& ccx) {
-  FitQuestion known;
+  FitQuery known;
   known.clientLevel = ClientLevel(ccx);
-  Parameters<FitQuestion> question(ccx, std::move(known));
+  Parameters<FitQuery> query(ccx, std::move(known));
   ModelDesign design;
   std::optional<FittedModels> fitted;
   std::optional<ModelTables> tables;
-  std::vector<TemporaryTable> kept;
-  const Status status = Compute(ccx, question, design, fitted, tables, kept);
-  return SendAnswer(ccx, status, kept, AfterFailure::Nothing, [&] {
+  std::vector<TemporaryTable> stored;
+  const Status status = Compute(ccx, query, design, fitted, tables, stored);
+  return SendTableReply(ccx, status, stored, AfterFailure::Nothing, [&] {
     if (WantsTable(ccx)) {
       SendTables(ccx, {});
     } else if (tables) {
-      const Status sent = SendFit(ccx, *tables, question, design, *fitted);
+      const Status sent = SendFit(ccx, *tables, query, design, *fitted);
       if (sent.Failed()) throw Interrupted{sent};
     }
-    SendKept(ccx, kept);
+    SendTemporaryTables(ccx, stored);
   });
 }
 

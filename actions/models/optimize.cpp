@@ -1,8 +1,8 @@
 // Maximizes a function of the rows that the client has written as a program.
 #include <algorithm>
 
-#include "actions/models/optimize_question.h"
-#include "engines/search/by_partition.h"
+#include "actions/models/optimization_query.h"
+#include "engines/optimizer/by_partition.h"
 #include "request/body.h"
 #include "request/flags.h"
 #include "request/grants.h"
@@ -10,8 +10,8 @@
 #include "request/tables.h"
 #include "results/optimum_tables.h"
 #include "results/send.h"
-#include "scan/computed.h"
-#include "scan/seen_rows.h"
+#include "scan/row_counts.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 namespace {
@@ -19,14 +19,14 @@ namespace {
 // Lists the keys of this process's partitions. If row permissions hide rows, partitions without visible rows
 // are excluded.
 Status OwnKeys(RequestContext& ccx, std::string& keys) {
-  const ServerTable& table = *ccx.work.table;
-  Work granted = ccx.work;
+  const ServerTable& table = *ccx.visible.table;
+  VisibleTable granted = ccx.visible;
   RowSource rows;
   if (HidesRows(granted)) {
     RETURN_IF_FAILED(ChooseRows(ccx, granted, {}));
-    RETURN_IF_FAILED(FindRows(ccx, granted, rows));
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, granted, rows));
   }
-  const std::vector<Share> shares = WholePartitions(table, *table.file);
+  const std::vector<RowChunk> shares = WholePartitions(table, *table.file);
   for (std::size_t i = 0; i < table.partitions->partitions.size(); ++i) {
     const bool isSeen = !HidesRows(granted) || FindLastRow(rows, shares[i]) >= 0;
     if (isSeen) keys += table.partitions->partitions[i].key;
@@ -36,7 +36,7 @@ Status OwnKeys(RequestContext& ccx, std::string& keys) {
 
 // In the order of their keys.
 Status FindPartitions(RequestContext& ccx, std::vector<OwnedPartition>& partitions) {
-  const PartitionIndex& index = *ccx.work.table->partitions;
+  const PartitionIndex& index = *ccx.visible.table->partitions;
   std::string mine;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return OwnKeys(ccx, mine); }));
   for (int member = 0; member < ccx.Grid().Size(); ++member) {
@@ -57,7 +57,7 @@ bool WorksByPartition(const RequestContext& ccx, const ObjectiveProgram& objecti
 }
 
 Status CheckGroups(RequestContext& ccx) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   if (!table.partitions) return ccx.journal->Report(ZOLT_E_TABLE_NOT_PARTITIONED, {TextView(table.wideName)});
   TextView names = ccx.body.groupNames;
   const std::vector<const qjVar*> columns = PartitionColumns(table);
@@ -72,69 +72,69 @@ Status CheckGroups(RequestContext& ccx) {
   return CheckPartitionColumns(ccx);
 }
 
-OptimumReport ReportOf(const OptimizationQuestion& question, const OptimizationPlan& plan) {
+OptimumReport ReportOf(const OptimizationQuery& query, const OptimizationPlan& plan) {
   OptimumReport report;
   for (const ProgramSymbol* const symbol : plan.objective.parameters)
     report.parameters.push_back(symbol->name);
-  for (const auto& constraint : question.constraints) report.constraints.push_back(constraint.Text());
-  report.technique = question.technique;
+  for (const auto& constraint : query.constraints) report.constraints.push_back(constraint.Text());
+  report.technique = query.technique;
   report.limits = {plan.limits, plan.seconds};
-  report.alpha = question.alpha;
-  report.hasHistory = question.Has(question.kHistory);
+  report.alpha = query.alpha;
+  report.hasHistory = query.Has(query.kHistory);
   return report;
 }
 
-void BeginReply(RequestContext& ccx, const OptimizationQuestion& question, std::size_t results,
+void BeginReply(RequestContext& ccx, const OptimizationQuery& query, std::size_t results,
                 std::size_t keyLength) {
   SendRCAndMessages(ccx, {});
-  ccx.client.Write(std::array<std::int32_t, 4>{1, static_cast<std::int32_t>(results), question.TableCount(),
+  ccx.client.Write(std::array<std::int32_t, 4>{1, static_cast<std::int32_t>(results), query.TableCount(),
                                                static_cast<std::int32_t>(keyLength)});
 }
 
-void SendResult(RequestContext& ccx, const OptimizationQuestion& question, const std::string& key,
+void SendResult(RequestContext& ccx, const OptimizationQuery& query, const std::string& key,
                 std::span<const QJTable> tables) {
   ccx.client.WriteBytes(key);
-  for (std::size_t i = 0; i < static_cast<std::size_t>(question.TableCount()); ++i) {
+  for (std::size_t i = 0; i < static_cast<std::size_t>(query.TableCount()); ++i) {
     SendQJTabTable(ccx, i < tables.size() ? &tables[i] : nullptr);
   }
   (void)ccx.client.Flush();  // the next search detects a closed connection
 }
 
-Status RunAndReply(RequestContext& ccx, const OptimizationQuestion& question, const OptimizationPlan& plan) {
-  const OptimumReport report = ReportOf(question, plan);
+Status RunAndReply(RequestContext& ccx, const OptimizationQuery& query, const OptimizationPlan& plan) {
+  const OptimumReport report = ReportOf(query, plan);
   if (!WorksByPartition(ccx, plan.objective)) {
     std::string key;
     if (ccx.header.flags2 & flag2::partitionKey) {
       key = ccx.body.partitionKey;
-      key.resize(ccx.work.table->partitions->keyLength, ' ');
+      key.resize(ccx.visible.table->partitions->keyLength, ' ');
     }
     ObjectiveRows rows(ccx, plan.objective);
-    RETURN_IF_FAILED(rows.Find(ccx.work));
+    RETURN_IF_FAILED(rows.Find(ccx.visible));
     std::optional<Optimum> found;
     RETURN_IF_FAILED(FindOptimum(ccx, plan, rows, found));
     std::vector<QJTable> tables;
     if (found) tables = MakeTables(ccx, key, report, *found);
-    BeginReply(ccx, question, 1, key.size());
-    SendResult(ccx, question, key, tables);
+    BeginReply(ccx, query, 1, key.size());
+    SendResult(ccx, query, key, tables);
     return {};
   }
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckGroups(ccx); }));
   std::vector<OwnedPartition> partitions;
   RETURN_IF_FAILED(FindPartitions(ccx, partitions));
-  if (partitions.empty()) BeginReply(ccx, question, 0, 0);
+  if (partitions.empty()) BeginReply(ccx, query, 0, 0);
   std::size_t told = 0;
   const auto tell = [&](std::size_t, const std::optional<Optimum>& found) {
     const std::string& key = partitions[told].key;
     std::vector<QJTable> tables;
     if (found) tables = MakeTables(ccx, key, report, *found);
-    if (told++ == 0) BeginReply(ccx, question, partitions.size(), key.size());
-    SendResult(ccx, question, key, tables);
+    if (told++ == 0) BeginReply(ccx, query, partitions.size(), key.size());
+    SendResult(ccx, query, key, tables);
     return Status();
   };
   const Status status = FindOptima(ccx, plan, partitions, tell);
   // Once the client has results, empty ones signal the failure.
   for (; ccx.answered && told < partitions.size(); ++told) {
-    SendResult(ccx, question, partitions[told].key, {});
+    SendResult(ccx, query, partitions[told].key, {});
   }
   return status;
 }
@@ -143,14 +143,14 @@ Status RunAndReply(RequestContext& ccx, const OptimizationQuestion& question, co
 
 // The results of each partition are sent before the next one is processed.
 Status Optimize(RequestContext& ccx) {
-  OptimizationQuestion known;
+  OptimizationQuery known;
   known.constraintCount = ccx.header.subAction;
-  Parameters<OptimizationQuestion> question(ccx, std::move(known));
-  RETURN_IF_FAILED(question.Read());
-  if (!IsMissing(question.alpha) && !(question.alpha > 0 && question.alpha < 1)) question.alpha = 0.05;
+  Parameters<OptimizationQuery> query(ccx, std::move(known));
+  RETURN_IF_FAILED(query.Read());
+  if (!IsMissing(query.alpha) && !(query.alpha > 0 && query.alpha < 1)) query.alpha = 0.05;
   OptimizationPlan plan;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return question.MakePlan(ccx, plan); }));
-  RETURN_IF_FAILED(RunAndReply(ccx, question, plan));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return query.MakePlan(ccx, plan); }));
+  RETURN_IF_FAILED(RunAndReply(ccx, query, plan));
   return ccx.client.Flush();
 }
 

@@ -6,7 +6,7 @@
 #include "actions/models/wire.h"
 #include "engines/values/curves.h"
 #include "engines/values/min_max.h"
-#include "numeric/splines/smoother.h"
+#include "numeric/splines/penalized_spline.h"
 #include "request/flags_of.h"
 #include "request/parameters.h"
 #include "request/reply.h"
@@ -15,7 +15,7 @@
 namespace zolt {
 namespace {
 
-struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
+struct CurveRequest : QJPLIM_PSPLINE_PARMS {
   static constexpr std::int32_t kMostSplines = 10'000, kMostPoints = 1'000'000, kMostSteps = 1000;
 
   std::vector<const qjVar*> columns;
@@ -35,8 +35,8 @@ struct CurveQuestion : QJPLIM_PSPLINE_PARMS {
     list.Elements("Xmax=", highest, boundCount);
   }
   void Complete() {
-    const auto choose = [](double& value, double usual) {
-      if (!(value > 0 && std::isfinite(value))) value = usual;
+    const auto choose = [](double& value, double defaultValue) {
+      if (!(value > 0 && std::isfinite(value))) value = defaultValue;
     };
     if (points < 2) points = 100;
     if (splines < 1) splines = 100;
@@ -68,7 +68,7 @@ struct CurvePair : ColumnPair {
 };
 
 struct CurveSums {
-  std::span<const ValuePlace> columns;
+  std::span<const ValueLocation> columns;
   std::span<const CurvePair> pairs;
   std::vector<SplineSums> sums{};
 
@@ -95,44 +95,44 @@ struct CurveSums {
   }
 };
 
-void SetRange(const CurveQuestion& question, std::span<const SummaryStats> ranges, std::size_t place,
+void SetRange(const CurveRequest& query, std::span<const SummaryStats> ranges, std::size_t place,
               CurvePair& pair) {
   const SummaryStats &x = ranges[pair.x], &y = ranges[pair.y];
   const auto bound = [&](const std::vector<double>& given, double own) {
     return place < given.size() && !IsMissing(given[place]) ? given[place] : own;
   };
-  pair.basis = {x.min, x.max, question.splines, question.order};
+  pair.basis = {x.min, x.max, query.splines, query.order};
   const double range = x.max - x.min;
-  pair.low = bound(question.lowest, x.min);
-  pair.high = bound(question.highest, x.max);
+  pair.low = bound(query.lowest, x.min);
+  pair.high = bound(query.highest, x.max);
   const double mean = y.sum / y.n;
   pair.isExcluded =
       !(range > 0 && std::isfinite(range) && std::abs(pair.high - pair.low) > 0) || !std::isfinite(mean);
   if (!pair.isExcluded) pair.first.assign(static_cast<std::size_t>(pair.basis.Size()), mean);
 }
 
-Status FindPairs(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
+Status FindPairs(RequestContext& ccx, const CurveRequest& query, std::span<const SummaryStats> ranges,
                  std::vector<CurvePair>& pairs) {
-  const double numbers = 64.0 * (question.splines + question.order) * (question.order + 3);
+  const double numbers = 64.0 * (query.splines + query.order) * (query.order + 3);
   std::vector<ColumnPair> columns;
   RETURN_IF_FAILED(PairsOfColumns(ccx, ranges.size(), Flags(ccx) & flag::firstWithOthers,
                                   numbers * sizeof(double) + sizeof(CurvePair), columns));
   for (const ColumnPair& pair : columns) {
     pairs.push_back({pair});
-    SetRange(question, ranges, pairs.size() - 1, pairs.back());
+    SetRange(query, ranges, pairs.size() - 1, pairs.back());
   }
   return {};
 }
 
-void SendCurve(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
+void SendCurve(RequestContext& ccx, const CurveRequest& query, std::span<const SummaryStats> ranges,
                CurvePair& pair) {
   if (std::exchange(pair.isSent, true) || !ccx.instance.TalksToClients()) return;
   const SplineBasis& basis = pair.basis;
   const SmoothCurve& curve = pair.curve;
   const SummaryStats& y = ranges[pair.y];
   QJPLIM_PSPLINE record{};
-  (void)FillField(record.yName, question.columns[pair.y]->name);
-  (void)FillField(record.xName, question.columns[pair.x]->name);
+  (void)FillField(record.yName, query.columns[pair.y]->name);
+  (void)FillField(record.xName, query.columns[pair.x]->name);
   record.firstKnot = basis.FirstKnot();
   record.xMax = basis.high;
   record.spacing = basis.Spacing();
@@ -143,14 +143,14 @@ void SendCurve(RequestContext& ccx, const CurveQuestion& question, std::span<con
   record.freedom = curve.freedom;
   const double spread = y.sumSqDev - y.sumDev * y.sumDev / y.n;
   if (!pair.isExcluded && spread > 0) record.rSquare = 1 - curve.residual * y.n / spread;
-  record.points = question.points;
+  record.points = query.points;
   record.coefficients = basis.Size();
-  record.order = question.order;
+  record.order = query.order;
   record.isExcluded = pair.isExcluded;
   record.iterations = curve.steps;
 
   // Without a curve, the client gets a line between two corners of the range.
-  const auto count = static_cast<std::size_t>(question.points);
+  const auto count = static_cast<std::size_t>(query.points);
   std::vector<double> values(count, kMissing), places(count, kMissing);
   if (pair.isExcluded) {
     places[0] = pair.low, places[1] = pair.high;
@@ -190,14 +190,13 @@ void ShareCloseCurves(RequestContext& ccx, const CurveSums& sums, std::span<Curv
 }
 
 // If the client requests early results, curves are sent in batches.
-Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<const SummaryStats> ranges,
+Status FindCurves(RequestContext& ccx, const CurveRequest& query, std::span<const SummaryStats> ranges,
                   std::span<CurvePair> pairs) {
   const bool isEarly = Flags(ccx) & flag::asFound;
-  const SmoothingRules rules{question.diffOrder,    question.initialLambda, question.initialStep,
-                             question.stepGrowth,   question.tolerance,     question.flatTolerance,
-                             question.maxIterations};
-  const std::vector<ValuePlace> columns = PlacesOf(question.columns);
-  RowScan scan(ccx, Cut{.mostPieces = 32});
+  const SmoothingRules rules{query.diffOrder, query.initialLambda, query.initialStep,  query.stepGrowth,
+                             query.tolerance, query.flatTolerance, query.maxIterations};
+  const std::vector<ValueLocation> columns = PlacesOf(query.columns);
+  RowScan scan(ccx, ChunkSizes{.maxChunks = 32});
   for (int pass = 0; pass < 2; ++pass) {
     CurveSums sums{columns, pairs};
     for (const CurvePair& pair : pairs) sums.sums.emplace_back(pair.basis, pair.first);
@@ -215,14 +214,14 @@ Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<
       return Status();
     };
     const std::size_t all = ccx.instance.TalksToClients() ? pairs.size() : 0;
-    const std::size_t few = isEarly ? ccx.Workers().Size() : all;
+    const std::size_t few = isEarly ? ccx.Threads().Size() : all;
     const auto findAll = [&]() -> Status {
       for (std::size_t first = 0; first < all; first += few) {
         const std::size_t count = std::min(few, all - first);
         RETURN_IF_FAILED(
-            RunJobs(ccx.Workers(), count, count, [&](std::size_t i) { return find(first + i); }));
+            RunJobs(ccx.Threads(), count, count, [&](std::size_t i) { return find(first + i); }));
         for (std::size_t i = first; i < first + count && isEarly; ++i) {
-          if (!IsClose(pairs[i], sums.sums[i])) SendCurve(ccx, question, ranges, pairs[i]);
+          if (!IsClose(pairs[i], sums.sums[i])) SendCurve(ccx, query, ranges, pairs[i]);
         }
         if (isEarly) (void)ccx.client.Flush();
       }
@@ -235,33 +234,33 @@ Status FindCurves(RequestContext& ccx, const CurveQuestion& question, std::span<
   return {};
 }
 
-Status Compute(RequestContext& ccx, Parameters<CurveQuestion>& question, std::vector<SummaryStats>& ranges,
+Status Compute(RequestContext& ccx, Parameters<CurveRequest>& query, std::vector<SummaryStats>& ranges,
                std::vector<CurvePair>& pairs) {
-  RETURN_IF_FAILED(question.Read());
+  RETURN_IF_FAILED(query.Read());
   RETURN_IF_FAILED(RefuseGroups(ccx));
-  if (question.columns.size() < 2) return {};
-  question.Complete();
-  if (question.diffOrder >= question.order) return ZOLT_E_SPLINE_ORDER;
-  RETURN_IF_FAILED(GetMinMax(ccx, ccx.work, question.columns, ranges));
+  if (query.columns.size() < 2) return {};
+  query.Complete();
+  if (query.diffOrder >= query.order) return ZOLT_E_SPLINE_ORDER;
+  RETURN_IF_FAILED(GetMinMax(ccx, ccx.visible, query.columns, ranges));
   for (SummaryStats& range : ranges) {
     if (range.n < 2) range.min = range.max = kMissing;
   }
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPairs(ccx, question, ranges, pairs); }));
-  return FindCurves(ccx, question, ranges, pairs);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindPairs(ccx, query, ranges, pairs); }));
+  return FindCurves(ccx, query, ranges, pairs);
 }
 
 }  // namespace
 
 Status ComputePSplineFit(RequestContext& ccx) {
-  Parameters<CurveQuestion> question(ccx);
+  Parameters<CurveRequest> query(ccx);
   std::vector<SummaryStats> ranges;
   std::vector<CurvePair> pairs;
-  Status status = Compute(ccx, question, ranges, pairs);
-  if (!ccx.answered) status = Answer(ccx, status, pairs);
+  Status status = Compute(ccx, query, ranges, pairs);
+  if (!ccx.answered) status = SendStatus(ccx, status, pairs);
   bool hasAll = true;
   for (CurvePair& pair : pairs) {
     if (status.Failed() && !pair.isSent) pair.Exclude();
-    SendCurve(ccx, question, ranges, pair);
+    SendCurve(ccx, query, ranges, pair);
     hasAll &= pair.curve.isSettled || !ccx.instance.TalksToClients();
   }
   // The client sees which curves are missing; this status is for the log.

@@ -7,8 +7,8 @@
 #include "host/api/formats.h"
 #include "numeric/likelihood/family.h"
 #include "request/temporary.h"
-#include "results/model_program.h"
-#include "results/program_parts.h"
+#include "score_code/model_program.h"
+#include "score_code/program_parts.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -73,16 +73,16 @@ class OptionList {
 
 class StatementWriter {
  public:
-  StatementWriter(const RequestContext& request, const FitQuestion& itsQuestion, const ModelDesign& itsDesign,
+  StatementWriter(const RequestContext& request, const FitQuery& itsQuery, const ModelDesign& itsDesign,
                   const FittedModels& itsModels)
       : ccx(request),
-        question(itsQuestion),
+        query(itsQuery),
         design(itsDesign),
         fitted(itsModels),
-        program(LayoutOfStatements(question.scoreCode)) {}
+        program(LayoutOfStatements(query.scoreCode)) {}
 
   QJTable Write() {
-    const TextView name = ccx.work.table->wideName;
+    const TextView name = ccx.visible.table->wideName;
     const std::size_t dot = name.rfind(U'.');
     const bool hasTag = dot != name.npos && dot > 0;
     program.AddComment("----------------------------------------------");
@@ -103,7 +103,7 @@ class StatementWriter {
 
  private:
   bool IsGrouped() const { return !design.groups.columns.empty(); }
-  std::string Number(double value) const { return FormatNumber(value, NumberWidthOf(question.scoreCode)); }
+  std::string Number(double value) const { return FormatNumber(value, NumberWidthOf(query.scoreCode)); }
 
   void AddModel() {
     const std::string response = NameInProgram(design.response->name);
@@ -114,7 +114,7 @@ class StatementWriter {
     } else {
       program.Add("logistic " + response + (design.trials ? '/' + NameInProgram(design.trials->name) : ""));
     }
-    AddNames("(", question.classVariables);
+    AddNames("(", query.classVariables);
     bool hasEffects = false;
     for (std::size_t i = 0; i < design.indicators; ++i) {
       const ModelEffect& effect = *design.effects.Effects()[i];
@@ -141,10 +141,10 @@ class StatementWriter {
   }
 
   void AddGroups(OptionList& options) {
-    const bool isSelected = question.Has(question.kSelect);
+    const bool isSelected = query.Has(query.kSelect);
     if (isSelected) {
-      options.Add((question.Has(question.kShowSelected) ? "showsel slstay=" : "varsel slstay=") +
-                  Number(question.stayLevel) + ' ');
+      options.Add((query.Has(query.kShowSelected) ? "showsel slstay=" : "varsel slstay=") +
+                  Number(query.stayLevel) + ' ');
     }
     const std::vector<FormattedColumn>& columns = design.groups.columns;
     if (columns.size() == 1) return options.AddVariable("groupby = ", columns[0].column);
@@ -160,14 +160,14 @@ class StatementWriter {
       if (isWanted) options.Add(option);
     };
     addIf(WantsTable(ccx), "temptable ");
-    addIf(question.Has(question.kNoIntercept), "noint ");
-    addIf(question.Has(question.kChiSquareTests), "chisq ");
-    addIf(question.Has(question.kLimits), "ci alpha=" + Number(question.alpha) + ' ');
-    addIf(question.Has(question.kUseMissing), "informative ");
-    addIf(!question.Has(question.kUseMissing) && KeepsMissing(ccx), "includemiss ");
-    addIf(question.Has(question.kCopyAllColumns), "allidvars ");
-    addIf(question.Has(question.kInKeyOrder), "keyorder ");
-    const std::int32_t levels = question.classLevelTableLevels;
+    addIf(query.Has(query.kNoIntercept), "noint ");
+    addIf(query.Has(query.kChiSquareTests), "chisq ");
+    addIf(query.Has(query.kLimits), "ci alpha=" + Number(query.alpha) + ' ');
+    addIf(query.Has(query.kUseMissing), "informative ");
+    addIf(!query.Has(query.kUseMissing) && KeepsMissing(ccx), "includemiss ");
+    addIf(query.Has(query.kCopyAllColumns), "allidvars ");
+    addIf(query.Has(query.kInKeyOrder), "keyorder ");
+    const std::int32_t levels = query.classLevelTableLevels;
     addIf(levels < std::numeric_limits<std::int32_t>::max(), "noclprint=" + std::to_string(levels) + ' ');
     options.AddVariable("freq=", design.frequency);
     options.AddVariable("offset=", design.offset);
@@ -187,41 +187,41 @@ class StatementWriter {
   }
 
   const RequestContext& ccx;
-  const FitQuestion& question;
+  const FitQuery& query;
   const ModelDesign& design;
   const FittedModels& fitted;
   ProgramText program;
 };
 
-ModelProgramOptions OptionsOfProgram(const RequestContext& ccx, const FitQuestion& question,
+ModelProgramOptions OptionsOfProgram(const RequestContext& ccx, const FitQuery& query,
                                      const ModelDesign& design, const FittedModels& fitted) {
-  return {ReadProgramOptions(ccx, question.scoreCode), question.Has(question.kSelect),
-          LooksUpEstimates(question, design, fitted)};
+  return {ReadProgramOptions(ccx, query.scoreCode), query.Has(query.kSelect),
+          LooksUpEstimates(query, design, fitted)};
 }
 
 }  // namespace
 
-QJTable WriteProgram(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+QJTable WriteProgram(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
                      const FittedModels& fitted) {
-  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, question, design, fitted)).Write();
+  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, query, design, fitted)).Write();
 }
 
-bool LooksUpEstimates(const FitQuestion& question, const ModelDesign& design, const FittedModels& fitted) {
+bool LooksUpEstimates(const FitQuery& query, const ModelDesign& design, const FittedModels& fitted) {
   // With more, clearing and multiplying them for each row takes longer than a lookup.
   constexpr std::int32_t kManyLevels = 100;
-  if (!(question.scoreCode.flags & QJPLIM_CODEGEN_PARMS::kLookUp)) return false;
+  if (!(query.scoreCode.flags & QJPLIM_CODEGEN_PARMS::kLookUp)) return false;
   return !design.groups.columns.empty() ||
          (fitted.columns.MostColumns() > kManyLevels && !fitted.models.empty() && fitted.models[0].isFound);
 }
 
-QJTable WriteEstimates(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+QJTable WriteEstimates(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
                        const FittedModels& fitted) {
-  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, question, design, fitted)).WriteEstimates();
+  return ModelProgram(ccx, design, fitted, OptionsOfProgram(ccx, query, design, fitted)).WriteEstimates();
 }
 
-QJTable WriteStatements(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+QJTable WriteStatements(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
                         const FittedModels& fitted) {
-  return StatementWriter(ccx, question, design, fitted).Write();
+  return StatementWriter(ccx, query, design, fitted).Write();
 }
 
 }  // namespace zolt

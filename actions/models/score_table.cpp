@@ -4,24 +4,24 @@
 #include "engines/new_tables/scored_table.h"
 #include "request/columns.h"
 #include "runtime/text/strings.h"
-#include "tables/columns/kinship.h"
+#include "tables/columns/derived_format.h"
 
 namespace zolt {
 namespace {
 
 bool IsOfSystem(TextView name) { return name.starts_with(U'_') && name.ends_with(U'_'); }
 
-void CarryColumns(const RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
+void CarryColumns(const RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
                   ScoredTable& scored) {
-  scored.CarryPartitions();
+  scored.CopyPartitionColumns();
   for (const FormattedColumn& group : design.groups.columns) scored.Carry(*group.column);
-  if (question.Has(question.kCopyAllColumns)) {
+  if (query.Has(query.kCopyAllColumns)) {
     for (const qjVar* const column : AllColumns(ccx)) {
-      if (!question.Has(question.kCopyNoSystemColumns) || !IsOfSystem(column->name)) scored.Carry(*column);
+      if (!query.Has(query.kCopyNoSystemColumns) || !IsOfSystem(column->name)) scored.Carry(*column);
     }
-  } else if (question.idVarCount != 0) {
-    for (const Text& name : question.idVariables) {
-      const qjVar* const column = ColumnsOf(ccx.work).FindName(name);
+  } else if (query.idVarCount != 0) {
+    for (const Text& name : query.idVariables) {
+      const qjVar* const column = ColumnsOf(ccx.visible).FindName(name);
       if (column) scored.Carry(*column);
     }
   }
@@ -42,23 +42,24 @@ struct ModelScorer {
 
 }  // namespace
 
-Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
-                 const FittedModels& fitted, TemporaryTable& made) {
+Status ScoreRows(RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
+                 const FittedModels& fitted, TemporaryTable& newTable) {
   ScoredTable scored(ccx);
-  CarryColumns(ccx, question, design, scored);
+  CarryColumns(ccx, query, design, scored);
   std::vector<std::size_t> wanted;
   constexpr TextView kOfResponse[] = {U"_PRED_", U"_LCLM_", U"_UCLM_", U"_LCL_", U"_UCL_"};
   for (std::size_t i = 0; i < kScoreStatistics.size(); ++i) {
     const auto& [name, flag] = kScoreStatistics[i];
-    if (!(question.scoreVarFlags & flag)) continue;
+    if (!(query.scoreVarFlags & flag)) continue;
     wanted.push_back(i);
     const bool isValue = design.IsLinear() && std::ranges::count(kOfResponse, name) > 0;
-    scored.layout.AddVar(NumberFrom(design.response, isValue ? Kinship::Between : Kinship::None), name);
+    scored.layout.AddVar(
+        DerivedNumberColumn(design.response, isValue ? ValueRelation::Between : ValueRelation::None), name);
   }
-  const auto newScorer = [&](Worker&) {
-    return ModelScorer{wanted, RowScores(design, fitted, question.scoreVarFlags, question.alpha)};
+  const auto newScorer = [&](PoolThread&) {
+    return ModelScorer{wanted, RowScores(design, fitted, query.scoreVarFlags, query.alpha)};
   };
-  return scored.Make(newScorer, made);
+  return scored.Make(newScorer, newTable);
 }
 
 }  // namespace zolt

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "actions/models/fit_question.h"
+#include "actions/models/fit_query.h"
 #include "engines/models/fitted_model.h"
 #include "request/temporary.h"
 
@@ -8,7 +8,7 @@ namespace zolt {
 
 // Creates a temporary table with a row for each visible one: the columns that the client has selected, those
 // of the model, and the predictions. Collective.
-Status ScoreRows(RequestContext& ccx, const FitQuestion& question, const ModelDesign& design,
-                 const FittedModels& fitted, TemporaryTable& made);
+Status ScoreRows(RequestContext& ccx, const FitQuery& query, const ModelDesign& design,
+                 const FittedModels& fitted, TemporaryTable& newTable);
 
 }  // namespace zolt

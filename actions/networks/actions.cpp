@@ -14,7 +14,7 @@ std::span<const Action> Actions() {
       {.code = action::neural,
        .name = "Neural",
        .run = ArtificialNeuralNet,
-       .result = GivesTable::Always,
+       .result = TableResult::Always,
        .effort = Model},
   };
   return kActions;

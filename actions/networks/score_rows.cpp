@@ -6,9 +6,9 @@
 
 #include "engines/new_tables/scored_table.h"
 #include "numeric/networks/layers.h"
-#include "numeric/networks/loops.h"
+#include "numeric/networks/recurrent_network.h"
 #include "scan/scan.h"
-#include "tables/columns/kinship.h"
+#include "tables/columns/derived_format.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -59,7 +59,7 @@ class NetworkScorer {
     }
     const auto size = static_cast<double>(model.members.size());
     for (double& output : outputs) output /= size;
-    if (model.kind == NetworkTarget::Class && scoring.question.Has(ANNParms::kShares)) MakeShares();
+    if (model.kind == NetworkTarget::Class && scoring.query.Has(ANNParms::kShares)) MakeShares();
   }
 
   bool IsComplete(std::size_t row) const { return isComplete[row]; }
@@ -154,7 +154,7 @@ class NetworkScorer {
   std::vector<std::uint32_t> levels;
   std::vector<double> outputs;
   std::optional<LayeredNetwork::Room> layers;
-  std::optional<LoopRoom> loops;
+  std::optional<RecurrentNetwork> loops;
   std::size_t count = 0;
   std::array<bool, kMost> isComplete{};
 };
@@ -167,13 +167,13 @@ Status AddScores(Communicator& grid, Status mine, NetworkScore& score) {
 }
 
 struct ScorePass {
-  PerWorker<NetworkScorer>& scorers;
+  PerThread<NetworkScorer>& scorers;
   const NetworkScoring& scoring;
   const Members& members;
   NetworkScore score{};
   NetworkScorer* scorer = nullptr;
 
-  void Begin(Worker& thread) { scorer = &scorers.Of(thread, scoring, members); }
+  void Begin(PoolThread& thread) { scorer = &scorers.Of(thread, scoring, members); }
   void Add(const SelectedRows& rows) {
     scorer->Read(rows);
     for (std::size_t row = 0; row < rows.Size(); ++row) scorer->AddScore(row, score);
@@ -184,30 +184,30 @@ struct ScorePass {
 
 // Scores of successive rows. They are summed in the order of rows, so that the result doesn't depend on the
 // threads.
-struct ScoredPiece {
-  RowRun rows;
+struct ScoredChunk {
+  BlockRowRange rows;
   NetworkScore score{};
 };
 
 class NetworkRowWriter {
  public:
   NetworkRowWriter(const NetworkScoring& itsScoring, const Members& members,
-                   std::vector<ScoredPiece>& itsPieces)
-      : pieces(itsPieces),
+                   std::vector<ScoredChunk>& itsChunks)
+      : chunks(itsChunks),
         scoring(itsScoring),
         model(scoring.model),
         scorer(scoring, members),
-        listed(ListNodes(model.network, scoring.question.listNode)) {}
+        listed(ListNodes(model.network, scoring.query.listNode)) {}
 
-  void Begin(const RowRun& rows) { pieces.push_back({rows}); }
+  void Begin(const BlockRowRange& rows) { chunks.push_back({rows}); }
   void Read(const SelectedRows& rows) { scorer.Read(rows); }
   void Write(std::size_t row, ScoredRows& to) {
-    scorer.AddScore(row, pieces.back().score);
-    const bool hasShares = model.kind == NetworkTarget::Class && scoring.question.Has(ANNParms::kShares);
+    scorer.AddScore(row, chunks.back().score);
+    const bool hasShares = model.kind == NetworkTarget::Class && scoring.query.Has(ANNParms::kShares);
     const std::size_t count = hasShares ? model.network.outputs : 1;
     for (std::size_t level = 0; level < count; ++level) {
       ScoredRows& target = to.Begin(row);
-      const bool isKept = scoring.question.Has(ANNParms::kKeepTarget) && scorer.HasTarget(row);
+      const bool isKept = scoring.query.Has(ANNParms::kKeepTarget) && scorer.HasTarget(row);
       if (model.kind == NetworkTarget::Number)
         target.Add(isKept ? scorer.Target(row) : scorer.Output(0, row));
       if (model.kind == NetworkTarget::Class) AddClass(row, isKept, target);
@@ -227,7 +227,7 @@ class NetworkRowWriter {
     }
   }
 
-  std::vector<ScoredPiece>& pieces;
+  std::vector<ScoredChunk>& chunks;
   const NetworkScoring& scoring;
   const NetworkModel& model;
   NetworkScorer scorer;
@@ -236,8 +236,8 @@ class NetworkRowWriter {
 
 // Without a target column the error is unknown.
 void DropUnknown(const NetworkScoring& scoring, NetworkScore& score) {
-  const bool isJudged = scoring.columns.target || scoring.model.kind == NetworkTarget::Inputs;
-  if (!isJudged) score.error = kMissing;
+  const bool isEvaluated = scoring.columns.target || scoring.model.kind == NetworkTarget::Inputs;
+  if (!isEvaluated) score.error = kMissing;
 }
 
 }  // namespace
@@ -245,7 +245,7 @@ void DropUnknown(const NetworkScoring& scoring, NetworkScore& score) {
 Status ScoreRows(RequestContext& ccx, const NetworkScoring& scoring, NetworkScore& score) {
   std::optional<Members> members;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return members.emplace(scoring.model), Status(); }));
-  PerWorker<NetworkScorer> scorers(ccx.Workers());
+  PerThread<NetworkScorer> scorers(ccx.Threads());
   ScorePass pass{scorers, scoring, *members};
   RETURN_IF_FAILED(ScanRows(ccx, pass));
   score = pass.score;
@@ -253,7 +253,7 @@ Status ScoreRows(RequestContext& ccx, const NetworkScoring& scoring, NetworkScor
   return {};
 }
 
-Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& made,
+Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& newTable,
                        NetworkScore& score) {
   const NetworkModel& model = scoring.model;
   ScoredTable scored(ccx);
@@ -262,33 +262,33 @@ Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, Tempo
   const auto width = static_cast<std::int64_t>(model.target.Width());
   const Text name = scoring.columns.target ? model.target.name : Text();
   if (model.kind == NetworkTarget::Number) {
-    const qjVar* const target = ccx.work.table->columns->FindName(name);
-    layout.AddVar(NumberFrom(target, Kinship::Between), PredictionName(name, false));
+    const qjVar* const target = ccx.visible.table->columns->FindName(name);
+    layout.AddVar(DerivedNumberColumn(target, ValueRelation::Between), PredictionName(name, false));
   }
   if (model.kind == NetworkTarget::Class) {
     layout.AddChrVar(PredictionName(name, false), width);
     layout.AddNumVar(PredictionName(name, true));
-    if (scoring.question.Has(ANNParms::kShares)) {
+    if (scoring.query.Has(ANNParms::kShares)) {
       layout.AddChrVar(U"_NN_Level_", width);
       layout.AddNumVar(U"_NN_P_");
     }
   }
-  const std::size_t listed = ListNodes(model.network, scoring.question.listNode).size();
+  const std::size_t listed = ListNodes(model.network, scoring.query.listNode).size();
   for (std::size_t i = 0; i < listed; ++i) layout.AddNumVar(U"_Node_" + FromAscii(std::to_string(i)));
   std::optional<Members> members;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return members.emplace(model), Status(); }));
-  PerWorker<std::vector<ScoredPiece>> found(ccx.Workers());
-  const auto newWriter = [&](Worker& thread) {
+  PerThread<std::vector<ScoredChunk>> found(ccx.Threads());
+  const auto newWriter = [&](PoolThread& thread) {
     return NetworkRowWriter(scoring, *members, found.Of(thread));
   };
-  RETURN_IF_FAILED(scored.Make(newWriter, made));
+  RETURN_IF_FAILED(scored.Make(newWriter, newTable));
   const Status status = Attempt([&] {
-    std::vector<ScoredPiece> pieces;
+    std::vector<ScoredChunk> chunks;
     found.ForEach(
-        [&](const std::vector<ScoredPiece>& of) { pieces.insert(pieces.end(), of.begin(), of.end()); });
-    std::ranges::sort(pieces, {},
-                      [](const ScoredPiece& piece) { return std::pair(piece.rows.place, piece.rows.begin); });
-    for (const ScoredPiece& piece : pieces) score.Add(piece.score);
+        [&](const std::vector<ScoredChunk>& of) { chunks.insert(chunks.end(), of.begin(), of.end()); });
+    std::ranges::sort(chunks, {},
+                      [](const ScoredChunk& chunk) { return std::pair(chunk.rows.place, chunk.rows.begin); });
+    for (const ScoredChunk& chunk : chunks) score.Add(chunk.score);
     return Status();
   });
   RETURN_IF_FAILED(AddScores(ccx.Grid(), status, score));

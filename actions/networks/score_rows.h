@@ -1,14 +1,14 @@
 // Applies networks to the visible rows.
 #pragma once
 
-#include "actions/networks/network_question.h"
+#include "actions/networks/network_query.h"
 #include "request/temporary.h"
 #include "results/network_tables.h"
 
 namespace zolt {
 
 struct NetworkScoring {
-  const NetworkQuestion& question;
+  const NetworkQuery& query;
   const NetworkDesign& design;
   const NetworkModel& model;
   const NetworkColumns& columns;
@@ -17,7 +17,7 @@ struct NetworkScoring {
 // Both functions are collective.
 Status ScoreRows(RequestContext& ccx, const NetworkScoring& scoring, NetworkScore& score);
 // Also creates a table of the rows with their predictions.
-Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& made,
+Status MakeScoredTable(RequestContext& ccx, const NetworkScoring& scoring, TemporaryTable& newTable,
                        NetworkScore& score);
 
 }  // namespace zolt

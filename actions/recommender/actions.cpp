@@ -14,7 +14,7 @@ std::span<const Action> Actions() {
        .name = "Recommender",
        .run = Recommender,
        .use = TableUse::None,
-       .result = GivesTable::Always,
+       .result = TableResult::Always,
        .prove = ProveRightToRecommender},
   };
   return kActions;

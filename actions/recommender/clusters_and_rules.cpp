@@ -5,9 +5,9 @@
 
 #include "actions/recommender/learn.h"
 #include "engines/clusters/find_clusters.h"
-#include "engines/rules/found_itemsets.h"
-#include "groups/move_records.h"
+#include "engines/rules/frequent_itemsets.h"
 #include "runtime/text/strings.h"
+#include "sparse/move_records.h"
 
 namespace zolt {
 namespace {
@@ -15,17 +15,17 @@ namespace {
 constexpr TextView kClusterColumn = U"_ClusterID_";
 
 // Uses all columns if the client names none.
-Status FindColumns(RequestContext& ccx, const Work& work, const Text& key, const RecommendQuestion& question,
-                   ClusterQuestion& clusters) {
+Status FindColumns(RequestContext& ccx, const VisibleTable& visible, const Text& key,
+                   const RecommendQuery& query, ClusterQuery& clusters) {
   std::vector<const qjVar*> columns;
-  RETURN_IF_FAILED(AddColumns(ccx, work, question.clusterColumns, columns));
-  if (question.clusterColumns.empty()) {
-    for (const qjVar* const each : AllColumns(work)) {
+  RETURN_IF_FAILED(AddColumns(ccx, visible, query.clusterColumns, columns));
+  if (query.clusterColumns.empty()) {
+    for (const qjVar* const each : AllColumns(visible)) {
       if (!IsSameName(each->name, key)) columns.push_back(each);
     }
   }
   if (columns.empty()) return ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING, {});
-  clusters.columns = FormatColumns(columns, question.clusterFormats, true);
+  clusters.columns = FormatColumns(columns, query.clusterFormats, true);
   clusters.carried = {key};
   clusters.clusterFlag |= clusters.kMembers | clusters.kCopyColumns;
   clusters.clusterFlag &= ~std::uint32_t{clusters.kScoreCode};
@@ -33,46 +33,47 @@ Status FindColumns(RequestContext& ccx, const Work& work, const Text& key, const
 }
 
 // Returns the numbers that the ratings have for the names of this process's members.
-Status NumberMembers(const Team& team, const Ratings& rated, const TextKeys& members, bool ofUsers,
+Status NumberMembers(const TaskGroup& taskGroup, const Ratings& rated, const TextKeys& members, bool ofUsers,
                      std::vector<std::uint32_t>& numbers) {
   std::vector<std::string> names;
   for (std::uint32_t i = 0; i < members.Size(); ++i) {
     ofUsers ? names.push_back(rated.NameOf(members[i].text))
             : numbers.push_back(rated.items.Find({members[i].text}));
   }
-  return ofUsers ? rated.FindUsers(team, names, numbers) : Status();
+  return ofUsers ? rated.FindUsers(taskGroup, names, numbers) : Status();
 }
 
 // Sends the coordinates of members to the processes that need them. Each process has read some rows, which
 // contain the name, the coordinates and the cluster number. In the sent rows, the member's number replaces
 // its name, and the row's position in the table is appended, because only the first row of each member
 // counts.
-Status DealPoints(const Team& team, const Ratings& rated, const Descriptions& members, Likeness& alike) {
+Status DistributePoints(const TaskGroup& taskGroup, const Ratings& rated, const Descriptions& members,
+                        SimilarityClusters& alike) {
   std::vector<std::uint32_t> numbers;
-  RETURN_IF_FAILED(NumberMembers(team, rated, members.Names(), alike.ofUsers, numbers));
+  RETURN_IF_FAILED(NumberMembers(taskGroup, rated, members.Names(), alike.ofUsers, numbers));
   std::vector<std::int32_t> offsets;
   for (const qjVar& column : *members.Table()->columns) offsets.push_back(column.offset);
-  const std::size_t width = offsets.size() + 1, size = static_cast<std::size_t>(team.Size()),
+  const std::size_t width = offsets.size() + 1, size = static_cast<std::size_t>(taskGroup.Size()),
                     users = rated.UserCount();
   std::vector<std::vector<double>> rows(alike.ofUsers ? size : 1);
   for (std::uint32_t i = 0; i < numbers.size(); ++i) {
     if (numbers[i] == TextKeys::kNone) continue;
     std::vector<double>& its = rows[alike.ofUsers ? ((numbers[i] + std::size_t{1}) * size - 1) / users : 0];
-    AskForRoom(its, its.size() + width);
+    ReserveMemory(its, its.size() + width);
     its.push_back(numbers[i]);
     for (std::size_t k = 1; k < offsets.size(); ++k)
       std::memcpy(&its.emplace_back(), members.Row(i) + offsets[k], sizeof(double));
     its.push_back(static_cast<double>(members.PlaceOf(i)));
   }
-  RETURN_IF_FAILED(team.Agree());
-  if (!team.IsAlone())
-    RETURN_IF_FAILED(alike.ofUsers ? ExchangeLists(*team.Grid(), rows) : team.Gather(rows[0]));
-  team.TellLittle(alike.count);
+  RETURN_IF_FAILED(taskGroup.Agree());
+  if (!taskGroup.IsAlone())
+    RETURN_IF_FAILED(alike.ofUsers ? ExchangeLists(*taskGroup.Grid(), rows) : taskGroup.Gather(rows[0]));
+  taskGroup.BroadcastPlain(alike.count);
   alike.dimension = width - 3;
-  alike.first = alike.ofUsers ? team.BeginOf(team.Rank(), users) : 0;
+  alike.first = alike.ofUsers ? taskGroup.BeginOf(taskGroup.Rank(), users) : 0;
   alike.clusters.assign(
-      alike.ofUsers ? team.BeginOf(team.Rank() + 1, users) - alike.first : rated.ItemCount(), -1);
-  AskForRoom(alike.points, alike.clusters.size() * alike.dimension);
+      alike.ofUsers ? taskGroup.BeginOf(taskGroup.Rank() + 1, users) - alike.first : rated.ItemCount(), -1);
+  ReserveMemory(alike.points, alike.clusters.size() * alike.dimension);
   alike.points.assign(alike.clusters.size() * alike.dimension, kMissing);
   std::vector<double> firstRows(alike.clusters.size(), std::numeric_limits<double>::infinity());
   for (const std::vector<double>& some : rows) {
@@ -91,15 +92,15 @@ Status DealPoints(const Team& team, const Ratings& rated, const Descriptions& me
 // suitable for a scan.
 Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Ratings& all,
                    TemporaryTable& made) {
-  constexpr std::uint64_t kPieces = 64;
+  constexpr std::uint64_t kChunks = 64;
   RowLayout layout;
   layout.AddChrVar(names.user, static_cast<std::int64_t>(all.userNames.width));
   layout.AddChrVar(names.item, static_cast<std::int64_t>(all.itemNames.width));
   const std::uint64_t users = all.users.Size();
-  const auto write = [&](std::size_t piece, RowWriter* rows) {
+  const auto write = [&](std::size_t chunk, RowWriter* rows) {
     std::int64_t count = 0;
-    for (auto user = static_cast<std::uint32_t>(users * piece / kPieces);
-         user < users * (piece + 1) / kPieces; ++user) {
+    for (auto user = static_cast<std::uint32_t>(users * chunk / kChunks);
+         user < users * (chunk + 1) / kChunks; ++user) {
       for (const std::uint32_t item : all.rows.byUser[user].columns) {
         rows->Add(all.users[user].text).Add(all.items[item].text);
         ++count;
@@ -108,60 +109,59 @@ Status PutTogether(RequestContext& ccx, const RatingColumns& names, const Rating
     return count;
   };
   std::int64_t count = 0;
-  return ListPieces(ccx, &layout, Pieces::OfEachProcess, kPieces, write, count, made);
+  return WriteTableChunks(ccx, &layout, Chunks::OfEachProcess, kChunks, write, count, made);
 }
 
 // Fills in the recommender's defaults. Returns an error for values that have a different meaning in the rules
 // action.
-Status Settle(const RecommenderRules& wanted, const RatingColumns& names, ArmQuestion& question) {
-  constexpr std::uint32_t kKnown = ArmQuestion::kShares | ArmQuestion::kItemsetTable |
-                                   ArmQuestion::kRuleTable | ArmQuestion::kSkipMissing | ArmQuestion::kRules |
-                                   ArmQuestion::kFittingSupport;
-  question.clientLevel = 4;
-  question.flags = wanted.flags & kKnown;
-  const bool areShares = question.Has(question.kShares);
-  question.minNumItems = 1;
-  question.maxNumItems = wanted.maxItems == 0 ? 1 : wanted.maxItems;
-  question.minSupport = !IsMissing(wanted.minSupport) ? wanted.minSupport : areShares ? 0.05 : 1;
-  question.ruleMinConf = IsMissing(wanted.minConfidence) ? 0.5 : wanted.minConfidence;
-  for (double* const none : {&question.maxSupport, &question.ruleMaxConf, &question.minScore,
-                             &question.maxScore, &question.ruleMinScore, &question.ruleMaxScore}) {
+Status Normalize(const RecommenderRules& wanted, const RatingColumns& names, RuleQuery& query) {
+  constexpr std::uint32_t kKnown = RuleQuery::kShares | RuleQuery::kItemsetTable | RuleQuery::kRuleTable |
+                                   RuleQuery::kSkipMissing | RuleQuery::kRules | RuleQuery::kFittingSupport;
+  query.clientLevel = 4;
+  query.flags = wanted.flags & kKnown;
+  const bool areShares = query.Has(query.kShares);
+  query.minNumItems = 1;
+  query.maxNumItems = wanted.maxItems == 0 ? 1 : wanted.maxItems;
+  query.minSupport = !IsMissing(wanted.minSupport) ? wanted.minSupport : areShares ? 0.05 : 1;
+  query.ruleMinConf = IsMissing(wanted.minConfidence) ? 0.5 : wanted.minConfidence;
+  for (double* const none : {&query.maxSupport, &query.ruleMaxConf, &query.minScore, &query.maxScore,
+                             &query.ruleMinScore, &query.ruleMaxScore}) {
     *none = kMissing;
   }
-  question.nBatchNodes = wanted.batchNodes;
-  const bool isPossible = question.maxNumItems > 0 && question.minSupport > 0 &&
-                          !(areShares && question.minSupport > 1) && question.ruleMinConf > 0 &&
+  query.nBatchNodes = wanted.batchNodes;
+  const bool isPossible = query.maxNumItems > 0 && query.minSupport > 0 &&
+                          !(areShares && query.minSupport > 1) && query.ruleMinConf > 0 &&
                           wanted.batchNodes >= 0;
   if (!isPossible) return ZOLT_E_INVALID_ARGUMENT;
   const auto fill = [](QJChar(&field)[36], TextView text) {
     std::ranges::copy(text.substr(0, std::size(field) - 1), field);
   };
   const TextView transaction = FieldText(wanted.transactionColumn);
-  fill(question.itemName, names.item);
-  fill(question.tranName, transaction.empty() ? TextView(names.user) : transaction);
+  fill(query.itemName, names.item);
+  fill(query.tranName, transaction.empty() ? TextView(names.user) : transaction);
   return {};
 }
 
 }  // namespace
 
-Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const RecommendQuestion& question,
-                 FoundAlike& made) {
-  const bool ofUsers = question.ClustersUsers();
+Status ClusterSimilar(RequestContext& ccx, const RecommenderHandle& found, const RecommendQuery& query,
+                      FoundClusters& made) {
+  const bool ofUsers = query.ClustersUsers();
   const Text& key = ofUsers ? found.recommender->columns.user : found.recommender->columns.item;
-  const KeptTable* table = nullptr;
-  switch (question.clusterSide) {
-    case RecommendParms::kItems: table = found.known->Find(KeptTable::Items); break;
-    case RecommendParms::kUsers: table = found.known->Find(KeptTable::Users); break;
+  const SourceTable* table = nullptr;
+  switch (query.clusterSide) {
+    case RecommendParms::kItems: table = found.known->Find(SourceTable::Items); break;
+    case RecommendParms::kUsers: table = found.known->Find(SourceTable::Users); break;
     case RecommendParms::kRatingsOfUsers:
-    case RecommendParms::kRatingsOfItems: table = found.known->Find(KeptTable::Ratings); break;
+    case RecommendParms::kRatingsOfItems: table = found.known->Find(SourceTable::Ratings); break;
     default: return ZOLT_E_INVALID_OPTION;
   }
   if (!table)
     return ccx.journal->Report(ofUsers ? ZOLT_E_RECOM_NO_USERS : ZOLT_E_RECOM_NO_ITEMS, {found.Name()});
-  ClusterQuestion clusters = question.clusters;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindColumns(ccx, table->work, key, question, clusters); }));
+  ClusterQuery clusters = query.clusters;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FindColumns(ccx, table->visible, key, query, clusters); }));
   ClusterResult result;
-  RETURN_IF_FAILED(FindClusters(ccx, table->work, clusters, result));
+  RETURN_IF_FAILED(FindClusters(ccx, table->visible, clusters, result));
   RETURN_IF_FAILED(AtClient(ccx, [&] {
     const bool areSome = result.clusters.size() > 1 && result.members.table;
     return areSome ? Status() : ccx.journal->Report(ZOLT_E_RECOM_ONE_CLUSTER, {found.Name()});
@@ -174,73 +174,74 @@ Status FindAlike(RequestContext& ccx, const FoundRecommender& found, const Recom
                 .byDensity = clusters.method == clusters.kDensity,
                 .count = result.clusters.size(),
                 .distance = clusters.Kind()};
-  const Team team(ccx.Workers(), &ccx.Grid());
-  RETURN_IF_FAILED(team.Do([&] { return DealPoints(team, *found.known->ratings, members, made.alike); }));
+  const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
+  RETURN_IF_FAILED(
+      taskGroup.Do([&] { return DistributePoints(taskGroup, *found.known->ratings, members, made.alike); }));
   made.clusters = std::move(result.clusters);
   made.members = std::move(result.members);
-  if (!question.Has(question.kClusterTable)) return {};
+  if (!query.Has(query.kClusterTable)) return {};
   made.members.table->partitionBy = Text(kClusterColumn) + U'\0';
   return PartitionTable(ccx, *made.members.table, false);
 }
 
 // Checks the column that identifies baskets: all tables of ratings must have it, and the request must have
 // access to it.
-Status CheckBaskets(RequestContext& ccx, const std::vector<KeptTable>& tables, const NameSet& seen,
+Status CheckBaskets(RequestContext& ccx, const std::vector<SourceTable>& tables, const NameSet& seen,
                     TextView column) {
   if (!seen.empty() && !seen.contains(Text(column))) {
-    return ccx.journal->Report(ZOLT_E_VAR_NOT_GRANTED, {column, TextView(tables[0].work.table->wideName)});
+    return ccx.journal->Report(ZOLT_E_VAR_NOT_GRANTED, {column, TextView(tables[0].visible.table->wideName)});
   }
-  for (const KeptTable& table : tables) {
+  for (const SourceTable& table : tables) {
     const auto isIt = [&](const qjVar* each) { return IsSameName(each->name, column); };
-    if (table.content == KeptTable::Ratings && std::ranges::none_of(AllColumns(table.work), isIt)) {
+    if (table.content == SourceTable::Ratings && std::ranges::none_of(AllColumns(table.visible), isIt)) {
       return ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING, {});
     }
   }
   return {};
 }
 
-Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const RecommendQuestion& question,
+Status MineItemsets(RequestContext& ccx, const RecommenderHandle& found, const RecommendQuery& query,
                     const Text& where, MinedItemsets& made) {
-  ArmQuestion mining{};
+  RuleQuery mining{};
   RatingColumns names = found.recommender->columns;
-  RETURN_IF_FAILED(Settle(question.itemRules, names, mining));
-  const std::vector<KeptTable>& tables = found.known->tables;
+  RETURN_IF_FAILED(Normalize(query.itemRules, names, mining));
+  const std::vector<SourceTable>& tables = found.known->tables;
   const NameSet seen = SeenOfRatings(ccx, found.recommender->columns);
-  const TextView column = FieldText(question.itemRules.transactionColumn);
+  const TextView column = FieldText(query.itemRules.transactionColumn);
   if (!column.empty()) {
     names.user = column;
     RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckBaskets(ccx, tables, seen, column); }));
   }
-  Work work = found.known->Find(KeptTable::Ratings)->work;
+  VisibleTable visible = found.known->Find(SourceTable::Ratings)->visible;
   TemporaryTable together;
-  if (std::ranges::count(tables, KeptTable::Ratings, &KeptTable::content) > 1) {
+  if (std::ranges::count(tables, SourceTable::Ratings, &SourceTable::content) > 1) {
     SharedRatings all = found.known->ratings;
-    if (!where.empty() || !column.empty()) RETURN_IF_FAILED(ReadAnew(ccx, found, where, names, all));
+    if (!where.empty() || !column.empty()) RETURN_IF_FAILED(ReadRatingsAgain(ccx, found, where, names, all));
     RETURN_IF_FAILED(PutTogether(ccx, names, *all, together));
-    work = WholeTable(together.table);
+    visible = WholeTable(together.table);
   } else {
-    if (!where.empty()) RETURN_IF_FAILED(ChooseKnownRows(ccx, where, seen, work));
+    if (!where.empty()) RETURN_IF_FAILED(FilterKnownRows(ccx, where, seen, visible));
   }
   RowSource rows;
   const Status settled = Agreed(ccx, [&] {
-    RETURN_IF_FAILED(mining.Settle(ccx, work));
-    return FindRows(ccx, work, rows);
+    RETURN_IF_FAILED(mining.Normalize(ccx, visible));
+    return OpenVisibleRows(ccx, visible, rows);
   });
   RETURN_IF_FAILED(settled);
-  Baskets baskets(ccx.Workers());
+  Baskets baskets(ccx.Threads());
   RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, mining.columns));
-  FoundItemsets frequent(mining, baskets);
-  ArmAnswer answer;
+  FrequentItemsets frequent(mining, baskets);
+  RuleResult answer;
   RETURN_IF_FAILED(frequent.Find(ccx));
   RETURN_IF_FAILED(frequent.List(ccx, answer));
   if (mining.Has(mining.kRules)) RETURN_IF_FAILED(frequent.ListRules(ccx, answer));
-  made.sets = std::move(answer.kept[kItemsets]);
-  made.rules = std::move(answer.kept[kRules]);
+  made.sets = std::move(answer.stored[kItemsets]);
+  made.rules = std::move(answer.stored[kRules]);
   return Agreed(ccx, [&] {
     made.known = {.baskets = baskets.count,
                   .itemsets = static_cast<double>(answer.itemsets.count),
                   .rules = static_cast<double>(answer.rules.count),
-                  .leastConfidence = question.itemRules.minConfidence};
+                  .leastConfidence = query.itemRules.minConfidence};
     made.known.sets = std::move(frequent.sets);
     const TextKeys& all = baskets.items->All();
     for (std::uint32_t i = 0; i < all.Size(); ++i) {
@@ -250,14 +251,14 @@ Status MineItemsets(RequestContext& ccx, const FoundRecommender& found, const Re
   });
 }
 
-Status Lend(RequestContext& ccx, const FoundRecommender& found, TextView label, TemporaryTable& made,
-            KeptMethod& method) {
+Status PublishTable(RequestContext& ccx, const RecommenderHandle& found, TextView label, TemporaryTable& made,
+                    StoredMethod& method) {
   if (!made.table) return {};
   made.table->keys = found.recommender->identity.keys;
   FinishFile(ccx, *made.table->file);
-  ShowTable(ccx, std::move(made.name), made.table);
+  PublishTable(ccx, std::move(made.name), made.table);
   return Agreed(ccx, [&] {
-    method.tables.push_back(std::make_shared<LentTable>(TablesOf(ccx).list, Text(label), made.table));
+    method.tables.push_back(std::make_shared<PublishedTable>(TablesOf(ccx).list, Text(label), made.table));
     return Status();
   });
 }

@@ -1,15 +1,15 @@
 #include "actions/recommender/find_recommender.h"
 
+#include "request/authentication.h"
 #include "request/flags.h"
 #include "request/grants.h"
-#include "request/protection.h"
+#include "request/request_state.h"
 #include "request/signature.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
-#include "request/terms.h"
-#include "results/answer.h"
 #include "results/send.h"
+#include "results/table_reply.h"
 #include "runtime/process/clock.h"
 #include "runtime/text/strings.h"
 
@@ -33,28 +33,28 @@ const int* FindKey(std::int32_t wanted) {  // null for requests whose headers na
 // grant, too; the client's reply to the key request doesn't matter then.
 Status AskForRight(RequestContext& ccx, std::string_view name, int key, const ProtectionEntry& right) {
   if (!(ccx.header.flags & flag::isSigned)) return AskForKey(ccx, right);
-  const Status asked = AskForKey(ccx, {});
-  if (asked.Failed() && asked != ZOLT_E_NOT_AUTHORIZED) return asked;
+  const Status requested = AskForKey(ccx, {});
+  if (requested.Failed() && requested != ZOLT_E_NOT_AUTHORIZED) return requested;
   // Temporary permissions must not yield permanent keys, and users with restricted access can't drop
   // anything.
   const bool getsKeys = ccx.header.subAction == recommender::createAgain;
-  if (getsKeys || (key == kToChange && HidesSome(ccx.work))) return ZOLT_E_NOT_AUTHORIZED;
+  if (getsKeys || (key == kToChange && HidesSome(ccx.visible))) return ZOLT_E_NOT_AUTHORIZED;
   if (name.data() == ccx.header.TableName().data()) return {};
   std::shared_ptr<const Grant> grant;
   const bool isGranted = VerifySignature(ccx, ccx.body.signature, ccx.header.action, name, grant).Ok();
   return isGranted ? Status() : ZOLT_E_NOT_AUTHORIZED;
 }
 
-const ProtectionEntry& RightTo(const KeptRecommender& recommender, const KeptRecommender::Knowledge& known,
-                               int key) {
+const ProtectionEntry& RightTo(const StoredRecommender& recommender,
+                               const StoredRecommender::Knowledge& known, int key) {
   const auto right = static_cast<std::size_t>(key);
   return KeysTo(right, recommender.identity.keys, known.sources)->Entries()[right];
 }
 
-Status ProveRight(RequestContext& ccx, std::string_view name, const KeptRecommender& recommender, int key) {
+Status ProveRight(RequestContext& ccx, std::string_view name, const StoredRecommender& recommender, int key) {
   const ServerTable& identity = recommender.identity;
   if (key == kNone) return AskForRight(ccx, name, key, {});
-  const KeptRecommender::SharedKnowledge known = recommender.Now();
+  const StoredRecommender::SharedKnowledge known = recommender.Now();
   const Status proved = AskForRight(ccx, name, key, RightTo(recommender, *known, key));
   if (proved == ZOLT_E_NOT_AUTHORIZED) return ccx.journal->Report(proved, {TextView(identity.wideName)});
   return proved;
@@ -62,15 +62,15 @@ Status ProveRight(RequestContext& ccx, std::string_view name, const KeptRecommen
 
 // Identical in all processes.
 Status GoOn(RequestContext& ccx, int key) {
-  if (key != kNone) ccx.client.Trust(TablesOf(ccx).Limit());
+  if (key != kNone) ccx.client.SetAuthenticated(TablesOf(ccx).Limit());
   ccx.client.Write(std::int32_t{0});
   return {};
 }
 
 // Finds the same recommender in all processes.
-Status Find(RequestContext& ccx, std::string_view name, FoundRecommender& found) {
+Status Find(RequestContext& ccx, std::string_view name, RecommenderHandle& found) {
   std::string known(name);
-  SettleTableName(known, ccx.instance.transcoder.Id());
+  CanonicalizeTableName(known, ccx.instance.transcoder.Id());
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
   found.recommender = RecommendersOf(ccx).Find(known);
   if (!found.recommender) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
@@ -88,49 +88,49 @@ Status ProveRightToRecommender(RequestContext& ccx) {
   const SharedRecommender found = RecommendersOf(ccx).Find(name);
   if (!found) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
   RETURN_IF_FAILED(ProveRight(ccx, name, *found, *key));
-  if (*key != kNone) ccx.client.Trust(TablesOf(ccx).Limit());
-  TermsOf(ccx).work.table = SharedTable(found, &found->identity);  // to recognize it later
+  if (*key != kNone) ccx.client.SetAuthenticated(TablesOf(ccx).Limit());
+  MutableStateOf(ccx).visible.table = SharedTable(found, &found->identity);  // to recognize it later
   return {};
 }
 
-Status FindRecommender(RequestContext& ccx, FoundRecommender& found) {
+Status FindRecommender(RequestContext& ccx, RecommenderHandle& found) {
   const std::string_view name = ccx.header.TableName();
   const int key = *FindKey(ccx.header.subAction);
-  const SharedTable proved = std::exchange(TermsOf(ccx).work.table, nullptr);
+  const SharedTable proved = std::exchange(MutableStateOf(ccx).visible.table, nullptr);
   RETURN_IF_FAILED(Find(ccx, name, found));
   RETURN_IF_FAILED(AtClient(ccx, [&] {
-    if (!ccx.isHeard) return ProveRight(ccx, name, *found.recommender, key);
+    if (!ccx.isPreauthenticated) return ProveRight(ccx, name, *found.recommender, key);
     const ServerTable& identity = found.recommender->identity;
     if (proved.get() != &identity) return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {name});
     if (key == kNone) return Status();
-    return CheckShownKey(ccx, RightTo(*found.recommender, *found.known, key), identity.wideName);
+    return CheckProvedKey(ccx, RightTo(*found.recommender, *found.known, key), identity.wideName);
   }));
   return GoOn(ccx, key);
 }
 
-Status FindRecommender(RequestContext& ccx, std::string_view name, KeptTable::Content content,
-                       FoundRecommender& found) {
+Status FindRecommender(RequestContext& ccx, std::string_view name, SourceTable::Content content,
+                       RecommenderHandle& found) {
   RETURN_IF_FAILED(Find(ccx, name, found));
   const int key = found.known->IsChangedBy(content) ? kToChange : kToUse;
   RETURN_IF_FAILED(AtClient(ccx, [&] { return ProveRight(ccx, name, *found.recommender, key); }));
   return GoOn(ccx, key);
 }
 
-Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
-                         const std::function<Status(KeptRecommender::Knowledge& known)>& change) {
+Status UpdateRecommender(RequestContext& ccx, const RecommenderHandle& found,
+                         const std::function<Status(StoredRecommender::Knowledge& known)>& change) {
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
   if (!RecommendersOf(ccx).Has(found.recommender)) {
     return ccx.journal->Report(ZOLT_E_RECOM_NOT_FOUND, {found.Name()});
   }
   Status status;
-  found.recommender->Update([&](KeptRecommender::Knowledge& known) {
+  found.recommender->Update([&](StoredRecommender::Knowledge& known) {
     status = change(known);
     if (status.Ok()) known.modified = qjzdttme();
   });
   return status;
 }
 
-Status AskForNothing(RequestContext& ccx) {
+Status SendEmptyKeyRequest(RequestContext& ccx) {
   const Status status = AskForKey(ccx, {});
   if (status.Failed() && status != ZOLT_E_NOT_AUTHORIZED) return status;
   ccx.client.Write(std::int32_t{0});
@@ -139,7 +139,7 @@ Status AskForNothing(RequestContext& ccx) {
 
 // The client is told that there are no further key requests, whatever its reply, and later gets the status of
 // the request.
-Status AskToChange(RequestContext& ccx, const FoundRecommender& found) {
+Status RequestChangeKey(RequestContext& ccx, const RecommenderHandle& found) {
   const ProtectionEntry& right = RightTo(*found.recommender, *found.recommender->Now(), kToChange);
   const Status status = AskForRight(ccx, ccx.header.TableName(), kToChange, right);
   if (status.Ok() || status == ZOLT_E_NOT_AUTHORIZED) ccx.client.Write(std::int32_t{0});
@@ -147,9 +147,10 @@ Status AskToChange(RequestContext& ccx, const FoundRecommender& found) {
 }
 
 Status SendTables(RequestContext& ccx, Status status, std::span<const QJTable> tables, bool rowsSeparately,
-                  std::span<TemporaryTable> kept) {
-  return SendAnswer(ccx, status, kept, AfterFailure::Zero,
-                    [&] { SendQJTabs(ccx, tables, {.withNames = true, .rowsSeparately = rowsSeparately}); });
+                  std::span<TemporaryTable> stored) {
+  return SendTableReply(ccx, status, stored, AfterFailure::Zero, [&] {
+    SendQJTabs(ccx, tables, {.withNames = true, .rowsSeparately = rowsSeparately});
+  });
 }
 
 }  // namespace zolt

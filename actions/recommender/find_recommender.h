@@ -6,27 +6,29 @@
 #include <string_view>
 #include <vector>
 
-#include "actions/recommender/kept.h"
+#include "actions/recommender/stored_recommender.h"
 #include "host/api/results.h"
 #include "request/temporary.h"
 
 namespace zolt {
 
-inline KeptRecommenders& RecommendersOf(RequestContext& ccx) { return ccx.instance.Kept<KeptRecommenders>(); }
+inline StoredRecommenders& RecommendersOf(RequestContext& ccx) {
+  return ccx.instance.Kept<StoredRecommenders>();
+}
 
 // Runs a step in the process that talks to the client. All processes get its status.
 template <typename Step>
 Status AtClient(RequestContext& ccx, Step step) {
   return Agreed(ccx, [&]() -> Status {
     if (!ccx.instance.TalksToClients()) return {};
-    const ClientLink::Alone alone(ccx.client);
+    const ClientLink::LocalReads alone(ccx.client);
     return step();
   });
 }
 
-struct FoundRecommender {
+struct RecommenderHandle {
   SharedRecommender recommender;
-  KeptRecommender::SharedKnowledge known;  // at the time it was found
+  StoredRecommender::SharedKnowledge known;  // at the time it was found
 
   TextView Name() const { return recommender->identity.wideName; }
 };
@@ -34,26 +36,26 @@ struct FoundRecommender {
 // Finds the recommender that the header names, after checking the client's permission for this request:
 // everyone can list recommenders, other requests need a key. All processes get the same one. Signals the
 // client to continue; errors are left to the caller. Collective.
-Status FindRecommender(RequestContext& ccx, FoundRecommender& found);
+Status FindRecommender(RequestContext& ccx, RecommenderHandle& found);
 // Finds a recommender to which a table shall be added. Requires the permission to change it if the table
 // changes its results.
-Status FindRecommender(RequestContext& ccx, std::string_view name, KeptTable::Content content,
-                       FoundRecommender& found);
+Status FindRecommender(RequestContext& ccx, std::string_view name, SourceTable::Content content,
+                       RecommenderHandle& found);
 
 // Changes the knowledge of a recommender in all processes, unless `change` fails. Returns an error if the
 // recommender has been dropped meanwhile, which requests that only read can ignore. Collective.
-Status UpdateRecommender(RequestContext& ccx, const FoundRecommender& found,
-                         const std::function<Status(KeptRecommender::Knowledge& known)>& change);
+Status UpdateRecommender(RequestContext& ccx, const RecommenderHandle& found,
+                         const std::function<Status(StoredRecommender::Knowledge& known)>& change);
 
 // Clients expect a request for their permissions to the source tables. The recommender doesn't need any, so
 // this sends an empty request. Not collective.
-Status AskForNothing(RequestContext& ccx);
+Status SendEmptyKeyRequest(RequestContext& ccx);
 // Requests the permission to change the recommender instead. If this is required, the caller reports
 // ZOLT_E_NOT_AUTHORIZED. Not collective.
-Status AskToChange(RequestContext& ccx, const FoundRecommender& found);
+Status RequestChangeKey(RequestContext& ccx, const RecommenderHandle& found);
 
 // Replies with the status and, on success, with tables. Collective.
 Status SendTables(RequestContext& ccx, Status status, std::span<const QJTable> tables = {},
-                  bool rowsSeparately = false, std::span<TemporaryTable> kept = {});
+                  bool rowsSeparately = false, std::span<TemporaryTable> stored = {});
 
 }  // namespace zolt

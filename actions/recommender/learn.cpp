@@ -7,7 +7,7 @@
 #include "request/columns.h"
 #include "request/flags.h"
 #include "request/grants.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/wire.h"
 
 namespace zolt {
@@ -27,10 +27,10 @@ Text Both(const Text& first, const Text& second) {
   return U"(" + first + U") AND (" + second + U")";
 }
 
-Status CheckForm(RequestContext& ccx, const KeptTable& table, TextView column, const NameForm& form,
+Status CheckForm(RequestContext& ccx, const SourceTable& table, TextView column, const NameForm& form,
                  const NameForm& expected) {
   if (form.IsLike(expected)) return {};
-  return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {column, TextView(table.work.table->wideName)});
+  return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {column, TextView(table.visible.table->wideName)});
 }
 
 // Only the process that talks to clients has the complete list of items.
@@ -45,35 +45,36 @@ Status CheckItems(RequestContext& ccx, const Ratings& rated, const SharedDescrip
 }
 
 // Each process has the names of its own rows.
-Status CheckUsers(RequestContext& ccx, const Ratings& rated, const KeptRecommender::Knowledge& known) {
+Status CheckUsers(RequestContext& ccx, const Ratings& rated, const StoredRecommender::Knowledge& known) {
   if (!known.users) return {};
-  const Team team(ccx.Workers(), &ccx.Grid());
+  const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
   std::uint32_t count = 0;
-  RETURN_IF_FAILED(team.Do([&] { return CountTogether(team, rated.users, known.users->Names(), count); }));
+  RETURN_IF_FAILED(
+      taskGroup.Do([&] { return CountTogether(taskGroup, rated.users, known.users->Names(), count); }));
   return count == known.userCount ? Status() : ZOLT_E_RECOM_RATED_NOT_FOUND;
 }
 
-Status ReadRatings(RequestContext& ccx, const RatingColumns& columns, const KeptTable& table,
+Status ReadRatings(RequestContext& ccx, const RatingColumns& columns, const SourceTable& table,
                    SharedRatings& ratings) {
   auto more = std::make_shared<Ratings>();
-  RETURN_IF_FAILED(more->Read(ccx, table.work, columns));
+  RETURN_IF_FAILED(more->Read(ccx, table.visible, columns));
   if (ratings) {
     RETURN_IF_FAILED(CheckForm(ccx, table, columns.user, more->userNames, ratings->userNames));
     RETURN_IF_FAILED(CheckForm(ccx, table, columns.item, more->itemNames, ratings->itemNames));
     const auto both = std::make_shared<Ratings>();
-    const Team team(ccx.Workers(), &ccx.Grid());
-    RETURN_IF_FAILED(team.Do([&] { return both->Join(team, *ratings, *more); }));
+    const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
+    RETURN_IF_FAILED(taskGroup.Do([&] { return both->Join(taskGroup, *ratings, *more); }));
     more = both;
   }
   ratings = std::move(more);
   return {};
 }
 
-Status LearnRatings(RequestContext& ccx, const KeptRecommender& recommender, const KeptTable& table,
-                    bool isNew, KeptRecommender::Knowledge& known) {
+Status LearnRatings(RequestContext& ccx, const StoredRecommender& recommender, const SourceTable& table,
+                    bool isNew, StoredRecommender::Knowledge& known) {
   if (!isNew) {
     known.ratings = nullptr;
-    for (const KeptTable& other : known.tables) {
+    for (const SourceTable& other : known.tables) {
       if (other.content != table.content) continue;
       RETURN_IF_FAILED(ReadRatings(ccx, recommender.columns, other, known.ratings));
     }
@@ -83,17 +84,18 @@ Status LearnRatings(RequestContext& ccx, const KeptRecommender& recommender, con
   return CheckUsers(ccx, *known.ratings, known);
 }
 
-Status LearnNames(RequestContext& ccx, const KeptRecommender& recommender, const KeptTable& table,
-                  KeptRecommender::Knowledge& known) {
-  const bool isOfItems = table.content == KeptTable::Items;
+Status LearnNames(RequestContext& ccx, const StoredRecommender& recommender, const SourceTable& table,
+                  StoredRecommender::Knowledge& known) {
+  const bool isOfItems = table.content == SourceTable::Items;
   const Text& column = isOfItems ? recommender.columns.item : recommender.columns.user;
   const auto names = std::make_shared<Descriptions>();
   if (isOfItems) {
-    RETURN_IF_FAILED(names->Read(ccx, table.work, column, Descriptions::All));
+    RETURN_IF_FAILED(names->Read(ccx, table.visible, column, Descriptions::All));
   } else {
-    RETURN_IF_FAILED(names->Read(ccx, table.work, column, Descriptions::None, Descriptions::Everywhere));
-    const Team team(ccx.Workers(), &ccx.Grid());
-    RETURN_IF_FAILED(team.Do([&] { return CountTogether(team, names->Names(), {}, known.userCount); }));
+    RETURN_IF_FAILED(names->Read(ccx, table.visible, column, Descriptions::None, Descriptions::Everywhere));
+    const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
+    RETURN_IF_FAILED(
+        taskGroup.Do([&] { return CountTogether(taskGroup, names->Names(), {}, known.userCount); }));
   }
   (isOfItems ? known.items : known.users) = names;
   if (!known.ratings) return {};
@@ -110,80 +112,82 @@ NameSet SeenOfRatings(const RequestContext& ccx, const RatingColumns& columns) {
   return {columns.user, columns.item, columns.rating};
 }
 
-Status ChooseKnownRows(RequestContext& ccx, const Text& where, const NameSet& columns, Work& work) {
-  const std::shared_ptr<const Grant> known = work.grant;
-  Grant grant = ccx.work.grant ? *ccx.work.grant : Grant();
-  grant.rowFilter = Both(Both(known ? known->rowFilter : Text(), work.where), grant.rowFilter);
+Status FilterKnownRows(RequestContext& ccx, const Text& where, const NameSet& columns,
+                       VisibleTable& visible) {
+  const std::shared_ptr<const Grant> known = visible.grant;
+  Grant grant = ccx.visible.grant ? *ccx.visible.grant : Grant();
+  grant.rowFilter = Both(Both(known ? known->rowFilter : Text(), visible.where), grant.rowFilter);
   if (known) grant.columns = Both(known->columns, grant.columns);
   grant.columns = Both(columns, grant.columns);
-  work.grant = std::make_shared<const Grant>(std::move(grant));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, work, where); }));
-  work.grant = known;
+  visible.grant = std::make_shared<const Grant>(std::move(grant));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, visible, where); }));
+  visible.grant = known;
   return {};
 }
 
-Status LearnTable(RequestContext& ccx, const KeptRecommender& recommender, KeptTable table,
-                  KeptRecommender::Knowledge& known) {
-  const bool isOfRatings = table.content == KeptTable::Ratings;
-  Work& work = table.work;
-  if (const SharedRights& keys = KeysToRead(*work.table); keys && ccx.instance.TalksToClients()) {
-    table.keys = HoldersOf(keys).AreAll() ? nullptr : keys;
+Status LearnTable(RequestContext& ccx, const StoredRecommender& recommender, SourceTable table,
+                  StoredRecommender::Knowledge& known) {
+  const bool isOfRatings = table.content == SourceTable::Ratings;
+  VisibleTable& visible = table.visible;
+  if (const SharedPublishedKeys& keys = KeysToRead(*visible.table); keys && ccx.instance.TalksToClients()) {
+    table.keys = UsersWithKey(keys).AreAll() ? nullptr : keys;
   }
-  if (known.Encoding()) RETURN_IF_FAILED(RecodeTable(ccx, *known.Encoding(), work));
+  if (known.Encoding()) RETURN_IF_FAILED(RecodeTable(ccx, *known.Encoding(), visible));
   // Without keys, whose files belong to the table itself.
-  const auto described = std::make_shared<ServerTable>(*work.table);
+  const auto described = std::make_shared<ServerTable>(*visible.table);
   described->keys = described->sources = nullptr;
   if (!recommender.formatCatalog.empty()) {
     std::vector<Text>& catalogs = described->formatCatalogs;
     // Appended to the table's catalogs, so that formats in a row filter keep their meaning.
-    catalogs.insert(HidesRows(work) ? catalogs.end() : catalogs.begin(), recommender.formatCatalog);
+    catalogs.insert(HidesRows(visible) ? catalogs.end() : catalogs.begin(), recommender.formatCatalog);
   }
-  work.table = described;
+  visible.table = described;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return ChooseRows(ccx, work, isOfRatings ? Both(recommender.where, table.where) : table.where);
+    return ChooseRows(ccx, visible, isOfRatings ? Both(recommender.where, table.where) : table.where);
   }));
-  const auto isReplaced = [&](const KeptTable& other) {
-    return other.content == table.content && (!isOfRatings || other.work.table->name == described->name);
+  const auto isReplaced = [&](const SourceTable& other) {
+    return other.content == table.content && (!isOfRatings || other.visible.table->name == described->name);
   };
   const bool isNew = std::erase_if(known.tables, isReplaced) == 0;
   RETURN_IF_FAILED(isOfRatings ? LearnRatings(ccx, recommender, table, isNew, known)
                                : LearnNames(ccx, recommender, table, known));
   known.tables.push_back(std::move(table));
   known.sources = nullptr;
-  for (const KeptTable& each : known.tables) {
-    if (each.keys) known.sources = KeysToBoth(ccx, known.sources, each.keys);
+  for (const SourceTable& each : known.tables) {
+    if (each.keys) known.sources = StricterKeys(ccx, known.sources, each.keys);
   }
   return {};
 }
 
-Status ReadAnew(RequestContext& ccx, const FoundRecommender& found, const Text& where,
-                const RatingColumns& columns, SharedRatings& some) {
+Status ReadRatingsAgain(RequestContext& ccx, const RecommenderHandle& found, const Text& where,
+                        const RatingColumns& columns, SharedRatings& some) {
   const NameSet seen = SeenOfRatings(ccx, found.recommender->columns);
   some = nullptr;
-  for (KeptTable table : found.known->tables) {
-    if (table.content != KeptTable::Ratings) continue;
-    RETURN_IF_FAILED(ChooseKnownRows(ccx, where, seen, table.work));
+  for (SourceTable table : found.known->tables) {
+    if (table.content != SourceTable::Ratings) continue;
+    RETURN_IF_FAILED(FilterKnownRows(ccx, where, seen, table.visible));
     RETURN_IF_FAILED(ReadRatings(ccx, columns, table, some));
   }
   return {};
 }
 
-Status ChooseRatings(RequestContext& ccx, const FoundRecommender& found, const Text& where,
+Status ChooseRatings(RequestContext& ccx, const RecommenderHandle& found, const Text& where,
                      RatingRows& chosen) {
   SharedRatings some;
-  RETURN_IF_FAILED(ReadAnew(ccx, found, where, found.recommender->columns, some));
-  const Team team(ccx.Workers(), &ccx.Grid());
-  return team.Do([&] { return found.known->ratings->Find(team, *some, chosen); });
+  RETURN_IF_FAILED(ReadRatingsAgain(ccx, found, where, found.recommender->columns, some));
+  const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
+  return taskGroup.Do([&] { return found.known->ratings->Find(taskGroup, *some, chosen); });
 }
 
-Status ChooseItems(RequestContext& ccx, const FoundRecommender& found, TextKeys& chosen) {
+Status ChooseItems(RequestContext& ccx, const RecommenderHandle& found, TextKeys& chosen) {
   const Text& item = found.recommender->columns.item;
-  const bool hasTable = found.known->Find(KeptTable::Items);
-  for (KeptTable table : found.known->tables) {
-    if (table.content != (hasTable ? KeptTable::Items : KeptTable::Ratings)) continue;
-    RETURN_IF_FAILED(ChooseKnownRows(ccx, ccx.work.where, hasTable ? NameSet() : NameSet{item}, table.work));
+  const bool hasTable = found.known->Find(SourceTable::Items);
+  for (SourceTable table : found.known->tables) {
+    if (table.content != (hasTable ? SourceTable::Items : SourceTable::Ratings)) continue;
+    RETURN_IF_FAILED(
+        FilterKnownRows(ccx, ccx.visible.where, hasTable ? NameSet() : NameSet{item}, table.visible));
     Descriptions names;
-    RETURN_IF_FAILED(names.Read(ccx, table.work, item, Descriptions::None));
+    RETURN_IF_FAILED(names.Read(ccx, table.visible, item, Descriptions::None));
     for (std::uint32_t i = 0; i < names.Names().Size(); ++i) chosen.FindOrAdd(names.Names()[i]);
   }
   return {};

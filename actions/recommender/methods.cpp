@@ -14,41 +14,41 @@ namespace {
 // Builds a method, which stays private to the request until it is added to the recommender.
 class MethodBuild {
  public:
-  MethodBuild(RequestContext& request, const FoundRecommender& itsRecommender, KeptMethod& itsMethod,
+  MethodBuild(RequestContext& request, const RecommenderHandle& itsRecommender, StoredMethod& itsMethod,
               std::vector<QJTable>& itsTables)
       : ccx(request),
         found(itsRecommender),
         now(*found.known),
-        question(itsMethod.question),
+        query(itsMethod.query),
         made(itsMethod),
         tables(itsTables) {}
 
   // Collects the input that all processes need. Collective.
-  Status Prepare(const KeptMethod* former) {
+  Status Prepare(const StoredMethod* former) {
     if (made.kind == MethodKind::Ensemble) {
       RETURN_IF_FAILED(ChooseMembers(former));
       return FindTaught();
     }
     if (former) return made.tables = former->tables, Status();
     switch (made.kind) {
-      case MethodKind::Cluster: return FindAlike(ccx, found, question, groups);
-      case MethodKind::Arm: return MineItemsets(ccx, found, question, made.where, mined);
+      case MethodKind::Cluster: return ClusterSimilar(ccx, found, query, groups);
+      case MethodKind::Arm: return MineItemsets(ccx, found, query, made.where, mined);
       default: return {};
     }
   }
 
   // Builds the method from the chosen ratings, or from all. Collective.
   Status Run(const RatingRows* chosen) {
-    return team.Do([&] { return Build(chosen); });
+    return taskGroup.Do([&] { return Build(chosen); });
   }
 
   // Publishes its tables. Collective.
   Status Finish() {
     const Text ofClusters = FromAscii(GetMessageText(ZOLT_T_RECOMINFO_9B2));
-    if (question.Has(question.kClusterTable))
-      RETURN_IF_FAILED(Lend(ccx, found, ofClusters, groups.members, made));
-    RETURN_IF_FAILED(Lend(ccx, found, U"Frequent Itemset Table", mined.sets, made));
-    return Lend(ccx, found, U"Rule Table", mined.rules, made);
+    if (query.Has(query.kClusterTable))
+      RETURN_IF_FAILED(PublishTable(ccx, found, ofClusters, groups.members, made));
+    RETURN_IF_FAILED(PublishTable(ccx, found, U"Frequent Itemset Table", mined.sets, made));
+    return PublishTable(ccx, found, U"Rule Table", mined.rules, made);
   }
 
  private:
@@ -58,35 +58,35 @@ class MethodBuild {
   Status Build(const RatingRows* chosen) {
     const RatingRows& all = chosen ? *chosen : now.ratings->rows;
     RatingRows rest;
-    const HoldOutRules holdOut = question.HoldOut();
+    const HoldOutRules holdOut = query.HoldOut();
     const bool tellsRatings = made.kind != MethodKind::Arm;
     if (tellsRatings && holdOut.proportion != 0 && !std::isnan(holdOut.proportion) &&
         now.ratings->UserCount() > 1) {
       made.heldOut.emplace().rules = holdOut;
-      RETURN_IF_FAILED(made.heldOut->Draw(team, all));
-      RETURN_IF_FAILED(all.Without(ccx.Workers(), made.heldOut->ratings, rest));
+      RETURN_IF_FAILED(made.heldOut->Draw(taskGroup, all));
+      RETURN_IF_FAILED(all.Without(ccx.Threads(), made.heldOut->ratings, rest));
     }
     const RatingRows& known = made.heldOut ? rest : all;
     RETURN_IF_FAILED(Learn(known));
-    return made.heldOut ? made.heldOut->Judge(team, judged ? *judged : *made.method, known) : Status();
+    return made.heldOut ? made.heldOut->Judge(taskGroup, judged ? *judged : *made.method, known) : Status();
   }
 
   Status Learn(const RatingRows& known) {
     switch (made.kind) {
       case MethodKind::Avg: return LearnMeans();
-      case MethodKind::SlopeOne: return BuildSlopeOne(team, now.ratings, known, made.method);
+      case MethodKind::SlopeOne: return BuildSlopeOne(taskGroup, now.ratings, known, made.method);
       case MethodKind::Knn: {
-        const NeighbourRules rules = question.Neighbours();
+        const NeighbourRules rules = query.Neighbours();
         if (rules.measure < rules.kCosine || rules.measure > rules.kAdjustedCosine) {
           return ZOLT_E_INVALID_ARGUMENT;
         }
-        return BuildNeighbours(team, now.ratings, known, rules, made.method);
+        return BuildNeighbours(taskGroup, now.ratings, known, rules, made.method);
       }
       case MethodKind::Svd: return LearnFactors(known);
       case MethodKind::Ensemble: return LearnWeights(known);
       case MethodKind::Cluster: return LearnClusters(known);
       case MethodKind::Arm:
-        made.method = made.method ? WithConfidence(made.method, question.itemRules.minConfidence)
+        made.method = made.method ? WithConfidence(made.method, query.itemRules.minConfidence)
                                   : RuleMethod(now.ratings, std::move(mined.known));
         return {};
       default: return ZOLT_E_INVALID_OPTION;
@@ -98,68 +98,69 @@ class MethodBuild {
     made.method = MeanMethod(now.ratings);
     if (!made.heldOut) return {};
     RatingRows left;
-    RETURN_IF_FAILED(now.ratings->rows.Without(ccx.Workers(), made.heldOut->ratings, left));
+    RETURN_IF_FAILED(now.ratings->rows.Without(ccx.Threads(), made.heldOut->ratings, left));
     const auto rest = std::make_shared<Ratings>();
-    RETURN_IF_FAILED(now.ratings->Choose(team, std::move(left), *rest));
+    RETURN_IF_FAILED(now.ratings->Choose(taskGroup, std::move(left), *rest));
     judged = MeanMethod(rest);
     return {};
   }
 
   Status LearnFactors(const RatingRows& known) {
-    const FactorRules rules = question.Factors();
-    const bool isKnown = question.svdTechnique <= question.kSearch || rules.isAlternating;
+    const FactorRules rules = query.Factors();
+    const bool isKnown = query.svdTechnique <= query.kSearch || rules.isAlternating;
     if (!isKnown || rules.loss > rules.kDivergence) return ZOLT_E_INVALID_ARGUMENT;
     FitHistory history;
-    const Status status = BuildFactors(team, now.ratings, known, rules, history, made.method);
+    const Status status = BuildFactors(taskGroup, now.ratings, known, rules, history, made.method);
     if (status == ZOLT_E_RECOM_METHOD_OUTDATED) return ReportOutdated(made.label);
     RETURN_IF_FAILED(status);
-    if (question.Has(question.kDetails)) {
+    if (query.Has(query.kDetails)) {
       tables = FactorTables(*found.recommender, history, rules, made.heldOut.has_value());
     }
     return {};
   }
 
   Status LearnClusters(const RatingRows& known) {
-    const NeighbourRules rules = question.Neighbours();
+    const NeighbourRules rules = query.Neighbours();
     if (made.method) return made.method = WithRules(made.method, rules), Status();
-    RETURN_IF_FAILED(BuildClusters(team, now.ratings, known, std::move(groups.alike), rules, made.method));
-    if (question.Has(question.kDetails)) tables.push_back(ClusterTable(*found.recommender, groups.clusters));
+    RETURN_IF_FAILED(
+        BuildClusters(taskGroup, now.ratings, known, std::move(groups.alike), rules, made.method));
+    if (query.Has(query.kDetails)) tables.push_back(ClusterTable(*found.recommender, groups.clusters));
     return {};
   }
 
   Status LearnWeights(const RatingRows& known) {
     std::vector<EnsembleMember> members;
     for (std::size_t i = 0; i < made.members.size(); ++i) {
-      const KeptMethod& each = *made.members[i];
+      const StoredMethod& each = *made.members[i];
       if (each.method->ratings != now.ratings) return ReportOutdated(each.label);
       members.push_back({each.method, each.where.empty() ? nullptr : &taught[i]});
     }
     made.weights.resize(members.size(), 1 / static_cast<double>(members.size()));
     FitHistory history;
-    RETURN_IF_FAILED(BuildEnsemble(team, now.ratings, known, members, question.Ensemble(), made.weights,
+    RETURN_IF_FAILED(BuildEnsemble(taskGroup, now.ratings, known, members, query.Ensemble(), made.weights,
                                    history, made.method, judged));
-    if (question.Has(question.kDetails)) tables = EnsembleTables(*found.recommender, history, made);
+    if (query.Has(query.kDetails)) tables = EnsembleTables(*found.recommender, history, made);
     return {};
   }
 
   // Chooses the requested members, those of an ensemble that is fitted again, or all methods that can be
   // members.
-  Status ChooseMembers(const KeptMethod* former) {
+  Status ChooseMembers(const StoredMethod* former) {
     if (former) {
-      made.question.labels = former->question.labels;
+      made.query.labels = former->query.labels;
       made.members = former->members;
       made.weights = former->weights;
-      for (const SharedKeptMethod& each : made.members) {
+      for (const SharedStoredMethod& each : made.members) {
         if (std::ranges::find(now.methods, each) == now.methods.end()) return ReportOutdated(made.label);
       }
-    } else if (question.labels.empty()) {
+    } else if (query.labels.empty()) {
       for (const MethodKind kind : kMemberKinds) {
         std::ranges::copy_if(now.methods, std::back_inserter(made.members),
-                             [&](const SharedKeptMethod& each) { return each->kind == kind; });
+                             [&](const SharedStoredMethod& each) { return each->kind == kind; });
       }
     }
-    for (const std::string& label : SplitTexts(former ? "" : question.labels)) {
-      const auto isIt = [&](const SharedKeptMethod& each) {
+    for (const std::string& label : SplitTexts(former ? "" : query.labels)) {
+      const auto isIt = [&](const SharedStoredMethod& each) {
         return each->label == label && std::ranges::find(kMemberKinds, each->kind) != std::end(kMemberKinds);
       };
       const auto place = std::ranges::find_if(now.methods, isIt);
@@ -168,8 +169,8 @@ class MethodBuild {
     }
     if (made.members.empty()) return ZOLT_E_RECOM_ENSEMBLE_EMPTY;
     const auto count = [&](bool ofUsers) {
-      return std::ranges::count_if(made.members, [=](const SharedKeptMethod& each) {
-        return each->kind == MethodKind::Cluster && each->question.ClustersUsers() == ofUsers;
+      return std::ranges::count_if(made.members, [=](const SharedStoredMethod& each) {
+        return each->kind == MethodKind::Cluster && each->query.ClustersUsers() == ofUsers;
       });
     };
     return count(true) > 0 && count(false) > 0 ? ZOLT_E_RECOM_ENSEMBLE_MIXED : Status();
@@ -190,13 +191,13 @@ class MethodBuild {
   }
 
   RequestContext& ccx;
-  const Team team{ccx.Workers(), &ccx.Grid()};
-  const FoundRecommender& found;
-  const KeptRecommender::Knowledge& now;
-  const RecommendQuestion& question;
-  KeptMethod& made;
+  const TaskGroup taskGroup{ccx.Threads(), &ccx.Grid()};
+  const RecommenderHandle& found;
+  const StoredRecommender::Knowledge& now;
+  const RecommendQuery& query;
+  StoredMethod& made;
   std::vector<QJTable>& tables;
-  FoundAlike groups;
+  FoundClusters groups;
   MinedItemsets mined;
   std::vector<RatingRows> taught;  // ratings that members have learned from
   SharedMethod judged;             // evaluated instead of a method that knows held-out ratings
@@ -204,47 +205,47 @@ class MethodBuild {
 
 }  // namespace
 
-Status ReportMissing(RequestContext& ccx, const FoundRecommender& found, std::string_view label) {
+Status ReportMissing(RequestContext& ccx, const RecommenderHandle& found, std::string_view label) {
   return ccx.journal->Report(ZOLT_E_RECOM_METHOD_NOT_FOUND, {label, found.Name()});
 }
 
-Status FindMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
-                  SharedKeptMethod& method) {
-  if (question.methodKind == MethodKind::Avg) return {};  // only needs the ratings
-  if (question.methodKind == MethodKind::ByLabel && question.label.empty()) return ZOLT_E_INVALID_OPTION;
-  if (question.methodKind < MethodKind::ByLabel || question.methodKind > MethodKind::Arm) {
+Status FindMethod(RequestContext& ccx, const RecommendQuery& query, const RecommenderHandle& found,
+                  SharedStoredMethod& method) {
+  if (query.methodKind == MethodKind::Avg) return {};  // only needs the ratings
+  if (query.methodKind == MethodKind::ByLabel && query.label.empty()) return ZOLT_E_INVALID_OPTION;
+  if (query.methodKind < MethodKind::ByLabel || query.methodKind > MethodKind::Arm) {
     return ZOLT_E_INVALID_OPTION;
   }
-  const std::string label = question.LabelOf(question.methodKind);
-  const bool isAnyKind = question.methodKind == MethodKind::ByLabel;
-  for (const SharedKeptMethod& each : found.known->methods) {
-    if (each->label != label || !(isAnyKind || each->kind == question.methodKind)) continue;
+  const std::string label = query.LabelOf(query.methodKind);
+  const bool isAnyKind = query.methodKind == MethodKind::ByLabel;
+  for (const SharedStoredMethod& each : found.known->methods) {
+    if (each->label != label || !(isAnyKind || each->kind == query.methodKind)) continue;
     return method = each, Status();
   }
   return isAnyKind ? ReportMissing(ccx, found, label) : Status();
 }
 
-Status CheckIsFree(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found) {
-  if (question.methodKind == MethodKind::Avg) return {};  // has no name
-  const std::string label = question.LabelOf(question.methodKind);
-  const bool isFree = std::ranges::none_of(found.known->methods, [&](const SharedKeptMethod& each) {
-    return each->HasNameOf(question.methodKind, label);
+Status CheckIsFree(RequestContext& ccx, const RecommendQuery& query, const RecommenderHandle& found) {
+  if (query.methodKind == MethodKind::Avg) return {};  // has no name
+  const std::string label = query.LabelOf(query.methodKind);
+  const bool isFree = std::ranges::none_of(found.known->methods, [&](const SharedStoredMethod& each) {
+    return each->HasNameOf(query.methodKind, label);
   });
   return isFree ? Status()
                 : ccx.journal->Report(ZOLT_E_RECOM_METHOD_KIND, {std::string_view(label), found.Name()});
 }
 
-Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const Text& where,
-                   const FoundRecommender& found, SharedKeptMethod& built, std::vector<QJTable>& tables) {
-  if (!found.known->Find(KeptTable::Ratings)) {
+Status BuildMethod(RequestContext& ccx, const RecommendQuery& query, const Text& where,
+                   const RecommenderHandle& found, SharedStoredMethod& built, std::vector<QJTable>& tables) {
+  if (!found.known->Find(SourceTable::Ratings)) {
     return ccx.journal->Report(ZOLT_E_RECOM_NO_RATINGS, {found.Name()});
   }
   RatingRows chosen;
   if (!where.empty()) RETURN_IF_FAILED(ChooseRatings(ccx, found, where, chosen));
-  const auto made = std::make_shared<KeptMethod>(
-      KeptMethod{question.methodKind, question.LabelOf(question.methodKind), {}, {}, question, where});
-  made->question.users.clear();
-  made->question.recomFlags &= ~question.kGoOn;
+  const auto made = std::make_shared<StoredMethod>(
+      StoredMethod{query.methodKind, query.LabelOf(query.methodKind), {}, {}, query, where});
+  made->query.users.clear();
+  made->query.recomFlags &= ~query.kGoOn;
   if (built) made->method = built->method;
   MethodBuild build(ccx, found, *made, tables);
   RETURN_IF_FAILED(build.Prepare(built.get()));
@@ -254,11 +255,11 @@ Status BuildMethod(RequestContext& ccx, const RecommendQuestion& question, const
   return {};
 }
 
-Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const SharedKeptMethod& built,
-                  Replaces replaces) {
+Status StoreMethod(RequestContext& ccx, const RecommenderHandle& found, const SharedStoredMethod& built,
+                   Replaces replaces) {
   if (built->kind == MethodKind::Avg) return {};
-  return UpdateRecommender(ccx, found, [&](KeptRecommender::Knowledge& known) -> Status {
-    const auto other = std::ranges::find_if(known.methods, [&](const SharedKeptMethod& each) {
+  return UpdateRecommender(ccx, found, [&](StoredRecommender::Knowledge& known) -> Status {
+    const auto other = std::ranges::find_if(known.methods, [&](const SharedStoredMethod& each) {
       return each->HasNameOf(built->kind, built->label);
     });
     if (other != known.methods.end() && (*other)->kind != built->kind) return ZOLT_E_RECOM_METHOD_KIND;
@@ -270,14 +271,14 @@ Status KeepMethod(RequestContext& ccx, const FoundRecommender& found, const Shar
     }
     known.methods.push_back(built);
     std::stable_partition(known.methods.begin(), known.methods.end(),
-                          [](const SharedKeptMethod& each) { return each->kind != MethodKind::Arm; });
+                          [](const SharedStoredMethod& each) { return each->kind != MethodKind::Arm; });
     return {};
   });
 }
 
-void DropMethod(const KeptMethod& old, KeptRecommender::Knowledge& known) {
-  const auto isIt = [&](const SharedKeptMethod& each) { return each->HasNameOf(old.kind, old.label); };
-  std::erase_if(known.methods, [&](const SharedKeptMethod& each) {
+void DropMethod(const StoredMethod& old, StoredRecommender::Knowledge& known) {
+  const auto isIt = [&](const SharedStoredMethod& each) { return each->HasNameOf(old.kind, old.label); };
+  std::erase_if(known.methods, [&](const SharedStoredMethod& each) {
     return isIt(each) || std::ranges::any_of(each->members, isIt);
   });
 }

@@ -7,20 +7,20 @@
 #include "actions/recommender/methods.h"
 #include "actions/recommender/steps.h"
 #include "actions/recommender/tables.h"
-#include "engines/new_tables/dealt_table.h"
 #include "engines/new_tables/recode.h"
-#include "engines/new_tables/spread.h"
-#include "engines/rules/found_itemsets.h"
-#include "groups/move_records.h"
+#include "engines/new_tables/repartition.h"
+#include "engines/new_tables/written_table.h"
+#include "engines/rules/frequent_itemsets.h"
 #include "request/access.h"
 #include "request/grants.h"
 #include "runtime/text/strings.h"
+#include "sparse/move_records.h"
 
 namespace zolt {
 namespace {
 
 struct Recommendations {
-  SharedKeptMethod method;
+  SharedStoredMethod method;
   SharedDescriptions described;  // of the items; null: only their names are known
   bool areOfTable = false;
   std::vector<std::string> users;                    // of this process
@@ -45,39 +45,39 @@ struct Recommendations {
 
 // Builds the method if it doesn't exist. This uses all ratings, because the request's clause refers to items.
 // Some methods need parameters that the request doesn't contain.
-Status ProvideMethod(RequestContext& ccx, const RecommendQuestion& question, const FoundRecommender& found,
-                     SharedKeptMethod& method) {
-  RETURN_IF_FAILED(FindMethod(ccx, question, found, method));
+Status ProvideMethod(RequestContext& ccx, const RecommendQuery& query, const RecommenderHandle& found,
+                     SharedStoredMethod& method) {
+  RETURN_IF_FAILED(FindMethod(ccx, query, found, method));
   if (method) return {};
-  const bool needsMore = question.methodKind == MethodKind::Cluster || question.methodKind == MethodKind::Arm;
-  if (needsMore) return ReportMissing(ccx, found, question.LabelOf(question.methodKind));
-  RETURN_IF_FAILED(CheckIsFree(ccx, question, found));
+  const bool needsMore = query.methodKind == MethodKind::Cluster || query.methodKind == MethodKind::Arm;
+  if (needsMore) return ReportMissing(ccx, found, query.LabelOf(query.methodKind));
+  RETURN_IF_FAILED(CheckIsFree(ccx, query, found));
   std::vector<QJTable> tables;
-  RETURN_IF_FAILED(BuildMethod(ccx, question, {}, found, method, tables));
+  RETURN_IF_FAILED(BuildMethod(ccx, query, {}, found, method, tables));
   // Fails without permission, or if another request has been faster. The method can be used anyway.
-  (void)KeepMethod(ccx, found, method, Replaces::Nothing);
+  (void)StoreMethod(ccx, found, method, Replaces::Nothing);
   return {};
 }
 
 // Reads the names of all users in a table.
-Status ReadUsers(RequestContext& ccx, std::string_view table, const FoundRecommender& found,
+Status ReadUsers(RequestContext& ccx, std::string_view table, const RecommenderHandle& found,
                  Recommendations& wanted) {
   std::string name(table);
-  SettleTableName(name, ccx.instance.transcoder.Id());
-  Work work;
-  RETURN_IF_FAILED(BindNamedTable(ccx, name, work));
+  CanonicalizeTableName(name, ccx.instance.transcoder.Id());
+  VisibleTable visible;
+  RETURN_IF_FAILED(BindNamedTable(ccx, name, visible));
   ccx.client.Write(std::int32_t{0});
-  RETURN_IF_FAILED(RecodeTable(ccx, *found.known->Encoding(), work));
+  RETURN_IF_FAILED(RecodeTable(ccx, *found.known->Encoding(), visible));
   const Text& column = found.recommender->columns.user;
   Descriptions all;
-  RETURN_IF_FAILED(all.Read(ccx, work, column, Descriptions::None, Descriptions::Everywhere));
+  RETURN_IF_FAILED(all.Read(ccx, visible, column, Descriptions::None, Descriptions::Everywhere));
   RETURN_IF_FAILED(AtClient(ccx, [&] {
     if (all.Form().IsLike(wanted.Of().userNames)) return Status();
-    return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(column), TextView(work.table->wideName)});
+    return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {TextView(column), TextView(visible.table->wideName)});
   }));
   wanted.areOfTable = true;
-  const Team team(ccx.Workers(), &ccx.Grid());
-  return team.Do([&] { return DealNames(team, std::move(all).TakeNames(), wanted.users); });
+  const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
+  return taskGroup.Do([&] { return DistributeNames(taskGroup, std::move(all).TakeNames(), wanted.users); });
 }
 
 // Each name follows its length. A length of 0 ends the list.
@@ -85,64 +85,64 @@ Status HearUsers(RequestContext& ccx, std::size_t longest, std::vector<std::stri
   constexpr Milliseconds kPatience{3000};
   for (;;) {
     std::int32_t length;
-    if (!ccx.client.WaitForWords(kPatience)) return ZOLT_E_CLIENT_IO;
+    if (!ccx.client.WaitForInput(kPatience)) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(ccx.client.Read(length));
     if (length == 0) return {};
     if (length < 0 || std::cmp_greater(length, longest)) return ZOLT_E_CLIENT_IO;
-    AskForRoom(users, users.size() + 1);
-    if (!ccx.client.WaitForWords(kPatience)) return ZOLT_E_CLIENT_IO;
+    ReserveMemory(users, users.size() + 1);
+    if (!ccx.client.WaitForInput(kPatience)) return ZOLT_E_CLIENT_IO;
     RETURN_IF_FAILED(ccx.client.Read(users.emplace_back(), length));
   }
 }
 
-Status FindItems(RequestContext& ccx, const RecommendQuestion& question, std::vector<char> isWanted,
+Status FindItems(RequestContext& ccx, const RecommendQuery& query, std::vector<char> isWanted,
                  Recommendations& found) {
-  if (question.nRecommend < 0) return ZOLT_E_INVALID_OPTION;
-  const std::size_t most = question.nRecommend == 0 ? 10 : static_cast<std::size_t>(question.nRecommend);
+  if (query.nRecommend < 0) return ZOLT_E_INVALID_OPTION;
+  const std::size_t most = query.nRecommend == 0 ? 10 : static_cast<std::size_t>(query.nRecommend);
   SharedMethod method = found.method->method;
-  if (found.method->kind == MethodKind::Arm && question.Has(question.kBasketsByName)) {
+  if (found.method->kind == MethodKind::Arm && query.Has(query.kBasketsByName)) {
     method = ByNamesOfItems(method);
   }
-  const Team team(ccx.Workers(), &ccx.Grid());
-  return team.Do([&]() -> Status {
+  const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
+  return taskGroup.Do([&]() -> Status {
     std::vector<std::uint32_t> numbers;
     std::vector<std::string> named;
     for (std::size_t i = 0; !found.areOfTable && i < found.users.size(); ++i)
       named.push_back(found.Of().NameOf(found.users[i]));
-    RETURN_IF_FAILED(found.Of().FindUsers(team, found.areOfTable ? found.users : named, numbers));
-    RETURN_IF_FAILED(team.Tell(isWanted));
-    return Recommend(team, *method, numbers, most, isWanted, found.items);
+    RETURN_IF_FAILED(found.Of().FindUsers(taskGroup, found.areOfTable ? found.users : named, numbers));
+    RETURN_IF_FAILED(taskGroup.Broadcast(isWanted));
+    return Recommend(taskGroup, *method, numbers, most, isWanted, found.items);
   });
 }
 
-Status FindRecommendations(RequestContext& ccx, const RecommendQuestion& question,
-                           const FoundRecommender& recommender, Recommendations& found) {
-  if (!recommender.known->Find(KeptTable::Ratings)) {
+Status FindRecommendations(RequestContext& ccx, const RecommendQuery& query,
+                           const RecommenderHandle& recommender, Recommendations& found) {
+  if (!recommender.known->Find(SourceTable::Ratings)) {
     return ccx.journal->Report(ZOLT_E_RECOM_NO_RATINGS, {recommender.Name()});
   }
-  RETURN_IF_FAILED(ProvideMethod(ccx, question, recommender, found.method));
+  RETURN_IF_FAILED(ProvideMethod(ccx, query, recommender, found.method));
   found.described = recommender.known->items;
-  const std::string_view table = FieldText(question.userTableName);
+  const std::string_view table = FieldText(query.userTableName);
   if (!table.empty()) RETURN_IF_FAILED(ReadUsers(ccx, table, recommender, found));
   const Status heard = AtClient(ccx, [&]() -> Status {
-    RETURN_IF_FAILED(AskForNothing(ccx));
+    RETURN_IF_FAILED(SendEmptyKeyRequest(ccx));
     if (!table.empty()) return {};
-    if (question.users.empty()) return HearUsers(ccx, found.Of().userNames.width, found.users);
-    found.users = SplitTexts(question.users);
-    if (std::cmp_less(question.nUsers, found.users.size())) {
-      found.users.resize(static_cast<std::size_t>(std::max(question.nUsers, 0)));
+    if (query.users.empty()) return HearUsers(ccx, found.Of().userNames.width, found.users);
+    found.users = SplitTexts(query.users);
+    if (std::cmp_less(query.nUsers, found.users.size())) {
+      found.users.resize(static_cast<std::size_t>(std::max(query.nUsers, 0)));
     }
     return {};
   });
   RETURN_IF_FAILED(heard);
-  const bool isChosen = !ccx.work.where.empty() || HidesRows(ccx.work);
+  const bool isChosen = !ccx.visible.where.empty() || HidesRows(ccx.visible);
   TextKeys chosen;
   if (isChosen) RETURN_IF_FAILED(ChooseItems(ccx, recommender, chosen));
   std::vector<char> isWanted;
   for (std::uint32_t i = 0; isChosen && i < found.Of().ItemCount(); ++i) {
     isWanted.push_back(chosen.Find(found.Of().items[i]) != TextKeys::kNone);
   }
-  return FindItems(ccx, question, std::move(isWanted), found);
+  return FindItems(ccx, query, std::move(isWanted), found);
 }
 
 // Adds the columns that the table of items has for an item.
@@ -165,7 +165,7 @@ void AddDescribingColumns(const Recommendations& found, RowLayout& layout) {
   for (const qjVar& column : *found.described->Table()->columns) layout.AddRawVar(column);
 }
 
-QJTable RecommendationTable(const FoundRecommender& recommender, const Recommendations& found) {
+QJTable RecommendationTable(const RecommenderHandle& recommender, const Recommendations& found) {
   QJTable table(U"Recommendation", *found.Of().encoding);
   std::vector<cDesc> columns = {{U"Recommender", CellType::Character},
                                 {U"User", CellType::Character},
@@ -234,9 +234,9 @@ Status GatherRecommendations(RequestContext& ccx, Recommendations& found) {
 
 // Stores the recommendations in a temporary table with a partition for each user. Processes write those for
 // their own users of a table. Collective.
-Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommender, Recommendations& found,
-                           TemporaryTable& made) {
-  constexpr std::size_t kPieces = 64;
+Status KeepRecommendations(RequestContext& ccx, const RecommenderHandle& recommender, Recommendations& found,
+                           TemporaryTable& newTable) {
+  constexpr std::size_t kChunks = 64;
   if (found.described && found.areOfTable) RETURN_IF_FAILED(Descriptions::Share(ccx, found.described));
   RowLayout layout;
   layout.AddChrVar(U"Recommender", std::ssize(recommender.recommender->identity.name));
@@ -258,51 +258,52 @@ Status KeepRecommendations(RequestContext& ccx, const FoundRecommender& recommen
   const Text partitionBy = Text(U"User") + U'\0';
   if (found.areOfTable) {
     std::int64_t count = 0;
-    const auto writePiece = [&](std::size_t piece, RowWriter* row) {
+    const auto writeChunk = [&](std::size_t chunk, RowWriter* row) {
       std::int64_t rows = 0;
-      write(users * piece / kPieces, users * (piece + 1) / kPieces,
+      write(users * chunk / kChunks, users * (chunk + 1) / kChunks,
             [&]() -> RowWriter& { return ++rows, *row; });
       return rows;
     };
-    RETURN_IF_FAILED(ListPieces(ccx, &layout, Pieces::OfEachProcess, kPieces, writePiece, count, made));
-    made.table->partitionBy = partitionBy;
-    RETURN_IF_FAILED(SpreadPartitions(ccx, *made.table));
+    RETURN_IF_FAILED(
+        WriteTableChunks(ccx, &layout, Chunks::OfEachProcess, kChunks, writeChunk, count, newTable));
+    newTable.table->partitionBy = partitionBy;
+    RETURN_IF_FAILED(RepartitionTable(ccx, *newTable.table));
   } else {
     const auto writeAll = [&](WrittenRows& rows) {
       write(0, users, [&]() -> RowWriter& { return rows.Next(); });
     };
-    RETURN_IF_FAILED(MakeWrittenTable(ccx, layout, partitionBy, writeAll, made));
+    RETURN_IF_FAILED(MakeWrittenTable(ccx, layout, partitionBy, writeAll, newTable));
   }
-  const ServerTable& source = *recommender.known->Find(KeptTable::Ratings)->work.table;
-  made.table->encoding = source.encoding;
-  made.table->formatCatalogs = source.formatCatalogs;
+  const ServerTable& source = *recommender.known->Find(SourceTable::Ratings)->visible.table;
+  newTable.table->encoding = source.encoding;
+  newTable.table->formatCatalogs = source.formatCatalogs;
   return {};
 }
 
 }  // namespace
 
 Status RecommendItems(RequestContext& ccx) {
-  FoundRecommender recommender;
+  RecommenderHandle recommender;
   RETURN_IF_FAILED(FindRecommender(ccx, recommender));
-  Parameters<RecommendQuestion> question(ccx);
-  Status status = question.Read();
+  Parameters<RecommendQuery> query(ccx);
+  Status status = query.Read();
   Recommendations found;
-  std::vector<TemporaryTable> kept;
+  std::vector<TemporaryTable> stored;
   std::vector<QJTable> tables;
-  if (status.Ok()) status = FindRecommendations(ccx, question, recommender, found);
-  const bool isKept = WantsTable(ccx);
+  if (status.Ok()) status = FindRecommendations(ccx, query, recommender, found);
+  const bool isStored = WantsTable(ccx);
   if (status.Ok()) {
-    status = isKept ? KeepRecommendations(ccx, recommender, found, kept.emplace_back())
-                    : GatherRecommendations(ccx, found);
+    status = isStored ? KeepRecommendations(ccx, recommender, found, stored.emplace_back())
+                      : GatherRecommendations(ccx, found);
   }
   if (status.Ok()) {
     status = AtClient(ccx, [&] {
-      tables.push_back(isKept ? RecommendationDetail(*recommender.recommender, kept[0].table->name)
-                              : RecommendationTable(recommender, found));
+      tables.push_back(isStored ? RecommendationDetail(*recommender.recommender, stored[0].table->name)
+                                : RecommendationTable(recommender, found));
       return Status();
     });
   }
-  return SendTables(ccx, status, tables, question.Has(question.kRowsSeparately), kept);
+  return SendTables(ccx, status, tables, query.Has(query.kRowsSeparately), stored);
 }
 
 }  // namespace zolt

@@ -4,7 +4,7 @@
 #include "actions/recommender/steps.h"
 #include "request/access.h"
 #include "request/reply.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "results/send.h"
@@ -15,38 +15,38 @@ namespace {
 
 // Returns whether the table's permissions haven't been restricted since the recommender learned from it. The
 // result is the same in all processes.
-bool IsOpenAsBefore(RequestContext& ccx, const KeptTable& before, const ServerTable& table) {
+bool IsOpenAsBefore(RequestContext& ccx, const SourceTable& before, const ServerTable& table) {
   bool isOpen = false;
   if (ccx.instance.TalksToClients()) {
-    const SharedRights& keys = KeysToRead(table);
-    isOpen = !keys || keys == before.keys || HoldersOf(keys).AreAll();
+    const SharedPublishedKeys& keys = KeysToRead(table);
+    isOpen = !keys || keys == before.keys || UsersWithKey(keys).AreAll();
   }
   ccx.Grid().Broadcast(isOpen, ccx.Grid().Size() - 1);
   return isOpen;
 }
 
 // Updates the tables of a recommender. For tables that no longer exist, the known rows are kept. Collective.
-Status FindChanges(RequestContext& ccx, std::vector<KeptTable>& tables, bool& isAnyChanged) {
-  for (KeptTable& table : tables) {
-    Work now;
-    if (FindTable(ccx, table.work.table->name, now.table).Failed()) continue;
+Status FindChanges(RequestContext& ccx, std::vector<SourceTable>& tables, bool& isAnyChanged) {
+  for (SourceTable& table : tables) {
+    VisibleTable now;
+    if (FindTable(ccx, table.visible.table->name, now.table).Failed()) continue;
     if (now.table == table.source.lock()) continue;
-    const bool isSame = now.table->life == table.work.table->life;  // otherwise another table has its name
+    const bool isSame = now.table->life == table.visible.table->life;  // otherwise another table has its name
     if (isSame && IsOpenAsBefore(ccx, table, *now.table)) {
       now.file = now.table->file;
     } else {
-      RETURN_IF_FAILED(AskToRead(ccx, now, AskedFor::KeyIfAny));
+      RETURN_IF_FAILED(CheckReadAccess(ccx, now, RequiredProof::KeyIfAny));
     }
-    if (isSame) now.grant = table.work.grant;
+    if (isSame) now.grant = table.visible.grant;
     table.source = now.table;
-    table.work = std::move(now);
+    table.visible = std::move(now);
     isAnyChanged = true;
   }
   return {};
 }
 
-SharedRecommender Describe(const RequestContext& ccx, const KeptRecommender& old) {
-  const auto made = std::make_shared<KeptRecommender>();
+SharedRecommender Describe(const RequestContext& ccx, const StoredRecommender& old) {
+  const auto made = std::make_shared<StoredRecommender>();
   made->identity = NewTable(ccx.instance, old.identity.name);
   made->label = old.label;
   made->columns = old.columns;
@@ -57,25 +57,25 @@ SharedRecommender Describe(const RequestContext& ccx, const KeptRecommender& old
 }
 
 // Members are built before ensembles.
-Status BuildAll(RequestContext& ccx, const std::vector<SharedKeptMethod>& methods,
+Status BuildAll(RequestContext& ccx, const std::vector<SharedStoredMethod>& methods,
                 const SharedRecommender& made) {
   constexpr MethodKind kOrder[] = {MethodKind::Knn, MethodKind::Cluster,  MethodKind::SlopeOne,
                                    MethodKind::Svd, MethodKind::Ensemble, MethodKind::Arm};
   for (const MethodKind kind : kOrder) {
-    for (const SharedKeptMethod& old : methods) {
+    for (const SharedStoredMethod& old : methods) {
       if (old->kind != kind) continue;
-      SharedKeptMethod built;
+      SharedStoredMethod built;
       std::vector<QJTable> tables;
-      RETURN_IF_FAILED(BuildMethod(ccx, old->question, old->where, {made, made->Now()}, built, tables));
-      made->Update([&](KeptRecommender::Knowledge& known) { known.methods.push_back(built); });
+      RETURN_IF_FAILED(BuildMethod(ccx, old->query, old->where, {made, made->Now()}, built, tables));
+      made->Update([&](StoredRecommender::Knowledge& known) { known.methods.push_back(built); });
     }
   }
   return {};
 }
 
 // Returns null if no table has changed.
-Status Renew(RequestContext& ccx, const FoundRecommender& old, SharedRecommender& made) {
-  std::vector<KeptTable> tables = old.known->tables;
+Status Renew(RequestContext& ccx, const RecommenderHandle& old, SharedRecommender& made) {
+  std::vector<SourceTable> tables = old.known->tables;
   bool isAnyChanged = false;
   RETURN_IF_FAILED(FindChanges(ccx, tables, isAnyChanged));
   if (!isAnyChanged) return {};
@@ -84,31 +84,31 @@ Status Renew(RequestContext& ccx, const FoundRecommender& old, SharedRecommender
     next = Describe(ccx, *old.recommender);
     return MakeKeys(ccx, next->identity);
   }));
-  KeptRecommender::Knowledge known;
+  StoredRecommender::Knowledge known;
   known.modified = qjzdttme();
-  for (KeptTable& table : tables) RETURN_IF_FAILED(LearnTable(ccx, *next, std::move(table), known));
-  next->Update([&](KeptRecommender::Knowledge& its) { its = std::move(known); });
+  for (SourceTable& table : tables) RETURN_IF_FAILED(LearnTable(ccx, *next, std::move(table), known));
+  next->Update([&](StoredRecommender::Knowledge& its) { its = std::move(known); });
   RETURN_IF_FAILED(BuildAll(ccx, old.known->methods, next));
   made = std::move(next);
   return {};
 }
 
 // Sends the client's value and the keys, those of the old recommender if it stays.
-Status HandOver(RequestContext& ccx, KeptRecommender& old, KeptRecommender* made) {
+Status HandOver(RequestContext& ccx, StoredRecommender& old, StoredRecommender* made) {
   ccx.client.Write(std::int32_t{0});
   SendQJTabs(ccx, {}, {.withNames = true});
   ccx.client.Write(old.clientWord);
   if (made) return HandOverKeys(ccx, made->identity);
   WriteKeys(ccx.client, old.identity);
-  std::int32_t answer;
-  RETURN_IF_FAILED(ccx.client.Read(answer));
-  return answer == 0 ? Status() : ZOLT_E_KEY_FILES;
+  std::int32_t result;
+  RETURN_IF_FAILED(ccx.client.Read(result));
+  return result == 0 ? Status() : ZOLT_E_KEY_FILES;
 }
 
 // Returns an error if another request has dropped or changed the old one meanwhile.
-Status Replace(RequestContext& ccx, const FoundRecommender& old, const SharedRecommender& made) {
+Status Replace(RequestContext& ccx, const RecommenderHandle& old, const SharedRecommender& made) {
   const GridLock lock = RecommendersOf(ccx).Lock(ccx.Grid());
-  const auto tableOf = [](const KeptTable& each) { return each.work.table; };
+  const auto tableOf = [](const SourceTable& each) { return each.visible.table; };
   const bool isSame =
       RecommendersOf(ccx).Has(old.recommender) &&
       std::ranges::equal(old.recommender->Now()->tables, old.known->tables, {}, tableOf, tableOf);
@@ -121,18 +121,18 @@ Status Replace(RequestContext& ccx, const FoundRecommender& old, const SharedRec
 }  // namespace
 
 // Requires permission to change the recommender, because it returns all keys.
-Status RenewRecommender(RequestContext& ccx) {
-  FoundRecommender old;
+Status RebuildRecommender(RequestContext& ccx) {
+  RecommenderHandle old;
   RETURN_IF_FAILED(FindRecommender(ccx, old));
-  Parameters<RecommendQuestion> question(ccx);
-  const Status heard = question.Read();
+  Parameters<RecommendQuery> query(ccx);
+  const Status heard = query.Read();
   if (heard.Failed()) return SendTables(ccx, heard);
   SharedRecommender made;
   const Status status = Renew(ccx, old, made);
   if (status.Failed()) {  // clients reply to this status, and then get it again
-    (void)Answer(ccx, status);
-    std::int32_t answer;
-    (void)ccx.client.Read(answer);
+    (void)SendStatus(ccx, status);
+    std::int32_t result;
+    (void)ccx.client.Read(result);
     ccx.answered = false;
     return status;
   }

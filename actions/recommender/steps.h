@@ -6,8 +6,8 @@
 namespace zolt {
 
 Status CreateRecommender(RequestContext& ccx);
-Status TeachRecommender(RequestContext& ccx);  // from a further table
-Status RenewRecommender(RequestContext& ccx);  // after changes of its tables
+Status AddToRecommender(RequestContext& ccx);    // from a further table
+Status RebuildRecommender(RequestContext& ccx);  // after changes of its tables
 Status ForgetRecommender(RequestContext& ccx);
 Status DescribeRecommender(RequestContext& ccx);  // or all of them
 

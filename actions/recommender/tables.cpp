@@ -17,7 +17,7 @@ std::string DateText(double dateTime) { return FormatDateTime(dateTime, 19).valu
 // A table of descriptions and values.
 class Description {
  public:
-  Description(TextView name, const KeptRecommender& itsRecommender)
+  Description(TextView name, const StoredRecommender& itsRecommender)
       : recommender(itsRecommender), table(name, *recommender.identity.encoding) {
     table.AddColumns({{U"Recommender", CellType::Character},
                       {U"Descr", CellType::Character},
@@ -38,7 +38,7 @@ class Description {
   QJTable Take() { return std::move(table); }
 
  private:
-  const KeptRecommender& recommender;
+  const StoredRecommender& recommender;
   QJTable table;
 };
 
@@ -60,14 +60,18 @@ void Describe(const HeldOut& held, Description& rows) {
 }
 
 // The name of a table, and the number of rows if it lists items or users.
-void Describe(const KeptTable& known, Description& rows) {
-  const ServerTable& table = *known.work.table;
+void Describe(const SourceTable& known, Description& rows) {
+  const ServerTable& table = *known.visible.table;
   const TextView name = table.wideName;
   const auto count = static_cast<double>(table.file->liveRows);
   switch (known.content) {
-    case KeptTable::Items: rows.Add(ZOLT_T_RECOMINFO_8C5, name), rows.Add(ZOLT_T_RECOMINFO_8C9, count); break;
-    case KeptTable::Users: rows.Add(ZOLT_T_RECOMINFO_8C6, name), rows.Add(ZOLT_T_RECOMINFO_8CA, count); break;
-    case KeptTable::Ratings: rows.Add(ZOLT_T_RECOMINFO_8C8, name);
+    case SourceTable::Items:
+      rows.Add(ZOLT_T_RECOMINFO_8C5, name), rows.Add(ZOLT_T_RECOMINFO_8C9, count);
+      break;
+    case SourceTable::Users:
+      rows.Add(ZOLT_T_RECOMINFO_8C6, name), rows.Add(ZOLT_T_RECOMINFO_8CA, count);
+      break;
+    case SourceTable::Ratings: rows.Add(ZOLT_T_RECOMINFO_8C8, name);
   }
 }
 
@@ -89,8 +93,8 @@ QJTable RecommenderInfo(std::span<const SharedRecommender> all) {
   return table;
 }
 
-QJTable RecommenderDetail(const KeptRecommender& recommender) {
-  const KeptRecommender::SharedKnowledge now = recommender.Now();
+QJTable RecommenderDetail(const StoredRecommender& recommender) {
+  const StoredRecommender::SharedKnowledge now = recommender.Now();
   Description rows(U"RecommenderDetail", recommender);
   rows.Add(ZOLT_T_RECOMINFO_8BD, TextView(recommender.identity.wideName));
   rows.Add(ZOLT_T_RECOMINFO_8BE, std::string_view(recommender.label));
@@ -101,7 +105,7 @@ QJTable RecommenderDetail(const KeptRecommender& recommender) {
   rows.Add(ZOLT_T_RECOMINFO_8C3, TextView(recommender.columns.user));
   rows.Add(ZOLT_T_RECOMINFO_8C4, TextView(recommender.columns.rating));
   rows.Add(ZOLT_T_RECOMINFO_95F, TextView(recommender.where));
-  for (const KeptTable& table : now->tables) Describe(table, rows);
+  for (const SourceTable& table : now->tables) Describe(table, rows);
   if (now->ratings) {
     const double users = now->users ? now->userCount : now->ratings->UserCount();
     const double items = (now->items ? now->items->Names() : now->ratings->items).Size();
@@ -116,22 +120,22 @@ QJTable RecommenderDetail(const KeptRecommender& recommender) {
       {ZOLT_T_RECOMINFO_93E, MethodKind::Svd},     {ZOLT_T_RECOMINFO_9D7, MethodKind::Arm},
       {ZOLT_T_RECOMINFO_9A8, MethodKind::Cluster}, {ZOLT_T_RECOMINFO_93F, MethodKind::Ensemble}};
   const auto count = [&](MethodKind kind) {
-    return static_cast<double>(std::ranges::count(now->methods, kind, &KeptMethod::kind));
+    return static_cast<double>(std::ranges::count(now->methods, kind, &StoredMethod::kind));
   };
   rows.Add(ZOLT_T_RECOMINFO_93B, static_cast<double>(now->methods.size()) - count(MethodKind::Arm));
   for (const auto& [label, kind] : kCounted) rows.Add(label, count(kind));
   return rows.Take();
 }
 
-QJTable ModelList(const KeptRecommender& recommender) {
+QJTable ModelList(const StoredRecommender& recommender) {
   QJTable table(U"ModelList", *recommender.identity.encoding);
   table.AddColumns({{U"Recommender", CellType::Character},
                     {U"Type", CellType::Character},
                     {U"Label", CellType::Character}});
-  const KeptRecommender::SharedKnowledge now = recommender.Now();
+  const StoredRecommender::SharedKnowledge now = recommender.Now();
   for (const MethodKind kind : {MethodKind::Knn, MethodKind::SlopeOne, MethodKind::Svd, MethodKind::Cluster,
                                 MethodKind::Ensemble, MethodKind::Arm}) {
-    for (const SharedKeptMethod& each : now->methods) {
+    for (const SharedStoredMethod& each : now->methods) {
       if (each->kind != kind) continue;
       table.AddRow(TextView(recommender.identity.wideName), KindName(kind), std::string_view(each->label));
     }
@@ -139,14 +143,14 @@ QJTable ModelList(const KeptRecommender& recommender) {
   return table;
 }
 
-QJTable ModelDetail(const KeptRecommender& recommender, const KeptMethod& method) {
+QJTable ModelDetail(const StoredRecommender& recommender, const StoredMethod& method) {
   Description rows(U"ModelDetail", recommender);
   rows.Add(ZOLT_T_RECOMINFO_942, KindName(method.kind));
   rows.Add(ZOLT_T_RECOMINFO_943, std::string_view(method.label));
   method.method->Describe([&](const RecommenderMethod::Label& label, const Text& value) {
     label.text.empty() ? rows.Add(label.code, TextView(value)) : rows.Add(label.text, TextView(value));
   });
-  for (const std::shared_ptr<LentTable>& each : method.tables) {
+  for (const std::shared_ptr<PublishedTable>& each : method.tables) {
     rows.Add(TextView(each->label), std::string_view(each->table->name));
   }
   rows.Add(ZOLT_T_RECOMINFO_95F, TextView(method.where));
@@ -156,7 +160,7 @@ QJTable ModelDetail(const KeptRecommender& recommender, const KeptMethod& method
 
 namespace {
 
-QJTable FitTable(TextView name, const std::vector<cDesc>& columns, const KeptRecommender& recommender) {
+QJTable FitTable(TextView name, const std::vector<cDesc>& columns, const StoredRecommender& recommender) {
   QJTable table(name);
   table.AddColumns({{U"Recommender", CellType::Character}});
   table.AddColumns(columns);
@@ -164,7 +168,7 @@ QJTable FitTable(TextView name, const std::vector<cDesc>& columns, const KeptRec
   return table;
 }
 
-QJTable EvaluationTable(const KeptRecommender& recommender, const FitHistory& history, bool hasHeldOut) {
+QJTable EvaluationTable(const StoredRecommender& recommender, const FitHistory& history, bool hasHeldOut) {
   std::vector<cDesc> columns = {{U"NumFunc"}, {U"Objective"}, {U"RMSE"}, {U"MAE"}};
   for (const TextView name :
        {U"RMSEHold", U"MAEHold", U"PrecisionHold", U"RecallHold", U"TrueNRHold", U"AccuracyHold"}) {
@@ -186,7 +190,7 @@ QJTable EvaluationTable(const KeptRecommender& recommender, const FitHistory& hi
   return table;
 }
 
-QJTable EndTable(const KeptRecommender& recommender, const Text& reason, std::int32_t status) {
+QJTable EndTable(const StoredRecommender& recommender, const Text& reason, std::int32_t status) {
   QJTable table =
       FitTable(U"RecommenderConvStatus", {{U"Reason", CellType::Character}, {U"Status"}}, recommender);
   table.AddRow(TextView(reason), status);
@@ -195,7 +199,7 @@ QJTable EndTable(const KeptRecommender& recommender, const Text& reason, std::in
 
 }  // namespace
 
-std::vector<QJTable> FactorTables(const KeptRecommender& recommender, const FitHistory& history,
+std::vector<QJTable> FactorTables(const StoredRecommender& recommender, const FitHistory& history,
                                   const FactorRules& rules, bool hasHeldOut) {
   std::vector<QJTable> tables;
   if (!rules.isAlternating) {
@@ -226,19 +230,19 @@ std::vector<QJTable> FactorTables(const KeptRecommender& recommender, const FitH
   return tables;
 }
 
-QJTable ClusterTable(const KeptRecommender& recommender, std::span<const FoundCluster> clusters) {
+QJTable ClusterTable(const StoredRecommender& recommender, std::span<const ClusterDescription> clusters) {
   QJTable table =
       FitTable(U"Cluster", {{U"ID"}, {U"NObs"}, {U"MaxDist"}, {U"MinDist"}, {U"NearClust"}, {U"NearDist"}},
                recommender);
   for (std::size_t i = 0; i < clusters.size(); ++i) {
-    const FoundCluster& each = clusters[i];
+    const ClusterDescription& each = clusters[i];
     table.AddRow(i, each.rows, each.largest, each.smallest, each.nearest, each.nearestDistance);
   }
   return table;
 }
 
-std::vector<QJTable> EnsembleTables(const KeptRecommender& recommender, const FitHistory& history,
-                                    const KeptMethod& method) {
+std::vector<QJTable> EnsembleTables(const StoredRecommender& recommender, const FitHistory& history,
+                                    const StoredMethod& method) {
   std::vector<QJTable> tables;
   tables.push_back(FitTable(U"RecommenderIterInfo",
                             {{U"Iteration"}, {U"Evaluations"}, {U"Objective"}, {U"Change"}, {U"MaxGrad"}},
@@ -251,11 +255,11 @@ std::vector<QJTable> EnsembleTables(const KeptRecommender& recommender, const Fi
       {{U"ID"}, {U"MethodType", CellType::Character}, {U"MethodLabel", CellType::Character}, {U"Coef"}},
       recommender));
   for (std::size_t i = 0; i < method.members.size(); ++i) {
-    const KeptMethod& member = *method.members[i];
+    const StoredMethod& member = *method.members[i];
     tables.back().AddRow(i, KindName(member.kind), std::string_view(member.label), method.weights[i]);
   }
   SearchLimits limits;
-  limits.gradient = std::max(method.question.gconv, 0.0);
+  limits.gradient = std::max(method.query.gconv, 0.0);
   constexpr std::int32_t kTechnique = 10;
   const std::int32_t end = NewtonSearch::kGradientConverged;
   tables.push_back(EndTable(recommender, ConvStatusMsg(end, kTechnique, limits).reason, end));
@@ -263,7 +267,7 @@ std::vector<QJTable> EnsembleTables(const KeptRecommender& recommender, const Fi
   return tables;
 }
 
-QJTable RecommendationDetail(const KeptRecommender& recommender, std::string_view table) {
+QJTable RecommendationDetail(const StoredRecommender& recommender, std::string_view table) {
   Description rows(U"RecommenderDetail", recommender);
   rows.Add(ZOLT_T_RECOMINFO_8BD, TextView(recommender.identity.wideName));
   rows.Add(ZOLT_T_RECOMINFO_9EC, table);

@@ -4,25 +4,25 @@
 #include <span>
 #include <vector>
 
-#include "actions/recommender/kept.h"
-#include "engines/clusters/found_cluster.h"
+#include "actions/recommender/stored_recommender.h"
+#include "engines/clusters/cluster_description.h"
 #include "host/api/results.h"
 
 namespace zolt {
 
 QJTable RecommenderInfo(std::span<const SharedRecommender> all);
-QJTable RecommenderDetail(const KeptRecommender& recommender);
-QJTable ModelList(const KeptRecommender& recommender);
-QJTable ModelDetail(const KeptRecommender& recommender, const KeptMethod& method);
+QJTable RecommenderDetail(const StoredRecommender& recommender);
+QJTable ModelList(const StoredRecommender& recommender);
+QJTable ModelDetail(const StoredRecommender& recommender, const StoredMethod& method);
 
 // Progress of a fit, and the reason why it ended.
-std::vector<QJTable> FactorTables(const KeptRecommender& recommender, const FitHistory& history,
+std::vector<QJTable> FactorTables(const StoredRecommender& recommender, const FitHistory& history,
                                   const FactorRules& rules, bool hasHeldOut);
-QJTable ClusterTable(const KeptRecommender& recommender, std::span<const FoundCluster> clusters);
-std::vector<QJTable> EnsembleTables(const KeptRecommender& recommender, const FitHistory& history,
-                                    const KeptMethod& method);
+QJTable ClusterTable(const StoredRecommender& recommender, std::span<const ClusterDescription> clusters);
+std::vector<QJTable> EnsembleTables(const StoredRecommender& recommender, const FitHistory& history,
+                                    const StoredMethod& method);
 
 // The name of the table with recommendations.
-QJTable RecommendationDetail(const KeptRecommender& recommender, std::string_view table);
+QJTable RecommendationDetail(const StoredRecommender& recommender, std::string_view table);
 
 }  // namespace zolt

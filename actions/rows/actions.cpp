@@ -14,7 +14,7 @@ std::span<const Action> Actions() {
       {.code = action::fetchRows, .name = "FetchRows", .run = FetchRows, .reply = FromAll, .isPlain = true},
       {.code = action::addSortOrder, .name = "AddSortOrder", .run = AddSortOrder, .needsGrid = true},
       {.code = action::sortOrderInfo, .name = "SortOrderInfo", .run = SortOrderInfo, .needsGrid = true},
-      {.code = action::score, .name = "Score", .run = ScoreTable, .result = GivesTable::Always},
+      {.code = action::score, .name = "Score", .run = ScoreTable, .result = TableResult::Always},
       {.code = action::streamScore, .run = StreamScore, .needsGrid = true},
       {.code = action::fetchRowsOBY,
        .run = FetchRows,

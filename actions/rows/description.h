@@ -13,7 +13,7 @@ namespace zolt {
 
 // Maximum length of a record in bytes, because clients can repeat columns. Shorter for public tables.
 inline std::size_t LongestRecord(const RequestContext& ccx) {
-  return std::size_t{1} << (IsForAll(ccx, TableUse::Read) ? 12 : 28);
+  return std::size_t{1} << (NeedsNoRight(ccx, TableUse::Read) ? 12 : 28);
 }
 
 class RowDescription {
@@ -27,13 +27,13 @@ class RowDescription {
 
   void Write(ClientLink& client, std::size_t recordLength, std::int64_t from, std::int64_t mostRows,
              bool withColumns = true) const {
-    QJPLIM_FETCH answer{};
-    answer.columnCount = static_cast<std::int32_t>(offsets.size());
-    answer.nameChars = static_cast<std::int32_t>(names.size());
-    answer.recordLength = static_cast<std::int32_t>(recordLength);
-    answer.from = from;
-    answer.mostRows = mostRows;
-    client.Write(answer);
+    QJPLIM_FETCH result{};
+    result.columnCount = static_cast<std::int32_t>(offsets.size());
+    result.nameChars = static_cast<std::int32_t>(names.size());
+    result.recordLength = static_cast<std::int32_t>(recordLength);
+    result.from = from;
+    result.mostRows = mostRows;
+    client.Write(result);
     if (!withColumns) return;
     client.WriteText(names);
     for (const auto* list : {&offsets, &widths, &types}) client.Write(std::as_bytes(std::span(*list)));

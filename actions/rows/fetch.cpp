@@ -16,7 +16,7 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "runtime/text/strings.h"
-#include "scan/computed.h"
+#include "scan/visible_rows.h"
 #include "tables/columns/row_layout.h"
 #include "tables/table.h"
 
@@ -25,7 +25,7 @@ namespace {
 
 constexpr std::int32_t kMostElements = 100'000;
 
-struct FetchQuestion : QJPLIM_FETCH_PARMS {
+struct FetchQuery : QJPLIM_FETCH_PARMS {
   bool sortsRows = false;                   // from the header of the request
   Text columnNames, formats, orderFormats;  // each name is terminated by a NUL
   std::vector<const qjVar*> columns;
@@ -60,35 +60,34 @@ struct FetchQuestion : QJPLIM_FETCH_PARMS {
   }
 };
 
-Status Read(RequestContext& ccx, Parameters<FetchQuestion>& question,
-            std::shared_ptr<const KeptOrder>& order) {
-  RETURN_IF_FAILED(question.Read());
+Status Read(RequestContext& ccx, Parameters<FetchQuery>& query, std::shared_ptr<const SortOrder>& order) {
+  RETURN_IF_FAILED(query.Read());
   const bool onlyLooks = ccx.header.action == action::fetchRowsOBY;  // the client only needs the columns
-  if (onlyLooks && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
-  if (LooksAtColumns(ccx) && question.WantsKeptOrder()) return ZOLT_E_AUTH_FAILED;
-  const auto [first, count] = question.elements;
+  if (onlyLooks && (query.from != 1 || query.to != 0)) return ZOLT_E_AUTH_FAILED;
+  if (LooksAtColumns(ccx) && query.WantsKeptOrder()) return ZOLT_E_AUTH_FAILED;
+  const auto [first, count] = query.elements;
   if (first < 0 || count < 1 || count > kMostElements) return ZOLT_E_INVALID_OPTION;
-  if (question.WantsKeptOrder()) {
-    RETURN_IF_FAILED(FindKeptOrder(ccx, question.order, order));
+  if (query.WantsKeptOrder()) {
+    RETURN_IF_FAILED(FindStoredOrder(ccx, query.order, order));
   }
-  if (question.nameCount == 0) {
-    question.columns = AllColumns(ccx);
+  if (query.nameCount == 0) {
+    query.columns = AllColumns(ccx);
   } else {
-    RETURN_IF_FAILED(FindColumns(ccx, question.columnNames, question.columns));
-    RETURN_IF_FAILED(KeepNamed(question.columns, question.nameCount));
+    RETURN_IF_FAILED(FindColumns(ccx, query.columnNames, query.columns));
+    RETURN_IF_FAILED(KeepNamed(query.columns, query.nameCount));
   }
-  question.from = std::max(question.from, std::int64_t{0});
+  query.from = std::max(query.from, std::int64_t{0});
   // With a list of columns, the range has at least one row.
-  const bool hasRow = question.nameCount != 0 && !onlyLooks;
-  question.to = std::max(question.to, hasRow ? question.from : -1);
+  const bool hasRow = query.nameCount != 0 && !onlyLooks;
+  query.to = std::max(query.to, hasRow ? query.from : -1);
   // Permissions may exclude all columns. A row without any would be the end marker.
-  if (question.columns.empty()) question.to = -1;
+  if (query.columns.empty()) query.to = -1;
   return {};
 }
 
 // A column in the requested representation.
 struct ShownColumn {
-  ValuePlace place;
+  ValueLocation place;
   std::int64_t values;                     // in each row
   std::shared_ptr<const Format> format{};  // null: unformatted
   std::size_t width = 0;
@@ -104,20 +103,19 @@ struct ShownColumn {
       }
       return records.Add(missing);
     }
-    ValuePlace from = place;
+    ValueLocation from = place;
     if (values > 1) from.offset += element * place.length;
     format ? records.Add(from, format, width) : records.Add(from);
   }
 };
 
-Status FindShownColumns(RequestContext& ccx, const FetchQuestion& question,
-                        std::vector<ShownColumn>& columns) {
-  for (FormattedColumn& column : FormatColumns(question.columns, question.formats, true)) {
+Status FindShownColumns(RequestContext& ccx, const FetchQuery& query, std::vector<ShownColumn>& columns) {
+  for (FormattedColumn& column : FormatColumns(query.columns, query.formats, true)) {
     ShownColumn& shown = columns.emplace_back();
     shown.place = PlaceOf(*column.column);
-    shown.values = CountValues(*ccx.work.table->columns, *column.column, ccx.work.file->RowLength());
-    if (!question.IsFormatted()) continue;
-    RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, column, shown.format));
+    shown.values = CountValues(*ccx.visible.table->columns, *column.column, ccx.visible.file->RowLength());
+    if (!query.IsFormatted()) continue;
+    RETURN_IF_FAILED(LoadFormat(ccx, ccx.visible, column, shown.format));
     const std::int32_t width = column.format.width > 0 ? column.format.width : shown.place.length;
     shown.width = static_cast<std::size_t>(width);
   }
@@ -125,14 +123,14 @@ Status FindShownColumns(RequestContext& ccx, const FetchQuestion& question,
 }
 
 // Lays out the first record of a row, and all records of it.
-Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& first, RecordLayout& all) {
+Status LayOut(RequestContext& ccx, const FetchQuery& query, RecordLayout& first, RecordLayout& all) {
   constexpr std::int64_t kMostFields = 1'000'000;  // a field takes more memory than its bytes
   const std::size_t longest = LongestRecord(ccx);
   std::vector<ShownColumn> columns;
-  RETURN_IF_FAILED(FindShownColumns(ccx, question, columns));
-  const bool isByElement = question.WantsElements(ccx.Grid());
-  const std::int64_t begin = isByElement ? question.elements[0] : 0;
-  const std::int64_t count = isByElement ? question.elements[1] : 1;
+  RETURN_IF_FAILED(FindShownColumns(ccx, query, columns));
+  const bool isByElement = query.WantsElements(ccx.Grid());
+  const std::int64_t begin = isByElement ? query.elements[0] : 0;
+  const std::int64_t count = isByElement ? query.elements[1] : 1;
   if (count * std::ssize(columns) > kMostFields) return ZOLT_E_NO_MEMORY;
   for (std::int64_t i = 0; i < count; ++i) {
     RecordLayout record(RecordLayout::Head::Length);
@@ -147,9 +145,9 @@ Status LayOut(RequestContext& ccx, const FetchQuestion& question, RecordLayout& 
 }
 
 // Sorts rows by the order in the request's header.
-Status SortForRequest(RequestContext& ccx, const FetchQuestion& question, std::int64_t most,
+Status SortForRequest(RequestContext& ccx, const FetchQuery& query, std::int64_t most,
                       std::unique_ptr<OrderedRows>& rows) {
-  OrderRequest order{{}, ccx.body.orderBy.directions, question.orderFormats};
+  OrderRequest order{{}, ccx.body.orderBy.directions, query.orderFormats};
   std::shared_ptr<const SortKey> key;
   RowSource source;
   auto sorted = std::make_shared<RowNumbers>();
@@ -168,27 +166,27 @@ Status SortForRequest(RequestContext& ccx, const FetchQuestion& question, std::i
 }
 
 // `keyWork` becomes the input of the sort key. It must outlive the rows.
-Status UseKeptOrder(RequestContext& ccx, const KeptOrder& order, Work& keyWork,
+Status UseKeptOrder(RequestContext& ccx, const SortOrder& order, VisibleTable& keyWork,
                     std::unique_ptr<OrderedRows>& rows) {
   RowSource source, keySource;
   const Status status = Agreed(ccx, [&] {
-    keyWork = ccx.work;
+    keyWork = ccx.visible;
     keyWork.computed = order.computed;
-    keyWork.wantsComputed = nullptr;  // the sort key can contain them
-    RETURN_IF_FAILED(FindRows(ccx, keyWork, keySource));
-    return FindRows(ccx, source);
+    keyWork.needsComputedColumns = nullptr;  // the sort key can contain them
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, keyWork, keySource));
+    return OpenVisibleRows(ccx, source);
   });
   RETURN_IF_FAILED(status);
   rows = JoinSortedRows(ccx, source, keySource, order.key, order.rows);
   return {};
 }
 
-RowDescription Describe(const FetchQuestion& question, const RecordLayout& records) {
+RowDescription Describe(const FetchQuery& query, const RecordLayout& records) {
   RowDescription description;
-  for (std::size_t i = 0; i < question.columns.size(); ++i) {
-    const qjVar& column = *question.columns[i];
+  for (std::size_t i = 0; i < query.columns.size(); ++i) {
+    const qjVar& column = *query.columns[i];
     const auto [offset, width] = records.Fields()[i];
-    description.Add(column, offset, width, column.type != qjVar::kNumeric || question.IsFormatted());
+    description.Add(column, offset, width, column.type != qjVar::kNumeric || query.IsFormatted());
   }
   return description;
 }
@@ -197,32 +195,32 @@ RowDescription Describe(const FetchQuestion& question, const RecordLayout& recor
 
 Status FetchRows(RequestContext& ccx) {
   if (!(ccx.header.flags & flag::readByGeneral)) return FetchRowsOBY(ccx);
-  Parameters<FetchQuestion> question(ccx);
-  question.sortsRows = ccx.header.flags & flag::orderBy;
-  std::shared_ptr<const KeptOrder> order;
-  RETURN_IF_FAILED(Read(ccx, question, order));
+  Parameters<FetchQuery> query(ccx);
+  query.sortsRows = ccx.header.flags & flag::orderBy;
+  std::shared_ptr<const SortOrder> order;
+  RETURN_IF_FAILED(Read(ccx, query, order));
   RecordLayout record(RecordLayout::Head::Length), records(RecordLayout::Head::None);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(ccx, question, record, records); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(ccx, query, record, records); }));
 
-  const std::int64_t last = std::min(question.to, ccx.work.file->liveRows - 1);
-  std::int64_t most = std::max(last - question.from + 1, std::int64_t{0});
-  const std::int64_t end = question.from + most;
+  const std::int64_t last = std::min(query.to, ccx.visible.file->liveRows - 1);
+  std::int64_t most = std::max(last - query.from + 1, std::int64_t{0});
+  const std::int64_t end = query.from + most;
   std::unique_ptr<OrderedRows> rows;
-  Work keyWork;
-  RETURN_IF_FAILED(question.sortsRows ? SortForRequest(ccx, question, end, rows)
-                   : order            ? UseKeptOrder(ccx, *order, keyWork, rows)
-                                      : FindTableOrder(ccx, ccx.work, end, rows));
+  VisibleTable keyWork;
+  RETURN_IF_FAILED(query.sortsRows ? SortForRequest(ccx, query, end, rows)
+                   : order         ? UseKeptOrder(ccx, *order, keyWork, rows)
+                                   : FindTableOrder(ccx, ccx.visible, end, rows));
   const std::int64_t total = std::min(rows->Total(), order ? order->most : kAllRows);
   // If row permissions hide rows, the client only gets the number of visible ones.
-  if (HidesRows(ccx.work)) most = std::clamp(total - question.from, std::int64_t{0}, most);
+  if (HidesRows(ccx.visible)) most = std::clamp(total - query.from, std::int64_t{0}, most);
 
   SendRCAndMessages(ccx, {});
   const bool lengthsOnly = ccx.header.flags2 & flag2::firstRecordOnly;
-  Describe(question, record)
-      .Write(ccx.client, record.FieldsLength(), question.from, most * question.elements[1], !lengthsOnly);
-  const Status status = SendRows(ccx, *rows, question.from, std::min(end, total), records);
+  Describe(query, record)
+      .Write(ccx.client, record.FieldsLength(), query.from, most * query.elements[1], !lengthsOnly);
+  const Status status = SendRows(ccx, *rows, query.from, std::min(end, total), records);
   ccx.client.Write(std::int32_t{0});
-  return Answer(ccx, status);
+  return SendStatus(ccx, status);
 }
 
 }  // namespace zolt

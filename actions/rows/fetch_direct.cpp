@@ -17,7 +17,7 @@
 namespace zolt {
 namespace {
 
-struct DirectFetchQuestion : QJPLIM_FETCH_PARMS {
+struct DirectFetchQuery : QJPLIM_FETCH_PARMS {
   std::vector<const qjVar*> columns;
 
   void Describe(ParameterList& list) {
@@ -29,23 +29,24 @@ struct DirectFetchQuestion : QJPLIM_FETCH_PARMS {
 };
 
 // Without a selection of columns, rows are sent as stored, followed by their computed values.
-void LayOutWhole(const Work& work, RecordLayout& records, RowDescription& description) {
-  const ComputedColumns* const computed = work.computed ? work.computed.get() : work.table->computed.get();
-  const std::size_t rowLength = work.file->RowLength();
+void LayOutWhole(const VisibleTable& visible, RecordLayout& records, RowDescription& description) {
+  const ComputedColumns* const computed =
+      visible.computed ? visible.computed.get() : visible.table->computed.get();
+  const std::size_t rowLength = visible.file->RowLength();
   records.AddRow(rowLength, computed ? computed->RowLength() : 0);
-  for (const qjVar* const column : AllColumns(work)) {
-    const ValuePlace place = PlaceOf(*column);
+  for (const qjVar* const column : AllColumns(visible)) {
+    const ValueLocation place = PlaceOf(*column);
     const std::size_t offset = static_cast<std::size_t>(place.offset) + (place.isComputed ? rowLength : 0);
     description.Add(*column, offset, static_cast<std::size_t>(place.length), place.isText);
   }
 }
 
-Status LayOut(const RequestContext& ccx, const DirectFetchQuestion& question, RecordLayout& records,
+Status LayOut(const RequestContext& ccx, const DirectFetchQuery& query, RecordLayout& records,
               RowDescription& description) {
   const bool isSigned = ccx.header.flags & flag::isSigned;  // permissions may exclude columns
-  if (question.nameCount == 0 && !isSigned) return LayOutWhole(ccx.work, records, description), Status();
-  for (const qjVar* const column : question.nameCount == 0 ? AllColumns(ccx) : question.columns) {
-    const ValuePlace place = PlaceOf(*column);
+  if (query.nameCount == 0 && !isSigned) return LayOutWhole(ccx.visible, records, description), Status();
+  for (const qjVar* const column : query.nameCount == 0 ? AllColumns(ccx) : query.columns) {
+    const ValueLocation place = PlaceOf(*column);
     records.Add(place);
     description.Add(*column, records.Fields().back().offset, records.Fields().back().width, place.isText);
     if (records.Length() > LongestRecord(ccx)) return ZOLT_E_NO_MEMORY;
@@ -64,7 +65,7 @@ void WriteRuns(ClientLink& client, std::span<const char> records, std::size_t lo
 }
 
 // Writes the rows of this process.
-Status WriteRows(RequestContext& ccx, OrderedRows& rows, const DirectFetchQuestion& question,
+Status WriteRows(RequestContext& ccx, OrderedRows& rows, const DirectFetchQuery& query,
                  const RecordLayout& records) {
   constexpr std::size_t kRun = std::size_t{16} << 10, kWindow = std::size_t{4} << 20;  // bytes
   if (records.Length() == 0) return {};  // permissions may exclude all columns
@@ -72,9 +73,9 @@ Status WriteRows(RequestContext& ccx, OrderedRows& rows, const DirectFetchQuesti
   const std::size_t runRows = std::max(kRun / records.Length(), std::size_t{1});
   const std::size_t runLength = runRows * records.Length();
   const auto step = static_cast<std::int64_t>(std::max(kWindow / runLength, std::size_t{1}) * runRows);
-  const std::int64_t end = std::min(question.to, rows.Here() - 1) + 1;
+  const std::int64_t end = std::min(query.to, rows.Here() - 1) + 1;
   RecordBatch batch;
-  for (std::int64_t begin = std::max(question.from, std::int64_t{0}); begin < end; begin += step) {
+  for (std::int64_t begin = std::max(query.from, std::int64_t{0}); begin < end; begin += step) {
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(kWindow)));
     RETURN_IF_FAILED(rows.Read(begin, std::min(begin + step, end), records, batch));
     WriteRuns(ccx.client, batch.records, runLength);
@@ -86,32 +87,32 @@ Status WriteRows(RequestContext& ccx, OrderedRows& rows, const DirectFetchQuesti
 }  // namespace
 
 Status FetchRowsOBY(RequestContext& ccx) {
-  Parameters<DirectFetchQuestion> question(ccx);
+  Parameters<DirectFetchQuery> query(ccx);
   RecordLayout records(RecordLayout::Head::None);
   RowDescription description;
   std::unique_ptr<OrderedRows> rows;
   const auto find = [&]() -> Status {
-    RETURN_IF_FAILED(question.Read());
-    if (LooksAtColumns(ccx) && (question.from != 1 || question.to != 0)) return ZOLT_E_AUTH_FAILED;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(ccx, question, records, description); }));
-    const std::int64_t last = std::clamp(question.to, std::int64_t{-1}, ccx.work.file->liveRows);
-    return FindTableOrder(ccx, ccx.work, last + 1, rows);
+    RETURN_IF_FAILED(query.Read());
+    if (LooksAtColumns(ccx) && (query.from != 1 || query.to != 0)) return ZOLT_E_AUTH_FAILED;
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(ccx, query, records, description); }));
+    const std::int64_t last = std::clamp(query.to, std::int64_t{-1}, ccx.visible.file->liveRows);
+    return FindTableOrder(ccx, ccx.visible, last + 1, rows);
   };
   const Status found = find();
   if (found.Failed()) {
-    if (!ccx.instance.TalksToClients()) ccx.client.BeSilent();
+    if (!ccx.instance.TalksToClients()) ccx.client.SuppressWrites();
     return found;
   }
 
   if (ccx.instance.role == Role::General) {
     SendRCAndMessages(ccx, {});
     description.Write(ccx.client, records.Length(), 0,
-                      HidesRows(ccx.work) ? rows->Total() : ccx.work.file->liveRows);
-    return Answer(ccx, {});
+                      HidesRows(ccx.visible) ? rows->Total() : ccx.visible.file->liveRows);
+    return SendStatus(ccx, {});
   }
-  const Status status = Attempt([&] { return WriteRows(ccx, *rows, question, records); });
+  const Status status = Attempt([&] { return WriteRows(ccx, *rows, query, records); });
   ccx.client.Write(std::int64_t{static_cast<std::int32_t>(status.Code())});
-  if (ccx.instance.role == Role::Soloist) return Answer(ccx, status);
+  if (ccx.instance.role == Role::Soloist) return SendStatus(ccx, status);
   ccx.answered = true;
   return status;
 }

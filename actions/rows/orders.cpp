@@ -8,7 +8,7 @@
 #include "request/formulas.h"
 #include "request/tables.h"
 #include "runtime/text/strings.h"
-#include "scan/computed.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 namespace {
@@ -24,11 +24,11 @@ Text FormulasOf(const std::shared_ptr<const ComputedColumns>& columns) {
 }
 
 // Canonical text of a grant, for comparisons; empty for full access.
-Text RightsOf(const Work& work) {
-  if (!work.grant) return {};
-  std::vector<Text> columns(work.grant->columns.begin(), work.grant->columns.end());
+Text RightsOf(const VisibleTable& visible) {
+  if (!visible.grant) return {};
+  std::vector<Text> columns(visible.grant->columns.begin(), visible.grant->columns.end());
   std::ranges::sort(columns);
-  Text rights = work.grant->rowFilter;
+  Text rights = visible.grant->rowFilter;
   if (!columns.empty()) rights += U'\0';
   for (const Text& column : columns) (rights += column) += U'\0';
   return rights;
@@ -40,8 +40,8 @@ std::string PartitionOf(const RequestContext& ccx) {
 
 }  // namespace
 
-bool MayUse(const Work& work, const KeptOrder& order) {
-  const Text rights = RightsOf(work);
+bool MayUse(const VisibleTable& visible, const SortOrder& order) {
+  const Text rights = RightsOf(visible);
   return rights.empty() || rights == order.rights;
 }
 
@@ -55,7 +55,7 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
     column.isDescending = order.directions[i] != 0;
     const FormatRecord& format = formatted[i].format;
     if (!byText || format.name.starts_with(U'#')) continue;  // unformatted
-    RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, formatted[i], column.format));
+    RETURN_IF_FAILED(LoadFormat(ccx, ccx.visible, formatted[i], column.format));
     column.width = static_cast<std::size_t>(std::max(format.width, 1));
   }
   key = std::make_shared<const SortKey>(std::move(columns), TextOrder(ccx));
@@ -64,26 +64,26 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
 
 Status SortRows(RequestContext& ccx, const SortKey& key, std::int64_t most, RowSource& source,
                 RowNumbers& rows, CopiedRows* copies) {
-  RETURN_IF_FAILED(FindRows(ccx, source));
-  return SortRows(ccx.Workers(), source, key, most, TablesOf(ccx).Limit(), rows, copies);
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, source));
+  return SortRows(ccx.Threads(), source, key, most, TablesOf(ccx).Limit(), rows, copies);
 }
 
-KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order) {
-  const Work& work = ccx.work;
-  KeptOrder made;
+SortOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order) {
+  const VisibleTable& visible = ccx.visible;
+  SortOrder made;
   for (const qjVar* const column : order.columns) (made.names += column->name) += U'\0';
   made.directions = order.directions;
   if (ccx.header.resultLimit > 0) made.most = ccx.header.resultLimit;
-  auto table = std::make_shared<ServerTable>(*work.table);
-  table->life = std::make_shared<TableLife>();
+  auto table = std::make_shared<ServerTable>(*visible.table);
+  table->life = std::make_shared<TableIdentity>();
   made.table = std::move(table);
   made.partition = PartitionOf(ccx);
-  made.formulas = FormulasOf(work.table->computed);
-  made.rights = RightsOf(work);
-  made.where = work.where;
-  made.computed = work.computed;
+  made.formulas = FormulasOf(visible.table->computed);
+  made.rights = RightsOf(visible);
+  made.where = visible.where;
+  made.computed = visible.computed;
   made.conditions = {Text(order.formats), ccx.body.formatCatalog,
-                     ccx.header.flags & flag::sortByText ? U"by text" : U"", FormulasOf(work.computed)};
+                     ccx.header.flags & flag::sortByText ? U"by text" : U"", FormulasOf(visible.computed)};
   if (ccx.header.flags2 & flag2::textsByLocale) {
     made.conditions.push_back(ccx.body.locale ? ccx.body.locale->Name() : U"usual locale");
   }
@@ -92,20 +92,20 @@ KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order) {
 
 namespace {
 
-Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
-  const Work& work = ccx.work;
-  for (const auto& kept : work.table->life->orders.All()) {
-    if (kept->number == number) order = kept;
+Status FindUsable(RequestContext& ccx, std::int32_t number, std::shared_ptr<const SortOrder>& order) {
+  const VisibleTable& visible = ccx.visible;
+  for (const auto& stored : visible.table->life->orders.All()) {
+    if (stored->number == number) order = stored;
   }
   const bool isUsable = order && order->partition == PartitionOf(ccx) &&
-                        order->table->purges == work.table->purges && MayUse(work, *order) &&
-                        (work.where.empty() || work.where == order->where);
+                        order->table->purges == visible.table->purges && MayUse(visible, *order) &&
+                        (visible.where.empty() || visible.where == order->where);
   return isUsable ? Status() : ZOLT_E_SORT_ORDER_NOT_FOUND;
 }
 
 // Columns may only have been appended, unless the order has temporary columns, which follow those of the
 // table.
-bool HasChanged(const ServerTable& table, const KeptOrder& order) {
+bool HasChanged(const ServerTable& table, const SortOrder& order) {
   const Text formulas = FormulasOf(table.computed);
   const bool isSame = order.computed ? formulas == order.formulas : formulas.starts_with(order.formulas);
   return table.file != order.table->file || !isSame;
@@ -113,12 +113,13 @@ bool HasChanged(const ServerTable& table, const KeptOrder& order) {
 
 }  // namespace
 
-Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order) {
+Status FindStoredOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const SortOrder>& order) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindUsable(ccx, number, order); }));
-  if (HasChanged(*ccx.work.table, *order)) RETURN_IF_FAILED(SeeTable(ccx, order->table));
+  if (HasChanged(*ccx.visible.table, *order)) RETURN_IF_FAILED(UseTableState(ccx, order->table));
   // Temporary columns depend on the permissions of the request that created them.
-  const bool areForRequest = order->computed && !ccx.work.computed && RightsOf(ccx.work) == order->rights;
-  if (areForRequest) SeeTemporaryColumns(ccx, order->computed);
+  const bool areForRequest =
+      order->computed && !ccx.visible.computed && RightsOf(ccx.visible) == order->rights;
+  if (areForRequest) UseTemporaryColumns(ccx, order->computed);
   return {};
 }
 

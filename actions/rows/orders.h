@@ -23,7 +23,7 @@ Status MakeSortKey(RequestContext& ccx, const OrderRequest& order, std::shared_p
 Status SortRows(RequestContext& ccx, const SortKey& key, std::int64_t most, RowSource& source,
                 RowNumbers& rows, CopiedRows* copies = nullptr);
 
-struct KeptOrder {
+struct SortOrder {
   std::int32_t number = 0;
   Text names;  // column names, each terminated by a NUL
   std::vector<std::int8_t> directions;
@@ -45,14 +45,14 @@ struct KeptOrder {
 };
 
 // Describes the order that a request would create. Its rows aren't sorted yet.
-KeptOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order);
+SortOrder DescribeOrder(const RequestContext& ccx, const OrderRequest& order);
 
-// Returns whether the order contains no rows or columns that are hidden in `work`.
-bool MayUse(const Work& work, const KeptOrder& order);
+// Returns whether the order contains no rows or columns that are hidden in `visible`.
+bool MayUse(const VisibleTable& visible, const SortOrder& order);
 
 // Returns ZOLT_E_SORT_ORDER_NOT_FOUND if the table no longer has an order with this number, or none that the
 // request may use. Otherwise the request sees the table as it was when the order was created. It also sees
 // the temporary columns of the order if it has the same permissions and no columns of its own. Collective.
-Status FindKeptOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const KeptOrder>& order);
+Status FindStoredOrder(RequestContext& ccx, std::int32_t number, std::shared_ptr<const SortOrder>& order);
 
 }  // namespace zolt

@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-struct ScoreQuestion : QJPLIM_SCORE_PARMS {
+struct ScoreRequest : QJPLIM_SCORE_PARMS {
   std::vector<Text> columns, variables;
   Text program;
 
@@ -42,9 +42,9 @@ void WriteDescription(ClientLink& client, const ServerTable& table) {
 
 Status SendTable(RequestContext& ccx, const SharedTable& table) {
   FinishFile(ccx, *table->file);
-  const Work work = WholeTable(table);
+  const VisibleTable visible = WholeTable(table);
   std::unique_ptr<OrderedRows> rows;
-  RETURN_IF_FAILED(FindTableOrder(ccx, work, table->file->liveRows, rows));
+  RETURN_IF_FAILED(FindTableOrder(ccx, visible, table->file->liveRows, rows));
   RecordLayout records(RecordLayout::Head::None);
   for (const qjVar& column : *table->columns) records.Add(PlaceOf(column));
 
@@ -56,17 +56,17 @@ Status SendTable(RequestContext& ccx, const SharedTable& table) {
 }  // namespace
 
 Status ScoreTable(RequestContext& ccx) {
-  Parameters<ScoreQuestion> question(ccx);
-  RETURN_IF_FAILED(question.Read());
+  Parameters<ScoreRequest> query(ccx);
+  RETURN_IF_FAILED(query.Read());
   const bool isByPartition = IsByPartition(ccx);
-  using enum DeriveQuestion::Partitions;
-  TemporaryTable made;
+  using enum DeriveOptions::Partitions;
+  TemporaryTable newTable;
   const Status status = DeriveRows(
-      ccx, {question.program, question.variables, question.columns, isByPartition ? Kept : WhenRead}, made);
+      ccx, {query.program, query.variables, query.columns, isByPartition ? Kept : WhenRead}, newTable);
   if (ccx.programLog) ccx.programLog->isNamedTwice = ClientLevel(ccx) > 1;
-  if (WantsTable(ccx)) return SendTempTableResult(ccx, status, made);
+  if (WantsTable(ccx)) return SendTempTableResult(ccx, status, newTable);
   RETURN_IF_FAILED(status);
-  return SendTable(ccx, made.table);
+  return SendTable(ccx, newTable.table);
 }
 
 }  // namespace zolt

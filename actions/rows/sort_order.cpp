@@ -19,7 +19,7 @@ namespace {
 constexpr std::int32_t kSorted = 1, kDone = 100;
 constexpr std::chrono::seconds kPatience{10};  // maximum time without a message to the client
 
-struct SortOrderQuestion : QJPLIM_SORT_PARMS {
+struct SortOrderQuery : QJPLIM_SORT_PARMS {
   OrderRequest order;
 
   void Describe(ParameterList& list) {
@@ -34,7 +34,7 @@ struct SortOrderQuestion : QJPLIM_SORT_PARMS {
   }
 };
 
-bool IsSame(const KeptOrder& a, const KeptOrder& b) {
+bool IsSame(const SortOrder& a, const SortOrder& b) {
   const auto isSameName = [](TextView mine, TextView other) {
     while (!mine.empty() && !other.empty()) {
       if (!IsSameName(TakeName(mine), TakeName(other))) return false;
@@ -47,32 +47,33 @@ bool IsSame(const KeptOrder& a, const KeptOrder& b) {
 }
 
 // Returns 0 unless all processes have it: a purge may have removed it in some.
-std::int32_t FindSame(RequestContext& ccx, const KeptOrder& wanted) {
+std::int32_t FindSame(RequestContext& ccx, const SortOrder& wanted) {
   const auto tables = LockTables(ccx);
-  const auto orders = ccx.work.table->life->orders.All();
-  const auto found = std::ranges::find_if(orders, [&](const auto& kept) { return IsSame(*kept, wanted); });
+  const auto orders = ccx.visible.table->life->orders.All();
+  const auto found =
+      std::ranges::find_if(orders, [&](const auto& stored) { return IsSame(*stored, wanted); });
   return static_cast<std::int32_t>(ccx.Grid().Minimum(found == orders.end() ? 0 : (*found)->number));
 }
 
-std::int32_t Keep(RequestContext& ccx, KeptOrder order) {
+std::int32_t Keep(RequestContext& ccx, SortOrder order) {
   const auto tables = LockTables(ccx);
-  const std::shared_ptr<TableLife>& life = ccx.work.table->life;
+  const std::shared_ptr<TableIdentity>& life = ccx.visible.table->life;
   order.number = ++life->lastOrder;
-  life->orders.Add(std::make_shared<const KeptOrder>(std::move(order)));
+  life->orders.Add(std::make_shared<const SortOrder>(std::move(order)));
   return life->lastOrder;
 }
 
-Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& number) {
-  if (question.order.directions.size() != question.order.columns.size()) return ZOLT_E_INVALID_OPTION;
-  if (ccx.body.tables) question.order.formats = ccx.body.tables->formatNames;
-  KeptOrder order = DescribeOrder(ccx, question.order);
+Status Add(RequestContext& ccx, SortOrderQuery& query, std::int32_t& number) {
+  if (query.order.directions.size() != query.order.columns.size()) return ZOLT_E_INVALID_OPTION;
+  if (ccx.body.tables) query.order.formats = ccx.body.tables->formatNames;
+  SortOrder order = DescribeOrder(ccx, query.order);
   number = FindSame(ccx, order);
   if (number != 0) return {};
 
   std::optional<Heartbeat> heartbeat;  // also sends while this process waits for the others
   const Status status = Agreed(ccx, [&] {
     if (ccx.instance.TalksToClients()) heartbeat.emplace(ccx.client, kSorted, kPatience);
-    RETURN_IF_FAILED(MakeSortKey(ccx, question.order, order.key));
+    RETURN_IF_FAILED(MakeSortKey(ccx, query.order, order.key));
     RowSource source;
     RowNumbers rows;
     RETURN_IF_FAILED(SortRows(ccx, *order.key, order.most, source, rows));
@@ -89,21 +90,21 @@ Status Add(RequestContext& ccx, SortOrderQuestion& question, std::int32_t& numbe
 }  // namespace
 
 Status AddSortOrder(RequestContext& ccx) {
-  Parameters<SortOrderQuestion> question(ccx);
+  Parameters<SortOrderQuery> query(ccx);
   std::int32_t number = 0;
-  Status status = question.Read();
+  Status status = query.Read();
   if (status == ZOLT_E_FORMAT_INVALID)
     status = ZOLT_E_NO_MEMORY;  // the status that clients expect if there are no names
-  if (status.Ok()) status = Add(ccx, question, number);
-  if (question.nameChars != 0) ccx.client.Write(kDone);  // otherwise nothing has begun
-  (void)Answer(ccx, status);
+  if (status.Ok()) status = Add(ccx, query, number);
+  if (query.nameChars != 0) ccx.client.Write(kDone);  // otherwise nothing has begun
+  (void)SendStatus(ccx, status);
   ccx.client.Write(number);
   return status;
 }
 
 Status SortOrderInfo(RequestContext& ccx) {
-  std::vector<KeptOrders::Order> orders = ccx.work.table->life->orders.All();
-  std::erase_if(orders, [&](const auto& order) { return !MayUse(ccx.work, *order); });
+  std::vector<SortOrders::Order> orders = ccx.visible.table->life->orders.All();
+  std::erase_if(orders, [&](const auto& order) { return !MayUse(ccx.visible, *order); });
   SendRCAndMessages(ccx, {});
   ccx.client.Write(static_cast<std::int32_t>(orders.size()));
   for (const auto& order : orders) {

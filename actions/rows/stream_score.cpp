@@ -26,11 +26,11 @@ constexpr std::size_t Padded(std::int64_t length) { return (static_cast<std::siz
 
 struct Field {
   Text name;
-  ValuePlace place;
+  ValueLocation place;
 };
 
 // Parameters that follow the request: the fields of the records, the requested results, and the program.
-struct StreamScoreQuestion {
+struct StreamScoreQuery {
   std::int32_t fieldCount = 0, fieldChars = 0, resultCount = 0, resultChars = 0, programChars = 0;
   Text fieldNames, resultNames, program;
   std::vector<std::int32_t> types, offsets, lengths;
@@ -52,18 +52,17 @@ struct StreamScoreQuestion {
 
 constexpr std::size_t kLongestRecord = std::size_t{1} << 20;  // bytes
 
-Status ReadFields(const StreamScoreQuestion& question, std::vector<Field>& fields,
-                  std::size_t& recordLength) {
+Status ReadFields(const StreamScoreQuery& query, std::vector<Field>& fields, std::size_t& recordLength) {
   recordLength = 0;
-  TextView names = question.fieldNames;
-  for (std::size_t i = 0; i < question.types.size(); ++i) {
-    const bool isText = question.types[i] != QJPLIM_FETCH::kNumeric;
-    const std::int32_t length = question.lengths[i];
+  TextView names = query.fieldNames;
+  for (std::size_t i = 0; i < query.types.size(); ++i) {
+    const bool isText = query.types[i] != QJPLIM_FETCH::kNumeric;
+    const std::int32_t length = query.lengths[i];
     const bool isPossible = !names.empty() && length > 0 && (isText || length == sizeof(double)) &&
-                            std::cmp_equal(question.offsets[i], recordLength) &&
+                            std::cmp_equal(query.offsets[i], recordLength) &&
                             std::cmp_less(length, kLongestRecord);
     if (!isPossible) return ZOLT_E_INVALID_OPTION;
-    fields.push_back({Text(TakeName(names)), {isText, false, question.offsets[i], length}});
+    fields.push_back({Text(TakeName(names)), {isText, false, query.offsets[i], length}});
     recordLength += Padded(length);
     if (recordLength > kLongestRecord) return ZOLT_E_INVALID_OPTION;
   }
@@ -72,8 +71,8 @@ Status ReadFields(const StreamScoreQuestion& question, std::vector<Field>& field
 
 // A table of the request, and the record field with the key of its rows.
 struct State {
-  const Work& work;
-  ValuePlace field{};
+  const VisibleTable& visible;
+  ValueLocation field{};
   KeyedRows rows;
   std::string wideKey{};  // buffer for a key, if the rows have wider ones than the records
 };
@@ -84,22 +83,22 @@ class KeyFinder {
   KeyFinder(RequestContext& request, const std::vector<Field>& itsFields) : ccx(request), fields(itsFields) {}
 
   // Recoded texts are wider than the client's.
-  Status Find(const Work& work, bool isRecoded, std::deque<State>& states) {
+  Status Find(const VisibleTable& visible, bool isRecoded, std::deque<State>& states) {
     const Field* key = nullptr;
-    for (const qjVar& column : ColumnsOf(work)) {
+    for (const qjVar& column : ColumnsOf(visible)) {
       const auto field =
           std::ranges::find_if(fields, [&](const Field& each) { return IsSameName(each.name, column.name); });
       if (field == fields.end()) continue;
       if (key || std::ranges::count(used, &*field)) {
         return ccx.journal->Report(ZOLT_E_LOOKUP_KEY_TWICE, {TextView(field->name), TextView(column.name),
-                                                             TextView(work.table->wideName)});
+                                                             TextView(visible.table->wideName)});
       }
       // Computed columns can't be set in new rows, and hidden ones must stay unknown to the request.
-      if (column.offset < 0 || IsHidden(work, column.name)) continue;
+      if (column.offset < 0 || IsHidden(visible, column.name)) continue;
       key = &*field;
       used.push_back(key);
-      RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
-      const ValuePlace place = PlaceOf(column);
+      RETURN_IF_FAILED(CheckVarWithSig(ccx, visible, column));
+      const ValueLocation place = PlaceOf(column);
       if (place.isText != key->place.isText) {
         ccx.journal->Message(StatusLevel::Error, U"Field \"" + key->name + U"\" and column \"" + column.name +
                                                      U"\" are of different types.");
@@ -109,14 +108,14 @@ class KeyFinder {
       if (place.length != key->place.length && !isWider) {
         return ccx.journal->Report(ZOLT_E_LOOKUP_KEY_LENGTH,
                                    {TextView(key->name), std::int64_t{key->place.length},
-                                    TextView(work.table->wideName), std::int64_t{place.length}});
+                                    TextView(visible.table->wideName), std::int64_t{place.length}});
       }
-      states.push_back({work, key->place, KeyedRows(ccx, work, place)});
+      states.push_back({visible, key->place, KeyedRows(ccx, visible, place)});
       if (isWider) states.back().wideKey.resize(static_cast<std::size_t>(place.length), ' ');
     }
     if (key) return {};
     ccx.journal->Message(StatusLevel::Error,
-                         U"No field has the name of a column of table \"" + work.table->wideName + U"\".");
+                         U"No field has the name of a column of table \"" + visible.table->wideName + U"\".");
     return ZOLT_E_INVALID_OPTION;
   }
 
@@ -136,10 +135,10 @@ class Scorer {
         states(itsStates),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
         compiler(CreateCompiler(
-            {.encoding = ccx.work.table->encoding, .journal = journal.get(), .writesRows = false})) {}
+            {.encoding = ccx.visible.table->encoding, .journal = journal.get(), .writesRows = false})) {}
 
-  Status Compile(const StreamScoreQuestion& question) {
-    return CompileProgram(ccx, *journal, [&] { return MakeProgram(question); });
+  Status Compile(const StreamScoreQuery& query) {
+    return CompileProgram(ccx, *journal, [&] { return MakeProgram(query); });
   }
   // Returns whether the program or its result uses computed columns of a table.
   bool NeedsComputed(std::size_t table) const;
@@ -162,7 +161,7 @@ class Scorer {
  private:
   struct Place {
     std::size_t area;
-    ValuePlace column;
+    ValueLocation column;
   };
   // A result that is copied from a record or a row, or that is requested twice.
   struct Copy {
@@ -170,8 +169,8 @@ class Scorer {
     std::int64_t to;
   };
 
-  Status MakeProgram(const StreamScoreQuestion& question);
-  void Bind(std::size_t area, TextView name, const ValuePlace& column) {
+  Status MakeProgram(const StreamScoreQuery& query);
+  void Bind(std::size_t area, TextView name, const ValueLocation& column) {
     const ProgramSymbol* const symbol = column.isText
                                             ? compiler->BindString(area, name, column.offset, column.length)
                                             : compiler->BindNumeric(area, name, column.offset);
@@ -186,12 +185,12 @@ class Scorer {
   const std::unique_ptr<ProgramCompiler> compiler;
   std::unique_ptr<RowProgram> program;
   std::map<const ProgramSymbol*, Place> places;
-  std::vector<ValuePlace> results;
+  std::vector<ValueLocation> results;
   std::vector<Copy> copies;
   std::string newResult;  // with missing values
 };
 
-Status Scorer::MakeProgram(const StreamScoreQuestion& question) {
+Status Scorer::MakeProgram(const StreamScoreQuery& query) {
   for (const TextView catalog : FormatCatalogs(ccx)) compiler->AddFormatCatalog(catalog);
   compiler->DeclareArray();
   for (const Field& field : fields) {
@@ -199,24 +198,24 @@ Status Scorer::MakeProgram(const StreamScoreQuestion& question) {
   }
   for (const State& state : states) {
     const std::size_t row = compiler->DeclareArray(), computed = compiler->DeclareArray();
-    for (const qjVar& column : ColumnsOf(state.work)) {
-      if (compiler->FindSymbol(column.name) || !IsGranted(state.work, column)) continue;
-      const ValuePlace place = PlaceOf(column);
+    for (const qjVar& column : ColumnsOf(state.visible)) {
+      if (compiler->FindSymbol(column.name) || !IsGranted(state.visible, column)) continue;
+      const ValueLocation place = PlaceOf(column);
       Bind(place.isComputed ? computed : row, column.name, place);
     }
   }
   const std::size_t resultArea = compiler->DeclareArray();
-  compiler->AddSource(question.program);
+  compiler->AddSource(query.program);
   RETURN_IF_FAILED(compiler->ParseProgram());
   for (const ProgramSymbol* const symbol : compiler->Symbols()) {
     if (!symbol->IsUnknown() || places.contains(symbol)) continue;
-    for (const State& state : states) RETURN_IF_FAILED(CheckName(ccx, state.work, symbol->name));
+    for (const State& state : states) RETURN_IF_FAILED(CheckName(ccx, state.visible, symbol->name));
   }
-  for (TextView names = question.resultNames; !names.empty();) {
+  for (TextView names = query.resultNames; !names.empty();) {
     AddResult(resultArea, TakeName(names));
     if (newResult.size() > kLongestRecord) return ZOLT_E_INVALID_OPTION;
   }
-  if (std::cmp_not_equal(results.size(), question.resultCount)) return ZOLT_E_INVALID_OPTION;
+  if (std::cmp_not_equal(results.size(), query.resultCount)) return ZOLT_E_INVALID_OPTION;
   RETURN_IF_FAILED(compiler->GenerateCode());
   program = compiler->CreateProgram({journal.get(), [] { return true; }});
   return {};
@@ -227,7 +226,7 @@ void Scorer::AddResult(std::size_t area, TextView name) {
   const ProgramSymbol* const symbol = compiler->FindSymbol(name);
   const bool isText = symbol && symbol->isText;
   const std::int32_t length = isText ? symbol->length : std::int32_t{sizeof(double)};
-  const ValuePlace place{isText, false, std::ssize(newResult), length};
+  const ValueLocation place{isText, false, std::ssize(newResult), length};
   results.push_back(place);
   newResult.resize(newResult.size() + Padded(length), isText ? ' ' : '\0');
   if (!isText) std::memcpy(newResult.data() + place.offset, &kMissing, sizeof kMissing);
@@ -251,7 +250,7 @@ bool Scorer::NeedsComputed(std::size_t table) const {
 
 void Scorer::WriteDescription(ClientLink& client) const {
   std::vector<std::int32_t> offsets, lengths, types;
-  for (const ValuePlace& result : results) {
+  for (const ValueLocation& result : results) {
     offsets.push_back(static_cast<std::int32_t>(result.offset));
     lengths.push_back(result.length);
     types.push_back(!result.isText);
@@ -289,7 +288,7 @@ class Errands {
 
 Status RunErrands(RequestContext& ccx, std::deque<State>& states) {
   for (;;) {
-    const ClientLink::Silence silence(ccx.client);
+    const ClientLink::ClientWait silence(ccx.client);
     std::int32_t table;
     ccx.Grid().Broadcast(table, ccx.Grid().Size() - 1);
     if (table == Errands::kNone) return {};
@@ -390,29 +389,29 @@ class Stream {
 }  // namespace
 
 Status StreamScore(RequestContext& ccx) {
-  Parameters<StreamScoreQuestion> question(ccx);
-  RETURN_IF_FAILED(question.Read());
+  Parameters<StreamScoreQuery> query(ccx);
+  RETURN_IF_FAILED(query.Read());
   ccx.client.BeginConversation();  // some clients don't wait for the description
   std::vector<Field> fields;
   std::size_t recordLength = 0;
   std::deque<State> states;
   Scorer scorer(ccx, fields, states);
   std::vector<const Transcoder*> encodings;  // before they were recoded
-  for (Work& further : ccx.furtherTables) {
+  for (VisibleTable& further : ccx.furtherTables) {
     encodings.push_back(further.table->encoding);
-    RETURN_IF_FAILED(RecodeTable(ccx, *ccx.work.table->encoding, further));
+    RETURN_IF_FAILED(RecodeTable(ccx, *ccx.visible.table->encoding, further));
   }
   const Status ready = Agreed(ccx, [&] {
-    RETURN_IF_FAILED(ReadFields(question, fields, recordLength));
+    RETURN_IF_FAILED(ReadFields(query, fields, recordLength));
     if (Flags2(ccx) & flag2::multiTable) {
       KeyFinder keys(ccx, fields);
-      RETURN_IF_FAILED(keys.Find(ccx.work, false, states));
+      RETURN_IF_FAILED(keys.Find(ccx.visible, false, states));
       for (std::size_t i = 0; i < encodings.size(); ++i) {
-        const Work& further = ccx.furtherTables[i];
+        const VisibleTable& further = ccx.furtherTables[i];
         RETURN_IF_FAILED(keys.Find(further, encodings[i] != further.table->encoding, states));
       }
     }
-    RETURN_IF_FAILED(scorer.Compile(question));
+    RETURN_IF_FAILED(scorer.Compile(query));
     for (std::size_t i = 0; i < states.size(); ++i) {
       RETURN_IF_FAILED(states[i].rows.Index(scorer.NeedsComputed(i)));
     }

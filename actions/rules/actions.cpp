@@ -10,7 +10,7 @@ namespace zolt::rules {
 
 std::span<const Action> Actions() {
   static constexpr Action kActions[] = {
-      {.code = action::arm, .name = "Arm", .run = ComputeARM, .result = GivesTable::Always},
+      {.code = action::arm, .name = "Arm", .run = ComputeARM, .result = TableResult::Always},
   };
   return kActions;
 }

@@ -1,55 +1,55 @@
 // Finds frequent itemsets, association rules and sequences in the baskets of a table.
 #include "actions/rules/lists.h"
-#include "results/answer.h"
 #include "results/layout.h"
-#include "scan/computed.h"
+#include "results/table_reply.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 namespace {
 
-QJTable ARMSummary(const RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
-                   const ArmAnswer& answer) {
+QJTable ARMSummary(const RequestContext& ccx, const RuleQuery& query, const Baskets& baskets,
+                   const RuleResult& result) {
   QJTable table = MakeQJTab(ccx, U"ARMSummary");
   table.AddColumns({{U"Descr", CellType::Character}, {U"Value", CellType::Character}});
   const auto add = [&](Status label, double number) {
     table.AddRow(label, std::string_view(NumberToText(number, 12)));
   };
-  table.AddRow(ZOLT_T_RESULTTAB_8DD, TextView(ccx.work.table->wideName));
+  table.AddRow(ZOLT_T_RESULTTAB_8DD, TextView(ccx.visible.table->wideName));
   add(ZOLT_T_ARMTAB_9C6, baskets.count);
-  add(ZOLT_T_ARMTAB_9C7, static_cast<double>(answer.itemsets.count));
-  add(ZOLT_T_ARMTAB_9D9, answer.itemsets.largest);
-  if (question.Has(question.kRules)) {
-    add(ZOLT_T_ARMTAB_9C8, static_cast<double>(answer.rules.count));
-    add(ZOLT_T_ARMTAB_9DA, answer.rules.largest);
+  add(ZOLT_T_ARMTAB_9C7, static_cast<double>(result.itemsets.count));
+  add(ZOLT_T_ARMTAB_9D9, result.itemsets.largest);
+  if (query.Has(query.kRules)) {
+    add(ZOLT_T_ARMTAB_9C8, static_cast<double>(result.rules.count));
+    add(ZOLT_T_ARMTAB_9DA, result.rules.largest);
   }
-  if (question.Has(question.kSequences) && !question.IsToScore()) {
-    add(ZOLT_T_ARMTAB_9C9, static_cast<double>(answer.sequences.count));
-    add(ZOLT_T_ARMTAB_9DB, answer.sequences.largest);
+  if (query.Has(query.kSequences) && !query.IsToScore()) {
+    add(ZOLT_T_ARMTAB_9C9, static_cast<double>(result.sequences.count));
+    add(ZOLT_T_ARMTAB_9DB, result.sequences.largest);
   }
   static constexpr Status kLabels[] = {ZOLT_T_ARMTAB_9CA, ZOLT_T_ARMTAB_9CB, ZOLT_T_ARMTAB_9CC,
                                        ZOLT_T_ARMTAB_9ED};
   for (std::size_t i = 0; i < kKeptTables; ++i) {
-    if (answer.kept[i].table) table.AddRow(kLabels[i], std::string_view(answer.kept[i].table->name));
+    if (result.stored[i].table) table.AddRow(kLabels[i], std::string_view(result.stored[i].table->name));
   }
   return table;
 }
 
-Status Compute(RequestContext& ccx, Parameters<ArmQuestion>& question, Baskets& baskets, ArmAnswer& answer) {
-  RETURN_IF_FAILED(question.Read());
+Status Compute(RequestContext& ccx, Parameters<RuleQuery>& query, Baskets& baskets, RuleResult& result) {
+  RETURN_IF_FAILED(query.Read());
   RowSource rows;
   const Status status = Agreed(ccx, [&] {
-    RETURN_IF_FAILED(question.Settle(ccx, ccx.work));
-    return FindRows(ccx, ccx.work, rows);
+    RETURN_IF_FAILED(query.Normalize(ccx, ccx.visible));
+    return OpenVisibleRows(ccx, ccx.visible, rows);
   });
   RETURN_IF_FAILED(status);
-  RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, question.columns, question.IsToScore()));
-  if (question.IsToScore()) return ScoreBaskets(ccx, question, baskets, answer);
-  FoundItemsets frequent(question, baskets);
+  RETURN_IF_FAILED(baskets.Read(ccx.Grid(), rows, query.columns, query.IsToScore()));
+  if (query.IsToScore()) return ScoreBaskets(ccx, query, baskets, result);
+  FrequentItemsets frequent(query, baskets);
   RETURN_IF_FAILED(frequent.Find(ccx));
-  RETURN_IF_FAILED(frequent.List(ccx, answer));
-  if (question.Has(question.kRules)) RETURN_IF_FAILED(frequent.ListRules(ccx, answer));
-  if (question.Has(question.kSequences)) {
-    RETURN_IF_FAILED(ListSequences(ccx, question, baskets, frequent, answer));
+  RETURN_IF_FAILED(frequent.List(ccx, result));
+  if (query.Has(query.kRules)) RETURN_IF_FAILED(frequent.ListRules(ccx, result));
+  if (query.Has(query.kSequences)) {
+    RETURN_IF_FAILED(ListSequences(ccx, query, baskets, frequent, result));
   }
   return {};
 }
@@ -57,23 +57,23 @@ Status Compute(RequestContext& ccx, Parameters<ArmQuestion>& question, Baskets& 
 }  // namespace
 
 Status ComputeARM(RequestContext& ccx) {
-  ArmQuestion known;
+  RuleQuery known;
   known.clientLevel = ClientLevel(ccx);
-  Parameters<ArmQuestion> question(ccx, std::move(known));
-  Baskets baskets(ccx.Workers());
-  ArmAnswer answer;
+  Parameters<RuleQuery> query(ccx, std::move(known));
+  Baskets baskets(ccx.Threads());
+  RuleResult result;
   std::vector<QJTable> tables;
-  Status status = Compute(ccx, question, baskets, answer);
+  Status status = Compute(ccx, query, baskets, result);
   if (status.Ok()) {
     status = Agreed(ccx, [&] {
-      if (ccx.instance.TalksToClients()) tables.push_back(ARMSummary(ccx, question, baskets, answer));
+      if (ccx.instance.TalksToClients()) tables.push_back(ARMSummary(ccx, query, baskets, result));
       return Status();
     });
   }
-  std::erase_if(answer.kept, [](const TemporaryTable& each) { return !each.table; });
-  return SendAnswer(ccx, status, answer.kept, AfterFailure::Zero, [&] {
+  std::erase_if(result.stored, [](const TemporaryTable& each) { return !each.table; });
+  return SendTableReply(ccx, status, result.stored, AfterFailure::Zero, [&] {
     SendTables(ccx, tables);
-    SendKept(ccx, answer.kept);
+    SendTemporaryTables(ccx, result.stored);
   });
 }
 

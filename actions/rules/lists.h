@@ -1,15 +1,14 @@
 // Steps that only the rules action uses. All functions are collective.
 #pragma once
 
-#include "engines/rules/found_itemsets.h"
+#include "engines/rules/frequent_itemsets.h"
 
 namespace zolt {
 
-Status ListSequences(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
-                     const FoundItemsets& frequent, ArmAnswer& answer);
+Status ListSequences(RequestContext& ccx, const RuleQuery& query, const Baskets& baskets,
+                     const FrequentItemsets& frequent, RuleResult& result);
 
 // Finds the rules or sequences from another table that each basket matches.
-Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
-                    ArmAnswer& answer);
+Status ScoreBaskets(RequestContext& ccx, const RuleQuery& query, const Baskets& baskets, RuleResult& result);
 
 }  // namespace zolt

@@ -44,9 +44,9 @@ struct Pattern {
 
 class PatternReader {
  public:
-  PatternReader(const ArmQuestion& question, const Baskets& itsBaskets, const ListedColumns& itsColumns)
-      : areRules(question.Has(question.kScoreRules)),
-        item(question.item),
+  PatternReader(const RuleQuery& query, const Baskets& itsBaskets, const ListedColumns& itsColumns)
+      : areRules(query.Has(query.kScoreRules)),
+        item(query.item),
         keys(itsBaskets.items->All()),
         columns(itsColumns) {}
 
@@ -163,8 +163,9 @@ class SequenceMatcher {
     }
   }
 
-  void Match(const SparseRow<Purchase>& basket, SequenceWalk& walk, std::vector<std::uint32_t>& found) const {
-    walk.Run(basket, [&](const SequenceWalk::Step& step) {
+  void Match(const SparseRow<Purchase>& basket, SequenceEnumerator& walk,
+             std::vector<std::uint32_t>& found) const {
+    walk.Run(basket, [&](const SequenceEnumerator::Step& step) {
       const std::uint32_t number = tree.Find(step.size, step.number, step.next);
       if (number != SequenceTree::kNone && step.counts) AddEnding(step.size, number, found);
       return number;
@@ -193,8 +194,8 @@ class OrderMatcher {
  public:
   explicit OrderMatcher(const SequenceMatcher& itsPatterns) : patterns(itsPatterns) {}
 
-  void Match(const SparseRow<Purchase>& basket, SequenceWalk& walk, std::vector<std::uint32_t>& found) {
-    const std::span<const SequenceWalk::Event> events = walk.Read(basket);
+  void Match(const SparseRow<Purchase>& basket, SequenceEnumerator& walk, std::vector<std::uint32_t>& found) {
+    const std::span<const SequenceEnumerator::Event> events = walk.Read(basket);
     byItem.resize(events.size());
     std::iota(byItem.begin(), byItem.end(), 0u);
     std::ranges::sort(byItem, {}, [&](std::uint32_t i) { return std::pair(events[i].item, i); });
@@ -219,7 +220,7 @@ class OrderMatcher {
   };
 
   template <typename Use>
-  void ForItems(std::span<const SequenceWalk::Event> events, Use use) const {
+  void ForItems(std::span<const SequenceEnumerator::Event> events, Use use) const {
     for (auto next = byItem.begin(); next != byItem.end();) {
       const auto begin = next;
       while (next != byItem.end() && events[*next].item == events[*begin].item) ++next;
@@ -228,8 +229,9 @@ class OrderMatcher {
   }
 
   // Extends the prefix by one of the events `its`, which all have the same item.
-  void GoOn(const SequenceWalk& walk, std::span<const SequenceWalk::Event> events, const Beginning& from,
-            std::span<const std::uint32_t> its, bool isJoined, std::vector<std::uint32_t>& found) {
+  void GoOn(const SequenceEnumerator& walk, std::span<const SequenceEnumerator::Event> events,
+            const Beginning& from, std::span<const std::uint32_t> its, bool isJoined,
+            std::vector<std::uint32_t>& found) {
     const SequenceItem next(events[its.front()].item, isJoined);
     const std::uint32_t number = patterns.Tree().Find(from.size, from.number, next);
     if (number == SequenceTree::kNone) return;
@@ -258,15 +260,15 @@ class OrderMatcher {
   Effort effort;
 };
 
-Status LoadPatterns(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
-                    const qjVar*& text, std::vector<Pattern>& patterns) {
-  const bool areRules = question.Has(question.kScoreRules);
-  const Work& listed = ccx.furtherTables.front();
+Status LoadPatterns(RequestContext& ccx, const RuleQuery& query, const Baskets& baskets, const qjVar*& text,
+                    std::vector<Pattern>& patterns) {
+  const bool areRules = query.Has(query.kScoreRules);
+  const VisibleTable& listed = ccx.furtherTables.front();
   ListedColumns columns;
   const Status status = Agreed(ccx, [&]() -> Status {
     constexpr std::int64_t kWidest = 32766;
     text = listed.table->columns->FindName(areRules ? U"_Rule_" : U"_Sequ_");
-    if (question.Has(question.kScoreItemsets) || !text || text->type == qjVar::kNumeric) {
+    if (query.Has(query.kScoreItemsets) || !text || text->type == qjVar::kNumeric) {
       return RefuseModel(ccx, listed);
     }
     if (text->length > kWidest) return areRules ? ZOLT_E_ARM_RULES_TOO_WIDE : ZOLT_E_ARM_SEQUENCES_TOO_WIDE;
@@ -282,29 +284,28 @@ Status LoadPatterns(RequestContext& ccx, const ArmQuestion& question, const Bask
     return {};
   });
   RETURN_IF_FAILED(status);
-  const PatternReader reader(question, baskets, columns);
+  const PatternReader reader(query, baskets, columns);
   RETURN_IF_FAILED(LoadModel(ccx, listed, [&](ModelRow& row) { patterns.push_back(reader.Read(row)); }));
   return patterns.empty() ? RefuseModel(ccx, listed) : Status();
 }
 
 }  // namespace
 
-Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Baskets& baskets,
-                    ArmAnswer& answer) {
+Status ScoreBaskets(RequestContext& ccx, const RuleQuery& query, const Baskets& baskets, RuleResult& result) {
   if (ccx.furtherTables.size() != 1) return ZOLT_E_INVALID_ARGUMENT;
   const qjVar* text = nullptr;
   std::vector<Pattern> patterns;
-  RETURN_IF_FAILED(LoadPatterns(ccx, question, baskets, text, patterns));
-  const bool areRules = question.Has(question.kScoreRules);
-  (areRules ? answer.rules : answer.sequences).count = static_cast<std::int64_t>(patterns.size());
+  RETURN_IF_FAILED(LoadPatterns(ccx, query, baskets, text, patterns));
+  const bool areRules = query.Has(query.kScoreRules);
+  (areRules ? result.rules : result.sequences).count = static_cast<std::int64_t>(patterns.size());
 
   // Without times, all items must be in the basket.
-  const auto* const timed = areRules || !question.Has(question.kSequences)
+  const auto* const timed = areRules || !query.Has(query.kSequences)
                                 ? nullptr
                                 : std::get_if<SparseMatrix<Purchase>>(&baskets.matrix);
   std::optional<RuleMatcher> rules;
   std::optional<SequenceMatcher> sequences;
-  SequenceRules order = question.RulesOfSequences();
+  SequenceRules order = query.RulesOfSequences();
   const auto prepare = [&] {
     timed ? void(sequences.emplace(patterns)) : void(rules.emplace(patterns, baskets));
     order.withoutGaps |= std::ranges::any_of(patterns, &Pattern::hasNoGaps);
@@ -312,20 +313,20 @@ Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Bask
   };
   RETURN_IF_FAILED(Agreed(ccx, prepare));
 
-  const KeyWriter transactions(question.transaction, *baskets.names);
+  const KeyWriter transactions(query.transaction, *baskets.names);
   RowLayout layout;
   transactions.AddColumn(layout);
-  const ServerTable &listed = *ccx.furtherTables.front().table, &scored = *ccx.work.table;
+  const ServerTable &listed = *ccx.furtherTables.front().table, &scored = *ccx.visible.table;
   layout.AddChrVar(text->name, RecodedColumn(*text, *listed.encoding, *scored.encoding).length);
-  constexpr std::uint32_t kOfAPiece = 1024;
-  const auto write = [&](const auto& matrix, std::size_t piece, RowWriter* rows) {
-    SequenceWalk walk(order, baskets.columns);
+  constexpr std::uint32_t kOfAChunk = 1024;
+  const auto write = [&](const auto& matrix, std::size_t chunk, RowWriter* rows) {
+    SequenceEnumerator walk(order, baskets.columns);
     std::optional<OrderMatcher> orders;
-    if (timed && order.AreOrdersAlone()) orders.emplace(*sequences);
+    if (timed && order.OnlyOrderMatters()) orders.emplace(*sequences);
     std::vector<std::uint32_t> found;
     std::int64_t count = 0;
-    const auto begin = static_cast<std::uint32_t>(piece) * kOfAPiece;
-    for (std::uint32_t i = begin; i < std::min(begin + kOfAPiece, matrix.Rows()); ++i) {
+    const auto begin = static_cast<std::uint32_t>(chunk) * kOfAChunk;
+    for (std::uint32_t i = begin; i < std::min(begin + kOfAChunk, matrix.Rows()); ++i) {
       found.clear();
       if (orders) {
         orders->Match((*timed)[i], walk, found);
@@ -345,11 +346,11 @@ Status ScoreBaskets(RequestContext& ccx, const ArmQuestion& question, const Bask
   std::int64_t count = 0;
   return std::visit(
       [&](const auto& matrix) {
-        const std::size_t pieces = (std::size_t{matrix.Rows()} + kOfAPiece - 1) / kOfAPiece;
-        return ListPieces(
-            ccx, &layout, Pieces::OfEachProcess, pieces,
-            [&](std::size_t piece, RowWriter* rows) { return write(matrix, piece, rows); }, count,
-            answer.kept[kScored]);
+        const std::size_t chunks = (std::size_t{matrix.Rows()} + kOfAChunk - 1) / kOfAChunk;
+        return WriteTableChunks(
+            ccx, &layout, Chunks::OfEachProcess, chunks,
+            [&](std::size_t chunk, RowWriter* rows) { return write(matrix, chunk, rows); }, count,
+            result.stored[kScored]);
       },
       baskets.matrix);
 }

@@ -15,7 +15,7 @@ struct ClassColumn {
 Status ChooseClassColumns(RequestContext& ccx, std::vector<const qjVar*>& columns) {
   const TextView name = FieldText(ccx.header.firstColumn);
   if (name.empty()) {
-    columns = ColumnsWithLevels(ccx.work);
+    columns = ColumnsWithLevels(ccx.visible);
     return columns.empty() ? ZOLT_E_NO_CLASS_COLUMNS : Status();
   }
   const qjVar* column;
@@ -27,7 +27,7 @@ Status ChooseClassColumns(RequestContext& ccx, std::vector<const qjVar*>& column
 Status FindAllClassLevels(RequestContext& ccx, std::vector<ClassColumn>& found) {
   std::vector<const qjVar*> columns;
   RETURN_IF_FAILED(ChooseClassColumns(ccx, columns));
-  Work all = ccx.work;  // because rows are selected anew, without the request's clause
+  VisibleTable all = ccx.visible;  // because rows are selected anew, without the request's clause
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, all, {}); }));
   for (const FormattedColumn& column : FormatColumns(columns, {}, true)) {
     found.push_back({column, {}});
@@ -55,7 +55,7 @@ CountedLevels Reversed(const CountedLevels& levels) {
 
 Status ClassLevels(RequestContext& ccx) {
   std::vector<ClassColumn> found;
-  const Status status = Answer(ccx, FindAllClassLevels(ccx, found), found);
+  const Status status = SendStatus(ccx, FindAllClassLevels(ccx, found), found);
   const bool isDescending = ccx.header.flags & flag::levelsDescending;
   for (const auto& [column, levels] : found) {
     WriteLevels(ccx.client, column, isDescending ? Reversed(*levels) : *levels);

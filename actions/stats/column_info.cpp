@@ -40,7 +40,7 @@ Status ChooseColumns(RequestContext& ccx, std::vector<const qjVar*>& columns) {
 
 Status ColumnInfo(RequestContext& ccx) {
   std::vector<const qjVar*> columns;
-  const Status status = Answer(ccx, ChooseColumns(ccx, columns));
+  const Status status = SendStatus(ccx, ChooseColumns(ccx, columns));
   ccx.client.Write(static_cast<std::int32_t>(columns.size()));
   for (const qjVar* column : columns) {
     ccx.client.Write(FillInColInfo(*column));

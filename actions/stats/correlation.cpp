@@ -20,7 +20,7 @@
 namespace zolt {
 namespace {
 
-struct CorrelationQuestion : QJPLIM_CORR_PARMS {
+struct CorrelationQuery : QJPLIM_CORR_PARMS {
   std::vector<const qjVar*> columns;
 
   void Describe(ParameterList& list) {
@@ -30,7 +30,7 @@ struct CorrelationQuestion : QJPLIM_CORR_PARMS {
 };
 
 struct Products {
-  std::span<const ValuePlace> columns;  // owned by the caller, like the centres
+  std::span<const ValueLocation> columns;  // owned by the caller, like the centres
   std::span<const Centre> centres;
   PairSums sums;
   ObservedValues waiting;
@@ -53,18 +53,18 @@ struct Products {
 };
 
 // Returns sum and count of each column in a sample of rows, taken at several places of the table.
-Status Sample(RequestContext& ccx, std::span<const ValuePlace> columns, std::vector<double>& totals) {
-  constexpr Cut kPlaces{.leastRows = 4096, .mostPieces = 16};
+Status Sample(RequestContext& ccx, std::span<const ValueLocation> columns, std::vector<double>& totals) {
+  constexpr ChunkSizes kPlaces{.leastRows = 4096, .maxChunks = 16};
   constexpr std::int64_t kRowsOfAPlace = SelectedRows::kMost;
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, rows));
-  std::vector<Share> some = CutRows(rows, kPlaces);
-  for (Share& share : some) {
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, rows));
+  std::vector<RowChunk> some = SplitIntoChunks(rows, kPlaces);
+  for (RowChunk& share : some) {
     share.resize(std::min(share.size(), std::size_t{1}));
-    for (RowRun& run : share) run.end = std::min(run.end, run.begin + kRowsOfAPlace);
+    for (BlockRowRange& run : share) run.end = std::min(run.end, run.begin + kRowsOfAPlace);
   }
   ColumnWise<SummaryStats> stats{columns, std::vector<SummaryStats>(columns.size())};
-  RETURN_IF_FAILED(RowScan(ccx.Workers(), rows, some).Run(stats));
+  RETURN_IF_FAILED(RowScan(ccx.Threads(), rows, some).Run(stats));
   for (const SummaryStats& column : stats.results) {
     totals.push_back(column.sum);
     totals.push_back(column.n);
@@ -73,7 +73,8 @@ Status Sample(RequestContext& ccx, std::span<const ValuePlace> columns, std::vec
 }
 
 // Estimates the mean of each column from a sample. Collective.
-Status ChooseCentres(RequestContext& ccx, std::span<const ValuePlace> columns, std::vector<Centre>& centres) {
+Status ChooseCentres(RequestContext& ccx, std::span<const ValueLocation> columns,
+                     std::vector<Centre>& centres) {
   std::vector<double> totals;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Sample(ccx, columns, totals); }));
   AddOverGrid(ccx.Grid(), totals);
@@ -110,7 +111,7 @@ bool MoveCentres(const PairSums& sums, std::vector<Centre>& centres) {
 
 // Scales columns whose squares overflowed, so that their values are near 1. `isChanged` tells whether there
 // are any. Collective.
-Status ChooseScales(RequestContext& ccx, std::span<const ValuePlace> columns, const PairSums& sums,
+Status ChooseScales(RequestContext& ccx, std::span<const ValueLocation> columns, const PairSums& sums,
                     std::vector<Centre>& centres, bool& isChanged) {
   bool isFar = false;
   for (std::size_t i = 0; i < centres.size(); ++i) {
@@ -152,7 +153,7 @@ struct DistantPair {
 };
 
 struct DistantPairs {
-  std::span<const ValuePlace> columns;  // owned by the caller
+  std::span<const ValueLocation> columns;  // owned by the caller
   std::vector<DistantPair> pairs{};
 
   void Add(const SelectedRows& rows) {
@@ -212,10 +213,9 @@ double Correlate(const PairSums::Pair& pair, double meanX, double meanY) {
   return std::abs(correlation) < kRounding ? 0 : std::clamp(correlation, -1.0, 1.0);
 }
 
-Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
-               std::vector<double>& correlations) {
-  RETURN_IF_FAILED(question.Read());
-  const std::vector<ValuePlace> places = PlacesOf(question.columns);
+Status Compute(RequestContext& ccx, Parameters<CorrelationQuery>& query, std::vector<double>& correlations) {
+  RETURN_IF_FAILED(query.Read());
+  const std::vector<ValueLocation> places = PlacesOf(query.columns);
   const double pairs = static_cast<double>(places.size()) * static_cast<double>(places.size());
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckForResults(ccx, pairs * sizeof(PairSums::Pair)); }));
   std::vector<Centre> centres;
@@ -232,7 +232,7 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
   }
   DistantPairs distant{places};
   RETURN_IF_FAILED(FindDistantPairs(ccx, sums, centres, distant));
-  AskForRoom(correlations, places.size() * (places.size() + 1) / 2);
+  ReserveMemory(correlations, places.size() * (places.size() + 1) / 2);
   Effort effort;
   for (std::size_t x = 0; x < places.size(); ++x) {
     effort.Spend(10 * x);
@@ -251,11 +251,11 @@ Status Compute(RequestContext& ccx, Parameters<CorrelationQuestion>& question,
 }  // namespace
 
 Status Correlation(RequestContext& ccx) {
-  Parameters<CorrelationQuestion> question(ccx);
+  Parameters<CorrelationQuery> query(ccx);
   std::vector<double> correlations;
-  const Status status = Answer(ccx, Compute(ccx, question, correlations));
+  const Status status = SendStatus(ccx, Compute(ccx, query, correlations));
   QJPLIM_CORR head{};
-  if (status.Ok()) head.columns = static_cast<std::int32_t>(question.columns.size());
+  if (status.Ok()) head.columns = static_cast<std::int32_t>(query.columns.size());
   ccx.client.Write(head);
   if (status.Ok()) ccx.client.Write(std::as_bytes(std::span(correlations)));
   return status;

@@ -67,7 +67,7 @@ class TableMaker {
 
   TableSide MakeSide(std::span<const Cell> some, std::size_t key, double Cell::*place) const {
     std::vector<const Cell*> levels;
-    AskForRoom(levels, some.size());
+    ReserveMemory(levels, some.size());
     for (const Cell& cell : some) levels.push_back(&cell);
     const auto placeOf = [=](const Cell* cell) { return cell->*place; };
     std::ranges::sort(levels, {}, placeOf);
@@ -113,7 +113,7 @@ class TableMaker {
       table.rows = table.columns = {};
       return {};
     }
-    RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count) * sizeof(SummaryStats)));
+    RETURN_IF_FAILED(limit.CheckTemporaryMemory(static_cast<double>(count) * sizeof(SummaryStats)));
     GrowTo(table.cells, static_cast<std::size_t>(count));
     Effort effort;
     for (std::size_t i = 0; i < mine.size(); ++i) {
@@ -144,7 +144,7 @@ Status FindWeight(RequestContext& ccx, TextView name, const qjVar*& weight) {
   if (name.empty()) return {};
   RETURN_IF_FAILED(FindColumn(ccx, name, weight));
   if (weight->type == qjVar::kNumeric) return {};
-  return ccx.journal->Report(ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, {name, TextView(ccx.work.table->wideName)});
+  return ccx.journal->Report(ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, {name, TextView(ccx.visible.table->wideName)});
 }
 
 void CrossTabCells::Add(const SelectedRows& rows, const std::uint32_t* cells) {

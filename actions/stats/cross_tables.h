@@ -33,7 +33,7 @@ class CrossTabCells {
     return fresh;
   }
   void Grow(std::size_t cells) {
-    weight ? AskForRoom(stats, cells) : AskForRoom(counts, cells);
+    weight ? ReserveMemory(stats, cells) : ReserveMemory(counts, cells);
     weight ? stats.resize(cells) : counts.resize(cells);
   }
   void Add(const SelectedRows& rows, const std::uint32_t* cells);
@@ -54,7 +54,7 @@ class CrossTabCells {
   }
 
  private:
-  std::optional<ValuePlace> weight;
+  std::optional<ValueLocation> weight;
   std::vector<SummaryStats> stats;
   std::vector<double> counts;  // of rows, if there is no weight
 };
@@ -106,9 +106,9 @@ struct CellStatistics {
 
 // Makes a server table with a row for each cell. Collective; only the process that talks to the client needs
 // `tables`.
-Status KeepCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossTabLayout& layout,
-                       const CellStatistics& statistics, const Groups<CrossTabCells>& found,
-                       const std::vector<CrossTable>& tables, TemporaryTable& made);
+Status StoreCrossTables(RequestContext& ccx, const GroupBy& groupBy, const CrossTabLayout& layout,
+                        const CellStatistics& statistics, const Groups<CrossTabCells>& found,
+                        const std::vector<CrossTable>& tables, TemporaryTable& newTable);
 
 // Returns the statistics of a cell. If its squares overflow, those that don't need them are still valid.
 SimpleStats FinishCell(const SummaryStats& cell);

@@ -10,18 +10,18 @@
 #include "actions/stats/frequency_wire.h"
 #include "actions/stats/wire.h"
 #include "engines/values/min_max.h"
-#include "groups/smallest_values.h"
-#include "groups/wanted_groups.h"
+#include "groups/group_selection.h"
 #include "numeric/statistics/binning.h"
 #include "request/flags_of.h"
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/tables.h"
+#include "results/groups/smallest_values.h"
 
 namespace zolt {
 namespace {
 
-struct CrossTabQuestion : QJPLIM_CROSSTAB_PARMS {
+struct CrossTabRequest : QJPLIM_CROSSTAB_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_CROSSTAB_PARMS>(*this);
     list.Item("AggregatorFlags=", aggregatorFlags);
@@ -86,20 +86,21 @@ Status ChooseStatistics(RequestContext& ccx, std::int32_t wanted, Plan& plan) {
   return {};
 }
 
-Status MakePlan(RequestContext& ccx, const CrossTabQuestion& question, Plan& plan) {
-  RETURN_IF_FAILED(FindSide(ccx, FieldText(question.rowVar), FieldText(question.rowFormatName),
-                            question.rowBins, question.rowMin, question.rowMax, plan.rows));
-  RETURN_IF_FAILED(FindSide(ccx, FieldText(question.colVar), FieldText(question.colFormatName),
-                            question.colBins, question.colMin, question.colMax, plan.columns));
+Status MakePlan(RequestContext& ccx, const CrossTabRequest& query, Plan& plan) {
+  RETURN_IF_FAILED(FindSide(ccx, FieldText(query.rowVar), FieldText(query.rowFormatName), query.rowBins,
+                            query.rowMin, query.rowMax, plan.rows));
+  RETURN_IF_FAILED(FindSide(ccx, FieldText(query.colVar), FieldText(query.colFormatName), query.colBins,
+                            query.colMin, query.colMax, plan.columns));
   if (!plan.rows && !plan.columns) return ccx.journal->Report(ZOLT_E_FORMAT_INVALID);
-  RETURN_IF_FAILED(FindWeight(ccx, FieldText(question.weight), plan.weight));
-  return ChooseStatistics(ccx, question.aggregatorFlags, plan);
+  RETURN_IF_FAILED(FindWeight(ccx, FieldText(query.weight), plan.weight));
+  return ChooseStatistics(ccx, query.aggregatorFlags, plan);
 }
 
 // Adds the columns of the table as keys behind the group-by columns.
 Status AddSides(RequestContext& ccx, Plan& plan) {
   plan.groupColumns = plan.groupBy.columns.size();
-  for (const Side* const side : plan.Sides()) RETURN_IF_FAILED(plan.groupBy.Add(ccx, ccx.work, side->column));
+  for (const Side* const side : plan.Sides())
+    RETURN_IF_FAILED(plan.groupBy.Add(ccx, ccx.visible, side->column));
   return {};
 }
 
@@ -109,7 +110,7 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
   for (Side* const side : plan.Sides()) {
     KeyColumn& chosen = plan.groupBy.keys[key++];
     if (side->bins == 0) continue;
-    RETURN_IF_FAILED(FindEnds(ccx, ccx.work, *side->column.column, side->lowest, side->highest));
+    RETURN_IF_FAILED(FindEnds(ccx, ccx.visible, *side->column.column, side->lowest, side->highest));
     hasValues = !IsMissing(side->lowest) && !IsMissing(side->highest);
     if (!hasValues) return {};
     Bins bins;
@@ -126,7 +127,7 @@ struct CrossTables {
   Groups<CrossTabCells> cells;
   std::vector<CrossTable> tables;                            // made of the cells
   std::vector<std::vector<AssociationRecord>> associations;  // for each table
-  TemporaryTable kept;                                       // if the client wants a server table
+  TemporaryTable stored;                                     // if the client wants a server table
 };
 
 CrossTabLayout LayoutOf(const RequestContext& ccx, const Plan& plan) {
@@ -165,9 +166,9 @@ Status CountTables(RequestContext& ccx, Plan& plan, CrossTables& found) {
       ccx, [&] { return ccx.instance.TalksToClients() ? MakeTables(ccx, plan, limit, found) : Status(); });
 }
 
-Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan& plan, CrossTables& found) {
-  RETURN_IF_FAILED(question.Read());
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, question, plan); }));
+Status Compute(RequestContext& ccx, Parameters<CrossTabRequest>& query, Plan& plan, CrossTables& found) {
+  RETURN_IF_FAILED(query.Read());
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, query, plan); }));
   RETURN_IF_FAILED(SetupGroupBy(ccx, plan.groupBy));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddSides(ccx, plan); }));
   bool hasValues = true;
@@ -175,8 +176,8 @@ Status Compute(RequestContext& ccx, Parameters<CrossTabQuestion>& question, Plan
   if (!hasValues) return {};
   RETURN_IF_FAILED(CountTables(ccx, plan, found));
   if (!WantsTable(ccx)) return {};
-  return KeepCrossTables(ccx, plan.groupBy, LayoutOf(ccx, plan), {plan.weight, plan.statistics}, found.cells,
-                         found.tables, found.kept);
+  return StoreCrossTables(ccx, plan.groupBy, LayoutOf(ccx, plan), {plan.weight, plan.statistics}, found.cells,
+                          found.tables, found.stored);
 }
 
 // Writes all cells for each statistic in turn.
@@ -247,17 +248,17 @@ void WriteTable(RequestContext& ccx, const Plan& plan, std::int32_t margins, con
 }  // namespace
 
 Status CrossTab(RequestContext& ccx) {
-  Parameters<CrossTabQuestion> question(ccx);
+  Parameters<CrossTabRequest> query(ccx);
   Plan plan;
   CrossTables found;
-  Status status = Compute(ccx, question, plan, found);
+  Status status = Compute(ccx, query, plan, found);
   if (WantsTable(ccx)) {
-    status = SendTempTableResult(ccx, status, found.kept);
+    status = SendTempTableResult(ccx, status, found.stored);
     if (ccx.answered) return status;
   }
-  status = Answer(ccx, status, found.tables);
+  status = SendStatus(ccx, status, found.tables);
   for (std::size_t i = 0; i < found.tables.size(); ++i) {
-    WriteTable(ccx, plan, question.marginFlags, found.tables[i], found.associations[i]);
+    WriteTable(ccx, plan, query.marginFlags, found.tables[i], found.associations[i]);
   }
   return status;
 }

@@ -6,7 +6,7 @@ namespace zolt {
 
 // Always fails, because tables have no dimensions. Those of a cube become columns when it is loaded.
 Status Dimensioninfo(RequestContext& ccx) {
-  const TextView table = ccx.work.table->wideName;
+  const TextView table = ccx.visible.table->wideName;
   const TextView dimension = FieldText(ccx.header.firstColumn),
                  hierarchy = FieldText(ccx.header.secondColumn);
   const Status status =

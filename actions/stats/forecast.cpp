@@ -7,9 +7,9 @@
 #include "actions/stats/client_stats.h"
 #include "actions/stats/forecast_tables.h"
 #include "engines/forecast/period_axis.h"
-#include "engines/timelines/timelines.h"
+#include "engines/time_series/time_series.h"
+#include "request/authentication.h"
 #include "request/flags.h"
-#include "request/protection.h"
 #include "request/wire.h"
 #include "results/send.h"
 #include "runtime/time/interval_formats.h"
@@ -35,7 +35,7 @@ std::span<const std::uint32_t> Tail(std::span<const std::uint32_t> line, std::in
 }
 
 // Time series that the client sends: each row has the time of its period, followed by the values.
-struct OwnSeries {
+struct ClientSeries {
   std::vector<double> rows;
   std::size_t width;
 
@@ -45,16 +45,16 @@ struct OwnSeries {
 
 // The periods of one group in chronological order.
 struct Line {
-  const ByGroup<PeriodStats>* groups;  // null for series sent by the client
+  const GroupedStates<PeriodStats>* groups;  // null for series sent by the client
   std::span<const std::uint32_t> periods;
   GroupFuture* future;
-  const OwnSeries* own = nullptr;
+  const ClientSeries* own = nullptr;
 };
 
 class Forecaster {
  public:
-  Forecaster(const ForecastQuestion& itsQuestion, const Calendar& itsCalendar)
-      : question(itsQuestion), calendar(itsCalendar), ahead(static_cast<std::size_t>(question.lead)) {}
+  Forecaster(const ForecastQuery& itsQuery, const Calendar& itsCalendar)
+      : query(itsQuery), calendar(itsCalendar), ahead(static_cast<std::size_t>(query.lead)) {}
 
   std::size_t PeriodsOf(const Line& line) const {
     return static_cast<std::size_t>(PlaceOf(line, line.periods.size() - 1) - PlaceOf(line, 0)) + 1;
@@ -69,8 +69,8 @@ class Forecaster {
       effort.Spend(10);
       line.future->times.push_back(calendar.TimeAt(first + static_cast<std::int64_t>(i)));
     }
-    for (const std::size_t helper : question.Helpers()) {
-      line.future->helpers.push_back(MakeHelper(ValuesOf(line, helper), Options()));
+    for (const std::size_t covariate : query.Covariates()) {
+      line.future->covariates.push_back(ForecastCovariate(ValuesOf(line, covariate), Options()));
     }
   }
 
@@ -79,17 +79,15 @@ class Forecaster {
     const std::size_t periods = series.actual.size();
     series.stamps = line.periods.size();
     series.known = static_cast<std::size_t>(std::ranges::count_if(series.actual, IsNumber));
-    series.forecast = MakeForecast({series.actual, line.future->helpers}, Options());
+    series.forecast = MakeForecast({series.actual, line.future->covariates}, Options());
     series.actual.resize(periods + ahead, kMissing);
-    const bool isKnownOnly = question.Has(question.kKnownOnly);
-    series.begin = question.Has(question.kAheadOnly) && !isKnownOnly ? periods : 0;
+    const bool isKnownOnly = query.Has(query.kKnownOnly);
+    series.begin = query.Has(query.kAheadOnly) && !isKnownOnly ? periods : 0;
     series.end = isKnownOnly ? periods : periods + ahead;
   }
 
  private:
-  ForecastOptions Options() const {
-    return {calendar.Season(), calendar.LongSeason(), ahead, question.alpha};
-  }
+  ForecastOptions Options() const { return {calendar.Season(), calendar.LongSeason(), ahead, query.alpha}; }
 
   std::int64_t PlaceOf(const Line& line, std::size_t i) const {
     const std::uint32_t period = line.periods[i];
@@ -98,7 +96,7 @@ class Forecaster {
 
   double ValueAt(const Line& line, std::uint32_t period, std::size_t column) const {
     return line.own ? line.own->At(period, column + 1)
-                    : ValueOf(line.groups->parts[period][column], question.aggregators[column]);
+                    : ValueOf(line.groups->parts[period][column], query.aggregators[column]);
   }
 
   std::vector<double> ValuesOf(const Line& line, std::size_t column) const {
@@ -110,35 +108,35 @@ class Forecaster {
     return values;
   }
 
-  const ForecastQuestion& question;
+  const ForecastQuery& query;
   const Calendar& calendar;
   const std::size_t ahead;
 };
 
 // Fails if there isn't enough memory, because the client chooses the number of periods.
-Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
+Status ForecastLines(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
                      std::span<const Line> lines) {
-  const std::vector<std::size_t> columns = question.Series();
-  const Forecaster forecaster(question, calendar);
+  const std::vector<std::size_t> columns = query.Series();
+  const Forecaster forecaster(query, calendar);
   double periods = 0;
-  for (const Line& line : lines) periods += static_cast<double>(forecaster.PeriodsOf(line)) + question.lead;
-  const double numbers = 1 + static_cast<double>(6 * columns.size() + 2 * question.Helpers().size());
+  for (const Line& line : lines) periods += static_cast<double>(forecaster.PeriodsOf(line)) + query.lead;
+  const double numbers = 1 + static_cast<double>(6 * columns.size() + 2 * query.Covariates().size());
   constexpr double kCopies = 3;  // while vectors grow, and in result tables
   const double bytes = periods * numbers * sizeof(double) * kCopies;
   MemoryLimit limit = TablesOf(ccx).Limit();
   // Tables may use the entire memory if there is no limit, but a number chosen by the client may not.
   constexpr double kMostOfMachine = 95;
   if (limit.percent <= 0 || limit.percent > kMostOfMachine) limit.percent = kMostOfMachine;
-  RETURN_IF_FAILED(limit.CheckForWork(bytes));
+  RETURN_IF_FAILED(limit.CheckTemporaryMemory(bytes));
   constexpr double kMostBytes = 0x1p60;
   CheckInterruption(static_cast<std::size_t>(std::min(bytes, kMostBytes)));
   for (const Line& line : lines) line.future->series.resize(columns.size());
-  RETURN_IF_FAILED(RunJobs(ccx.Workers(), lines.size(), lines.size(), [&](std::size_t job) {
+  RETURN_IF_FAILED(RunJobs(ccx.Threads(), lines.size(), lines.size(), [&](std::size_t job) {
     forecaster.Prepare(lines[job]);
     return Status();
   }));
   const std::size_t jobs = lines.size() * columns.size();
-  return RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
+  return RunJobs(ccx.Threads(), jobs, jobs, [&](std::size_t job) {
     const Line& line = lines[job / columns.size()];
     const std::size_t i = job % columns.size();
     forecaster.Run(line, columns[i], line.future->series[i]);
@@ -148,9 +146,9 @@ Status ForecastLines(RequestContext& ccx, const ForecastQuestion& question, cons
 
 // The client announces the number of rows in each block, and sends the block after a confirmation that there
 // is enough memory.
-Status ReceiveSeries(RequestContext& ccx, const ForecastQuestion& question, OwnSeries& series) {
+Status ReceiveSeries(RequestContext& ccx, const ForecastQuery& query, ClientSeries& series) {
   ClientLink& client = ccx.client;
-  const ClientLink::Alone alone(client);
+  const ClientLink::LocalReads alone(client);
   client.Write(std::int32_t{0});
   for (std::vector<double> block;;) {
     std::int32_t count;
@@ -159,23 +157,22 @@ Status ReceiveSeries(RequestContext& ccx, const ForecastQuestion& question, OwnS
     const std::int64_t numbers = count * static_cast<std::int64_t>(series.width);
     const double bytes = (2 * static_cast<double>(series.rows.size()) + static_cast<double>(numbers)) * 8;
     const bool hasRoom =
-        numbers <= ClientLink::kLargestInput / 8 && TablesOf(ccx).Limit().CheckForWork(bytes).Ok();
+        numbers <= ClientLink::kLargestInput / 8 && TablesOf(ccx).Limit().CheckTemporaryMemory(bytes).Ok();
     client.Write(std::int32_t{!hasRoom});
     if (!hasRoom) return ZOLT_E_NO_MEMORY;
     RETURN_IF_FAILED(client.Read(block, numbers));
     series.rows.insert(series.rows.end(), block.begin(), block.end());
   }
-  if (question.representation.byteOrder == RepresentationDescriptor::kBigEndian) {
+  if (query.representation.byteOrder == RepresentationDescriptor::kBigEndian) {
     for (double& number : series.rows) std::ranges::reverse(std::as_writable_bytes(std::span(&number, 1)));
   }
   return {};
 }
 
-Status ForecastOwnSeries(RequestContext& ccx, const ForecastQuestion& question,
-                         std::vector<QJTable>& tables) {
+Status ForecastClientSeries(RequestContext& ccx, const ForecastQuery& query, std::vector<QJTable>& tables) {
   if (!ccx.instance.TalksToClients()) return {};
-  OwnSeries series{{}, 1 + question.columns.size()};
-  RETURN_IF_FAILED(ReceiveSeries(ccx, question, series));
+  ClientSeries series{{}, 1 + query.columns.size()};
+  RETURN_IF_FAILED(ReceiveSeries(ccx, query, series));
   if (series.rows.empty()) return {};
   std::vector<double> times;
   for (std::size_t row = 0; row < series.Count(); ++row) {
@@ -185,54 +182,55 @@ Status ForecastOwnSeries(RequestContext& ccx, const ForecastQuestion& question,
   }
   std::vector<std::uint32_t> periods(times.size());
   std::iota(periods.begin(), periods.end(), 0);
-  const Calendar calendar(std::move(times), DatesOfFormat(question.timeShown.name));
+  const Calendar calendar(std::move(times), DatesOfFormat(query.timeShown.name));
   GroupFuture future;
   const Line line{nullptr, periods, &future, &series};
-  RETURN_IF_FAILED(ForecastLines(ccx, question, calendar, {&line, 1}));
-  tables = ForecastTables(ccx, question, calendar, future);
+  RETURN_IF_FAILED(ForecastLines(ccx, query, calendar, {&line, 1}));
+  tables = ForecastTables(ccx, query, calendar, future);
   return {};
 }
 
-struct ForecastAnswer {
-  TableAnswer results;
-  bool isKept = false;
+struct ForecastResult {
+  TableReply results;
+  bool isStored = false;
 };
 
-Status Compute(RequestContext& ccx, Parameters<ForecastQuestion>& question, ForecastAnswer& answer) {
+Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastResult& result) {
   constexpr int kLevelOfTables = 5;
-  RETURN_IF_FAILED(question.Read());
-  RETURN_IF_FAILED(question.Settle(ccx));
-  if (question.Has(question.kClientSeries)) {
-    return Agreed(ccx, [&] { return ForecastOwnSeries(ccx, question, answer.results.tables); });
+  RETURN_IF_FAILED(query.Read());
+  RETURN_IF_FAILED(query.CheckAndComplete(ccx));
+  if (query.Has(query.kClientSeries)) {
+    return Agreed(ccx, [&] { return ForecastClientSeries(ccx, query, result.results.tables); });
   }
-  const FormattedColumn stamps{question.time, question.timeShown};
+  const FormattedColumn stamps{query.time, query.timeShown};
   const bool isByPartition = ccx.header.flags & flag::byPartition;
-  answer.isKept = isByPartition && question.clientLevel >= kLevelOfTables;
-  if (isByPartition && !answer.isKept) return {};  // older clients can't read such tables
+  result.isStored = isByPartition && query.clientLevel >= kLevelOfTables;
+  if (isByPartition && !result.isStored) return {};  // older clients can't read such tables
 
-  FoundPeriods periods;
-  RETURN_IF_FAILED(FindPeriods(ccx, ccx.work, stamps, periods));
+  PeriodList periods;
+  RETURN_IF_FAILED(FindPeriods(ccx, ccx.visible, stamps, periods));
   GroupBy groupBy;
-  if (isByPartition) RETURN_IF_FAILED(GroupByPartition(ccx, ccx.work, groupBy));
+  if (isByPartition) RETURN_IF_FAILED(GroupByPartition(ccx, ccx.visible, groupBy));
   const Calendar calendar(periods.times, DatesOfFormat(stamps.format.name),
                           IntervalOf(stamps.format.name, stamps.format.width));
   Groups<PeriodStats> found;
-  const std::vector<ValuePlace> places = PlacesOf(question.columns);
+  const std::vector<ValueLocation> places = PlacesOf(query.columns);
   if (periods.axis) {
-    RETURN_IF_FAILED(groupBy.AddSteps(ccx, ccx.work, stamps, periods.axis));
-    const GroupsAt place = answer.isKept ? GroupsAt::TheirOwner : GroupsAt::General;
-    RETURN_IF_FAILED(ScanTimelines(ccx, ccx.work, groupBy, PeriodStats(places), Gaps::Leave, place, found));
+    RETURN_IF_FAILED(groupBy.AddSteps(ccx, ccx.visible, stamps, periods.axis));
+    const GroupsAt place = result.isStored ? GroupsAt::Owners : GroupsAt::General;
+    RETURN_IF_FAILED(
+        ScanTimeSeries(ccx, ccx.visible, groupBy, PeriodStats(places), Gaps::Leave, place, found));
     groupBy.RemoveLast();
   }
 
-  FutureByGroup futures(groupBy.keys, PartPerGroup<GroupFuture>(),
+  FutureByGroup futures(groupBy.keys, StatePerGroup<GroupFuture>(),
                         std::max<std::size_t>(found.partitions.size(), 1));
-  std::vector<Timelines> timelines;
+  std::vector<TimeSeries> timelines;
   std::vector<Line> lines;
   RETURN_IF_FAILED(Agreed(ccx, [&]() -> Status {
     std::vector<GroupPlace> futurePlaces;
-    for (const ByGroup<PeriodStats>& groups : found.partitions) {
-      const Timelines& its = timelines.emplace_back(groups.keys);
+    for (const GroupedStates<PeriodStats>& groups : found.partitions) {
+      const TimeSeries& its = timelines.emplace_back(groups.keys);
       for (std::size_t i = 0; i < its.Count(); ++i) {
         futurePlaces.push_back(futures.Take(groups.keys, its[i].front()));
       }
@@ -240,16 +238,16 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuestion>& question, Fore
     std::size_t next = 0;
     for (std::size_t partition = 0; partition < found.partitions.size(); ++partition) {
       for (std::size_t i = 0; i < timelines[partition].Count(); ++i) {
-        lines.push_back({&found.partitions[partition], Tail(timelines[partition][i], question.tail),
+        lines.push_back({&found.partitions[partition], Tail(timelines[partition][i], query.tail),
                          &futures[futurePlaces[next++]]});
       }
     }
-    return ForecastLines(ccx, question, calendar, lines);
+    return ForecastLines(ccx, query, calendar, lines);
   }));
-  if (answer.isKept) return KeepForecasts(ccx, question, calendar, groupBy, futures, answer.results);
+  if (result.isStored) return StoreForecasts(ccx, query, calendar, groupBy, futures, result.results);
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients() || lines.empty()) return Status();
-    answer.results.tables = ForecastTables(ccx, question, calendar, *lines.front().future);
+    result.results.tables = ForecastTables(ccx, query, calendar, *lines.front().future);
     return Status();
   });
 }
@@ -259,27 +257,27 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuestion>& question, Fore
 Status AskToForecast(RequestContext& ccx) {
   if (!ccx.header.TableName().empty()) return {};
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kForecastWithoutTable];
-  return ChallengeAtAll(ccx, AskedOf(ccx, right), ZOLT_E_PERMISSION_VALUE);
+  return ChallengeByAllProcesses(ccx, KeyUnlessSigned(ccx, right), ZOLT_E_PERMISSION_VALUE);
 }
 
 Status ForecastSeries(RequestContext& ccx) {
-  Parameters<ForecastQuestion> question(ccx);
-  question.hasTable = ccx.work.table != nullptr;
-  question.saysHowItWrites = ccx.header.flags2 & 0x100;
-  if (!question.hasTable) ccx.client.Write(std::int32_t{0});  // result of the permission check
-  question.clientLevel = ClientLevel(ccx);
-  ForecastAnswer answer;
-  const Status status = Compute(ccx, question, answer);
-  if (answer.isKept) return SendAnswer(ccx, status, answer.results, AfterFailure::Nothing);
-  return SendAnswer(ccx, status, {}, AfterFailure::Nothing, [&] {
-    if (ccx.header.flags & flag::byPartition && !question.Has(question.kClientSeries)) return;
+  Parameters<ForecastQuery> query(ccx);
+  query.hasTable = ccx.visible.table != nullptr;
+  query.saysHowItWrites = ccx.header.flags2 & 0x100;
+  if (!query.hasTable) ccx.client.Write(std::int32_t{0});  // result of the permission check
+  query.clientLevel = ClientLevel(ccx);
+  ForecastResult result;
+  const Status status = Compute(ccx, query, result);
+  if (result.isStored) return SendTableReply(ccx, status, result.results, AfterFailure::Nothing);
+  return SendTableReply(ccx, status, {}, AfterFailure::Nothing, [&] {
+    if (ccx.header.flags & flag::byPartition && !query.Has(query.kClientSeries)) return;
     constexpr int kLevelOfKeptTables = 5;
-    const auto count = static_cast<std::int32_t>(answer.results.tables.size());
+    const auto count = static_cast<std::int32_t>(result.results.tables.size());
     ccx.client.Write(std::array<std::int32_t, 5>{1, 0, count > 0, count, 0});
-    for (const QJTable& table : answer.results.tables) {
+    for (const QJTable& table : result.results.tables) {
       SendQJTabTable(ccx, table.Name().empty() ? nullptr : &table);
     }
-    if (count > 0 && question.clientLevel >= kLevelOfKeptTables) ccx.client.Write(std::int32_t{0});
+    if (count > 0 && query.clientLevel >= kLevelOfKeptTables) ccx.client.Write(std::int32_t{0});
   });
 }
 

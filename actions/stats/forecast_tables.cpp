@@ -4,9 +4,9 @@
 
 #include "engines/aggregates/aggregators.h"
 #include "groups/period_start.h"
-#include "groups/result_table.h"
 #include "request/flags.h"
 #include "request/flags_of.h"
+#include "results/groups/result_table.h"
 #include "results/layout.h"
 
 namespace zolt {
@@ -19,8 +19,8 @@ struct Information {
   std::vector<double> numbers;
 };
 
-Information Describe(const ForecastQuestion& question, const Calendar& calendar, const SeriesFuture& series) {
-  const std::size_t ahead = static_cast<std::size_t>(question.lead);
+Information Describe(const ForecastQuery& query, const Calendar& calendar, const SeriesFuture& series) {
+  const std::size_t ahead = static_cast<std::size_t>(query.lead);
   const std::size_t periods = series.actual.size() - ahead;
   const char32_t* const unit = calendar.KindOfTimes() == DateKind::Dates       ? U"D"
                                : calendar.KindOfTimes() == DateKind::DateTimes ? U"T"
@@ -30,37 +30,37 @@ Information Describe(const ForecastQuestion& question, const Calendar& calendar,
        {series.forecast.season, series.stamps, periods - series.known, periods, series.known, ahead}) {
     told.numbers.push_back(static_cast<double>(number));
   }
-  if (question.Has(question.kHelpers)) told.numbers.push_back(static_cast<double>(question.Helpers().size()));
+  if (query.Has(query.kCovariates)) told.numbers.push_back(static_cast<double>(query.Covariates().size()));
   told.numbers.push_back(0);  // always success, because failed forecasts have no table
   return told;
 }
 
-std::vector<TextView> NumbersOf(const ForecastQuestion& question) {
+std::vector<TextView> NumbersOf(const ForecastQuery& query) {
   std::vector<TextView> names{U"Seasonality", U"NStamps", U"NMissT", U"NPeriods", U"NFit", U"NFor"};
-  if (question.Has(question.kHelpers)) names.push_back(U"NIndep");
+  if (query.Has(query.kCovariates)) names.push_back(U"NIndep");
   names.push_back(U"RunCode");
   return names;
 }
 
-TextView TableName(const RequestContext& ccx, const ForecastQuestion& question) {
-  return question.Has(question.kClientSeries) ? U"    " : TextView(ccx.work.table->wideName);
+TextView TableName(const RequestContext& ccx, const ForecastQuery& query) {
+  return query.Has(query.kClientSeries) ? U"    " : TextView(ccx.visible.table->wideName);
 }
 
-QJTable ForecastInfo(const RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
+QJTable ForecastInfo(const RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
                      std::size_t column, const SeriesFuture& series) {
   QJTable table = MakeQJTab(ccx, U"ForecastInfo");
   std::vector<cDesc> columns;
   for (const TextView name : {U"Table", U"Variable", U"Aggregator", U"TimeStamp", U"Interval", U"Units"}) {
     columns.push_back({name, CellType::Character});
   }
-  for (const TextView name : NumbersOf(question)) columns.push_back({name});
+  for (const TextView name : NumbersOf(query)) columns.push_back({name});
   columns.push_back({U"ModelUsed", CellType::Character});
   table.AddColumns(columns);
-  const Information told = Describe(question, calendar, series);
-  table.Add(TableName(ccx, question));
-  table.Add(TextView(question.columns[column]->name));
-  table.Add(NameOfAggregator(question.aggregators[column]).text);
-  table.Add(FieldText(question.timeVar));
+  const Information told = Describe(query, calendar, series);
+  table.Add(TableName(ccx, query));
+  table.Add(TextView(query.columns[column]->name));
+  table.Add(NameOfAggregator(query.aggregators[column]).text);
+  table.Add(FieldText(query.timeVar));
   table.Add(TextView(told.interval));
   table.Add(told.unit);
   for (const double number : told.numbers) table.Add(number);
@@ -74,17 +74,17 @@ double ResidualAt(const SeriesFuture& series, std::size_t i) {
   return IsMissing(actual) || IsMissing(predicted) ? kMissing : actual - predicted;
 }
 
-TextView TimeName(const ForecastQuestion& question, TextView otherwise) {
-  return question.Has(question.kTimeName) ? FieldText(question.timeVar) : otherwise;
+TextView TimeName(const ForecastQuery& query, TextView otherwise) {
+  return query.Has(query.kTimeName) ? FieldText(query.timeVar) : otherwise;
 }
 
-QJTable ForecastTable(const RequestContext& ccx, const ForecastQuestion& question, std::size_t column,
+QJTable ForecastTable(const RequestContext& ccx, const ForecastQuery& query, std::size_t column,
                       const std::vector<double>& times, const SeriesFuture& series) {
   QJTable table = MakeQJTab(ccx, U"Forecast");
   table.AddColumns({{U"Table", CellType::Character},
                     {U"Variable", CellType::Character},
                     {U"Aggregator", CellType::Character},
-                    {TimeName(question, U"Date")},
+                    {TimeName(query, U"Date")},
                     {U"Actual"},
                     {U"Predict"},
                     {U"Residual"},
@@ -93,23 +93,23 @@ QJTable ForecastTable(const RequestContext& ccx, const ForecastQuestion& questio
                     {U"Lower"}});
   const auto& [predicted, stdErr, lower, upper, model, season, criterion] = series.forecast;
   for (std::size_t i = series.begin; i < series.end; ++i) {
-    table.AddRow(TableName(ccx, question), TextView(question.columns[column]->name),
-                 NameOfAggregator(question.aggregators[column]).text, times[i], series.actual[i],
-                 predicted[i], ResidualAt(series, i), stdErr[i], upper[i], lower[i]);
+    table.AddRow(TableName(ccx, query), TextView(query.columns[column]->name),
+                 NameOfAggregator(query.aggregators[column]).text, times[i], series.actual[i], predicted[i],
+                 ResidualAt(series, i), stdErr[i], upper[i], lower[i]);
   }
   return table;
 }
 
-QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuestion& question, const GroupFuture& future,
+QJTable ForecastXVars(const RequestContext& ccx, const ForecastQuery& query, const GroupFuture& future,
                       const SeriesFuture& series) {
   QJTable table = MakeQJTab(ccx, U"ForecastXVars");
   std::vector<cDesc> columns{{U"Table", CellType::Character}};
-  for (const std::size_t helper : question.Helpers()) columns.push_back({question.columns[helper]->name});
-  columns.push_back({TimeName(question, U"Date")});
+  for (const std::size_t covariate : query.Covariates()) columns.push_back({query.columns[covariate]->name});
+  columns.push_back({TimeName(query, U"Date")});
   table.AddColumns(columns);
   for (std::size_t i = series.begin; i < series.end; ++i) {
-    table.Add(TableName(ccx, question));
-    for (const Helper& helper : future.helpers) table.Add(helper.values[i]);
+    table.Add(TableName(ccx, query));
+    for (const Covariate& covariate : future.covariates) table.Add(covariate.values[i]);
     table.Add(future.times[i]);
     table.EndRow();
   }
@@ -124,16 +124,16 @@ ColumnName ComposeName(TextView name, std::initializer_list<TextView> parts) {
   return {U"_", name, ending, kLongest};
 }
 
-Status KeepInformation(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
-                       const GroupBy& groupBy, const FutureByGroup& futures, TemporaryTable& made) {
+Status StoreInformation(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
+                        const GroupBy& groupBy, const FutureByGroup& futures, TemporaryTable& newTable) {
   constexpr std::int64_t kInterval = 88, kUnit = 4, kModel = 1024, kAggregator = 6;
-  const Transcoder& encoding = *ccx.work.table->encoding;
-  const std::vector<std::size_t> columns = question.Series();
-  const std::string time = encoding.Encode(FieldText(question.timeVar));
+  const Transcoder& encoding = *ccx.visible.table->encoding;
+  const std::vector<std::size_t> columns = query.Series();
+  const std::string time = encoding.Encode(FieldText(query.timeVar));
   std::vector<std::string> names;
   std::size_t width = 1;
   for (const std::size_t column : columns) {
-    names.push_back(encoding.Encode(question.columns[column]->name));
+    names.push_back(encoding.Encode(query.columns[column]->name));
     width = std::max(width, names.back().size());
   }
   RowLayout layout;
@@ -143,48 +143,49 @@ Status KeepInformation(RequestContext& ccx, const ForecastQuestion& question, co
   layout.AddChrVar(U"_TimeStamp_", static_cast<std::int64_t>(time.size()));
   layout.AddChrVar(U"_Interval_", kInterval);
   layout.AddChrVar(U"_Unit_", kUnit);
-  for (const TextView name : NumbersOf(question)) layout.AddNumVar(U"_" + Text(name) + U"_");
+  for (const TextView name : NumbersOf(query)) layout.AddNumVar(U"_" + Text(name) + U"_");
   layout.AddChrVar(U"_ModelUsed_", kModel);
   const auto write = [&](GroupPlace group, GroupRows& rows) {
     const GroupFuture& future = futures[group];
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      const Information told = Describe(question, calendar, future.series[i]);
+      const Information told = Describe(query, calendar, future.series[i]);
       const auto encode = [&](TextView text) { return encoding.Encode(text); };
       RowWriter& row = rows.Add();
-      row.Add(names[i]).Add(encode(NameOfAggregator(question.aggregators[columns[i]]).text)).Add(time);
+      row.Add(names[i]).Add(encode(NameOfAggregator(query.aggregators[columns[i]]).text)).Add(time);
       row.Add(encode(told.interval)).Add(encode(told.unit));
       for (const double number : told.numbers) row.Add(number);
       row.Add(encode(told.model));
     }
   };
-  return MakeGroupTable(ccx, groupBy, futures.AllKeys(), layout, write, made);
+  return MakeGroupTable(ccx, groupBy, futures.AllKeys(), layout, write, newTable);
 }
 
-Status KeepPredictions(RequestContext& ccx, const ForecastQuestion& question, const GroupBy& groupBy,
-                       const FutureByGroup& futures, TemporaryTable& made) {
+Status StorePredictions(RequestContext& ccx, const ForecastQuery& query, const GroupBy& groupBy,
+                        const FutureByGroup& futures, TemporaryTable& newTable) {
   RowLayout layout;
   AddKeyColumns(groupBy, layout);
-  qjVar time = *question.time;
-  time.name = TimeName(question, U"_Date_");
-  layout.AddRawVar(time, question.timeShown);
+  qjVar time = *query.time;
+  time.name = TimeName(query, U"_Date_");
+  layout.AddRawVar(time, query.timeShown);
   GroupBy periods;
-  RETURN_IF_FAILED(periods.Add(ccx, ccx.work, {question.time, question.timeShown}));
+  RETURN_IF_FAILED(periods.Add(ccx, ccx.visible, {query.time, query.timeShown}));
   PeriodStart start;
   if (Flags2(ccx) & flag2::zoltClient) {
-    start = PeriodStart(periods.keys.front(), DatesOfFormat(question.timeShown.name));
+    start = PeriodStart(periods.keys.front(), DatesOfFormat(query.timeShown.name));
   }
-  for (const std::size_t column : question.Series()) {
-    const TextView name = question.columns[column]->name;
-    const TextView aggregator = NameOfAggregator(question.aggregators[column]).inName;
-    const Kinship kinship = KinshipOf(question.aggregators[column]);
+  for (const std::size_t column : query.Series()) {
+    const TextView name = query.columns[column]->name;
+    const TextView aggregator = NameOfAggregator(query.aggregators[column]).inName;
+    const ValueRelation valueRelation = ValueRelationOf(query.aggregators[column]);
     for (const TextView part : {U"Actual", U"Predict", U"Residual", U"StdErr", U"Upper", U"Lower"}) {
       const bool isDistance = part == U"Residual" || part == U"StdErr";
-      layout.AddVar(NumberFrom(question.columns[column], isDistance ? Kinship::None : kinship),
-                    ComposeName(name, {aggregator, part}));
+      layout.AddVar(
+          DerivedNumberColumn(query.columns[column], isDistance ? ValueRelation::None : valueRelation),
+          ComposeName(name, {aggregator, part}));
     }
-    if (!question.Has(question.kHelpers)) continue;
-    for (const std::size_t helper : question.Helpers()) {
-      const TextView other = question.columns[helper]->name;
+    if (!query.Has(query.kCovariates)) continue;
+    for (const std::size_t covariate : query.Covariates()) {
+      const TextView other = query.columns[covariate]->name;
       layout.AddNumVar(ComposeName(name, {other.substr(0, 28)}));
     }
   }
@@ -197,49 +198,49 @@ Status KeepPredictions(RequestContext& ccx, const ForecastQuestion& question, co
         const Forecast& forecast = series.forecast;
         row.Add(series.actual[i]).Add(forecast.predicted[i]).Add(ResidualAt(series, i));
         row.Add(forecast.stdErr[i]).Add(forecast.upper[i]).Add(forecast.lower[i]);
-        if (!question.Has(question.kHelpers)) continue;
-        for (const Helper& helper : future.helpers) row.Add(helper.values[i]);
+        if (!query.Has(query.kCovariates)) continue;
+        for (const Covariate& covariate : future.covariates) row.Add(covariate.values[i]);
       }
     }
   };
-  return MakeGroupTable(ccx, groupBy, futures.AllKeys(), layout, write, made);
+  return MakeGroupTable(ccx, groupBy, futures.AllKeys(), layout, write, newTable);
 }
 
 }  // namespace
 
-std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQuestion& question,
+std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQuery& query,
                                     const Calendar& calendar, const GroupFuture& future) {
   std::vector<QJTable> tables;
-  const std::vector<std::size_t> columns = question.Series();
+  const std::vector<std::size_t> columns = query.Series();
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const SeriesFuture& series = future.series[i];
-    if (question.Has(question.kInformation)) {
-      tables.push_back(ForecastInfo(ccx, question, calendar, columns[i], series));
+    if (query.Has(query.kInformation)) {
+      tables.push_back(ForecastInfo(ccx, query, calendar, columns[i], series));
     }
-    tables.push_back(ForecastTable(ccx, question, columns[i], future.times, series));
-    if (!question.ShowsHelpers()) continue;
-    const bool isEmpty = question.Has(question.kClientSeries) && future.helpers.empty();
-    tables.push_back(isEmpty ? QJTable(U"") : ForecastXVars(ccx, question, future, series));
+    tables.push_back(ForecastTable(ccx, query, columns[i], future.times, series));
+    if (!query.ShowsCovariates()) continue;
+    const bool isEmpty = query.Has(query.kClientSeries) && future.covariates.empty();
+    tables.push_back(isEmpty ? QJTable(U"") : ForecastXVars(ccx, query, future, series));
   }
   return tables;
 }
 
-Status KeepForecasts(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
-                     const GroupBy& groupBy, const FutureByGroup& futures, TableAnswer& answer) {
-  const bool isInformed = question.Has(question.kInformation);
-  answer.kept.resize(isInformed ? 2 : 1);
+Status StoreForecasts(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
+                      const GroupBy& groupBy, const FutureByGroup& futures, TableReply& result) {
+  const bool isInformed = query.Has(query.kInformation);
+  result.stored.resize(isInformed ? 2 : 1);
   if (isInformed) {
-    RETURN_IF_FAILED(KeepInformation(ccx, question, calendar, groupBy, futures, answer.kept.front()));
+    RETURN_IF_FAILED(StoreInformation(ccx, query, calendar, groupBy, futures, result.stored.front()));
   }
-  RETURN_IF_FAILED(KeepPredictions(ccx, question, groupBy, futures, answer.kept.back()));
+  RETURN_IF_FAILED(StorePredictions(ccx, query, groupBy, futures, result.stored.back()));
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
     QJTable table = MakeQJTab(ccx, U"ForecastSummary");
     table.AddColumns({{U"Descr", CellType::Character}, {U"Value", CellType::Character}});
-    table.AddRow(ZOLT_T_RESULTTAB_8DD, TextView(ccx.work.table->wideName));
-    if (isInformed) table.AddRow(ZOLT_T_FCSTTAB_A0A, std::string_view(answer.kept.front().table->name));
-    table.AddRow(ZOLT_T_FCSTTAB_A0B, std::string_view(answer.kept.back().table->name));
-    answer.tables.push_back(std::move(table));
+    table.AddRow(ZOLT_T_RESULTTAB_8DD, TextView(ccx.visible.table->wideName));
+    if (isInformed) table.AddRow(ZOLT_T_FCSTTAB_A0A, std::string_view(result.stored.front().table->name));
+    table.AddRow(ZOLT_T_FCSTTAB_A0B, std::string_view(result.stored.back().table->name));
+    result.tables.push_back(std::move(table));
     return Status();
   });
 }

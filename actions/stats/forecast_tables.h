@@ -3,20 +3,20 @@
 
 #include <vector>
 
-#include "actions/stats/forecast_question.h"
+#include "actions/stats/forecast_query.h"
 #include "groups/scan_groups.h"
-#include "results/answer.h"
+#include "results/table_reply.h"
 
 namespace zolt {
 
-std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQuestion& question,
+std::vector<QJTable> ForecastTables(const RequestContext& ccx, const ForecastQuery& query,
                                     const Calendar& calendar, const GroupFuture& future);
 
-using FutureByGroup = Groups<PartPerGroup<GroupFuture>>;
+using FutureByGroup = Groups<StatePerGroup<GroupFuture>>;
 
 // Makes server tables of the predictions, preceded by one of the information if the client wants it.
 // Collective.
-Status KeepForecasts(RequestContext& ccx, const ForecastQuestion& question, const Calendar& calendar,
-                     const GroupBy& groupBy, const FutureByGroup& futures, TableAnswer& answer);
+Status StoreForecasts(RequestContext& ccx, const ForecastQuery& query, const Calendar& calendar,
+                      const GroupBy& groupBy, const FutureByGroup& futures, TableReply& result);
 
 }  // namespace zolt

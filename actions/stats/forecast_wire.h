@@ -16,13 +16,13 @@ struct ForecastParms {
   static constexpr std::uint32_t kKnownOnly = 0x2;  // without future periods
   static constexpr std::uint32_t kAheadOnly = 0x4;
   static constexpr std::uint32_t kClientSeries = 0x8;
-  static constexpr std::uint32_t kHelpers = 0x30;  // there are covariates
+  static constexpr std::uint32_t kCovariates = 0x30;  // there are covariates
   static constexpr std::uint32_t kTimeName = 0x40;
   static constexpr std::uint32_t kAlpha = 0x80;
   static constexpr std::uint32_t kCompanions = 0x100;
 
   // Roles of columns; 0 is a column to be forecast. Only series sent by the client can have companions.
-  static constexpr std::uint8_t kHelps = 1, kHasCompanions = 2;
+  static constexpr std::uint8_t kIsCovariate = 1, kHasCompanions = 2;
 
   Slot varNames;
   std::int32_t varNameCount;

@@ -4,7 +4,7 @@
 
 #include "actions/stats/client_stats.h"
 #include "actions/stats/frequency_wire.h"
-#include "groups/wanted_groups.h"
+#include "groups/group_selection.h"
 #include "host/api/missing.h"
 #include "request/flags_of.h"
 #include "request/parameters.h"
@@ -14,9 +14,9 @@
 namespace zolt {
 namespace {
 
-using LevelCounts = Groups<PartPerGroup<RowCount>>;
+using LevelCounts = Groups<StatePerGroup<RowCount>>;
 
-struct FrequencyQuestion : QJPLIM_FREQ_PARMS {
+struct FrequencyQuery : QJPLIM_FREQ_PARMS {
   std::vector<FormattedColumn> columns;
 
   void Describe(ParameterList& list) {
@@ -67,7 +67,7 @@ Status GroupByLevels(RequestContext& ccx, const FormattedColumn& column, GroupBy
   levels.collator = TextOrder(ccx);
   ReadLimits(ccx.header, levels);
   levels.options = ReadLevelOptions(ccx.header);
-  RETURN_IF_FAILED(levels.Add(ccx, ccx.work, column));
+  RETURN_IF_FAILED(levels.Add(ccx, ccx.visible, column));
   levels.orders.front() = OrderOf(ccx, levels);
   return {};
 }
@@ -96,12 +96,12 @@ class LevelCounter {
 
 // Counts the selected rows, or only those in the groups that the request selects.
 Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCounts& found) {
-  if (!groups.chosen) return ScanGroups(ccx, levels, PartPerGroup<RowCount>(), found);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return groups.Add(ccx, ccx.work, levels.columns.front()); }));
+  if (!groups.chosen) return ScanGroups(ccx, levels, StatePerGroup<RowCount>(), found);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groups.Add(ccx, ccx.visible, levels.columns.front()); }));
   groups.mergeLimit = levels.mergeLimit;
   groups.limit = GroupBy().limit;
   LevelCounts inGroups;
-  RETURN_IF_FAILED(ScanGroups(ccx, groups, PartPerGroup<RowCount>(), inGroups));
+  RETURN_IF_FAILED(ScanGroups(ccx, groups, StatePerGroup<RowCount>(), inGroups));
   levels.keys.front() = groups.keys.back();  // it can have bins now
   return Agreed(ccx, [&] {
     found = LevelCounts(levels.keys, {}, 1);
@@ -120,7 +120,7 @@ Status CountRows(RequestContext& ccx, GroupBy& groups, GroupBy& levels, LevelCou
 
 // Finds the levels of all visible rows.
 Status FindAllLevels(RequestContext& ccx, const qjVar& column, std::shared_ptr<const CountedLevels>& levels) {
-  Work all = ccx.work;
+  VisibleTable all = ccx.visible;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseRows(ccx, all, {}); }));
   return FindLevels(ccx, all, column, levels);
 }
@@ -147,7 +147,7 @@ Status CountLevelled(RequestContext& ccx, GroupBy& groups, GroupBy& levels, Coun
   std::shared_ptr<const CountedLevels> all;
   RETURN_IF_FAILED(FindAllLevels(ccx, *levels.columns.front().column, all));
   LevelCounts found(levels.keys, {}, 1);
-  const bool isSelected = !ccx.work.where.empty() || groups.chosen;
+  const bool isSelected = !ccx.visible.where.empty() || groups.chosen;
   if (isSelected) RETURN_IF_FAILED(CountRows(ccx, groups, levels, found));
   return Agreed(ccx, [&] {
     AddLevels(ccx, *all, levels, !isSelected, found);
@@ -160,7 +160,7 @@ Status Count(RequestContext& ccx, const FormattedColumn& column, CountedLevels& 
   LevelCounts found;
   RETURN_IF_FAILED(SetupGroupBy(ccx, groups));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return GroupByLevels(ccx, column, levels); }));
-  const bool isLevelled = IsLevelled(column) && !(Flags2(ccx) & flag2::textsByLocale);
+  const bool isLevelled = HasStoredLevels(column) && !(Flags2(ccx) & flag2::textsByLocale);
   if (isLevelled) return CountLevelled(ccx, groups, levels, frequencies);  // such columns never have bins
   RETURN_IF_FAILED(CountRows(ccx, groups, levels, found));
   return Agreed(ccx, [&] {
@@ -169,10 +169,9 @@ Status Count(RequestContext& ccx, const FormattedColumn& column, CountedLevels& 
   });
 }
 
-Status CountAll(RequestContext& ccx, Parameters<FrequencyQuestion>& question,
-                std::vector<CountedLevels>& all) {
-  RETURN_IF_FAILED(question.Read());
-  for (const FormattedColumn& column : question.columns) {
+Status CountAll(RequestContext& ccx, Parameters<FrequencyQuery>& query, std::vector<CountedLevels>& all) {
+  RETURN_IF_FAILED(query.Read());
+  for (const FormattedColumn& column : query.columns) {
     RETURN_IF_FAILED(Count(ccx, column, all.emplace_back()));
   }
   return {};
@@ -181,10 +180,10 @@ Status CountAll(RequestContext& ccx, Parameters<FrequencyQuestion>& question,
 }  // namespace
 
 Status Frequency(RequestContext& ccx) {
-  Parameters<FrequencyQuestion> question(ccx);
+  Parameters<FrequencyQuery> query(ccx);
   std::vector<CountedLevels> all;
-  const Status status = Answer(ccx, CountAll(ccx, question, all), all);
-  for (std::size_t i = 0; i < all.size(); ++i) WriteLevels(ccx.client, question.columns[i], all[i]);
+  const Status status = SendStatus(ccx, CountAll(ccx, query, all), all);
+  for (std::size_t i = 0; i < all.size(); ++i) WriteLevels(ccx.client, query.columns[i], all[i]);
   return status;
 }
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "actions/stats/client_stats.h"
-#include "groups/answer.h"
-#include "groups/first_groups.h"
 #include "request/body.h"
 #include "request/flags.h"
-#include "tables/columns/kinship.h"
+#include "results/groups/collect_groups.h"
+#include "results/groups/group_replies.h"
+#include "tables/columns/derived_format.h"
 
 namespace zolt {
 namespace {
@@ -15,13 +15,13 @@ namespace {
 constexpr struct {
   TextView name;
   double QJPLIM_VARINFO::*value;
-  Kinship kinship = Kinship::None;
+  ValueRelation valueRelation = ValueRelation::None;
 } kTableColumns[] = {
-    {U"_Min_", &QJPLIM_VARINFO::min, Kinship::Value},
-    {U"_Max_", &QJPLIM_VARINFO::max, Kinship::Value},
+    {U"_Min_", &QJPLIM_VARINFO::min, ValueRelation::Value},
+    {U"_Max_", &QJPLIM_VARINFO::max, ValueRelation::Value},
     {U"_N_", &QJPLIM_VARINFO::n},
     {U"_NMiss_", &QJPLIM_VARINFO::nMiss},
-    {U"_Mean_", &QJPLIM_VARINFO::mean, Kinship::Between},
+    {U"_Mean_", &QJPLIM_VARINFO::mean, ValueRelation::Between},
     {U"_Sum_", &QJPLIM_VARINFO::sum},
     {U"_Std_", &QJPLIM_VARINFO::std},
     {U"_StdErr_", &QJPLIM_VARINFO::stdErr},
@@ -36,15 +36,15 @@ constexpr struct {
 }  // namespace
 
 void AddStatistics(std::span<const qjVar* const> columns, RowLayout& layout, TextView column) {
-  for (const auto& [name, value, kinship] : kTableColumns) {
-    layout.AddVar(NumberFrom(columns, kinship),
+  for (const auto& [name, value, valueRelation] : kTableColumns) {
+    layout.AddVar(DerivedNumberColumn(columns, valueRelation),
                   column.empty() ? ColumnName(name) : ColumnName(Text(name), column, {}));
   }
 }
 
 void WriteStatistics(const qjVar& column, const SummaryStats& stats, RowWriter& row) {
   const QJPLIM_VARINFO record = StatsForClient(column, stats);
-  for (const auto& [name, value, kinship] : kTableColumns) row.Add(record.*value);
+  for (const auto& [name, value, valueRelation] : kTableColumns) row.Add(record.*value);
 }
 
 // Returns a record for each group and column, each followed by the group's key.
@@ -58,7 +58,7 @@ std::vector<std::byte> RecordsOf(const std::vector<const qjVar*>& columns, const
   for (std::size_t i = 0; i < groups.size(); ++i) {
     for (std::size_t k = i; i % kTogether == 0 && k < std::min(i + kTogether, groups.size()); ++k) {
       __builtin_prefetch(summary.groups[groups[k]].data());
-      summary.groups.Keys(groups[k]).Fetch(groups[k].number);
+      summary.groups.Keys(groups[k]).Prefetch(groups[k].number);
     }
     const std::string key = KeyForClient(summary.groups.Keys(groups[i]), groups[i].number);
     for (std::size_t column = 0; column < columns.size(); ++column) {
@@ -76,7 +76,7 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
   summary.places = PlacesOf(columns);
   summary.groupBy.maySort = true;
   summary.groupBy.KeepLongTextsShort();
-  const GroupsAt place = ccx.header.resultLimit > 0 ? GroupsAt::TheirOwner : GroupsAt::General;
+  const GroupsAt place = ccx.header.resultLimit > 0 ? GroupsAt::Owners : GroupsAt::General;
   RETURN_IF_FAILED(
       ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), summary.groups, place));
   const auto statistic = [&](GroupPlace group, std::size_t column, std::int32_t aggregator) {
@@ -86,17 +86,17 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
     return ChooseGroups(ccx, summary.groups.AllKeys(), summary.groupBy, columns, {byText}, statistic);
   };
   if (place == GroupsAt::General) return AtGeneral(ccx, [&] { return summary.order = choose(), Status(); });
-  return ChooseAtGeneral(ccx, summary.groupBy, summary.groups, choose, summary.order);
+  return CollectSelectedGroups(ccx, summary.groupBy, summary.groups, choose, summary.order);
 }
 
 Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,
-                      TemporaryTable& made) {
+                      TemporaryTable& newTable) {
   summary.places = PlacesOf(columns);
   summary.groupBy.maySort = true;
   summary.groupBy.KeepLongTextsShort();
   auto& groups = summary.groups;
   RETURN_IF_FAILED(ScanGroups(ccx, summary.groupBy, ColumnsPerGroup<SummaryStats>(summary.places), groups,
-                              GroupsAt::TheirOwner));
+                              GroupsAt::Owners));
   const bool isWide = ccx.body.tables && ccx.body.tables->parameters.options & QJPLIM_MULTITABLE::kWideResult;
   RowLayout layout;
   AddKeyColumns(summary.groupBy, layout);
@@ -115,7 +115,7 @@ Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& colu
     }
   };
   const KeyValues values = KnowAllValues(summary.groupBy) ? KeyValues::KnownOfText : KeyValues::OfText;
-  return MakeGroupTable(ccx, summary.groupBy, groups.KeysForTable(), layout, write, made, values);
+  return MakeGroupTable(ccx, summary.groupBy, groups.KeysForTable(), layout, write, newTable, values);
 }
 
 void SendGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, const GroupSummary& summary) {

@@ -3,14 +3,14 @@
 
 #include <vector>
 
-#include "groups/result_table.h"
 #include "groups/scan_groups.h"
 #include "numeric/statistics/summary_stats.h"
+#include "results/groups/result_table.h"
 
 namespace zolt {
 
 struct GroupSummary {
-  std::vector<ValuePlace> places;  // of the columns
+  std::vector<ValueLocation> places;  // of the columns
   GroupBy groupBy;
   Groups<ColumnsPerGroup<SummaryStats>> groups;
   std::vector<GroupPlace> order;  // groups to be sent to the client
@@ -22,7 +22,7 @@ Status SummarizeGroups(RequestContext& ccx, const std::vector<const qjVar*>& col
 
 // Makes a server table of the statistics. Each process stores the groups that it owns.
 Status TabulateGroups(RequestContext& ccx, const std::vector<const qjVar*>& columns, GroupSummary& summary,
-                      TemporaryTable& made);
+                      TemporaryTable& newTable);
 
 // Adds the columns for statistics to a table. Without `column` they have general names, and the statistics of
 // several columns are in separate rows. With it they belong to that column only.

@@ -3,11 +3,11 @@
 
 #include "actions/stats/group_summary.h"
 #include "actions/stats/wire.h"
-#include "groups/smallest_values.h"
 #include "host/api/missing.h"
 #include "request/parameters.h"
 #include "request/tables.h"
 #include "request/wire.h"
+#include "results/groups/smallest_values.h"
 
 namespace zolt {
 namespace {
@@ -28,7 +28,7 @@ struct GroupBySet {
   }
 };
 
-struct MDSummaryQuestion : QJPLIM_MDSUMMARY_PARMS {
+struct MDSummaryQuery : QJPLIM_MDSUMMARY_PARMS {
   std::vector<const qjVar*> columns;
   std::vector<GroupBySet> sets;
 
@@ -50,20 +50,21 @@ struct MDSummaryQuestion : QJPLIM_MDSUMMARY_PARMS {
   }
 };
 
-struct MDSummaryAnswer {
-  std::vector<ValuePlace> places;  // must live as long as the groups
+struct MDSummaryResult {
+  std::vector<ValueLocation> places;  // must live as long as the groups
   std::vector<GroupSummary> sets;
   TemporaryTable table;
 };
 
 // Selects the rows that match both the request's clause and that of the set.
-Status ChooseRowsOf(RequestContext& ccx, const GroupBySet& set, Work& work) {
-  work = ccx.work;
+Status ChooseRowsOf(RequestContext& ccx, const GroupBySet& set, VisibleTable& visible) {
+  visible = ccx.visible;
   if (set.where.empty()) return {};
-  RETURN_IF_FAILED(ChooseRows(ccx, work, set.where));
-  const Text& asked = ccx.work.where;
+  RETURN_IF_FAILED(ChooseRows(ccx, visible, set.where));
+  const Text& requested = ccx.visible.where;
   // Each clause has been compiled separately before, so that neither can change the meaning of the other.
-  return asked.empty() ? Status() : ChooseRows(ccx, work, U"(" + asked + U") AND (" + set.where + U")");
+  return requested.empty() ? Status()
+                           : ChooseRows(ccx, visible, U"(" + requested + U") AND (" + set.where + U")");
 }
 
 Status ReadGroups(RequestContext& ccx, const GroupBySet& set, GroupBy& groupBy) {
@@ -73,7 +74,7 @@ Status ReadGroups(RequestContext& ccx, const GroupBySet& set, GroupBy& groupBy) 
   std::vector<const qjVar*> columns;
   RETURN_IF_FAILED(AddColumns(ccx, set.names, columns));
   RETURN_IF_FAILED(KeepNamed(columns, set.record.varNameCount));
-  return groupBy.AddAll(ccx, ccx.work, columns, set.formats);
+  return groupBy.AddAll(ccx, ccx.visible, columns, set.formats);
 }
 
 // The keys of all sets without duplicates, with the largest width of their texts.
@@ -123,19 +124,19 @@ struct KeyColumns {
   }
 };
 
-Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, MDSummaryAnswer& answer) {
-  for (GroupSummary& set : answer.sets) {
-    RETURN_IF_FAILED(ShareSmallestValues(ccx, set.groupBy, GroupsAt::TheirOwner, set.groups));
+Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, MDSummaryResult& result) {
+  for (GroupSummary& set : result.sets) {
+    RETURN_IF_FAILED(ShareSmallestValues(ccx, set.groupBy, GroupsAt::Owners, set.groups));
   }
-  const KeyColumns keys(answer.sets);
+  const KeyColumns keys(result.sets);
   RowLayout layout;
   keys.AddTo(layout);
   const std::vector<std::string> names = AddNameColumn(ccx, columns, layout);
   AddStatistics(columns, layout);
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, answer.table));
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, result.table));
   return Agreed(ccx, [&]() -> Status {
-    TableFile& file = *answer.table.table->file;
-    for (const GroupSummary& set : answer.sets) {
+    TableFile& file = *result.table.table->file;
+    for (const GroupSummary& set : result.sets) {
       const std::vector<GroupPlace> order = OrderGroups(set.groups, set.groupBy.orders);
       RowWriter rows(layout);
       for (const GroupPlace group : order) {
@@ -154,30 +155,31 @@ Status Tabulate(RequestContext& ccx, const std::vector<const qjVar*>& columns, M
   });
 }
 
-Status Compute(RequestContext& ccx, Parameters<MDSummaryQuestion>& question, MDSummaryAnswer& answer) {
-  RETURN_IF_FAILED(question.Read());
+Status Compute(RequestContext& ccx, Parameters<MDSummaryQuery>& query, MDSummaryResult& result) {
+  RETURN_IF_FAILED(query.Read());
   const bool isTable = WantsTable(ccx) && ClientLevel(ccx) >= 2;
-  answer.places = PlacesOf(question.columns);
-  const ColumnsPerGroup<SummaryStats> fresh(answer.places);
-  std::vector<Work> works(question.sets.size());
-  std::vector<WantedGroups<ColumnsPerGroup<SummaryStats>>> groupings;
-  answer.sets.resize(question.sets.size());
+  result.places = PlacesOf(query.columns);
+  const ColumnsPerGroup<SummaryStats> fresh(result.places);
+  std::vector<VisibleTable> works(query.sets.size());
+  std::vector<GroupingQuery<ColumnsPerGroup<SummaryStats>>> groupings;
+  result.sets.resize(query.sets.size());
   const auto prepare = [&]() -> Status {
-    for (std::size_t i = 0; i < question.sets.size(); ++i) {
-      GroupSummary& summary = answer.sets[i];
-      RETURN_IF_FAILED(ChooseRowsOf(ccx, question.sets[i], works[i]));
-      RETURN_IF_FAILED(ReadGroups(ccx, question.sets[i], summary.groupBy));
+    for (std::size_t i = 0; i < query.sets.size(); ++i) {
+      GroupSummary& summary = result.sets[i];
+      RETURN_IF_FAILED(ChooseRowsOf(ccx, query.sets[i], works[i]));
+      RETURN_IF_FAILED(ReadGroups(ccx, query.sets[i], summary.groupBy));
       groupings.push_back({&works[i], &summary.groupBy, &summary.groups});
     }
     return {};
   };
   RETURN_IF_FAILED(Agreed(ccx, prepare));
-  RETURN_IF_FAILED(ScanGroupings(ccx, std::span<const WantedGroups<ColumnsPerGroup<SummaryStats>>>(groupings),
-                                 fresh, isTable ? GroupsAt::TheirOwner : GroupsAt::General));
-  if (isTable) return Tabulate(ccx, question.columns, answer);
+  RETURN_IF_FAILED(ScanGroupings(ccx,
+                                 std::span<const GroupingQuery<ColumnsPerGroup<SummaryStats>>>(groupings),
+                                 fresh, isTable ? GroupsAt::Owners : GroupsAt::General));
+  if (isTable) return Tabulate(ccx, query.columns, result);
   return Agreed(ccx, [&] {
     const auto most = static_cast<std::size_t>(std::max(ccx.header.resultLimit, 0));
-    for (GroupSummary& summary : answer.sets) {
+    for (GroupSummary& summary : result.sets) {
       summary.order = OrderGroups(summary.groups, summary.groupBy.orders);
       if (most > 0 && summary.order.size() > most) summary.order.resize(most);
     }
@@ -188,13 +190,13 @@ Status Compute(RequestContext& ccx, Parameters<MDSummaryQuestion>& question, MDS
 }  // namespace
 
 Status MDSummary(RequestContext& ccx) {
-  Parameters<MDSummaryQuestion> question(ccx);
-  MDSummaryAnswer answer;
-  Status status = Compute(ccx, question, answer);
-  if (AnswerWithTable(ccx, status, answer.table)) return status;
-  if (status.Failed()) answer.sets.clear();
-  ccx.client.Write(static_cast<std::int32_t>(answer.sets.size()));
-  for (const GroupSummary& set : answer.sets) SendGroupRecords(ccx, question.columns, set);
+  Parameters<MDSummaryQuery> query(ccx);
+  MDSummaryResult result;
+  Status status = Compute(ccx, query, result);
+  if (ReplyWithTable(ccx, status, result.table)) return status;
+  if (status.Failed()) result.sets.clear();
+  ccx.client.Write(static_cast<std::int32_t>(result.sets.size()));
+  for (const GroupSummary& set : result.sets) SendGroupRecords(ccx, query.columns, set);
   return status;
 }
 

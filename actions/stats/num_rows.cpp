@@ -4,7 +4,7 @@
 namespace zolt {
 Status NumRows(RequestContext& ccx) {
   std::int64_t rows = 0;
-  const Status status = Answer(ccx, CountRows(ccx, rows));
+  const Status status = SendStatus(ccx, CountRows(ccx, rows));
   ccx.client.Write(rows);
   return status;
 }

@@ -10,14 +10,14 @@
 #include "groups/scan_groups.h"
 #include "request/parameters.h"
 #include "request/reply.h"
-#include "scan/seen_rows.h"
+#include "scan/row_counts.h"
 
 namespace zolt {
 namespace {
 
 constexpr std::int64_t kLargestCount = std::int64_t{1} << 53;
 
-struct LinesQuestion : QJPLIM_PARALLELCOORDINATES_PARMS {
+struct ParallelCoordinatesRequest : QJPLIM_PARALLELCOORDINATES_PARMS {
   std::vector<FormattedColumn> columns;
   bool choosesBins = false;  // reduce the number of bins if there are too many lines
 
@@ -59,50 +59,49 @@ std::int32_t MostBins(std::size_t columns) {
 
 // Sets defaults for older clients, which always have bounds and a limit, and let the server choose the number
 // of bins.
-void CompleteOfOlder(std::int64_t rows, LinesQuestion& question) {
-  if (question.wantsLineRows == 0) question.wantsLevelRows = question.leastRows = question.mostRows = 0;
-  if (question.leastRows == 0) question.leastRows = 1;
-  if (question.mostRows == 0) question.mostRows = kLargestCount;
-  if (question.mostLines == 0) question.mostLines = std::numeric_limits<std::int32_t>::max();
-  if (question.bins == 0) question.bins = MostBins(question.columns.size());
-  question.bins =
-      static_cast<std::int32_t>(std::clamp<std::int64_t>(rows, 1, question.bins));  // more are useless
-  question.choosesBins = true;
+void CompleteOfOlder(std::int64_t rows, ParallelCoordinatesRequest& query) {
+  if (query.wantsLineRows == 0) query.wantsLevelRows = query.leastRows = query.mostRows = 0;
+  if (query.leastRows == 0) query.leastRows = 1;
+  if (query.mostRows == 0) query.mostRows = kLargestCount;
+  if (query.mostLines == 0) query.mostLines = std::numeric_limits<std::int32_t>::max();
+  if (query.bins == 0) query.bins = MostBins(query.columns.size());
+  query.bins = static_cast<std::int32_t>(std::clamp<std::int64_t>(rows, 1, query.bins));  // more are useless
+  query.choosesBins = true;
 }
 
-void Complete(LinesQuestion& question) {
-  if (question.HasBounds()) question.wantsLineRows = 1;
-  if (question.wantsLineRows == 0) question.wantsLevelRows = 0;
-  question.choosesBins = question.bins == 0;
-  if (question.choosesBins) question.bins = 16;
+void Complete(ParallelCoordinatesRequest& query) {
+  if (query.HasBounds()) query.wantsLineRows = 1;
+  if (query.wantsLineRows == 0) query.wantsLevelRows = 0;
+  query.choosesBins = query.bins == 0;
+  if (query.choosesBins) query.bins = 16;
 }
 
-Status CheckOptions(RequestContext& ccx, std::int64_t tableRows, LinesQuestion& question) {
+Status CheckOptions(RequestContext& ccx, std::int64_t tableRows, ParallelCoordinatesRequest& query) {
   const auto check = [&](std::int64_t value, std::int64_t least, std::int64_t most, TextView name) {
     return value >= least && value <= most ? Status()
                                            : ccx.journal->Report(ZOLT_E_BAD_PARM_VALUE, {value, name});
   };
   constexpr std::int64_t kMost = std::numeric_limits<std::int32_t>::max();
-  if (question.columns.size() < 2) return ccx.journal->Report(ZOLT_E_NAME_EMPTY);
-  RETURN_IF_FAILED(check(question.leastRows, 0, kLargestCount, U"minFreq"));
-  RETURN_IF_FAILED(check(question.mostRows, 0, kLargestCount, U"maxFreq"));
-  if (question.mostRows != 0 && question.leastRows > question.mostRows) {
+  if (query.columns.size() < 2) return ccx.journal->Report(ZOLT_E_NAME_EMPTY);
+  RETURN_IF_FAILED(check(query.leastRows, 0, kLargestCount, U"minFreq"));
+  RETURN_IF_FAILED(check(query.mostRows, 0, kLargestCount, U"maxFreq"));
+  if (query.mostRows != 0 && query.leastRows > query.mostRows) {
     return ccx.journal->Report(ZOLT_E_INVALID_ARGUMENT);
   }
   const bool isOlder = ClientLevel(ccx) < 2;
   if (isOlder) {
-    RETURN_IF_FAILED(check(question.wantsLineRows, 0, 1, U"collectRecordFreq"));
-    RETURN_IF_FAILED(check(question.wantsLevelRows, 0, 1, U"collectVarFreq"));
+    RETURN_IF_FAILED(check(query.wantsLineRows, 0, 1, U"collectRecordFreq"));
+    RETURN_IF_FAILED(check(query.wantsLevelRows, 0, 1, U"collectVarFreq"));
   }
-  RETURN_IF_FAILED(check(question.mostLines, 0, kMost, U"mergeLimit"));
-  RETURN_IF_FAILED(check(question.bins, 0, kMost, U"nBins"));
-  isOlder ? CompleteOfOlder(tableRows, question) : Complete(question);
+  RETURN_IF_FAILED(check(query.mostLines, 0, kMost, U"mergeLimit"));
+  RETURN_IF_FAILED(check(query.bins, 0, kMost, U"nBins"));
+  isOlder ? CompleteOfOlder(tableRows, query) : Complete(query);
   return {};
 }
 
 // Groups numbers by value, not by their formatted texts.
 Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
-  RETURN_IF_FAILED(groupBy.Add(ccx, ccx.work, axis.column));
+  RETURN_IF_FAILED(groupBy.Add(ccx, ccx.visible, axis.column));
   KeyColumn& key = groupBy.keys.back();
   key.keepsMissing = true;
   if (axis.IsNumeric()) key.width = sizeof(double);
@@ -112,9 +111,9 @@ Status AddKey(RequestContext& ccx, const Coordinate& axis, GroupBy& groupBy) {
 }
 
 // Rejects too many columns before their levels are computed.
-Status CheckColumns(RequestContext& ccx, const LinesQuestion& question) {
+Status CheckColumns(RequestContext& ccx, const ParallelCoordinatesRequest& query) {
   GroupBy lines;
-  for (const FormattedColumn& column : question.columns) {
+  for (const FormattedColumn& column : query.columns) {
     RETURN_IF_FAILED(AddKey(ccx, Coordinate{column}, lines));
   }
   return {};
@@ -125,7 +124,7 @@ Status FindLevels(RequestContext& ccx, std::int64_t bins, Coordinate& axis) {
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKey(ccx, axis, groupBy); }));
   if (axis.IsDivisible()) groupBy.limit = bins + 1;
-  const Status status = ListLevels(ccx, ccx.work, groupBy, axis.levels);
+  const Status status = ListLevels(ccx, ccx.visible, groupBy, axis.levels);
   const bool isTooMany = status == ZOLT_W_GROUP_LIMIT;
   if (isTooMany || status.Ok()) {
     axis.levelCount = isTooMany ? groupBy.limit : static_cast<std::int64_t>(axis.levels->Size());
@@ -138,7 +137,7 @@ Status FindRanges(RequestContext& ccx, std::vector<Coordinate>& axes) {
   std::vector<const qjVar*> columns;
   for (const Coordinate& axis : axes) columns.push_back(axis.column.column);
   std::vector<SummaryStats> ranges;
-  RETURN_IF_FAILED(GetMinMax(ccx, ccx.work, columns, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, ccx.visible, columns, ranges));
   for (std::size_t i = 0; i < axes.size(); ++i) {
     if (columns[i]->measure == 1) {
       axes[i].lowest = 0;
@@ -158,34 +157,34 @@ Bins DivideRange(const Coordinate& axis, std::int64_t count) {
   return {.start = axis.lowest, .width = width, .count = count, .isRightClosed = true};
 }
 
-Status AddKeys(RequestContext& ccx, const LinesQuestion& question, const std::vector<Coordinate>& axes,
-               GroupBy& groupBy) {
+Status AddKeys(RequestContext& ccx, const ParallelCoordinatesRequest& query,
+               const std::vector<Coordinate>& axes, GroupBy& groupBy) {
   for (const Coordinate& axis : axes) {
     RETURN_IF_FAILED(AddKey(ccx, axis, groupBy));
-    if (!axis.HasBins(question.bins)) continue;
-    groupBy.keys.back().bins = DivideRange(axis, question.bins);
+    if (!axis.HasBins(query.bins)) continue;
+    groupBy.keys.back().bins = DivideRange(axis, query.bins);
     groupBy.keys.back().keepsMissing = false;
   }
   return {};
 }
 
 // Finds the lines within the client's bounds, sorted by their levels. Collective.
-Status FindLines(RequestContext& ccx, const LinesQuestion& question, const std::vector<Coordinate>& axes,
-                 Picture& picture) {
+Status FindLines(RequestContext& ccx, const ParallelCoordinatesRequest& query,
+                 const std::vector<Coordinate>& axes, Picture& picture) {
   GroupBy groupBy;
-  if (!question.HasBounds() && question.mostLines != 0) groupBy.limit = std::int64_t{question.mostLines} + 1;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, question, axes, groupBy); }));
-  Groups<PartPerGroup<RowCount>> found;
-  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, PartPerGroup<RowCount>(), found));
+  if (!query.HasBounds() && query.mostLines != 0) groupBy.limit = std::int64_t{query.mostLines} + 1;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddKeys(ccx, query, axes, groupBy); }));
+  Groups<StatePerGroup<RowCount>> found;
+  RETURN_IF_FAILED(ScanGroups(ccx, groupBy, StatePerGroup<RowCount>(), found));
   return Agreed(ccx, [&] {
-    const auto most = static_cast<double>(question.mostRows != 0 ? question.mostRows : kLargestCount);
+    const auto most = static_cast<double>(query.mostRows != 0 ? query.mostRows : kLargestCount);
     for (const GroupPlace line : OrderGroups(found, groupBy.orders)) {
       const double rows = found[line].rows;
-      if (rows < static_cast<double>(question.leastRows) || rows > most) continue;
+      if (rows < static_cast<double>(query.leastRows) || rows > most) continue;
       const GroupKeys& keys = found.Keys(line);
       for (std::size_t i = 0; i < axes.size(); ++i) {
         const std::uint32_t place =
-            axes[i].HasBins(question.bins)
+            axes[i].HasBins(query.bins)
                 ? static_cast<std::uint32_t>(keys.Column(i).Number(keys.Level(line.number, i)))
                 : axes[i].levels->Column(0).Find(keys.Column(i).Identity(keys.Level(line.number, i)));
         picture.places.push_back(static_cast<std::int32_t>(place));
@@ -198,49 +197,48 @@ Status FindLines(RequestContext& ccx, const LinesQuestion& question, const std::
 
 // Halves the number of bins until there are few enough lines, unless the client has chosen it. Returns no
 // lines if there are still too many. Collective.
-Status DrawLines(RequestContext& ccx, LinesQuestion& question, const std::vector<Coordinate>& axes,
+Status DrawLines(RequestContext& ccx, ParallelCoordinatesRequest& query, const std::vector<Coordinate>& axes,
                  Picture& picture) {
-  for (;; question.bins /= 2) {
+  for (;; query.bins /= 2) {
     picture = {};
-    const Status status = FindLines(ccx, question, axes, picture);
+    const Status status = FindLines(ccx, query, axes, picture);
     if (status.Failed() && status != ZOLT_W_GROUP_LIMIT) return status;
     const std::int64_t lines = ccx.Grid().Maximum(static_cast<std::int64_t>(picture.rows.size()));
-    if (status.Ok() && (question.mostLines == 0 || lines <= question.mostLines)) return {};
+    if (status.Ok() && (query.mostLines == 0 || lines <= query.mostLines)) return {};
     const bool canBeFewer =
-        std::ranges::any_of(axes, [&](const Coordinate& axis) { return axis.HasBins(question.bins); });
-    if (question.choosesBins && question.bins > 1 && canBeFewer) continue;
+        std::ranges::any_of(axes, [&](const Coordinate& axis) { return axis.HasBins(query.bins); });
+    if (query.choosesBins && query.bins > 1 && canBeFewer) continue;
     picture = {};
     return {};
   }
 }
 
-Status Draw(RequestContext& ccx, Parameters<LinesQuestion>& question, std::vector<Coordinate>& axes,
+Status Draw(RequestContext& ccx, Parameters<ParallelCoordinatesRequest>& query, std::vector<Coordinate>& axes,
             Picture& picture) {
-  RETURN_IF_FAILED(question.Read());
-  std::int64_t tableRows = ccx.work.file->liveRows;
-  RETURN_IF_FAILED(HideRows(ccx, tableRows));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckOptions(ccx, tableRows, question); }));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx, question); }));
-  bool isCrowded = false;
-  for (const FormattedColumn& column : question.columns) {
+  RETURN_IF_FAILED(query.Read());
+  std::int64_t tableRows = ccx.visible.file->liveRows;
+  RETURN_IF_FAILED(MaskRowCount(ccx, tableRows));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckOptions(ccx, tableRows, query); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx, query); }));
+  bool hasTooManyLevels = false;
+  for (const FormattedColumn& column : query.columns) {
     Coordinate& axis = axes.emplace_back(Coordinate{column});
-    RETURN_IF_FAILED(FindLevels(ccx, question.bins, axis));
+    RETURN_IF_FAILED(FindLevels(ccx, query.bins, axis));
     if (axis.levelCount == 0) return {};
-    isCrowded |= !axis.IsDivisible() && axis.levelCount > question.mostLines;
+    hasTooManyLevels |= !axis.IsDivisible() && axis.levelCount > query.mostLines;
   }
   // More bins would only increase the number of lines, which is too large already.
-  if (question.choosesBins && !question.HasBounds() && question.mostLines != 0 && isCrowded)
-    question.bins = 1;
+  if (query.choosesBins && !query.HasBounds() && query.mostLines != 0 && hasTooManyLevels) query.bins = 1;
   RETURN_IF_FAILED(FindRanges(ccx, axes));
-  return DrawLines(ccx, question, axes, picture);
+  return DrawLines(ccx, query, axes, picture);
 }
 
 // Writes the number of rows for each level or bin, column by column.
-void WriteLevelRows(ClientLink& client, const LinesQuestion& question, const std::vector<std::int64_t>& ends,
-                    const Picture& picture, bool isOlder) {
+void WriteLevelRows(ClientLink& client, const ParallelCoordinatesRequest& query,
+                    const std::vector<std::int64_t>& ends, const Picture& picture, bool isOlder) {
   std::vector<std::int64_t> rows(static_cast<std::size_t>(ends.back())), fewest, most;
   for (std::size_t i = 0; i < picture.places.size(); ++i) {
-    const std::size_t column = i % question.columns.size(), line = i / question.columns.size();
+    const std::size_t column = i % query.columns.size(), line = i / query.columns.size();
     const std::int64_t begin = column == 0 ? 0 : ends[column - 1];
     rows[static_cast<std::size_t>(begin + picture.places[i])] += picture.rows[line];
   }
@@ -252,41 +250,41 @@ void WriteLevelRows(ClientLink& client, const LinesQuestion& question, const std
     begin = rows.begin() + end;
   }
   // Older clients expect as many numbers as if all columns had bins.
-  if (isOlder) rows.resize(question.columns.size() * static_cast<std::size_t>(question.bins));
+  if (isOlder) rows.resize(query.columns.size() * static_cast<std::size_t>(query.bins));
   for (const auto& list : {rows, fewest, most}) client.Write(std::as_bytes(std::span(list)));
 }
 
-void WritePicture(RequestContext& ccx, const LinesQuestion& question, const std::vector<Coordinate>& axes,
-                  const Picture& picture) {
+void WritePicture(RequestContext& ccx, const ParallelCoordinatesRequest& query,
+                  const std::vector<Coordinate>& axes, const Picture& picture) {
   std::vector<double> minima, maxima;
   std::vector<std::int32_t> widths, types, counts;
   std::vector<std::int64_t> ends;  // end of each column in the list of all levels and bins
   for (const Coordinate& axis : axes) {
-    const bool hasBins = axis.HasBins(question.bins);
+    const bool hasBins = axis.HasBins(query.bins);
     minima.push_back(axis.lowest);
     maxima.push_back(axis.highest);
     counts.push_back(hasBins ? 0 : static_cast<std::int32_t>(axis.levels->Size()));
     widths.push_back(hasBins ? 0 : static_cast<std::int32_t>(axis.levels->Column(0).Width()));
     types.push_back(!hasBins && axis.IsNumeric());
-    ends.push_back((ends.empty() ? 0 : ends.back()) + (hasBins ? question.bins : counts.back()));
+    ends.push_back((ends.empty() ? 0 : ends.back()) + (hasBins ? query.bins : counts.back()));
   }
 
-  QJPLIM_PARALLELCOORDINATES answer{};
-  answer.columns = static_cast<std::int32_t>(axes.size());
-  answer.bins = question.bins;
-  answer.lines = static_cast<std::int64_t>(picture.rows.size());
-  answer.hasLineRows = question.wantsLineRows;
-  answer.leastRows = question.wantsLevelRows ? ends.back() : question.leastRows;
-  answer.mostRows = question.mostRows;
-  answer.hasLevelRows = question.wantsLevelRows;
-  answer.mostLines = question.mostLines;
+  QJPLIM_PARALLELCOORDINATES result{};
+  result.columns = static_cast<std::int32_t>(axes.size());
+  result.bins = query.bins;
+  result.lines = static_cast<std::int64_t>(picture.rows.size());
+  result.hasLineRows = query.wantsLineRows;
+  result.leastRows = query.wantsLevelRows ? ends.back() : query.leastRows;
+  result.mostRows = query.mostRows;
+  result.hasLevelRows = query.wantsLevelRows;
+  result.mostLines = query.mostLines;
 
   ClientLink& client = ccx.client;
-  client.Write(answer);
+  client.Write(result);
   client.Write(std::as_bytes(std::span(picture.places)));
   for (const auto& list : {minima, maxima}) client.Write(std::as_bytes(std::span(list)));
-  if (question.wantsLineRows) client.Write(std::as_bytes(std::span(picture.rows)));
-  if (question.wantsLevelRows) WriteLevelRows(client, question, ends, picture, ClientLevel(ccx) < 2);
+  if (query.wantsLineRows) client.Write(std::as_bytes(std::span(picture.rows)));
+  if (query.wantsLevelRows) WriteLevelRows(client, query, ends, picture, ClientLevel(ccx) < 2);
   for (const auto& list : {widths, types, counts}) client.Write(std::as_bytes(std::span(list)));
   for (std::size_t i = 0; i < axes.size(); ++i) {
     for (std::int32_t level = 0; level < counts[i]; ++level) {
@@ -298,13 +296,13 @@ void WritePicture(RequestContext& ccx, const LinesQuestion& question, const std:
 }  // namespace
 
 Status ParallelCoord(RequestContext& ccx) {
-  Parameters<LinesQuestion> question(ccx);
+  Parameters<ParallelCoordinatesRequest> query(ccx);
   std::vector<Coordinate> axes;
   Picture picture;
-  const Status status = Answer(ccx, Draw(ccx, question, axes, picture));
+  const Status status = SendStatus(ccx, Draw(ccx, query, axes, picture));
   const bool hasLines = status.Ok() && !picture.rows.empty();
   ccx.client.Write(std::int32_t{hasLines});
-  if (hasLines) WritePicture(ccx, question, axes, picture);
+  if (hasLines) WritePicture(ccx, query, axes, picture);
   return status;
 }
 

@@ -174,12 +174,12 @@ class PlaceFinder {
 
 struct CellPass {
   const PlotLayout& layout;
-  PerWorker<PlaceFinder>& finders;
+  PerThread<PlaceFinder>& finders;
   std::vector<PlotCells> plots;
   PlaceFinder* finder = nullptr;
   std::size_t cells = 0;
 
-  void Begin(Worker& thread) { finder = &finders.Of(thread, layout); }
+  void Begin(PoolThread& thread) { finder = &finders.Of(thread, layout); }
   Status Add(const SelectedRows& rows) {
     std::uint64_t numbers[SelectedRows::kMost];
     finder->Find(rows);
@@ -236,7 +236,7 @@ void ListPoints(const PlotStyle& style, const PlotCells& cells, Plot& plot) {
   for (std::uint32_t cell = 0; cell < cells.Size(); ++cell) order.emplace_back(cells.NumberOf(cell), cell);
   std::ranges::sort(order);
   const std::uint64_t width = plot.x->Size(), depth = style.category ? style.category->Size() : 1;
-  AskForRoom(plot.points, order.size());
+  ReserveMemory(plot.points, order.size());
   plot.points.reserve(order.size());
   for (const auto& [number, cell] : order) {
     QJPLIM_POINT& point = plot.points.emplace_back();
@@ -256,7 +256,7 @@ Status FindSome(RequestContext& ccx, const PlotStyle& style, std::span<Plot* con
                          static_cast<double>(layout.Categories());
     if (cells >= 0x1p63) return ZOLT_E_NO_MEMORY;
   }
-  PerWorker<PlaceFinder> finders(ccx.Workers());
+  PerThread<PlaceFinder> finders(ccx.Threads());
   CellPass pass{layout, finders, std::vector(plots.size(), PlotCells(style.weight))};
   RETURN_IF_FAILED(RowScan(ccx).Run(pass));
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), pass));

@@ -14,7 +14,7 @@
 namespace zolt {
 namespace {
 
-struct RegressionQuestion : QJPLIM_REG_CORR_PARMS {
+struct RegressionQuery : QJPLIM_REG_CORR_PARMS {
   std::vector<const qjVar*> columns;
 
   void Describe(ParameterList& list) {
@@ -55,12 +55,12 @@ QJPLIM_REG_CORR RecordOf(const qjVar& y, const qjVar& x, const PolynomialFit& fi
   return record;
 }
 
-Status Compute(RequestContext& ccx, Parameters<RegressionQuestion>& question,
+Status Compute(RequestContext& ccx, Parameters<RegressionQuery>& query,
                std::vector<QJPLIM_REG_CORR>& records) {
-  RETURN_IF_FAILED(question.Read());
-  if (question.order == -1) question.order = 1;
-  const int order = question.order == 0 ? 1 : std::min(std::abs(std::max(question.order, -3)), kHighestOrder);
-  const std::vector<const qjVar*>& columns = question.columns;
+  RETURN_IF_FAILED(query.Read());
+  if (query.order == -1) query.order = 1;
+  const int order = query.order == 0 ? 1 : std::min(std::abs(std::max(query.order, -3)), kHighestOrder);
+  const std::vector<const qjVar*>& columns = query.columns;
   std::vector<ColumnPair> pairs;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     constexpr double kBytes = sizeof(PolynomialFit) + sizeof(QJPLIM_REG_CORR);
@@ -69,16 +69,16 @@ Status Compute(RequestContext& ccx, Parameters<RegressionQuestion>& question,
   const OrderSelection selection = SelectionOf(ccx.header);
   std::vector<PolynomialFit> fits;
   RETURN_IF_FAILED(
-      FitCurves(ccx, ccx.work, columns, pairs, order, question.order < 0 ? &selection : nullptr, fits));
+      FitCurves(ccx, ccx.visible, columns, pairs, order, query.order < 0 ? &selection : nullptr, fits));
   for (std::size_t i = 0; i < pairs.size(); ++i) {
     records.push_back(RecordOf(*columns[pairs[i].y], *columns[pairs[i].x], fits[i]));
   }
-  if (question.best <= 0) return {};
+  if (query.best <= 0) return {};
   const auto rank = [](const QJPLIM_REG_CORR& record) {
     return IsMissing(record.rSquare) ? 0 : -record.rSquare;
   };
   std::ranges::stable_sort(records, {}, rank);
-  records.resize(std::min(records.size(), static_cast<std::size_t>(question.best)));
+  records.resize(std::min(records.size(), static_cast<std::size_t>(query.best)));
   return {};
 }
 
@@ -92,7 +92,7 @@ Status FitLine(RequestContext& ccx, QJPLIM_REGRESSION& record) {
   RETURN_IF_FAILED(FindNamed(ccx, FieldText(ccx.header.secondColumn), columns));
   RETURN_IF_FAILED(FindNamed(ccx, FieldText(ccx.header.firstColumn), columns));
   std::vector<PolynomialFit> fits;
-  RETURN_IF_FAILED(FitCurves(ccx, ccx.work, columns, {{0, 1}}, 1, nullptr, fits));
+  RETURN_IF_FAILED(FitCurves(ccx, ccx.visible, columns, {{0, 1}}, 1, nullptr, fits));
   record = LineForClient(fits.front());
   return {};
 }
@@ -100,16 +100,16 @@ Status FitLine(RequestContext& ccx, QJPLIM_REGRESSION& record) {
 }  // namespace
 
 Status RegCorr(RequestContext& ccx) {
-  Parameters<RegressionQuestion> question(ccx);
+  Parameters<RegressionQuery> query(ccx);
   std::vector<QJPLIM_REG_CORR> records;
-  const Status status = Answer(ccx, Compute(ccx, question, records), records);
+  const Status status = SendStatus(ccx, Compute(ccx, query, records), records);
   ccx.client.Write(std::as_bytes(std::span(records)));
   return status;
 }
 
 Status Regression(RequestContext& ccx) {
   QJPLIM_REGRESSION record{};
-  const Status status = Answer(ccx, FitLine(ccx, record));
+  const Status status = SendStatus(ccx, FitLine(ccx, record));
   ccx.client.Write(record);
   return status;
 }

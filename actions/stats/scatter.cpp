@@ -13,43 +13,43 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "request/wire.h"
-#include "scan/seen_rows.h"
+#include "scan/row_counts.h"
 #include "tables/table.h"
 
 namespace zolt {
 namespace {
 
 // Sets the options of the plots, and replaces parameters by the values that are used, for the log.
-template <typename Question>
-Status FindStyle(RequestContext& ccx, Question& question, PlotStyle& style) {
-  if (const TextView category = FieldText(question.category); !category.empty()) {
+template <typename Query>
+Status FindStyle(RequestContext& ccx, Query& query, PlotStyle& style) {
+  if (const TextView category = FieldText(query.category); !category.empty()) {
     const qjVar* column;
     RETURN_IF_FAILED(FindColumn(ccx, category, column));
     if (column->measure != 1) return ccx.journal->Report(ZOLT_E_VAR_TYPE, {category});
     style.category = PlotAxis{.column = FormatColumns({column}, {}, true).front(), .isClass = true};
   }
-  if (question.xPixels < 0 || question.yPixels < 0) return ccx.journal->Report(ZOLT_E_BIN_COUNT_NEGATIVE);
-  style.withLines = question.smootherType == QJPLIM_SCATTERPLOT_PARMS::kLine;
-  RETURN_IF_FAILED(FindWeight(ccx, FieldText(question.weight), style.weight));
+  if (query.xPixels < 0 || query.yPixels < 0) return ccx.journal->Report(ZOLT_E_BIN_COUNT_NEGATIVE);
+  style.withLines = query.smootherType == QJPLIM_SCATTERPLOT_PARMS::kLine;
+  RETURN_IF_FAILED(FindWeight(ccx, FieldText(query.weight), style.weight));
   if (!style.weight) return {};
-  const auto known = static_cast<std::uint32_t>(question.aggregator) & QJPLIM_SUMMARY_PARMS::kAggregators;
-  if (question.aggregator != 0 && known == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_STATISTIC);
-  question.aggregator = known == 0 ? statistic::mean : std::int32_t{1} << std::countr_zero(known);
-  style.aggregator = question.aggregator;
+  const auto known = static_cast<std::uint32_t>(query.aggregator) & QJPLIM_SUMMARY_PARMS::kAggregators;
+  if (query.aggregator != 0 && known == 0) return ccx.journal->Report(ZOLT_E_UNKNOWN_STATISTIC);
+  query.aggregator = known == 0 ? statistic::mean : std::int32_t{1} << std::countr_zero(known);
+  style.aggregator = query.aggregator;
   return {};
 }
 
 // Collective.
 Status FindLevels(RequestContext& ccx, PlotAxis& axis) {
   if (axis.isClass)
-    return ListClassLevels(ccx, ccx.work, axis.column, ReadLevelOptions(ccx.header).keepsMissing,
+    return ListClassLevels(ccx, ccx.visible, axis.column, ReadLevelOptions(ccx.header).keepsMissing,
                            axis.levels);
   GroupBy groupBy;
   groupBy.options = ReadLevelOptions(ccx.header);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, ccx.work, axis.column); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, ccx.visible, axis.column); }));
   ReadLimits(ccx.header, groupBy);
   groupBy.limit = PlotStyle().limit;  // the client's limit applies to points
-  return ListLevels(ccx, ccx.work, groupBy, axis.levels);
+  return ListLevels(ccx, ccx.visible, groupBy, axis.levels);
 }
 
 bool IsOpen(const PlotAxis& axis) {
@@ -62,7 +62,7 @@ Status FindRanges(RequestContext& ccx, std::span<PlotAxis> axes) {
   std::vector<const qjVar*> columns;
   for (const PlotAxis& axis : axes) columns.push_back(axis.column.column);
   std::vector<SummaryStats> ranges;
-  RETURN_IF_FAILED(GetMinMax(ccx, ccx.work, columns, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, ccx.visible, columns, ranges));
   for (std::size_t i = 0; i < axes.size(); ++i) {
     PlotAxis& axis = axes[i];
     axis.hasValues = ranges[i].n > 0;
@@ -89,7 +89,7 @@ Status Divide(RequestContext& ccx, const PlotStyle& style, PlotAxis& axis) {
 // Finds levels, ranges and bins of all axes. Collective.
 Status PrepareAxes(RequestContext& ccx, std::span<PlotAxis> axes, PlotStyle& style) {
   if (style.category) {
-    RETURN_IF_FAILED(ListClassLevels(ccx, ccx.work, style.category->column, true, style.category->levels));
+    RETURN_IF_FAILED(ListClassLevels(ccx, ccx.visible, style.category->column, true, style.category->levels));
   }
   for (PlotAxis& axis : axes) {
     if (!axis.HasLevels()) continue;
@@ -98,8 +98,8 @@ Status PrepareAxes(RequestContext& ccx, std::span<PlotAxis> axes, PlotStyle& sty
     axis.highest = static_cast<double>(axis.Size());
   }
   RETURN_IF_FAILED(FindRanges(ccx, axes));
-  style.tableRows = ccx.work.file->liveRows;
-  RETURN_IF_FAILED(HideRows(ccx, style.tableRows));
+  style.tableRows = ccx.visible.file->liveRows;
+  RETURN_IF_FAILED(MaskRowCount(ccx, style.tableRows));
   return Agreed(ccx, [&] {
     for (PlotAxis& axis : axes) RETURN_IF_FAILED(Divide(ccx, style, axis));
     return Status();
@@ -134,7 +134,7 @@ Status FitLines(RequestContext& ccx, const PlotStyle& style, const std::vector<P
     withLine.push_back(&plot);
   }
   std::vector<PolynomialFit> fits;
-  RETURN_IF_FAILED(FitCurves(ccx, ccx.work, columns, pairs, 1, nullptr, fits, rows));
+  RETURN_IF_FAILED(FitCurves(ccx, ccx.visible, columns, pairs, 1, nullptr, fits, rows));
   for (std::size_t i = 0; i < fits.size(); ++i) withLine[i]->line = LineForClient(fits[i]);
   return {};
 }
@@ -173,7 +173,7 @@ void WritePlot(ClientLink& client, const Plot& plot, bool withLevelsOfY) {
 }
 
 // Parameters of a single plot.
-struct PlotQuestion : QJPLIM_SCATTERPLOT_PARMS {
+struct PlotQuery : QJPLIM_SCATTERPLOT_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_SCATTERPLOT_PARMS>(*this);
     list.Item("Aggregator=", aggregator);
@@ -205,35 +205,33 @@ Status FindAxis(RequestContext& ccx, TextView name, TextView format, std::int32_
   return {};
 }
 
-Status PrepareOne(RequestContext& ccx, PlotQuestion& question, PlotStyle& style,
-                  std::vector<PlotAxis>& axes) {
-  const TextView y = FieldText(question.yName), x = FieldText(question.xName);
+Status PrepareOne(RequestContext& ccx, PlotQuery& query, PlotStyle& style, std::vector<PlotAxis>& axes) {
+  const TextView y = FieldText(query.yName), x = FieldText(query.xName);
   if (y.empty() || x.empty()) return ccx.journal->Report(ZOLT_E_VAR_NAME_MISSING);
-  axes = {{.lowest = question.yMin, .highest = question.yMax},
-          {.lowest = question.xMin, .highest = question.xMax}};
-  RETURN_IF_FAILED(FindAxis(ccx, y, FieldText(question.yFormatName), question.yPixels, axes[0]));
-  RETURN_IF_FAILED(FindAxis(ccx, x, FieldText(question.xFormatName), question.xPixels, axes[1]));
-  axes[0].pixels = question.yPixels;
-  axes[1].pixels = question.xPixels;
+  axes = {{.lowest = query.yMin, .highest = query.yMax}, {.lowest = query.xMin, .highest = query.xMax}};
+  RETURN_IF_FAILED(FindAxis(ccx, y, FieldText(query.yFormatName), query.yPixels, axes[0]));
+  RETURN_IF_FAILED(FindAxis(ccx, x, FieldText(query.xFormatName), query.xPixels, axes[1]));
+  axes[0].pixels = query.yPixels;
+  axes[1].pixels = query.xPixels;
   // The limit is only for levels, because the number of bins is limited anyway.
   if ((axes[0].hasFormat || axes[1].hasFormat) && ccx.header.flags2 & flag2::groupLimit &&
       ccx.header.actionCount > 0) {
     style.limit = ccx.header.actionCount;
   }
-  return FindStyle(ccx, question, style);
+  return FindStyle(ccx, query, style);
 }
 
 // Returns no plot if a column has no values, unless the client has set all bounds.
-Status DrawOne(RequestContext& ccx, Parameters<PlotQuestion>& question, std::vector<PlotAxis>& axes,
+Status DrawOne(RequestContext& ccx, Parameters<PlotQuery>& query, std::vector<PlotAxis>& axes,
                std::vector<Plot>& plots) {
   PlotStyle style;
-  RETURN_IF_FAILED(question.Read());
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return PrepareOne(ccx, question, style, axes); }));
+  RETURN_IF_FAILED(query.Read());
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return PrepareOne(ccx, query, style, axes); }));
   RETURN_IF_FAILED(PrepareAxes(ccx, axes, style));
-  question.yMin = axes[0].lowest;
-  question.yMax = axes[0].highest;
-  question.xMin = axes[1].lowest;
-  question.xMax = axes[1].highest;
+  query.yMin = axes[0].lowest;
+  query.yMax = axes[0].highest;
+  query.xMin = axes[1].lowest;
+  query.xMax = axes[1].highest;
   if (!axes[0].hasValues || !axes[1].hasValues) return {};
   plots.push_back({&axes[0], &axes[1]});
   RETURN_IF_FAILED(FindPoints(ccx, style, plots));
@@ -241,7 +239,7 @@ Status DrawOne(RequestContext& ccx, Parameters<PlotQuestion>& question, std::vec
 }
 
 // Parameters of a plot for each pair of columns.
-struct MatrixQuestion : QJPLIM_SCATTERMATRIX_PARMS {
+struct PlotMatrixQuery : QJPLIM_SCATTERMATRIX_PARMS {
   std::vector<const qjVar*> columns;
   std::vector<double> lowest, highest;
 
@@ -259,44 +257,44 @@ struct MatrixQuestion : QJPLIM_SCATTERMATRIX_PARMS {
   }
 };
 
-Status PrepareAll(RequestContext& ccx, MatrixQuestion& question, PlotStyle& style,
+Status PrepareAll(RequestContext& ccx, PlotMatrixQuery& query, PlotStyle& style,
                   std::vector<PlotAxis>& axes) {
-  for (std::vector<double>* const ends : {&question.lowest, &question.highest}) {
-    if (ends->empty()) ends->resize(question.columns.size(), kMissing);
-    if (ends->size() != question.columns.size()) return ZOLT_E_INVALID_OPTION;
+  for (std::vector<double>* const ends : {&query.lowest, &query.highest}) {
+    if (ends->empty()) ends->resize(query.columns.size(), kMissing);
+    if (ends->size() != query.columns.size()) return ZOLT_E_INVALID_OPTION;
   }
-  for (std::size_t i = 0; i < question.columns.size(); ++i) {
-    const qjVar* const column = question.columns[i];
+  for (std::size_t i = 0; i < query.columns.size(); ++i) {
+    const qjVar* const column = query.columns[i];
     if (column->type != qjVar::kNumeric && column->measure != 1) {
       return ccx.journal->Report(ZOLT_E_VAR_NEITHER_NUMERIC_NOR_CLASS, {TextView(column->name)});
     }
     axes.push_back({.column = FormatColumns({column}, {}, true).front(),
                     .isClass = column->measure == 1,
-                    .pixels = question.yPixels,
-                    .lowest = question.lowest[i],
-                    .highest = question.highest[i]});
+                    .pixels = query.yPixels,
+                    .lowest = query.lowest[i],
+                    .highest = query.highest[i]});
   }
-  return FindStyle(ccx, question, style);
+  return FindStyle(ccx, query, style);
 }
 
-Status DrawAll(RequestContext& ccx, Parameters<MatrixQuestion>& question, std::vector<PlotAxis>& axes,
+Status DrawAll(RequestContext& ccx, Parameters<PlotMatrixQuery>& query, std::vector<PlotAxis>& axes,
                std::vector<Plot>& plots) {
   PlotStyle style;
-  RETURN_IF_FAILED(question.Read());
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return PrepareAll(ccx, question, style, axes); }));
+  RETURN_IF_FAILED(query.Read());
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return PrepareAll(ccx, query, style, axes); }));
   RETURN_IF_FAILED(PrepareAxes(ccx, axes, style));
   const std::size_t columns = axes.size();
   for (std::size_t i = 0; i < columns; ++i) {
-    question.lowest[i] = axes[i].lowest;
-    question.highest[i] = axes[i].highest;
+    query.lowest[i] = axes[i].lowest;
+    query.highest[i] = axes[i].highest;
   }
   // Columns can have different numbers of bins on horizontal and vertical axes.
-  const std::size_t horizontal = question.xPixels == question.yPixels ? 0 : columns;
+  const std::size_t horizontal = query.xPixels == query.yPixels ? 0 : columns;
   const auto layOut = [&]() -> Status {
     axes.reserve(horizontal + columns);
     for (std::size_t i = 0; i < horizontal; ++i) {
       axes.push_back(axes[i]);
-      axes.back().pixels = question.xPixels;
+      axes.back().pixels = query.xPixels;
       RETURN_IF_FAILED(Divide(ccx, style, axes.back()));
     }
     std::vector<ColumnPair> pairs;
@@ -312,19 +310,19 @@ Status DrawAll(RequestContext& ccx, Parameters<MatrixQuestion>& question, std::v
 }  // namespace
 
 Status ScatterPlot(RequestContext& ccx) {
-  Parameters<PlotQuestion> question(ccx);
+  Parameters<PlotQuery> query(ccx);
   std::vector<PlotAxis> axes;
   std::vector<Plot> plots;
-  const Status status = Answer(ccx, DrawOne(ccx, question, axes, plots), plots);
+  const Status status = SendStatus(ccx, DrawOne(ccx, query, axes, plots), plots);
   for (const Plot& plot : plots) WritePlot(ccx.client, plot, true);
   return status;
 }
 
 Status ScatterPlotMatrix(RequestContext& ccx) {
-  Parameters<MatrixQuestion> question(ccx);
+  Parameters<PlotMatrixQuery> query(ccx);
   std::vector<PlotAxis> axes;
   std::vector<Plot> plots;
-  const Status status = Answer(ccx, DrawAll(ccx, question, axes, plots), plots);
+  const Status status = SendStatus(ccx, DrawAll(ccx, query, axes, plots), plots);
   const PlotAxis* last = nullptr;
   for (const Plot& plot : plots) WritePlot(ccx.client, plot, std::exchange(last, plot.y) != plot.y);
   return status;

@@ -7,12 +7,12 @@
 #include "request/parameters.h"
 #include "request/reply.h"
 #include "runtime/text/strings.h"
-#include "scan/present_rows.h"
+#include "scan/missing_value_filter.h"
 
 namespace zolt {
 namespace {
 
-struct PointsQuestion : QJPLIM_SCATTERPLOTREAL_PARMS {
+struct PointsQuery : QJPLIM_SCATTERPLOTREAL_PARMS {
   std::vector<const qjVar*> columns;
 
   void Describe(ParameterList& list) {
@@ -24,68 +24,68 @@ struct PointsQuestion : QJPLIM_SCATTERPLOTREAL_PARMS {
 
 // Adds the column that distinguishes points: its values, or texts if the request has a format for it.
 Status AddCategory(RequestContext& ccx, const qjVar* column, RecordLayout& records,
-                   QJPLIM_SCATTERPLOTREAL& answer) {
+                   QJPLIM_SCATTERPLOTREAL& result) {
   const bool isNumeric = column->type == qjVar::kNumeric;
   TextView formats = ccx.body.tables ? ccx.body.tables->formatNames : TextView();
   const TextView format = TakeName(formats);
   if (!format.empty() && !StripFormat(format, isNumeric)) return ZOLT_E_UNKNOWN_FORMAT;
 
-  answer.categoryOffset = static_cast<std::int32_t>(records.FieldsLength());
-  answer.categoryKind = isNumeric && format.empty() ? answer.kNumeric : answer.kText;
+  result.categoryOffset = static_cast<std::int32_t>(records.FieldsLength());
+  result.categoryKind = isNumeric && format.empty() ? result.kNumeric : result.kText;
   if (format.empty()) {
     records.Add(PlaceOf(*column));
   } else {
     FormattedColumn category = FormatColumns({column}, format, true).front();
     std::shared_ptr<const Format> loaded;
-    RETURN_IF_FAILED(LoadFormat(ccx, ccx.work, category, loaded));
+    RETURN_IF_FAILED(LoadFormat(ccx, ccx.visible, category, loaded));
     records.Add(PlaceOf(*column), std::move(loaded), static_cast<std::size_t>(category.format.width));
   }
-  answer.categoryWidth = static_cast<std::int32_t>(records.Fields().back().width);
+  result.categoryWidth = static_cast<std::int32_t>(records.Fields().back().width);
   return {};
 }
 
-Status LayOutPoints(RequestContext& ccx, const PointsQuestion& question, RecordLayout& records,
-                    QJPLIM_SCATTERPLOTREAL& answer, Text& names) {
-  for (const qjVar* const column : question.columns) {
+Status LayOutPoints(RequestContext& ccx, const PointsQuery& query, RecordLayout& records,
+                    QJPLIM_SCATTERPLOTREAL& result, Text& names) {
+  for (const qjVar* const column : query.columns) {
     records.Add(PlaceOf(*column));
     (names += column->name) += U'\0';
   }
-  if (const TextView category = FieldText(question.category); !category.empty()) {
+  if (const TextView category = FieldText(query.category); !category.empty()) {
     const qjVar* column;
     RETURN_IF_FAILED(FindColumn(ccx, category, column));
-    RETURN_IF_FAILED(AddCategory(ccx, column, records, answer));
+    RETURN_IF_FAILED(AddCategory(ccx, column, records, result));
     (names += column->name) += U'\0';
   }
-  answer.columns = static_cast<std::int32_t>(question.columns.size());
-  answer.nameChars = static_cast<std::int32_t>(names.size());
-  answer.rowLength = static_cast<std::int32_t>(records.Length());
+  result.columns = static_cast<std::int32_t>(query.columns.size());
+  result.nameChars = static_cast<std::int32_t>(names.size());
+  result.rowLength = static_cast<std::int32_t>(records.Length());
   return {};
 }
 
 }  // namespace
 
 Status RealScatterPlot(RequestContext& ccx) {
-  Parameters<PointsQuestion> question(ccx);
+  Parameters<PointsQuery> query(ccx);
   RecordLayout records(RecordLayout::Head::None);
-  QJPLIM_SCATTERPLOTREAL answer{};
+  QJPLIM_SCATTERPLOTREAL result{};
   Text names;
-  Work work = ccx.work;
+  VisibleTable visible = ccx.visible;
   std::unique_ptr<OrderedRows> rows;
   const auto find = [&]() -> Status {
-    RETURN_IF_FAILED(question.Read());
+    RETURN_IF_FAILED(query.Read());
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      work.clause = WithValues(work.clause, PlacesOf(question.columns), ValuesIn::AnyColumn);
-      return LayOutPoints(ccx, question, records, answer, names);
+      visible.clause = WithoutMissing(visible.clause, PlacesOf(query.columns), ValuesIn::AnyColumn);
+      return LayOutPoints(ccx, query, records, result, names);
     }));
     constexpr std::int64_t kMost = std::numeric_limits<std::int32_t>::max();  // limit of clients
-    RETURN_IF_FAILED(FindTableOrder(ccx, work, kMost + 1, rows));
+    RETURN_IF_FAILED(FindTableOrder(ccx, visible, kMost + 1, rows));
     return rows->Total() > kMost ? ZOLT_E_NO_MEMORY : Status();
   };
-  const Status status = Answer(ccx, find());
+  const Status status = SendStatus(ccx, find());
   ccx.client.Write(std::int32_t{status.Ok()});
   if (status.Failed()) return status;
-  answer.rows = static_cast<std::int32_t>(rows->Total());
-  ccx.client.Write(answer);
+  result.rows = static_cast<std::int32_t>(rows->Total());
+  ccx.client.Write(result);
   ccx.client.WriteText(names);
   return SendRows(ccx, *rows, 0, rows->Total(), records);
 }

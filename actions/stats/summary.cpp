@@ -6,18 +6,18 @@
 
 #include "actions/stats/client_stats.h"
 #include "actions/stats/group_summary.h"
-#include "groups/answer.h"
-#include "groups/wanted_groups.h"
+#include "groups/group_selection.h"
 #include "request/body.h"
 #include "request/flags.h"
 #include "request/parameters.h"
+#include "results/groups/group_replies.h"
 #include "scan/column_wise.h"
 #include "scan/scan.h"
 
 namespace zolt {
 namespace {
 
-struct SummaryQuestion : QJPLIM_SUMMARY_PARMS {
+struct SummaryQuery : QJPLIM_SUMMARY_PARMS {
   std::vector<const qjVar*> columns;
   std::vector<double> from, to;  // bounds of the bins for the first columns
 
@@ -46,47 +46,47 @@ Status CheckGroups(const RequestContext& ccx, bool wantsBins) {
 }
 
 // The order is used only for groups, but it is always checked.
-Status CheckOrder(RequestContext& ccx, const SummaryQuestion& question, const Results& results) {
+Status CheckOrder(RequestContext& ccx, const SummaryQuery& query, const Results& results) {
   for (const std::int32_t aggregator : ccx.body.orderBy.aggregators) {
     const auto bits = static_cast<std::uint32_t>(aggregator);  // 0: number of values
-    if (std::popcount(bits) > 1 || bits & ~question.kAggregators) return ZOLT_E_UNKNOWN_STATISTIC;
+    if (std::popcount(bits) > 1 || bits & ~query.kAggregators) return ZOLT_E_UNKNOWN_STATISTIC;
   }
   const std::vector<FormattedColumn> none;
-  return CheckOrderBySpec(ccx, question.columns, results.groups ? results.groups->groupBy.columns : none);
+  return CheckOrderBySpec(ccx, query.columns, results.groups ? results.groups->groupBy.columns : none);
 }
 
 // Returns bins over the range of the values, or between the client's bounds.
-TwelveBins ChooseBins(const SummaryQuestion& question, std::size_t column, const SummaryStats& stats) {
+TwelveBins ChooseBins(const SummaryQuery& query, std::size_t column, const SummaryStats& stats) {
   if (stats.n == 0) return {};
   const auto end = [column](const std::vector<double>& chosen, double found) {
     return column < chosen.size() && !IsMissing(chosen[column]) ? chosen[column] : found;
   };
-  const double from = end(question.from, stats.min), to = end(question.to, stats.max);
+  const double from = end(query.from, stats.min), to = end(query.to, stats.max);
   return TwelveBins::Between(std::min(from, to), std::max(from, to));
 }
 
-Status Compute(RequestContext& ccx, Parameters<SummaryQuestion>& question, Results& results) {
-  RETURN_IF_FAILED(question.Read());
-  const bool namesEnds = !question.from.empty() || !question.to.empty();
-  if (namesEnds && ccx.header.groupLength == 0) question.summaryFlags |= question.kTwelveBins;
+Status Compute(RequestContext& ccx, Parameters<SummaryQuery>& query, Results& results) {
+  RETURN_IF_FAILED(query.Read());
+  const bool namesEnds = !query.from.empty() || !query.to.empty();
+  if (namesEnds && ccx.header.groupLength == 0) query.summaryFlags |= query.kTwelveBins;
   if (IsByGroup(ccx)) {
-    RETURN_IF_FAILED(CheckGroups(ccx, question.WantsBins()));
+    RETURN_IF_FAILED(CheckGroups(ccx, query.WantsBins()));
     RETURN_IF_FAILED(SetupGroupBy(ccx, results.groups.emplace().groupBy));
   }
-  RETURN_IF_FAILED(CheckOrder(ccx, question, results));
-  if (WantsTable(ccx)) return TabulateGroups(ccx, question.columns, *results.groups, results.table);
+  RETURN_IF_FAILED(CheckOrder(ccx, query, results));
+  if (WantsTable(ccx)) return TabulateGroups(ccx, query.columns, *results.groups, results.table);
   if (results.groups) {
-    const bool byText = question.summaryFlags & question.kOrderByText;
-    return SummarizeGroups(ccx, question.columns, byText, *results.groups);
+    const bool byText = query.summaryFlags & query.kOrderByText;
+    return SummarizeGroups(ccx, query.columns, byText, *results.groups);
   }
-  const std::vector<ValuePlace> places = PlacesOf(question.columns);
+  const std::vector<ValueLocation> places = PlacesOf(query.columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
   RETURN_IF_FAILED(ScanRows(ccx, stats));
 
-  if (question.WantsBins()) {
+  if (query.WantsBins()) {
     ColumnWise<TwelveBins> bins{places, {}};
     for (std::size_t i = 0; i < places.size(); ++i) {
-      bins.results.push_back(ChooseBins(question, i, stats.results[i]));
+      bins.results.push_back(ChooseBins(query, i, stats.results[i]));
     }
     RETURN_IF_FAILED(ScanRows(ccx, bins));
     results.bins = std::move(bins.results);
@@ -98,16 +98,16 @@ Status Compute(RequestContext& ccx, Parameters<SummaryQuestion>& question, Resul
 }  // namespace
 
 Status Summary(RequestContext& ccx) {
-  Parameters<SummaryQuestion> question(ccx);
+  Parameters<SummaryQuery> query(ccx);
   Results results;
-  Status status = Compute(ccx, question, results);
-  if (AnswerWithTable(ccx, status, results.table)) return status;
-  if (status.Ok() && results.groups) return SendGroups(ccx, question.columns, *results.groups), status;
+  Status status = Compute(ccx, query, results);
+  if (ReplyWithTable(ccx, status, results.table)) return status;
+  if (status.Ok() && results.groups) return SendGroups(ccx, query.columns, *results.groups), status;
   if (status.Ok()) AnnounceKeys(ccx, {});
   ccx.client.Write(static_cast<std::int32_t>(results.stats.size()));
   for (std::size_t i = 0; i < results.stats.size(); ++i) {
-    const qjVar& column = *question.columns[i];
-    if (question.WantsBins()) {
+    const qjVar& column = *query.columns[i];
+    if (query.WantsBins()) {
       ccx.client.Write(BinsForClient(column, results.stats[i], results.bins[i]));
     } else {
       ccx.client.Write(StatsForClient(column, results.stats[i]));

@@ -93,12 +93,12 @@ std::span<const Action> Actions() {
        .name = "Compress",
        .run = CompressUncompress,
        .reply = FromAll,
-       .result = GivesTable::Always},
+       .result = TableResult::Always},
       {.code = action::uncompress,
        .name = "Uncompress",
        .run = CompressUncompress,
        .reply = FromAll,
-       .result = GivesTable::Always},
+       .result = TableResult::Always},
   };
   return kActions;
 }

@@ -18,7 +18,7 @@ Status Upload(RequestContext& ccx, const std::shared_ptr<ServerTable>& table, st
   ccx.explainsFailure = ccx.header.flags & flag::readByGeneral;
   RETURN_IF_FAILED(ReceiveTableData(ccx, table, few));
   FinishTable(ccx, *table);
-  return KeepLevels(ccx, table);
+  return StoreLevels(ccx, table);
 }
 
 }  // namespace
@@ -29,7 +29,7 @@ Status AddTable(RequestContext& ccx) {
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
   std::vector<std::byte> few;
   RETURN_IF_FAILED(Upload(ccx, table, few));
-  RETURN_IF_FAILED(ShowOrReplace(ccx, std::move(name), table));
+  RETURN_IF_FAILED(PublishOrReplace(ccx, std::move(name), table));
   if (!few.empty()) ccx.instance.localTables->AddCopy(table, few);
   return {};
 }

@@ -6,7 +6,7 @@
 #include "request/finish_table.h"
 #include "request/grants.h"
 #include "request/wire.h"
-#include "results/answer.h"
+#include "results/table_reply.h"
 
 namespace zolt {
 namespace {
@@ -14,7 +14,7 @@ namespace {
 constexpr std::int32_t kOnlyTellSizes = 0x1;  // in actionCount
 
 TableSize MeasureTable(RequestContext& ccx) {
-  const TableFile& file = *ccx.work.file;
+  const TableFile& file = *ccx.visible.file;
   TableSize bytes;
   for (const TableFile::Place& place : file.Blocks()) {
     bytes.plain += static_cast<std::int64_t>(place.block->bytes);
@@ -23,32 +23,32 @@ TableSize MeasureTable(RequestContext& ccx) {
   return {ccx.Grid().Sum(bytes.plain), ccx.Grid().Sum(bytes.compressed)};
 }
 
-Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& made, TableSize& bytes) {
-  if (ccx.work.table->isView) return ZOLT_E_NOT_ON_VIEW;
+Status CopyTable(RequestContext& ccx, Rows rows, TemporaryTable& newTable, TableSize& bytes) {
+  if (ccx.visible.table->isView) return ZOLT_E_NOT_ON_VIEW;
   RowLayout layout;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOutCopy(ccx, ccx.work, layout); }));
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, made, rows));
-  RETURN_IF_FAILED(CopyRows(ccx, ccx.work, *made.table, bytes));
-  FinishTable(ccx, *made.table);
-  return KeepLevels(ccx, made.table);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOutCopy(ccx, ccx.visible, layout); }));
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable, rows));
+  RETURN_IF_FAILED(CopyRows(ccx, ccx.visible, *newTable.table, bytes));
+  FinishTable(ccx, *newTable.table);
+  return StoreLevels(ccx, newTable.table);
 }
 
 // Copies the table unless it has the requested form already. If permissions hide a part of the table, a copy
 // of the visible part is created in any case, so that the total size isn't revealed.
-Status Compute(RequestContext& ccx, TableAnswer& answer) {
+Status Compute(RequestContext& ccx, TableReply& result) {
   const bool compress = ccx.header.action == action::compress;
   const bool onlyTells = ccx.header.actionCount & kOnlyTellSizes;
-  if (onlyTells && HidesSome(ccx.work)) return ZOLT_E_NOT_AUTHORIZED;
+  if (onlyTells && HidesSome(ccx.visible)) return ZOLT_E_NOT_AUTHORIZED;
   TableSize size;
-  if (onlyTells || (ccx.work.file->IsCompressed() == compress && !HidesSome(ccx.work))) {
+  if (onlyTells || (ccx.visible.file->IsCompressed() == compress && !HidesSome(ccx.visible))) {
     size = MeasureTable(ccx);
   } else {
     const Rows rows = compress ? Rows::Compressed : Rows::Plain;
-    RETURN_IF_FAILED(CopyTable(ccx, rows, answer.kept.emplace_back(), size));
+    RETURN_IF_FAILED(CopyTable(ccx, rows, result.stored.emplace_back(), size));
   }
   return Agreed(ccx, [&] {
-    const ServerTable& table = *(answer.kept.empty() ? ccx.work.table : answer.kept.front().table);
-    answer.tables.push_back(CompressTable(ccx, table.wideName, size));
+    const ServerTable& table = *(result.stored.empty() ? ccx.visible.table : result.stored.front().table);
+    result.tables.push_back(CompressTable(ccx, table.wideName, size));
     return Status();
   });
 }
@@ -56,9 +56,9 @@ Status Compute(RequestContext& ccx, TableAnswer& answer) {
 }  // namespace
 
 Status CompressUncompress(RequestContext& ccx) {
-  TableAnswer answer;
-  const Status status = Compute(ccx, answer);
-  return SendAnswer(ccx, status, answer, AfterFailure::Nothing);
+  TableReply result;
+  const Status status = Compute(ccx, result);
+  return SendTableReply(ccx, status, result, AfterFailure::Nothing);
 }
 
 }  // namespace zolt

@@ -9,7 +9,7 @@
 #include "request/parameters.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
-#include "scan/computed.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 namespace {
@@ -30,10 +30,10 @@ Status ReportUse(RequestContext& ccx, TextView name, Status status) {
 }
 
 Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   const TextView name = formula.names.front();
   if (name.empty()) return ZOLT_E_INVALID_OPTION;
-  RETURN_IF_FAILED(CheckName(ccx, ccx.work, name));
+  RETURN_IF_FAILED(CheckName(ccx, ccx.visible, name));
   if (table.columns->FindName(name)) {
     return ccx.journal->Report(ZOLT_E_VAR_EXISTS, {name, TextView(table.wideName)});
   }
@@ -46,7 +46,7 @@ Status CheckNewColumn(RequestContext& ccx, const Formula& formula) {
 Status AddColumn(RequestContext& ccx, const Formula& formula, ServerTable& next) {
   RETURN_IF_FAILED(CheckNewColumn(ccx, formula));
   RowSource all;
-  RETURN_IF_FAILED(FindRows(ccx, all));
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, all));
   const Text& catalog = ccx.body.formatCatalog;  // needed whenever the formula is compiled
   const bool isNew = !catalog.empty() && std::ranges::count(next.formatCatalogs, catalog) == 0;
   if (isNew) next.formatCatalogs.push_back(catalog);
@@ -74,20 +74,20 @@ Status ComputedColumn(RequestContext& ccx) {
   Parameters<NewColumn> column(ccx);
   RETURN_IF_FAILED(column.Read());
   if (column.program.empty()) {
-    return ccx.journal->Report(ZOLT_E_EXPRESSION_MISSING, {TextView(ccx.work.table->wideName)});
+    return ccx.journal->Report(ZOLT_E_EXPRESSION_MISSING, {TextView(ccx.visible.table->wideName)});
   }
   const Formula formula{.names = {Text(FieldText(column.name))}, .program = column.program};
 
-  auto next = std::make_shared<ServerTable>(*ccx.work.table);
+  auto next = std::make_shared<ServerTable>(*ccx.visible.table);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return AddColumn(ccx, formula, *next); }));
   next->modified = qjzdttme();
   return ReplaceTable(ccx, next);
 }
 
 Status RemoveComputedColumn(RequestContext& ccx) {
-  const ServerTable& table = *ccx.work.table;
+  const ServerTable& table = *ccx.visible.table;
   const TextView name = FieldText(ccx.header.firstColumn);
-  RETURN_IF_FAILED(CheckName(ccx, ccx.work, name));
+  RETURN_IF_FAILED(CheckName(ccx, ccx.visible, name));
   const qjVar* const column = table.columns->FindName(name);
   if (!column) return ccx.journal->Report(ZOLT_E_TABLE_VAR_NOT_FOUND, {name, TextView(table.wideName)});
   if (column->offset >= 0)

@@ -109,7 +109,7 @@ Status CreateTable(RequestContext& ccx) {
   const Status published = Agreed(ccx, [&] { return PublishKeys(ccx, *table); });
   if (published.Failed())
     return expectsKeys ? ZOLT_E_CLIENT_IO : published;  // regardless of the client's reply
-  ShowTable(ccx, std::move(name), std::move(table));
+  PublishTable(ccx, std::move(name), std::move(table));
   return {};
 }
 

@@ -15,9 +15,9 @@ constexpr std::int32_t kNoPartitions = -1;
 QJPLIM_DISTRIBUTIONINFO DescribeProcess(const RequestContext& ccx) {
   QJPLIM_DISTRIBUTIONINFO info{};
   FillField(info.host, ccx.instance.grid.ProcessorName().substr(0, sizeof info.host - 1));
-  const PartitionIndex* const index = ccx.work.table->partitions.get();
+  const PartitionIndex* const index = ccx.visible.table->partitions.get();
   info.partitions = index ? static_cast<std::int32_t>(index->partitions.size()) : kNoPartitions;
-  info.rows = ccx.work.file->LocalLiveRows();
+  info.rows = ccx.visible.file->LocalLiveRows();
   return info;
 }
 
@@ -28,37 +28,37 @@ std::vector<QJPLIM_DISTRIBUTIONINFO> DescribeProcesses(RequestContext& ccx) {
   return all;
 }
 
-void Append(std::string& answer, const void* bytes, std::size_t size) {
-  answer.append(static_cast<const char*>(bytes), size);
+void Append(std::string& result, const void* bytes, std::size_t size) {
+  result.append(static_cast<const char*>(bytes), size);
 }
 
-void AppendPartition(std::string& answer, const TableFile& rows, std::string_view key) {
+void AppendPartition(std::string& result, const TableFile& rows, std::string_view key) {
   const std::int64_t count = rows.LocalLiveRows();
   const QJPLIM_PARTITIONINFO info{.keyLength = static_cast<std::int32_t>(key.size()),
                                   .reserved1 = 0,
                                   .rows = count,
                                   .bytes = count * static_cast<std::int64_t>(rows.RowLength()),
                                   .reserved2 = 0};
-  Append(answer, &info, sizeof info);
-  answer += key;
+  Append(result, &info, sizeof info);
+  result += key;
 }
 
 // Describes the partitions in this process, for the whole table even if the request names a partition.
 std::string DescribePartitions(RequestContext& ccx) {
   const QJPLIM_DISTRIBUTIONINFO process = DescribeProcess(ccx);
-  const TableFile& file = *ccx.work.table->file;
-  std::string answer;
-  Append(answer, &process.partitions, sizeof process.partitions);
-  Append(answer, process.host, sizeof process.host);
-  const PartitionIndex* const index = ccx.work.table->partitions.get();
+  const TableFile& file = *ccx.visible.table->file;
+  std::string result;
+  Append(result, &process.partitions, sizeof process.partitions);
+  Append(result, process.host, sizeof process.host);
+  const PartitionIndex* const index = ccx.visible.table->partitions.get();
   if (!index) {
-    AppendPartition(answer, file, {});
-    return answer;
+    AppendPartition(result, file, {});
+    return result;
   }
   for (const Partition& partition : index->partitions) {
-    AppendPartition(answer, *RowsOf(&partition, file), partition.key);
+    AppendPartition(result, *RowsOf(&partition, file), partition.key);
   }
-  return answer;
+  return result;
 }
 
 }  // namespace
@@ -73,20 +73,20 @@ Status DistributionInfo(RequestContext& ccx) {
 
 Status PartitionInfo(RequestContext& ccx) {
   RETURN_IF_FAILED(CheckPartitionColumns(ccx));
-  std::string answer = DescribePartitions(ccx);
+  std::string result = DescribePartitions(ccx);
   Communicator& grid = ccx.Grid();
-  const int workers = grid.Size() - 1;
-  if (grid.Rank() < workers) {
-    grid.Send(std::as_bytes(std::span(answer)), workers, 0);
+  const int threads = grid.Size() - 1;
+  if (grid.Rank() < threads) {
+    grid.Send(std::as_bytes(std::span(result)), threads, 0);
     return {};
   }
   SendRCAndMessages(ccx, {});
-  ccx.client.Write(std::max(workers, 1));
-  if (workers == 0) ccx.client.WriteBytes(answer);
-  for (int worker = 0; worker < workers; ++worker) {
-    answer.resize(grid.Probe(worker, 0).bytes);
-    grid.Receive(std::as_writable_bytes(std::span(answer)), worker, 0);
-    ccx.client.WriteBytes(answer);
+  ccx.client.Write(std::max(threads, 1));
+  if (threads == 0) ccx.client.WriteBytes(result);
+  for (int thread = 0; thread < threads; ++thread) {
+    result.resize(grid.Probe(thread, 0).bytes);
+    grid.Receive(std::as_writable_bytes(std::span(result)), thread, 0);
+    ccx.client.WriteBytes(result);
   }
   return {};
 }

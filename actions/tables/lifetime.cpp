@@ -1,8 +1,8 @@
 // Dropping tables, and their lifetimes.
 #include "actions/tables/computed_column.h"
 #include "request/action_codes.h"
+#include "request/authentication.h"
 #include "request/local_tables.h"
-#include "request/protection.h"
 #include "request/replace.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -16,7 +16,7 @@ Status DropTable(RequestContext& ccx) {
   SharedTable dropped;  // frees the rows after the lock
   {
     const auto tables = LockTables(ccx);
-    dropped = tables->Remove(*ccx.work.table);
+    dropped = tables->Remove(*ccx.visible.table);
     const bool wasLone =
         ccx.instance.role == Role::General && ccx.Grid().Size() == 1;  // a local table, which is already gone
     if (!dropped && !wasLone) return ZOLT_E_TABLE_NOT_FOUND;           // dropped by another client meanwhile
@@ -28,8 +28,9 @@ Status DropTable(RequestContext& ccx) {
 }
 
 Status AskToPurge(RequestContext& ccx) {
-  const ProtectionEntry& right = AskedOf(ccx, ccx.instance.protection[InstanceState::kAdministration]);
-  return ChallengeAtAll(ccx, right, ZOLT_E_TABLE_PROTECTION);
+  const ProtectionEntry& right =
+      KeyUnlessSigned(ccx, ccx.instance.protection[InstanceState::kAdministration]);
+  return ChallengeByAllProcesses(ccx, right, ZOLT_E_TABLE_PROTECTION);
 }
 
 Status PurgeTemptables(RequestContext& ccx) {
@@ -78,19 +79,19 @@ Status DropExpiredTables(RequestContext& ccx) {
 
 // A value from 1 on is the remaining lifetime in seconds; a value from -1 down is the maximum idle time.
 Status Settablelifetime(RequestContext& ccx) {
-  if (!ccx.work.table) {
+  if (!ccx.visible.table) {
     return ccx.header.subAction == LoadedTables::kDropExpired ? DropExpiredTables(ccx)
                                                               : ZOLT_E_TABLE_NOT_FOUND;
   }
   const double value = ccx.header.value1;
-  if (value >= 1) ccx.work.table->life->lifetime = SteadyTime() + value;
-  if (value <= -1) ccx.work.table->life->lifetime = value;
+  if (value >= 1) ccx.visible.table->life->lifetime = SteadyTime() + value;
+  if (value <= -1) ccx.visible.table->life->lifetime = value;
   return {};
 }
 
 // Undoes another action. Without a table there is nothing to undo.
 Status removeTable(RequestContext& ccx) {
-  if (!ccx.work.table) return {};
+  if (!ccx.visible.table) return {};
   return ccx.header.subAction == action::computedColumn ? RemoveComputedColumn(ccx) : DropTable(ccx);
 }
 

@@ -2,7 +2,7 @@
 #include "request/parameters.h"
 #include "request/replace.h"
 #include "request/reply.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -27,10 +27,10 @@ void TellAll(ClientLink& client, const ServerTable& table) {
 
 // Permission to change a table without permission to read it doesn't allow users to get it under a new name.
 Status CheckNewOwner(RequestContext& ccx, const ServerTable& next) {
-  const ServerTable& old = *ccx.work.table;
+  const ServerTable& old = *ccx.visible.table;
   if (old.isTemporary || !old.keys || !ccx.instance.TalksToClients()) return {};
-  const SharedRights& toRead = KeysToRead(old);
-  const bool mayAllRead = HoldersOf(toRead).IncludeGuests(HoldersOf(old.keys, 1));
+  const SharedPublishedKeys& toRead = KeysToRead(old);
+  const bool mayAllRead = UsersWithKey(toRead).IncludeGuests(UsersWithKey(old.keys, 1));
   return mayAllRead ? Status() : CheckOwner(ccx, old.wideName, next.keys, toRead);
 }
 
@@ -41,7 +41,7 @@ Status Promote(RequestContext& ccx) {
   RETURN_IF_FAILED(tag.Read());
   ccx.client.Write(std::int32_t{0});
 
-  auto table = std::make_shared<ServerTable>(*ccx.work.table);
+  auto table = std::make_shared<ServerTable>(*ccx.visible.table);
   table->name = NewName(ccx);
   table->wideName = ccx.instance.transcoder.Decode(table->name);
   table->isTemporary = false;
@@ -49,8 +49,8 @@ Status Promote(RequestContext& ccx) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return PublishKeys(ccx, *table); }));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckNewOwner(ccx, *table); }));
   const bool mayReplace = MayReplace(ccx);
-  RETURN_IF_FAILED(mayReplace ? ReplaceByName(ccx, ccx.work.table, table) : ReplaceTable(ccx, table));
-  if (ccx.work.table->isTemporary && ccx.header.flags2 & flag2::zoltClient) table->life->lifetime = 0;
+  RETURN_IF_FAILED(mayReplace ? ReplaceByName(ccx, ccx.visible.table, table) : ReplaceTable(ccx, table));
+  if (ccx.visible.table->isTemporary && ccx.header.flags2 & flag2::zoltClient) table->life->lifetime = 0;
   if (mayReplace) return {};  // the client has already got its reply
 
   SendRCAndMessages(ccx, {});

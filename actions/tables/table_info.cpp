@@ -28,10 +28,10 @@ void WriteAll(RequestContext& ccx, const std::vector<SharedTable>& tables, bool 
 }  // namespace
 
 Status TableInfo(RequestContext& ccx) {
-  if (ccx.work.table) {
+  if (ccx.visible.table) {
     SendRCAndMessages(ccx, {});
     ccx.client.Write(std::int32_t{1});
-    WriteTableInfo(ccx.client, *ccx.work.table);
+    WriteTableInfo(ccx.client, *ccx.visible.table);
     return {};
   }
   // Uses a snapshot of the list, so that slow clients don't block changes.

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "actions/tables/wire.h"
-#include "engines/new_tables/choose.h"
+#include "engines/new_tables/filter_rows.h"
 #include "engines/new_tables/receiver.h"
 #include "request/body.h"
 #include "request/columns.h"
@@ -75,7 +75,7 @@ Status ReadDefinition(RequestContext& ccx, UploadedTable& table) {
 
 // Returns whether the coordinator gets all rows from the client and distributes them. Otherwise each process
 // has a connection to the client, which sends it the rows to store and finally confirms them.
-bool IsDealt(const RequestContext& ccx) {
+bool IsDistributed(const RequestContext& ccx) {
   return ccx.instance.role != Role::Soloist && ccx.header.flags & flag::readByGeneral;
 }
 
@@ -115,11 +115,12 @@ class UploadReceiver {
   UploadReceiver(RequestContext& ccx, const ServerTable& owner, FewRows& itsFew)
       : client(ccx.client),
         // Clients that are connected to all processes use the server's byte order.
-        isForeign(IsDealt(ccx) && ccx.body.representation.byteOrder == RepresentationDescriptor::kBigEndian),
+        isForeign(IsDistributed(ccx) &&
+                  ccx.body.representation.byteOrder == RepresentationDescriptor::kBigEndian),
         columns(*owner.columns),
         table(*owner.file),
         few(itsFew),
-        rows(IsDealt(ccx) ? ccx.Grid() : ccx.instance.alone->World(), owner) {}
+        rows(IsDistributed(ccx) ? ccx.Grid() : ccx.instance.alone->World(), owner) {}
 
   Status Receive(std::int64_t bytes) {
     return rows.Add(bytes, [this](std::span<std::byte> target) {
@@ -162,7 +163,7 @@ class UploadReceiver {
 };
 
 bool IsAcknowledged(const RequestContext& ccx) {
-  return ccx.header.flags2 & upload::acknowledge && !IsDealt(ccx);
+  return ccx.header.flags2 & upload::acknowledge && !IsDistributed(ccx);
 }
 
 // Reports the status of the upload if the client has requested that.
@@ -189,11 +190,12 @@ Status ReceiveRows(RequestContext& ccx, const ServerTable& table, std::uint32_t 
 
 // Receives the rows and the client's confirmation.
 Status ReceiveFile(RequestContext& ccx, const ServerTable& table, std::uint32_t flags, FewRows few) {
-  if (IsDealt(ccx) && !ccx.instance.TalksToClients()) return TakeDealtRows(ccx.Grid(), *table.file);
-  const ClientLink::Alone alone(ccx.client);
+  if (IsDistributed(ccx) && !ccx.instance.TalksToClients())
+    return ReceiveDistributedRows(ccx.Grid(), *table.file);
+  const ClientLink::LocalReads alone(ccx.client);
   Status status = Attempt([&] { return ReceiveRows(ccx, table, flags, few); });
   const bool isAskedLater = MayReplace(ccx);  // the confirmation follows later
-  if (IsDealt(ccx) && !isAskedLater) return status;
+  if (IsDistributed(ccx) && !isAskedLater) return status;
   if (status.Failed()) {
     Acknowledge(ccx, status);  // for the block
     Acknowledge(ccx, status);  // for the upload
@@ -222,10 +224,10 @@ Status Define(const RequestContext& ccx, UploadedTable& definition, ServerTable&
   const bool isKnown =
       !(definition.flags & ~kKnownFlags) && FitInto(definition.columns, definition.recordLength);
   const std::uint32_t forOne = definition.flags & (upload::compressed | upload::numbered);
-  if (!isKnown || (IsDealt(ccx) && forOne) || forOne == (upload::compressed | upload::numbered))
+  if (!isKnown || (IsDistributed(ccx) && forOne) || forOne == (upload::compressed | upload::numbered))
     return ZOLT_E_INVALID_OPTION;
   table.columns = std::make_shared<const qjVarList>(
-      SettleColumns(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts));
+      CompleteColumns(definition.columns, definition.recordLength, ccx.header.flags & upload::plainTexts));
   if (const Transcoder* encoding = CreateTranscoder(definition.encoding)) table.encoding = encoding;
   table.label = std::move(definition.label);
   if (!definition.formatCatalog.empty()) table.formatCatalogs.push_back(std::move(definition.formatCatalog));
@@ -249,11 +251,11 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   RETURN_IF_FAILED(ReadDefinition(ccx, definition));
   const bool isPartitioned = !definition.partitionBy.empty();
   const auto define = [&] { return Define(ccx, definition, table); };
-  Work wanted;
+  VisibleTable wanted;
   const Status status = Agreed(ccx, [&] {
     RETURN_IF_FAILED(Supervise(ccx, define));
     wanted = WholeTable(made);
-    return ChooseRows(ccx, wanted, ccx.work.where);
+    return ChooseRows(ccx, wanted, ccx.visible.where);
   });
   if (isPartitioned) ccx.client.Write(status.Code());  // the client waits for this
   RETURN_IF_FAILED(status);
@@ -261,11 +263,11 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
   const bool compress = definition.flags & (upload::compress | upload::compressed);
   table.file = std::make_shared<TableFile>(static_cast<std::size_t>(definition.recordLength),
                                            TablesOf(ccx).Limit(), compress && !isPartitioned);
-  const bool staysInOrder = IsDealt(ccx) && !isPartitioned && !wanted.clause;
+  const bool staysInOrder = IsDistributed(ccx) && !isPartitioned && !wanted.clause;
   const LocalTableStore* const copies = staysInOrder ? ccx.instance.localTables : nullptr;
   const std::int64_t most = copies ? copies->LargestCopy() : 0;
   {
-    std::optional<ClientLink::Silence> silence;
+    std::optional<ClientLink::ClientWait> silence;
     if (ccx.client.IsReadByAll()) silence.emplace(ccx.client);  // most rows are sent to the other processes
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       const Status received =
@@ -275,8 +277,7 @@ Status ReceiveTableData(RequestContext& ccx, const std::shared_ptr<ServerTable>&
     }));
   }
   ccx.client.BeginConversation();  // some clients send a final message that isn't needed
-  RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return KeepChosenRows(ccx.Workers(), wanted.clause.get(), table.file); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return FilterRows(ccx.Threads(), wanted.clause.get(), table.file); }));
   if (!(definition.flags & upload::timesGiven)) table.modified = qjzdttme();
   if (!isPartitioned) return {};
   return Agreed(ccx, [&] { return PartitionTable(ccx, table, compress); });

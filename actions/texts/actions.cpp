@@ -10,7 +10,7 @@ namespace zolt::texts {
 
 std::span<const Action> Actions() {
   static constexpr Action kActions[] = {
-      {.code = action::txtParse, .name = "TxtParse", .run = TxtParse, .result = GivesTable::Always},
+      {.code = action::txtParse, .name = "TxtParse", .run = TxtParse, .result = TableResult::Always},
   };
   return kActions;
 }

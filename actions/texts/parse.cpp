@@ -6,9 +6,9 @@
 
 #include "actions/texts/text_tables.h"
 #include "engines/texts/target_weights.h"
-#include "request/compressed.h"
-#include "results/answer.h"
+#include "request/compressed_results.h"
 #include "results/layout.h"
+#include "results/table_reply.h"
 
 namespace zolt {
 namespace {
@@ -21,15 +21,15 @@ constexpr Status kLabels[] = {ZOLT_T_TEXTPARSETAB_996, ZOLT_T_TEXTPARSETAB_997, 
                               ZOLT_T_TEXTPARSETAB_99A};
 
 // Serializes requests, because texts need much memory. The server can be configured to allow concurrent ones.
-class TextTurn final : public KeptState {
+class TextRequestLock final : public InstanceData {
  public:
-  explicit TextTurn(InstanceState& instance)
+  explicit TextRequestLock(InstanceState& instance)
       : areTogether(instance.host.NamedValueExists(U"OSENV.ZOLT_CONCURRENT_TEXTPARSE")) {}
 
   Status Wait(RequestContext& ccx, std::unique_lock<std::timed_mutex>& turn) {
     if (areTogether) return {};
     turn = std::unique_lock(lock, std::defer_lock);
-    while (!turn.try_lock_for(std::chrono::milliseconds(100))) RETURN_IF_FAILED(CheckPatience(ccx));
+    while (!turn.try_lock_for(std::chrono::milliseconds(100))) RETURN_IF_FAILED(CheckForInterrupt(ccx));
     return {};
   }
 
@@ -38,28 +38,28 @@ class TextTurn final : public KeptState {
   std::timed_mutex lock;
 };
 
-Status ChooseTerms(RequestContext& ccx, const TextQuestion& question, Terms& terms) {
+Status ChooseTerms(RequestContext& ccx, const TextQuery& query, Terms& terms) {
   std::vector<ListedTerm> synonyms, list;
-  if (question.synonyms) RETURN_IF_FAILED(ReadSynonyms(ccx, *question.synonyms, synonyms));
-  if (question.listedTerms) RETURN_IF_FAILED(ReadTerms(ccx, *question.listedTerms, list));
-  const bool hasStartList = question.listedTerms && question.isStartList;
-  if (question.Has(question.kTellingWords) && !hasStartList) {
-    for (const std::string_view word : FunctionWordsOf(FindLanguage(FieldText(question.language)))) {
+  if (query.synonyms) RETURN_IF_FAILED(ReadSynonyms(ccx, *query.synonyms, synonyms));
+  if (query.listedTerms) RETURN_IF_FAILED(ReadTerms(ccx, *query.listedTerms, list));
+  const bool hasStartList = query.listedTerms && query.isStartList;
+  if (query.Has(query.kTellingWords) && !hasStartList) {
+    for (const std::string_view word : FunctionWordsOf(FindLanguage(FieldText(query.language)))) {
       list.emplace_back().term = word;
     }
   }
   return Agreed(ccx, [&] {
     terms.ApplySynonyms(synonyms);
-    terms.ApplyList(list, hasStartList, question.Has(question.kRoles));
+    terms.ApplyList(list, hasStartList, query.Has(query.kRoles));
     terms.FindRoots();
     return Status();
   });
 }
 
-Status WeighTerms(RequestContext& ccx, const TextQuestion& question, ParsedTexts& texts, Terms& terms) {
-  if (question.termWeight != 3) {
+Status WeighTerms(RequestContext& ccx, const TextQuery& query, ParsedTexts& texts, Terms& terms) {
+  if (query.termWeight != 3) {
     RETURN_IF_FAILED(texts.CountTotals(terms));
-    if (question.termWeight == 2) {
+    if (query.termWeight == 2) {
       WeighByEntropy(texts.SizeOfAll(), terms);
     } else {
       terms.weights.assign(terms.Size(), 1);
@@ -68,27 +68,27 @@ Status WeighTerms(RequestContext& ccx, const TextQuestion& question, ParsedTexts
   }
   using enum TargetWeights::Counted;
   TargetWeights weights(ccx);
-  RETURN_IF_FAILED(weights.FindLevels(*question.targetColumn));
+  RETURN_IF_FAILED(weights.FindLevels(*query.targetColumn));
   RETURN_IF_FAILED(weights.Count(texts, terms, Forms));
   RETURN_IF_FAILED(texts.CountTotals(terms));
   RETURN_IF_FAILED(weights.Count(texts, terms, Roots));
   return weights.Weigh(terms);
 }
 
-QJTable TextParseSummary(const RequestContext& ccx, const TextQuestion& question, std::uint64_t texts,
-                         std::uint32_t terms, std::span<const TemporaryTable> kept) {
+QJTable TextParseSummary(const RequestContext& ccx, const TextQuery& query, std::uint64_t texts,
+                         std::uint32_t terms, std::span<const TemporaryTable> stored) {
   QJTable table = MakeQJTab(ccx, U"TextParseSummary");
   table.AddColumns({{U"Descr", CellType::Character}, {U"Value", CellType::Character}});
-  table.AddRow(ZOLT_T_RESULTTAB_8DD, ccx.work.table->name);
-  table.AddRow(ZOLT_T_TEXTPARSETAB_99C, question.documentColumn->name);
-  table.AddRow(ZOLT_T_TEXTPARSETAB_99D, question.textColumn->name);
-  if (question.targetColumn) table.AddRow(ZOLT_T_TEXTPARSETAB_99B, question.targetColumn->name);
+  table.AddRow(ZOLT_T_RESULTTAB_8DD, ccx.visible.table->name);
+  table.AddRow(ZOLT_T_TEXTPARSETAB_99C, query.documentColumn->name);
+  table.AddRow(ZOLT_T_TEXTPARSETAB_99D, query.textColumn->name);
+  if (query.targetColumn) table.AddRow(ZOLT_T_TEXTPARSETAB_99B, query.targetColumn->name);
   table.AddRow(ZOLT_T_TEXTPARSETAB_994, std::to_string(texts));
   table.AddRow(ZOLT_T_TEXTPARSETAB_995, std::to_string(terms));
   for (std::size_t i = 0; i < std::size(kLabels); ++i) {
-    if (!question.Keeps(Parms::kInOrder[i])) continue;
-    table.AddRow(kLabels[i], kept.front().table->name);
-    kept = kept.subspan(1);
+    if (!query.Keeps(Parms::kInOrder[i])) continue;
+    table.AddRow(kLabels[i], stored.front().table->name);
+    stored = stored.subspan(1);
   }
   return table;
 }
@@ -96,73 +96,73 @@ QJTable TextParseSummary(const RequestContext& ccx, const TextQuestion& question
 // Creates the requested tables, one after the other.
 class TableMaker {
  public:
-  TableMaker(RequestContext& request, const TextQuestion& itsQuestion, std::vector<TemporaryTable>& itsKept)
-      : ccx(request), question(itsQuestion), kept(itsKept) {}
+  TableMaker(RequestContext& request, const TextQuery& itsQuery, std::vector<TemporaryTable>& itsKept)
+      : ccx(request), query(itsQuery), stored(itsKept) {}
 
   template <typename... Parameters, typename... Arguments>
   Status Make(std::uint32_t table, Status (*make)(RequestContext&, Parameters...), Arguments&... arguments) {
-    if (!question.Keeps(table)) return {};
-    TemporaryTable& made = kept.emplace_back();
-    RETURN_IF_FAILED(make(ccx, arguments..., made));
+    if (!query.Keeps(table)) return {};
+    TemporaryTable& newTable = stored.emplace_back();
+    RETURN_IF_FAILED(make(ccx, arguments..., newTable));
     const bool staysPlain =
         table == Parms::kProjections || table == Parms::kMainTopics || !WantsCompressed(ccx);
-    return staysPlain ? Status() : Agreed(ccx, [&] { return PackRows(made.table->file); });
+    return staysPlain ? Status() : Agreed(ccx, [&] { return CompressRows(newTable.table->file); });
   }
 
  private:
   RequestContext& ccx;
-  const TextQuestion& question;
-  std::vector<TemporaryTable>& kept;
+  const TextQuery& query;
+  std::vector<TemporaryTable>& stored;
 };
 
 // Creates the tables with the terms and topics of each text.
-Status MakeTablesOfTexts(RequestContext& ccx, const TextQuestion& question, ParsedTexts& texts,
-                         const Terms& terms, TableMaker& tables) {
-  TextCells cells;
+Status MakeTablesOfTexts(RequestContext& ccx, const TextQuery& query, ParsedTexts& texts, const Terms& terms,
+                         TableMaker& tables) {
+  TermMatrix cells;
   const auto valueOf = [&](std::uint32_t count) {
-    return question.cellWeight == 2 ? std::log2(count + 1.0) : count;
+    return query.cellWeight == 2 ? std::log2(count + 1.0) : count;
   };
-  RETURN_IF_FAILED(texts.TakeCells(terms, valueOf, cells));
-  RETURN_IF_FAILED(tables.Make(Parms::kBagOfWords, MakeBagOfWords, question, texts, cells));
-  if (!question.NeedsSvd()) return {};
+  RETURN_IF_FAILED(texts.BuildMatrix(terms, valueOf, cells));
+  RETURN_IF_FAILED(tables.Make(Parms::kBagOfWords, MakeBagOfWords, query, texts, cells));
+  if (!query.NeedsSvd()) return {};
   TextSpace space;
-  RETURN_IF_FAILED(FindTextSpace(ccx, cells, question.Rules(), space));
-  RETURN_IF_FAILED(tables.Make(Parms::kTextsOfSvd, MakeTextsOfSvd, question, texts, cells, space));
+  RETURN_IF_FAILED(FindTextSpace(ccx, cells, query.Rules(), space));
+  RETURN_IF_FAILED(tables.Make(Parms::kTextsOfSvd, MakeTextsOfSvd, query, texts, cells, space));
   RETURN_IF_FAILED(tables.Make(Parms::kTermsOfSvd, MakeTermsOfSvd, space));
   std::optional<Topics> topics;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    topics.emplace(terms, std::move(space), question.Has(Parms::kExact), question.Labels());
+    topics.emplace(terms, std::move(space), query.Has(Parms::kExact), query.Labels());
     return Status();
   }));
   RETURN_IF_FAILED(tables.Make(Parms::kTopics, MakeTopicTable, terms, *topics));
   RETURN_IF_FAILED(tables.Make(Parms::kTermTopics, MakeTermTopics, terms, *topics));
-  RETURN_IF_FAILED(tables.Make(Parms::kProjections, MakeProjections, question, texts, cells, *topics));
-  return tables.Make(Parms::kMainTopics, MakeMainTopics, question, texts, cells, *topics);
+  RETURN_IF_FAILED(tables.Make(Parms::kProjections, MakeProjections, query, texts, cells, *topics));
+  return tables.Make(Parms::kMainTopics, MakeMainTopics, query, texts, cells, *topics);
 }
 
-Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAnswer& answer) {
-  RETURN_IF_FAILED(question.Read());
-  RETURN_IF_FAILED(question.Complete(ccx));
+Status Compute(RequestContext& ccx, Parameters<TextQuery>& query, TableReply& result) {
+  RETURN_IF_FAILED(query.Read());
+  RETURN_IF_FAILED(query.Complete(ccx));
   std::unique_lock<std::timed_mutex> turn;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return ccx.instance.TalksToClients() ? ccx.instance.Kept<TextTurn>().Wait(ccx, turn) : Status();
+    return ccx.instance.TalksToClients() ? ccx.instance.Kept<TextRequestLock>().Wait(ccx, turn) : Status();
   }));
   ParsedTexts texts(ccx);
-  RETURN_IF_FAILED(texts.Parse(question.Wish()));
+  RETURN_IF_FAILED(texts.Parse(query.Request()));
   Terms terms = texts.FindTerms();
-  RETURN_IF_FAILED(ChooseTerms(ccx, question, terms));
-  RETURN_IF_FAILED(WeighTerms(ccx, question, texts, terms));
-  terms.Number(static_cast<std::uint64_t>(question.reduceFreq));
+  RETURN_IF_FAILED(ChooseTerms(ccx, query, terms));
+  RETURN_IF_FAILED(WeighTerms(ccx, query, texts, terms));
+  terms.Number(static_cast<std::uint64_t>(query.reduceFreq));
 
-  TableMaker tables(ccx, question, answer.kept);
-  RETURN_IF_FAILED(tables.Make(Parms::kTerms, MakeTermsTable, question, terms));
-  if (question.NeedsSvd() || question.Keeps(Parms::kBagOfWords)) {
-    RETURN_IF_FAILED(MakeTablesOfTexts(ccx, question, texts, terms, tables));
+  TableMaker tables(ccx, query, result.stored);
+  RETURN_IF_FAILED(tables.Make(Parms::kTerms, MakeTermsTable, query, terms));
+  if (query.NeedsSvd() || query.Keeps(Parms::kBagOfWords)) {
+    RETURN_IF_FAILED(MakeTablesOfTexts(ccx, query, texts, terms, tables));
   }
   return Agreed(ccx, [&] {
     if (!ccx.instance.TalksToClients()) return Status();
-    answer.tables.push_back(
-        TextParseSummary(ccx, question, texts.SizeOfAll(), terms.RootCount(), answer.kept));
+    result.tables.push_back(
+        TextParseSummary(ccx, query, texts.SizeOfAll(), terms.RootCount(), result.stored));
     return Status();
   });
 }
@@ -170,10 +170,10 @@ Status Compute(RequestContext& ccx, Parameters<TextQuestion>& question, TableAns
 }  // namespace
 
 Status TxtParse(RequestContext& ccx) {
-  Parameters<TextQuestion> question(ccx);
-  TableAnswer answer;
-  const Status status = Compute(ccx, question, answer);
-  return SendAnswer(ccx, status, answer, AfterFailure::Nothing);
+  Parameters<TextQuery> query(ccx);
+  TableReply result;
+  const Status status = Compute(ccx, query, result);
+  return SendTableReply(ccx, status, result, AfterFailure::Nothing);
 }
 
 }  // namespace zolt

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "engines/new_tables/dealt_table.h"
 #include "engines/new_tables/scored_table.h"
+#include "engines/new_tables/written_table.h"
 #include "host/api/missing.h"
 
 namespace zolt {
@@ -15,7 +15,7 @@ namespace {
 class TermTexts {
  public:
   TermTexts(const RequestContext& ccx, const Terms& itsTerms)
-      : terms(itsTerms), encoding(*ccx.work.table->encoding) {}
+      : terms(itsTerms), encoding(*ccx.visible.table->encoding) {}
 
   std::string Encode(std::string_view utf8) const {
     if (encoding.Id() == kUtf8 || IsAscii(utf8)) return std::string(utf8);
@@ -41,14 +41,14 @@ struct TextScorer {
         static_cast<std::uint32_t>(std::ranges::lower_bound(texts.rows, some.Number(0)) - texts.rows.begin());
   }
   std::uint32_t TextOf(std::size_t row) const { return first + static_cast<std::uint32_t>(row); }
-  const char* ValueOf(const ValuePlace& column, std::size_t row) const {
+  const char* ValueOf(const ValueLocation& column, std::size_t row) const {
     return (column.isComputed ? rows->Computed(row) : rows->Row(row)) + column.offset;
   }
 };
 
 struct ShareScorer : TextScorer {
-  const TextQuestion& question;
-  TextCells::Reader cells;
+  const TextQuery& query;
+  TermMatrix::Reader cells;
   const Topics& topics;
   std::vector<double> shares{};
 
@@ -57,7 +57,7 @@ struct ShareScorer : TextScorer {
     constexpr double kNothing = 1.110223024625157e-16;
     shares.assign(topics.Size(), 0);
     for (const auto& [term, value] : cells[text]) topics.AddTo(shares, term + 1, value);
-    if (question.Has(question.kDontScale)) return shares;
+    if (query.Has(query.kDontScale)) return shares;
     double squares = 0;
     for (const double share : shares) squares += share * share;
     const double scale = squares < kNothing ? 0 : 1 / std::sqrt(squares);
@@ -75,8 +75,8 @@ void AddDimensions(std::size_t count, RowLayout& layout) {
 
 }  // namespace
 
-Status MakeTermsTable(RequestContext& ccx, const TextQuestion& question, const Terms& terms,
-                      TemporaryTable& made) {
+Status MakeTermsTable(RequestContext& ccx, const TextQuery& query, const Terms& terms,
+                      TemporaryTable& newTable) {
   const TermTexts texts(ccx, terms);
   std::size_t width = 1, roleWidth = 0;
   for (const std::uint32_t term : terms.ByKey()) {
@@ -113,16 +113,16 @@ Status MakeTermsTable(RequestContext& ccx, const TextQuestion& question, const T
         write(term, own, kMissing, " ");
       } else {
         write(term, total, root, "+");
-        if (own.occurrences > 0 && !question.Has(question.kOneRow)) write(term, own, kMissing, ".");
+        if (own.occurrences > 0 && !query.Has(query.kOneRow)) write(term, own, kMissing, ".");
       }
     }
   };
-  return MakeWrittenTable(ccx, layout, {}, writeRows, made);
+  return MakeWrittenTable(ccx, layout, {}, writeRows, newTable);
 }
 
-Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
-                      const TextCells& cells, TemporaryTable& made) {
-  const qjVar& document = *question.documentColumn;
+Status MakeBagOfWords(RequestContext& ccx, const TextQuery& query, const ParsedTexts& texts,
+                      const TermMatrix& cells, TemporaryTable& newTable) {
+  const qjVar& document = *query.documentColumn;
   ScoredTable table(ccx);
   for (const TextView name : {U"_termnum_", U"_id_", U"_count_"}) table.layout.AddNumVar(name);
   if (document.type == qjVar::kNumeric) {
@@ -131,10 +131,10 @@ Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const P
     table.layout.AddChrVar(document.name, document.length);
   }
   struct Scorer : TextScorer {
-    TextCells::Reader cells;
-    const ValuePlace document;
+    TermMatrix::Reader cells;
+    const ValueLocation document;
     void Write(std::size_t row, ScoredRows& to) {
-      for (const TextCells::Cell& cell : cells[TextOf(row)]) {
+      for (const TermMatrix::Cell& cell : cells[TextOf(row)]) {
         to.Begin(row).Add(cell.term + 1.0).Add(static_cast<double>(texts.Before() + TextOf(row) + 1));
         to.Add(cell.value);
         const char* const value = ValueOf(document, row);
@@ -148,11 +148,11 @@ Status MakeBagOfWords(RequestContext& ccx, const TextQuestion& question, const P
       }
     }
   };
-  const ValuePlace place = PlaceOf(document);
-  return table.Make([&](Worker&) { return Scorer{{texts}, TextCells::Reader(cells), place}; }, made);
+  const ValueLocation place = PlaceOf(document);
+  return table.Make([&](PoolThread&) { return Scorer{{texts}, TermMatrix::Reader(cells), place}; }, newTable);
 }
 
-Status MakeTermsOfSvd(RequestContext& ccx, const TextSpace& space, TemporaryTable& made) {
+Status MakeTermsOfSvd(RequestContext& ccx, const TextSpace& space, TemporaryTable& newTable) {
   constexpr double kNothing = 1.110223024625157e-16;
   RowLayout layout;
   layout.AddNumVar(U"_ID_");
@@ -166,37 +166,38 @@ Status MakeTermsOfSvd(RequestContext& ccx, const TextSpace& space, TemporaryTabl
       for (const double loading : loadings) row.Add(loading);
     }
   };
-  return MakeWrittenTable(ccx, layout, {}, writeRows, made);
+  return MakeWrittenTable(ccx, layout, {}, writeRows, newTable);
 }
 
-Status MakeTextsOfSvd(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
-                      const TextCells& cells, const TextSpace& space, TemporaryTable& made) {
+Status MakeTextsOfSvd(RequestContext& ccx, const TextQuery& query, const ParsedTexts& texts,
+                      const TermMatrix& cells, const TextSpace& space, TemporaryTable& newTable) {
   ScoredTable table(ccx);
-  (void)table.Carry(*question.documentColumn);
+  (void)table.Carry(*query.documentColumn);
   AddDimensions(space.dimensions, table.layout);
   struct Scorer : TextScorer {
-    TextCells::Reader cells;
+    TermMatrix::Reader cells;
     const TextSpace& space;
     std::vector<double> sums{};
     void Write(std::size_t row, ScoredRows& to) {
       constexpr double kNothing = 1.110223024625157e-14;
-      const std::span<const TextCells::Cell> its = cells[TextOf(row)];
+      const std::span<const TermMatrix::Cell> its = cells[TextOf(row)];
       if (its.empty()) return;
       sums.assign(space.dimensions, 0);
       for (const auto& [term, value] : its) {
         for (std::size_t k = 0; k < sums.size(); ++k) sums[k] += value * space.Of(term)[k];
       }
-      ScoredRows& made = to.Begin(row);
+      ScoredRows& newTable = to.Begin(row);
       for (std::size_t k = 0; k < sums.size(); ++k) {
         const double part = space.values[k] > 0 ? sums[k] / space.values[k] : 0;
-        made.Add(std::abs(part) < kNothing ? 0 : part);
+        newTable.Add(std::abs(part) < kNothing ? 0 : part);
       }
     }
   };
-  return table.Make([&](Worker&) { return Scorer{{texts}, TextCells::Reader(cells), space}; }, made);
+  return table.Make([&](PoolThread&) { return Scorer{{texts}, TermMatrix::Reader(cells), space}; }, newTable);
 }
 
-Status MakeTopicTable(RequestContext& ccx, const Terms& terms, const Topics& topics, TemporaryTable& made) {
+Status MakeTopicTable(RequestContext& ccx, const Terms& terms, const Topics& topics,
+                      TemporaryTable& newTable) {
   const TermTexts texts(ccx, terms);
   std::size_t width = 1;
   for (std::size_t i = 0; i < topics.Size(); ++i)
@@ -210,10 +211,11 @@ Status MakeTopicTable(RequestContext& ccx, const Terms& terms, const Topics& top
       rows.Next().Add(i + 1.0).Add(topics[i].cutoff).Add(texts.Encode(topics[i].name));
     }
   };
-  return MakeWrittenTable(ccx, layout, {}, writeRows, made);
+  return MakeWrittenTable(ccx, layout, {}, writeRows, newTable);
 }
 
-Status MakeTermTopics(RequestContext& ccx, const Terms& terms, const Topics& topics, TemporaryTable& made) {
+Status MakeTermTopics(RequestContext& ccx, const Terms& terms, const Topics& topics,
+                      TemporaryTable& newTable) {
   RowLayout layout;
   for (const TextView name : {U"_termid", U"_topicid", U"_weight"}) layout.AddNumVar(name);
   const auto writeRows = [&](WrittenRows& rows) {
@@ -225,33 +227,33 @@ Status MakeTermTopics(RequestContext& ccx, const Terms& terms, const Topics& top
       }
     }
   };
-  return MakeWrittenTable(ccx, layout, {}, writeRows, made);
+  return MakeWrittenTable(ccx, layout, {}, writeRows, newTable);
 }
 
-Status MakeProjections(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
-                       const TextCells& cells, const Topics& topics, TemporaryTable& made) {
+Status MakeProjections(RequestContext& ccx, const TextQuery& query, const ParsedTexts& texts,
+                       const TermMatrix& cells, const Topics& topics, TemporaryTable& newTable) {
   ScoredTable table(ccx);
-  (void)table.Carry(*question.documentColumn);
-  for (const qjVar* const column : question.carried) (void)table.Carry(*column);
+  (void)table.Carry(*query.documentColumn);
+  for (const qjVar* const column : query.carried) (void)table.Carry(*column);
   AddDimensions(topics.Size(), table.layout);
-  if (question.Has(question.kSentiment)) table.layout.AddNumVar(U"SentimentProb");
+  if (query.Has(query.kSentiment)) table.layout.AddNumVar(U"SentimentProb");
   struct Scorer : ShareScorer {
     void Write(std::size_t row, ScoredRows& to) {
       const std::uint32_t text = TextOf(row);
-      ScoredRows& made = to.Begin(row);
-      for (const double share : SharesOf(text)) made.Add(share);
-      if (question.Has(question.kSentiment)) made.Add(texts.praise[text]);
+      ScoredRows& newTable = to.Begin(row);
+      for (const double share : SharesOf(text)) newTable.Add(share);
+      if (query.Has(query.kSentiment)) newTable.Add(texts.sentiment[text]);
     }
   };
-  const ShareScorer scorer{{texts}, question, TextCells::Reader(cells), topics};
-  return table.Make([&](Worker&) { return Scorer{scorer}; }, made);
+  const ShareScorer scorer{{texts}, query, TermMatrix::Reader(cells), topics};
+  return table.Make([&](PoolThread&) { return Scorer{scorer}; }, newTable);
 }
 
-Status MakeMainTopics(RequestContext& ccx, const TextQuestion& question, const ParsedTexts& texts,
-                      const TextCells& cells, const Topics& topics, TemporaryTable& made) {
+Status MakeMainTopics(RequestContext& ccx, const TextQuery& query, const ParsedTexts& texts,
+                      const TermMatrix& cells, const Topics& topics, TemporaryTable& newTable) {
   ScoredTable table(ccx);
   table.layout.AddNumVar(U"_topicid");
-  if (question.Has(question.kSentiment)) table.layout.AddNumVar(U"SentimentProb");
+  if (query.Has(query.kSentiment)) table.layout.AddNumVar(U"SentimentProb");
   struct Scorer : ShareScorer {
     void Write(std::size_t row, ScoredRows& to) {
       const std::uint32_t text = TextOf(row);
@@ -259,11 +261,11 @@ Status MakeMainTopics(RequestContext& ccx, const TextQuestion& question, const P
       const auto largest = std::ranges::max_element(its);
       const bool hasAny = largest != its.end() && *largest > 0;
       to.Begin(row).Add(hasAny ? static_cast<double>(largest - its.begin() + 1) : 0);
-      if (question.Has(question.kSentiment)) to.Add(texts.praise[text]);
+      if (query.Has(query.kSentiment)) to.Add(texts.sentiment[text]);
     }
   };
-  const ShareScorer scorer{{texts}, question, TextCells::Reader(cells), topics};
-  return table.Make([&](Worker&) { return Scorer{scorer}; }, made);
+  const ShareScorer scorer{{texts}, query, TermMatrix::Reader(cells), topics};
+  return table.Make([&](PoolThread&) { return Scorer{scorer}; }, newTable);
 }
 
 }  // namespace zolt

@@ -10,7 +10,7 @@ namespace zolt::transform {
 
 std::span<const Action> Actions() {
   static constexpr Action kActions[] = {
-      {.code = action::transform, .name = "Transform", .run = Transform, .result = GivesTable::Always},
+      {.code = action::transform, .name = "Transform", .run = Transform, .result = TableResult::Always},
   };
   return kActions;
 }

@@ -15,7 +15,7 @@ std::span<const Action> Actions() {
       {.code = action::randomForest,
        .name = "RandomForest",
        .run = RandomForest,
-       .result = GivesTable::Always,
+       .result = TableResult::Always,
        .effort = Model},
   };
   return kActions;

@@ -160,23 +160,24 @@ bool Assemble(std::vector<NodeRow>& nodes, Forest& forest) {
 
 }  // namespace
 
-Status SaveTrees(RequestContext& ccx, const Forest& forest, Kept kind, TemporaryTable& made) {
-  TableForm form{kind == Kept::Forest, forest.HasClasses()};
+Status SaveTrees(RequestContext& ccx, const Forest& forest, TreeModelKind kind, TemporaryTable& newTable) {
+  TableForm form{kind == TreeModelKind::Forest, forest.HasClasses()};
   for (const TreeModel& tree : forest.trees) {
     for (const TreeNode& node : tree.nodes) form.branches = std::max(form.branches, node.levels.size());
   }
   NodeRows nodes(forest);
   const auto describe = [&](std::size_t i, ModelRow& row) { nodes.Find(i).Describe(row, form); };
-  return SaveModel(ccx, nodes.Size(), describe, forest.First().target, made);
+  return SaveModel(ccx, nodes.Size(), describe, forest.First().target, newTable);
 }
 
-Status LoadTrees(RequestContext& ccx, Kept kind, Forest& forest) {
+Status LoadTrees(RequestContext& ccx, TreeModelKind kind, Forest& forest) {
   if (ccx.furtherTables.size() != 1) return ZOLT_E_INVALID_ARGUMENT;
-  const Work& work = ccx.furtherTables.front();
-  const TableForm form{kind == Kept::Forest, work.table->columns->FindName(U"_TargetValue_") != nullptr};
+  const VisibleTable& visible = ccx.furtherTables.front();
+  const TableForm form{kind == TreeModelKind::Forest,
+                       visible.table->columns->FindName(U"_TargetValue_") != nullptr};
   std::vector<NodeRow> nodes;
   std::shared_ptr<const TargetLevels> levels;
-  RETURN_IF_FAILED(LoadModel(ccx, work, [&](ModelRow& row) {
+  RETURN_IF_FAILED(LoadModel(ccx, visible, [&](ModelRow& row) {
     NodeRow& loaded = nodes.emplace_back();
     loaded.Describe(row, form);
     if (!levels || *levels != loaded.levels) {
@@ -187,7 +188,7 @@ Status LoadTrees(RequestContext& ccx, Kept kind, Forest& forest) {
   }));
   return Agreed(ccx, [&] {
     const bool isWhole = !nodes.empty() && Assemble(nodes, forest) && CheckTrees(forest.trees).Ok();
-    return isWhole ? Status() : RefuseModel(ccx, work);
+    return isWhole ? Status() : RefuseModel(ccx, visible);
   });
 }
 

@@ -6,12 +6,12 @@
 
 namespace zolt {
 
-enum class Kept { Tree, Forest };
+enum class TreeModelKind { Tree, Forest };
 
 // Collective; all processes must have the same trees.
-Status SaveTrees(RequestContext& ccx, const Forest& forest, Kept kind, TemporaryTable& made);
+Status SaveTrees(RequestContext& ccx, const Forest& forest, TreeModelKind kind, TemporaryTable& newTable);
 // Loads trees from the second table of the request. Returns ZOLT_E_MODEL_TABLE_LAYOUT, with a message in the
 // journal, if it contains none. Collective; all processes get the same trees.
-Status LoadTrees(RequestContext& ccx, Kept kind, Forest& forest);
+Status LoadTrees(RequestContext& ccx, TreeModelKind kind, Forest& forest);
 
 }  // namespace zolt

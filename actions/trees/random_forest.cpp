@@ -4,52 +4,51 @@
 #include "actions/trees/model_table.h"
 #include "actions/trees/scored_rows.h"
 #include "request/flags_of.h"
-#include "results/answer.h"
 #include "results/layout.h"
 #include "results/send.h"
-#include "results/tree_program.h"
+#include "results/table_reply.h"
 #include "results/tree_tables.h"
+#include "score_code/tree_program.h"
 
 namespace zolt {
 namespace {
 
-Status GrowForest(RequestContext& ccx, const TreeQuestion& question, TreeDesign& design,
-                  TableAnswer& answer) {
+Status GrowForest(RequestContext& ccx, const TreeQuery& query, TreeDesign& design, TableReply& result) {
   CodedRows rows;
   RETURN_IF_FAILED(FindLevels(ccx, design));
   RETURN_IF_FAILED(CodeRows(ccx, design, rows));
-  const bool isKept = WantsTable(ccx), hasProgram = question.Has(question.forest.kScoreCode);
-  TreeRules rules = question.Rules();
-  rules.keepsLastGains = isKept && !design.isRegression;
-  const ForestRules forestRules = question.RulesOfForest(ccx, design);
+  const bool isStored = WantsTable(ccx), hasProgram = query.Has(query.forest.kScoreCode);
+  TreeOptions rules = query.Rules();
+  rules.keepsLastGains = isStored && !design.isRegression;
+  const ForestOptions forestRules = query.RulesOfForest(ccx, design);
   std::vector<GrownTree> trees;
-  std::vector<DrawnRows> drawn;
+  std::vector<SampledRows> drawn;
   std::vector<double> errors;
   RETURN_IF_FAILED(BuildRandomForest(ccx, design, rows, rules, forestRules, trees, drawn));
-  if (!question.Has(question.forest.kNoErrors)) {
+  if (!query.Has(query.forest.kNoErrors)) {
     RETURN_IF_FAILED(FindOutOfBagErrors(ccx, design, rows, trees, drawn, errors));
   }
   rows = {};
   Forest forest;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    if (isKept || hasProgram) {
+    if (isStored || hasProgram) {
       const std::shared_ptr<const TargetLevels> levels = LevelsOfTarget(design);
       for (const GrownTree& tree : trees) forest.trees.push_back(FinishTree(design, tree, levels));
     }
     if (!ccx.instance.TalksToClients()) return Status();
-    const double percent = 100 * question.forest.bootstrap;
-    const double seed = question.forest.seed > 0 ? question.forest.seed : 0;
+    const double percent = 100 * query.forest.bootstrap;
+    const double seed = query.forest.seed > 0 ? query.forest.seed : 0;
     const ForestReport report{design, rules, forestRules, seed, trees, percent, std::move(errors)};
-    answer.tables.push_back(ForestInfo(ccx, report));
-    answer.tables.push_back(VarImpInfo(ccx, U"ForestVarImpInfo", design, ComputeVarImp(design, trees)));
-    if (question.Has(question.forest.kTreeInfo)) answer.tables.push_back(TreeInfo(ccx, report));
+    result.tables.push_back(ForestInfo(ccx, report));
+    result.tables.push_back(VarImpInfo(ccx, U"ForestVarImpInfo", design, ComputeVarImp(design, trees)));
+    if (query.Has(query.forest.kTreeInfo)) result.tables.push_back(TreeInfo(ccx, report));
     if (hasProgram) {
-      const ProgramOptions options = ReadProgramOptions(ccx, question.scoreCode);
-      answer.tables.push_back(CodeGenForRandomForest(ccx, design, forest, options));
+      const ProgramOptions options = ReadProgramOptions(ccx, query.scoreCode);
+      result.tables.push_back(CodeGenForRandomForest(ccx, design, forest, options));
     }
     return Status();
   }));
-  return isKept ? SaveTrees(ccx, forest, Kept::Forest, answer.kept.front()) : Status();
+  return isStored ? SaveTrees(ccx, forest, TreeModelKind::Forest, result.stored.front()) : Status();
 }
 
 QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMeans,
@@ -68,55 +67,54 @@ QJTable ForestScoreInfo(const RequestContext& ccx, bool fillsMissing, bool hasMe
   return table;
 }
 
-Status AskForest(RequestContext& ccx, const TreeQuestion& question, const TreeDesign& design,
-                 const Forest& forest, TableAnswer& answer) {
-  Scoring scoring{question, forest};
+Status AskForest(RequestContext& ccx, const TreeQuery& query, const TreeDesign& design, const Forest& forest,
+                 TableReply& result) {
+  Scoring scoring{query, forest};
   RETURN_IF_FAILED(scoring.Prepare(ccx, design));
-  if (WantsTable(ccx)) return MakeForestTable(ccx, scoring, answer.kept.front());
+  if (WantsTable(ccx)) return MakeForestTable(ccx, scoring, result.stored.front());
   ForestScore score;
   RETURN_IF_FAILED(ScoreWithForest(ccx, scoring, score));
   return Agreed(ccx, [&] {
-    const bool fillsMissing = question.Has(question.forest.kKeepTarget);
-    answer.tables.push_back(ForestScoreInfo(ccx, fillsMissing, forest.HasMeans(), score));
+    const bool fillsMissing = query.Has(query.forest.kKeepTarget);
+    result.tables.push_back(ForestScoreInfo(ccx, fillsMissing, forest.HasMeans(), score));
     return Status();
   });
 }
 
-Status Compute(RequestContext& ccx, Parameters<TreeQuestion>& question, TableAnswer& answer) {
-  RETURN_IF_FAILED(question.Read());
+Status Compute(RequestContext& ccx, Parameters<TreeQuery>& query, TableReply& result) {
+  RETURN_IF_FAILED(query.Read());
   RETURN_IF_FAILED(RefuseGroups(ccx));
   Forest forest;
-  const bool isScoring = question.IsScoring();
+  const bool isScoring = query.IsScoring();
   if (isScoring) {
-    if (!question.hasModelTable) return ZOLT_E_INVALID_OPTION;
-    RETURN_IF_FAILED(LoadTrees(ccx, Kept::Forest, forest));
-    if (FieldText(question.targetVarName).empty()) FillField(question.targetVarName, forest.First().target);
+    if (!query.hasModelTable) return ZOLT_E_INVALID_OPTION;
+    RETURN_IF_FAILED(LoadTrees(ccx, TreeModelKind::Forest, forest));
+    if (FieldText(query.targetVarName).empty()) FillField(query.targetVarName, forest.First().target);
   }
   TreeDesign design;
-  RETURN_IF_FAILED(DesignTrees(ccx, question, forest, design));
-  return isScoring ? AskForest(ccx, question, design, forest, answer)
-                   : GrowForest(ccx, question, design, answer);
+  RETURN_IF_FAILED(DesignTrees(ccx, query, forest, design));
+  return isScoring ? AskForest(ccx, query, design, forest, result) : GrowForest(ccx, query, design, result);
 }
 
 }  // namespace
 
 Status RandomForest(RequestContext& ccx) {
-  TreeQuestion known;
+  TreeQuery known;
   known.isForest = true;
   known.hasModelTable = !ccx.furtherTables.empty();
-  Parameters<TreeQuestion> question(ccx, std::move(known));
-  TableAnswer answer;
-  answer.kept.resize(1);  // the forest or the scored rows; clients always expect a name
-  const Status status = Compute(ccx, question, answer);
-  return SendAnswer(ccx, status, answer.kept, AfterFailure::Zero, [&] {
-    if (question.IsScoring() && answer.tables.empty()) {
+  Parameters<TreeQuery> query(ccx, std::move(known));
+  TableReply result;
+  result.stored.resize(1);  // the forest or the scored rows; clients always expect a name
+  const Status status = Compute(ccx, query, result);
+  return SendTableReply(ccx, status, result.stored, AfterFailure::Zero, [&] {
+    if (query.IsScoring() && result.tables.empty()) {
       // Clients expect one result table for scored rows, even if they are returned as a temporary table.
       ccx.client.Write(std::array<std::int32_t, 5>{1, 1});
       SendQJTabTable(ccx, nullptr);
     } else {
-      SendTables(ccx, answer.tables);
+      SendTables(ccx, result.tables);
     }
-    SendKept(ccx, answer.kept);
+    SendTemporaryTables(ccx, result.stored);
   });
 }
 

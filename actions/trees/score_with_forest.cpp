@@ -2,7 +2,7 @@
 
 #include "actions/trees/scored_rows.h"
 #include "scan/scan.h"
-#include "tables/columns/kinship.h"
+#include "tables/columns/derived_format.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -19,12 +19,12 @@ class ForestVotes {
         counts(std::max<std::size_t>(forest.First().nodes.front().shares.size(), 1)) {
   }  // at least one, in case there are no levels
 
-  void Take(TreeWalker& walker, std::size_t row) {
+  void Take(LeafFinder& walker, std::size_t row) {
     Clear();
-    isJudged = true;
-    for (std::size_t tree = 0; tree < ends.size() && isJudged; ++tree) {
-      const TreeWalker::End end = walker.Walk(tree, row);
-      isJudged = end.isJudged;
+    isEvaluated = true;
+    for (std::size_t tree = 0; tree < ends.size() && isEvaluated; ++tree) {
+      const LeafFinder::End end = walker.Walk(tree, row);
+      isEvaluated = end.isEvaluated;
       if (!end.isLeaf) continue;
       ends[tree] = end;
       const TreeNode& leaf = Leaf(tree);
@@ -38,83 +38,83 @@ class ForestVotes {
   }
   void Clear() {
     std::ranges::fill(counts, 0);
-    std::ranges::fill(ends, TreeWalker::End{-1});
-    isJudged = false;
+    std::ranges::fill(ends, LeafFinder::End{-1});
+    isEvaluated = false;
     winner = 0;
-    answers = sum = 0;
+    results = sum = 0;
     least = most = kMissing;
   }
 
-  bool HasAnswer(std::size_t tree) const { return ends[tree].node >= 0; }
+  bool HasPrediction(std::size_t tree) const { return ends[tree].node >= 0; }
   std::int32_t LeafOf(std::size_t tree) const { return ends[tree].node; }
   const TreeNode& Leaf(std::size_t tree) const { return forest.trees[tree].At(ends[tree].node); }
   double Answer(std::size_t tree) const {
-    if (!HasAnswer(tree)) return kMissing;
+    if (!HasPrediction(tree)) return kMissing;
     return forest.HasMeans() ? Leaf(tree).low : Leaf(tree).predicted;
   }
   double Votes(std::size_t level) const { return counts[level]; }
-  double Mean() const { return isJudged && answers > 0 ? sum / answers : kMissing; }
+  double Mean() const { return isEvaluated && results > 0 ? sum / results : kMissing; }
   double Deviation() const {
     const double mean = Mean();
     if (IsMissing(mean)) return kMissing;
     double squares = 0;
     for (std::size_t tree = 0; tree < ends.size(); ++tree) {
-      const double answer = Answer(tree);
-      if (!IsMissing(answer)) squares += (answer - mean) * (answer - mean);
+      const double result = Answer(tree);
+      if (!IsMissing(result)) squares += (result - mean) * (result - mean);
     }
-    return std::sqrt(squares / answers);
+    return std::sqrt(squares / results);
   }
   std::string_view WinnersText() const {
     for (std::size_t tree = 0; tree < ends.size(); ++tree) {
-      if (HasAnswer(tree) && Leaf(tree).predicted == winner) return Leaf(tree).text;
+      if (HasPrediction(tree) && Leaf(tree).predicted == winner) return Leaf(tree).text;
     }
     return {};
   }
 
-  bool isJudged = true;     // no required value was missing
+  bool isEvaluated = true;  // no required value was missing
   std::int32_t winner = 0;  // the first one of several with the same number of votes
   double least = kMissing, most = kMissing;
 
  private:
   void AddMean(double mean) {
     if (IsMissing(mean)) return;
-    ++answers;
+    ++results;
     sum += mean;
     least = IsMissing(least) ? mean : std::min(least, mean);
     most = IsMissing(most) ? mean : std::max(most, mean);
   }
 
   const Forest& forest;
-  std::vector<TreeWalker::End> ends;  // node -1: no prediction
+  std::vector<LeafFinder::End> ends;  // node -1: no prediction
   std::vector<double> counts;
-  double answers = 0, sum = 0;
+  double results = 0, sum = 0;
 };
 
 struct ForestPass {
   struct Reader {
-    TreeWalker walker;
+    LeafFinder walker;
     ForestVotes votes;
   };
 
   const Scoring& scoring;
-  PerWorker<Reader>& readers;
+  PerThread<Reader>& readers;
   ForestScore score{};
   Reader* reader = nullptr;
 
-  void Begin(Worker& thread) {
-    reader = &readers.Of(thread, Reader{TreeWalker(*scoring.walks), ForestVotes(scoring.forest)});
+  void Begin(PoolThread& thread) {
+    reader = &readers.Of(thread, Reader{LeafFinder(*scoring.walks), ForestVotes(scoring.forest)});
   }
   void Add(const SelectedRows& rows) {
     auto& [walker, votes] = *reader;
     walker.Read(rows);
-    const bool fillsMissing = scoring.question.Has(RandomForestOptions::kKeepTarget);
+    const bool fillsMissing = scoring.query.Has(RandomForestOptions::kKeepTarget);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       ++score.read;
-      const RowPart part = scoring.PartOf(rows, i, walker);
-      score.answered += part == RowPart::Kept;
-      if (part != RowPart::Scored) continue;
+      const RowUse part = scoring.PartOf(rows, i, walker);
+      score.answered += part == RowUse::Kept;
+      if (part != RowUse::Scored) continue;
       votes.Take(walker, i);
-      if (!votes.isJudged) continue;
+      if (!votes.isEvaluated) continue;
       ++score.answered;
       score.filled += fillsMissing;
       if (fillsMissing || !walker.HasTarget(i)) continue;
@@ -142,19 +142,19 @@ class ForestRowWriter {
   explicit ForestRowWriter(const Scoring& itsScoring)
       : scoring(itsScoring), forest(scoring.forest), votes(forest) {}
 
-  void operator()(TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& to) {
-    const TreeQuestion& question = scoring.question;
+  void operator()(LeafFinder& walker, std::size_t row, bool isKept, ScoredRows& to) {
+    const TreeQuery& query = scoring.query;
     isKept ? votes.Clear() : votes.Take(walker, row);
-    const bool hasShares = question.Has(RandomForestOptions::kShares);
-    const std::size_t shownTrees = question.Has(RandomForestOptions::kTreeColumns) ? forest.trees.size() : 0;
+    const bool hasShares = query.Has(RandomForestOptions::kShares);
+    const std::size_t shownTrees = query.Has(RandomForestOptions::kTreeColumns) ? forest.trees.size() : 0;
     const std::size_t levels = forest.First().nodes.front().shares.size();
     for (std::size_t level = 0; level < (hasShares ? levels : 1); ++level) {
       ScoredRows& target = to.Begin(row);
       forest.HasMeans() ? AddMean(walker, row, isKept, target) : AddWinner(walker, row, isKept, target);
       for (std::size_t tree = 0; tree < shownTrees; ++tree) {
-        target.Add(votes.Answer(tree)).Add(votes.HasAnswer(tree) ? votes.LeafOf(tree) : kMissing);
+        target.Add(votes.Answer(tree)).Add(votes.HasPrediction(tree) ? votes.LeafOf(tree) : kMissing);
       }
-      for (std::size_t i = 0; scoring.hasShareColumns && i < levels; ++i) target.Add(Share(i));
+      for (std::size_t i = 0; scoring.hasProbabilityColumns && i < levels; ++i) target.Add(Share(i));
       if (!hasShares) continue;
       if (forest.HasClasses()) {
         target.Add(std::string_view(forest.First().nodes.front().target->texts[level]));
@@ -168,34 +168,36 @@ class ForestRowWriter {
 
  private:
   double Share(std::size_t level) const {
-    return votes.isJudged ? votes.Votes(level) / static_cast<double>(forest.trees.size()) : kMissing;
+    return votes.isEvaluated ? votes.Votes(level) / static_cast<double>(forest.trees.size()) : kMissing;
   }
   // Returns whether the prediction can be compared with the target of the row.
-  bool IsCompared(const TreeWalker& walker, std::size_t row) const {
-    return votes.isJudged && walker.HasTarget(row) && !scoring.question.Has(RandomForestOptions::kKeepTarget);
+  bool IsCompared(const LeafFinder& walker, std::size_t row) const {
+    return votes.isEvaluated && walker.HasTarget(row) && !scoring.query.Has(RandomForestOptions::kKeepTarget);
   }
-  void AddMean(const TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& target) const {
+  void AddMean(const LeafFinder& walker, std::size_t row, bool isKept, ScoredRows& target) const {
     const double mean = votes.Mean();
     const double rest = IsMissing(mean) ? kMissing : mean - walker.Target(row);
-    const bool hasAnswer = votes.isJudged;
+    const bool hasAnswer = votes.isEvaluated;
     target.Add(hasAnswer ? votes.least : kMissing)
         .Add(hasAnswer ? votes.most : kMissing)
         .Add(votes.Deviation());
     target.Add(isKept ? 0 : IsCompared(walker, row) ? rest : kNotCompared);
     target.Add(isKept ? walker.Target(row) : mean);
   }
-  void AddWinner(const TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& target) const {
+  void AddWinner(const LeafFinder& walker, std::size_t row, bool isKept, ScoredRows& target) const {
     if (forest.HasClasses()) {
-      target.Add(isKept ? walker.TargetText(row) : votes.isJudged ? votes.WinnersText() : std::string_view());
+      target.Add(isKept              ? walker.TargetText(row)
+                 : votes.isEvaluated ? votes.WinnersText()
+                                     : std::string_view());
     } else {
       const BinEdges& bins = walker.TargetBins();
       const auto bin = static_cast<std::size_t>(isKept ? walker.TargetLevel(row) : votes.winner);
-      const bool isKnown = isKept || votes.isJudged;
+      const bool isKnown = isKept || votes.isEvaluated;
       target.Add(isKnown ? bins.lower[bin] : kMissing).Add(isKnown ? bins.upper[bin] : kMissing);
     }
-    target.Add(isKept ? kMissing : votes.isJudged ? votes.winner : -1);
+    target.Add(isKept ? kMissing : votes.isEvaluated ? votes.winner : -1);
     target.Add(isKept ? 0 : IsCompared(walker, row) ? votes.winner != walker.TargetLevel(row) : kNotCompared);
-    target.Add(isKept || !votes.isJudged ? kMissing : votes.Votes(static_cast<std::size_t>(votes.winner)));
+    target.Add(isKept || !votes.isEvaluated ? kMissing : votes.Votes(static_cast<std::size_t>(votes.winner)));
   }
 
   const Scoring& scoring;
@@ -206,14 +208,14 @@ class ForestRowWriter {
 }  // namespace
 
 Status ScoreWithForest(RequestContext& ccx, const Scoring& scoring, ForestScore& score) {
-  PerWorker<ForestPass::Reader> readers(ccx.Workers());
+  PerThread<ForestPass::Reader> readers(ccx.Threads());
   ForestPass pass{scoring, readers};
   RETURN_IF_FAILED(ScanRows(ccx, pass));
   score = pass.score;
   return {};
 }
 
-Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made) {
+Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& newTable) {
   const Forest& forest = scoring.forest;
   std::size_t width = 1;
   for (const TreeModel& tree : forest.trees) {
@@ -225,12 +227,13 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
   const auto add = [&](std::initializer_list<TextView> names) {
     for (const TextView name : names) layout.AddNumVar(name);
   };
-  const qjVar value = NumberFrom(ccx.work.table->columns->FindName(forest.First().target), Kinship::Between);
+  const qjVar value = DerivedNumberColumn(ccx.visible.table->columns->FindName(forest.First().target),
+                                          ValueRelation::Between);
   const auto addValues = [&](std::initializer_list<TextView> names) {
     for (const TextView name : names) layout.AddVar(value, name);
   };
   if (forest.HasClasses()) {
-    layout.AddChrVar(forest.NameOfAnswer(U"RF_"), static_cast<std::int64_t>(width));
+    layout.AddChrVar(forest.NameOfPrediction(U"RF_"), static_cast<std::int64_t>(width));
     add({U"_TargetLevel_", U"_Status_"});
   } else if (forest.HasMeans()) {
     addValues({U"_Vote_Min_", U"_Vote_Max_"});
@@ -240,20 +243,20 @@ Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTab
     add({U"_TargetLevel_", U"_Status_"});
   }
   forest.HasMeans() ? addValues({U"_Vote_"}) : add({U"_Vote_"});
-  const TreeQuestion& question = scoring.question;
-  for (std::size_t i = 0; question.Has(question.forest.kTreeColumns) && i < forest.trees.size(); ++i) {
+  const TreeQuery& query = scoring.query;
+  for (std::size_t i = 0; query.Has(query.forest.kTreeColumns) && i < forest.trees.size(); ++i) {
     const Text number = FromAscii(std::to_string(i)) + U'_';
     add({U"_Tree" + number, U"_Leaf" + number});
   }
-  AddShareColumns(scoring, U"_RF_P", layout);
-  if (question.Has(question.forest.kShares)) {
+  AddProbabilityColumns(scoring, U"_RF_P", layout);
+  if (query.Has(query.forest.kShares)) {
     forest.HasClasses() ? layout.AddChrVar(U"_RF_Level_", static_cast<std::int64_t>(width))
                         : layout.AddNumVar(U"_RF_BinID_");
     add({U"_RF_P_"});
     if (forest.First().targetBins > 1) add({U"_BinID_"});
   }
   const ForestRowWriter writer(scoring);
-  return scored.Make([&](Worker&) { return TreeScorer<ForestRowWriter>{scoring, writer}; }, made);
+  return scored.Make([&](PoolThread&) { return TreeScorer<ForestRowWriter>{scoring, writer}; }, newTable);
 }
 
 }  // namespace zolt

@@ -2,21 +2,21 @@
 
 #include "actions/trees/scored_rows.h"
 #include "scan/scan.h"
-#include "tables/columns/kinship.h"
+#include "tables/columns/derived_format.h"
 #include "tables/table.h"
 
 namespace zolt {
 namespace {
 
 // Evaluates the prediction for a row, given the node where it ends, and adds it to the score.
-std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeWalker::End& end,
+std::int32_t Judge(const Scoring& scoring, const LeafFinder& walker, const LeafFinder::End& end,
                    std::size_t row, TreeScore& score) {
   const TreeNode& node = scoring.forest.First().At(end.node);
   const bool isKnown = walker.HasTarget(row);
   if (scoring.forest.HasMeans()) {
     if (!end.isLeaf || !isKnown || IsMissing(node.low)) return ScoredRow::kMean;
     ++score.scored;
-    if (!end.isJudged) return ScoredRow::kMean;
+    if (!end.isEvaluated) return ScoredRow::kMean;
     const double error = walker.Target(row) - node.low;
     ++score.judged;
     score.sum += error * error;
@@ -25,7 +25,7 @@ std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeW
   if (!end.isLeaf) return ScoredRow::kOpen;
   ++score.scored;
   if (!isKnown) return ScoredRow::kOpen;
-  if (!end.isJudged) return ScoredRow::kRight;  // no evidence against it
+  if (!end.isEvaluated) return ScoredRow::kRight;  // no evidence against it
   ++score.judged;
   const bool isRight = walker.TargetLevel(row) == node.predicted;
   score.sum += isRight;
@@ -34,23 +34,23 @@ std::int32_t Judge(const Scoring& scoring, const TreeWalker& walker, const TreeW
 
 struct TreePass {
   const Scoring& scoring;
-  PerWorker<TreeWalker>& walkers;
+  PerThread<LeafFinder>& walkers;
   bool keepsRows;
   TreeScore score{};
-  TreeWalker* walker = nullptr;
+  LeafFinder* walker = nullptr;
 
-  void Begin(Worker& thread) { walker = &walkers.Of(thread, *scoring.walks); }
+  void Begin(PoolThread& thread) { walker = &walkers.Of(thread, *scoring.walks); }
   void Add(const SelectedRows& rows) {
     walker->Read(rows);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      const RowPart part = scoring.PartOf(rows, i, *walker);
-      if (part == RowPart::Kept) {  // it counts as correct
+      const RowUse part = scoring.PartOf(rows, i, *walker);
+      if (part == RowUse::Kept) {  // it counts as correct
         ++score.scored;
         ++score.judged;
         score.sum += !scoring.forest.HasMeans();
       }
-      if (part != RowPart::Scored) continue;
-      const TreeWalker::End end = walker->Walk(0, i);
+      if (part != RowUse::Scored) continue;
+      const LeafFinder::End end = walker->Walk(0, i);
       const double before = score.scored;
       const std::int32_t fit = Judge(scoring, *walker, end, i, score);
       if (keepsRows && score.scored > before) score.rows.push_back({end.node, fit});
@@ -102,7 +102,8 @@ void AddPredictionColumns(const RequestContext& ccx, const Forest& forest, std::
     layout.AddChrVar(U"_TargetName_", static_cast<std::int64_t>(width));
     return;
   }
-  const qjVar value = NumberFrom(ccx.work.table->columns->FindName(forest.First().target), Kinship::Between);
+  const qjVar value = DerivedNumberColumn(ccx.visible.table->columns->FindName(forest.First().target),
+                                          ValueRelation::Between);
   layout.AddVar(value, forest.HasMeans() ? U"_TargetMean_" : U"_TargetLowerbd_");
   forest.HasMeans() ? layout.AddNumVar(U"_TargetStd_") : layout.AddVar(value, U"_TargetUpperbd_");
 }
@@ -111,17 +112,17 @@ class TreeRowWriter {
  public:
   explicit TreeRowWriter(const Scoring& itsScoring)
       : scoring(itsScoring), tree(scoring.forest.First()), levels(static_cast<std::size_t>(tree.Levels())) {
-    if (scoring.hasShareColumns) FindShares();
+    if (scoring.hasProbabilityColumns) FindShares();
   }
 
-  void operator()(TreeWalker& walker, std::size_t row, bool isKept, ScoredRows& to) {
+  void operator()(LeafFinder& walker, std::size_t row, bool isKept, ScoredRows& to) {
     const Forest& forest = scoring.forest;
-    const bool hasShares = scoring.question.Has(QJPLIM_DTREE_PARMS::kShares);
+    const bool hasShares = scoring.query.Has(QJPLIM_DTREE_PARMS::kShares);
     const TreeNode* node = nullptr;
     std::int32_t leaf = -1, fit = ScoredRow::kRight;
     if (!isKept) {
       TreeScore score;
-      const TreeWalker::End end = walker.Walk(0, row);
+      const LeafFinder::End end = walker.Walk(0, row);
       fit = Judge(scoring, walker, end, row, score);
       leaf = end.node;
     } else if (!forest.HasClasses()) {
@@ -175,7 +176,7 @@ class TreeRowWriter {
     target.Add(static_cast<double>(path.size()));
     for (std::size_t i = 0; i < levels; ++i) target.Add(i < path.size() ? path[i] : kMissing);
   }
-  void AddShare(const TreeNode* node, std::size_t level, double kept, ScoredRows& target) const {
+  void AddShare(const TreeNode* node, std::size_t level, double stored, ScoredRows& target) const {
     const TargetLevels& of = *(node ? *node : tree.nodes.front()).target;
     if (scoring.forest.HasClasses()) {
       target.Add(std::string_view(of.texts[level]));
@@ -185,7 +186,7 @@ class TreeRowWriter {
           std::ranges::count_if(edges, [&](double edge) { return edge < of.lower[level]; })));
     }
     if (scoring.forest.HasMeans()) {
-      target.Add(node ? node->low : kept);
+      target.Add(node ? node->low : stored);
     } else {
       target.Add(node ? node->shares[level] : kMissing);
     }
@@ -206,14 +207,14 @@ double TreeScore::Error(bool hasMeans) const {
 }
 
 Status ScoreWithTree(RequestContext& ccx, const Scoring& scoring, bool keepsRows, TreeScore& score) {
-  PerWorker<TreeWalker> walkers(ccx.Workers());
+  PerThread<LeafFinder> walkers(ccx.Threads());
   TreePass pass{scoring, walkers, keepsRows};
   RETURN_IF_FAILED(ScanRows(ccx, pass));
   score = std::move(pass.score);
   return keepsRows ? CollectRows(ccx, score.rows) : Status();
 }
 
-Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made) {
+Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& newTable) {
   const Forest& forest = scoring.forest;
   std::size_t width = 1;
   for (const TreeNode& node : forest.First().nodes) width = std::max(width, node.text.size());
@@ -226,15 +227,15 @@ Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable
     layout.AddNumVar(U"_NodeList" + FromAscii(std::to_string(i)) + U'_');
   }
   layout.AddNumVar(U"_DT_Leafid_");
-  if (scoring.question.Has(QJPLIM_DTREE_PARMS::kShares)) {
+  if (scoring.query.Has(QJPLIM_DTREE_PARMS::kShares)) {
     forest.HasClasses() ? layout.AddChrVar(U"_DT_Level_", static_cast<std::int64_t>(width))
                         : layout.AddNumVar(U"_DT_BinID_");
     layout.AddNumVar(U"_DT_P_");
     if (forest.First().targetBins > 1) layout.AddNumVar(U"_BinID_");
   }
-  AddShareColumns(scoring, U"_DT_P", layout);
+  AddProbabilityColumns(scoring, U"_DT_P", layout);
   const TreeRowWriter writer(scoring);
-  return scored.Make([&](Worker&) { return TreeScorer<TreeRowWriter>{scoring, writer}; }, made);
+  return scored.Make([&](PoolThread&) { return TreeScorer<TreeRowWriter>{scoring, writer}; }, newTable);
 }
 
 }  // namespace zolt

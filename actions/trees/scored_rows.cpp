@@ -3,46 +3,46 @@
 #include "groups/group_by.h"
 #include "request/flags.h"
 #include "request/wire.h"
-#include "scan/present_rows.h"
+#include "scan/missing_value_filter.h"
 
 namespace zolt {
 
 Status Scoring::Prepare(RequestContext& ccx, const TreeDesign& design) {
-  const bool hasShareRows = question.isForest ? question.Has(RandomForestOptions::kShares)
-                                              : question.Has(QJPLIM_DTREE_PARMS::kShares);
-  hasShareColumns = ccx.header.flags2 & flag2::zoltClient && forest.HasClasses() && !hasShareRows;
+  const bool hasShareRows =
+      query.isForest ? query.Has(RandomForestOptions::kShares) : query.Has(QJPLIM_DTREE_PARMS::kShares);
+  hasProbabilityColumns = ccx.header.flags2 & flag2::zoltClient && forest.HasClasses() && !hasShareRows;
   return Agreed(ccx, [&]() -> Status {
-    RETURN_IF_FAILED(FindColumns(ccx, question.carriedNames, carried));
+    RETURN_IF_FAILED(FindColumns(ccx, query.carriedNames, carried));
     places = PlacesOf(carried);
     std::vector<KeyColumn> keys;
     for (const TreeColumn& column : design.columns) {
       GroupBy groupBy;
-      RETURN_IF_FAILED(groupBy.AddTexts(ccx, ccx.work, column.source));
+      RETURN_IF_FAILED(groupBy.AddTexts(ccx, ccx.visible, column.source));
       keys.push_back(groupBy.keys.front());
       keys.back().keepsMissing = true;
     }
-    walks.emplace(forest, std::move(keys), design.target, question.Has(QJPLIM_DTREE_PARMS::kSkipMissing));
+    walks.emplace(forest, std::move(keys), design.target, query.Has(QJPLIM_DTREE_PARMS::kSkipMissing));
     return {};
   });
 }
 
-RowPart Scoring::PartOf(const SelectedRows& rows, std::size_t i, const TreeWalker& walker) const {
+RowUse Scoring::PartOf(const SelectedRows& rows, std::size_t i, const LeafFinder& walker) const {
   using Tree = QJPLIM_DTREE_PARMS;
-  const bool isForest = question.isForest;
-  if (!isForest && !question.Has(Tree::kAsTable)) return RowPart::Scored;
-  const auto isThere = [&](const ValuePlace& place) {
+  const bool isForest = query.isForest;
+  if (!isForest && !query.Has(Tree::kAsTable)) return RowUse::Scored;
+  const auto isThere = [&](const ValueLocation& place) {
     return HasValue(place, rows.Row(i), rows.Computed(i));
   };
-  const bool isLeftOut = question.Has(Tree::kSkipMissing) && !std::ranges::all_of(places, isThere);
-  if (isLeftOut && !isForest) return RowPart::LeftOut;
+  const bool isLeftOut = query.Has(Tree::kSkipMissing) && !std::ranges::all_of(places, isThere);
+  if (isLeftOut && !isForest) return RowUse::LeftOut;
   const bool keepsTargets =
-      isForest ? question.Has(RandomForestOptions::kKeepTarget) : question.Has(Tree::kKeepTarget);
-  if (keepsTargets && walker.HasTarget(i)) return RowPart::Kept;
-  return isLeftOut ? RowPart::LeftOut : RowPart::Scored;
+      isForest ? query.Has(RandomForestOptions::kKeepTarget) : query.Has(Tree::kKeepTarget);
+  if (keepsTargets && walker.HasTarget(i)) return RowUse::Kept;
+  return isLeftOut ? RowUse::LeftOut : RowUse::Scored;
 }
 
-void AddShareColumns(const Scoring& scoring, TextView name, RowLayout& layout) {
-  if (!scoring.hasShareColumns) return;
+void AddProbabilityColumns(const Scoring& scoring, TextView name, RowLayout& layout) {
+  if (!scoring.hasProbabilityColumns) return;
   const std::size_t classes = scoring.forest.First().nodes.front().target->texts.size();
   for (std::size_t i = 0; i < classes; ++i) {
     layout.AddNumVar(Text(name) + FromAscii(std::to_string(i)) + U'_');

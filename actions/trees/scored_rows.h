@@ -4,37 +4,37 @@
 #include <optional>
 #include <vector>
 
-#include "actions/trees/tree_question.h"
+#include "actions/trees/tree_query.h"
 #include "engines/new_tables/scored_table.h"
-#include "engines/trees/tree_walks.h"
+#include "engines/trees/scoring_forest.h"
 
 namespace zolt {
 
 // The treatment of a row.
-enum class RowPart {
+enum class RowUse {
   Scored,
   Kept,     // unchanged: it has a target, and the client only requests missing ones
   LeftOut,  // a column to copy has a missing value, and the client excludes these
 };
 
 struct Scoring {
-  const TreeQuestion& question;
+  const TreeQuery& query;
   const Forest& forest;
   std::vector<const qjVar*> carried{};  // columns to copy into the table
-  std::vector<ValuePlace> places{};     // of these columns
-  std::optional<TreeWalks> walks{};
+  std::vector<ValueLocation> places{};  // of these columns
+  std::optional<ScoringForest> walks{};
   // For our own client, the table has a column for the probability of each class, numbered by its position in
   // the first node.
-  bool hasShareColumns = false;
+  bool hasProbabilityColumns = false;
 
   // `i` is an index in the rows that `walker` has read.
-  RowPart PartOf(const SelectedRows& rows, std::size_t i, const TreeWalker& walker) const;
+  RowUse PartOf(const SelectedRows& rows, std::size_t i, const LeafFinder& walker) const;
 
   // Finds the columns of the trees and those to copy in the request's table. Collective.
   Status Prepare(RequestContext& ccx, const TreeDesign& design);
 };
 
-void AddShareColumns(const Scoring& scoring, TextView name, RowLayout& layout);
+void AddProbabilityColumns(const Scoring& scoring, TextView name, RowLayout& layout);
 
 // Writes predictions, or existing targets, into a table. `Say` writes the result of one row, as one or
 // several rows of the table.
@@ -42,13 +42,13 @@ template <typename Say>
 struct TreeScorer {
   const Scoring& scoring;
   Say say;
-  TreeWalker walker{*scoring.walks};
+  LeafFinder walker{*scoring.walks};
   const SelectedRows* rows = nullptr;
 
   void Read(const SelectedRows& some) { walker.Read(*(rows = &some)); }
   void Write(std::size_t i, ScoredRows& to) {
-    const RowPart part = scoring.PartOf(*rows, i, walker);
-    if (part != RowPart::LeftOut) say(walker, i, part == RowPart::Kept, to);
+    const RowUse part = scoring.PartOf(*rows, i, walker);
+    if (part != RowUse::LeftOut) say(walker, i, part == RowUse::Kept, to);
   }
 };
 
@@ -77,7 +77,7 @@ struct TreeScore {
 // Scores rows with one tree. Collective.
 Status ScoreWithTree(RequestContext& ccx, const Scoring& scoring, bool keepsRows, TreeScore& score);
 // Creates a table of the rows with their predictions. Collective.
-Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made);
+Status MakeTreeTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& newTable);
 
 struct ForestScore {
   double read = 0;
@@ -87,6 +87,6 @@ struct ForestScore {
   double wrong = 0;
 };
 Status ScoreWithForest(RequestContext& ccx, const Scoring& scoring, ForestScore& score);
-Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& made);
+Status MakeForestTable(RequestContext& ccx, const Scoring& scoring, TemporaryTable& newTable);
 
 }  // namespace zolt

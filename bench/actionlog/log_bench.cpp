@@ -4,7 +4,7 @@
 #include "actionlog/log.h"
 #include "client/connection.h"
 #include "request/action_codes.h"
-#include "request/terms.h"
+#include "request/request_state.h"
 
 namespace zolt {
 namespace {
@@ -18,8 +18,8 @@ void WriteLine(benchmark::State& state) {
   ZoltSysLog log(instance, U"/bench", 1);
   ClientLink nobody(nullptr, instance.end);
   RequestContext ccx(instance, nobody);
-  TermsOf(ccx).header = MakeHeader(action::summary, "SALES");
-  TermsOf(ccx).work.where = U"price > 100 and kind = 'new'";
+  MutableStateOf(ccx).header = MakeHeader(action::summary, "SALES");
+  MutableStateOf(ccx).visible.where = U"price > 100 and kind = 'new'";
   ccx.logRecord.Begin(ccx.header);
   for (auto _ : state) log.Write(ccx, {}, "Summary");
 }

@@ -5,8 +5,8 @@
 #include <cstdio>
 
 #include "bench/load_rows.h"
-#include "bench/made_rows.h"
 #include "bench/own_server.h"
+#include "bench/reproducible_random.h"
 #include "client/aggregates.h"
 #include "request/flags.h"
 
@@ -41,12 +41,12 @@ const ServerAddress& Server() {
 
 void Ask(benchmark::State& state, std::initializer_list<std::uint32_t> aggregators, const Text& interval,
          const std::vector<Text>& groups = {U"g"}) {
-  AggregationQuestion question;
-  for (const std::uint32_t each : aggregators) question.items.push_back({U"x", each});
-  if (!interval.empty()) question.Every(U"day", interval);
+  AggregateRequest query;
+  for (const std::uint32_t each : aggregators) query.items.push_back({U"x", each});
+  if (!interval.empty()) query.Every(U"day", interval);
   const ServerAddress& server = Server();
   const auto ask = [&] {
-    return AskAggregates(server, {.table = "SALES", .by = {.columns = groups}}, question);
+    return AskAggregates(server, {.table = "SALES", .by = {.columns = groups}}, query);
   };
   (void)ask();  // the first request caches column properties
   for (auto _ : state) benchmark::DoNotOptimize(ask());
@@ -77,12 +77,12 @@ const ServerAddress& ServerOfFewRows() {
 // Far more days than rows, so only steps with rows are requested. Grouping by partition would take longer
 // than finding the groups.
 void DaysBy6300OfFewRows(benchmark::State& state) {
-  AggregationQuestion question{.items = {{U"x"}}};
-  question.Every(U"day", U"DAY").steps.aggregateFlags |= AggregateParms::kNoFilling;
+  AggregateRequest query{.items = {{U"x"}}};
+  query.Every(U"day", U"DAY").steps.aggregateFlags |= AggregateParms::kNoFilling;
   const ServerAddress& server = ServerOfFewRows();
   Selection rows{.table = "VISITS", .by = {.columns = {U"g"}}};
   if (!state.range(0)) rows.by.flags2 = flag2::withoutPartitions;
-  for (auto _ : state) AskDrop(server, AskAggregateTable(server, rows, question));
+  for (auto _ : state) AskDrop(server, AskAggregateTable(server, rows, query));
 }
 
 void Median(benchmark::State& state) { Ask(state, {aggregator::q2}, {}, {}); }
@@ -90,16 +90,16 @@ void Mode(benchmark::State& state) { Ask(state, {aggregator::mode}, {}, {}); }
 
 // Moving sums and means over 365 values, stored on the server.
 void MovingWindow(benchmark::State& state) {
-  AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::mean}}};
-  AggregateParms& steps = question.Every(U"t", {}).steps;
+  AggregateRequest query{.items = {{U"x"}, {U"x", aggregator::mean}}};
+  AggregateParms& steps = query.Every(U"t", {}).steps;
   steps.binStart = steps.windowBinStart = 0;
   steps.binEnd = 1;
   steps.windowBinEnd = 365;
   const ServerAddress& server = Server();
   Selection rows{.table = "SERIES"};
   rows.by.flags2 = flag2::withoutPartitions;
-  AskDrop(server, AskAggregateTable(server, rows, question));
-  for (auto _ : state) AskDrop(server, AskAggregateTable(server, rows, question));
+  AskDrop(server, AskAggregateTable(server, rows, query));
+  for (auto _ : state) AskDrop(server, AskAggregateTable(server, rows, query));
 }
 
 BENCHMARK(MonthsBy100)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);

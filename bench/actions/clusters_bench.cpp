@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "bench/made_rows.h"
 #include "bench/own_server.h"
+#include "bench/reproducible_random.h"
 #include "client/clusters.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
@@ -41,19 +41,20 @@ std::vector<Text> Load(const ServerAddress& server, std::uint64_t rows, std::uin
 void k_means_iteration(benchmark::State& state) {
   const OwnServer server;
   const auto rows = static_cast<std::uint64_t>(state.range(0));
-  ClusterWish wish{.columns = Load(server.address, rows, kColumns, [](std::uint64_t row, double* values) {
-                     const std::uint64_t group = Pick(row, 63, kClusters);
-                     for (std::uint64_t i = 0; i < kColumns; ++i) {
-                       values[i] = 2 * Fraction(group, 32 + i) + Fraction(row, i);
-                     }
-                   })};
-  wish.parameters.numClusters = kClusters;
-  wish.parameters.seed = 1;
-  wish.parameters.convergence = 1e-300;
+  ClusterRequest request{.columns =
+                             Load(server.address, rows, kColumns, [](std::uint64_t row, double* values) {
+                               const std::uint64_t group = Pick(row, 63, kClusters);
+                               for (std::uint64_t i = 0; i < kColumns; ++i) {
+                                 values[i] = 2 * Fraction(group, 32 + i) + Fraction(row, i);
+                               }
+                             })};
+  request.parameters.numClusters = kClusters;
+  request.parameters.seed = 1;
+  request.parameters.convergence = 1e-300;
   const auto secondsOf = [&](std::int32_t iterations) {
-    wish.parameters.maxIterations = iterations;
+    request.parameters.maxIterations = iterations;
     const auto start = std::chrono::steady_clock::now();
-    const ClusterReply reply = AskClusters(server.address, {"T"}, wish);
+    const ClusterReply reply = AskClusters(server.address, {"T"}, request);
     if (reply.clusters.at(0).record.iterations != iterations) std::abort();
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   };
@@ -73,19 +74,19 @@ BENCHMARK(k_means_iteration)->Arg(4'000'000)->UseManualTime()->Unit(benchmark::k
 void density(benchmark::State& state) {
   const OwnServer server;
   const auto points = static_cast<std::uint64_t>(state.range(0));
-  ClusterWish wish{.columns = Load(server.address, points, 2, [](std::uint64_t row, double* values) {
-                     const double t = 2 * Fraction(row, 0) - 1;
-                     double x = (1 - t * t) / (1 + t * t) + Fraction(row, 1) / 5,
-                            y = 2 * t / (1 + t * t) + Fraction(row, 2) / 5;
-                     if (row % 2 != 0) x = 0.5 - x, y = 1 - y;
-                     if (row % 10 == 0) x = 4 * Fraction(row, 3) - 2, y = 4 * Fraction(row, 4) - 1.5;
-                     values[0] = x, values[1] = y;
-                   })};
-  wish.parameters.method = ClusterParms::kDensity;
-  wish.parameters.clusterEps = 0.02;
-  wish.parameters.clusterMinPoints = 19;
+  ClusterRequest request{.columns = Load(server.address, points, 2, [](std::uint64_t row, double* values) {
+                           const double t = 2 * Fraction(row, 0) - 1;
+                           double x = (1 - t * t) / (1 + t * t) + Fraction(row, 1) / 5,
+                                  y = 2 * t / (1 + t * t) + Fraction(row, 2) / 5;
+                           if (row % 2 != 0) x = 0.5 - x, y = 1 - y;
+                           if (row % 10 == 0) x = 4 * Fraction(row, 3) - 2, y = 4 * Fraction(row, 4) - 1.5;
+                           values[0] = x, values[1] = y;
+                         })};
+  request.parameters.method = ClusterParms::kDensity;
+  request.parameters.clusterEps = 0.02;
+  request.parameters.clusterMinPoints = 19;
   for (auto _ : state) {
-    const ClusterReply reply = AskClusters(server.address, {"T"}, wish);
+    const ClusterReply reply = AskClusters(server.address, {"T"}, request);
     std::int64_t noise = static_cast<std::int64_t>(points);
     for (const ReceivedCluster& cluster : reply.clusters) noise -= cluster.record.frequency;
     state.counters["noise"] = static_cast<double>(noise);

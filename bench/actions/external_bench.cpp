@@ -9,8 +9,8 @@
 #include <map>
 #include <memory>
 
-#include "bench/made_rows.h"
 #include "bench/own_server.h"
+#include "bench/reproducible_random.h"
 #include "client/external.h"
 #include "client/statistics.h"
 #include "client/tables.h"
@@ -63,14 +63,14 @@ void Summary(benchmark::State& state) {
 template <bool isSeparate, bool isInPlace = false>
 void Module(benchmark::State& state) {
   const ServerAddress& server = ServerOf(static_cast<int>(state.range(0)));
-  ExternalWish wish{.module = U"tried.so",
-                    .columns = Columns(state.range(1)),
-                    .options = isInPlace ? U"sum in place" : U"sum",
-                    .isBeside = isSeparate,
-                    .patience = 60};
+  ExternalRequest request{.module = U"tried.so",
+                          .columns = Columns(state.range(1)),
+                          .options = isInPlace ? U"sum in place" : U"sum",
+                          .isBeside = isSeparate,
+                          .patience = 60};
   for (auto _ : state) {
-    const ExternalResult result = AskExternal(server, {"T"}, wish);
-    if (isSeparate) wish.process = result.process;
+    const ExternalResult result = AskExternal(server, {"T"}, request);
+    if (isSeparate) request.process = result.process;
     AskDrop(server, result.table);
   }
   Report(state);

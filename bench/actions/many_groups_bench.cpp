@@ -10,9 +10,9 @@
 #include <fstream>
 
 #include "bench/load_rows.h"
-#include "bench/made_rows.h"
 #include "bench/memory_peak.h"
 #include "bench/own_server.h"
+#include "bench/reproducible_random.h"
 #include "client/aggregates.h"
 #include "client/frequencies.h"
 #include "client/groups.h"
@@ -58,18 +58,18 @@ const ServerAddress& Server() {
   return server.address;
 }
 
-template <typename Question>
-void Ask(benchmark::State& state, Question question) {
+template <typename Query>
+void Ask(benchmark::State& state, Query query) {
   constexpr int kFirstOnes = 3;  // the first requests cache column properties
   const ServerAddress& server = Server();
-  for (int i = 0; i < kFirstOnes; ++i) question(server);
-  for (auto _ : state) question(server);
+  for (int i = 0; i < kFirstOnes; ++i) query(server);
+  for (auto _ : state) query(server);
 }
 
-auto Keep(const std::string& table, std::vector<Text> by, std::vector<AggregateWanted> items) {
+auto Keep(const std::string& table, std::vector<Text> by, std::vector<RequestedAggregate> items) {
   Selection rows{.table = table, .by = {.columns = std::move(by), .flags2 = flag2::withoutPartitions}};
-  return [=, question = AggregationQuestion{.items = std::move(items)}](const ServerAddress& server) {
-    AskDrop(server, AskAggregateTable(server, rows, question));
+  return [=, query = AggregateRequest{.items = std::move(items)}](const ServerAddress& server) {
+    AskDrop(server, AskAggregateTable(server, rows, query));
   };
 }
 
@@ -87,10 +87,9 @@ const auto kSumByAll =
 const auto kDistinctBy10000 = Keep("Y", {U"h"}, {{U"x", a::nDistinct}});
 const auto kSumByMillion = Keep("Y", {U"g", U"a"}, {{U"x", a::sum}});
 void FirstAndLast(const ServerAddress& server) {
-  const AggregationQuestion question{.items = {{U"x", a::firstNotEmpty}, {U"x", a::lastNotEmpty}},
-                                     .edge = U"t"};
+  const AggregateRequest query{.items = {{U"x", a::firstNotEmpty}, {U"x", a::lastNotEmpty}}, .edge = U"t"};
   const Selection rows{.table = "Y", .by = {.columns = {U"h"}, .flags2 = flag2::withoutPartitions}};
-  AskDrop(server, AskAggregateTable(server, rows, question));
+  AskDrop(server, AskAggregateTable(server, rows, query));
 }
 void DistinctByMillion(const ServerAddress& server) {
   benchmark::DoNotOptimize(
@@ -122,11 +121,8 @@ auto PrintedBy(const std::string& words) {
 const auto kPrintDistinctByMillion = PrintedBy("distinct Y v --by g");
 const auto kPrintSumsOfMillion = PrintedBy("aggregate Y x:sum --by g");
 
-#define MEASURE(question)                    \
-  BENCHMARK_CAPTURE(Ask, question, question) \
-      ->MeasureProcessCPUTime()              \
-      ->UseRealTime()                        \
-      ->Unit(benchmark::kMillisecond)
+#define MEASURE(query) \
+  BENCHMARK_CAPTURE(Ask, query, query)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond)
 MEASURE(kSumBy1);
 MEASURE(kSumBy12);
 MEASURE(kSumBy3);
@@ -172,7 +168,7 @@ BENCHMARK(DistinctTexts)
 // One long text among short ones, as in a CSV file of a few hundred kilobytes. The table is stored
 // compressed.
 void OneLongText(benchmark::State& state) {
-  const char* const kQuestions[] = {"summary WIDE", "distinct WIDE", "top WIDE text"};
+  const char* const kQueries[] = {"summary WIDE", "distinct WIDE", "top WIDE text"};
   const OwnServer server;
   const auto file = std::filesystem::temp_directory_path() / ("wide" + std::to_string(getpid()) + ".csv");
   {
@@ -182,8 +178,8 @@ void OneLongText(benchmark::State& state) {
   }
   PrintedBy("load '" + file.string() + "' WIDE 2>/dev/null")(server.address);
   std::filesystem::remove(file);
-  state.SetLabel(kQuestions[state.range(2)]);
-  const auto ask = PrintedBy(kQuestions[state.range(2)] + std::string(" 2>/dev/null"));
+  state.SetLabel(kQueries[state.range(2)]);
+  const auto ask = PrintedBy(kQueries[state.range(2)] + std::string(" 2>/dev/null"));
   const MemoryPeak memory;
   for (auto _ : state) ask(server.address);
   state.counters["peak"] = benchmark::Counter(memory.Growth(), {}, benchmark::Counter::kIs1024);

@@ -90,25 +90,25 @@ void Fit(benchmark::State& state, const TableShape& shape, const Model& model) {
   ModelServer& server = Models();
   Selection rows{.table = server.Load(shape)};
   if (model.byGroup) rows.by.columns = {U"group"};
-  ModelQuestion question{.response = model.distribution == Family::kBinary ? U"event" : U"c1", .effects = {}};
-  for (int column = 2; column < 2 + model.numbers; ++column) question.effects.push_back({NameOf(column)});
+  ModelRequest query{.response = model.distribution == Family::kBinary ? U"event" : U"c1", .effects = {}};
+  for (int column = 2; column < 2 + model.numbers; ++column) query.effects.push_back({NameOf(column)});
   if (model.hasClass) {
-    question.effects.push_back({U"class"});
-    question.classes = {U"class"};
+    query.effects.push_back({U"class"});
+    query.classes = {U"class"};
   }
   if (model.ofGroups) {
-    question.effects.push_back({U"group"});
-    question.classes = {U"group"};
+    query.effects.push_back({U"group"});
+    query.classes = {U"group"};
   }
-  if (model.areCrossed) question.effects.push_back({U"group", NameOf(2)});
+  if (model.areCrossed) query.effects.push_back({U"group", NameOf(2)});
   if (model.isSelected) {
-    question.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kSelect;
-    question.parameters.stayLevel = 0.05;
+    query.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kSelect;
+    query.parameters.stayLevel = 0.05;
   }
-  question.parameters.distribution = model.distribution;
-  question.parameters.selectTables = model_table::parameterEstimates;
-  if (model.areCrossed) question.parameters.selectTables |= model_table::modelAnova;
-  for (auto _ : state) benchmark::DoNotOptimize(AskFitModel(server.address, rows, question));
+  query.parameters.distribution = model.distribution;
+  query.parameters.selectTables = model_table::parameterEstimates;
+  if (model.areCrossed) query.parameters.selectTables |= model_table::modelAnova;
+  for (auto _ : state) benchmark::DoNotOptimize(AskFitModel(server.address, rows, query));
 }
 
 template <int kRows, int kColumns>
@@ -132,9 +132,9 @@ void Correlate100Columns(benchmark::State& state) {
 void smooth_100_curves_of_1000000_rows(benchmark::State& state) {
   ModelServer& server = Models();
   const Selection rows{.table = server.Load({1'000'000, 101})};
-  SmoothingQuestion question{.columns = {}, .onlyFirst = true};
-  for (int column = 1; column <= 101; ++column) question.columns.push_back(NameOf(column));
-  for (auto _ : state) benchmark::DoNotOptimize(AskSmoothCurves(server.address, rows, question));
+  SmoothingRequest query{.columns = {}, .onlyFirst = true};
+  for (int column = 1; column <= 101; ++column) query.columns.push_back(NameOf(column));
+  for (auto _ : state) benchmark::DoNotOptimize(AskSmoothCurves(server.address, rows, query));
 }
 BENCHMARK(smooth_100_curves_of_1000000_rows)
     ->MeasureProcessCPUTime()

@@ -6,12 +6,12 @@
 #include <cmath>
 #include <vector>
 
-#include "bench/made_rows.h"
 #include "bench/own_server.h"
+#include "bench/reproducible_random.h"
 #include "client/networks.h"
 #include "client/tables.h"
 #include "tables/columns/row_layout.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -46,14 +46,14 @@ const ServerAddress& Rows() {
 // Time of ten additional iterations, without setup and results.
 void network_evaluation(benchmark::State& state) {
   const auto train = [&](std::int32_t iterations, double& evaluations) {
-    NetworkWish wish{.target = U"y", .units = {kHidden}};
-    wish.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
-    wish.parameters.std = 2;
-    wish.parameters.seed = 1;
-    wish.parameters.fConv = wish.parameters.gConv = 0;
-    wish.parameters.maxIter = iterations;
+    NetworkRequest request{.target = U"y", .units = {kHidden}};
+    request.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
+    request.parameters.std = 2;
+    request.parameters.seed = 1;
+    request.parameters.fConv = request.parameters.gConv = 0;
+    request.parameters.maxIter = iterations;
     const auto begin = std::chrono::steady_clock::now();
-    const NetworkReply reply = AskNetwork(Rows(), {"T"}, wish);
+    const NetworkReply reply = AskNetwork(Rows(), {"T"}, request);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
     evaluations = reply.Find(U"OptIterHistory")->Columns()[3].Numbers().back();
     return seconds.count();
@@ -68,18 +68,18 @@ BENCHMARK(network_evaluation)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 // Scores all rows, with a table of predictions or only the total error.
 void score_rows(benchmark::State& state) {
-  NetworkWish wish{.target = U"y", .units = {kHidden}};
-  wish.parameters.neuralFlags = ANNParms::kTrain;
-  wish.parameters.seed = 1;
-  wish.parameters.maxIter = 1;
-  wish = {.model = AskNetwork(Rows(), {"T"}, wish, true).made};
-  wish.parameters.neuralFlags = ANNParms::kScore;
+  NetworkRequest request{.target = U"y", .units = {kHidden}};
+  request.parameters.neuralFlags = ANNParms::kTrain;
+  request.parameters.seed = 1;
+  request.parameters.maxIter = 1;
+  request = {.model = AskNetwork(Rows(), {"T"}, request, true).made};
+  request.parameters.neuralFlags = ANNParms::kScore;
   const bool asTable = state.range(0);
   for (auto _ : state) {
-    const NetworkReply reply = AskNetwork(Rows(), {"T"}, wish, asTable);
+    const NetworkReply reply = AskNetwork(Rows(), {"T"}, request, asTable);
     if (asTable) AskDrop(Rows(), reply.made);
   }
-  AskDrop(Rows(), wish.model);
+  AskDrop(Rows(), request.model);
 }
 BENCHMARK(score_rows)
     ->ArgName("table")
@@ -107,11 +107,11 @@ void many_levels(benchmark::State& state) {
     upload.Finish();
     return made;
   }();
-  NetworkWish wish{.target = U"w", .inputs = {U"x", U"t"}, .nominal = {U"t"}};
-  wish.parameters.neuralFlags = ANNParms::kTrain;
-  wish.parameters.seed = 1;
-  wish.parameters.maxIter = 500;
-  for (auto _ : state) (void)AskNetwork(server->address, {"LEVELS"}, wish, true);
+  NetworkRequest request{.target = U"w", .inputs = {U"x", U"t"}, .nominal = {U"t"}};
+  request.parameters.neuralFlags = ANNParms::kTrain;
+  request.parameters.seed = 1;
+  request.parameters.maxIter = 500;
+  for (auto _ : state) (void)AskNetwork(server->address, {"LEVELS"}, request, true);
 }
 BENCHMARK(many_levels)->UseRealTime()->Unit(benchmark::kMillisecond);
 
@@ -120,13 +120,13 @@ void network_products(benchmark::State& state) {
   constexpr std::int32_t kBatch = 256;
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads(*host);
-  WorkerPool pool(threads, std::thread::hardware_concurrency());
+  ThreadPool pool(threads, std::thread::hardware_concurrency());
   const std::vector<double> rows(std::size_t{kRows} * kInputs, 0.5), weights(kInputs * kHidden, 0.1);
   for (auto _ : state) {
     constexpr std::size_t kChunkRows = 8192;  // rows per chunk, as in a scan
-    (void)RunJobs(pool, kRows / kChunkRows, pool.Size(), [&](std::size_t piece) {
+    (void)RunJobs(pool, kRows / kChunkRows, pool.Size(), [&](std::size_t chunk) {
       std::vector<double> values(kHidden * kBatch), gradient(weights.size());
-      for (std::size_t row = piece * kChunkRows; row < (piece + 1) * kChunkRows; row += kBatch) {
+      for (std::size_t row = chunk * kChunkRows; row < (chunk + 1) * kChunkRows; row += kBatch) {
         const double* const batch = &rows[row * kInputs];
         cblas_dgemm(CblasRowMajor, CblasTrans, CblasNoTrans, kHidden, kBatch, kInputs, 1, weights.data(),
                     kHidden, batch, kBatch, 0, values.data(), kBatch);

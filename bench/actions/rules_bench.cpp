@@ -2,8 +2,8 @@
 // comparison with other programs, and inputs on which naive algorithms are slow.
 #include <benchmark/benchmark.h>
 
-#include "bench/made_rows.h"
 #include "bench/own_server.h"
+#include "bench/reproducible_random.h"
 #include "client/recommender.h"
 #include "client/rules.h"
 #include "client/tables.h"
@@ -39,13 +39,13 @@ void Load(const ServerAddress& server) {
 void rules_of_a_shop(benchmark::State& state) {
   const OwnServer server;
   Load(server.address);
-  BasketQuestion question{U"basket", U"item"};
-  question.parameters.minNumItems = 2;
-  question.parameters.maxNumItems = static_cast<std::int32_t>(state.range(0));
-  question.parameters.minSupport = 1000;
-  question.parameters.flags = ARMParms::kRules;
+  BasketRequest query{U"basket", U"item"};
+  query.parameters.minNumItems = 2;
+  query.parameters.maxNumItems = static_cast<std::int32_t>(state.range(0));
+  query.parameters.minSupport = 1000;
+  query.parameters.flags = ARMParms::kRules;
   QJTable summary(U"");
-  for (auto _ : state) summary = AskRules(server.address, {"T"}, question).summary;
+  for (auto _ : state) summary = AskRules(server.address, {"T"}, query).summary;
   state.SetLabel(std::string(summary.Columns()[1].TextAt(2)) + " sets, " +
                  std::string(summary.Columns()[1].TextAt(4)) + " rules");
 }
@@ -69,13 +69,13 @@ void sequences_of_customers(benchmark::State& state) {
                              static_cast<double>(row % 100)});
   }
   Upload(server.address, {U"customer", U"item", U"day"}, rows);
-  BasketQuestion question{U"customer", U"item", U"day"};
-  question.parameters.sequMinNumItems = 2;
-  question.parameters.sequMaxNumItems = 4;
-  question.parameters.minSupport = question.parameters.sequMinSupport = static_cast<double>(state.range());
-  question.parameters.flags = ARMParms::kSequences;
+  BasketRequest query{U"customer", U"item", U"day"};
+  query.parameters.sequMinNumItems = 2;
+  query.parameters.sequMaxNumItems = 4;
+  query.parameters.minSupport = query.parameters.sequMinSupport = static_cast<double>(state.range());
+  query.parameters.flags = ARMParms::kSequences;
   QJTable summary(U"");
-  for (auto _ : state) summary = AskRules(server.address, {"T"}, question).summary;
+  for (auto _ : state) summary = AskRules(server.address, {"T"}, query).summary;
   state.SetLabel(std::string(summary.Columns()[1].TextAt(4)) + " sequences");
 }
 BENCHMARK(sequences_of_customers)->Arg(200)->Arg(50)->Arg(10)->Unit(benchmark::kMillisecond)->UseRealTime();
@@ -90,13 +90,13 @@ void rules_of_full_baskets(benchmark::State& state) {
     }
   }
   Upload(server.address, {U"basket", U"item"}, rows);
-  BasketQuestion question{U"basket", U"item"};
-  question.parameters.minNumItems = 2;
-  question.parameters.maxNumItems = 4;
-  question.parameters.minSupport = 100;
-  question.parameters.ruleMaxNumRHS = 2;
-  question.parameters.flags = ARMParms::kRules | ARMParms::kShortestRules;
-  for (auto _ : state) benchmark::DoNotOptimize(AskRules(server.address, {"T"}, question));
+  BasketRequest query{U"basket", U"item"};
+  query.parameters.minNumItems = 2;
+  query.parameters.maxNumItems = 4;
+  query.parameters.minSupport = 100;
+  query.parameters.ruleMaxNumRHS = 2;
+  query.parameters.flags = ARMParms::kRules | ARMParms::kShortestRules;
+  for (auto _ : state) benchmark::DoNotOptimize(AskRules(server.address, {"T"}, query));
 }
 BENCHMARK(rules_of_full_baskets)->Unit(benchmark::kMillisecond)->UseRealTime();
 
@@ -111,8 +111,8 @@ void rules_of_a_recommender(benchmark::State& state) {
   }
   Upload(server.address, {U"user", U"item", U"rating"}, rows);
   MakeRecommender(server.address, "R", {U"user", U"item", U"rating"});
-  TeachRecommender(server.address, "R", TaughtBy::Ratings, {"T"});
-  MethodParts parts;
+  AddToRecommender(server.address, "R", RecommenderSource::Ratings, {"T"});
+  MethodOptions parts;
   parts.rules.maxItems = 3;
   parts.rules.minConfidence = 0.1;
   parts.rules.flags = ARMParms::kFittingSupport;

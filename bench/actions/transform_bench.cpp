@@ -6,9 +6,9 @@
 #include <cmath>
 #include <cstring>
 
-#include "bench/made_rows.h"
 #include "bench/memory_peak.h"
 #include "bench/own_server.h"
+#include "bench/reproducible_random.h"
 #include "client/administration.h"
 #include "client/tables.h"
 #include "client/transform.h"
@@ -21,7 +21,7 @@ namespace {
 
 // The last column has classes, the others have 5 percent missing values.
 double Value(std::uint64_t row, std::uint64_t column, bool isClass) {
-  const std::uint64_t made = Made(16 * row, column);  // for up to 1,024 columns
+  const std::uint64_t made = RowHash(16 * row, column);  // for up to 1,024 columns
   if (isClass) return static_cast<double>(made % 10);
   return made % 20 == 0 ? kMissing : std::exp(3 * static_cast<double>(made >> 11) / 0x1p53);
 }
@@ -35,10 +35,10 @@ void Fill(const ServerAddress& server, std::size_t rows, std::size_t columns) {
   }
   const auto length = static_cast<std::int32_t>(layout.RowLength());
   TableUpload upload(server, "T", *layout.Columns(), {.recordLength = length});
-  constexpr std::size_t kPiece = 10'000;
-  for (std::size_t begin = 0; begin < rows; begin += kPiece) {
+  constexpr std::size_t kChunk = 10'000;
+  for (std::size_t begin = 0; begin < rows; begin += kChunk) {
     std::vector<double> values;
-    for (std::size_t row = begin; row < std::min(begin + kPiece, rows); ++row) {
+    for (std::size_t row = begin; row < std::min(begin + kChunk, rows); ++row) {
       for (std::size_t i = 0; i < columns; ++i) values.push_back(Value(row, i, i + 1 == columns));
     }
     upload.Send(std::as_bytes(std::span(values)));
@@ -49,7 +49,7 @@ void Fill(const ServerAddress& server, std::size_t rows, std::size_t columns) {
 void AllPhases(benchmark::State& state) {
   const OwnServer server;
   Fill(server.address, static_cast<std::size_t>(state.range(0)), 20);
-  ColumnPhases phases{U"t"};
+  ColumnTransformation phases{U"t"};
   phases.options.imputeMethod = static_cast<int>(Imputation::Mean);
   phases.options.outlierMethod = static_cast<int>(OutlierBounds::Percentile);
   phases.options.outlierTreat = static_cast<int>(OutlierTreatment::Winsor);
@@ -58,21 +58,21 @@ void AllPhases(benchmark::State& state) {
   phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
   phases.options.binningMethod = static_cast<int>(Binning::Quantile);
   phases.options.nBinsRequested = 10;
-  TransformWish wish{{phases}};
-  wish.parameters.scoreTable = 1;
-  for (auto _ : state) AskDrop(server.address, AskTransform(server.address, {"T"}, wish).made);
+  TransformRequest request{{phases}};
+  request.parameters.scoreTable = 1;
+  for (auto _ : state) AskDrop(server.address, AskTransform(server.address, {"T"}, request).made);
 }
 BENCHMARK(AllPhases)->Arg(10'000'000)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void ManyColumns(benchmark::State& state) {
   const OwnServer server;
   Fill(server.address, 20'000, 1001);
-  ColumnPhases phases{.name = U"t", .targets = {U"c1000"}};
+  ColumnTransformation phases{.name = U"t", .targets = {U"c1000"}};
   phases.options.binningMethod = static_cast<int>(Binning::ChiMerge);
-  TransformWish wish{{phases}};
-  wish.parameters.hasStatistics = wish.parameters.statistics[3] = 1;
+  TransformRequest request{{phases}};
+  request.parameters.hasStatistics = request.parameters.statistics[3] = 1;
   const MemoryPeak peak;
-  for (auto _ : state) AskTransform(server.address, {"T"}, wish);
+  for (auto _ : state) AskTransform(server.address, {"T"}, request);
   state.counters["MB"] = peak.Growth() / 1e6;
 }
 BENCHMARK(ManyColumns)->Unit(benchmark::kMillisecond)->UseRealTime();

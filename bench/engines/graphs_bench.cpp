@@ -6,7 +6,7 @@
 #include <cstring>
 #include <memory>
 
-#include "bench/made_rows.h"
+#include "bench/reproducible_random.h"
 #include "engines/graphs/measures.h"
 #include "engines/graphs/path_measures.h"
 
@@ -21,7 +21,7 @@ struct Pool {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   const std::unique_ptr<QJGrid> grid = CreateLocalGrid();
   ThreadCache threads{*host};
-  WorkerPool workers;
+  ThreadPool workers;
 
   explicit Pool(benchmark::State& state) : workers(threads, static_cast<std::size_t>(state.range(0))) {}
 };
@@ -117,7 +117,7 @@ void Layout(benchmark::State& state) {
   LayoutOptions options;
   options.way = static_cast<LayoutOptions::Way>(state.range(1));
   std::vector<Point> places(graph.size);
-  for (auto _ : state) (void)PlaceVertices(pool.workers, graph, options, places);
+  for (auto _ : state) (void)LayOutGraph(pool.workers, graph, options, places);
   const auto distance = [&](std::uint32_t a, std::uint32_t b) {
     return std::hypot(places[a][0] - places[b][0], places[a][1] - places[b][1]);
   };
@@ -174,7 +174,7 @@ void LayOut(benchmark::State& state, std::vector<std::vector<GraphEdge>> edges) 
   LayoutOptions options;
   options.way = static_cast<LayoutOptions::Way>(state.range(1));
   std::vector<Point> places;
-  for (auto _ : state) (void)PlaceVertices(pool.workers, parts[0], options, places);
+  for (auto _ : state) (void)LayOutGraph(pool.workers, parts[0], options, places);
   state.counters["stress"] = StressOf(parts[0], places);
 }
 void LayoutOfTree(benchmark::State& state) {
@@ -228,7 +228,7 @@ void Division(benchmark::State& state) {
   const GraphView graph = parts[0];
   std::vector<std::uint32_t> found(kSize);
   for (auto _ : state) {
-    (void)DivideGraph(graph, static_cast<std::uint32_t>(state.range(1)), Border::None, found);
+    (void)PartitionGraph(graph, static_cast<std::uint32_t>(state.range(1)), Border::None, found);
   }
   double cut = 0;
   for (std::uint32_t a = 0; a < kSize; ++a) {
@@ -248,11 +248,11 @@ void AllMeasures(benchmark::State& state) {
     return areMany ? std::pair(2 * i, 2 * i + 1) : std::pair(i + 1, PickVertex(row, 0, i + 1));
   });
   const std::uint32_t vertices[] = {0, kSize};
-  GraphWishes wishes{.places = true, .communities = true, .colors = true};
+  GraphQuery requests{.places = true, .communities = true, .colors = true};
   for (auto _ : state) {
     auto edges = all;
-    GraphFindings found;
-    (void)MeasureGraph(pool.grid->World(), pool.workers, edges, vertices, wishes, found);
+    GraphResults found;
+    (void)MeasureGraph(pool.grid->World(), pool.workers, edges, vertices, requests, found);
     benchmark::DoNotOptimize(found.hypergroups);
   }
 }

@@ -36,12 +36,12 @@ void LevelsOfTexts(benchmark::State& state) {
       {.place = {.isText = true, .offset = 0, .length = kWidth}, .width = kWidth, .keepsMissing = true}};
   const auto host = CreateHostHandle();
   ThreadCache cache(*host);
-  WorkerPool pool(cache, static_cast<std::size_t>(state.range(1)));
+  ThreadPool pool(cache, static_cast<std::size_t>(state.range(1)));
   CountedLevels levels;
   for (auto _ : state) {
     levels = {};
-    Groups<PartPerGroup<RowCount>> found(keys, {}, kPartitions);
-    GroupPass<PartPerGroup<RowCount>> pass(pool, source, keys);
+    Groups<StatePerGroup<RowCount>> found(keys, {}, kPartitions);
+    HashAggregation<StatePerGroup<RowCount>> pass(pool, source, keys);
     const Status status = pass.Run(found, {}, [](const GroupKeys&) { return true; });
     if (status.Failed() || CollectLevels(found, {}, noLimit, levels).Failed()) {
       return state.SkipWithError("no levels");

@@ -10,10 +10,10 @@
 #include <memory>
 #include <thread>
 
-#include "bench/made_rows.h"
 #include "bench/memory_peak.h"
+#include "bench/reproducible_random.h"
 #include "engines/recommender/held_out.h"
-#include "engines/recommender/method.h"
+#include "engines/recommender/recommender_method.h"
 #include "host/api/kernel.h"
 
 namespace zolt {
@@ -23,14 +23,14 @@ void Check(Status status) {
   if (status.Failed()) std::abort();
 }
 
-struct Workers {
+struct Threads {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
-  WorkerPool pool{threads, std::thread::hardware_concurrency()};
+  ThreadPool pool{threads, std::thread::hardware_concurrency()};
 };
 
-Workers& All() {
-  static Workers workers;
+Threads& All() {
+  static Threads workers;
   return workers;
 }
 
@@ -209,7 +209,7 @@ void held_out_errors(benchmark::State& state) {
     state.counters[name] = its.rootMeanSquare;
   };
   for (auto _ : state) {
-    WorkerPool& pool = All().pool;
+    ThreadPool& pool = All().pool;
     std::vector<SharedMethod> members(3);
     SharedMethod ensemble, judged;
     Check(BuildNeighbours(pool, ratings, known, {.most = 30}, members[0]));

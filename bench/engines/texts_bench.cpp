@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "engines/texts/parser.h"
-#include "engines/texts/text_cells.h"
+#include "engines/texts/term_matrix.h"
 #include "host/api/kernel.h"
-#include "numeric/linear/factors.h"
+#include "numeric/linear/eigenvalues.h"
 
 namespace zolt {
 namespace {
@@ -31,11 +31,11 @@ BENCHMARK(ParseEnglish);
 
 // `pick(random)` returns a term and its count in a text.
 template <typename Pick>
-void Fill(TextCells& cells, std::uint32_t texts, std::uint32_t terms, std::uint32_t ofText, Pick pick) {
+void Fill(TermMatrix& cells, std::uint32_t texts, std::uint32_t terms, std::uint32_t ofText, Pick pick) {
   cells.Prepare(texts, {1, 2, 3, 4}, std::vector<double>(terms, 0.5));
   std::mt19937 random;
   for (std::size_t block = 0; block < cells.Blocks(); ++block) {
-    std::vector<TextCells::Entry> entries;
+    std::vector<TermMatrix::Entry> entries;
     const auto [begin, end] = cells.TextsOf(block);
     for (std::uint32_t text = begin; text < end; ++text) {
       for (std::uint32_t i = 0; i < ofText; ++i) {
@@ -51,15 +51,15 @@ using Picked = std::pair<std::uint32_t, std::uint32_t>;
 struct OneThread {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache cache{*host};
-  WorkerPool pool{cache, 1};
+  ThreadPool pool{cache, 1};
 };
 
 // 45 terms per text with a frequency distribution like that of words. On one thread.
 void MultiplyTextCells(benchmark::State& state) {
   constexpr std::uint32_t kTexts = 200'000, kTerms = 1 << 17, kOfText = 45;
   constexpr std::size_t kWidth = 8;
-  OneThread worker;
-  TextCells cells;
+  OneThread thread;
+  TermMatrix cells;
   Fill(cells, kTexts, kTerms, kOfText, [](std::mt19937& random) {
     const auto term = static_cast<std::uint32_t>(std::exp2(random() % 1'700'000 / 1e5));
     return Picked(term * 40'503 % kTerms, static_cast<std::uint32_t>(random() % 4));
@@ -67,7 +67,7 @@ void MultiplyTextCells(benchmark::State& state) {
   const std::vector<double> x(kTerms * kWidth, 1);
   std::vector<double> y(x.size());
   for (auto _ : state) {
-    if (cells.Multiply(worker.pool, x.data(), kWidth, y.data()).Failed()) std::abort();
+    if (cells.Multiply(thread.pool, x.data(), kWidth, y.data()).Failed()) std::abort();
     benchmark::DoNotOptimize(y.data());
   }
   state.SetItemsProcessed(static_cast<std::int64_t>(state.iterations()) * kTexts * kOfText);
@@ -77,14 +77,14 @@ BENCHMARK(MultiplyTextCells)->Unit(benchmark::kMillisecond);
 // Texts without topics: all words are independent and equally frequent. On one thread.
 void FindTopicsWhereThereAreNone(benchmark::State& state) {
   constexpr std::uint32_t kTexts = 100'000, kTerms = 20'000, kOfText = 20;
-  OneThread worker;
-  TextCells cells;
+  OneThread thread;
+  TermMatrix cells;
   Fill(cells, kTexts, kTerms, kOfText,
        [](std::mt19937& random) { return Picked(static_cast<std::uint32_t>(random() % kTerms), 1); });
   std::size_t columns = 0;
   const auto multiply = [&](const double* x, std::size_t width, double* y) {
     columns += width;
-    return cells.Multiply(worker.pool, x, width, y);
+    return cells.Multiply(thread.pool, x, width, y);
   };
   for (auto _ : state) {
     SingularValues found;

@@ -56,12 +56,12 @@ double Median(std::vector<double> times) {
 
 // Calls `work` for each chunk of the given size, on all processors.
 void ForChunks(std::int64_t bytes, const std::function<void(std::int64_t place)>& work,
-               std::size_t piece = kChunk) {
+               std::size_t chunk = kChunk) {
   std::atomic<std::int64_t> next = 0;
   std::vector<std::jthread> threads;
   for (int i = 0; i < Processors(); ++i) {
     threads.emplace_back([&] {
-      for (std::int64_t place; (place = next++ * static_cast<std::int64_t>(piece)) < bytes;) work(place);
+      for (std::int64_t place; (place = next++ * static_cast<std::int64_t>(chunk)) < bytes;) work(place);
     });
   }
 }

@@ -13,7 +13,7 @@
 #include "bench/grid/grid.h"
 #include "client/tables.h"
 #include "host/api/kernel.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 #include "server/captain.h"
 #include "server/fast_path/fast_path.h"
 #include "server/server.h"
@@ -36,7 +36,7 @@ void WithServer(Client client, int threads = ThreadsEach(), int children = 0, st
   if (world.Rank() < world.Size() - 1) {
     Captain captain(*Exported_QJHandle, *ownGrid, options);
     if (captain.Start().Ok()) (void)captain.Ended().Wait();
-    return GiveBackMemory();  // otherwise the next benchmark would seem to need less
+    return ReleaseCachedMemory();  // otherwise the next benchmark would seem to need less
   }
   Server server(*Exported_QJHandle, *ownGrid, options);
   server.Instance().Kept<TableCopies>().mostBytes = small;
@@ -56,12 +56,12 @@ inline void Upload(const ServerAddress& address, std::int64_t rows, const std::s
   RowLayout layout;
   for (const TextView name : {U"a", U"b", U"c", U"d"}) layout.AddNumVar(name);
   std::mt19937_64 random;
-  const std::int64_t piece = std::min(rows, std::int64_t{100'000});
-  std::vector<double> block(4 * static_cast<std::size_t>(piece));
+  const std::int64_t chunk = std::min(rows, std::int64_t{100'000});
+  std::vector<double> block(4 * static_cast<std::size_t>(chunk));
   for (double& value : block) value = static_cast<double>(random() >> 40);
   for (std::size_t i = 3; i < block.size(); i += 4) block[i] = static_cast<double>(i % 7);  // seven groups
   TableUpload upload(address, table, *layout.Columns(), {.recordLength = 32});
-  for (std::int64_t row = 0; row < rows; row += piece) upload.Send(std::as_bytes(std::span(block)));
+  for (std::int64_t row = 0; row < rows; row += chunk) upload.Send(std::as_bytes(std::span(block)));
   upload.Finish();
 }
 

@@ -8,7 +8,7 @@
 
 #include "bench/grid/server.h"
 #include "bench/load_rows.h"
-#include "bench/made_rows.h"
+#include "bench/reproducible_random.h"
 #include "client/administration.h"
 #include "client/clusters.h"
 #include "client/models.h"
@@ -24,48 +24,48 @@ const std::vector<Text> kInputs{U"a", U"b", U"c"};
 
 // Each function returns the name of the table that stores the result, if requested.
 std::string AskFit(const ServerAddress& address, const Text& response, Family::Kind family, bool keeps) {
-  ModelQuestion question{.response = response, .effects = {{U"a"}, {U"b"}, {U"c"}}};
-  question.parameters.distribution = family;
-  question.parameters.selectTables = model_table::parameterEstimates;
-  if (keeps) question.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kScore;
-  const ModelAnswer answer = AskFitModel(address, {"rows"}, question);
+  ModelRequest query{.response = response, .effects = {{U"a"}, {U"b"}, {U"c"}}};
+  query.parameters.distribution = family;
+  query.parameters.selectTables = model_table::parameterEstimates;
+  if (keeps) query.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kScore;
+  const ModelResult answer = AskFitModel(address, {"rows"}, query);
   return keeps ? answer.kept.at(0) : "";
 }
 
 std::string AskTrees(const ServerAddress& address, int trees, bool keeps) {
   using Tree = QJPLIM_DTREE_PARMS;
-  TreeWish wish{.target = U"event", .inputs = kInputs};
-  wish.parameters.treeFlag = Tree::kGrow | Tree::kDontScore;
-  wish.parameters.bins = 20;
-  wish.parameters.maxLevel = 8;
-  wish.parameters.maxBranches = 2;
-  wish.parameters.multiVar = 1;
-  wish.parameters.leafSize = 5;
-  if (trees == 1 && keeps) wish.parameters.treeFlag |= Tree::kAsTable;
-  if (trees == 1) return AskTree(address, {"rows"}, wish).model;
-  wish.parameters.treeFlag |= Tree::kForest;
-  wish.forest.nTree = trees;
-  return AskForest(address, {"rows"}, wish, keeps).made;
+  TreeRequest request{.target = U"event", .inputs = kInputs};
+  request.parameters.treeFlag = Tree::kGrow | Tree::kDontScore;
+  request.parameters.bins = 20;
+  request.parameters.maxLevel = 8;
+  request.parameters.maxBranches = 2;
+  request.parameters.multiVar = 1;
+  request.parameters.leafSize = 5;
+  if (trees == 1 && keeps) request.parameters.treeFlag |= Tree::kAsTable;
+  if (trees == 1) return AskTree(address, {"rows"}, request).model;
+  request.parameters.treeFlag |= Tree::kForest;
+  request.forest.nTree = trees;
+  return AskForest(address, {"rows"}, request, keeps).made;
 }
 
 std::string AskTraining(const ServerAddress& address, bool keeps) {
-  NetworkWish wish{.target = U"y", .inputs = kInputs, .units = {5}};
-  wish.parameters.neuralFlags = ANNParms::kTrain;
-  wish.parameters.seed = 1;
-  wish.parameters.maxIter = 100;
-  return AskNetwork(address, {"rows"}, wish, keeps).made;
+  NetworkRequest request{.target = U"y", .inputs = kInputs, .units = {5}};
+  request.parameters.neuralFlags = ANNParms::kTrain;
+  request.parameters.seed = 1;
+  request.parameters.maxIter = 100;
+  return AskNetwork(address, {"rows"}, request, keeps).made;
 }
 
 std::string AskGroups(const ServerAddress& address, ClusterParms::Method method, bool keeps) {
-  ClusterWish wish{.columns = kInputs};
-  wish.parameters.method = method;
-  wish.parameters.seed = 1;
-  wish.parameters.numClusters = 5;
-  wish.parameters.maxIterations = 100;
-  wish.parameters.clusterEps = 0.1;
-  wish.parameters.clusterMinPoints = 5;
-  if (keeps) wish.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
-  return AskClusters(address, {"rows"}, wish).members;
+  ClusterRequest request{.columns = kInputs};
+  request.parameters.method = method;
+  request.parameters.seed = 1;
+  request.parameters.numClusters = 5;
+  request.parameters.maxIterations = 100;
+  request.parameters.clusterEps = 0.1;
+  request.parameters.clusterMinPoints = 5;
+  if (keeps) request.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
+  return AskClusters(address, {"rows"}, request).members;
 }
 
 struct Model {

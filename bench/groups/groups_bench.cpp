@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "bench/memory_peak.h"
-#include "groups/pass.h"
+#include "groups/hash_aggregation.h"
 #include "numeric/statistics/summary_stats.h"
 
 namespace zolt {
@@ -14,8 +14,8 @@ namespace {
 constexpr std::size_t kColumns = 10;
 constexpr std::size_t kRowLength = 16 + 8 * (1 + kColumns);
 constexpr std::size_t kRows = 4'000'000;
-constexpr ValuePlace kText{.isText = true, .offset = 0, .length = 12};
-constexpr ValuePlace kNumber{.isText = false, .offset = 16};
+constexpr ValueLocation kText{.isText = true, .offset = 0, .length = 12};
+constexpr ValueLocation kNumber{.isText = false, .offset = 16};
 
 // `different`: number of distinct texts and numbers.
 std::unique_ptr<TableFile> MakeRows(std::size_t different) {
@@ -52,7 +52,7 @@ void FindKeys(benchmark::State& state, std::size_t different, const std::vector<
     GroupKeys keys(columns);
     RowReader reader({file.get()});
     std::uint32_t groups[SelectedRows::kMost];
-    for (const RowRun& run : CutBlocks(*file)) {
+    for (const BlockRowRange& run : SplitBlocks(*file)) {
       if (reader.Open(run).Failed()) return state.SkipWithError("not read");
       while (const SelectedRows* rows = reader.Next()) keys.Find(*rows, groups);
     }
@@ -71,8 +71,8 @@ void MergeGroups(benchmark::State& state, const std::vector<KeyColumn>& columns)
   const std::unique_ptr<TableFile> file = MakeRows(1'000'000);
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads(*host);
-  WorkerPool pool(threads, 8);
-  std::vector<ValuePlace> places;
+  ThreadPool pool(threads, 8);
+  std::vector<ValueLocation> places;
   for (std::size_t i = 0; i < kColumns; ++i)
     places.push_back({.isText = false, .offset = static_cast<std::int64_t>(24 + 8 * i)});
   const ColumnsPerGroup<SummaryStats> fresh(places);
@@ -81,7 +81,7 @@ void MergeGroups(benchmark::State& state, const std::vector<KeyColumn>& columns)
   for (auto _ : state) {
     const MemoryPeak memory;
     Groups<ColumnsPerGroup<SummaryStats>> groups(columns, fresh, 64);
-    GroupPass<ColumnsPerGroup<SummaryStats>> pass(pool, source, columns);
+    HashAggregation<ColumnsPerGroup<SummaryStats>> pass(pool, source, columns);
     const Status status = pass.Run(groups, fresh, [](const GroupKeys&) { return true; });
     if (status.Failed()) return state.SkipWithError("failed");
     peak = std::max(peak, memory.Growth());

@@ -13,10 +13,10 @@ namespace {
 constexpr std::size_t kRows = 1'000'000;
 constexpr std::size_t kRowLength = 61;
 
-constexpr ValuePlace Column(std::size_t i) {
+constexpr ValueLocation Column(std::size_t i) {
   return {.isText = false, .offset = static_cast<std::int64_t>(13 + 8 * i)};
 }
-constexpr ValuePlace kRatio{.isText = false, .isComputed = true, .offset = 0};
+constexpr ValueLocation kRatio{.isText = false, .isComputed = true, .offset = 0};
 
 // Sum of squares and gradient of a regression line through the origin, a typical accumulator of models.
 struct Line {
@@ -107,7 +107,7 @@ template <typename Scan>
 void Passes(benchmark::State& state, std::int64_t passes, Scan makeScan) {
   const auto host = CreateHostHandle();
   ThreadCache cache(*host);
-  WorkerPool pool(cache, static_cast<std::size_t>(state.range(0)));
+  ThreadPool pool(cache, static_cast<std::size_t>(state.range(0)));
   for (auto _ : state) {
     auto scan = makeScan(pool);
     Fit(state, passes, [&](Line& line) { return scan.Run(line); });
@@ -117,16 +117,16 @@ void Passes(benchmark::State& state, std::int64_t passes, Scan makeScan) {
 // Distributes the arrays over the threads.
 class ArrayScan {
  public:
-  explicit ArrayScan(WorkerPool& itsPool) : pool(itsPool), lines(pool.Size()) {}
+  explicit ArrayScan(ThreadPool& itsPool) : pool(itsPool), lines(pool.Size()) {}
 
   Status Run(Line& total) {
     const std::vector<double>&x = TheRows().x, &y = TheRows().y;
-    const Status status = pool.Run([&](Worker& worker) {
-      const std::size_t begin = x.size() * worker.Index() / worker.Count(),
-                        end = x.size() * (worker.Index() + 1) / worker.Count();
+    const Status status = pool.Run([&](PoolThread& thread) {
+      const std::size_t begin = x.size() * thread.Index() / thread.Count(),
+                        end = x.size() * (thread.Index() + 1) / thread.Count();
       Line line{total.slope};
       line.Add(x.data() + begin, y.data() + begin, end - begin);
-      lines[worker.Index()].line = line;
+      lines[thread.Index()].line = line;
       return Status();
     });
     for (const Slot& slot : lines) total.Merge(slot.line);
@@ -137,20 +137,20 @@ class ArrayScan {
   struct alignas(64) Slot {
     Line line;
   };
-  WorkerPool& pool;
+  ThreadPool& pool;
   std::vector<Slot> lines;
 };
 
 void ThousandOverArrays(benchmark::State& state) {
-  Passes(state, 1000, [](WorkerPool& pool) { return ArrayScan(pool); });
+  Passes(state, 1000, [](ThreadPool& pool) { return ArrayScan(pool); });
 }
 void ThousandOverColumns(benchmark::State& state) {
-  Passes(state, 1000, [](WorkerPool& pool) {
+  Passes(state, 1000, [](ThreadPool& pool) {
     return DenseScan({{kRatio, Column(4)}}, pool, TheRows().Source());
   });
 }
 void TenOverRows(benchmark::State& state) {
-  Passes(state, 10, [](WorkerPool& pool) { return RowScan(pool, TheRows().Source()); });
+  Passes(state, 10, [](ThreadPool& pool) { return RowScan(pool, TheRows().Source()); });
 }
 
 #define BY_WORKERS Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime()

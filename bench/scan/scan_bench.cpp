@@ -17,7 +17,7 @@ constexpr std::size_t kRowLength = 61;
 constexpr std::size_t kBlockRows = 100'000;
 constexpr std::size_t kColumns = 6;
 
-constexpr ValuePlace Column(std::size_t i) {
+constexpr ValueLocation Column(std::size_t i) {
   return {.isText = false, .offset = static_cast<std::int64_t>(13 + 8 * i)};
 }
 
@@ -83,7 +83,7 @@ template <typename Accumulator>
 void Pass(benchmark::State& state, TextView where = {}) {
   const auto host = CreateHostHandle();
   ThreadCache cache(*host);
-  WorkerPool pool(cache, static_cast<std::size_t>(state.range(0)));
+  ThreadPool pool(cache, static_cast<std::size_t>(state.range(0)));
   RowSource source{&File()};
   std::shared_ptr<const WhereClause> clause;
   const auto resolve = [](TextView name) { return Column(name.back() - U'1'); };

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::int64_t kRows = 10'000'000;
 
-enum Kind { Plain, WithFormula, InOrder };  // sorted, in a hundred partitions
+enum Kind { Plain, WithFormula, ReorderBuffer };  // sorted, in a hundred partitions
 
 class ChangingTable : public OwnServer {
  public:
@@ -25,7 +25,7 @@ class ChangingTable : public OwnServer {
     layout.AddNumVar(U"x");
     layout.AddChrVar(U"kind", 24);
     UploadOptions options{.recordLength = Length()};
-    if (kind == InOrder) options.partitionBy = Text(U"x\0", 2), options.orderBy = Text(U"id\0", 3);
+    if (kind == ReorderBuffer) options.partitionBy = Text(U"x\0", 2), options.orderBy = Text(U"id\0", 3);
     TableUpload upload(address, "T", *layout.Columns(), options);
     for (std::int64_t row = 0; row < rows; row += 100'000) upload.Send(Rows(row, 100'000));
     upload.Finish();
@@ -51,12 +51,12 @@ Text One(std::int64_t id) { return U"id = " + FromAscii(std::to_string(id * 7919
 void Stream(benchmark::State& state, const std::vector<Text>& columns,
             const std::vector<std::int32_t>& offsets) {
   const ChangingTable table(0);
-  const std::int64_t piece = state.range();
-  const std::vector<std::byte> rows = table.Rows(0, piece);
-  const std::int64_t pieces = std::min(kRows / piece, std::int64_t{100'000});
+  const std::int64_t chunk = state.range();
+  const std::vector<std::byte> rows = table.Rows(0, chunk);
+  const std::int64_t chunks = std::min(kRows / chunk, std::int64_t{100'000});
   const auto send = [&] {
     TableAppend target(table.address, "T", {table.Length(), columns, offsets}, -1);
-    for (std::int64_t i = 0; i < pieces; ++i) target.Send(rows);
+    for (std::int64_t i = 0; i < chunks; ++i) target.Send(rows);
     target.Finish();
   };
   send();  // warm-up: a virtual machine may be slow to provide memory that it has never used
@@ -66,8 +66,8 @@ void Stream(benchmark::State& state, const std::vector<Text>& columns,
     state.ResumeTiming();
     send();
   }
-  state.SetItemsProcessed(state.iterations() * pieces * piece);
-  state.SetBytesProcessed(state.iterations() * pieces * piece * table.Length());
+  state.SetItemsProcessed(state.iterations() * chunks * chunk);
+  state.SetBytesProcessed(state.iterations() * chunks * chunk * table.Length());
 }
 void append_rows(benchmark::State& state) { Stream(state, {}, {}); }
 void append_some_columns(benchmark::State& state) { Stream(state, {U"kind", U"id"}, {16, 0}); }
@@ -92,7 +92,11 @@ void ChangeTable(benchmark::State& state, Change change) {
   void name(benchmark::State& state) {                                                                  \
     ChangeTable(state, [](const ChangingTable& table, [[maybe_unused]] std::int64_t turn) { change; }); \
   }                                                                                                     \
-  BENCHMARK(name)->ArgName("kind")->DenseRange(Plain, InOrder)->Unit(benchmark::kMillisecond)->UseRealTime()
+  BENCHMARK(name)                                                                                       \
+      ->ArgName("kind")                                                                                 \
+      ->DenseRange(Plain, ReorderBuffer)                                                                \
+      ->Unit(benchmark::kMillisecond)                                                                   \
+      ->UseRealTime()
 
 CHANGE(append_10_rows, {
   TableAppend target(table.address, "T", {table.Length()});

@@ -39,22 +39,22 @@ void Upload(benchmark::State& state) {
   OwnServer running;
   RowLayout layout;
   layout.AddNumVar(U"x");
-  std::vector<std::byte> piece(static_cast<std::size_t>(state.range(0)) * kRecordLength);
-  for (std::size_t i = 0; i < piece.size(); ++i) piece[i] = static_cast<std::byte>(i * 7);
+  std::vector<std::byte> chunk(static_cast<std::size_t>(state.range(0)) * kRecordLength);
+  for (std::size_t i = 0; i < chunk.size(); ++i) chunk[i] = static_cast<std::byte>(i * 7);
   constexpr double kBytes = double{kUploadedRows} * kRecordLength;
 
   for (auto _ : state) {
     const double before = ResidentBytes();
     TableUpload upload(running.address, "rows", *layout.Columns(), {.recordLength = kRecordLength});
     for (std::size_t sent = 0; sent < kUploadedRows; sent += static_cast<std::size_t>(state.range(0)))
-      upload.Send(piece);
+      upload.Send(chunk);
     upload.Finish();
     state.PauseTiming();
     state.counters["memory/data"] = (ResidentBytes() - before) / kBytes;
     SharedTable table;
     (void)running.server.Instance().Kept<LoadedTables>().list.Find("ROWS", table);
     if (Sum(*table->file) !=
-        Sum(piece.data(), piece.size()) * (kUploadedRows / static_cast<std::size_t>(state.range(0)))) {
+        Sum(chunk.data(), chunk.size()) * (kUploadedRows / static_cast<std::size_t>(state.range(0)))) {
       state.SkipWithError("The rows have changed.");
     }
     table.reset();

@@ -12,7 +12,7 @@
 #include "engines/aggregates/totals.h"
 #include "engines/aggregates/value_codes.h"
 #include "engines/aggregates/value_list.h"
-#include "groups/parts.h"
+#include "groups/aggregate_states.h"
 #include "numeric/distributions/f_distribution.h"
 #include "numeric/statistics/summary_stats.h"
 
@@ -33,7 +33,7 @@ struct StatisticOptions {
   std::uint32_t aggregator;
   double threshold;
   std::string thresholdText;
-  std::optional<ValuePlace> edge;
+  std::optional<ValueLocation> edge;
 };
 
 // Each State is the aggregate state of one group:
@@ -230,7 +230,7 @@ class Accumulation final : public Accumulator {
     return sizeof(State) + listedBytes / std::max(states.size(), std::size_t{1});
   }
   void Grow(std::size_t groups) override {
-    AskForRoom(states, groups);
+    ReserveMemory(states, groups);
     if constexpr (kStoresValues) {
       states.resize(groups, AllValues{ValueList(room)});
     } else {
@@ -254,7 +254,7 @@ class Accumulation final : public Accumulator {
     if constexpr (kStoresValues) listedBytes += rows.Size() * sizeof(double);
     double place[SelectedRows::kMost];
     if (TakesAllNumbers()) return AddAll(rows.Numbers(codes.Column().column.place, place), groups);
-    Fetch({groups, rows.Size()});
+    Prefetch({groups, rows.Size()});
     ValueCodes::Batch batch;
     codes.Read(rows, batch);
     double edges[SelectedRows::kMost] = {};
@@ -266,12 +266,12 @@ class Accumulation final : public Accumulator {
     }
   }
 
-  std::size_t KeptLength() const override { return codes.Column().isText ? 0 : KeptLengthOfNumbers(); }
+  std::size_t BufferedLength() const override { return codes.Column().isText ? 0 : KeptLengthOfNumbers(); }
   void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
-    KeepValues(rows, {&codes.Column().column.place, 1}, places, offset);
-    if (options->edge) KeepValues(rows, {&*options->edge, 1}, places, offset + sizeof(double));
+    BufferValues(rows, {&codes.Column().column.place, 1}, places, offset);
+    if (options->edge) BufferValues(rows, {&*options->edge, 1}, places, offset + sizeof(double));
   }
-  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
+  void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
     if constexpr (kStoresValues) listedBytes += groups.size() * sizeof(double);
     if (TakesAllNumbers()) return AddAllKept(rows, stride, groups);
     for (const std::uint32_t group : groups) {
@@ -303,7 +303,7 @@ class Accumulation final : public Accumulator {
     for (std::uint32_t i = 0; i < theirs.size(); ++i) {
       if (has(i + 2 * kAhead)) __builtin_prefetch(&others[theirs[i + 2 * kAhead]]);
       if constexpr (kStoresValues) {
-        if (has(i + kAhead)) others[theirs[i + kAhead]].list.Fetch();
+        if (has(i + kAhead)) others[theirs[i + kAhead]].list.Prefetch();
       }
       if (has(i)) Merge(i, accumulator, theirs[i]);
     }
@@ -351,7 +351,7 @@ class Accumulation final : public Accumulator {
   bool TakesAllNumbers() const { return (kStoresValues || kAreSums) && !hasBounds && !codes.Column().isText; }
   void AddAll(std::span<const double> values, const std::uint32_t* groups) {
     if (states.empty()) return;
-    Fetch({groups, values.size()});
+    Prefetch({groups, values.size()});
     if constexpr (kAreSums) {
       static_assert(sizeof(NumberSums) == sizeof(SummaryStats) && kNoGroup == SummaryStats::kNoPlace);
       SummaryStats::AddEach(values, groups, &states.data()->stats, 1);
@@ -362,7 +362,7 @@ class Accumulation final : public Accumulator {
       }
     }
   }
-  void Fetch(std::span<const std::uint32_t> groups) const {
+  void Prefetch(std::span<const std::uint32_t> groups) const {
     constexpr std::size_t kAtHand = std::size_t{512} << 10;  // bytes
     if (states.size() * sizeof(State) <= kAtHand) return;
     for (const std::uint32_t group : groups) __builtin_prefetch(&states[group == kNoGroup ? 0 : group], 1);
@@ -371,7 +371,7 @@ class Accumulation final : public Accumulator {
     double values[SelectedRows::kMost];
     for (std::size_t begin = 0, count; begin < groups.size(); begin += count) {
       count = std::min(groups.size() - begin, std::size(values));
-      AddAll(KeptValues(rows + begin * stride, stride, {values, count}), &groups[begin]);
+      AddAll(BufferedValues(rows + begin * stride, stride, {values, count}), &groups[begin]);
     }
   }
 
@@ -380,7 +380,7 @@ class Accumulation final : public Accumulator {
   ValueCodes codes;
   const std::shared_ptr<const StatisticOptions> options;
   const bool hasBounds = codes.Column().HasBounds();
-  ListRoom room;  // of the lists
+  ListArena room;  // of the lists
   AreaVector<State> states;
   std::size_t listedBytes = 0;  // approximately
   std::vector<GrowingValues> growing;
@@ -490,30 +490,30 @@ Aggregates Aggregates::Fresh() const {
 void Aggregates::Add(const SelectedRows& rows, const std::uint32_t* groups) {
   for (const auto& each : kept) each->Add(rows, groups);
 }
-bool Aggregates::MayKeepRows() const {
-  return std::ranges::all_of(kept, [](const auto& each) { return each->KeptLength() > 0; });
+bool Aggregates::MayBufferRows() const {
+  return std::ranges::all_of(kept, [](const auto& each) { return each->BufferedLength() > 0; });
 }
-bool Aggregates::KeepsValues() const {
+bool Aggregates::StoresValues() const {
   return std::ranges::any_of(*places, [](const Place& each) {
     return FindAggregator(each.aggregator)->needs == Aggregator::Values;
   });
 }
-std::size_t Aggregates::KeptLength() const {
+std::size_t Aggregates::BufferedLength() const {
   std::size_t length = 0;
-  for (const auto& each : kept) length += each->KeptLength();
+  for (const auto& each : kept) length += each->BufferedLength();
   return length;
 }
 void Aggregates::Keep(const SelectedRows& rows, char* const* targets) const {
   std::size_t offset = 0;
   for (const auto& each : kept) {
     each->Keep(rows, targets, offset);
-    offset += each->KeptLength();
+    offset += each->BufferedLength();
   }
 }
-void Aggregates::AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+void Aggregates::AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
   for (const auto& each : kept) {
-    each->AddKept(rows, stride, groups);
-    rows += each->KeptLength();
+    each->AddBuffered(rows, stride, groups);
+    rows += each->BufferedLength();
   }
 }
 void Aggregates::Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs) {

@@ -42,7 +42,7 @@ struct Aggregate {
   std::string thresholdText{};
   // First and last values are those of the rows with the smallest and the largest number in this column.
   // Without it all rows are equal in this, and the smallest value is taken.
-  std::optional<ValuePlace> edge{};
+  std::optional<ValueLocation> edge{};
 };
 
 // The aggregate states of all groups for one statistic or several. Usually of one column; otherwise each
@@ -58,12 +58,12 @@ class Accumulator {
   virtual void ExpectGrowth() {}
   virtual void Clear(std::uint32_t group) = 0;
   virtual void Add(const SelectedRows& rows, const std::uint32_t* groups) = 0;
-  // Rows can be buffered until the thread that owns their groups adds them: each takes KeptLength() bytes at
-  // `offset` in its own place, and AddKept reads them `stride` bytes apart. Length 0: buffering isn't
+  // Rows can be buffered until the thread that owns their groups adds them: each takes BufferedLength() bytes
+  // at `offset` in its own place, and AddBuffered reads them `stride` bytes apart. Length 0: buffering isn't
   // supported.
-  virtual std::size_t KeptLength() const = 0;
+  virtual std::size_t BufferedLength() const = 0;
   virtual void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const = 0;
-  virtual void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) = 0;
+  virtual void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) = 0;
   virtual void Merge(std::uint32_t mine, const Accumulator& other, std::uint32_t theirs) = 0;
   virtual void MergeEach(const Accumulator& other, std::span<const std::uint32_t> theirs) = 0;
   virtual void Save(std::uint32_t group, std::vector<std::byte>& bytes) const = 0;
@@ -92,11 +92,11 @@ class Aggregates {
   void Clear(std::uint32_t group);       // returns the group to its state without rows
   Aggregates Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
-  bool MayKeepRows() const;  // false if any column has texts
-  bool KeepsValues() const;  // true if lists of values are stored, not only sums
-  std::size_t KeptLength() const;
+  bool MayBufferRows() const;  // false if any column has texts
+  bool StoresValues() const;   // true if lists of values are stored, not only sums
+  std::size_t BufferedLength() const;
   void Keep(const SelectedRows& rows, char* const* targets) const;
-  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
+  void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups);
   void Merge(std::uint32_t mine, const Aggregates& other, std::uint32_t theirs);
   // Merges `other`'s group theirs[i] into group i for each i. `other` may have fewer groups.
   void MergeEach(const Aggregates& other, std::span<const std::uint32_t> theirs);

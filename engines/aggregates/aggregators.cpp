@@ -7,7 +7,7 @@ namespace zolt {
 const Aggregator* FindAggregator(std::uint32_t code) {
   using enum Aggregator::Needs;
   namespace a = aggregator;
-  using enum Kinship;
+  using enum ValueRelation;
   static constexpr bool kNumbers = true, kAll = false;
   static constexpr Aggregator kKnown[] = {
       {a::n, Sums, kAll, None, U"N", U"N", U"N", U"_N_"},
@@ -44,9 +44,9 @@ const Aggregator* FindAggregator(std::uint32_t code) {
   return found == std::end(kKnown) ? nullptr : found;
 }
 
-Kinship KinshipOf(std::int32_t statistic) {
+ValueRelation ValueRelationOf(std::int32_t statistic) {
   const Aggregator* const known = FindAggregator(static_cast<std::uint32_t>(statistic));
-  return known ? known->kinship : Kinship::None;
+  return known ? known->valueRelation : ValueRelation::None;
 }
 
 std::span<const std::uint32_t> SumsInOrder() {

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "host/api/text.h"
-#include "tables/columns/kinship.h"
+#include "tables/columns/derived_format.h"
 
 namespace zolt {
 
@@ -47,20 +47,20 @@ struct Aggregator {
 
   std::uint32_t code;
   Needs needs;
-  bool ofNumbers;    // otherwise it also accepts texts
-  Kinship kinship;   // how the result relates to the values
-  TextView name;     // in messages
-  TextView heading;  // of the column in a result table
-  TextView label;    // of the same column
-  TextView ending;   // suffix of the column's name in a new table
+  bool ofNumbers;               // otherwise it also accepts texts
+  ValueRelation valueRelation;  // how the result relates to the values
+  TextView name;                // in messages
+  TextView heading;             // of the column in a result table
+  TextView label;               // of the same column
+  TextView ending;              // suffix of the column's name in a new table
 
-  bool GivesValue() const { return kinship == Kinship::Value; }
+  bool GivesValue() const { return valueRelation == ValueRelation::Value; }
 };
 
 // Returns null for an unknown code.
 const Aggregator* FindAggregator(std::uint32_t code);
 // Other actions use the same bits for the same statistics.
-Kinship KinshipOf(std::int32_t statistic);
+ValueRelation ValueRelationOf(std::int32_t statistic);
 
 // Statistics that need only sums, in the order in which results list them.
 std::span<const std::uint32_t> SumsInOrder();

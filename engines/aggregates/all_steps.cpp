@@ -34,7 +34,7 @@ struct ThreadSeries {
 // order, so the result doesn't depend on the number of threads.
 class StepPass {
  public:
-  StepPass(WorkerPool& threadPool, const RowSource& rows, std::span<const KeyColumn> keys,
+  StepPass(ThreadPool& threadPool, const RowSource& rows, std::span<const KeyColumn> keys,
            const Aggregates& itsFresh)
       : pool(threadPool),
         source(rows),
@@ -42,20 +42,20 @@ class StepPass {
         seriesKeys(keys.first(keys.size() - 1)),
         fresh(itsFresh),
         steps(static_cast<std::size_t>(time.axis->Last()) + 1),
-        pieces(CutForGroups(rows)),
+        chunks(SplitForAggregation(rows)),
         readers(pool),
         threads(pool) {}
 
   // Sets `isDone` to false, without a result, if most steps would have no rows or if rows lie outside the
   // axis.
   Status Run(Groups<Aggregates>& result, bool& isDone) {
-    RETURN_IF_FAILED(pool.Run(1, [&](Worker&) { return ChooseMethod(); }));
+    RETURN_IF_FAILED(pool.Run(1, [&](PoolThread&) { return ChooseMethod(); }));
     while (!isTooMuch && lines.size() < result.partitions.size()) lines.emplace_back(seriesKeys);
-    while (next < pieces.size() && !isTooMuch) {
+    while (next < chunks.size() && !isTooMuch) {
       RETURN_IF_FAILED(ReadChunks());
       RETURN_IF_FAILED(RunJobs(pool, lines.size(), waiting / kWorthAThread, [&](std::size_t i) {
-        for (std::optional<Chunk>& piece : found) {
-          if (piece && !isTooMuch) MergeInto(result.partitions[i].parts, i, *piece);
+        for (std::optional<Chunk>& chunk : found) {
+          if (chunk && !isTooMuch) MergeInto(result.partitions[i].parts, i, *chunk);
         }
         return Status();
       }));
@@ -70,9 +70,9 @@ class StepPass {
 
   struct Chunk {
     ThreadSeries* thread;
-    Aggregates parts;              // of all steps of a series, then of the next one
-    std::vector<KeptRows> kept{};  // by partition, if rows are buffered
-    std::size_t lineCount = 0;     // with states
+    Aggregates parts;                  // of all steps of a series, then of the next one
+    std::vector<BufferedRows> kept{};  // by partition, if rows are buffered
+    std::size_t lineCount = 0;         // with states
   };
   struct BufferedStep {
     std::uint32_t line, step;
@@ -80,10 +80,10 @@ class StepPass {
 
   struct ChunkAccumulator {
     StepPass& pass;
-    Chunk& piece;
+    Chunk& chunk;
 
     void Add(const SelectedRows& rows) {
-      ThreadSeries& thread = *piece.thread;
+      ThreadSeries& thread = *chunk.thread;
       std::uint32_t linesOfRows[SelectedRows::kMost];
       double times[SelectedRows::kMost];
       std::uint32_t stepsOfRows[SelectedRows::kMost];
@@ -111,20 +111,20 @@ class StepPass {
       for (std::size_t i = 0; i < rows.Size(); ++i) {
         linesOfRows[i] = stepsOfRows[i] == kNoStep ? kNoGroup : pass.PlaceOf(linesOfRows[i], stepsOfRows[i]);
       }
-      piece.lineCount = count;
-      piece.parts.Grow(count * pass.steps);
-      piece.parts.Add(rows, linesOfRows);
+      chunk.lineCount = count;
+      chunk.parts.Grow(count * pass.steps);
+      chunk.parts.Add(rows, linesOfRows);
     }
 
     void Keep(const SelectedRows& rows, const std::uint32_t* linesOfRows, const std::uint32_t* stepsOfRows) {
       const std::size_t stride = pass.Stride();
-      std::vector<char>& dropped = piece.thread->dropped;
+      std::vector<char>& dropped = chunk.thread->dropped;
       dropped.resize(stride);
-      const std::uint16_t* const partitionOf = piece.thread->partitionOf.data();
+      const std::uint16_t* const partitionOf = chunk.thread->partitionOf.data();
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i) {
         const BufferedStep step{linesOfRows[i], stepsOfRows[i]};
-        places[i] = step.step == kNoStep ? dropped.data() : piece.kept[partitionOf[step.line]].Add(stride);
+        places[i] = step.step == kNoStep ? dropped.data() : chunk.kept[partitionOf[step.line]].Add(stride);
         std::memcpy(places[i], &step, sizeof step);
         places[i] += sizeof step;
       }
@@ -135,7 +135,7 @@ class StepPass {
   std::uint32_t PlaceOf(std::uint32_t line, std::uint32_t step) const {
     return static_cast<std::uint32_t>(line * steps + step);
   }
-  std::size_t Stride() const { return sizeof(BufferedStep) + (fresh.KeptLength() + 7) / 8 * 8; }
+  std::size_t Stride() const { return sizeof(BufferedStep) + (fresh.BufferedLength() + 7) / 8 * 8; }
 
   // Whether `count` series have too many steps, which ends the pass. Any thread can tell, since none finds
   // more series than there are.
@@ -148,53 +148,53 @@ class StepPass {
   Status ChooseMethod() {
     constexpr std::size_t kSamples = 16, kMany = 2048;  // lines in these
     // Minimum number of rows per step for direct aggregation: each list of values takes memory of its own.
-    const std::size_t worthAdding = fresh.KeepsValues() ? 256 : 8;
+    const std::size_t worthAdding = fresh.StoresValues() ? 256 : 8;
     constexpr std::size_t kFew = 1024, kMost = std::size_t{1} << 31;
     std::size_t rowCount = 0;
-    for (const Share& piece : pieces) rowCount += RowsIn(piece);
-    rowsOfPiece = rowCount / pieces.size();
+    for (const RowChunk& chunk : chunks) rowCount += RowsIn(chunk);
+    rowsOfChunk = rowCount / chunks.size();
     mostSteps = std::clamp(2 * rowCount, kFew, kMost);
     if (IsTooMuch(1)) return {};
     RowReader reader(source);
     GroupKeys keys(seriesKeys);
     for (std::size_t i = 0; i < kSamples; ++i) {
-      const Share& piece = pieces[i * pieces.size() / kSamples];
-      keepsRows = !seriesKeys.empty() && !piece.empty() && piece.front().place->block->compressed;
-      if (piece.empty() || keepsRows) break;
-      RETURN_IF_FAILED(reader.Open(piece.front()));
+      const RowChunk& chunk = chunks[i * chunks.size() / kSamples];
+      keepsRows = !seriesKeys.empty() && !chunk.empty() && chunk.front().place->block->compressed;
+      if (chunk.empty() || keepsRows) break;
+      RETURN_IF_FAILED(reader.Open(chunk.front()));
       std::uint32_t numbers[SelectedRows::kMost];
       if (const SelectedRows* const rows = reader.Next()) keys.Find(*rows, numbers);
     }
     const std::size_t count = std::max<std::size_t>(keys.Size(), 1);
-    keepsRows |= count >= kMany || count * steps * worthAdding > rowsOfPiece;
-    if (!keepsRows) mostSteps = rowsOfPiece;
+    keepsRows |= count >= kMany || count * steps * worthAdding > rowsOfChunk;
+    if (!keepsRows) mostSteps = rowsOfChunk;
     return {};
   }
 
   // Reads the next chunks until their buffers reach kMostWaiting.
   Status ReadChunks() {
-    const std::size_t first = next, end = pieces.size();
+    const std::size_t first = next, end = chunks.size();
     found.clear();
     found.resize(end - first);
     waiting = 0;
     RETURN_IF_FAILED(pool.Run(std::min(end - first, pool.Size()),
-                              [&](Worker& thread) { return ReadPieces(thread, first, end); }));
+                              [&](PoolThread& thread) { return ReadChunks(thread, first, end); }));
     next = std::min<std::size_t>(next, end);
     return {};
   }
 
-  Status ReadPieces(Worker& thread, std::size_t first, std::size_t end) {
+  Status ReadChunks(PoolThread& thread, std::size_t first, std::size_t end) {
     RowReader& reader = readers.Of(thread, source);
     ThreadSeries& mine = threads.Of(thread, seriesKeys, *time.axis);
     for (std::size_t i; !isTooMuch && waiting < kMostWaiting && (i = next++) < end;) {
-      Chunk piece{&mine, fresh.Fresh()};
-      if (keepsRows) piece.kept = KeptRows::Lists(lines.size(), rowsOfPiece, Stride());
-      ChunkAccumulator inWork{*this, piece};
-      RETURN_IF_FAILED(AddRows(thread, reader, pieces[i], inWork));
-      std::size_t bytes = piece.lineCount * steps * fresh.BytesPerGroup();
-      for (const KeptRows& rows : piece.kept) bytes += rows.Bytes();
+      Chunk chunk{&mine, fresh.Fresh()};
+      if (keepsRows) chunk.kept = BufferedRows::CreateMany(lines.size(), rowsOfChunk, Stride());
+      ChunkAccumulator inWork{*this, chunk};
+      RETURN_IF_FAILED(AddRows(thread, reader, chunks[i], inWork));
+      std::size_t bytes = chunk.lineCount * steps * fresh.BytesPerGroup();
+      for (const BufferedRows& rows : chunk.kept) bytes += rows.Bytes();
       waiting += bytes;
-      found[i - first].emplace(std::move(piece));
+      found[i - first].emplace(std::move(chunk));
     }
     return {};
   }
@@ -209,28 +209,29 @@ class StepPass {
     return number;
   }
 
-  void MergeInto(Aggregates& parts, std::size_t partition, Chunk& piece) {
+  void MergeInto(Aggregates& parts, std::size_t partition, Chunk& chunk) {
     GroupKeys& keys = lines[partition];
-    ThreadSeries& thread = *piece.thread;
+    ThreadSeries& thread = *chunk.thread;
     if (keepsRows) {
-      return std::exchange(piece.kept[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
-        AddKept(parts, keys, thread, rows, bytes);
+      return std::exchange(chunk.kept[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
+        AddBuffered(parts, keys, thread, rows, bytes);
       });
     }
     Effort effort;
-    for (std::uint32_t line = 0; line < piece.lineCount; ++line) {
+    for (std::uint32_t line = 0; line < chunk.lineCount; ++line) {
       if (thread.partitionOf[line] != partition) continue;
       const std::uint32_t mine = PlaceOf(LineIn(keys, thread, line), 0), theirs = PlaceOf(line, 0);
       if (isTooMuch) return;
       parts.Grow(keys.Size() * steps);
       for (std::uint32_t i = 0; i < steps; ++i) {
         effort.Spend(5);
-        parts.Merge(mine + i, piece.parts, theirs + i);
+        parts.Merge(mine + i, chunk.parts, theirs + i);
       }
     }
   }
 
-  void AddKept(Aggregates& parts, GroupKeys& keys, ThreadSeries& thread, const char* row, std::size_t bytes) {
+  void AddBuffered(Aggregates& parts, GroupKeys& keys, ThreadSeries& thread, const char* row,
+                   std::size_t bytes) {
     const std::size_t stride = Stride();
     std::uint32_t places[SelectedRows::kMost];
     for (std::size_t left = bytes / stride, many; left > 0; left -= many) {
@@ -242,7 +243,7 @@ class StepPass {
       }
       if (isTooMuch) return;
       parts.Grow(keys.Size() * steps);
-      parts.AddKept(row + sizeof step, stride, {places, many});
+      parts.AddBuffered(row + sizeof step, stride, {places, many});
       row += many * stride;
     }
   }
@@ -270,16 +271,16 @@ class StepPass {
     });
   }
 
-  WorkerPool& pool;
+  ThreadPool& pool;
   const RowSource& source;
   const KeyColumn& time;
   const std::span<const KeyColumn> seriesKeys;
   const Aggregates& fresh;
   const std::size_t steps;
-  const std::vector<Share> pieces;
-  PerWorker<RowReader> readers;
-  PerWorker<ThreadSeries> threads;
-  std::size_t rowsOfPiece = 0, mostSteps = 0;
+  const std::vector<RowChunk> chunks;
+  PerThread<RowReader> readers;
+  PerThread<ThreadSeries> threads;
+  std::size_t rowsOfChunk = 0, mostSteps = 0;
   bool keepsRows = false;
   std::vector<GroupKeys> lines;  // by partition
   std::vector<std::optional<Chunk>> found;
@@ -294,25 +295,25 @@ Status FindSteps(RequestContext& ccx, const GroupBy& groupBy, const Aggregates& 
                  Groups<Aggregates>& found, bool& haveAll) {
   const std::size_t partitions = PartitionCount(ccx.Grid());
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, ccx.work, rows));
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, ccx.visible, rows));
   found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
-  RETURN_IF_FAILED(StepPass(ccx.Workers(), rows, groupBy.keys, fresh).Run(found, haveAll));
+  RETURN_IF_FAILED(StepPass(ccx.Threads(), rows, groupBy.keys, fresh).Run(found, haveAll));
   if (haveAll) return {};
   found = Groups<Aggregates>(groupBy.keys, fresh, partitions);
-  std::vector<bool> crowded(groupBy.keys.size());
-  return FindGroups(ccx, ccx.work, groupBy, fresh, found, crowded);
+  std::vector<bool> tooManyLevels(groupBy.keys.size());
+  return FindGroups(ccx, ccx.visible, groupBy, fresh, found, tooManyLevels);
 }
 
 }  // namespace
 
-bool MayKeepSteps(const GroupBy& groupBy, const Aggregates& fresh) {
-  return fresh.MayKeepRows() && !groupBy.chosen && groupBy.mergeLimit == 0;
+bool CanBufferSteps(const GroupBy& groupBy, const Aggregates& fresh) {
+  return fresh.MayBufferRows() && !groupBy.chosen && groupBy.mergeLimit == 0;
 }
 
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                     Groups<Aggregates>& found) {
-  if (!MayKeepSteps(groupBy, fresh))
-    return ScanTimelines(ccx, ccx.work, groupBy, fresh, Gaps::Fill, place, found);
+  if (!CanBufferSteps(groupBy, fresh))
+    return ScanTimeSeries(ccx, ccx.visible, groupBy, fresh, Gaps::Fill, place, found);
   bool haveAll = false;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindSteps(ccx, groupBy, fresh, found, haveAll); }));
   if (ccx.Grid().Size() == 1 && haveAll) {

@@ -3,14 +3,14 @@
 #pragma once
 
 #include "engines/aggregates/aggregates.h"
-#include "engines/timelines/timelines.h"
+#include "engines/time_series/time_series.h"
 
 namespace zolt {
 
 // Whether rows can be buffered with their steps. If not, they are grouped like any others.
-bool MayKeepSteps(const GroupBy& groupBy, const Aggregates& fresh);
+bool CanBufferSteps(const GroupBy& groupBy, const Aggregates& fresh);
 
-// Like ScanTimelines without gaps, for series with keys other than the time. Collective.
+// Like ScanTimeSeries without gaps, for series with keys other than the time. Collective.
 Status ScanAllSteps(RequestContext& ccx, GroupBy& groupBy, const Aggregates& fresh, GroupsAt place,
                     Groups<Aggregates>& found);
 

@@ -8,9 +8,9 @@
 #include <utility>
 #include <vector>
 
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "host/api/missing.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
@@ -25,7 +25,7 @@ class Cells {
     const auto row = static_cast<std::uint32_t>(rowCount);
     if (!isLinked && group != row) Link();
     ++rowCount;
-    AskForRoom(numbers, numbers.size() + numberCount);
+    ReserveMemory(numbers, numbers.size() + numberCount);
     for (std::size_t i = 0; i < numberCount; ++i) numbers.push_back(kMissing);
     if (textCount > 0) texts.resize(texts.size() + textCount);
     if (isLinked) LinkRow(group, row);
@@ -43,7 +43,7 @@ class Cells {
     for (std::uint32_t row = groups[group].first; row != kNone; row = next[row]) visit(row);
   }
   // Prefetches the row of a group, assuming that it has one.
-  void Fetch(std::uint32_t group) const {
+  void Prefetch(std::uint32_t group) const {
     const double* const its = numbers.data() + group * numberCount;
     __builtin_prefetch(its);
     __builtin_prefetch(its + numberCount - 1);
@@ -58,12 +58,12 @@ class Cells {
   void Grow(std::size_t count) {
     groupCount = count;
     if (!isLinked) return;
-    AskForRoom(groups, count);
+    ReserveMemory(groups, count);
     groups.resize(count);
   }
   // For callers that know the number of rows.
   void Reserve(std::size_t rows) {
-    AskForRoom(numbers, rows * numberCount);
+    ReserveMemory(numbers, rows * numberCount);
     numbers.reserve(rows * numberCount);
   }
   Cells Fresh() const { return {numberCount, textCount}; }

@@ -4,7 +4,7 @@
 #include <bit>
 #include <numeric>
 
-#include "engines/values/wanted_places.h"
+#include "engines/values/percentile_ranks.h"
 
 namespace zolt {
 
@@ -92,7 +92,7 @@ double GrowingValues::Mode(const ValueCodes&, bool always) const {
 }
 
 double GrowingValues::Percentile(double percentage) const {
-  const WantedPlaces places({.percentages = {&percentage, 1}});
+  const PercentileRanks places({.percentages = {&percentage, 1}});
   const auto all = static_cast<std::int64_t>(values.Count());
   double slots[2] = {kMissing, kMissing};
   std::int64_t known = -1;

@@ -17,7 +17,7 @@ class Times {
 
   std::size_t BytesPerGroup() const { return sizeof(double); }
   void Grow(std::size_t values) {
-    AskForRoom(times, values);
+    ReserveMemory(times, values);
     times.resize(values);
   }
   Times Fresh() const { return {}; }
@@ -26,9 +26,9 @@ class Times {
       if (values[i] != kNoGroup) ++times[values[i]];
     }
   }
-  std::size_t KeptLength() const { return 0; }
+  std::size_t BufferedLength() const { return 0; }
   void Keep(const SelectedRows&, char* const*) const {}
-  void AddKept(const char*, std::size_t, std::span<const std::uint32_t> values) {
+  void AddBuffered(const char*, std::size_t, std::span<const std::uint32_t> values) {
     for (const std::uint32_t value : values) ++times[value];
   }
   void Merge(std::uint32_t mine, const Times& other, std::uint32_t theirs) {
@@ -47,7 +47,7 @@ class Times {
   AreaVector<double> times;
 };
 
-MostFrequent FindIn(const ByGroup<Times>& values, bool areTexts) {
+MostFrequent FindIn(const GroupedStates<Times>& values, bool areTexts) {
   const auto& [keys, times] = values;
   MostFrequent best;
   Effort effort;
@@ -88,9 +88,9 @@ Status MostFrequent::Merge(std::span<const std::byte> bytes) {
 
 Status FindMostFrequent(RequestContext& ccx, const FormattedColumn& column, MostFrequent& found) {
   GroupBy byValue;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return byValue.AddValues(ccx, ccx.work, column); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return byValue.AddValues(ccx, ccx.visible, column); }));
   Groups<Times> values;
-  RETURN_IF_FAILED(ScanGroups(ccx, ccx.work, byValue, Times(), values, GroupsAt::TheirOwner));
+  RETURN_IF_FAILED(ScanGroups(ccx, ccx.visible, byValue, Times(), values, GroupsAt::Owners));
   const bool areTexts = !byValue.keys[0].byValue || byValue.keys[0].place.isText;
   constexpr std::size_t kWorthAThread = 4096;
   std::vector<MostFrequent> ofPartitions(values.partitions.size());
@@ -99,11 +99,11 @@ Status FindMostFrequent(RequestContext& ccx, const FormattedColumn& column, Most
     return Status();
   };
   RETURN_IF_FAILED(Agreed(
-      ccx, [&] { return RunJobs(ccx.Workers(), ofPartitions.size(), values.Size() / kWorthAThread, find); }));
+      ccx, [&] { return RunJobs(ccx.Threads(), ofPartitions.size(), values.Size() / kWorthAThread, find); }));
   for (const MostFrequent& each : ofPartitions) found.Merge(each);
   RETURN_IF_FAILED(MergeObjects(ccx.Grid(), found));
   if (ccx.Grid().Rank() < ccx.Grid().Size() - 1) found = {};
-  return ShareObject(ccx.Grid(), found);
+  return BroadcastObject(ccx.Grid(), found);
 }
 
 }  // namespace zolt

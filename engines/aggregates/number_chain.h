@@ -8,8 +8,8 @@
 #include <span>
 #include <vector>
 
-#include "groups/list_room.h"
-#include "runtime/process/heap.h"
+#include "groups/list_arena.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
@@ -17,7 +17,7 @@ class NumberChain {
  public:
   // Whether the next number fits without Extend.
   bool HasRoom() const { return next != end; }
-  void Extend(ListRoom& room, std::size_t coming) {
+  void Extend(ListArena& room, std::size_t coming) {
     constexpr std::size_t kFewest = 5, kMost = 1000;
     const std::size_t size = Size();
     Link* link = last ? last->after : nullptr;
@@ -52,13 +52,13 @@ class NumberChain {
   using Numbers = AreaVector<double>;
   Numbers All() const {
     Numbers all;
-    AskForRoom(all, Size());
+    ReserveMemory(all, Size());
     all.reserve(Size());
     ForEach([&](std::span<const double> some) { all.insert(all.end(), some.begin(), some.end()); });
     return all;
   }
   // Prefetches the first numbers.
-  void Fetch() const {
+  void Prefetch() const {
     constexpr std::size_t kMost = 1024, kLine = 64;  // bytes
     const auto* const begin = reinterpret_cast<const char*>(first);
     const auto size = first == last ? static_cast<std::size_t>(reinterpret_cast<char*>(next) - begin) : kLine;

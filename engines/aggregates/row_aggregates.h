@@ -7,7 +7,7 @@
 
 #include "engines/aggregates/aggregates.h"
 #include "groups/axis.h"
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 
 namespace zolt {
 
@@ -25,7 +25,7 @@ class RowAggregates {
 
   std::size_t BytesPerGroup() const { return sizeof rows.front() + sizeof(Row) + parts.BytesPerGroup(); }
   void Grow(std::size_t groups) {
-    AskForRoom(rows, groups);
+    ReserveMemory(rows, groups);
     rows.resize(groups);
   }
   RowAggregates Fresh() const {
@@ -41,7 +41,7 @@ class RowAggregates {
     for (std::size_t i = 0; i < added.Size(); ++i) {
       numbers[i] = kNoGroup;
       if (groups[i] != kNoGroup) {
-        numbers[i] = AddRow(groups[i], axis->PlaceOf(values[i]), added.NumberAmongAll(i));
+        numbers[i] = AddRow(groups[i], axis->PlaceOf(values[i]), added.GlobalRowNumber(i));
       }
     }
     parts.Grow(count);
@@ -86,7 +86,7 @@ class RowAggregates {
     return count++;
   }
 
-  ValuePlace time;
+  ValueLocation time;
   std::shared_ptr<const Axis> axis;
   std::uint32_t count = 0;
   std::vector<std::vector<Row>> rows;  // by group

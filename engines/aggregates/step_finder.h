@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "groups/axis.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 

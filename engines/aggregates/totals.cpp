@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "engines/aggregates/value_codes.h"
-#include "groups/parts.h"
+#include "groups/aggregate_states.h"
 #include "host/api/clones.h"
 
 namespace zolt {
@@ -108,27 +108,27 @@ class Totals final : public Accumulator {
     for (std::size_t i = 0; i < ColumnCount(); ++i) {
       const AggregatedColumn& column = layout->columns[i].codes.Column();
       const bool mayBeFew = rows.Size() == rows.count && !column.HasBounds();
-      const FewNumbers few = mayBeFew ? rows.Few(column.column.place) : FewNumbers();
+      const DictionaryNumbers few = mayBeFew ? rows.Few(column.column.place) : DictionaryNumbers();
       double values[SelectedRows::kMost];
       few.areSmall ? AddSmall(i, batch, few) : AddValues(i, batch, rows.Numbers(column.column.place, values));
     }
   }
 
-  std::size_t KeptLength() const override { return ColumnCount() * sizeof(double); }
+  std::size_t BufferedLength() const override { return ColumnCount() * sizeof(double); }
   void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
     for (std::size_t i = 0; i < ColumnCount(); ++i) {
-      KeepValues(rows, {&layout->columns[i].codes.Column().column.place, 1}, places,
-                 offset + i * sizeof(double));
+      BufferValues(rows, {&layout->columns[i].codes.Column().column.place, 1}, places,
+                   offset + i * sizeof(double));
     }
   }
-  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
+  void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) override {
     for (std::size_t many; !groups.empty(); groups = groups.subspan(many), rows += many * stride) {
       many = std::min(groups.size(), SelectedRows::kMost);
       std::size_t room[SelectedRows::kMost];
       const Batch batch = Count(groups.first(many), room);
       for (std::size_t column = 0; column < ColumnCount(); ++column) {
         double values[SelectedRows::kMost];
-        AddValues(column, batch, KeptValues(rows + column * sizeof(double), stride, {values, many}));
+        AddValues(column, batch, BufferedValues(rows + column * sizeof(double), stride, {values, many}));
       }
     }
   }
@@ -208,7 +208,7 @@ class Totals final : public Accumulator {
   void Begin(double* its) const { std::fill(std::fill_n(its, sums, 0), its + width, HUGE_VAL); }
   void Resize(std::size_t groups) {
     const std::size_t before = numbers.size();
-    AskForRoom(numbers, (groups + 1) * width);
+    ReserveMemory(numbers, (groups + 1) * width);
     numbers.resize((groups + 1) * width, sums > 0 ? 0 : HUGE_VAL);
     for (std::size_t at = before; sums % width > 0 && at < numbers.size(); at += width) Begin(&numbers[at]);
     count = groups;
@@ -223,7 +223,7 @@ class Totals final : public Accumulator {
     return absent.empty() ? 0 : absent[AbsentOf(group) + column];
   }
   void MakeRoomForAbsent() {
-    AskForRoom(absent, (count + 1) * ColumnCount());
+    ReserveMemory(absent, (count + 1) * ColumnCount());
     absent.resize((count + 1) * ColumnCount());
   }
   void AddAbsent(std::uint32_t group, std::size_t column, double rows) {
@@ -254,7 +254,7 @@ class Totals final : public Accumulator {
     Change(column.max, batch.slots, [=](double& max, std::size_t i) { max = std::min(max, -valueOf(i)); });
   }
   // Small numbers have no lower halves.
-  void AddSmall(std::size_t part, const Batch& batch, const FewNumbers& few) {
+  void AddSmall(std::size_t part, const Batch& batch, const DictionaryNumbers& few) {
     const TotalsLayout::Column& column = layout->columns[part];
     const auto valueOf = [=](std::size_t i) { return few.numbers[few.codes[i]]; };
     AddEnds(column, batch, valueOf);

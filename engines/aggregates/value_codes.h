@@ -2,10 +2,10 @@
 #pragma once
 
 #include "engines/aggregates/aggregates.h"
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "host/api/language.h"
 #include "runtime/util/number_order.h"
-#include "scan/present_rows.h"
+#include "scan/missing_value_filter.h"
 
 namespace zolt {
 

@@ -7,7 +7,7 @@
 #include <numeric>
 #include <utility>
 
-#include "engines/values/wanted_places.h"
+#include "engines/values/percentile_ranks.h"
 
 namespace zolt {
 
@@ -157,7 +157,7 @@ SummaryStats ValueList::Sums() const {
 }
 
 double ValueList::Percentile(double percentage) {
-  const WantedPlaces places({.percentages = {&percentage, 1}});
+  const PercentileRanks places({.percentages = {&percentage, 1}});
   double slots[2] = {kMissing, kMissing};
   if (counted.empty()) {
     if (loose.Size() == 0) return kMissing;

@@ -19,8 +19,8 @@ class ValueList {
     double value, count;
   };
 
-  // All lists of a thread allocate from the same ListRoom, which must outlive them.
-  explicit ValueList(ListRoom& itsRoom) : room(&itsRoom) {}
+  // All lists of a thread allocate from the same ListArena, which must outlive them.
+  explicit ValueList(ListArena& itsRoom) : room(&itsRoom) {}
 
   void Add(double value) {
     if (!loose.HasRoom()) Extend(room->usualList);
@@ -29,7 +29,7 @@ class ValueList {
   // Missing values only count as distinct ones.
   void AddMissing(double value) { missing |= 1u << MissingRank(value); }
   void Merge(const ValueList& other, ValueCodes& mine, const ValueCodes& theirs);
-  void Fetch() const { loose.Fetch(); }
+  void Prefetch() const { loose.Prefetch(); }
   void Clear();
   std::size_t Size() const { return loose.Size() + counted.size(); }
   std::size_t Bytes() const { return loose.Size() * sizeof(double) + counted.size() * sizeof(Counted); }
@@ -57,7 +57,7 @@ class ValueList {
   void CountAll();
   void Add(std::span<const Counted> sorted);
 
-  ListRoom* room;
+  ListArena* room;
   NumberChain loose;
   std::vector<Counted> counted;  // sorted by value
   std::size_t limit = kFew;      // number of loose values before Fold

@@ -23,7 +23,7 @@ void ForReached(const GroupKeys& keys, std::span<const std::uint32_t> line, cons
 Status AddReachedSteps(RequestContext& ccx, const GroupBy& groupBy, const WindowRule& rule,
                        Groups<Aggregates>& found) {
   const Axis& axis = *groupBy.keys.back().axis;
-  std::vector<Timelines> lines;
+  std::vector<TimeSeries> lines;
   const auto forAll = [&](auto visit) {
     for (std::size_t i = 0; i < lines.size(); ++i) {
       for (std::size_t line = 0; line < lines[i].Count(); ++line) {
@@ -77,7 +77,7 @@ constexpr std::size_t kLongLists = 1024;  // bytes of an item
 MovingWindow::MovingWindow(const Aggregates& parts, std::size_t most)
     : merged(parts.Fresh()),
       moves(most > 0),
-      isLate(moves && parts.KeepsValues() && parts.BytesPerGroup() >= kLongLists),
+      isLate(moves && parts.StoresValues() && parts.BytesPerGroup() >= kLongLists),
       since(isLate ? 0 : static_cast<std::uint32_t>(most)) {
   merged.Grow(since + 2);
   if (!moves) merged.ExpectGrowth();

@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "engines/aggregates/aggregates.h"
-#include "engines/timelines/timelines.h"
+#include "engines/time_series/time_series.h"
 
 namespace zolt {
 

@@ -3,7 +3,7 @@
 // representatives.
 #include <limits>
 
-#include "engines/clusters/density.h"
+#include "engines/clusters/dbscan.h"
 #include "engines/clusters/extents.h"
 #include "engines/clusters/task.h"
 #include "host/api/interruption.h"
@@ -13,7 +13,7 @@ namespace {
 
 // The representatives of this process and their clusters.
 struct Representatives {
-  const HeldPoints& points;
+  const LocalPoints& points;
   const RowGroups& groups;
   std::vector<std::int32_t> clusters{};
 
@@ -26,43 +26,43 @@ struct Representatives {
   }
 };
 
-Status SearchTogether(const ClusterTask& task, const Team& team, Representatives& mine, std::size_t& count,
-                      std::vector<ClusterExtent>& extents) {
-  const HeldPoints& points = mine.points;
+Status SearchTogether(const ClusterTask& task, const TaskGroup& taskGroup, Representatives& mine,
+                      std::size_t& count, std::vector<ClusterExtent>& extents) {
+  const LocalPoints& points = mine.points;
   const RowGroups& groups = mine.groups;
-  const bool areGroups = task.question.groupMaxDistance > 0 || task.question.groupResolutionLevel > 0;
-  std::vector<double> dealt, furtherRows;
+  const bool areGroups = task.query.groupMaxDistance > 0 || task.query.groupResolutionLevel > 0;
+  std::vector<double> distributed, furtherRows;
   RETURN_IF_FAILED(task.Run([&] {
     for (std::size_t group = 0; areGroups && group < groups.Size(); ++group) {
       const std::size_t rows = groups.Members(group).size(), its = groups.Representatives(group).size();
       furtherRows.resize(groups.representativeBegins[group + 1], static_cast<double>((rows - its) / its));
     }
-    AskForRoom(dealt, groups.representatives.size() * points.dimension);
-    dealt.reserve(groups.representatives.size() * points.dimension);
+    ReserveMemory(distributed, groups.representatives.size() * points.dimension);
+    distributed.reserve(groups.representatives.size() * points.dimension);
     for (const std::uint32_t point : groups.representatives) {
-      dealt.insert(dealt.end(), points[point], points[point] + points.dimension);
+      distributed.insert(distributed.end(), points[point], points[point] + points.dimension);
     }
     return Status();
   }));
   const auto search = [&]() -> Status {
-    const ClusterQuestion& question = task.question;
-    const DensityRules rules{question.clusterEps, static_cast<double>(question.clusterMinPoints)};
-    DealtPoints others(team);
-    RETURN_IF_FAILED(others.Deal({task.Dimension(), question.Kind()}, rules.radius, dealt));
+    const ClusterQuery& query = task.query;
+    const DensityRules rules{query.clusterEps, static_cast<double>(query.clusterMinPoints)};
+    DistributedPoints others(taskGroup);
+    RETURN_IF_FAILED(others.Distribute({task.Dimension(), query.Kind()}, rules.radius, distributed));
     if (areGroups) RETURN_IF_FAILED(others.Bring(furtherRows));
     PointTree tree;
-    RETURN_IF_FAILED(tree.Build(team.Workers(), task.Dimension(), dealt, question.Kind()));
-    FreeRoom(dealt);
+    RETURN_IF_FAILED(tree.Build(taskGroup.Threads(), task.Dimension(), distributed, query.Kind()));
+    FreeMemory(distributed);
     DenseClusters found;
     RETURN_IF_FAILED(FindDenseClusters(others, tree, furtherRows, rules, found));
     count = found.count;
     if (count == 0) return {};
     RETURN_IF_FAILED(MeasureClusters(others, tree, found.clusters, count, extents));
-    RETURN_IF_FAILED(others.GiveBack(found.clusters));
+    RETURN_IF_FAILED(others.ReturnToOrigin(found.clusters));
     mine.clusters = std::move(found.clusters);
     return {};
   };
-  return task.Run([&] { return team.Do(search); });
+  return task.Run([&] { return taskGroup.Do(search); });
 }
 
 // Computes the means of the clusters. Processes add their points one after another, in rank order, so that
@@ -75,7 +75,7 @@ Status FindCentres(const ClusterTask& task, const Representatives& mine, Centres
   const std::size_t dimension = centres.Dimension();
   std::vector<double> sums;  // for each cluster: coordinate sums, then the number of points
   RETURN_IF_FAILED(task.Run([&] {
-    AskForRoom(sums, centres.Count() * (dimension + 1));
+    ReserveMemory(sums, centres.Count() * (dimension + 1));
     sums.resize(centres.Count() * (dimension + 1));
     sizes.reserve(centres.Count());
     return Status();
@@ -124,31 +124,31 @@ Status Describe(const ClusterTask& task, const Representatives& mine, const Cent
   ClusterSamples samples;
   const auto choose = [&] {
     for (const double size : sizes) {
-      const std::size_t most = size == 1 ? 0 : static_cast<std::size_t>(task.question.numSamples);
+      const std::size_t most = size == 1 ? 0 : static_cast<std::size_t>(task.query.numSamples);
       samples.near.emplace_back(most, Samples::Which::Nearest);
       samples.far.emplace_back(most, Samples::Which::Farthest);
     }
     mine.ForEach([&](std::size_t cluster, const double* point) {
       const std::size_t dimension = centres.Dimension();
-      const double distance = ComputeDist(dimension, point, centres[cluster].data(), task.question.Kind());
+      const double distance = ComputeDist(dimension, point, centres[cluster].data(), task.query.Kind());
       const auto copy = [&](std::vector<double>& to) { to.assign(point, point + dimension); };
       samples.near[cluster].Offer(distance, copy);
       samples.far[cluster].Offer(distance, copy);
     });
     return Status();
   };
-  if (task.question.numSamples > 0) {
+  if (task.query.numSamples > 0) {
     RETURN_IF_FAILED(task.Run(choose));
     RETURN_IF_FAILED(MergeObjects(task.ccx.Grid(), samples));
   }
   return task.Run([&] {
     for (std::size_t i = 0; task.ccx.instance.TalksToClients() && i < centres.Count(); ++i) {
-      FoundCluster& cluster =
-          task.result.clusters.emplace_back(FoundCluster{.centre = {centres[i].begin(), centres[i].end()},
-                                                         .nearest = extents[i].other,
-                                                         .nearestDistance = extents[i].toOther,
-                                                         .largest = extents[i].largest,
-                                                         .smallest = extents[i].smallest});
+      ClusterDescription& cluster = task.result.clusters.emplace_back(
+          ClusterDescription{.centre = {centres[i].begin(), centres[i].end()},
+                             .nearest = extents[i].other,
+                             .nearestDistance = extents[i].toOther,
+                             .largest = extents[i].largest,
+                             .smallest = extents[i].smallest});
       if (samples.near.empty()) continue;
       cluster.near = samples.near[i].Take();
       cluster.far = samples.far[i].Take();
@@ -159,7 +159,7 @@ Status Describe(const ClusterTask& task, const Representatives& mine, const Cent
 
 // Assigns the members of a group to the clusters of their nearest representatives. Their clusters must be
 // kLeftOut before.
-void TakeClusters(const HeldPoints& points, const RowGroups& groups, std::size_t group, Distance kind,
+void TakeClusters(const LocalPoints& points, const RowGroups& groups, std::size_t group, Distance kind,
                   std::span<const std::int32_t> ofRepresentatives, std::vector<std::int32_t>& clusterOf) {
   const std::span<const std::uint32_t> representatives = groups.Representatives(group);
   const std::int32_t* const clusters = &ofRepresentatives[groups.representativeBegins[group]];
@@ -183,13 +183,13 @@ Status ClusterByDensity(const ClusterTask& task) {
   RequestContext& ccx = task.ccx;
   GroupedPoints grouped(task);
   RETURN_IF_FAILED(grouped.Form());
-  const HeldPoints& points = grouped.points;
+  const LocalPoints& points = grouped.points;
   const RowGroups& groups = grouped.groups;
-  const Team team(ccx.Workers(), &ccx.Grid());
+  const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
   Representatives mine{points, groups};
   std::size_t count = 0;
   std::vector<ClusterExtent> extents;
-  RETURN_IF_FAILED(SearchTogether(task, team, mine, count, extents));
+  RETURN_IF_FAILED(SearchTogether(task, taskGroup, mine, count, extents));
   if (count == 0) return {};
   task.result.representatives = ccx.Grid().Sum(static_cast<std::int64_t>(groups.representatives.size()));
   task.result.groups = ccx.Grid().Sum(static_cast<std::int64_t>(groups.Size()));
@@ -201,8 +201,8 @@ Status ClusterByDensity(const ClusterTask& task) {
   std::vector<std::int32_t> clusterOf;  // by point, later by row
   RETURN_IF_FAILED(task.Run([&] {
     clusterOf.resize(points.Size(), MemberFinder::kLeftOut);
-    return RunJobs(ccx.Workers(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t group) {
-      TakeClusters(points, groups, group, task.question.Kind(), mine.clusters, clusterOf);
+    return RunJobs(ccx.Threads(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t group) {
+      TakeClusters(points, groups, group, task.query.Kind(), mine.clusters, clusterOf);
       return Status();
     });
   }));
@@ -216,7 +216,7 @@ Status ClusterByDensity(const ClusterTask& task) {
     task.result.clusters[i].rows = static_cast<std::int64_t>(sizes[i]);
   }
   const ListedMembers finder(std::move(clusterOf));
-  return TellMembers(task, {task.result.columns, finder, centres, task.question.Kind()}, count);
+  return ReportMembers(task, {task.result.columns, finder, centres, task.query.Kind()}, count);
 }
 
 }  // namespace zolt

@@ -12,7 +12,7 @@ namespace zolt {
 namespace {
 
 // Derives the group radius from the smallest distance between two rows of any process.
-Status FindRadius(const ClusterTask& task, const HeldPoints& points, double& radius) {
+Status FindRadius(const ClusterTask& task, const LocalPoints& points, double& radius) {
   RequestContext& ccx = task.ccx;
   double smallest = std::numeric_limits<double>::max();
   const auto measure = [&]() -> Status {
@@ -20,27 +20,27 @@ Status FindRadius(const ClusterTask& task, const HeldPoints& points, double& rad
     PointTree tree;
     std::vector<ClusterExtent> extents;
     const std::vector<std::int32_t> isOne(points.Size());
-    RETURN_IF_FAILED(tree.Build(ccx.Workers(), points.dimension, points.numbers, task.question.Kind()));
-    RETURN_IF_FAILED(MeasureClusters(ccx.Workers(), tree, isOne, 1, extents));
+    RETURN_IF_FAILED(tree.Build(ccx.Threads(), points.dimension, points.numbers, task.query.Kind()));
+    RETURN_IF_FAILED(MeasureClusters(ccx.Threads(), tree, isOne, 1, extents));
     smallest = extents[0].smallest;
     return {};
   };
   RETURN_IF_FAILED(task.Run(measure));
   for (const double its : GatherOverGrid(ccx.Grid(), smallest)) smallest = std::min(smallest, its);
-  radius = smallest / task.question.groupResolutionLevel;
+  radius = smallest / task.query.groupResolutionLevel;
   return {};
 }
 
 class GroupDescriber {
  public:
-  GroupDescriber(const HeldPoints& itsPoints, const RowGroups& itsGroups, Distance itsKind,
+  GroupDescriber(const LocalPoints& itsPoints, const RowGroups& itsGroups, Distance itsKind,
                  std::size_t itsSamples)
       : points(itsPoints), groups(itsGroups), kind(itsKind), samples(itsSamples) {}
 
-  FoundCluster Describe(std::size_t group) const {
+  ClusterDescription Describe(std::size_t group) const {
     const std::span<const std::uint32_t> members = groups.Members(group);
-    FoundCluster cluster{.rows = static_cast<std::int64_t>(members.size()),
-                         .centre = std::vector<double>(points.dimension)};
+    ClusterDescription cluster{.rows = static_cast<std::int64_t>(members.size()),
+                               .centre = std::vector<double>(points.dimension)};
     for (const std::uint32_t member : members) {
       for (std::size_t i = 0; i < points.dimension; ++i) cluster.centre[i] += points[member][i];
       if (member == members[0]) continue;
@@ -63,7 +63,7 @@ class GroupDescriber {
 
   // Chooses members that aren't representatives by the sum of their distances from all representatives. The
   // reported distance is the smallest or the largest one.
-  void ChooseSamples(std::size_t group, FoundCluster& cluster) const {
+  void ChooseSamples(std::size_t group, ClusterDescription& cluster) const {
     const std::span<const std::uint32_t> representatives = groups.Representatives(group);
     Samples near(samples, Samples::Which::Nearest), far(samples, Samples::Which::Farthest);
     for (const std::uint32_t member : groups.Members(group)) {
@@ -90,14 +90,14 @@ class GroupDescriber {
     cluster.far = tell(far.Take(), [](double a, double b) { return std::fmax(a, b); });
   }
 
-  const HeldPoints& points;
+  const LocalPoints& points;
   const RowGroups& groups;
   const Distance kind;
   const std::size_t samples;
 };
 
 // Finds the nearest other cluster of each cluster, by the distances between representatives.
-Status FindNeighbours(const ClusterTask& task, std::vector<FoundCluster>& clusters) {
+Status FindNeighbours(const ClusterTask& task, std::vector<ClusterDescription>& clusters) {
   std::vector<double> points;
   std::vector<std::int32_t> ofPoints;
   for (std::size_t i = 0; i < clusters.size(); ++i) {
@@ -108,8 +108,8 @@ Status FindNeighbours(const ClusterTask& task, std::vector<FoundCluster>& cluste
   if (points.empty()) return {};
   PointTree tree;
   std::vector<ClusterExtent> extents;
-  WorkerPool& pool = task.ccx.Workers();
-  RETURN_IF_FAILED(tree.Build(pool, task.Dimension(), points, task.question.Kind()));
+  ThreadPool& pool = task.ccx.Threads();
+  RETURN_IF_FAILED(tree.Build(pool, task.Dimension(), points, task.query.Kind()));
   RETURN_IF_FAILED(MeasureClusters(pool, tree, ofPoints, clusters.size(), extents));
   for (std::size_t i = 0; i < extents.size(); ++i) {
     clusters[i].nearest = extents[i].other;
@@ -120,9 +120,9 @@ Status FindNeighbours(const ClusterTask& task, std::vector<FoundCluster>& cluste
 
 // Gathers the centres of all processes in rank order, on each of them.
 Status ShareCentres(const ClusterTask& task, Centres& centres) {
-  const Team team(task.ccx.Workers(), &task.ccx.Grid());
+  const TaskGroup taskGroup(task.ccx.Threads(), &task.ccx.Grid());
   std::vector<double> numbers(centres.Numbers().begin(), centres.Numbers().end());
-  RETURN_IF_FAILED(task.Run([&] { return team.Do([&] { return team.Gather(numbers); }); }));
+  RETURN_IF_FAILED(task.Run([&] { return taskGroup.Do([&] { return taskGroup.Gather(numbers); }); }));
   centres = Centres(numbers.size() / task.Dimension(), task.Dimension());
   std::ranges::copy(numbers, centres.Numbers().begin());
   return {};
@@ -131,35 +131,36 @@ Status ShareCentres(const ClusterTask& task, Centres& centres) {
 }  // namespace
 
 Status GroupedPoints::Move() {
-  const auto move = [this] { return dealt.Deal(Lots(points.dimension, task.seed), points.numbers); };
-  return task.Run([&] { return team.Do(move); });
+  const auto move = [this] {
+    return distributed.Distribute(RandomDraws(points.dimension, task.seed), points.numbers);
+  };
+  return task.Run([&] { return taskGroup.Do(move); });
 }
 
 Status GroupedPoints::Form() {
-  const ClusterQuestion& question = task.question;
-  RETURN_IF_FAILED(HoldPoints(task.ccx, task.work, task.result.columns, points));
-  areMoved = HidesRows(task.work) && !team.IsAlone();
+  const ClusterQuery& query = task.query;
+  RETURN_IF_FAILED(ReadPoints(task.ccx, task.visible, task.result.columns, points));
+  areMoved = HidesRows(task.visible) && !taskGroup.IsAlone();
   if (areMoved) RETURN_IF_FAILED(Move());
   constexpr double kNothing = 1e-12;
-  GroupRules rules{
-      .distance = question.Kind(),
-      .radius = question.groupMaxDistance,
-      .share = std::abs(question.groupAlpha) > kNothing ? std::max(question.groupAlpha, kNothing) : 0,
-      .mostRows = static_cast<std::size_t>(question.groupMaxPoints),
-      .leastRows = static_cast<std::size_t>(question.groupMinPoints),
-      .representatives = static_cast<std::size_t>(question.groupRepresentatives),
-      .seed = task.seed};
-  if (question.groupResolutionLevel > 0) RETURN_IF_FAILED(FindRadius(task, points, rules.radius));
-  return task.Run([&] { return FormGroups(task.ccx.Workers(), points, rules, groups); });
+  GroupRules rules{.distance = query.Kind(),
+                   .radius = query.groupMaxDistance,
+                   .share = std::abs(query.groupAlpha) > kNothing ? std::max(query.groupAlpha, kNothing) : 0,
+                   .mostRows = static_cast<std::size_t>(query.groupMaxPoints),
+                   .leastRows = static_cast<std::size_t>(query.groupMinPoints),
+                   .representatives = static_cast<std::size_t>(query.groupRepresentatives),
+                   .seed = task.seed};
+  if (query.groupResolutionLevel > 0) RETURN_IF_FAILED(FindRadius(task, points, rules.radius));
+  return task.Run([&] { return FormGroups(task.ccx.Threads(), points, rules, groups); });
 }
 
 Status GroupedPoints::ToRows(std::vector<std::int32_t>& clusters) const {
   if (areMoved) {
-    const auto giveBack = [&] { return dealt.GiveBack(clusters); };
-    RETURN_IF_FAILED(task.Run([&] { return team.Do(giveBack); }));
+    const auto giveBack = [&] { return distributed.ReturnToOrigin(clusters); };
+    RETURN_IF_FAILED(task.Run([&] { return taskGroup.Do(giveBack); }));
   }
   return task.Run([&] {
-    AskForRoom(clusters, task.RowCount());
+    ReserveMemory(clusters, task.RowCount());
     std::vector<std::int32_t> ofRows(task.RowCount(), MemberFinder::kLeftOut);
     for (std::size_t i = 0; i < points.rows.size(); ++i) {
       ofRows[static_cast<std::size_t>(points.rows[i])] = clusters[i];
@@ -173,26 +174,26 @@ Status ClusterByDistance(const ClusterTask& task) {
   RequestContext& ccx = task.ccx;
   GroupedPoints grouped(task);
   RETURN_IF_FAILED(grouped.Form());
-  const HeldPoints& points = grouped.points;
+  const LocalPoints& points = grouped.points;
   const RowGroups& groups = grouped.groups;
   Centres centres(0, task.Dimension());
-  std::vector<FoundCluster>& clusters = task.result.clusters;
+  std::vector<ClusterDescription>& clusters = task.result.clusters;
   std::vector<std::byte> saved;
   const auto describe = [&] {
-    const auto samples = static_cast<std::size_t>(task.question.numSamples);
-    const GroupDescriber describer(points, groups, task.question.Kind(), samples);
+    const auto samples = static_cast<std::size_t>(task.query.numSamples);
+    const GroupDescriber describer(points, groups, task.query.Kind(), samples);
     // The description of a small group can take more memory than the group itself.
     const std::size_t numbers = (2 * groups.Size() + groups.representatives.size()) * task.Dimension();
-    CheckInterruption(groups.Size() * sizeof(FoundCluster) + numbers * sizeof(double));
+    CheckInterruption(groups.Size() * sizeof(ClusterDescription) + numbers * sizeof(double));
     centres = Centres(groups.Size(), task.Dimension());
     clusters.resize(groups.Size());
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t i) {
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), groups.Size(), points.Size() / 256 + 1, [&](std::size_t i) {
       clusters[i] = describer.Describe(i);
       std::ranges::copy(clusters[i].centre, centres[i].begin());
       return Status();
     }));
     if (ccx.instance.TalksToClients()) return Status();
-    for (const FoundCluster& cluster : clusters) cluster.Save(saved);
+    for (const ClusterDescription& cluster : clusters) cluster.Save(saved);
     clusters.clear();
     return Status();
   };
@@ -223,10 +224,10 @@ Status ClusterByDistance(const ClusterTask& task) {
   RETURN_IF_FAILED(grouped.ToRows(clusterOf));
   if (grouped.AreMoved()) RETURN_IF_FAILED(ShareCentres(task, centres));
   const ListedMembers finder(std::move(clusterOf));
-  return TellMembers(task,
-                     {task.result.columns, finder, centres, task.question.Kind(),
-                      grouped.AreMoved() ? 0 : first, std::move(firstOfProcess)},
-                     static_cast<std::size_t>(all));
+  return ReportMembers(task,
+                       {task.result.columns, finder, centres, task.query.Kind(),
+                        grouped.AreMoved() ? 0 : first, std::move(firstOfProcess)},
+                       static_cast<std::size_t>(all));
 }
 
 }  // namespace zolt

@@ -10,7 +10,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kBetweenQuestions = 64;  // centres
+constexpr std::size_t kBetweenQueries = 64;  // centres
 
 ZOLT_CLONES void AddTimes(double factor, const double* from, std::size_t count, double* sums) {
   for (std::size_t i = 0; i < count; ++i) sums[i] += factor * from[i];
@@ -22,10 +22,10 @@ void NearestCentre::Find(const double* points, std::size_t stride, std::size_t r
                          double* squares) const {
   std::fill_n(nearest, rows, 0U);
   std::fill_n(squares, rows, std::numeric_limits<double>::infinity());
-  for (std::size_t first = 0; first < centres.Count(); first += kBetweenQuestions) {
+  for (std::size_t first = 0; first < centres.Count(); first += kBetweenQueries) {
     CheckInterruption();
     FindNearest({points, stride, rows, centres.Dimension()}, centres[first].data(),
-                static_cast<std::uint32_t>(first), std::min(centres.Count() - first, kBetweenQuestions),
+                static_cast<std::uint32_t>(first), std::min(centres.Count() - first, kBetweenQueries),
                 nearest, squares);
   }
 }

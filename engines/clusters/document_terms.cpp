@@ -16,7 +16,7 @@ void LowerCase(std::string& text) { LowerCaseText(text, kLatin1); }
 
 }  // namespace
 
-DocumentTerms::DocumentTerms(std::vector<ValuePlace> itsTexts, TermRules itsRules)
+DocumentTerms::DocumentTerms(std::vector<ValueLocation> itsTexts, TermRules itsRules)
     : texts(std::move(itsTexts)), rules(std::move(itsRules)) {
   if (rules.ignoresCase) {
     for (std::string& term : rules.terms) LowerCase(term);
@@ -37,7 +37,7 @@ DocumentReader::DocumentReader(std::shared_ptr<const DocumentTerms> itsTerms)
 void DocumentReader::Count(const SelectedRows& rows, std::size_t row) {
   for (const std::uint32_t word : found) counts[word] = 0;
   found.clear();
-  for (const ValuePlace& place : terms->texts) {
+  for (const ValueLocation& place : terms->texts) {
     const char* const from = place.isComputed ? rows.Computed(row) : rows.Row(row);
     text = TrimRight({from + place.offset, static_cast<std::size_t>(place.length)});
     if (terms->rules.ignoresCase) LowerCase(text);
@@ -77,12 +77,12 @@ std::span<const TermWeight> DocumentReader::Read(const SelectedRows& rows, std::
 }
 
 struct DocumentCounts {
-  PerWorker<DocumentReader>& readers;
+  PerThread<DocumentReader>& readers;
   const std::shared_ptr<const DocumentTerms>& terms;
   std::vector<double> documents;  // number of documents with each word, then of all documents
   DocumentReader* reader = nullptr;
 
-  void Begin(Worker& thread) { reader = &readers.Of(thread, terms); }
+  void Begin(PoolThread& thread) { reader = &readers.Of(thread, terms); }
   void Add(const SelectedRows& rows) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       reader->Count(rows, i);
@@ -96,7 +96,7 @@ struct DocumentCounts {
   Status MergeOver(Communicator& grid, Status mine) { return AddOverGrid(grid, mine, documents); }
 };
 
-Status DocumentTerms::Find(RequestContext& ccx, const Work& work, std::vector<ValuePlace> texts,
+Status DocumentTerms::Find(RequestContext& ccx, const VisibleTable& visible, std::vector<ValueLocation> texts,
                            TermRules rules, std::shared_ptr<const DocumentTerms>& terms) {
   std::shared_ptr<DocumentTerms> made;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
@@ -104,9 +104,9 @@ Status DocumentTerms::Find(RequestContext& ccx, const Work& work, std::vector<Va
     terms = made;
     return Status();
   }));
-  PerWorker<DocumentReader> readers(ccx.Workers());
+  PerThread<DocumentReader> readers(ccx.Threads());
   DocumentCounts counts{readers, terms, std::vector<double>(made->words.Size() + 1)};
-  RETURN_IF_FAILED(RowScan(ccx, work).Run(counts));
+  RETURN_IF_FAILED(RowScan(ccx, visible).Run(counts));
   const double all = counts.documents.back();
   if (all == 0) return ZOLT_E_INVALID_OPTION;
   for (std::uint32_t word = 0; word < made->words.Size() && !made->rules.frequenciesAlone; ++word) {

@@ -30,10 +30,10 @@ struct TermWeight {
 
 class DocumentTerms {
  public:
-  // Counts the documents of `work` that contain each term. Fails with ZOLT_E_INVALID_OPTION if there are no
-  // documents. Collective.
-  static Status Find(RequestContext& ccx, const Work& work, std::vector<ValuePlace> texts, TermRules rules,
-                     std::shared_ptr<const DocumentTerms>& terms);
+  // Counts the documents of `visible` that contain each term. Fails with ZOLT_E_INVALID_OPTION if there are
+  // no documents. Collective.
+  static Status Find(RequestContext& ccx, const VisibleTable& visible, std::vector<ValueLocation> texts,
+                     TermRules rules, std::shared_ptr<const DocumentTerms>& terms);
 
   std::size_t Size() const { return rules.terms.size(); }
   const TermRules& Rules() const { return rules; }
@@ -41,9 +41,9 @@ class DocumentTerms {
  private:
   friend class DocumentReader;
   friend struct DocumentCounts;
-  DocumentTerms(std::vector<ValuePlace> itsTexts, TermRules itsRules);
+  DocumentTerms(std::vector<ValueLocation> itsTexts, TermRules itsRules);
 
-  const std::vector<ValuePlace> texts;
+  const std::vector<ValueLocation> texts;
   TermRules rules;
   TextKeys words;                                  // distinct terms
   std::vector<std::vector<std::uint32_t>> places;  // of each word in the list of terms

@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "engines/clusters/dealt_points.h"
+#include "engines/clusters/distributed_points.h"
 #include "host/api/interruption.h"
 
 namespace zolt {
@@ -102,9 +102,9 @@ class ExtentSearch {
   using Node = PointTree::Node;
   using Found = std::unordered_map<std::int32_t, Extremes>;
 
-  ExtentSearch(const DealtPoints& dealtPoints, const PointTree& ofPoints,
+  ExtentSearch(const DistributedPoints& distributedPoints, const PointTree& ofPoints,
                std::span<const std::int32_t> ofThem, std::size_t count)
-      : dealt(dealtPoints),
+      : distributed(distributedPoints),
         tree(ofPoints),
         clusterAt(tree.Size()),
         ranges(count * tree.Dimension()),
@@ -144,8 +144,8 @@ class ExtentSearch {
     return found;
   }
   // Whether the point at a position is owned by this process and belongs to a cluster.
-  bool IsOwn(std::size_t place) const {
-    return clusterAt[place] != kNone && dealt.IsOwn(tree.PointAt(place));
+  bool IsLocal(std::size_t place) const {
+    return clusterAt[place] != kNone && distributed.IsLocal(tree.PointAt(place));
   }
   std::int32_t ClusterAt(std::size_t place) const { return clusterAt[place]; }
   const PointTree& Tree() const { return tree; }
@@ -153,8 +153,8 @@ class ExtentSearch {
   std::vector<ClusterRange>& Ranges() { return ranges; }
 
   // Measures from a point of another process.
-  void MeasureVisitor(const double* point, std::int32_t cluster, Extremes& known) const {
-    const Seeker seeker{kNoPlace, cluster, point, known};
+  void MeasureRemotePoint(const double* point, std::int32_t cluster, Extremes& known) const {
+    const QueryPoint seeker{kNoPlace, cluster, point, known};
     FindOther(tree.Root(), seeker);
     FindLargest(tree.Root(), seeker);
   }
@@ -163,7 +163,7 @@ class ExtentSearch {
   static constexpr std::int32_t kNone = Extremes::kNone, kSeveral = ClusterBoxes::kSeveral;
   static constexpr std::size_t kNoPlace = Extremes::kNoPlace;
 
-  struct Seeker {
+  struct QueryPoint {
     std::size_t place;
     std::int32_t cluster;
     const double* point;
@@ -201,10 +201,10 @@ class ExtentSearch {
     for (std::size_t place = tree.Begin(leaf); place < tree.End(leaf); ++place) MeasurePoint(place, found);
   }
   void MeasurePoint(std::size_t place, Found& found) const {
-    if (!IsOwn(place)) return;
+    if (!IsLocal(place)) return;
     CheckInterruption();
     const std::vector<double> point = tree.Copy(place);
-    const Seeker seeker{place, clusterAt[place], point.data(), found[clusterAt[place]]};
+    const QueryPoint seeker{place, clusterAt[place], point.data(), found[clusterAt[place]]};
     FindOther(tree.Root(), seeker);
     FindSmallest(tree.Root(), seeker);
     FindLargest(tree.Root(), seeker);
@@ -220,8 +220,8 @@ class ExtentSearch {
     const std::int32_t cluster = boxes.In(box);
     if (cluster == kNone) return;
     const auto findIn = [&](Node node) {
-      tree.ForEachPoint(box, [&](const PointTree::Seeker& its) {
-        if (IsOwn(its.place)) FindSmallest(node, {its.place, cluster, its.point, known});
+      tree.ForEachPoint(box, [&](const PointTree::QueryPoint& its) {
+        if (IsLocal(its.place)) FindSmallest(node, {its.place, cluster, its.point, known});
       });
     };
     findIn(box);
@@ -240,11 +240,11 @@ class ExtentSearch {
     visit(isLeftFirst ? node.Right() : node.Left());
   }
   template <typename Visit>
-  void VisitNearerFirst(Node node, const Seeker& seeker, Visit visit) const {
+  void VisitNearerFirst(Node node, const QueryPoint& seeker, Visit visit) const {
     VisitHalves(node, tree.Nearest(node.Left(), seeker.point) <= tree.Nearest(node.Right(), seeker.point),
                 visit);
   }
-  void FindOther(Node node, const Seeker& seeker) const {
+  void FindOther(Node node, const QueryPoint& seeker) const {
     if (!boxes.HasOther(node, seeker.cluster)) return;
     if (!boxes.MayBeOther(node, tree.Nearest(node, seeker.point), seeker.found)) return;
     if (!node.IsLeaf()) return VisitNearerFirst(node, seeker, [&](Node half) { FindOther(half, seeker); });
@@ -253,7 +253,7 @@ class ExtentSearch {
       if (cluster != kNone && cluster != seeker.cluster) seeker.found.TakeOther(distance, cluster, place);
     });
   }
-  void FindSmallest(Node node, const Seeker& seeker) const {
+  void FindSmallest(Node node, const QueryPoint& seeker) const {
     if (!boxes.HasSame(node, seeker.cluster)) return;
     if (tree.Nearest(node, seeker.point) >= seeker.found.smallest) return;
     if (!node.IsLeaf()) return VisitNearerFirst(node, seeker, [&](Node half) { FindSmallest(half, seeker); });
@@ -262,7 +262,7 @@ class ExtentSearch {
       seeker.found.smallest = std::min(seeker.found.smallest, distance);
     });
   }
-  void FindLargest(Node node, const Seeker& seeker) const {
+  void FindLargest(Node node, const QueryPoint& seeker) const {
     if (!boxes.HasSame(node, seeker.cluster)) return;
     if (tree.Farthest(node, seeker.point) <= seeker.found.largest) return;
     if (!node.IsLeaf()) {
@@ -277,11 +277,11 @@ class ExtentSearch {
   }
 
   // Points of other processes have no position here, but may have a copy, which isn't owned.
-  bool IsItself(const Seeker& seeker, std::size_t place) const {
-    return seeker.place == kNoPlace ? !IsOwn(place) : place == seeker.place;
+  bool IsItself(const QueryPoint& seeker, std::size_t place) const {
+    return seeker.place == kNoPlace ? !IsLocal(place) : place == seeker.place;
   }
 
-  const DealtPoints& dealt;
+  const DistributedPoints& distributed;
   const PointTree& tree;
   std::vector<std::int32_t> clusterAt;  // by position
   std::vector<ClusterRange> ranges;     // of the clusters' coordinates

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "engines/clusters/dealt_points.h"
+#include "engines/clusters/distributed_points.h"
 
 namespace zolt {
 
@@ -17,11 +17,11 @@ struct ClusterExtent {
 };
 
 // Points with negative clusters are ignored.
-Status MeasureClusters(WorkerPool& pool, const PointTree& tree, std::span<const std::int32_t> clusters,
+Status MeasureClusters(ThreadPool& pool, const PointTree& tree, std::span<const std::int32_t> clusters,
                        std::size_t count, std::vector<ClusterExtent>& extents);
 // `tree` and `clusters` contain the owned points of this process and its copies. The two nearest points of
 // each cluster must be within the radius of the copies. All processes get the result. Collective.
-Status MeasureClusters(const DealtPoints& dealt, const PointTree& tree,
+Status MeasureClusters(const DistributedPoints& distributed, const PointTree& tree,
                        std::span<const std::int32_t> clusters, std::size_t count,
                        std::vector<ClusterExtent>& extents);
 

@@ -12,9 +12,9 @@ namespace zolt {
 namespace {
 
 // Returns the texts in row order: the coordinates of the reported centres refer to it.
-Status ReadTexts(RequestContext& ccx, const Work& work, std::vector<std::string>& texts) {
-  return LoadModel(ccx, work, [&](ModelRow& row) {
-    for (const qjVar& column : *work.table->columns) {
+Status ReadTexts(RequestContext& ccx, const VisibleTable& visible, std::vector<std::string>& texts) {
+  return LoadModel(ccx, visible, [&](ModelRow& row) {
+    for (const qjVar& column : *visible.table->columns) {
       if (column.type == qjVar::kNumeric) continue;
       std::string& text = texts.emplace_back();
       row.Value(column.name, text);
@@ -24,14 +24,14 @@ Status ReadTexts(RequestContext& ccx, const Work& work, std::vector<std::string>
   });
 }
 
-Status FindTerms(RequestContext& ccx, const ClusterQuestion& question, TermRules& rules) {
-  rules = {.terms = question.terms,
-           .delimiters = question.delimiters,
-           .frequenciesAlone = question.Has(ClusterTerms::kFrequenciesAlone),
-           .hasUnitLength = question.Has(ClusterTerms::kUnitLength),
-           .ignoresCase = question.Has(ClusterTerms::kIgnoreCase)};
-  if (question.termTable) RETURN_IF_FAILED(ReadTexts(ccx, *question.termTable, rules.terms));
-  if (question.delimiterTable) RETURN_IF_FAILED(ReadTexts(ccx, *question.delimiterTable, rules.delimiters));
+Status FindTerms(RequestContext& ccx, const ClusterQuery& query, TermRules& rules) {
+  rules = {.terms = query.terms,
+           .delimiters = query.delimiters,
+           .frequenciesAlone = query.Has(ClusterTerms::kFrequenciesAlone),
+           .hasUnitLength = query.Has(ClusterTerms::kUnitLength),
+           .ignoresCase = query.Has(ClusterTerms::kIgnoreCase)};
+  if (query.termTable) RETURN_IF_FAILED(ReadTexts(ccx, *query.termTable, rules.terms));
+  if (query.delimiterTable) RETURN_IF_FAILED(ReadTexts(ccx, *query.delimiterTable, rules.delimiters));
   return {};
 }
 
@@ -45,34 +45,35 @@ std::uint64_t ChooseSeed(RequestContext& ccx, double wanted) {
 
 }  // namespace
 
-Status TellMembers(const ClusterTask& task, const Membership& membership, std::size_t clusters) {
-  if (task.question.Has(ClusterParms::kMembers)) {
-    RETURN_IF_FAILED(MakeMemberTable(task.ccx, task.work, task.question, membership, task.result.members));
+Status ReportMembers(const ClusterTask& task, const Membership& membership, std::size_t clusters) {
+  if (task.query.Has(ClusterParms::kMembers)) {
+    RETURN_IF_FAILED(MakeMemberTable(task.ccx, task.visible, task.query, membership, task.result.members));
   }
-  const std::vector<Text>& names = task.question.counted;
+  const std::vector<Text>& names = task.query.counted;
   if (names.empty()) return {};
-  return CountLevels(task.ccx, task.work, names, membership, clusters, task.result.levels);
+  return CountLevels(task.ccx, task.visible, names, membership, clusters, task.result.levels);
 }
 
-Status FindClusters(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
+Status FindClusters(RequestContext& ccx, const VisibleTable& visible, const ClusterQuery& query,
                     ClusterResult& result, TimingObject* timing) {
   TermRules rules;
-  const bool hasDocuments = question.Has(question.kDocuments);
-  if (hasDocuments) RETURN_IF_FAILED(FindTerms(ccx, question, rules));
+  const bool hasDocuments = query.Has(query.kDocuments);
+  if (hasDocuments) RETURN_IF_FAILED(FindTerms(ccx, query, rules));
   {
     const TimedPhase phase(timing, U"DynamLevel");
-    RETURN_IF_FAILED(result.columns.Find(ccx, work, question.columns, hasDocuments ? &rules : nullptr));
+    RETURN_IF_FAILED(result.columns.Find(ccx, visible, query.columns, hasDocuments ? &rules : nullptr));
   }
   if (result.columns.Dimension() == 0) return ZOLT_E_INVALID_OPTION;
   // A row can be among both the nearest and the farthest samples of its cluster.
-  const auto rows = static_cast<double>(work.file->LocalLiveRows());
-  const double clusters = question.method == question.kMeans ? question.numClusters : rows;
-  const double numbers = 2 * std::min(rows, question.numSamples * clusters) *
-                         static_cast<double>(result.columns.Dimension() + 8);
-  RETURN_IF_FAILED(ReconcileStatus(ccx, TablesOf(ccx).Limit().CheckForWork(numbers * sizeof(double))));
-  const ClusterTask task{ccx, work, question, result, ChooseSeed(ccx, question.seed)};
-  if (question.method == question.kMeans) return ClusterAroundCentres(task);
-  if (question.method == question.kGroups) return ClusterByDistance(task);
+  const auto rows = static_cast<double>(visible.file->LocalLiveRows());
+  const double clusters = query.method == query.kMeans ? query.numClusters : rows;
+  const double numbers =
+      2 * std::min(rows, query.numSamples * clusters) * static_cast<double>(result.columns.Dimension() + 8);
+  RETURN_IF_FAILED(
+      ReconcileStatus(ccx, TablesOf(ccx).Limit().CheckTemporaryMemory(numbers * sizeof(double))));
+  const ClusterTask task{ccx, visible, query, result, ChooseSeed(ccx, query.seed)};
+  if (query.method == query.kMeans) return ClusterByKMeans(task);
+  if (query.method == query.kGroups) return ClusterByDistance(task);
   const TimedPhase phase(timing, U"DBScan");
   return ClusterByDensity(task);
 }

@@ -1,6 +1,6 @@
 // Clusters the rows of any table: by k-means, by distance or by density (DBSCAN).
 //
-//   ClusterQuestion question;
+//   ClusterQuery question;
 //   question.columns = FormatColumns(columns, {}, true);
 //   question.clusterFlag = question.kMembers;
 //   RETURN_IF_FAILED(question.Complete());
@@ -11,7 +11,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engines/clusters/found_cluster.h"
+#include "engines/clusters/cluster_description.h"
 #include "engines/clusters/members.h"
 
 namespace zolt {
@@ -20,8 +20,8 @@ class TimingObject;
 
 struct ClusterResult {
   PointColumns columns;
-  std::vector<FoundCluster> clusters;  // only on the coordinator
-  std::int32_t iterations = 0;         // of k-means
+  std::vector<ClusterDescription> clusters;  // only on the coordinator
+  std::int32_t iterations = 0;               // of k-means
   // For density-based clustering: number of points that represent all rows, and of the groups that they were
   // chosen from.
   std::int64_t representatives = 0, groups = 0;
@@ -30,7 +30,7 @@ struct ClusterResult {
 };
 
 // Reports the durations of its phases to `timing`. Collective.
-Status FindClusters(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
+Status FindClusters(RequestContext& ccx, const VisibleTable& visible, const ClusterQuery& query,
                     ClusterResult& result, TimingObject* timing = nullptr);
 
 }  // namespace zolt

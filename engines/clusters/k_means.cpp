@@ -8,8 +8,8 @@
 #include <unordered_map>
 
 #include "engines/clusters/extents.h"
-#include "engines/clusters/first_centres.h"
-#include "engines/clusters/lots.h"
+#include "engines/clusters/initial_centres.h"
+#include "engines/clusters/random_draws.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
@@ -23,11 +23,11 @@ void CopyPoint(const SparseRows& rows, std::size_t row, std::span<double> point)
   for (std::size_t i = 0; i < rows.Values(row).size(); ++i) point[rows.Columns(row)[i]] = rows.Values(row)[i];
 }
 
-double Draw(const Lots& lots, const DenseRows& rows, std::size_t row) {
-  return lots.Draw(rows.Column(0) + row, rows.Stride());
+double Draw(const RandomDraws& draws, const DenseRows& rows, std::size_t row) {
+  return draws.Draw(rows.Column(0) + row, rows.Stride());
 }
-double Draw(const Lots& lots, const SparseRows& rows, std::size_t row) {
-  return lots.Draw(rows.Columns(row), rows.Values(row));
+double Draw(const RandomDraws& draws, const SparseRows& rows, std::size_t row) {
+  return draws.Draw(rows.Columns(row), rows.Values(row));
 }
 
 void AddPoints(const DenseRows& rows, const std::uint32_t* clusters, Centres& sums) {
@@ -51,15 +51,15 @@ void AddPoints(const SparseRows& rows, const std::uint32_t* clusters, Centres& s
 struct RandomSample {
   using Point = std::vector<double>;  // preceded by its draw
 
-  const Lots& lots;
+  const RandomDraws& draws;
   std::size_t most;
   std::set<Point> points{};
 
   template <typename Rows>
   void Add(const Rows& rows) {
-    Point point(lots.Dimension() + 1);
+    Point point(draws.Dimension() + 1);
     for (std::size_t i = 0; i < rows.Size(); ++i) {
-      point[0] = Draw(lots, rows, i);
+      point[0] = Draw(draws, rows, i);
       if (points.size() == most && point[0] > points.rbegin()->front()) continue;
       CopyPoint(rows, i, std::span(point).subspan(1));
       AddPoint(point);
@@ -79,7 +79,7 @@ struct RandomSample {
     for (int rank = 0; rank < grid.Size(); ++rank) {
       std::vector<double> its = rank == grid.Rank() ? own : std::vector<double>();
       BroadcastWhole(grid, rank, its);
-      const auto size = static_cast<std::ptrdiff_t>(lots.Dimension() + 1);
+      const auto size = static_cast<std::ptrdiff_t>(draws.Dimension() + 1);
       for (auto point = its.begin(); point != its.end(); point += size) AddPoint(Point(point, point + size));
     }
     return {};
@@ -242,9 +242,9 @@ class KMeansSearch {
   }
 
   Status FindStart() {
-    const Lots lots(dimension, rules.seed);
+    const RandomDraws draws(dimension, rules.seed);
     if (rules.start == rules.kRows) {
-      RandomSample first{lots, PointsToChooseFrom(rules.clusters, dimension)};
+      RandomSample first{draws, PointsToChooseFrom(rules.clusters, dimension)};
       RETURN_IF_FAILED(points.Run(first));
       return Agreed(ccx, [&] {
         Centres drawn(first.points.size(), dimension);
@@ -252,7 +252,7 @@ class KMeansSearch {
         for (const RandomSample::Point& point : first.points) {
           std::copy(point.begin() + 1, point.end(), drawn[next++].begin());
         }
-        centres = ChooseApart(drawn, rules.clusters, rules.seed);
+        centres = ChooseInitialCentres(drawn, rules.clusters, rules.seed);
         return Status();
       });
     }
@@ -261,7 +261,8 @@ class KMeansSearch {
       return MoveCentres([&](const auto& rows, std::uint32_t* clusters, double* distances) {
         std::fill_n(distances, rows.Size(), 0.0);
         for (std::size_t i = 0; i < rows.Size(); ++i) {
-          clusters[i] = static_cast<std::uint32_t>(Draw(lots, rows, i) * static_cast<double>(rules.clusters));
+          clusters[i] =
+              static_cast<std::uint32_t>(Draw(draws, rows, i) * static_cast<double>(rules.clusters));
         }
       });
     }
@@ -323,8 +324,8 @@ class KMeansSearch {
       std::vector<std::int32_t> numbers(count);
       std::iota(numbers.begin(), numbers.end(), 0);
       std::vector<ClusterExtent> extents;
-      RETURN_IF_FAILED(tree.Build(ccx.Workers(), dimension, centres.Numbers(), Distance::Euclidean));
-      RETURN_IF_FAILED(MeasureClusters(ccx.Workers(), tree, numbers, count, extents));
+      RETURN_IF_FAILED(tree.Build(ccx.Threads(), dimension, centres.Numbers(), Distance::Euclidean));
+      RETURN_IF_FAILED(MeasureClusters(ccx.Threads(), tree, numbers, count, extents));
       for (std::size_t i = 0; i < count; ++i) {
         ClusterShapes::Shape& shape = shapes.shapes[i];
         const double freedom = (sizes[i] - 1) * static_cast<double>(dimension);

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engines/clusters/centres.h"
-#include "engines/clusters/found_cluster.h"
+#include "engines/clusters/cluster_description.h"
 
 namespace zolt {
 
@@ -28,7 +28,7 @@ struct KMeansRules {
 struct KMeansClusters {
   Centres choice{0, 0};   // used to assign rows
   Centres centres{0, 0};  // means of these rows
-  std::vector<FoundCluster> clusters{};
+  std::vector<ClusterDescription> clusters{};
   std::int32_t iterations = 0;
 };
 

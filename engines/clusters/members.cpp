@@ -7,7 +7,7 @@
 #include "host/api/missing.h"
 #include "request/tables.h"
 #include "scan/scan.h"
-#include "tables/columns/kinship.h"
+#include "tables/columns/derived_format.h"
 
 namespace zolt {
 
@@ -101,16 +101,16 @@ class MemberWriter {
 Text Number(std::size_t number) { return FromAscii(std::to_string(number)); }
 
 // Copies the columns that the client names, and the clustered columns if requested.
-Status CarryColumns(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
+Status CarryColumns(RequestContext& ccx, const VisibleTable& visible, const ClusterQuery& query,
                     ScoredTable& members) {
   std::vector<const qjVar*> carried;
-  for (const Text& name : question.carried) {
+  for (const Text& name : query.carried) {
     const qjVar* column;
-    RETURN_IF_FAILED(FindColumn(ccx, work, name, column));
+    RETURN_IF_FAILED(FindColumn(ccx, visible, name, column));
     carried.push_back(column);
   }
-  for (const FormattedColumn& column : question.columns) {
-    if (question.Has(question.kCopyColumns) && column.column->type == qjVar::kNumeric) {
+  for (const FormattedColumn& column : query.columns) {
+    if (query.Has(query.kCopyColumns) && column.column->type == qjVar::kNumeric) {
       carried.push_back(column.column);
     }
   }
@@ -119,14 +119,14 @@ Status CarryColumns(RequestContext& ccx, const Work& work, const ClusterQuestion
 }
 
 // Adds the columns after the copied ones, in the order in which rows are written.
-void AddColumns(const Work& work, bool copies, MemberColumns& columns, RowLayout& layout) {
+void AddColumns(const VisibleTable& visible, bool copies, MemberColumns& columns, RowLayout& layout) {
   const PointColumns& source = columns.membership.columns;
   const auto add = [&](const Text& name) { layout.AddNumVar(name); };
   if (columns.hasWeights) {
     const TermRules& rules = source.Terms()->Rules();
     const Text prefix = rules.frequenciesAlone ? U"_TF" : U"_TFIDF";
     for (std::size_t i = 0; i < rules.terms.size(); ++i) {
-      add(prefix + Number(i) + U'_' + work.table->encoding->Decode(TrimRight(rules.terms[i])) + U'_');
+      add(prefix + Number(i) + U'_' + visible.table->encoding->Decode(TrimRight(rules.terms[i])) + U'_');
     }
   }
   for (std::size_t i = 0; copies && !columns.hasWeights && i < source.Columns().size(); ++i) {
@@ -143,27 +143,28 @@ void AddColumns(const Work& work, bool copies, MemberColumns& columns, RowLayout
   for (std::size_t i = 0; i < source.Dimension(); ++i) {
     const Text name = U"_MCent" + Number(i) + U'_';
     const bool isOfColumn = i < source.Columns().size();
-    layout.AddVar(NumberFrom(isOfColumn ? source.Columns()[i].source.column : nullptr, Kinship::Between),
-                  name);
+    layout.AddVar(
+        DerivedNumberColumn(isOfColumn ? source.Columns()[i].source.column : nullptr, ValueRelation::Between),
+        name);
   }
   add(U"_MDist_");
 }
 
 }  // namespace
 
-Status MakeMemberTable(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
-                       const Membership& membership, TemporaryTable& made) {
-  const bool copies = question.Has(question.kCopyColumns),
-             hasWeights = copies || question.Has(ClusterTerms::kCopyWeights);
+Status MakeMemberTable(RequestContext& ccx, const VisibleTable& visible, const ClusterQuery& query,
+                       const Membership& membership, TemporaryTable& newTable) {
+  const bool copies = query.Has(query.kCopyColumns),
+             hasWeights = copies || query.Has(ClusterTerms::kCopyWeights);
   MemberColumns columns{
-      membership, {}, membership.columns.Terms() && hasWeights, question.Has(question.kCentroids)};
-  ScoredTable members(ccx, work);
+      membership, {}, membership.columns.Terms() && hasWeights, query.Has(query.kCentroids)};
+  ScoredTable members(ccx, visible);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const Status status = CarryColumns(ccx, work, question, members);
-    if (status.Ok()) AddColumns(work, copies, columns, members.layout);
+    const Status status = CarryColumns(ccx, visible, query, members);
+    if (status.Ok()) AddColumns(visible, copies, columns, members.layout);
     return status;
   }));
-  return members.Make([&](Worker&) { return MemberWriter(columns); }, made);
+  return members.Make([&](PoolThread&) { return MemberWriter(columns); }, newTable);
 }
 
 std::size_t ClusterLevels::Count() const {
@@ -184,11 +185,11 @@ struct LevelCounter {
 
   const Membership& membership;
   const ClusterLevels& counted;
-  PerWorker<Reader>& readers;
+  PerThread<Reader>& readers;
   std::vector<double> rows;
   Reader* reader = nullptr;
 
-  void Begin(Worker& thread) { reader = &readers.Of(thread, membership, counted); }
+  void Begin(PoolThread& thread) { reader = &readers.Of(thread, membership, counted); }
   void Add(const SelectedRows& some) {
     std::int32_t clusters[SelectedRows::kMost];
     std::uint32_t levels[SelectedRows::kMost];
@@ -212,30 +213,30 @@ struct LevelCounter {
 
 }  // namespace
 
-Status CountLevels(RequestContext& ccx, const Work& work, const std::vector<Text>& names,
+Status CountLevels(RequestContext& ccx, const VisibleTable& visible, const std::vector<Text>& names,
                    const Membership& membership, std::size_t clusters, ClusterLevels& counted) {
-  constexpr std::size_t kPieces = 32;
+  constexpr std::size_t kChunks = 32;
   for (const Text& name : names) {
     GroupBy groupBy;
     const auto add = [&]() -> Status {
       const qjVar* column;
-      RETURN_IF_FAILED(FindColumn(ccx, work, name, column));
+      RETURN_IF_FAILED(FindColumn(ccx, visible, name, column));
       counted.columns.push_back(FormatColumns({column}, {}, true).front());
-      return groupBy.Add(ccx, work, counted.columns.back());
+      return groupBy.Add(ccx, visible, counted.columns.back());
     };
     RETURN_IF_FAILED(Agreed(ccx, add));
-    RETURN_IF_FAILED(ListLevels(ccx, work, groupBy, counted.levels.emplace_back()));
+    RETURN_IF_FAILED(ListLevels(ccx, visible, groupBy, counted.levels.emplace_back()));
   }
   std::vector<double> rows;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const double count = static_cast<double>(counted.Count()) * static_cast<double>(clusters);
-    const Status status = TablesOf(ccx).Limit().CheckForWork(count * sizeof(double) * kPieces);
+    const Status status = TablesOf(ccx).Limit().CheckTemporaryMemory(count * sizeof(double) * kChunks);
     if (status.Ok()) rows.resize(counted.Count() * clusters);
     return status;
   }));
-  PerWorker<LevelCounter::Reader> readers(ccx.Workers());
+  PerThread<LevelCounter::Reader> readers(ccx.Threads());
   LevelCounter counter{membership, counted, readers, std::move(rows)};
-  RETURN_IF_FAILED(RowScan(ccx, work, Cut{.mostPieces = kPieces}).Run(counter));
+  RETURN_IF_FAILED(RowScan(ccx, visible, ChunkSizes{.maxChunks = kChunks}).Run(counter));
   counted.rows = std::move(counter.rows);
   return {};
 }

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "engines/clusters/centres.h"
+#include "engines/clusters/cluster_query.h"
 #include "engines/clusters/point_columns.h"
-#include "engines/clusters/question.h"
 #include "request/temporary.h"
 
 namespace zolt {
@@ -53,8 +53,8 @@ struct Membership {
   std::vector<std::int32_t> firstOfProcess{};
 };
 // Creates the table of rows and their clusters. Collective.
-Status MakeMemberTable(RequestContext& ccx, const Work& work, const ClusterQuestion& question,
-                       const Membership& membership, TemporaryTable& made);
+Status MakeMemberTable(RequestContext& ccx, const VisibleTable& visible, const ClusterQuery& query,
+                       const Membership& membership, TemporaryTable& newTable);
 
 // The number of rows of each cluster with each level of some columns.
 struct ClusterLevels {
@@ -65,7 +65,7 @@ struct ClusterLevels {
   std::size_t Count() const;  // total number of levels
 };
 // Collective.
-Status CountLevels(RequestContext& ccx, const Work& work, const std::vector<Text>& names,
+Status CountLevels(RequestContext& ccx, const VisibleTable& visible, const std::vector<Text>& names,
                    const Membership& membership, std::size_t clusters, ClusterLevels& counted);
 
 }  // namespace zolt

@@ -4,14 +4,14 @@
 #include <cmath>
 
 #include "host/api/missing.h"
-#include "scan/present_rows.h"
+#include "scan/missing_value_filter.h"
 
 namespace zolt {
 
-Status PointColumns::Find(RequestContext& ccx, const Work& work, std::span<const FormattedColumn> wanted,
-                          const TermRules* rules) {
+Status PointColumns::Find(RequestContext& ccx, const VisibleTable& visible,
+                          std::span<const FormattedColumn> wanted, const TermRules* rules) {
   for (const FormattedColumn& column : wanted) {
-    const ValuePlace place = PlaceOf(*column.column);
+    const ValueLocation place = PlaceOf(*column.column);
     if (rules && place.isText) {
       documents.push_back(place);
       continue;
@@ -19,12 +19,12 @@ Status PointColumns::Find(RequestContext& ccx, const Work& work, std::span<const
     LevelList levels;
     if (place.isText) {
       GroupBy groupBy;
-      RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, work, column); }));
-      RETURN_IF_FAILED(ListLevels(ccx, work, groupBy, levels));
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, visible, column); }));
+      RETURN_IF_FAILED(ListLevels(ccx, visible, groupBy, levels));
     }
     columns.push_back({column, place, std::move(levels)});
   }
-  return documents.empty() ? Status() : DocumentTerms::Find(ccx, work, documents, *rules, terms);
+  return documents.empty() ? Status() : DocumentTerms::Find(ccx, visible, documents, *rules, terms);
 }
 
 PointReader::PointReader(const PointColumns& itsColumns) : columns(itsColumns) {
@@ -47,7 +47,7 @@ void PointReader::Read(const SelectedRows& rows, double* points, bool* arePoints
     }
     for (std::size_t i = 0; i < rows.Size(); ++i) arePoints[i] &= !std::isnan(points[i]);
   }
-  for (const ValuePlace& document : columns.documents) {
+  for (const ValueLocation& document : columns.documents) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       arePoints[i] &= HasValue(document, rows.Row(i), document.isComputed ? rows.Computed(i) : nullptr);
     }

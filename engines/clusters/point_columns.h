@@ -19,12 +19,12 @@ class PointColumns {
  public:
   struct Column {
     FormattedColumn source;
-    ValuePlace place;
+    ValueLocation place;
     LevelList levels;  // of a text column
   };
 
   // With `documents`, text columns are documents. Collective.
-  Status Find(RequestContext& ccx, const Work& work, std::span<const FormattedColumn> wanted,
+  Status Find(RequestContext& ccx, const VisibleTable& visible, std::span<const FormattedColumn> wanted,
               const TermRules* documents = nullptr);
 
   // The columns with a coordinate of their own, which come first.
@@ -37,7 +37,7 @@ class PointColumns {
 
   std::vector<Column> columns;
   std::shared_ptr<const DocumentTerms> terms;
-  std::vector<ValuePlace> documents;  // text columns without a coordinate of their own
+  std::vector<ValueLocation> documents;  // text columns without a coordinate of their own
 };
 
 // Not thread-safe.

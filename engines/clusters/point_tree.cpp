@@ -65,7 +65,7 @@ std::vector<PointTree::Node> PointTree::Cut(std::size_t count) const {
   return nodes;
 }
 
-Status PointTree::Build(WorkerPool& pool, std::size_t itsDimension, std::span<const double> points,
+Status PointTree::Build(ThreadPool& pool, std::size_t itsDimension, std::span<const double> points,
                         Distance itsKind) {
   static_cast<BoxDistances&>(*this) = BoxDistances(itsDimension, itsKind);
   const std::size_t count = points.size() / dimension,

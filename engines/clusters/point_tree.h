@@ -26,7 +26,7 @@
 
 #include "host/api/interruption.h"
 #include "numeric/statistics/distances.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -84,7 +84,7 @@ class PointTree : public BoxDistances {
       : BoxDistances(distances), boxes(std::move(itsBoxes)) {}
 
   // `points` has one row per point. Without points there are no nodes.
-  Status Build(WorkerPool& pool, std::size_t itsDimension, std::span<const double> points, Distance itsKind);
+  Status Build(ThreadPool& pool, std::size_t itsDimension, std::span<const double> points, Distance itsKind);
 
   std::size_t Size() const { return order.size(); }
   Node Root() const { return {0, 0, static_cast<std::uint32_t>((NodeCount() + 1) / 2)}; }
@@ -104,7 +104,7 @@ class PointTree : public BoxDistances {
     return point;
   }
   // A point whose neighbours are searched.
-  struct Seeker {
+  struct QueryPoint {
     std::uint32_t place;
     const double* point;
   };
@@ -115,7 +115,7 @@ class PointTree : public BoxDistances {
     for (std::size_t place = Begin(node); place < End(node); ++place) {
       CheckInterruption();
       Copy(place, point.data());
-      visit(Seeker{static_cast<std::uint32_t>(place), point.data()});
+      visit(QueryPoint{static_cast<std::uint32_t>(place), point.data()});
     }
   }
   double Coordinate(std::size_t place, std::size_t i) const {

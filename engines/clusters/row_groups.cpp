@@ -4,7 +4,7 @@
 #include <limits>
 #include <numeric>
 
-#include "engines/clusters/lots.h"
+#include "engines/clusters/random_draws.h"
 #include "host/api/interruption.h"
 #include "scan/scan.h"
 
@@ -16,31 +16,31 @@ constexpr std::size_t kRowsPerJob = 64;
 
 struct PointCollector {
   const PointColumns& columns;
-  PerWorker<PointReader>& readers;
+  PerThread<PointReader>& readers;
   PointReader* reader = nullptr;
   std::vector<double> read{};
-  std::vector<HeldPoints> pieces{};  // in row order
+  std::vector<LocalPoints> chunks{};  // in row order
 
-  void Begin(Worker& thread) {
+  void Begin(PoolThread& thread) {
     reader = &readers.Of(thread, columns);
     read.resize(columns.Dimension() * SelectedRows::kMost);
-    pieces.resize(1);
+    chunks.resize(1);
   }
   void Add(const SelectedRows& rows) {
-    HeldPoints& piece = pieces.front();
+    LocalPoints& chunk = chunks.front();
     bool arePoints[SelectedRows::kMost];
     reader->ReadAll(rows, read.data(), arePoints);
-    AskForRoom(piece.numbers, piece.numbers.size() + read.size());
+    ReserveMemory(chunk.numbers, chunk.numbers.size() + read.size());
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (!arePoints[i]) continue;
-      piece.rows.push_back(rows.Number(i));
+      chunk.rows.push_back(rows.Number(i));
       for (std::size_t k = 0; k < columns.Dimension(); ++k) {
-        piece.numbers.push_back(read[k * SelectedRows::kMost + i]);
+        chunk.numbers.push_back(read[k * SelectedRows::kMost + i]);
       }
     }
   }
   void Merge(PointCollector& other) {
-    std::ranges::move(other.pieces, std::back_inserter(pieces));
+    std::ranges::move(other.chunks, std::back_inserter(chunks));
     read = {};
   }
 };
@@ -89,10 +89,11 @@ class NeighbourCounts {
       ++counts.back().second;
       return;
     }
-    if (counts.size() >= most) most = std::max(most, 2 * ByGroup().size());  // most points have few groups
+    if (counts.size() >= most)
+      most = std::max(most, 2 * GroupedStates().size());  // most points have few groups
     counts.emplace_back(group, 1);
   }
-  const std::vector<Count>& ByGroup() {
+  const std::vector<Count>& GroupedStates() {
     std::ranges::sort(counts, {}, &Count::first);
     std::size_t size = 0;
     for (const Count& count : counts) {
@@ -115,16 +116,16 @@ class NeighbourCounts {
 // threads do so in parallel for a batch of points, whose points are then compared with each other.
 class Grouping {
  public:
-  Grouping(WorkerPool& threads, const HeldPoints& itsPoints, const GroupRules& itsRules)
+  Grouping(ThreadPool& threads, const LocalPoints& itsPoints, const GroupRules& itsRules)
       : pool(threads),
         points(itsPoints),
         rules(itsRules),
         order(points.Size()),
         groups(points.Size(), kUnknown),
         known(points.dimension) {
-    const Lots lots(points.dimension, rules.seed);
+    const RandomDraws draws(points.dimension, rules.seed);
     std::vector<double> drawn(points.Size());
-    for (std::size_t i = 0; i < points.Size(); ++i) drawn[i] = lots.Draw(points[i]);
+    for (std::size_t i = 0; i < points.Size(); ++i) drawn[i] = draws.Draw(points[i]);
     std::iota(order.begin(), order.end(), 0U);
     std::ranges::sort(order, [&](std::uint32_t a, std::uint32_t b) {
       return drawn[a] != drawn[b] ? drawn[a] < drawn[b] : a < b;
@@ -200,7 +201,7 @@ class Grouping {
     return ForEach(kTogether, first, [&](std::size_t i, std::size_t before) {
       compare(i, before);
       double best = rules.share;
-      for (const auto& [group, count] : near[i % kTogether].ByGroup()) {
+      for (const auto& [group, count] : near[i % kTogether].GroupedStates()) {
         if (count / sizes[group] > best) best = count / sizes[group], groups[i] = group;
       }
       if (groups[i] == kUnknown) {
@@ -212,8 +213,8 @@ class Grouping {
     });
   }
 
-  WorkerPool& pool;
-  const HeldPoints& points;
+  ThreadPool& pool;
+  const LocalPoints& points;
   const GroupRules& rules;
   std::vector<std::uint32_t> order, groups;  // point numbers, and groups by position in `order`
   PointList known;                           // leaders, or all points so far
@@ -223,7 +224,7 @@ constexpr double kNothing = 1e-12;  // distances below it count as 0
 
 // Splits the neighbours of one of its points off a group until the group is small enough. Identical points
 // stay together.
-void Divide(const HeldPoints& points, const GroupRules& rules, std::vector<std::uint32_t> group,
+void Divide(const LocalPoints& points, const GroupRules& rules, std::vector<std::uint32_t> group,
             double radius, std::vector<std::vector<std::uint32_t>>& divided) {
   const auto isSame = [&](std::uint32_t point) {
     return ComputeDist(points.dimension, points[point], points[group[0]], rules.distance) <= kNothing;
@@ -250,7 +251,7 @@ void Divide(const HeldPoints& points, const GroupRules& rules, std::vector<std::
 }
 
 // Chooses the medoid of a group, then arbitrary members: these are in random order.
-void ChooseRepresentatives(const HeldPoints& points, const GroupRules& rules,
+void ChooseRepresentatives(const LocalPoints& points, const GroupRules& rules,
                            std::span<const std::uint32_t> members, std::span<std::uint32_t> chosen) {
   constexpr std::size_t kMostCompared =
       4096;  // members; a sample is enough to find the medoid of a larger group
@@ -278,29 +279,30 @@ void ChooseRepresentatives(const HeldPoints& points, const GroupRules& rules,
 
 }  // namespace
 
-Status HoldPoints(RequestContext& ccx, const Work& work, const PointColumns& columns, HeldPoints& held) {
-  PerWorker<PointReader> readers(ccx.Workers());
+Status ReadPoints(RequestContext& ccx, const VisibleTable& visible, const PointColumns& columns,
+                  LocalPoints& held) {
+  PerThread<PointReader> readers(ccx.Threads());
   PointCollector collector{columns, readers};
-  RETURN_IF_FAILED(RowScan(ccx, work).Run(collector));
+  RETURN_IF_FAILED(RowScan(ccx, visible).Run(collector));
   const auto join = [&]() -> Status {
     std::size_t count = 0;
-    for (const HeldPoints& piece : collector.pieces) count += piece.rows.size();
+    for (const LocalPoints& chunk : collector.chunks) count += chunk.rows.size();
     if (count >= kUnknown) return ZOLT_E_NO_MEMORY;
     CheckInterruption(count * (columns.Dimension() + 1) * sizeof(double));
     held.dimension = columns.Dimension();
     held.numbers.reserve(count * columns.Dimension());
     held.rows.reserve(count);
-    for (HeldPoints& piece : collector.pieces) {
-      held.numbers.insert(held.numbers.end(), piece.numbers.begin(), piece.numbers.end());
-      held.rows.insert(held.rows.end(), piece.rows.begin(), piece.rows.end());
-      piece = {};
+    for (LocalPoints& chunk : collector.chunks) {
+      held.numbers.insert(held.numbers.end(), chunk.numbers.begin(), chunk.numbers.end());
+      held.rows.insert(held.rows.end(), chunk.rows.begin(), chunk.rows.end());
+      chunk = {};
     }
     return {};
   };
   return Agreed(ccx, [&] { return Supervise(ccx, join); });
 }
 
-Status FormGroups(WorkerPool& pool, const HeldPoints& points, const GroupRules& rules, RowGroups& groups) {
+Status FormGroups(ThreadPool& pool, const LocalPoints& points, const GroupRules& rules, RowGroups& groups) {
   groups.begins = groups.representativeBegins = {0};
   if (rules.radius <= kNothing) {
     if (rules.leastRows > 1) return {};

@@ -13,7 +13,7 @@
 namespace zolt {
 
 // The points of a process.
-struct HeldPoints {
+struct LocalPoints {
   std::size_t dimension = 1;
   std::vector<double> numbers;     // one point after the other
   std::vector<std::int64_t> rows;  // row number of each point within the process
@@ -23,7 +23,8 @@ struct HeldPoints {
 };
 
 // Reads the rows that have all coordinates. Collective.
-Status HoldPoints(RequestContext& ccx, const Work& work, const PointColumns& columns, HeldPoints& held);
+Status ReadPoints(RequestContext& ccx, const VisibleTable& visible, const PointColumns& columns,
+                  LocalPoints& held);
 
 struct GroupRules {
   Distance distance = Distance::Euclidean;
@@ -53,6 +54,6 @@ struct RowGroups {
 };
 
 // Groups the points of this process. The result depends on the seed, but not on the number of threads.
-Status FormGroups(WorkerPool& pool, const HeldPoints& points, const GroupRules& rules, RowGroups& groups);
+Status FormGroups(ThreadPool& pool, const LocalPoints& points, const GroupRules& rules, RowGroups& groups);
 
 }  // namespace zolt

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 
 namespace zolt {
 

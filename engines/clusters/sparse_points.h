@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "request/request.h"
-#include "scan/pieces.h"
+#include "scan/chunks.h"
 
 namespace zolt {
 
@@ -53,19 +53,19 @@ class SparsePoints {
   explicit SparsePoints(RequestContext& request) : ccx(request) {}
 
   // By row chunk. Rounding depends on how points are divided into chunks.
-  std::vector<std::vector<SparseRows>> pieces;
+  std::vector<std::vector<SparseRows>> chunks;
 
   // Returns the batch for the next point of a chunk.
-  static SparseRows& RoomIn(std::vector<SparseRows>& piece) {
-    return piece.empty() || piece.back().Size() == SparseRows::kMost ? piece.emplace_back() : piece.back();
+  static SparseRows& RoomIn(std::vector<SparseRows>& chunk) {
+    return chunk.empty() || chunk.back().Size() == SparseRows::kMost ? chunk.emplace_back() : chunk.back();
   }
 
   template <typename Accumulator>
   Status Run(Accumulator& total) {
-    return RunTogether(ccx, total, [&] {
-      return RunPieces(ccx.Workers(), pieces.size(), total,
-                       [&](Worker& thread, std::size_t i, Accumulator& part) {
-                         for (const SparseRows& rows : pieces[i]) {
+    return RunOnAllProcesses(ccx, total, [&] {
+      return RunChunks(ccx.Threads(), chunks.size(), total,
+                       [&](PoolThread& thread, std::size_t i, Accumulator& part) {
+                         for (const SparseRows& rows : chunks[i]) {
                            if (thread.MustStop()) break;
                            part.Add(rows);
                          }

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "engines/clusters/dealt_points.h"
+#include "engines/clusters/distributed_points.h"
 #include "engines/clusters/find_clusters.h"
 #include "engines/clusters/row_groups.h"
 #include "scan/merge_objects.h"
@@ -17,8 +17,8 @@ namespace zolt {
 
 struct ClusterTask {
   RequestContext& ccx;
-  const Work& work;
-  const ClusterQuestion& question;
+  const VisibleTable& visible;
+  const ClusterQuery& query;
   ClusterResult& result;
   std::uint64_t seed;
 
@@ -29,11 +29,13 @@ struct ClusterTask {
   }
 
   std::size_t Dimension() const { return result.columns.Dimension(); }
-  std::size_t RowCount() const { return static_cast<std::size_t>(work.file->LocalRows()); }  // of the process
+  std::size_t RowCount() const {
+    return static_cast<std::size_t>(visible.file->LocalRows());
+  }  // of the process
 };
 
 // All are collective.
-Status ClusterAroundCentres(const ClusterTask& task);
+Status ClusterByKMeans(const ClusterTask& task);
 Status ClusterByDistance(const ClusterTask& task);
 Status ClusterByDensity(const ClusterTask& task);
 
@@ -49,19 +51,19 @@ class GroupedPoints {
   Status ToRows(std::vector<std::int32_t>& clusters) const;
   bool AreMoved() const { return areMoved; }
 
-  HeldPoints points;
+  LocalPoints points;
   RowGroups groups;
 
  private:
   Status Move();
 
   const ClusterTask& task;
-  const Team team{task.ccx.Workers(), &task.ccx.Grid()};
-  DealtPoints dealt{team};
+  const TaskGroup taskGroup{task.ccx.Threads(), &task.ccx.Grid()};
+  DistributedPoints distributed{taskGroup};
   bool areMoved = false;
 };
 // Creates the table of members and counts levels, as far as the client requests these.
-Status TellMembers(const ClusterTask& task, const Membership& membership, std::size_t clusters);
+Status ReportMembers(const ClusterTask& task, const Membership& membership, std::size_t clusters);
 
 // Appends the values of all processes to those of the last one, in rank order.
 template <typename Value>
@@ -75,7 +77,7 @@ Status Gather(Communicator& grid, std::vector<Value>& values) {
     KeepFirst(status, ReceiveWhole(grid, bytes, rank, kTag));
     const auto append = [&] {
       const std::size_t before = values.size(), count = bytes.size() / sizeof(Value);
-      AskForRoom(values, before + count);
+      ReserveMemory(values, before + count);
       values.resize(before + count);
       std::ranges::copy(bytes, std::as_writable_bytes(std::span(values).subspan(before)).begin());
       return Status();

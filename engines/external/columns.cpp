@@ -50,7 +50,7 @@ qjVar ReadColumn(const ExtColumn& declared) {
 
 }  // namespace
 
-ExtColumn ShowColumn(const qjVar& column) {
+ExtColumn ToExtColumn(const qjVar& column) {
   ExtColumn shown{};
   shown.type = column.type == qjVar::kNumeric ? qjVar::kNumeric : qjVar::kCharacter;
   shown.name = column.name.data();
@@ -65,7 +65,7 @@ ExtColumn ShowColumn(const qjVar& column) {
   return shown;
 }
 
-Status FindDeclared(const ExtCtx& ctx, std::span<const ExtColumn>& declared) {
+Status ReadDeclaredColumns(const ExtCtx& ctx, std::span<const ExtColumn>& declared) {
   if (ctx.declaredCount < 0 || (ctx.declaredCount > 0 && !ctx.declaredColumns))
     return ZOLT_E_EXTACTION_OUTPUT;
   declared = {ctx.declaredColumns, static_cast<std::size_t>(ctx.declaredCount)};
@@ -80,7 +80,7 @@ Status ReadColumns(std::span<const ExtColumn> declared, std::int32_t recordLengt
     qjVar read = ReadColumn(column);
     Text name(NameOf(column));
     ReplaceNonCharacters(name);
-    GiveName(name, columns, read);
+    SetUniqueName(name, columns, read);
     read.tag = static_cast<std::int32_t>(columns.size()) + 1;
     columns.AddVar(std::move(read));
   }
@@ -93,7 +93,7 @@ Text JoinTexts(std::span<const ExtColumn> columns) {
   return texts;
 }
 
-Status ShowTexts(std::span<ExtColumn> columns, TextView texts) {
+Status AssignTexts(std::span<ExtColumn> columns, TextView texts) {
   const auto take = [&texts](const QJChar*& text, std::int64_t length) {
     if (length < 0 || std::cmp_greater(length, texts.size())) return false;
     text = length > 0 ? texts.data() : nullptr;

@@ -16,17 +16,17 @@ namespace zolt {
 constexpr std::int64_t InWords(std::int64_t bytes) { return (bytes + 7) / 8 * 8; }
 
 // The result refers to the texts of `column`, which must outlive it.
-ExtColumn ShowColumn(const qjVar& column);
+ExtColumn ToExtColumn(const qjVar& column);
 
 // Returns the columns that a module has declared for its output. Fails with ZOLT_E_EXTACTION_OUTPUT if they
 // are invalid, like the next function.
-Status FindDeclared(const ExtCtx& ctx, std::span<const ExtColumn>& declared);
+Status ReadDeclaredColumns(const ExtCtx& ctx, std::span<const ExtColumn>& declared);
 // Reads the columns of the output table that a module declares, with their offsets in a row.
 Status ReadColumns(std::span<const ExtColumn> declared, std::int32_t recordLength, qjVarList& columns);
 
 // Concatenates names and formats of columns to send them to another process; the columns are sent separately.
 Text JoinTexts(std::span<const ExtColumn> columns);
 // Makes the columns refer to these texts. Fails unless the lengths in the columns match.
-Status ShowTexts(std::span<ExtColumn> columns, TextView texts);
+Status AssignTexts(std::span<ExtColumn> columns, TextView texts);
 
 }  // namespace zolt

@@ -32,16 +32,16 @@ struct StartMessage {
 };
 static_assert(sizeof(StartMessage) == 16);
 // Sent to a program instead of StartMessage, followed by the secret.
-struct InvitationMessage {
+struct ProgramStartMessage {
   std::int32_t length = 4 * 1 + 16;
   std::int32_t version = 8;
   std::int32_t lastProcess = 0;
   std::int32_t port = 0;
 };
-static_assert(sizeof(InvitationMessage) == 16);
+static_assert(sizeof(ProgramStartMessage) == 16);
 enum class ProcessOrder : std::int64_t { Stop = 0, TellAlive = 1 };
 
-struct MessageHead {
+struct MessageHeader {
   std::int32_t length;  // bytes, including the header
   std::int32_t code;
 };
@@ -64,7 +64,7 @@ inline constexpr std::int32_t releasePartition = 210;
 inline constexpr std::int32_t releaseRowIterator = 211;
 inline constexpr std::int32_t releaseRow = 212;
 inline constexpr std::int32_t releaseRowLocation = 213;
-inline constexpr std::int32_t answer = 1000;  // added to the code of a request or an order
+inline constexpr std::int32_t result = 1000;  // added to the code of a request or an order
 inline constexpr std::int32_t failure = 10000;
 }  // namespace message
 
@@ -74,11 +74,11 @@ using Handle = std::uint64_t;
 // Followed by what it counts: name and code of the module, the texts for table, format catalogue and
 // argument, the columns, then their names and formats.
 struct InitProcess {
-  MessageHead head{sizeof(InitProcess), message::initProcess};
+  MessageHeader head{sizeof(InitProcess), message::initProcess};
   std::int32_t argumentChars = 0;
   std::int32_t columnCount = 0;
   std::int32_t columnTextBytes = 0;
-  std::int32_t workerCount = 0;
+  std::int32_t threadCount = 0;
   Handle request = 0;
   std::int64_t rowBytes = 0;        // of the values stored in rows
   std::int64_t computedValues = 0;  // after the stored ones, 8 bytes each
@@ -100,7 +100,7 @@ inline constexpr std::size_t kInitOfProgram =
 static_assert(offsetof(InitProcess, locale) == 48 && offsetof(InitProcess, tableEncoding) == 296);
 
 struct RunThread {
-  MessageHead head{sizeof(RunThread), message::runThread};
+  MessageHeader head{sizeof(RunThread), message::runThread};
   std::int32_t flags = 0;
   std::int32_t threadIndex = 0;
   Handle thread = 0;
@@ -112,7 +112,7 @@ inline constexpr std::size_t kRunOfProgram = 24;
 
 // Followed by an error message, then the columns of the output table, their names and formats.
 struct InitReply {
-  MessageHead head{sizeof(InitReply), message::initProcess + message::answer};
+  MessageHeader head{sizeof(InitReply), message::initProcess + message::result};
   std::int32_t columnCount = 0;
   std::int32_t columnTextBytes = 0;
   std::int32_t recordLength = 0;
@@ -124,7 +124,7 @@ static_assert(sizeof(InitReply) == 40);
 
 // The following replies also end with an error message.
 struct RunReply {
-  MessageHead head{sizeof(RunReply), message::runThread + message::answer};
+  MessageHeader head{sizeof(RunReply), message::runThread + message::result};
   std::int32_t reserved = 0;
   std::uint32_t status = 0;
   std::int64_t textChars = 0;
@@ -132,7 +132,7 @@ struct RunReply {
 static_assert(sizeof(RunReply) == 24);
 
 struct TermReply {
-  MessageHead head{sizeof(TermReply), message::termProcess + message::answer};
+  MessageHeader head{sizeof(TermReply), message::termProcess + message::result};
   std::uint32_t status = 0;
   std::int32_t reserved = 0;
   std::int64_t textChars = 0;
@@ -140,7 +140,7 @@ struct TermReply {
 static_assert(sizeof(TermReply) == 24);
 
 struct FailureReply {
-  MessageHead head{sizeof(FailureReply), message::failure};
+  MessageHeader head{sizeof(FailureReply), message::failure};
   std::uint32_t status = 0;
   std::int32_t reserved[3] = {};
   std::int32_t textChars = 0;
@@ -149,37 +149,37 @@ struct FailureReply {
 static_assert(sizeof(FailureReply) == 32);
 
 // A request of the module process. Data may follow.
-struct Question {
-  MessageHead head{};
+struct ModuleRequest {
+  MessageHeader head{};
   Handle of = 0;
   Handle older = 0;  // a record of the same kind that can be reused
 };
-static_assert(sizeof(Question) == 24);
+static_assert(sizeof(ModuleRequest) == 24);
 
-struct ShortAnswer {
-  MessageHead head{};
+struct StatusReply {
+  MessageHeader head{};
   std::uint32_t status = 0;
 };
-static_assert(sizeof(ShortAnswer) == 12);
+static_assert(sizeof(StatusReply) == 12);
 
-struct LongAnswer {
-  MessageHead head{};
+struct HandleReply {
+  MessageHeader head{};
   std::uint32_t status = 0;
   std::int32_t reserved = 0;
   Handle record = 0;
 };
-static_assert(sizeof(LongAnswer) == 24);
+static_assert(sizeof(HandleReply) == 24);
 
 // Followed by the rows: the stored values, each in whole words, then all computed values.
-struct RowsAnswer {
-  MessageHead head{sizeof(RowsAnswer), message::getNextRows + message::answer};
+struct RowsReply {
+  MessageHeader head{sizeof(RowsReply), message::getNextRows + message::result};
   std::uint32_t status = 0;
   std::int32_t reserved = 0;
   Handle row = 0;  // 0 after the last rows
   std::int32_t count = 0;
   std::int32_t reserved2 = 0;
 };
-static_assert(sizeof(RowsAnswer) == 32);
+static_assert(sizeof(RowsReply) == 32);
 
 }  // namespace zolt
 #pragma GCC diagnostic pop

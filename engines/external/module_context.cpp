@@ -159,16 +159,16 @@ struct ModuleContext::Calls {
   // Kinds 17 and 18 convert between the encoding of the session and characters, 19 and 20 between that of the
   // table and characters. One object converts both ways.
   static void* GetNLSPipeline(ExtCtx* ctx, std::int32_t kind) {
-    const Question& question = Of(ctx).question;
-    const Transcoder* const found = kind == 17 || kind == 18   ? question.session
-                                    : kind == 19 || kind == 20 ? question.encoding
+    const ModuleRequest& query = Of(ctx).query;
+    const Transcoder* const found = kind == 17 || kind == 18   ? query.session
+                                    : kind == 19 || kind == 20 ? query.encoding
                                                                : nullptr;
     return const_cast<Transcoder*>(found);
   }
-  static void* GetLocale(ExtCtx* ctx) { return const_cast<Locale*>(&Of(ctx).question.locale); }
+  static void* GetLocale(ExtCtx* ctx) { return const_cast<Locale*>(&Of(ctx).query.locale); }
 
   static std::int32_t GetInternalMagic(ExtCtx* ctx, void** value, std::int32_t wait) {
-    KeptValue& kept = Of(ctx).kept;
+    ModuleState& kept = Of(ctx).kept;
     const bool isTaken = kept.Take(&Of(ctx), wait != 0);
     *value = isTaken ? kept.value : nullptr;
     return isTaken;
@@ -177,21 +177,21 @@ struct ModuleContext::Calls {
   static void ReleaseInternalMagic(ExtCtx* ctx) { Of(ctx).kept.Release(&Of(ctx)); }
 };
 
-ModuleContext::ModuleContext(QJHandle& itsHost, KeptValue& itsKept, Question itsQuestion)
+ModuleContext::ModuleContext(QJHandle& itsHost, ModuleState& itsKept, ModuleRequest itsQuery)
     : ExtCtx{},
       host(itsHost),
       kept(itsKept),
-      question(std::move(itsQuestion)),
+      query(std::move(itsQuery)),
       memory(host.CreatePool("external")),
       rows([this](std::span<const std::byte> some) { return Add(some); }) {
-  for (const ExtColumn& column : question.columns) {
+  for (const ExtColumn& column : query.columns) {
     places.push_back(&column);
     offsets.push_back(column.offset);
   }
   interfaceVersion = 9;
   ExtCtx::pool = memory.get();
-  argumentLength = static_cast<std::int32_t>(question.argument.size());
-  argumentText = question.argument.data();
+  argumentLength = static_cast<std::int32_t>(query.argument.size());
+  argumentText = query.argument.data();
   variableCount = static_cast<std::int32_t>(places.size());
   variables = places.data();
   ExtCtx::AddBufToFile2 = Calls::AddBufToFile2;
@@ -202,12 +202,12 @@ ModuleContext::ModuleContext(QJHandle& itsHost, KeptValue& itsKept, Question its
   ExtCtx::GetInternalMagic = Calls::GetInternalMagic;
   ExtCtx::SetInternalMagic = Calls::SetInternalMagic;
   ExtCtx::ReleaseInternalMagic = Calls::ReleaseInternalMagic;
-  tableName = question.tableName.data();
-  tableNameLength = static_cast<std::int64_t>(question.tableName.size());
+  tableName = query.tableName.data();
+  tableNameLength = static_cast<std::int64_t>(query.tableName.size());
 }
 
 Status ModuleContext::CheckRows(std::int64_t bytes) const {
-  if (workerCount > 0 && rank == workerCount) return ZOLT_E_EXTACTION_APPEND_ON_ROOT;
+  if (threadCount > 0 && rank == threadCount) return ZOLT_E_EXTACTION_APPEND_ON_ROOT;
   if (bytes == 0) return {};
   return bytes > 0 && rowLength > 0 && bytes % rowLength == 0 ? Status() : ZOLT_E_EXTACTION_OUTPUT;
 }
@@ -217,10 +217,10 @@ Status ModuleContext::AddRows(std::span<const std::byte> some) {
   return Add(some);
 }
 
-Status ModuleContext::OpenPartitions(ThreadRows& from, std::unique_ptr<PartitionSupply>& partitions) {
+Status ModuleContext::OpenPartitions(ModuleRows& from, std::unique_ptr<PartitionSupply>& partitions) {
   const Status status = from.Open(partitions);
   if (status != ZOLT_E_EXTACTION_NOT_PARTITIONED) return status;
-  return Fail(status, RenderMessage(status, {TextView(question.tableName)}));
+  return Fail(status, RenderMessage(status, {TextView(query.tableName)}));
 }
 
 Status ModuleContext::Fail(Status status, const Text& message) {
@@ -230,7 +230,7 @@ Status ModuleContext::Fail(Status status, const Text& message) {
   return firstStatus = status;
 }
 
-Status ModuleContext::Settle(std::int32_t returned) {
+Status ModuleContext::FinalStatus(std::int32_t returned) {
   {
     const std::lock_guard guard(rowLock);
     const Status status = rows.Flush();
@@ -383,7 +383,7 @@ struct ModuleThread::Calls {
   }
 };
 
-ModuleThread::ModuleThread(ModuleContext& itsRequest, ThreadRows& itsRows, std::uint64_t itsFlags,
+ModuleThread::ModuleThread(ModuleContext& itsRequest, ModuleRows& itsRows, std::uint64_t itsFlags,
                            std::int32_t index, std::int32_t count)
     : ExtThreadCtx{},
       request(itsRequest),
@@ -416,10 +416,10 @@ ModuleThread::ModuleThread(ModuleContext& itsRequest, ThreadRows& itsRows, std::
 }
 
 Status ModuleThread::FindFormat(TextView text, ExtFormat*& format) {
-  const ModuleContext::Question& question = request.question;
+  const ModuleContext::ModuleRequest& query = request.query;
   if (!formatter) {
-    formatter.emplace(*question.encoding);
-    for (const Text& catalog : question.formatCatalogs) formatter->AddFormatCatalog(catalog);
+    formatter.emplace(*query.encoding);
+    for (const Text& catalog : query.formatCatalogs) formatter->AddFormatCatalog(catalog);
   }
   const auto parts = StripFormat(text, true);
   if (!parts) return ZOLT_E_UNKNOWN_FORMAT;
@@ -427,7 +427,7 @@ Status ModuleThread::FindFormat(TextView text, ExtFormat*& format) {
   loaded->format = formatter->GetFormat(parts->name, parts->decimals);
   if (!loaded->format) return ZOLT_E_UNKNOWN_FORMAT;
   loaded->formatter = &*formatter;
-  loaded->encoding = question.encoding;
+  loaded->encoding = query.encoding;
   loaded->name = parts->name;
   loaded->decimalsOfFormat = loaded->decimals = parts->decimals;
   loaded->width = parts->width;
@@ -442,7 +442,7 @@ Status ModuleThread::FindFormat(TextView text, ExtFormat*& format) {
 Status ModuleThread::Run(ExtRun* run) {
   const std::int32_t returned = run(this);
   records.clear();
-  const Status status = request.Settle(returned);
+  const Status status = request.FinalStatus(returned);
   return status.Failed() ? status : added.Flush();
 }
 

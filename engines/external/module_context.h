@@ -14,7 +14,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engines/external/kept_value.h"
+#include "engines/external/module_state.h"
 #include "engines/external/row_supply.h"
 #include "host/api/formats.h"
 #include "host/api/kernel.h"
@@ -53,7 +53,7 @@ class RowBuffer {
 
 class ModuleContext : public ExtCtx {
  public:
-  struct Question {
+  struct ModuleRequest {
     Text argument{};
     Text tableName{};
     std::vector<ExtColumn> columns{};
@@ -63,25 +63,25 @@ class ModuleContext : public ExtCtx {
     Locale locale;
   };
 
-  ModuleContext(QJHandle& host, KeptValue& itsKept, Question itsQuestion);
+  ModuleContext(QJHandle& host, ModuleState& itsKept, ModuleRequest itsQuery);
   virtual ~ModuleContext() { kept.Release(this); }
   ModuleContext(const ModuleContext&) = delete;
   ModuleContext& operator=(const ModuleContext&) = delete;
 
   // Returns the final status of an entry point that returned this code. A failure that the module has
   // reported takes precedence.
-  Status Settle(std::int32_t returned);
+  Status FinalStatus(std::int32_t returned);
   // To be called after `init`: allows the module to add rows of this length.
   void TakeRows(std::int32_t recordLength) { rowLength = recordLength; }
   Status CheckRows(std::int64_t bytes) const;
   Status AddRows(std::span<const std::byte> some);
-  Status OpenPartitions(ThreadRows& from, std::unique_ptr<PartitionSupply>& partitions);
+  Status OpenPartitions(ModuleRows& from, std::unique_ptr<PartitionSupply>& partitions);
   // Reports only the first failure to the client. Returns the status of the first failure.
   Status Fail(Status status, const Text& message);
 
   QJHandle& host;
-  KeptValue& kept;
-  const Question question;
+  ModuleState& kept;
+  const ModuleRequest query;
 
  protected:
   virtual Status Add(std::span<const std::byte> some) = 0;  // thread-safe
@@ -106,7 +106,7 @@ class ModuleThread : public ExtThreadCtx {
   static constexpr std::uint64_t kPartitioned = 1;
   static constexpr std::uint64_t kPinned = 2;
 
-  ModuleThread(ModuleContext& itsRequest, ThreadRows& itsRows, std::uint64_t itsFlags, std::int32_t index,
+  ModuleThread(ModuleContext& itsRequest, ModuleRows& itsRows, std::uint64_t itsFlags, std::int32_t index,
                std::int32_t count);
 
   Status Run(ExtRun* run);
@@ -117,7 +117,7 @@ class ModuleThread : public ExtThreadCtx {
   Status FindFormat(TextView name, ExtFormat*& format);
 
   ModuleContext& request;
-  ThreadRows& rows;
+  ModuleRows& rows;
   const std::unique_ptr<QJPool> memory;
   RowBuffer added;
   std::optional<Formatter> formatter;

@@ -87,7 +87,7 @@ bool ReadUnlessWritten(const std::filesystem::path& file, std::vector<std::byte>
   constexpr Milliseconds kAtRest{100};
   constexpr std::size_t kBeginning = 4096;
   const Descriptor opened = OpenFile(file);
-  if (!opened || (!opened.HoldBackWriters() && HasChangedWithin(file, kAtRest))) return false;
+  if (!opened || (!opened.AcquireLease() && HasChangedWithin(file, kAtRest))) return false;
   const auto before = opened.Identity();
   const auto size = static_cast<std::size_t>(opened.Size());
   code.resize(std::min(size, kBeginning));

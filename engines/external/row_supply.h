@@ -13,7 +13,7 @@
 namespace zolt {
 
 // A batch of adjacent rows, valid until the next one is read.
-struct RowsAtHand {
+struct ModuleRowBatch {
   std::size_t count = 0;
   const char* first = nullptr;
   std::size_t rowLength = 0;
@@ -25,7 +25,7 @@ struct RowsAtHand {
 class RowSupply {
  public:
   virtual ~RowSupply() = default;
-  virtual Status Next(RowsAtHand& rows) = 0;  // no rows after the last batch
+  virtual Status Next(ModuleRowBatch& rows) = 0;  // no rows after the last batch
   virtual Status Restart() = 0;
 };
 
@@ -42,9 +42,9 @@ class PartitionSupply {
 };
 
 // The row access of one thread of a module.
-class ThreadRows {
+class ModuleRows {
  public:
-  virtual ~ThreadRows() = default;
+  virtual ~ModuleRows() = default;
   virtual Status Open(std::unique_ptr<RowSupply>& rows) = 0;
   virtual Status Open(std::unique_ptr<PartitionSupply>& partitions) = 0;
   virtual Status Add(std::span<const std::byte> rows) = 0;  // to the output table
@@ -109,7 +109,7 @@ class RowCursor {
   const char* row = nullptr;
   std::ptrdiff_t behind = 0;  // number of adjacent rows after this one
   const char* computed = nullptr;
-  RowsAtHand rows;
+  ModuleRowBatch rows;
   std::size_t next = 0;  // among the selected rows
   Status status;         // after a failure there are no more rows
 };

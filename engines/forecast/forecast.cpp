@@ -191,13 +191,13 @@ class Writer {
     reach = -reach;
   }
 
-  void Add(double expected, double variance, double fromHelpers = 0) {
+  void Add(double expected, double variance, double fromCovariates = 0) {
     const auto& [values, middle, scale, rounding, logDerivative, known] = *fit.scaled;
     const double value = middle + scale * expected;
     const double unit = areShares ? std::abs(value) : scale;
     const double deviation =
         IsMissing(error) ? kMissing
-                         : std::hypot(unit * error * std::sqrt(variance), scale * std::sqrt(fromHelpers));
+                         : std::hypot(unit * error * std::sqrt(variance), scale * std::sqrt(fromCovariates));
     const double ends[] = {value - reach * deviation, value + reach * deviation};
     if (!fit.model->ofLogs) return Put(value, deviation, ends[0], ends[1]);
     const double squared = deviation * deviation;
@@ -247,7 +247,7 @@ class Fits {
     if (!MayFit(model, plain.known, series, season)) return;
     const ScaledValues& scaled = model.ofLogs ? *logs : plain;
     const SmoothingShape shape{model.hasTrend, model.isDamped, season};
-    auto smoothing = std::make_unique<Smoothing>(Series{scaled.values, series.helpers}, shape);
+    auto smoothing = std::make_unique<Smoothing>(Series{scaled.values, series.covariates}, shape);
     smoothing->Fit();
     const double criterion = Criterion(*smoothing, scaled);
     all.push_back({&model, season, &scaled, std::move(smoothing), criterion});
@@ -282,14 +282,14 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
       std::ranges::count_if(values, [](double value) { return std::isfinite(value); }));
   // As many covariates as values would explain all of them by chance and suggest a forecast without errors.
   constexpr std::size_t kOtherParameters = 4;  // level, its weight, variance, and one degree of freedom
-  const bool isHelped = known > series.helpers.size() + kOtherParameters;
+  const bool isHelped = known > series.covariates.size() + kOtherParameters;
 
   const bool isLong = values.size() / 2 >= options.longSeason && options.longSeason > 1;
   const std::vector<bool> isIdle = FindIdleSteps(values, isLong ? options.longSeason : options.season);
   const double share =
       static_cast<double>(std::ranges::count(isIdle, false)) / static_cast<double>(isIdle.size());
 
-  const Fits fits({values, isHelped ? series.helpers : std::span<const Helper>()}, options);
+  const Fits fits({values, isHelped ? series.covariates : std::span<const Covariate>()}, options);
   const Fitted& best = fits.Best();
   Forecast forecast{.model = best.model->name, .season = best.season, .criterion = best.criterion};
   const Errors errors = ErrorsOf(best);
@@ -298,7 +298,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   for (const double expected : best.smoothing->Expected()) writer.Add(expected, 1);
   const Smoothing::Outlook ahead = LookAhead(fits.All(), best, steps - values.size(), share);
   for (std::size_t i = 0; i < ahead.values.size(); ++i) {
-    writer.Add(ahead.values[i], growth * ahead.variances[i], ahead.fromHelpers[i]);
+    writer.Add(ahead.values[i], growth * ahead.variances[i], ahead.fromCovariates[i]);
   }
   for (std::size_t i = 0; i < steps; ++i) {
     if (!isIdle[i % isIdle.size()]) continue;
@@ -307,22 +307,22 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   return forecast;
 }
 
-Helper MakeHelper(std::span<const double> values, const ForecastOptions& options) {
+Covariate ForecastCovariate(std::span<const double> values, const ForecastOptions& options) {
   const std::size_t known = KnownPart(values).size();
   const Forecast forecast = MakeForecast({values}, options);
-  Helper helper{{values.begin(), values.end()}, std::vector<double>(forecast.predicted.size())};
-  helper.values.resize(forecast.predicted.size());
+  Covariate covariate{{values.begin(), values.end()}, std::vector<double>(forecast.predicted.size())};
+  covariate.values.resize(forecast.predicted.size());
   const auto first = std::ranges::find_if(values, [](double value) { return std::isfinite(value); });
   double last = first == values.end() ? 0 : *first, variance = 0;
-  for (std::size_t i = 0; i < helper.values.size(); ++i) {
+  for (std::size_t i = 0; i < covariate.values.size(); ++i) {
     const bool isAhead = i >= known;
     const double value = isAhead ? forecast.predicted[i] : values[i];
     if (std::isfinite(value)) last = value;
     if (isAhead && std::isfinite(forecast.stdErr[i])) variance = forecast.stdErr[i] * forecast.stdErr[i];
-    helper.values[i] = last;
-    helper.variances[i] = variance;
+    covariate.values[i] = last;
+    covariate.variances[i] = variance;
   }
-  return helper;
+  return covariate;
 }
 
 }  // namespace zolt

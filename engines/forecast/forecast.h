@@ -31,6 +31,6 @@ struct Forecast {
 Forecast MakeForecast(const Series& series, const ForecastOptions& options);
 
 // Prepares a covariate for other series: forecasts it for the steps ahead. In gaps it keeps its last value.
-Helper MakeHelper(std::span<const double> values, const ForecastOptions& options);
+Covariate ForecastCovariate(std::span<const double> values, const ForecastOptions& options);
 
 }  // namespace zolt

@@ -34,14 +34,14 @@ class PeriodAxis : public Axis {
 
 }  // namespace
 
-Status FindPeriods(RequestContext& ccx, const Work& work, const FormattedColumn& column,
-                   FoundPeriods& found) {
+Status FindPeriods(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column,
+                   PeriodList& found) {
   GroupBy groupBy;
-  RETURN_IF_FAILED(groupBy.Add(ccx, work, column));
-  const ValuePlace time[] = {PlaceOf(*column.column)};
+  RETURN_IF_FAILED(groupBy.Add(ccx, visible, column));
+  const ValueLocation time[] = {PlaceOf(*column.column)};
   Groups<ColumnsPerGroup<SummaryStats>> groups;
   RETURN_IF_FAILED(
-      ScanGroups(ccx, work, groupBy, ColumnsPerGroup<SummaryStats>(time), groups, GroupsAt::General));
+      ScanGroups(ccx, visible, groupBy, ColumnsPerGroup<SummaryStats>(time), groups, GroupsAt::General));
   std::vector<Period> periods;
   const int general = ccx.Grid().Size() - 1;
   RETURN_IF_FAILED(Agreed(ccx, [&] {

@@ -9,12 +9,13 @@
 
 namespace zolt {
 
-struct FoundPeriods {
+struct PeriodList {
   std::shared_ptr<const Axis> axis;  // null if no row has a time
   std::vector<double> times;         // smallest time of each period, in ascending order
 };
 
 // Fails with ZOLT_E_INVALID_OPTION if texts of the format recur, such as weekdays. Collective.
-Status FindPeriods(RequestContext& ccx, const Work& work, const FormattedColumn& column, FoundPeriods& found);
+Status FindPeriods(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column,
+                   PeriodList& found);
 
 }  // namespace zolt

@@ -57,7 +57,7 @@ ZOLT_CLONES void AddProducts(const double* errors, std::size_t steps, std::size_
 Smoothing::Smoothing(const Series& itsSeries, const SmoothingShape& itsShape)
     : series(itsSeries),
       shape(itsShape),
-      columns(1 + 1 + shape.hasTrend + (shape.season - 1) + series.helpers.size()),
+      columns(1 + 1 + shape.hasTrend + (shape.season - 1) + series.covariates.size()),
       bounds(BoundsOf(shape)) {
   FindFilled();
 }
@@ -105,8 +105,8 @@ void Smoothing::FindStart(std::size_t begin) {
       const bool isKnown = !IsMissing(series.values[i]);
       if (isKnown) {
         error[0] = series.values[i];
-        for (std::size_t k = 0; k < series.helpers.size(); ++k)
-          error[column + k] = -series.helpers[k].values[i];
+        for (std::size_t k = 0; k < series.covariates.size(); ++k)
+          error[column + k] = -series.covariates[k].values[i];
       }
       const double damping = weights.damping;
       isKnown
@@ -156,7 +156,7 @@ void Smoothing::Run(std::size_t begin) {
     const double step = weights.damping * trend;
     double helped = 0;
     auto influence = next;
-    for (const Helper& helper : series.helpers) helped += *influence++ * helper.values[i];
+    for (const Covariate& covariate : series.covariates) helped += *influence++ * covariate.values[i];
     expected[i] = level + step + seasons[place] + helped;
     const double error = IsMissing(series.values[i]) ? 0 : series.values[i] - expected[i];
     sumOfSquares += error * error;
@@ -171,7 +171,7 @@ std::size_t Smoothing::FirstSearched() const {
   return series.values.size() - std::min(series.values.size(), kMostSearched);
 }
 
-double Smoothing::Evaluate(const Shares& wanted, std::size_t begin) {
+double Smoothing::Evaluate(const SearchParameters& wanted, std::size_t begin) {
   shares = wanted;
   const auto [ofLevel, ofTrend, ofSeason, damping] = shares;
   weights = {ofLevel, ofLevel * ofTrend, (1 - ofLevel) * ofSeason, damping};
@@ -182,7 +182,7 @@ double Smoothing::Evaluate(const Shares& wanted, std::size_t begin) {
 
 // Computes the derivatives of all errors with respect to the search parameters, without what the initial
 // states can compensate for.
-ZOLT_CLONES Smoothing::Surroundings Smoothing::LookAround(std::size_t begin) const {
+ZOLT_CLONES Smoothing::QuadraticModel Smoothing::FindQuadraticModel(std::size_t begin) const {
   const auto [share, trendShare, seasonShare, damping] = shares;
   const Four inLevel{1}, inTrend{trendShare, share}, inSeason{-seasonShare, 0, 1 - share};
   double itsTrend = shape.hasTrend ? solution[1] : 0;
@@ -210,7 +210,7 @@ ZOLT_CLONES Smoothing::Surroundings Smoothing::LookAround(std::size_t begin) con
     row += Padded(columns);
     if (++place == shape.season) place = 0;
   }
-  Surroundings found;
+  QuadraticModel found;
   Four slopes = together[0].now;
   for (std::size_t k = 1; k < columns; ++k) slopes += solution[k - 1] * together[k].now;
   std::array<std::vector<double>, 4> madeUp;
@@ -228,11 +228,11 @@ ZOLT_CLONES Smoothing::Surroundings Smoothing::LookAround(std::size_t begin) con
 
 void Smoothing::Fit() {
   // The sum of squares can have several local minima.
-  constexpr Shares kStarts[] = {
+  constexpr SearchParameters kStarts[] = {
       {0.1, 0.05, 0.1, 0.95}, {0.8, 0.05, 0.1, 0.95}, {0.1, 0.05, 0.8, 0.95}, {0.8, 0.6, 0.8, 0.85}};
   constexpr std::size_t kTried = 2;
   std::array<Point, std::size(kStarts)> starts;
-  std::ranges::transform(kStarts, starts.begin(), [this](Shares at) {
+  std::ranges::transform(kStarts, starts.begin(), [this](SearchParameters at) {
     for (std::size_t i = 0; i < at.size(); ++i) at[i] = std::clamp(at[i], bounds.low[i], bounds.high[i]);
     return Point{Evaluate(at, FirstSearched()), at};
   });
@@ -250,7 +250,7 @@ Smoothing::Point Smoothing::Search(Point from) {
   auto& [least, at] = from;
   const std::size_t begin = FirstSearched();
   Evaluate(at, begin);
-  Surroundings around = LookAround(begin);
+  QuadraticModel around = FindQuadraticModel(begin);
   double caution = 1e-3;
   Effort effort;
   for (int step = 0; step < kMostSteps; ++step) {
@@ -262,17 +262,18 @@ Smoothing::Point Smoothing::Search(Point from) {
     caution *= isLess ? 0.1 : 10;
     if (!isLess) continue;
     from = {value, next};
-    around = LookAround(begin);
+    around = FindQuadraticModel(begin);
   }
   return from;
 }
 
 // Minimises the quadratic model within the bounds by coordinate descent. Returns the expected gain and the
 // new parameters. Larger values of `caution` give smaller steps.
-Smoothing::Point Smoothing::StepFrom(const Shares& from, const Surroundings& around, double caution) const {
+Smoothing::Point Smoothing::StepFrom(const SearchParameters& from, const QuadraticModel& around,
+                                     double caution) const {
   constexpr int kMostRounds = 100;
   constexpr double kExact = 1e-7;
-  Shares at = from, slopes = around.slopes;
+  SearchParameters at = from, slopes = around.slopes;
   double gain = 0, moved = 1;
   for (int round = 0; round < kMostRounds && moved > kExact; ++round) {
     moved = 0;
@@ -296,20 +297,20 @@ Smoothing::Outlook Smoothing::Continue(std::size_t steps, double share) const {
   double fading = 0, power = 1, variance = 1;
   Effort effort;
   for (std::size_t i = 1; i <= steps; ++i) {
-    effort.Spend(5 + series.helpers.size());
+    effort.Spend(5 + series.covariates.size());
     power *= weights.damping;
     fading += power;
     const std::size_t at = series.values.size() + i - 1;
-    double helped = 0, fromHelpers = 0;
-    auto influence = solution.end() - std::ssize(series.helpers);
-    for (const auto& [values, variances] : series.helpers) {
+    double helped = 0, fromCovariates = 0;
+    auto influence = solution.end() - std::ssize(series.covariates);
+    for (const auto& [values, variances] : series.covariates) {
       helped += *influence * values[at];
-      fromHelpers += *influence * *influence * variances[at];
+      fromCovariates += *influence * *influence * variances[at];
       ++influence;
     }
     ahead.values.push_back(level + fading * trend + seasons[at % season] + helped);
     ahead.variances.push_back(variance);
-    ahead.fromHelpers.push_back(fromHelpers);
+    ahead.fromCovariates.push_back(fromCovariates);
     const bool isSeason = season > 1 && i % season == 0;
     const double passedOn = weights.level + weights.trend * fading + (isSeason ? weights.season : 0);
     variance += passedOn * passedOn * (isSeason ? 1 : share);

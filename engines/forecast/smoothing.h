@@ -25,7 +25,7 @@ struct SmoothingShape {
 };
 
 // A covariate: another series that explains part of this one. It has no gaps and includes the steps ahead.
-struct Helper {
+struct Covariate {
   std::vector<double> values;
   std::vector<double> variances;  // 0 where the value is known
 };
@@ -33,15 +33,15 @@ struct Helper {
 // Missing values have expected values like others, but don't change the states.
 struct Series {
   std::span<const double> values;
-  std::span<const Helper> helpers{};
+  std::span<const Covariate> covariates{};
 };
 
 class Smoothing {
  public:
   struct Outlook {
     std::vector<double> values;
-    std::vector<double> variances;    // relative to the error variance
-    std::vector<double> fromHelpers;  // variance due to uncertain covariates
+    std::vector<double> variances;       // relative to the error variance
+    std::vector<double> fromCovariates;  // variance due to uncertain covariates
   };
 
   Smoothing(const Series& itsSeries, const SmoothingShape& itsShape);
@@ -57,18 +57,18 @@ class Smoothing {
  private:
   // The search parameters, each within bounds: the weight of the level; the trend's weight as a share of it;
   // the season's weight as a share of the rest; and the damping factor of the trend.
-  using Shares = std::array<double, 4>;
-  using Point = std::pair<double, Shares>;  // with its sum of squares, or its expected gain
+  using SearchParameters = std::array<double, 4>;
+  using Point = std::pair<double, SearchParameters>;  // with its sum of squares, or its expected gain
   struct Bounds {
-    Shares low{}, high{};
+    SearchParameters low{}, high{};
   };
   struct Weights {
     double level, trend, season, damping;
   };
   // Local quadratic model of the sum of squares: x'Ax + 2b'x.
-  struct Surroundings {
-    std::array<Shares, 4> products{};
-    Shares slopes{};
+  struct QuadraticModel {
+    std::array<SearchParameters, 4> products{};
+    SearchParameters slopes{};
   };
 
   std::size_t WeightCount() const {
@@ -77,12 +77,12 @@ class Smoothing {
   void FindFilled();
   std::size_t FirstSearched() const;
   static Bounds BoundsOf(const SmoothingShape& shape);
-  double Evaluate(const Shares& wanted, std::size_t begin);
+  double Evaluate(const SearchParameters& wanted, std::size_t begin);
   void FindStart(std::size_t begin);
   void Solve();
   void Run(std::size_t begin);
-  Surroundings LookAround(std::size_t begin) const;
-  Point StepFrom(const Shares& from, const Surroundings& around, double caution) const;
+  QuadraticModel FindQuadraticModel(std::size_t begin) const;
+  Point StepFrom(const SearchParameters& from, const QuadraticModel& around, double caution) const;
   Point Search(Point from);
 
   const Series series;
@@ -94,7 +94,7 @@ class Smoothing {
   std::vector<bool> isFilled;
   std::size_t lastFilled = 0, idle = 0;
 
-  Shares shares{};
+  SearchParameters shares{};
   Weights weights{};
   std::vector<double> states, errors, products, matrix, solution;
   std::vector<double> seasons, expected;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "engines/graphs/deal_vertices.h"
+#include "engines/graphs/distribute_vertices.h"
 #include "host/api/interruption.h"
 #include "numeric/random/hash.h"
 #include "runtime/util/numbering.h"
@@ -75,16 +75,16 @@ class LabelCounts {
 // longer.
 class UpdateSchedule {
  public:
-  Status Find(const Team& team, const GraphView& graph, std::int32_t way) {
-    members = static_cast<std::size_t>(team.Size());
-    AskForRoom(turnOf, graph.size);
+  Status Find(const TaskGroup& taskGroup, const GraphView& graph, std::int32_t way) {
+    members = static_cast<std::size_t>(taskGroup.Size());
+    ReserveMemory(turnOf, graph.size);
     turnOf.resize(graph.size);
-    if (team.IsLast()) Choose(graph, way);
-    RETURN_IF_FAILED(team.TellInPlace(std::span(turnOf)));
-    team.TellLittle(count);
-    team.TellLittle(shared);
+    if (taskGroup.IsLast()) Choose(graph, way);
+    RETURN_IF_FAILED(taskGroup.BroadcastInPlace(std::span(turnOf)));
+    taskGroup.BroadcastPlain(count);
+    taskGroup.BroadcastPlain(shared);
     ends.resize(ListOf(count, 0) + 2);
-    const auto listOf = [&](std::uint32_t vertex) { return ListOf(turnOf[vertex], DealtTo(vertex)); };
+    const auto listOf = [&](std::uint32_t vertex) { return ListOf(turnOf[vertex], KeyOwners(vertex)); };
     for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) ++ends[listOf(vertex) + 2];
     std::partial_sum(ends.begin(), ends.end(), ends.begin());
     vertices.resize(graph.size);
@@ -94,7 +94,7 @@ class UpdateSchedule {
   }
 
   std::size_t OwnerOf(std::uint32_t vertex) const {
-    return turnOf[vertex] < shared ? DealtTo(vertex) : members - 1;
+    return turnOf[vertex] < shared ? KeyOwners(vertex) : members - 1;
   }
   // The first vertex of each process that takes part in a turn, then the end.
   std::span<const std::size_t> BeginsOf(std::uint32_t turn) const {
@@ -118,7 +118,7 @@ class UpdateSchedule {
     while (shared < count && work[shared] >= kWorthOthers) ++shared;
   }
   // Distributes vertices in small blocks, since colours aren't evenly distributed over vertex numbers.
-  std::size_t DealtTo(std::uint32_t vertex) const {
+  std::size_t KeyOwners(std::uint32_t vertex) const {
     return vertex / 64 % static_cast<std::uint32_t>(members);
   }
   std::size_t ListOf(std::uint32_t turn, std::size_t process) const {
@@ -192,9 +192,10 @@ void JoinSmallest(const GraphView& graph, std::uint32_t most, std::span<std::uin
 // have all labels.
 class LabelPropagation {
  public:
-  LabelPropagation(const Team& itsTeam, const GraphView& itsGraph, const UpdateSchedule& itsTurns, Tie itsTie)
-      : team(itsTeam), graph(itsGraph), turns(itsTurns), tie(itsTie), counts(team.Workers()) {
-    AskForRoom(labels, graph.size);
+  LabelPropagation(const TaskGroup& itsTaskGroup, const GraphView& itsGraph, const UpdateSchedule& itsTurns,
+                   Tie itsTie)
+      : taskGroup(itsTaskGroup), graph(itsGraph), turns(itsTurns), tie(itsTie), counts(taskGroup.Threads()) {
+    ReserveMemory(labels, graph.size);
     labels.reserve(graph.size);
     for (std::uint32_t vertex = 0; vertex < graph.size; ++vertex) labels.push_back({vertex, 0});
     next.resize(graph.size);
@@ -202,8 +203,8 @@ class LabelPropagation {
 
   // Updates vertices sequentially, on one thread of the last process.
   Status RunOneByOne() {
-    if (!team.IsLast()) return {};
-    return team.Workers().Run(1, [&](Worker& thread) {
+    if (!taskGroup.IsLast()) return {};
+    return taskGroup.Threads().Run(1, [&](PoolThread& thread) {
       for (std::size_t i = 0; i < graph.size; ++i) {
         if (i % kLabelsOfAJob == 0 && thread.MustStop()) break;
         FindLabels(thread, i, i + 1);
@@ -213,27 +214,27 @@ class LabelPropagation {
     });
   }
   Status RunTurns() {
-    const auto rank = static_cast<std::size_t>(team.Rank());
+    const auto rank = static_cast<std::size_t>(taskGroup.Rank());
     for (std::uint32_t turn = 0; turn < turns.shared; ++turn) {
       const std::span<const std::size_t> begins = turns.BeginsOf(turn);
       RETURN_IF_FAILED(FindLabelsInParallel(begins[rank], begins[rank + 1]));
-      RETURN_IF_FAILED(team.Agree());
-      team.ShareFrom(std::span(next), begins);
+      RETURN_IF_FAILED(taskGroup.Agree());
+      taskGroup.ShareRange(std::span(next), begins);
       ApplyLabels(begins.front(), begins.back());
     }
-    for (std::uint32_t turn = turns.shared; team.IsLast() && turn < turns.count; ++turn) {
+    for (std::uint32_t turn = turns.shared; taskGroup.IsLast() && turn < turns.count; ++turn) {
       const std::span<const std::size_t> begins = turns.BeginsOf(turn);
       RETURN_IF_FAILED(FindLabelsInParallel(begins.front(), begins.back()));
       ApplyLabels(begins.front(), begins.back());
     }
     if (turns.shared == 0) return {};
     const std::size_t rest = turns.BeginsOf(turns.shared - 1).back();
-    RETURN_IF_FAILED(team.TellInPlace(std::span(next).subspan(rest)));
+    RETURN_IF_FAILED(taskGroup.BroadcastInPlace(std::span(next).subspan(rest)));
     ApplyLabels(rest, graph.size);
     return {};
   }
   // Whether any process has changed a label since the last call.
-  bool HasChanged() { return !team.AreAll(!hasChanged.exchange(false)); }
+  bool HasChanged() { return !taskGroup.AreAll(!hasChanged.exchange(false)); }
 
   std::vector<Label> labels;  // by vertex
 
@@ -241,15 +242,15 @@ class LabelPropagation {
   // The following functions process the vertices from `begin` to `end` of the schedule.
   Status FindLabelsInParallel(std::size_t begin, std::size_t end) {
     std::atomic<std::size_t> taken = begin;
-    const std::size_t threads = std::min((end - begin) / kLabelsOfAJob + 1, team.Workers().Size());
-    return team.Workers().Run(threads, [&](Worker& thread) {
+    const std::size_t threads = std::min((end - begin) / kLabelsOfAJob + 1, taskGroup.Threads().Size());
+    return taskGroup.Threads().Run(threads, [&](PoolThread& thread) {
       for (std::size_t i; (i = taken.fetch_add(kLabelsOfAJob)) < end && !thread.MustStop();) {
         FindLabels(thread, i, std::min(i + kLabelsOfAJob, end));
       }
       return Status();
     });
   }
-  void FindLabels(Worker& thread, std::size_t begin, std::size_t end) {
+  void FindLabels(PoolThread& thread, std::size_t begin, std::size_t end) {
     LabelCounts& its = counts.Of(thread, graph.size);
     bool differ = false;
     for (std::size_t i = begin; i < end; ++i) {
@@ -262,27 +263,27 @@ class LabelPropagation {
     for (std::size_t i = begin; i < end; ++i) labels[turns.vertices[i]] = next[i];
   }
 
-  const Team& team;
+  const TaskGroup& taskGroup;
   const GraphView& graph;
   const UpdateSchedule& turns;
   const Tie tie;
-  PerWorker<LabelCounts> counts;
+  PerThread<LabelCounts> counts;
   std::vector<Label> next;  // in schedule order
   std::atomic<bool> hasChanged = false;
 };
 
 // Only the last process of the team gets the final labels.
-Status PropagateLabels(const Team& team, GraphView graph, const CommunityOptions& options,
+Status PropagateLabels(const TaskGroup& taskGroup, GraphView graph, const CommunityOptions& options,
                        std::vector<Label>& labels) {
   UpdateSchedule turns;
-  RETURN_IF_FAILED(turns.Find(team, graph, options.way));
+  RETURN_IF_FAILED(turns.Find(taskGroup, graph, options.way));
   Adjacency own;
-  RETURN_IF_FAILED(DealVertices(
-      team, [&](std::uint32_t vertex) { return turns.OwnerOf(vertex); }, graph, own));
-  LabelPropagation spreading(team, graph, turns, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
+  RETURN_IF_FAILED(DistributeVertices(
+      taskGroup, [&](std::uint32_t vertex) { return turns.OwnerOf(vertex); }, graph, own));
+  LabelPropagation spreading(taskGroup, graph, turns, options.keepsOwn ? Tie::KeepsOwn : Tie::ByRank);
   for (std::int32_t round = 0; round < options.mostRounds; ++round) {
     RETURN_IF_FAILED(options.way == options.OneByOne ? spreading.RunOneByOne() : spreading.RunTurns());
-    RETURN_IF_FAILED(team.Agree());
+    RETURN_IF_FAILED(taskGroup.Agree());
     if (!spreading.HasChanged()) break;
   }
   labels = std::move(spreading.labels);
@@ -291,17 +292,17 @@ Status PropagateLabels(const Team& team, GraphView graph, const CommunityOptions
 
 }  // namespace
 
-Status FindCommunities(const Team& team, const GraphView& graph, const CommunityOptions& options,
+Status FindCommunities(const TaskGroup& taskGroup, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found) {
   std::vector<Label> labels;
-  RETURN_IF_FAILED(PropagateLabels(team, graph, options, labels));
-  if (team.IsLast()) {
+  RETURN_IF_FAILED(PropagateLabels(taskGroup, graph, options, labels));
+  if (taskGroup.IsLast()) {
     if (options.mostRounds > 0 && !options.keepsOwn) JoinIsolated(graph, labels);
     std::ranges::transform(labels, found.begin(), &Label::number);
     const std::uint32_t count = NumberByFirstUse(found);
     if (options.most > 0) JoinSmallest(graph, static_cast<std::uint32_t>(options.most), found, count);
   }
-  return team.TellInPlace(found);
+  return taskGroup.BroadcastInPlace(found);
 }
 
 std::uint32_t ColorVertices(const GraphView& graph, std::span<std::uint32_t> colors) {

@@ -6,7 +6,7 @@
 #include <span>
 
 #include "engines/graphs/graph.h"
-#include "scan/team.h"
+#include "scan/task_group.h"
 
 namespace zolt {
 
@@ -28,7 +28,7 @@ struct CommunityOptions {
 
 // Finds the community of each vertex, numbered from 0 without gaps. Only the last process of the team needs
 // the edges; it sends the others those of their vertices. All processes get the result.
-Status FindCommunities(const Team& team, const GraphView& graph, const CommunityOptions& options,
+Status FindCommunities(const TaskGroup& taskGroup, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found);
 
 // Greedy colouring: gives neighbours different numbers, from 0 on. Returns the number of colours.

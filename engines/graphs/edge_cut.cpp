@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-bool CutFewEdges(std::span<const std::uint32_t> begins, std::span<const std::uint32_t> neighbours,
-                 std::uint32_t count, std::span<std::uint32_t> parts) {
+bool CutGraph(std::span<const std::uint32_t> begins, std::span<const std::uint32_t> neighbours,
+              std::uint32_t count, std::span<std::uint32_t> parts) {
   static_assert(sizeof(idx_t) == sizeof(std::uint32_t));
   // The library only reads these arrays.
   const auto numbers = [](std::span<const std::uint32_t> list) {

@@ -4,11 +4,11 @@
 #include <numeric>
 #include <ranges>
 
-#include "engines/graphs/deal_vertices.h"
-#include "groups/move_records.h"
+#include "engines/graphs/distribute_vertices.h"
 #include "host/api/interruption.h"
 #include "runtime/process/agree.h"
-#include "runtime/util/free_room.h"
+#include "runtime/util/free_memory.h"
+#include "sparse/move_records.h"
 
 namespace zolt {
 namespace {
@@ -20,7 +20,7 @@ constexpr std::size_t kVerticesOfAJob = 4096;
 class Neighbours {
  public:
   // Each process builds the lists of some vertices, and the last one gets them all. Collective.
-  Status Find(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+  Status Find(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
               std::uint32_t vertices) {
     if (vertices >= std::uint32_t{1} << 31)
       return ZOLT_E_NO_MEMORY;  // there are two matrix columns for each vertex
@@ -40,7 +40,7 @@ class Neighbours {
       CheckInterruption(counts.size() * sizeof(std::size_t));
       begins.reserve(counts.size() + 1);
       for (const std::uint32_t count : counts) begins.push_back(begins.back() + count);
-      FreeRoom(counts);
+      FreeMemory(counts);
       return Status();
     });
   }
@@ -50,27 +50,27 @@ class Neighbours {
 
  private:
   // Adds each edge in reverse, so that the matrix row of a vertex has all its edges.
-  static Status AddOtherEnds(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+  static Status AddOtherEnds(ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                              std::uint32_t vertices) {
     return RunJobs(pool, edges.size(), edges.size(), [&](std::size_t i) {
       std::vector<GraphEdge>& list = edges[i];
       std::erase_if(list, [](const GraphEdge& edge) { return edge.row == edge.column; });
       const std::size_t count = list.size();
-      AskForRoom(list, 2 * count);
+      ReserveMemory(list, 2 * count);
       list.resize(2 * count);
       for (std::size_t k = 0; k < count; ++k) list[count + k] = {list[k].column, vertices + list[k].row, {}};
       return Status();
     });
   }
   // Builds the lists of the vertices from `begin` to `end`.
-  Status FindThose(WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t begin,
+  Status FindThose(ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges, std::uint32_t begin,
                    std::uint32_t end, std::uint32_t vertices) {
     for (std::vector<GraphEdge>& list : edges) {
       for (GraphEdge& edge : list) edge.row -= begin;
     }
     SparseMatrix<NoValue> ends;
     RETURN_IF_FAILED(ends.Make(pool, edges, end - begin, 2 * vertices));
-    FreeRoom(edges);
+    FreeMemory(edges);
     CheckInterruption(ends.Entries() * sizeof(std::uint32_t));
     all.resize(ends.Entries());
     counts.resize(end - begin);
@@ -117,7 +117,7 @@ Status Walk(const Neighbours& neighbours, std::uint32_t vertices, std::vector<st
   std::vector<bool> isKnown(vertices);
   std::vector<std::uint32_t> waiting;
   Effort effort;
-  AskForRoom(order, vertices);
+  ReserveMemory(order, vertices);
   order.reserve(vertices);
   for (std::uint32_t first = 0; first < vertices; ++first) {
     if (isKnown[first]) continue;
@@ -155,7 +155,7 @@ void GraphParts::Arrange(std::vector<std::uint32_t> vertices, std::vector<std::u
 }
 
 template <typename Visit>
-Status GraphParts::Link(WorkerPool& pool, Visit visit) {
+Status GraphParts::Link(ThreadPool& pool, Visit visit) {
   CheckInterruption(order.size() * sizeof(std::size_t));
   edges.begins.assign(order.size() + 1, 0);
   const std::size_t jobs = (order.size() + kVerticesOfAJob - 1) / kVerticesOfAJob;
@@ -177,31 +177,31 @@ Status GraphParts::Link(WorkerPool& pool, Visit visit) {
   });
 }
 
-Status GraphParts::DealEdges(Communicator& grid, WorkerPool& pool, bool toAll) {
-  const Team team(pool, &grid);
+Status GraphParts::DistributeEdges(Communicator& grid, ThreadPool& pool, bool toAll) {
+  const TaskGroup taskGroup(pool, &grid);
   std::size_t part = 0;  // ownerOf is called for ascending vertices, several times over
   const auto ownerOf = [&](std::uint32_t i) {
     if (i < begins[part]) part = 0;
     while (i >= begins[part + 1]) ++part;
     return OwnerOf(part, static_cast<std::size_t>(grid.Size()));
   };
-  return team.Do([&]() -> Status {
+  return taskGroup.Do([&]() -> Status {
     if (toAll) {
-      RETURN_IF_FAILED(team.Tell(edges.begins));
-      return team.Tell(edges.neighbours);
+      RETURN_IF_FAILED(taskGroup.Broadcast(edges.begins));
+      return taskGroup.Broadcast(edges.neighbours);
     }
     GraphView all = edges.View();
     all.size = static_cast<std::uint32_t>(order.size());
-    return DealVertices(team, ownerOf, all, edges);
+    return DistributeVertices(taskGroup, ownerOf, all, edges);
   });
 }
 
 void GraphParts::KeepPlacesOnly() {
   edges = {};
-  FreeRoom(order);
+  FreeMemory(order);
 }
 
-Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels, bool withEdges,
+Status GraphParts::Split(ThreadPool& pool, std::span<const std::uint32_t> labels, bool withEdges,
                          GraphParts& made) const {
   std::vector<std::uint32_t> vertices(order.size()), ends{0}, next;
   for (std::size_t part = 0; part < Count(); ++part) {
@@ -227,7 +227,7 @@ Status GraphParts::Split(WorkerPool& pool, std::span<const std::uint32_t> labels
   });
 }
 
-Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+Status FindHypergroups(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                        std::uint32_t vertices, GraphParts& made, bool withEdges) {
   Neighbours neighbours;
   RETURN_IF_FAILED(neighbours.Find(grid, pool, edges, vertices));
@@ -237,7 +237,7 @@ Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::ve
   };
   std::vector<std::uint32_t> order, begins;
   RETURN_IF_FAILED(onLast(
-      [&] { return pool.Run(1, [&](Worker&) { return Walk(neighbours, vertices, order, begins); }); }));
+      [&] { return pool.Run(1, [&](PoolThread&) { return Walk(neighbours, vertices, order, begins); }); }));
   BroadcastWhole(grid, last, order);
   BroadcastWhole(grid, last, begins);
   RETURN_IF_FAILED(Agreed(grid, [&] {

@@ -14,9 +14,9 @@
 #include <span>
 #include <vector>
 
-#include "groups/sparse_matrix.h"
 #include "host/api/grid.h"
-#include "workers/pool.h"
+#include "sparse/sparse_matrix.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -43,7 +43,7 @@ struct Adjacency {
 };
 
 // The parts of a graph, with the numbers of their vertices. Initially only the last process of a grid has the
-// edges; DealEdges distributes them.
+// edges; DistributeEdges distributes them.
 class GraphParts {
  public:
   std::size_t Count() const { return begins.size() - 1; }
@@ -65,15 +65,15 @@ class GraphParts {
   const Place& PlaceOf(std::uint32_t vertex) const { return places[vertex]; }
 
   // Sends the edges to the owners of the parts, or all edges to all processes. Collective.
-  Status DealEdges(Communicator& grid, WorkerPool& pool, bool toAll);
+  Status DistributeEdges(Communicator& grid, ThreadPool& pool, bool toAll);
   void KeepPlacesOnly();
   // Divides each part by the labels of its vertices, which are numbers from 0 on. `withEdges` is only
   // possible in the last process.
-  Status Split(WorkerPool& pool, std::span<const std::uint32_t> labels, bool withEdges,
+  Status Split(ThreadPool& pool, std::span<const std::uint32_t> labels, bool withEdges,
                GraphParts& made) const;
 
  private:
-  friend Status FindHypergroups(Communicator& grid, WorkerPool& pool,
+  friend Status FindHypergroups(Communicator& grid, ThreadPool& pool,
                                 std::vector<std::vector<SparseEntry<NoValue>>>& edges, std::uint32_t vertices,
                                 GraphParts& made, bool withEdges);
 
@@ -82,7 +82,7 @@ class GraphParts {
   // Builds the adjacency lists. `visit(vertex, use)` must call `use(neighbour)` for each neighbour within the
   // vertex's part.
   template <typename Visit>
-  Status Link(WorkerPool& pool, Visit visit);
+  Status Link(ThreadPool& pool, Visit visit);
 
   std::vector<std::uint32_t> order, begins{0};
   std::vector<Place> places;  // by vertex
@@ -95,12 +95,12 @@ using GraphEdge = SparseEntry<NoValue>;
 // Finds connected components, numbered by their first vertices. Vertices of a component are in the order of a
 // depth-first traversal. Repeated edges count once, loops are ignored. Each process passes some of the edges,
 // and all get the components. Collective.
-Status FindHypergroups(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+Status FindHypergroups(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
                        std::uint32_t vertices, GraphParts& made, bool withEdges = true);
 
 // Calls `use(pool, part)` for each part. Large parts use all threads, others one thread each.
 template <typename Use>
-Status ForEachPart(WorkerPool& pool, const GraphParts& parts, Use use) {
+Status ForEachPart(ThreadPool& pool, const GraphParts& parts, Use use) {
   constexpr std::size_t kLarge = 4096;  // vertices and edge ends
   const auto sizeOf = [&](std::size_t part) { return parts[part].size + parts[part].Ends(); };
   std::vector<std::size_t> cuts{0};  // of the parts into jobs
@@ -117,8 +117,8 @@ Status ForEachPart(WorkerPool& pool, const GraphParts& parts, Use use) {
   std::atomic<std::size_t> next = 0;
   const std::size_t jobs = cuts.size() - 1;
   if (jobs == 0) return {};
-  return pool.Run(std::min(jobs, pool.Size()), [&](Worker& thread) -> Status {
-    WorkerPool alone(thread);
+  return pool.Run(std::min(jobs, pool.Size()), [&](PoolThread& thread) -> Status {
+    ThreadPool alone(thread);
     for (std::size_t job; (job = next++) < jobs && !thread.MustStop();) {
       for (std::size_t part = cuts[job]; part < cuts[job + 1]; ++part) {
         if (sizeOf(part) < kLarge) RETURN_IF_FAILED(use(alone, part));

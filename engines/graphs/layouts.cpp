@@ -5,11 +5,11 @@
 #include <limits>
 #include <numeric>
 
-#include "engines/graphs/dealt_graph.h"
-#include "engines/graphs/far_forces.h"
+#include "engines/graphs/barnes_hut.h"
+#include "engines/graphs/distributed_graph.h"
 #include "host/api/interruption.h"
 #include "numeric/random/hash.h"
-#include "runtime/util/free_room.h"
+#include "runtime/util/free_memory.h"
 
 namespace zolt {
 namespace {
@@ -55,39 +55,39 @@ double Step(const GraphView& graph, const Places<kDimensions>& places, std::size
 // Iterates until the layout is stable. All vertices move by the same step, which shrinks when the energy
 // doesn't decrease. Edges have a length of about 1.
 template <std::size_t kDimensions>
-Status RelaxForces(const Team& team, const DealtGraph& dealt, const LayoutOptions& options,
-                   Places<kDimensions>& places) {
+Status RelaxForces(const TaskGroup& taskGroup, const DistributedGraph& distributed,
+                   const LayoutOptions& options, Places<kDimensions>& places) {
   constexpr double kShorter = 0.9;
   constexpr int kPatience = 5;  // improving rounds before the step grows again
-  constexpr std::size_t kBlock = DealtGraph::kBlock;
+  constexpr std::size_t kBlock = DistributedGraph::kBlock;
   // Small graphs are cheap, and large ones start near their final layout.
-  const auto enough = static_cast<std::int32_t>(20 + std::min(200'000 / dealt.graph.size, 280u));
+  const auto enough = static_cast<std::int32_t>(20 + std::min(200'000 / distributed.graph.size, 280u));
   const double farAway =
       options.way == options.AllPairs ? std::numeric_limits<double>::infinity() : options.farAway;
-  FarForces<kDimensions> far(dealt.weights, farAway);
+  BarnesHutForces<kDimensions> far(distributed.weights, farAway);
   std::vector<std::size_t> blocks;  // first block of each process
-  for (const std::size_t first : dealt.firsts) blocks.push_back((first + kBlock - 1) / kBlock);
-  const auto rank = static_cast<std::size_t>(team.Rank());
-  const std::size_t first = dealt.firsts[rank], jobs = blocks[rank + 1] - blocks[rank];
-  Places<kDimensions> next(dealt.firsts[rank + 1] - first);  // of this process
+  for (const std::size_t first : distributed.firsts) blocks.push_back((first + kBlock - 1) / kBlock);
+  const auto rank = static_cast<std::size_t>(taskGroup.Rank());
+  const std::size_t first = distributed.firsts[rank], jobs = blocks[rank + 1] - blocks[rank];
+  Places<kDimensions> next(distributed.firsts[rank + 1] - first);  // of this process
   std::vector<double> energies(blocks.back());
   double step = 1, before = std::numeric_limits<double>::infinity();
   int better = 0;
   for (std::int32_t round = 0; round < std::min(options.mostRounds, enough) && step > options.rest; ++round) {
-    RETURN_IF_FAILED(far.Read(team, places));
-    RETURN_IF_FAILED(far.Find(team.Workers(), first, next));
-    RETURN_IF_FAILED(RunJobs(team.Workers(), jobs, jobs, [&](std::size_t job) {
+    RETURN_IF_FAILED(far.Read(taskGroup, places));
+    RETURN_IF_FAILED(far.Find(taskGroup.Threads(), first, next));
+    RETURN_IF_FAILED(RunJobs(taskGroup.Threads(), jobs, jobs, [&](std::size_t job) {
       double energy = 0;
       for (std::size_t i = job * kBlock; i < std::min((job + 1) * kBlock, next.size()); ++i) {
-        energy += Step(dealt.graph, places, first + i, step, next[i]);
+        energy += Step(distributed.graph, places, first + i, step, next[i]);
       }
       energies[blocks[rank] + job] = energy;
       return Status();
     }));
     std::ranges::copy(next, places.data() + first);
-    RETURN_IF_FAILED(team.Agree());
-    team.ShareFrom(std::span(places), dealt.firsts);
-    team.ShareFrom(std::span(energies), blocks);
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.ShareRange(std::span(places), distributed.firsts);
+    taskGroup.ShareRange(std::span(energies), blocks);
     const double energy = std::accumulate(energies.begin(), energies.end(), 0.0);
     if (energy < before) {
       if (++better >= kPatience) better = 0, step /= kShorter;
@@ -103,24 +103,25 @@ Status RelaxForces(const Team& team, const DealtGraph& dealt, const LayoutOption
 // Multilevel layout: lays out a coarser graph first, whose vertices give their places to those they
 // represent.
 template <std::size_t kDimensions>
-Status PlaceByCoarser(const Team& team, DealtGraph dealt, const LayoutOptions& options,
+Status PlaceByCoarser(const TaskGroup& taskGroup, DistributedGraph distributed, const LayoutOptions& options,
                       Places<kDimensions>& places) {
   constexpr std::uint32_t kSmall = 16;
-  if (!team.IsAlone() && dealt.IsOfLast()) {
-    dealt.ForgetOthers();
-    if (team.IsLast()) RETURN_IF_FAILED(PlaceByCoarser(team.Workers(), std::move(dealt), options, places));
-    return team.Tell(places);
+  if (!taskGroup.IsAlone() && distributed.IsOnlyOnLast()) {
+    distributed.AssignAllToLast();
+    if (taskGroup.IsLast())
+      RETURN_IF_FAILED(PlaceByCoarser(taskGroup.Threads(), std::move(distributed), options, places));
+    return taskGroup.Broadcast(places);
   }
-  const std::uint32_t size = dealt.graph.size;
+  const std::uint32_t size = distributed.graph.size;
   std::vector<std::uint32_t> groups;
   Places<kDimensions> ofGroups;
   if (size > kSmall) {
-    DealtGraph coarse;
-    RETURN_IF_FAILED(dealt.Coarsen(team, groups, coarse));
+    DistributedGraph coarse;
+    RETURN_IF_FAILED(distributed.Coarsen(taskGroup, groups, coarse));
     if (coarse.graph.size < size)
-      RETURN_IF_FAILED(PlaceByCoarser(team, std::move(coarse), options, ofGroups));
+      RETURN_IF_FAILED(PlaceByCoarser(taskGroup, std::move(coarse), options, ofGroups));
   }
-  AskForRoom(places, size);
+  ReserveMemory(places, size);
   places.resize(size);
   const double growth = ofGroups.empty() ? 0 : std::sqrt(size / static_cast<double>(ofGroups.size()));
   for (std::uint32_t i = 0; i < size; ++i) {
@@ -129,15 +130,15 @@ Status PlaceByCoarser(const Team& team, DealtGraph dealt, const LayoutOptions& o
       places[i][k] = ofGroups.empty() ? nearby[k] : growth * ofGroups[groups[i]][k] + nearby[k] / 2;
     }
   }
-  FreeRoom(groups);
-  FreeRoom(ofGroups);
-  return RelaxForces(team, dealt, options, places);
+  FreeMemory(groups);
+  FreeMemory(ofGroups);
+  return RelaxForces(taskGroup, distributed, options, places);
 }
 
 template <std::size_t kDimensions>
 std::vector<Point> AsPoints(const Places<kDimensions>& places) {
   std::vector<Point> points;
-  AskForRoom(points, places.size());
+  ReserveMemory(points, places.size());
   points.resize(places.size());
   for (std::size_t i = 0; i < places.size(); ++i) std::ranges::copy(places[i], points[i].begin());
   return points;
@@ -145,12 +146,12 @@ std::vector<Point> AsPoints(const Places<kDimensions>& places) {
 
 // Each process stores several numbers per vertex, a third fewer in the plane.
 template <std::size_t kDimensions>
-Status PlaceBySprings(const Team& team, const GraphView& graph, const LayoutOptions& options,
+Status PlaceBySprings(const TaskGroup& taskGroup, const GraphView& graph, const LayoutOptions& options,
                       std::vector<Point>& points) {
-  DealtGraph dealt;
-  RETURN_IF_FAILED(dealt.Deal(team, graph));
+  DistributedGraph distributed;
+  RETURN_IF_FAILED(distributed.Distribute(taskGroup, graph));
   Places<kDimensions> places;
-  RETURN_IF_FAILED(PlaceByCoarser(team, std::move(dealt), options, places));
+  RETURN_IF_FAILED(PlaceByCoarser(taskGroup, std::move(distributed), options, places));
   points = AsPoints(places);
   return {};
 }
@@ -188,9 +189,9 @@ class Pivots {
   // Returns an order that changes from round to round.
   std::size_t InTurn(std::size_t turn, std::size_t round) const { return (turn * 7919 + round) % count; }
   // Computes the distances of all vertices from `many` pivots, starting with `first`.
-  Status FindSteps(WorkerPool& pool, const GraphView& graph, std::size_t first, std::size_t many,
+  Status FindSteps(ThreadPool& pool, const GraphView& graph, std::size_t first, std::size_t many,
                    std::vector<std::uint32_t>& steps) const {
-    AskForRoom(steps, many * vertices);
+    ReserveMemory(steps, many * vertices);
     steps.resize(many * vertices);
     return RunJobs(pool, many, many, [&](std::size_t i) {
       FindDistances(graph, VertexOf(first + i), std::span(steps).subspan(i * vertices, vertices));
@@ -218,7 +219,7 @@ std::vector<double> AnnealingSchedule(const LayoutOptions& options, double farth
 
 Places<2> ScatteredPlaces(std::uint32_t count, double extent) {
   Places<2> places;
-  AskForRoom(places, count);
+  ReserveMemory(places, count);
   places.resize(count);
   for (std::uint32_t i = 0; i < count; ++i) {
     const Point place = ScatteredPoint(i, true);
@@ -239,12 +240,12 @@ inline std::array<double, 2> MoveOf(const std::array<double, 2>& one, const std:
 
 // Stochastic gradient descent on pairs of vertices, moving both. If all vertices are pivots, their distances
 // are sufficient, and the graph needs no edges.
-Status MovePairs(WorkerPool& pool, const GraphView& graph, std::span<const std::uint32_t> steps,
+Status MovePairs(ThreadPool& pool, const GraphView& graph, std::span<const std::uint32_t> steps,
                  const LayoutOptions& options, Places<2>& places) {
   const Pivots pivots(graph.size);
   const double farthest = std::ranges::max(steps);
   places = ScatteredPlaces(graph.size, farthest);
-  return pool.Run(1, [&](Worker&) {
+  return pool.Run(1, [&](PoolThread&) {
     Effort effort;
     std::size_t round = 0;
     for (const double temperature : AnnealingSchedule(options, farthest)) {
@@ -274,20 +275,21 @@ struct DistributedDistances {
   std::vector<std::uint32_t> toPivots;  // to the pivots
 
   // The last process of the team computes them, since paths can lead anywhere, and distributes them.
-  Status Find(const Team& team, const GraphView& graph, const Pivots& pivots,
+  Status Find(const TaskGroup& taskGroup, const GraphView& graph, const Pivots& pivots,
               std::span<const std::size_t> firsts) {
-    const std::size_t rank = static_cast<std::size_t>(team.Rank()), own = firsts[rank + 1] - firsts[rank];
-    const std::size_t count = pivots.Count(), atOnce = team.Workers().Size();
-    AskForRoom(toOwn, count * own);
+    const std::size_t rank = static_cast<std::size_t>(taskGroup.Rank()),
+                      own = firsts[rank + 1] - firsts[rank];
+    const std::size_t count = pivots.Count(), atOnce = taskGroup.Threads().Size();
+    ReserveMemory(toOwn, count * own);
     toOwn.resize(count * own);
     std::vector<std::uint32_t> some;
     std::vector<Communicator::Bytes> out(firsts.size() - 1);
     std::vector<Communicator::Room> in(out.size());
     for (std::size_t pivot = 0; pivot < count; ++pivot) {
-      if (team.IsLast()) {
+      if (taskGroup.IsLast()) {
         if (pivot % atOnce == 0) {
           RETURN_IF_FAILED(
-              pivots.FindSteps(team.Workers(), graph, pivot, std::min(atOnce, count - pivot), some));
+              pivots.FindSteps(taskGroup.Threads(), graph, pivot, std::min(atOnce, count - pivot), some));
         }
         const auto its = std::span(some).subspan(pivot % atOnce * graph.size);
         for (std::size_t i = 0; i < count; ++i) toPivots.push_back(its[pivots.VertexOf(i)]);
@@ -295,30 +297,30 @@ struct DistributedDistances {
           out[i] = std::as_bytes(its.subspan(firsts[i], firsts[i + 1] - firsts[i]));
       }
       in.back() = std::as_writable_bytes(std::span(toOwn).subspan(pivot * own, own));
-      if (team.IsAlone()) std::ranges::copy(out.back(), in.back().begin());
-      if (!team.IsAlone()) RETURN_IF_FAILED(team.Exchange(out, in));
+      if (taskGroup.IsAlone()) std::ranges::copy(out.back(), in.back().begin());
+      if (!taskGroup.IsAlone()) RETURN_IF_FAILED(taskGroup.Exchange(out, in));
     }
-    return team.Tell(toPivots);
+    return taskGroup.Broadcast(toPivots);
   }
 };
 
 // Parallel variant for large graphs: places the pivots first and fixes them. Each vertex then moves relative
 // to the pivots and to the places of its neighbours in the previous round, so all vertices can move at once.
-Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptions& options,
+Status MoveAllAtOnce(const TaskGroup& taskGroup, const GraphView& graph, const LayoutOptions& options,
                      Places<2>& places) {
-  constexpr std::size_t kBlock = DealtGraph::kBlock;
-  DealtGraph dealt;
-  RETURN_IF_FAILED(dealt.Deal(team, graph));
+  constexpr std::size_t kBlock = DistributedGraph::kBlock;
+  DistributedGraph distributed;
+  RETURN_IF_FAILED(distributed.Distribute(taskGroup, graph));
   const Pivots pivots(graph.size);
   DistributedDistances steps;
-  RETURN_IF_FAILED(steps.Find(team, graph, pivots, dealt.firsts));
+  RETURN_IF_FAILED(steps.Find(taskGroup, graph, pivots, distributed.firsts));
   Places<2> ofPivots;
   const GraphView between{static_cast<std::uint32_t>(pivots.Count()), nullptr, nullptr};
-  RETURN_IF_FAILED(MovePairs(team.Workers(), between, steps.toPivots, {}, ofPivots));
+  RETURN_IF_FAILED(MovePairs(taskGroup.Threads(), between, steps.toPivots, {}, ofPivots));
   const double farthest = std::ranges::max(steps.toPivots);
   places = ScatteredPlaces(graph.size, farthest);
-  const std::size_t rank = static_cast<std::size_t>(team.Rank()), first = dealt.firsts[rank];
-  Places<2> next(places.data() + first, places.data() + dealt.firsts[rank + 1]);
+  const std::size_t rank = static_cast<std::size_t>(taskGroup.Rank()), first = distributed.firsts[rank];
+  Places<2> next(places.data() + first, places.data() + distributed.firsts[rank + 1]);
   const std::size_t jobs = (next.size() + kBlock - 1) / kBlock;
   std::size_t round = 0;
   for (const double temperature : AnnealingSchedule(options, farthest)) {
@@ -330,7 +332,7 @@ Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptio
     const auto moveBlock = [&](std::size_t job) {
       const std::size_t begin = job * kBlock, end = std::min(begin + kBlock, next.size());
       for (std::size_t i = begin; i < end; ++i) {
-        for (const std::uint32_t other : dealt.graph[static_cast<std::uint32_t>(first + i)]) {
+        for (const std::uint32_t other : distributed.graph[static_cast<std::uint32_t>(first + i)]) {
           move(next[i], places[other], 1);
         }
       }
@@ -341,10 +343,10 @@ Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptio
       }
       return Status();
     };
-    RETURN_IF_FAILED(RunJobs(team.Workers(), jobs, jobs, moveBlock));
+    RETURN_IF_FAILED(RunJobs(taskGroup.Threads(), jobs, jobs, moveBlock));
     std::ranges::copy(next, places.data() + first);
-    RETURN_IF_FAILED(team.Agree());
-    team.ShareFrom(std::span(places), dealt.firsts);
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.ShareRange(std::span(places), distributed.firsts);
     ++round;
   }
   // Leaves of the same vertex have equal distances to everything and would coincide.
@@ -356,20 +358,20 @@ Status MoveAllAtOnce(const Team& team, const GraphView& graph, const LayoutOptio
 }
 
 // Stress layout: distances between points approximate path lengths.
-Status PlaceByDistances(const Team& team, const GraphView& graph, const LayoutOptions& options,
+Status PlaceByDistances(const TaskGroup& taskGroup, const GraphView& graph, const LayoutOptions& options,
                         std::vector<Point>& points) {
   constexpr std::uint32_t kMany = 20'000;  // vertices
   Places<2> places;
   if (graph.size >= kMany) {
-    RETURN_IF_FAILED(MoveAllAtOnce(team, graph, options, places));
+    RETURN_IF_FAILED(MoveAllAtOnce(taskGroup, graph, options, places));
   } else {
-    if (team.IsLast()) {
+    if (taskGroup.IsLast()) {
       const Pivots pivots(graph.size);
       std::vector<std::uint32_t> steps;
-      RETURN_IF_FAILED(pivots.FindSteps(team.Workers(), graph, 0, pivots.Count(), steps));
-      RETURN_IF_FAILED(MovePairs(team.Workers(), graph, steps, options, places));
+      RETURN_IF_FAILED(pivots.FindSteps(taskGroup.Threads(), graph, 0, pivots.Count(), steps));
+      RETURN_IF_FAILED(MovePairs(taskGroup.Threads(), graph, steps, options, places));
     }
-    RETURN_IF_FAILED(team.Tell(places));
+    RETURN_IF_FAILED(taskGroup.Broadcast(places));
   }
   points = AsPoints(places);
   return {};
@@ -398,23 +400,24 @@ void FitInto(const Point& extents, std::span<Point> places) {
 
 }  // namespace
 
-Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptions& options,
-                     std::vector<Point>& places) {
+Status LayOutGraph(const TaskGroup& taskGroup, const GraphView& graph, const LayoutOptions& options,
+                   std::vector<Point>& places) {
   places.clear();
   if (graph.size <= 2) {
     places.resize(graph.size);
     if (graph.size == 2) places[1][0] = 1;
   } else if (options.way == options.Distances) {
-    RETURN_IF_FAILED(PlaceByDistances(team, graph, options, places));
+    RETURN_IF_FAILED(PlaceByDistances(taskGroup, graph, options, places));
   } else {
-    RETURN_IF_FAILED((options.isFlat ? PlaceBySprings<2> : PlaceBySprings<3>)(team, graph, options, places));
+    RETURN_IF_FAILED(
+        (options.isFlat ? PlaceBySprings<2> : PlaceBySprings<3>)(taskGroup, graph, options, places));
   }
   const bool isRaised = options.way != options.Distances;
   FitInto({options.extents[0], options.extents[1], isRaised ? options.extents[2] : 0}, places);
   return {};
 }
 
-void KeepApart(std::span<Point> places) {
+void SeparatePoints(std::span<Point> places) {
   std::vector<std::uint32_t> order(places.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::sort(order, [&](std::uint32_t a, std::uint32_t b) {

@@ -8,7 +8,7 @@
 #include <span>
 
 #include "engines/graphs/graph.h"
-#include "scan/team.h"
+#include "scan/task_group.h"
 
 namespace zolt {
 
@@ -31,10 +31,10 @@ struct LayoutOptions {
 
 // Returns finite, distinct points, which are always the same for the same graph. Only the last process of the
 // team needs the edges; it sends the others those of their vertices. All processes get the places.
-Status PlaceVertices(const Team& team, const GraphView& graph, const LayoutOptions& options,
-                     std::vector<Point>& places);
+Status LayOutGraph(const TaskGroup& taskGroup, const GraphView& graph, const LayoutOptions& options,
+                   std::vector<Point>& places);
 
 // Moves points by minimal amounts until all are distinct.
-void KeepApart(std::span<Point> places);
+void SeparatePoints(std::span<Point> places);
 
 }  // namespace zolt

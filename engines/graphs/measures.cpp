@@ -8,7 +8,7 @@
 #include "host/api/missing.h"
 #include "request/tables.h"
 #include "runtime/process/agree.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 namespace {
@@ -28,29 +28,30 @@ constexpr Targets kOfCommunities{Measure::CommunityX, Measure::CommunityReach, M
 
 class GraphMeasurement {
  public:
-  GraphMeasurement(Communicator& processes, WorkerPool& threads, const GraphWishes& itsWishes,
-                   std::span<const std::uint32_t> vertices, GraphFindings& its)
-      : grid(processes), pool(threads), wishes(itsWishes), firstVertices(vertices), found(its) {}
+  GraphMeasurement(Communicator& processes, ThreadPool& threads, const GraphQuery& itsRequests,
+                   std::span<const std::uint32_t> vertices, GraphResults& its)
+      : grid(processes), pool(threads), graphQuery(itsRequests), firstVertices(vertices), found(its) {}
 
   Status Run(std::vector<std::vector<GraphEdge>>& edges) {
-    const bool needsEdges = wishes.centrality || wishes.communities || wishes.places || wishes.colors;
+    const bool needsEdges =
+        graphQuery.centrality || graphQuery.communities || graphQuery.places || graphQuery.colors;
     RETURN_IF_FAILED(FindHypergroups(grid, pool, edges, firstVertices.back(), hypergroups, needsEdges));
-    if (needsEdges) RETURN_IF_FAILED(DealEdges(hypergroups, wishes.centrality));
+    if (needsEdges) RETURN_IF_FAILED(DistributeEdges(hypergroups, graphQuery.centrality));
     RETURN_IF_FAILED(Agreed(grid, [&] { return NumberHypergroups(); }));
-    RETURN_IF_FAILED(
-        MeasureParts(hypergroups, kOfHypergroups, wishes.places, wishes.centrality, wishes.layout));
-    if (wishes.colors) {
+    RETURN_IF_FAILED(MeasureParts(hypergroups, kOfHypergroups, graphQuery.places, graphQuery.centrality,
+                                  graphQuery.layout));
+    if (graphQuery.colors) {
       Labels colors;
-      const auto divide = [&](const Team& team, const GraphView& graph, auto labels) {
-        const auto most = std::clamp<std::int64_t>(wishes.mostColors, 1, graph.size);
-        return team.Workers().Run(1, [&](Worker&) {  // for interruption checks
-          return DivideGraph(graph, static_cast<std::uint32_t>(most), wishes.border, labels);
+      const auto divide = [&](const TaskGroup& taskGroup, const GraphView& graph, auto labels) {
+        const auto most = std::clamp<std::int64_t>(graphQuery.mostColors, 1, graph.size);
+        return taskGroup.Threads().Run(1, [&](PoolThread&) {  // for interruption checks
+          return PartitionGraph(graph, static_cast<std::uint32_t>(most), graphQuery.border, labels);
         });
       };
       RETURN_IF_FAILED(Label(Measure::Color, colors, false, divide));
-      if (wishes.colorStructure) RETURN_IF_FAILED(ShareStructure(colors, found.colors));
+      if (graphQuery.colorStructure) RETURN_IF_FAILED(ShareStructure(colors, found.colors));
     }
-    if (wishes.communities) RETURN_IF_FAILED(MeasureCommunities());
+    if (graphQuery.communities) RETURN_IF_FAILED(MeasureCommunities());
     hypergroups.KeepPlacesOnly();
     return {};
   }
@@ -58,10 +59,10 @@ class GraphMeasurement {
  private:
   // Shortest paths can lead anywhere, so each process that searches for them needs all edges of the part;
   // requesting edges at each step would be too slow. An edge end takes 4 bytes.
-  Status DealEdges(GraphParts& parts, bool forPaths) {
+  Status DistributeEdges(GraphParts& parts, bool forPaths) {
     bool toAll = false;
     for (std::size_t part = 0; forPaths && part < parts.Count(); ++part) toAll |= IsForAll(parts, part);
-    return parts.DealEdges(grid, pool, toAll);
+    return parts.DistributeEdges(grid, pool, toAll);
   }
 
   bool IsLast() const { return grid.Rank() == grid.Size() - 1; }
@@ -82,7 +83,7 @@ class GraphMeasurement {
   Status ForMyParts(const GraphParts& parts, Begin begin, Use use) {
     return Agreed(grid, [&] {
       begin();
-      return ForEachPart(pool, parts, [&](WorkerPool& its, std::size_t part) {
+      return ForEachPart(pool, parts, [&](ThreadPool& its, std::size_t part) {
         return IsMine(parts, part) ? use(its, part) : Status();
       });
     });
@@ -90,10 +91,10 @@ class GraphMeasurement {
   // The same, but all processes work together on large parts.
   template <typename Begin, typename Use>
   Status ForMyPartsAndLarge(const GraphParts& parts, Begin begin, Use use) {
-    RETURN_IF_FAILED(ForMyParts(parts, begin, [&](WorkerPool& its, std::size_t part) {
+    RETURN_IF_FAILED(ForMyParts(parts, begin, [&](ThreadPool& its, std::size_t part) {
       return IsForAll(parts, part) ? Status() : use(its, part);
     }));
-    const Team all(pool, &grid);
+    const TaskGroup all(pool, &grid);
     for (std::size_t part = 0; part < parts.Count(); ++part) {
       if (IsForAll(parts, part)) RETURN_IF_FAILED(all.Do([&] { return use(all, part); }));
     }
@@ -101,13 +102,13 @@ class GraphMeasurement {
   }
   // Combines values that are 0 except in the process that computed them.
   template <typename Value>
-  void Unite(std::vector<Value>& values) {
-    if (grid.Size() > 1) UniteOverGrid(grid, std::as_writable_bytes(std::span(values)));
+  void Combine(std::vector<Value>& values) {
+    if (grid.Size() > 1) CombineOverGrid(grid, std::as_writable_bytes(std::span(values)));
   }
 
   std::vector<double>& Fresh(Measure measure) {
     std::vector<double>& values = found.values[measure];
-    AskForRoom(values, firstVertices.back());
+    ReserveMemory(values, firstVertices.back());
     values.assign(firstVertices.back(), 0);
     return values;
   }
@@ -135,37 +136,37 @@ class GraphMeasurement {
   template <typename Find>
   Status Label(Measure measure, Labels& labels, bool areShared, Find find) {
     const auto begin = [&] { labels.resize(Fresh(measure).size()); };
-    const auto label = [&](const Team& team, std::size_t part) {
+    const auto label = [&](const TaskGroup& taskGroup, std::size_t part) {
       const std::span<const std::uint32_t> vertices = hypergroups.Vertices(part);
       Labels here(vertices.size());
-      if (here.size() > 1) RETURN_IF_FAILED(find(team, hypergroups[part], std::span(here)));
+      if (here.size() > 1) RETURN_IF_FAILED(find(taskGroup, hypergroups[part], std::span(here)));
       if (!IsMine(hypergroups, part)) return Status();
       for (std::size_t i = 0; i < here.size(); ++i) labels[vertices[i]] = here[i];
       return Status();
     };
     RETURN_IF_FAILED(areShared ? ForMyPartsAndLarge(hypergroups, begin, label)
                                : ForMyParts(hypergroups, begin, label));
-    Unite(labels);
+    Combine(labels);
     std::ranges::copy(labels, found.values[measure].begin());
     return {};
   }
 
   Status MeasureCommunities() {
     Labels labels;
-    RETURN_IF_FAILED(
-        Label(Measure::Community, labels, true, [&](const Team& team, const GraphView& graph, auto here) {
-          return FindCommunities(team, graph, wishes.community, here);
-        }));
-    if (wishes.communityPlaces || wishes.communityCentrality) {
+    RETURN_IF_FAILED(Label(Measure::Community, labels, true,
+                           [&](const TaskGroup& taskGroup, const GraphView& graph, auto here) {
+                             return FindCommunities(taskGroup, graph, graphQuery.community, here);
+                           }));
+    if (graphQuery.communityPlaces || graphQuery.communityCentrality) {
       GraphParts communities;
       RETURN_IF_FAILED(Agreed(grid, [&] { return hypergroups.Split(pool, labels, IsLast(), communities); }));
-      RETURN_IF_FAILED(DealEdges(communities, wishes.communityCentrality));
-      LayoutOptions layout = wishes.layout;
+      RETURN_IF_FAILED(DistributeEdges(communities, graphQuery.communityCentrality));
+      LayoutOptions layout = graphQuery.layout;
       layout.way = layout.Springs;
-      RETURN_IF_FAILED(MeasureParts(communities, kOfCommunities, wishes.communityPlaces,
-                                    wishes.communityCentrality, layout));
+      RETURN_IF_FAILED(MeasureParts(communities, kOfCommunities, graphQuery.communityPlaces,
+                                    graphQuery.communityCentrality, layout));
     }
-    return wishes.communityStructure ? ShareStructure(labels, found.communities) : Status();
+    return graphQuery.communityStructure ? ShareStructure(labels, found.communities) : Status();
   }
 
   Status MeasureParts(const GraphParts& parts, const Targets& targets, bool withPlaces, bool withPaths,
@@ -182,7 +183,7 @@ class GraphMeasurement {
     const auto begin = [&] {
       for (const Measure each : wanted) Fresh(each);
     };
-    const auto measure = [&](const Team& team, std::size_t part) {
+    const auto measure = [&](const TaskGroup& taskGroup, std::size_t part) {
       const GraphView graph = parts[part];
       const std::span<const std::uint32_t> vertices = parts.Vertices(part);
       const auto write = [&](Measure first, std::size_t count, auto valueOf) {
@@ -194,7 +195,7 @@ class GraphMeasurement {
       };
       if (withPaths) {
         std::vector<PathMeasures> paths(graph.size);
-        RETURN_IF_FAILED(MeasurePaths(team, graph, paths));
+        RETURN_IF_FAILED(MeasurePaths(taskGroup, graph, paths));
         write(targets.paths, 4, [&](std::size_t i, std::size_t k) {
           const auto& [reach, stress, closeness, betweenness] = paths[i];
           return std::array{reach, stress, closeness, betweenness}[k];
@@ -202,19 +203,19 @@ class GraphMeasurement {
       }
       if (!withPlaces) return Status();
       std::vector<Point> places;
-      RETURN_IF_FAILED(PlaceVertices(team, graph, layout, places));
+      RETURN_IF_FAILED(LayOutGraph(taskGroup, graph, layout, places));
       if (!IsMine(parts, part)) return Status();
       const std::vector<Point> asTheyWere = withPaths ? places : std::vector<Point>();
       Finish(layout, places);
       write(targets.places, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
       if (!withPaths) return Status();
       places = asTheyWere;
-      SeeFromMiddle(wishes.angles, places);
+      ToPolarCoordinates(graphQuery.angles, places);
       write(targets.seen, dimensions, [&](std::size_t i, std::size_t k) { return places[i][k]; });
       return Status();
     };
     RETURN_IF_FAILED(ForMyPartsAndLarge(parts, begin, measure));
-    for (const Measure each : wanted) Unite(found.values[each]);
+    for (const Measure each : wanted) Combine(found.values[each]);
     return {};
   }
 
@@ -222,20 +223,20 @@ class GraphMeasurement {
   void Finish(const LayoutOptions& layout, std::span<Point> places) const {
     if (layout.way != layout.Distances) {
       for (Point& place : places) {
-        for (std::size_t k = 0; k < (layout.isFlat ? 2 : 3); ++k) place[k] += wishes.margin;
+        for (std::size_t k = 0; k < (layout.isFlat ? 2 : 3); ++k) place[k] += graphQuery.margin;
       }
-    } else if (wishes.fixedExtent > 0) {
-      for (std::size_t k = 0; k < 2; ++k) Stretch(k, places);
+    } else if (graphQuery.fixedExtent > 0) {
+      for (std::size_t k = 0; k < 2; ++k) ProcessRowRange(k, places);
     }
-    KeepApart(places);
+    SeparatePoints(places);
   }
-  void Stretch(std::size_t axis, std::span<Point> places) const {
+  void ProcessRowRange(std::size_t axis, std::span<Point> places) const {
     const auto at = [axis](const Point& place) { return place[axis]; };
     const auto [least, most] = std::ranges::minmax(places, {}, at);
     const double from = least[axis], span = most[axis] - from,
-                 extent = wishes.fixedExtent - 2 * wishes.margin;
+                 extent = graphQuery.fixedExtent - 2 * graphQuery.margin;
     for (Point& place : places) {
-      place[axis] = wishes.margin + (span > 0 ? (place[axis] - from) / span * extent : extent / 2);
+      place[axis] = graphQuery.margin + (span > 0 ? (place[axis] - from) / span * extent : extent / 2);
     }
   }
 
@@ -252,15 +253,15 @@ class GraphMeasurement {
       std::vector<Point> places;
     };
     std::vector<Part> parts(hypergroups.Count());
-    LayoutOptions layout = wishes.layout;
+    LayoutOptions layout = graphQuery.layout;
     layout.way = layout.Springs;
-    const auto find = [&](WorkerPool& its, std::size_t number) {
+    const auto find = [&](ThreadPool& its, std::size_t number) {
       const std::span<const std::uint32_t> vertices = hypergroups.Vertices(number);
       Labels here;
       for (const std::uint32_t vertex : vertices) here.push_back(labels[vertex]);
       Part& part = parts[number];
       part.groups = GroupVertices(hypergroups[number], here, std::ranges::max(here) + 1);
-      RETURN_IF_FAILED(PlaceVertices(its, part.groups.View(), layout, part.places));
+      RETURN_IF_FAILED(LayOutGraph(its, part.groups.View(), layout, part.places));
       Finish(layout, part.places);
       return Status();
     };
@@ -288,16 +289,16 @@ class GraphMeasurement {
   }
 
   Communicator& grid;
-  WorkerPool& pool;
-  const GraphWishes& wishes;
+  ThreadPool& pool;
+  const GraphQuery& graphQuery;
   const std::span<const std::uint32_t> firstVertices;
-  GraphFindings& found;
+  GraphResults& found;
   GraphParts& hypergroups = found.parts;
 };
 
 }  // namespace
 
-double GraphFindings::ValueOf(Measure measure, std::uint32_t vertex) const {
+double GraphResults::ValueOf(Measure measure, std::uint32_t vertex) const {
   if (measure > Measure::Place) return values[measure][vertex];
   const auto [part, place] = parts.PlaceOf(vertex);
   const std::uint32_t group = groupOf[part];
@@ -306,17 +307,17 @@ double GraphFindings::ValueOf(Measure measure, std::uint32_t vertex) const {
   return hypergroups[group] > 0 ? part - firstParts[group] : kMissing;
 }
 
-Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
-                    std::span<const std::uint32_t> firstVertices, const GraphWishes& wishes,
-                    GraphFindings& found) {
-  return GraphMeasurement(grid, pool, wishes, firstVertices, found).Run(edges);
+Status MeasureGraph(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+                    std::span<const std::uint32_t> firstVertices, const GraphQuery& graphQuery,
+                    GraphResults& found) {
+  return GraphMeasurement(grid, pool, graphQuery, firstVertices, found).Run(edges);
 }
 
-Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& rows, GraphFindings& found) {
+Status MeasureRows(RequestContext& ccx, const GraphQuery& graphQuery, GraphRows& rows, GraphResults& found) {
   // Between passes this thread also allocates much memory, but only in steps on which all processes agree.
   const MemoryLimit limit = TablesOf(ccx).Limit();
-  const Interruption asked(
-      [&limit](std::size_t bytes) { return limit.CheckForWork(static_cast<double>(bytes)); });
+  const Interruption requested(
+      [&limit](std::size_t bytes) { return limit.CheckTemporaryMemory(static_cast<double>(bytes)); });
   RETURN_IF_FAILED(rows.Read(ccx));
   std::vector<double> vertices(rows.columns.groups ? rows.columns.groups->Size() : 1);  // by group
   for (std::uint32_t i = 0; i < rows.Known(); ++i) ++vertices[rows.GroupOf(rows.FirstKnown() + i)];
@@ -327,8 +328,8 @@ Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& ro
   }
   std::vector<std::vector<GraphEdge>> edges;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return rows.FindEdges(edges); }));
-  const Status status = MeasureGraph(ccx.Grid(), ccx.Workers(), edges, firstVertices, wishes, found);
-  GiveBackPieces(rows.Vertices());  // before large tables are created
+  const Status status = MeasureGraph(ccx.Grid(), ccx.Threads(), edges, firstVertices, graphQuery, found);
+  ReleaseIfManyFreed(rows.Vertices());  // before large tables are created
   return ReconcileStatus(ccx, status);
 }
 

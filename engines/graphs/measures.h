@@ -5,11 +5,11 @@
 #include <cstdint>
 #include <vector>
 
-#include "engines/graphs/centroid.h"
 #include "engines/graphs/communities.h"
-#include "engines/graphs/division.h"
+#include "engines/graphs/graph_rows.h"
 #include "engines/graphs/layouts.h"
-#include "engines/graphs/rows.h"
+#include "engines/graphs/partitioning.h"
+#include "engines/graphs/polar_coordinates.h"
 #include "request/request.h"
 
 namespace zolt {
@@ -60,7 +60,7 @@ class VertexValues {
   std::array<std::vector<double>, static_cast<std::size_t>(Measure::Count)> values;
 };
 
-struct GraphWishes {
+struct GraphQuery {
   bool places = false, centrality = false, communities = false;
   bool communityPlaces = false, communityCentrality = false;
   // The colour of a vertex is its part in a partitioning of the hypergroup.
@@ -93,7 +93,7 @@ struct GraphStructure {
   std::vector<StructureEdge> edges;
 };
 
-struct GraphFindings {
+struct GraphResults {
   VertexValues values;
   std::vector<std::uint32_t> hypergroups;  // number of components in each group of rows; 0 if it has no edges
   GraphStructure colors, communities;      // ordered by group and hypergroup
@@ -101,7 +101,7 @@ struct GraphFindings {
   bool Has(Measure measure) const { return measure <= Measure::Place || !values[measure].empty(); }
   double ValueOf(Measure measure, std::uint32_t vertex) const;
   // Prefetches a value that will soon be read.
-  void Fetch(Measure measure, std::uint32_t vertex) const {
+  void Prefetch(Measure measure, std::uint32_t vertex) const {
     measure <= Measure::Place ? __builtin_prefetch(&parts.PlaceOf(vertex))
                               : __builtin_prefetch(&values[measure][vertex]);
   }
@@ -115,11 +115,11 @@ struct GraphFindings {
 // `firstVertices` has the first vertex of each group of rows, then the end. Each process passes some of the
 // edges; all take part in the work and get the result. Fails with QJ_E_GRAPH_WITHOUT_EDGES if there are only
 // loops. Collective.
-Status MeasureGraph(Communicator& grid, WorkerPool& pool, std::vector<std::vector<GraphEdge>>& edges,
-                    std::span<const std::uint32_t> firstVertices, const GraphWishes& wishes,
-                    GraphFindings& found);
+Status MeasureGraph(Communicator& grid, ThreadPool& pool, std::vector<std::vector<GraphEdge>>& edges,
+                    std::span<const std::uint32_t> firstVertices, const GraphQuery& graphQuery,
+                    GraphResults& found);
 
 // The same for the graph that the rows of a request define.
-Status MeasureRows(RequestContext& ccx, const GraphWishes& wishes, GraphRows& rows, GraphFindings& found);
+Status MeasureRows(RequestContext& ccx, const GraphQuery& graphQuery, GraphRows& rows, GraphResults& found);
 
 }  // namespace zolt

@@ -124,27 +124,29 @@ class PathSums {
 };
 
 template <typename Count>
-Status MeasureWith(const Team& team, const GraphView& graph, std::span<PathMeasures> found, bool& isFine) {
-  constexpr std::size_t kMostPieces = 64, kLeast = 8;  // vertices
-  const std::size_t pieces = std::clamp(graph.size / kLeast, std::size_t{1}, kMostPieces);
+Status MeasureWith(const TaskGroup& taskGroup, const GraphView& graph, std::span<PathMeasures> found,
+                   bool& isFine) {
+  constexpr std::size_t kMostChunks = 64, kLeast = 8;  // vertices
+  const std::size_t chunks = std::clamp(graph.size / kLeast, std::size_t{1}, kMostChunks);
   // Checks memory once for all threads: with a million small graphs, more checks would take longer than the
   // search.
-  AskForRoom(std::vector<Count>(), 3 * std::min(pieces, team.Workers().Size()) * graph.size);
+  ReserveMemory(std::vector<Count>(), 3 * std::min(chunks, taskGroup.Threads().Size()) * graph.size);
   std::ranges::fill(found, PathMeasures());
   PathSums sums(graph.size);
-  PerWorker<PathSearch<Count>> searches(team.Workers());
+  PerThread<PathSearch<Count>> searches(taskGroup.Threads());
   std::atomic<bool> areFine = true;
-  RETURN_IF_FAILED(team.RunPieces(pieces, sums, [&](Worker& thread, std::size_t piece, PathSums& part) {
-    PathSearch<Count>& search = searches.Of(thread, graph.size);
-    const std::size_t end = graph.size * (piece + 1) / pieces;
-    for (std::size_t source = graph.size * piece / pieces; source < end && !thread.MustStop(); ++source) {
-      const auto vertex = static_cast<std::uint32_t>(source);
-      if (!search.IsLeaf(graph, vertex) && !search.Run(graph, vertex, part, found)) areFine = false;
-    }
-    return Status();
-  }));
-  isFine = team.AreAll(areFine);
-  team.Unite(found);
+  RETURN_IF_FAILED(
+      taskGroup.RunChunks(chunks, sums, [&](PoolThread& thread, std::size_t chunk, PathSums& part) {
+        PathSearch<Count>& search = searches.Of(thread, graph.size);
+        const std::size_t end = graph.size * (chunk + 1) / chunks;
+        for (std::size_t source = graph.size * chunk / chunks; source < end && !thread.MustStop(); ++source) {
+          const auto vertex = static_cast<std::uint32_t>(source);
+          if (!search.IsLeaf(graph, vertex) && !search.Run(graph, vertex, part, found)) areFine = false;
+        }
+        return Status();
+      }));
+  isFine = taskGroup.AreAll(areFine);
+  taskGroup.Combine(found);
   for (std::size_t i = 0; i < found.size(); ++i) {
     const auto [share, through] = sums.Numbers()[i];
     found[i].betweenness = share / 2;  // each pair was counted from both ends
@@ -155,11 +157,11 @@ Status MeasureWith(const Team& team, const GraphView& graph, std::span<PathMeasu
 
 }  // namespace
 
-Status MeasurePaths(const Team& team, const GraphView& graph, std::span<PathMeasures> found) {
+Status MeasurePaths(const TaskGroup& taskGroup, const GraphView& graph, std::span<PathMeasures> found) {
   bool isFine = false;
-  RETURN_IF_FAILED(MeasureWith<double>(team, graph, found, isFine));
+  RETURN_IF_FAILED(MeasureWith<double>(taskGroup, graph, found, isFine));
   if (isFine) return {};
-  RETURN_IF_FAILED(MeasureWith<long double>(team, graph, found, isFine));
+  RETURN_IF_FAILED(MeasureWith<long double>(taskGroup, graph, found, isFine));
   for (std::size_t i = 0; i < found.size() && !isFine; ++i) {
     if (!std::isfinite(found[i].betweenness)) found[i].betweenness = kMissing;
   }

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "engines/graphs/graph.h"
-#include "scan/team.h"
+#include "scan/task_group.h"
 
 namespace zolt {
 
@@ -19,6 +19,6 @@ struct PathMeasures {
 };
 
 // `found` has an element for each vertex. All processes of the team have the graph and get the result.
-Status MeasurePaths(const Team& team, const GraphView& graph, std::span<PathMeasures> found);
+Status MeasurePaths(const TaskGroup& taskGroup, const GraphView& graph, std::span<PathMeasures> found);
 
 }  // namespace zolt

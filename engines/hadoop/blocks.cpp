@@ -5,10 +5,10 @@
 #include <map>
 #include <utility>
 
-#include "engines/hadoop/access.h"
-#include "engines/hadoop/bare_rows.h"
+#include "engines/hadoop/block_files.h"
+#include "engines/hadoop/headerless_blocks.h"
 #include "tables/columns/row_layout.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 
 namespace zolt {
 namespace {
@@ -28,10 +28,10 @@ class ReplicaAssignment {
   ReplicaAssignment(const RequestContext& ccx, const std::vector<BlockReplica>& copies) : replicas(copies) {
     const auto hosts = std::span(ccx.instance.hosts).first(ccx.instance.hosts.size() - 1);
     for (std::size_t copy = 0; copy < replicas.size(); ++copy) {
-      const auto worker = std::ranges::find_if(
+      const auto thread = std::ranges::find_if(
           hosts, [&](const std::string& host) { return IsSameHost(host, replicas[copy].host); });
-      const bool isNear = worker != hosts.end();
-      readers.push_back(isNear ? static_cast<int>(worker - hosts.begin()) : -1);
+      const bool isNear = thread != hosts.end();
+      readers.push_back(isNear ? static_cast<int>(thread - hosts.begin()) : -1);
       std::vector<std::size_t>& ofBlock = blocks[replicas[copy].block];
       if (isNear) ofBlock.push_back(copy);
     }
@@ -53,10 +53,10 @@ class ReplicaAssignment {
   }
 
   // The replicas that a process has to read.
-  std::vector<std::size_t> Of(int worker) const {
+  std::vector<std::size_t> Of(int thread) const {
     std::vector<std::size_t> chosen;
     for (const auto& [block, copies] : blocks) {
-      if (readers[copies.front()] == worker) chosen.push_back(copies.front());
+      if (readers[copies.front()] == thread) chosen.push_back(copies.front());
     }
     return chosen;
   }
@@ -133,7 +133,7 @@ Status OpenAll(RequestContext& ccx, const BlockLocations& locations,
   for (;;) {
     std::vector<char> hasFailed(locations.replicas.size());
     RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenOwn(ccx, locations, assignment, open, hasFailed); }));
-    UniteOverGrid(ccx.Grid(), std::as_writable_bytes(std::span(hasFailed)));
+    CombineOverGrid(ccx.Grid(), std::as_writable_bytes(std::span(hasFailed)));
     if (std::ranges::count(hasFailed, 0) == std::ssize(hasFailed)) return {};
     RETURN_IF_FAILED(assignment.Replace(hasFailed));
   }
@@ -182,7 +182,7 @@ Status FindTable(RequestContext& ccx, const std::string& path, StoredTable& tabl
     table.recordLength = static_cast<std::size_t>(usual);
     RETURN_IF_FAILED(
         Agreed(ccx, [&] { return FitInto(table.columns, usual) ? Status() : ZOLT_E_FILE_DAMAGED; }));
-    return FindBareRows(ccx, locations.replicas, open, table.recordLength, own);
+    return FindHeaderlessRows(ccx, locations.replicas, open, table.recordLength, own);
   }
 
   std::int64_t longest = 0;

@@ -39,7 +39,7 @@ void HadoopChannel::Transfer(std::size_t bytes, Move move) {
     const auto [moved, status] = move(done);
     done += moved;
     const bool hasEnded = moved == 0 && status != QJ_E_WAIT_TIMEOUT;
-    isLost = hasEnded || (moved == 0 && CheckPatience(ccx).Failed());
+    isLost = hasEnded || (moved == 0 && CheckForInterrupt(ccx).Failed());
   }
 }
 

@@ -69,7 +69,7 @@ class HadoopChannel {
   enum class Words { Journal, Drop };
   std::int32_t ReadStatus(Words words = Words::Journal);
 
-  uid_t User() const { return UserBehind(stream); }  // the user under whom the helper or service runs
+  uid_t User() const { return PeerUser(stream); }  // the user under whom the helper or service runs
 
   // Whether all transfers have succeeded.
   Status State() const { return isLost ? ZOLT_E_CLIENT_IO : Status(); }

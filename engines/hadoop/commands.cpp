@@ -30,16 +30,16 @@ bool Describe(HadoopChannel& channel, Helper& helper) {
 // Checks the status of the helper. Returns `refusal` if it refuses to continue; failures of the channel have
 // their own status.
 Status CheckStatus(HadoopChannel& channel, Status refusal, Words words = Words::Journal) {
-  const bool goesOn = channel.ReadStatus(words) == 0;
+  const bool continues = channel.ReadStatus(words) == 0;
   RETURN_IF_FAILED(channel.State());
-  return goesOn ? Status() : refusal;
+  return continues ? Status() : refusal;
 }
 
 // The same after the last parameter of a command. Negative statuses are only warnings then.
 Status CheckFinalStatus(HadoopChannel& channel, Status refusal, Words words = Words::Journal) {
-  const bool goesOn = channel.ReadStatus(words) <= 0;
+  const bool continues = channel.ReadStatus(words) <= 0;
   RETURN_IF_FAILED(channel.State());
-  return goesOn ? Status() : refusal;
+  return continues ? Status() : refusal;
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 namespace zolt {
 
-HadoopPorts HadoopPortsFound::Find(RequestContext& ccx) {
+HadoopPorts HadoopPortCache::Find(RequestContext& ccx) {
   const std::lock_guard guard(hadoopLock);
   if (ports) return *ports;
   ports.emplace();
@@ -16,7 +16,7 @@ HadoopPorts HadoopPortsFound::Find(RequestContext& ccx) {
   return *ports;
 }
 
-void HadoopPortsFound::Forget() {
+void HadoopPortCache::Forget() {
   const std::lock_guard guard(hadoopLock);
   ports.reset();
 }

@@ -9,9 +9,9 @@
 
 namespace zolt {
 
-class HadoopPortsFound final : public KeptState {
+class HadoopPortCache final : public InstanceData {
  public:
-  explicit HadoopPortsFound(InstanceState&) {}
+  explicit HadoopPortCache(InstanceState&) {}
 
   // Asks the helper on the first call. Returns zeros without Hadoop.
   HadoopPorts Find(RequestContext& ccx);

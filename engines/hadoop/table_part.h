@@ -12,7 +12,7 @@
 #include "host/api/cipher.h"
 #include "request/request.h"
 #include "tables/saved/block_writer.h"
-#include "workers/in_order.h"
+#include "threads/reorder_buffer.h"
 
 namespace zolt {
 
@@ -42,7 +42,7 @@ class TablePart {
   const HadoopFile& file;
   const StoredTable& table;
   std::unique_ptr<HadoopChannel> channel;  // opened for the first block
-  InOrder<Block> blocks{[this](Block& block) { return Send(block); }};
+  ReorderBuffer<Block> blocks{[this](Block& block) { return Send(block); }};
 };
 
 // Joins the parts if all processes have succeeded, or deletes them. Collective.

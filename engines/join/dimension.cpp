@@ -4,13 +4,13 @@
 #include <utility>
 
 #include "engines/new_tables/copy.h"
-#include "engines/new_tables/exchange.h"
-#include "engines/new_tables/spread.h"
+#include "engines/new_tables/repartition.h"
+#include "engines/new_tables/shuffle.h"
 #include "host/api/missing.h"
 #include "request/columns.h"
 #include "request/tables.h"
-#include "scan/computed.h"
 #include "scan/scan.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 namespace {
@@ -19,13 +19,13 @@ using Requester = std::uint32_t;  // rank of the requesting process, appended to
 
 // Whether each process gets all rows. Large dimensions are distributed to save memory, unless there are far
 // more facts. All processes return the same.
-bool IsForAll(RequestContext& ccx, const Work& facts, const Work& table) {
+bool IsForAll(RequestContext& ccx, const VisibleTable& facts, const VisibleTable& table) {
   constexpr std::int64_t kLarge = std::int64_t{100} << 20;  // bytes
-  const std::int64_t workers = ccx.Grid().Size() - 1;
+  const std::int64_t threads = ccx.Grid().Size() - 1;
   const std::int64_t rows = ccx.Grid().Sum(table.file->LocalLiveRows());
   const std::int64_t factRows = ccx.Grid().Sum(facts.file->LocalLiveRows());
   const bool isLarge = rows >= kLarge / static_cast<std::int64_t>(table.file->RowLength());
-  return workers < 2 || !isLarge || factRows / workers > 2 * rows;
+  return threads < 2 || !isLarge || factRows / threads > 2 * rows;
 }
 
 }  // namespace
@@ -52,8 +52,8 @@ DimensionRows::Key DimensionRows::KeyAt(const char* place) {
   return IsMissing(number) ? MissingOfRank(MissingRank(number)) : number + 0.0;  // + 0.0 turns -0 into 0
 }
 
-Status DimensionRows::Find(RequestContext& ccx, const Work& facts, const Dimension& dimension) {
-  const Work& table = *dimension.table;
+Status DimensionRows::Find(RequestContext& ccx, const VisibleTable& facts, const Dimension& dimension) {
+  const VisibleTable& table = *dimension.table;
   CopiedColumns copied(ccx, facts.table->encoding);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return LayOut(dimension, copied); }));
   factKey = PlaceOf(*dimension.factKey);
@@ -70,7 +70,7 @@ void DimensionRows::Find(const SelectedRows& facts,
   const auto valueOf = [&](std::size_t i) { return BytesOf(KeyOf(facts, i), rooms[i]); };
   for (std::size_t i = 0; i < facts.Size(); ++i) {
     words[i] = keys.Word(valueOf(i));
-    keys.Fetch(words[i]);
+    keys.Prefetch(words[i]);
   }
   for (std::size_t i = 0; i < facts.Size(); ++i) {
     const std::uint32_t row = keys.Find(words[i], valueOf(i));
@@ -103,38 +103,39 @@ Status DimensionRows::Index() {
 
 // Distributed hash join: rows and requests for them are sent to the process that the hash of their key
 // determines.
-Status DimensionRows::FetchRows(RequestContext& ccx, const Work& facts, const Work& table,
+Status DimensionRows::FetchRows(RequestContext& ccx, const VisibleTable& facts, const VisibleTable& table,
                                 const RowMap& map) {
-  std::shared_ptr<TableFile> questions, answers;
+  std::shared_ptr<TableFile> queries, results;
   const Status collected = Agreed(ccx, [&] {
     rows = std::make_shared<TableFile>(map.RowLength(), TablesOf(ccx).Limit());
     const Status status = CollectRows(ccx, table, map, *rows);
-    return status.Ok() ? Ask(ccx, facts, questions) : status;
+    return status.Ok() ? Ask(ccx, facts, queries) : status;
   });
   RETURN_IF_FAILED(collected);
   RETURN_IF_FAILED(SendToKeys(ccx, rows));
-  RETURN_IF_FAILED(SendToKeys(ccx, questions));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Answer(*questions, answers); }));
-  rows = std::move(answers);
+  RETURN_IF_FAILED(SendToKeys(ccx, queries));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Answer(*queries, results); }));
+  rows = std::move(results);
   const std::size_t rowLength = rows->RowLength();
-  const ChooseWorkers choose = [rowLength](std::int64_t, const std::byte* row, std::span<Requester> workers) {
-    for (Requester& worker : workers) {
+  const ChooseProcesses choose = [rowLength](std::int64_t, const std::byte* row,
+                                             std::span<Requester> threads) {
+    for (Requester& thread : threads) {
       row += rowLength;
-      std::memcpy(&worker, row - sizeof worker, sizeof worker);
+      std::memcpy(&thread, row - sizeof thread, sizeof thread);
     }
   };
   return ExchangeRows(
       ccx, [&] { return choose; }, rows);
 }
 
-Status DimensionRows::Ask(RequestContext& ccx, const Work& facts,
-                          std::shared_ptr<TableFile>& questions) const {
+Status DimensionRows::Ask(RequestContext& ccx, const VisibleTable& facts,
+                          std::shared_ptr<TableFile>& queries) const {
   RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, facts, source));
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, facts, source));
   WantedKeys wanted{this, Numbering(KeyLength())};
-  RETURN_IF_FAILED(ScanRows(ccx.Workers(), source, wanted));
-  questions = std::make_shared<TableFile>(KeyLength() + sizeof(Requester), rows->Limit());
-  NewRows made(*questions);
+  RETURN_IF_FAILED(ScanRows(ccx.Threads(), source, wanted));
+  queries = std::make_shared<TableFile>(KeyLength() + sizeof(Requester), rows->Limit());
+  NewRows made(*queries);
   const auto me = static_cast<Requester>(ccx.Grid().Rank());
   for (std::uint32_t i = 0; i < wanted.found.Size(); ++i) {
     std::byte* target;
@@ -142,17 +143,17 @@ Status DimensionRows::Ask(RequestContext& ccx, const Work& facts,
     std::memcpy(target, wanted.found[i].data(), KeyLength());
     std::memcpy(target + KeyLength(), &me, sizeof me);
   }
-  return questions->AddBufToFile(made.Bytes());
+  return queries->AddBufToFile(made.Bytes());
 }
 
 Status DimensionRows::SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>& some) const {
-  const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
+  const auto threads = static_cast<std::size_t>(ccx.Grid().Size() - 1);
   const std::size_t rowLength = some->RowLength();
-  const ChooseWorkers choose = [&](std::int64_t, const std::byte* row, std::span<std::uint32_t> chosen) {
-    for (std::uint32_t& worker : chosen) {
+  const ChooseProcesses choose = [&](std::int64_t, const std::byte* row, std::span<std::uint32_t> chosen) {
+    for (std::uint32_t& thread : chosen) {
       Key room;
       const std::string_view key(BytesOf(reinterpret_cast<const char*>(row), room), KeyLength());
-      worker = static_cast<std::uint32_t>(HashOfKey(key, 0) % workers);
+      thread = static_cast<std::uint32_t>(HashOfKey(key, 0) % threads);
       row += rowLength;
     }
   };
@@ -160,26 +161,26 @@ Status DimensionRows::SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>
       ccx, [&] { return choose; }, some);
 }
 
-Status DimensionRows::Answer(const TableFile& questions, std::shared_ptr<TableFile>& answers) {
+Status DimensionRows::Answer(const TableFile& queries, std::shared_ptr<TableFile>& results) {
   constexpr std::size_t kEnough = std::size_t{4} << 20;  // bytes of a block
   RETURN_IF_FAILED(Index());
-  answers = std::make_shared<TableFile>(rows->RowLength() + sizeof(Requester), rows->Limit());
-  NewRows made(*answers);
-  for (const TableFile::Place& place : questions.Blocks()) {
-    const char* question = reinterpret_cast<const char*>(place.block->stored.data());
-    for (std::int64_t i = 0; i < place.block->rows; ++i, question += questions.RowLength()) {
-      const std::uint32_t row = keys.Find({question, KeyLength()});
+  results = std::make_shared<TableFile>(rows->RowLength() + sizeof(Requester), rows->Limit());
+  NewRows made(*results);
+  for (const TableFile::Place& place : queries.Blocks()) {
+    const char* query = reinterpret_cast<const char*>(place.block->stored.data());
+    for (std::int64_t i = 0; i < place.block->rows; ++i, query += queries.RowLength()) {
+      const std::uint32_t row = keys.Find({query, KeyLength()});
       if (row == Numbering::kNone) continue;
       std::byte* target;
       RETURN_IF_FAILED(made.Add(1, target));
       std::memcpy(target, firstRows[row], rows->RowLength());
-      std::memcpy(target + rows->RowLength(), question + KeyLength(), sizeof(Requester));
+      std::memcpy(target + rows->RowLength(), query + KeyLength(), sizeof(Requester));
       if (made.Bytes().size() < kEnough) continue;
-      RETURN_IF_FAILED(answers->AddBufToFile(made.Bytes()));
+      RETURN_IF_FAILED(results->AddBufToFile(made.Bytes()));
       made.Clear();
     }
   }
-  return answers->AddBufToFile(made.Bytes());
+  return results->AddBufToFile(made.Bytes());
 }
 
 }  // namespace zolt

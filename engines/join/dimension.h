@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engines/join/join.h"
-#include "engines/new_tables/spread.h"
+#include "engines/new_tables/repartition.h"
 #include "runtime/util/numbering.h"
 #include "scan/row_reader.h"
 #include "tables/columns/row_map.h"
@@ -18,7 +18,7 @@ namespace zolt {
 class DimensionRows {
  public:
   // Builds the table. Collective.
-  Status Find(RequestContext& ccx, const Work& facts, const Dimension& dimension);
+  Status Find(RequestContext& ccx, const VisibleTable& facts, const Dimension& dimension);
 
   // Returns for each fact the values of its dimension row as the joined row contains them, or null if there
   // is none.
@@ -43,15 +43,16 @@ class DimensionRows {
 
   Status LayOut(const Dimension& dimension, CopiedColumns& copied);
   Status Index();
-  Status FetchRows(RequestContext& ccx, const Work& facts, const Work& table, const RowMap& map);
-  Status Ask(RequestContext& ccx, const Work& facts, std::shared_ptr<TableFile>& questions) const;
+  Status FetchRows(RequestContext& ccx, const VisibleTable& facts, const VisibleTable& table,
+                   const RowMap& map);
+  Status Ask(RequestContext& ccx, const VisibleTable& facts, std::shared_ptr<TableFile>& queries) const;
   Status SendToKeys(RequestContext& ccx, std::shared_ptr<TableFile>& some) const;
-  Status Answer(const TableFile& questions, std::shared_ptr<TableFile>& answers);
+  Status Answer(const TableFile& queries, std::shared_ptr<TableFile>& results);
 
   std::shared_ptr<TableFile> rows;  // each starts with its key
   std::size_t begin = 0;            // offset of the copied columns in a row
   std::size_t length = 0;           // total length of these columns
-  ValuePlace factKey;
+  ValueLocation factKey;
   Numbering keys{0};
   std::vector<const char*> firstRows;  // by key number
 };

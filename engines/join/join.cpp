@@ -7,7 +7,7 @@
 
 #include "engines/join/dimension.h"
 #include "engines/new_tables/copy.h"
-#include "engines/new_tables/spread.h"
+#include "engines/new_tables/repartition.h"
 #include "request/columns.h"
 
 namespace zolt {
@@ -77,7 +77,7 @@ class StarRows final : public ViewRows {
   StarRows(std::shared_ptr<const Joiner> itsJoiner, std::shared_ptr<const TableFile> itsFacts)
       : joiner(std::move(itsJoiner)), facts(std::move(itsFacts)) {
     for (const TableFile::Place& place : facts->Blocks()) {
-      if (place.block->stored.IsInFile()) inFiles.push_back(place.block->stored);
+      if (place.block->stored.IsMapped()) inFiles.push_back(place.block->stored);
     }
   }
 
@@ -96,14 +96,14 @@ class StarRows final : public ViewRows {
   std::vector<RowMemory> inFiles;                // of the facts
 };
 
-Status MakeView(RequestContext& ccx, const Work& work, const std::shared_ptr<const Joiner>& joiner,
+Status MakeView(RequestContext& ccx, const VisibleTable& visible, const std::shared_ptr<const Joiner>& joiner,
                 ServerTable& table) {
   ServerTable references = table;
   references.file = std::make_shared<TableFile>(joiner->References() * sizeof(char*), table.file->Limit());
-  RETURN_IF_FAILED(
-      MakeRows(ccx, work, references, [&](Worker&) { return std::make_unique<JoinedRows>(*joiner, true); }));
+  RETURN_IF_FAILED(MakeRows(ccx, visible, references,
+                            [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, true); }));
   return Agreed(ccx, [&] {
-    const auto view = std::make_shared<const StarRows>(joiner, work.file);
+    const auto view = std::make_shared<const StarRows>(joiner, visible.file);
     for (const TableFile::Place& place : references.file->Blocks()) {
       const std::size_t bytes = static_cast<std::size_t>(place.block->rows) * joiner->RowLength();
       const FileBlock joined{place.block->stored, place.block->rows, bytes, true, view};
@@ -114,30 +114,31 @@ Status MakeView(RequestContext& ccx, const Work& work, const std::shared_ptr<con
   });
 }
 
-Status AddStored(const Work& work, CopiedColumns& facts) {
-  for (const qjVar& column : *work.table->columns) {
-    if (column.offset >= 0) RETURN_IF_FAILED(facts.AddAnyway(work, column));
+Status AddStored(const VisibleTable& visible, CopiedColumns& facts) {
+  for (const qjVar& column : *visible.table->columns) {
+    if (column.offset >= 0) RETURN_IF_FAILED(facts.AddAnyway(visible, column));
   }
   return {};
 }
 
 }  // namespace
 
-Status JoinRows(RequestContext& ccx, const Work& work, const std::vector<Dimension>& dimensions, bool asView,
-                TemporaryTable& made) {
+Status JoinRows(RequestContext& ccx, const VisibleTable& visible, const std::vector<Dimension>& dimensions,
+                bool asView, TemporaryTable& made) {
   std::vector<DimensionRows> found(dimensions.size());
   for (std::size_t i = 0; i < dimensions.size(); ++i)
-    RETURN_IF_FAILED(found[i].Find(ccx, work, dimensions[i]));
+    RETURN_IF_FAILED(found[i].Find(ccx, visible, dimensions[i]));
   CopiedColumns facts(ccx);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddStored(work, facts); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return AddStored(visible, facts); }));
 
   ServerTable& table = *made.table;
   const auto joiner =
       std::make_shared<const Joiner>(RowMap(*table.columns, table.file->RowLength(), facts.Moves()),
                                      std::move(found), facts.Layout().RowLength());
   table.isView = asView;
-  if (asView) return MakeView(ccx, work, joiner, table);
-  return MakeRows(ccx, work, table, [&](Worker&) { return std::make_unique<JoinedRows>(*joiner, false); });
+  if (asView) return MakeView(ccx, visible, joiner, table);
+  return MakeRows(ccx, visible, table,
+                  [&](PoolThread&) { return std::make_unique<JoinedRows>(*joiner, false); });
 }
 
 }  // namespace zolt

@@ -10,7 +10,7 @@ namespace zolt {
 // A dimension table. If several of its rows have the same key, the first one is used. Without a match its
 // columns are missing. Missing keys are equal to each other.
 struct Dimension {
-  const Work* table;
+  const VisibleTable* table;
   const qjVar* factKey;  // in the fact table
   const qjVar* key;      // of the same type and, if the encoding is the same, length
   std::vector<const qjVar*> columns;
@@ -19,7 +19,7 @@ struct Dimension {
 // `made` has the stored columns of the facts, then those of each dimension, and no rows yet. A view shares
 // the memory of all tables as they are now and joins rows when they are read; the fact table must be
 // uncompressed for that. Collective.
-Status JoinRows(RequestContext& ccx, const Work& facts, const std::vector<Dimension>& dimensions, bool asView,
-                TemporaryTable& made);
+Status JoinRows(RequestContext& ccx, const VisibleTable& facts, const std::vector<Dimension>& dimensions,
+                bool asView, TemporaryTable& made);
 
 }  // namespace zolt

@@ -10,9 +10,9 @@
 #include "request/columns.h"
 #include "request/tables.h"
 #include "runtime/process/agree.h"
-#include "scan/computed.h"
 #include "scan/row_lookup.h"
 #include "scan/scan.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 
@@ -29,12 +29,12 @@ void KeyedRows::FirstRows::Take(const char* keyValue, std::int64_t number) {
 }
 
 Status KeyedRows::Index(bool withComputed) {
-  const ComputedColumns* const own = work.computed.get();
-  for (const ComputedColumns* const columns : {own ? own->kept.get() : work.table->computed.get(), own}) {
+  const ComputedColumns* const own = visible.computed.get();
+  for (const ComputedColumns* const columns : {own ? own->kept.get() : visible.table->computed.get(), own}) {
     if (withComputed && columns) formulas.push_back({columns, columns->program->CreateProgram()});
   }
-  RETURN_IF_FAILED(FindRows(ccx, work, source));
-  return ScanRows(ccx.Workers(), source, here);
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
+  return ScanRows(ccx.Threads(), source, here);
 }
 
 // Appends for each key found here its position in `keys`, the row's number in the whole table, the row and
@@ -52,7 +52,7 @@ Status KeyedRows::Look(std::string_view keys, std::string& found) const {
   for (const auto& [number, at] : wanted) {
     const char *row, *computed;
     RETURN_IF_FAILED(lookup.Find(number, row, computed));
-    const std::int64_t amongAll = source.file->NumberAmongAll(number);
+    const std::int64_t amongAll = source.file->GlobalRowNumber(number);
     found.append(reinterpret_cast<const char*>(&at), sizeof at);
     found.append(reinterpret_cast<const char*>(&amongAll), sizeof amongAll)
         .append(row, source.file->RowLength());
@@ -62,8 +62,8 @@ Status KeyedRows::Look(std::string_view keys, std::string& found) const {
 }
 
 void KeyedRows::Keep(std::string_view keys, std::string_view found) {
-  const std::size_t rowLength = work.file->RowLength();
-  const bool hidesColumns = work.grant && !work.grant->columns.empty();
+  const std::size_t rowLength = visible.file->RowLength();
+  const bool hidesColumns = visible.grant && !visible.grant->columns.empty();
   std::vector<std::int64_t> firsts(keys.size() / KeyLength(), std::numeric_limits<std::int64_t>::max());
   for (; !found.empty(); found.remove_prefix(rowLength + ComputedLength())) {
     std::size_t at;
@@ -86,8 +86,8 @@ void KeyedRows::Keep(std::string_view keys, std::string_view found) {
 }
 
 KeyedRows::Row KeyedRows::NewRow(std::string_view value) const {
-  std::string row(work.file->RowLength(), '\0');
-  for (const qjVar& column : *work.table->columns) {
+  std::string row(visible.file->RowLength(), '\0');
+  for (const qjVar& column : *visible.table->columns) {
     const bool isText = column.offset >= 0 && column.type != qjVar::kNumeric;
     if (isText) std::fill_n(row.begin() + column.offset, column.length, ' ');
   }
@@ -123,10 +123,10 @@ Status KeyedRows::Fetch(std::string keys) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     if (!collects) return Status();
     const auto total = std::accumulate(lengths.begin(), lengths.end(), std::int64_t{0});
-    const std::size_t rowLength = 2 * work.file->RowLength() + ComputedLength();  // including `source`
-    const std::size_t kept = keys.size() / KeyLength() * rowLength;               // one row for each key
+    const std::size_t rowLength = 2 * visible.file->RowLength() + ComputedLength();  // including `source`
+    const std::size_t kept = keys.size() / KeyLength() * rowLength;                  // one row for each key
     const Status status =
-        TablesOf(ccx).Limit().CheckForWork(static_cast<double>(total) + static_cast<double>(kept));
+        TablesOf(ccx).Limit().CheckTemporaryMemory(static_cast<double>(total) + static_cast<double>(kept));
     if (status.Ok()) all.resize(static_cast<std::size_t>(total));
     return status;
   }));

@@ -18,8 +18,8 @@ namespace zolt {
 class KeyedRows {
  public:
   // A key is the stored value of the column. If several rows have the same key, the first one is used.
-  KeyedRows(RequestContext& request, const Work& itsWork, const ValuePlace& itsKey)
-      : ccx(request), work(itsWork), key(itsKey), here{key.offset, Numbering(KeyLength())} {}
+  KeyedRows(RequestContext& request, const VisibleTable& itsWork, const ValueLocation& itsKey)
+      : ccx(request), visible(itsWork), key(itsKey), here{key.offset, Numbering(KeyLength())} {}
 
   // Indexes the rows of this process. Computed columns are only included if requested. Not collective.
   Status Index(bool withComputed);
@@ -65,8 +65,8 @@ class KeyedRows {
   std::size_t ComputedLength() const { return formulas.empty() ? 0 : formulas.back().columns->RowLength(); }
 
   RequestContext& ccx;
-  const Work& work;
-  const ValuePlace key;
+  const VisibleTable& visible;
+  const ValueLocation key;
   RowSource source;
   std::vector<Formulas> formulas;  // of the table, then those of the request
   FirstRows here;                  // of this process

@@ -6,7 +6,7 @@
 #include <unordered_map>
 
 #include "engines/values/value_counts.h"
-#include "numeric/statistics/dividers.h"
+#include "numeric/statistics/interval_lookup.h"
 #include "request/tables.h"
 #include "scan/scan.h"
 
@@ -69,12 +69,12 @@ struct EventCounts {
 
   const Assessment& of;
   const Events& events;
-  const Dividers& intervals;  // between the cut-offs
-  PerWorker<Finder>& finders;
+  const IntervalLookup& intervals;  // between the cut-offs
+  PerThread<Finder>& finders;
   std::vector<double> counts{};
   Finder* finder = nullptr;
 
-  void Begin(Worker& thread) {
+  void Begin(PoolThread& thread) {
     finder = &finders.Of(thread, Finder{of.found.groups, EventFinder(of.target.keys.front(), events)});
   }
   void Add(const SelectedRows& rows) {
@@ -105,11 +105,11 @@ struct EventCounts {
 // Sums of a numeric target by series and segment.
 struct ValueSums {
   const Assessment& of;
-  PerWorker<GroupKeys>& keys;
+  PerThread<GroupKeys>& keys;
   std::vector<PredictedRows> segments{};
   GroupKeys* finder = nullptr;
 
-  void Begin(Worker& thread) { finder = &keys.Of(thread, of.found.groups); }
+  void Begin(PoolThread& thread) { finder = &keys.Of(thread, of.found.groups); }
   void Add(const SelectedRows& rows) {
     std::uint32_t groups[SelectedRows::kMost];
     double values[SelectedRows::kMost], targets[SelectedRows::kMost];
@@ -135,9 +135,9 @@ struct ValueSums {
 };
 
 // Uses fewer row chunks if each has many counts.
-Cut CutForCounts(std::size_t count) {
+ChunkSizes CutForCounts(std::size_t count) {
   constexpr std::size_t kMany = 1 << 20;
-  return count > kMany ? Cut{.mostPieces = 8} : Cut{};
+  return count > kMany ? ChunkSizes{.maxChunks = 8} : ChunkSizes{};
 }
 
 template <typename Element>
@@ -145,7 +145,7 @@ Status MakeRoom(RequestContext& ccx, std::size_t count, std::vector<Element>& el
   return Agreed(ccx, [&] {
     const double bytes = static_cast<double>(count) * sizeof(Element);
     const Status status =
-        TablesOf(ccx).Limit().CheckForWork(bytes * static_cast<double>(ccx.Workers().Size() + 2));
+        TablesOf(ccx).Limit().CheckTemporaryMemory(bytes * static_cast<double>(ccx.Threads().Size() + 2));
     if (status.Ok()) elements.resize(count);
     return status;
   });
@@ -164,7 +164,7 @@ Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& coun
   const bool hasEvents = counts.events.Count() > 0;
   if (hasEvents) kinds = KindsOf(assessment, counts.events);
   std::vector<ColumnCounts> columns;
-  RETURN_IF_FAILED(CountValues(ccx, assessment.work, PlacesOf(assessment.predictions),
+  RETURN_IF_FAILED(CountValues(ccx, assessment.visible, PlacesOf(assessment.predictions),
                                {.parts = assessment.bins}, assessment.cutOffs, kinds, columns));
   if (columns.empty()) return {};
   Percentiles& found = assessment.found;
@@ -190,27 +190,27 @@ Status FindAtOnce(RequestContext& ccx, Assessment& assessment, EventCounts& coun
 }
 
 Status CountRows(RequestContext& ccx, const Events& events, Assessment& assessment) {
-  PerWorker<EventCounts::Finder> finders(ccx.Workers());
-  const Dividers intervals(assessment.cutOffs);
+  PerThread<EventCounts::Finder> finders(ccx.Threads());
+  const IntervalLookup intervals(assessment.cutOffs);
   EventCounts counts{assessment, events, intervals, finders};
   if (assessment.groupBy.keys.empty()) RETURN_IF_FAILED(FindAtOnce(ccx, assessment, counts));
   if (assessment.found.stats.empty()) {
-    const Cuts cuts{.parts = assessment.bins};
-    RETURN_IF_FAILED(FindPercentiles(ccx, assessment.work, assessment.groupBy, assessment.predictions, cuts,
-                                     assessment.found));
+    const RequestedQuantiles cuts{.parts = assessment.bins};
+    RETURN_IF_FAILED(FindPercentiles(ccx, assessment.visible, assessment.groupBy, assessment.predictions,
+                                     cuts, assessment.found));
   }
   const std::size_t series = assessment.found.stats.size();
   if (assessment.events.empty()) {
-    PerWorker<GroupKeys> keys(ccx.Workers());
+    PerThread<GroupKeys> keys(ccx.Threads());
     ValueSums sums{assessment, keys};
     RETURN_IF_FAILED(MakeRoom(ccx, series * assessment.Segments(), sums.segments));
-    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutForCounts(14 * sums.segments.size())).Run(sums));
+    RETURN_IF_FAILED(RowScan(ccx, assessment.visible, CutForCounts(14 * sums.segments.size())).Run(sums));
     assessment.segments = std::move(sums.segments);
     return {};
   }
   if (counts.counts.empty()) {
     RETURN_IF_FAILED(MakeRoom(ccx, series * assessment.PerSeries(), counts.counts));
-    RETURN_IF_FAILED(RowScan(ccx, assessment.work, CutForCounts(counts.counts.size())).Run(counts));
+    RETURN_IF_FAILED(RowScan(ccx, assessment.visible, CutForCounts(counts.counts.size())).Run(counts));
   }
   assessment.counts = std::move(counts.counts);
   return {};
@@ -252,8 +252,8 @@ Status FindRanks(RequestContext& ccx, const Events& events, Assessment finer, As
   const auto most = static_cast<double>(std::clamp<std::size_t>(room, 2, kMostParts));
   if (assessment.groupBy.keys.empty()) {
     std::vector<ColumnCounts> columns;
-    RETURN_IF_FAILED(CountEvenly(ccx, assessment.work, PlacesOf(assessment.predictions),
-                                 static_cast<std::size_t>(most), KindsOf(assessment, events), columns));
+    RETURN_IF_FAILED(CountInEvenRanges(ccx, assessment.visible, PlacesOf(assessment.predictions),
+                                       static_cast<std::size_t>(most), KindsOf(assessment, events), columns));
     for (const ColumnCounts& column : columns) CompareEvents(column, events.Count(), assessment.ranks);
     if (!columns.empty()) return {};
   }
@@ -284,10 +284,10 @@ std::vector<double> Assessment::AllRowsOf(std::size_t series) const {
 
 Status CountAssessedRows(RequestContext& ccx, Assessment& assessment) {
   const Events events(assessment.events);
-  const Assessment asked = assessment;
+  const Assessment requested = assessment;
   RETURN_IF_FAILED(CountRows(ccx, events, assessment));
   if (assessment.events.empty()) return {};
-  return FindRanks(ccx, events, asked, assessment);
+  return FindRanks(ccx, events, requested, assessment);
 }
 
 }  // namespace zolt

@@ -15,8 +15,8 @@ namespace zolt {
 
 struct Assessment {
   GroupBy& groupBy;
-  GroupBy& target;  // its levels, if there are events
-  Work work{};      // rows with values in all columns
+  GroupBy& target;         // its levels, if there are events
+  VisibleTable visible{};  // rows with values in all columns
   std::vector<const qjVar*> predictions{};
   const qjVar* y = nullptr;
   std::vector<std::string> events{};  // empty for a numeric target

@@ -44,7 +44,7 @@ class CellRanges {
   void ListFixed(std::vector<std::size_t>& effects) const;
 
   void Grow(std::size_t cells) {
-    AskForRoom(ranges, cells * numbers.size());
+    ReserveMemory(ranges, cells * numbers.size());
     ranges.resize(cells * numbers.size());
   }
   // `cells` has the cell of each of the `rows`.

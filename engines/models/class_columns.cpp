@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "engines/models/row_values.h"
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "scan/merge_objects.h"
 #include "scan/scan.h"
 
@@ -52,10 +52,10 @@ class CellSearch {
 
 // Cells are merged by key afterwards, so each thread keeps a single search for all its rows.
 struct CellPass {
-  std::function<CellSearch&(const Worker&)> searchOf;
+  std::function<CellSearch&(const PoolThread&)> searchOf;
   CellSearch* search = nullptr;
 
-  void Begin(const Worker& thread) { search = &searchOf(thread); }
+  void Begin(const PoolThread& thread) { search = &searchOf(thread); }
   Status Add(const SelectedRows& rows) { return search->Add(rows); }
   void Merge(const CellPass&) {}
 };
@@ -88,16 +88,17 @@ Status ClassColumns::Find(RequestContext& ccx, const ModelDesign& design, bool w
   if (ccx.Grid().Rank() + 1 < ccx.Grid().Size()) {
     for (Effect& effect : effects) effect.cells = GroupKeys(effect.keys), effect.ranges.Grow(0);
   }
-  RETURN_IF_FAILED(ShareObject(ccx.Grid(), *this));
+  RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), *this));
   return Agreed(ccx, [&] { return Arrange(design), Status(); });
 }
 
 Status ClassColumns::FindHere(RequestContext& ccx, const ModelDesign& design) {
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, design.rows, rows));
-  PerWorker<CellSearch> searches(ccx.Workers());
-  CellPass pass{[&](const Worker& thread) -> CellSearch& { return searches.Of(thread, design, effects); }};
-  RETURN_IF_FAILED(ScanRows(ccx.Workers(), rows, pass));
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, design.rows, rows));
+  PerThread<CellSearch> searches(ccx.Threads());
+  CellPass pass{
+      [&](const PoolThread& thread) -> CellSearch& { return searches.Of(thread, design, effects); }};
+  RETURN_IF_FAILED(ScanRows(ccx.Threads(), rows, pass));
   searches.ForEach([&](const CellSearch& search) {
     for (std::size_t i = 0; i < effects.size(); ++i) {
       const GroupKeys& found = search.cells[i];

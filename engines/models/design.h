@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "engines/models/column_means.h"
 #include "engines/models/factor_centres.h"
+#include "engines/models/mean_imputation.h"
 #include "groups/group_by.h"
 #include "numeric/linear/effect_model.h"
 
@@ -61,11 +61,11 @@ struct ModelDesign {
   const qjVar* offset = nullptr;
   ValidationSplit validation;
 
-  Work rows;        // rows to be fitted
-  GroupBy groups;   // each group has its own model
-  GroupBy classes;  // the columns of effects.ClassVars()
+  VisibleTable rows;  // rows to be fitted
+  GroupBy groups;     // each group has its own model
+  GroupBy classes;    // the columns of effects.ClassVars()
   // Class variables without an effect. Rows in which they are missing are excluded from the fit, too.
-  std::vector<const qjVar*> idleClasses;
+  std::vector<const qjVar*> unusedClasses;
 
   bool IsLinear() const { return kind == ModelKind::Linear || kind == ModelKind::LinearWithClasses; }
 };

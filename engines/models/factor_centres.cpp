@@ -6,10 +6,10 @@
 #include <optional>
 
 #include "engines/models/class_columns.h"
-#include "engines/models/idle_readers.h"
+#include "engines/models/reader_pool.h"
 #include "engines/models/row_values.h"
-#include "groups/bytes.h"
 #include "groups/scan_groups.h"
+#include "groups/serialization.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
@@ -81,9 +81,9 @@ std::vector<std::size_t> PowersOf(const ModelDesign& design) {
   return powers;
 }
 
-class SpreadsOfGroups : public PartPerGroup<GroupMoments> {
+class SpreadsOfGroups : public StatePerGroup<GroupMoments> {
  public:
-  using Readers = std::shared_ptr<IdleReaders<RowValues>>;
+  using Readers = std::shared_ptr<ReaderPool<RowValues>>;
 
   explicit SpreadsOfGroups(Readers itsReaders = {}, std::vector<std::size_t> itsPowers = {})
       : readers(std::move(itsReaders)), powers(std::move(itsPowers)) {}
@@ -273,7 +273,7 @@ Status FindCentres(RequestContext& ccx, ModelDesign& design) {
   if (std::ranges::all_of(powers, [](std::size_t power) { return power < 2; })) return {};
   const std::vector<std::int32_t> along = ClassesOfProducts(design);
   const auto readers =
-      std::make_shared<IdleReaders<RowValues>>([&] { return std::make_unique<RowValues>(design); });
+      std::make_shared<ReaderPool<RowValues>>([&] { return std::make_unique<RowValues>(design); });
   GroupBy& groups = design.groups;
   for (const std::int32_t index : along) {
     const auto place = static_cast<std::size_t>(index);
@@ -301,7 +301,7 @@ Status FindCentres(RequestContext& ccx, ModelDesign& design) {
     }
     return Status();
   }));
-  RETURN_IF_FAILED(ShareObject(ccx.Grid(), found));
+  RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), found));
   if (std::ranges::any_of(found.isFar, [](char isFar) { return isFar; }))
     design.centres = std::make_shared<FactorCentres>(design, std::move(found));
   return {};

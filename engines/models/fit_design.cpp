@@ -115,7 +115,7 @@ std::vector<double> ProductsOf(const ModelSums::Group& sums, std::span<const std
     shape.ForPartners(i, i + 1, [&](std::int64_t j) {
       *next++ = sums.Product(column, columns[static_cast<std::size_t>(j)]);
     });
-    AskBetweenSteps(i);
+    CheckBetweenSteps(i);
   }
   return products;
 }
@@ -141,7 +141,7 @@ std::vector<SelectableEffect> SelectableEffects(const ModelDesign& design, const
     SelectableEffect& effect =
         effects.emplace_back(SelectableEffect{model.ranges[i], !IsIntercept(design, i)});
     for (std::size_t other = 0; design.centres && other < model.ranges.size(); ++other) {
-      if (design.centres->Supports(i, other)) effect.heldBy.push_back(other);
+      if (design.centres->Supports(i, other)) effect.removedAfter.push_back(other);
     }
   }
   return effects;

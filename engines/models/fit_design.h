@@ -8,7 +8,7 @@
 
 #include "engines/models/fit_options.h"
 #include "engines/models/fitted_model.h"
-#include "groups/by_group.h"
+#include "groups/grouped_states.h"
 #include "numeric/linear/precise_fit.h"
 #include "numeric/linear/selection.h"
 

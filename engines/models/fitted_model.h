@@ -34,7 +34,7 @@ struct LikelihoodFit {
 struct FittedModel {
   RowCounts counts;
   bool isFound = false;             // otherwise it has no predictions
-  bool isDoubtful = false;          // see precise_models.h
+  bool isIllConditioned = false;    // see precise_models.h
   std::vector<ColumnRange> ranges;  // of the effects
   std::vector<char> isIn;           // whether each effect is in the model
   std::vector<double> centres;      // of the design's continuous variables; empty if products need none

@@ -24,13 +24,13 @@ void GroupSearch::Begin(const ModelSums::Group& sums, const ClassColumns& classe
            .hasIntercept = design.hasIntercept,
            .shape = ofColumns};
   FindStart();
-  if (!MayBeDoubted(classes, Count())) return;
+  if (!MayBeIllConditioned(classes, Count())) return;
   LinearFit ofDesign = startFit;
   Unshift(ofDesign, columns.shifts);
-  model.isDoubtful = IsDoubtful(design, classes, model, ofDesign);
+  model.isIllConditioned = IsIllConditioned(design, classes, model, ofDesign);
 }
 
-void GroupSearch::BeginAgain(const PreciseProblem& problem) {
+void GroupSearch::Restart(const PreciseProblem& problem) {
   model.isFound = false;
   model.isIn.assign(model.ranges.size(), true);
   model.likelihood = {.steps = {}, .totals = model.likelihood.totals};
@@ -61,7 +61,7 @@ void GroupSearch::AddPoint(std::vector<double>& points) const {
   points.push_back(HasScale() ? parameters.back() : 1);
 }
 
-void GroupSearch::Hear(const LikelihoodSums& sums, bool isLate) {
+void GroupSearch::ProcessSums(const LikelihoodSums& sums, bool isLate) {
   if (isLate) Stop(NewtonSearch::kTooLate);
   if (sums.rows == 0) Stop(NewtonSearch::kNoValue);  // the sample has no rows of this model
   if (IsRunning()) Tell(sums);

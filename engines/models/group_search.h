@@ -27,7 +27,7 @@ class GroupSearch {
   void Begin(const ModelSums::Group& sums, const ClassColumns& classes);
   // Restarts the search in terms of orthogonal columns, which change when effects are removed. `problem` must
   // outlive the search.
-  void BeginAgain(const PreciseProblem& problem);
+  void Restart(const PreciseProblem& problem);
   const PreciseFit& Basis() const { return *basis; }
 
   // With many rows, a sample of one row in kPart leads near the optimum, so that few steps need all rows.
@@ -40,7 +40,7 @@ class GroupSearch {
   // Appends the current point: the number of parameters, their values by column, and the scale.
   void AddPoint(std::vector<double>& points) const;
   // Processes the sums for that point. After `isLate` the search stops.
-  void Hear(const LikelihoodSums& sums, bool isLate);
+  void ProcessSums(const LikelihoodSums& sums, bool isLate);
 
   // Removes at most `most` effects. Returns true if the model has to be fitted again.
   bool Select(std::size_t most);
@@ -89,7 +89,7 @@ class GroupSearch {
 };
 
 // Runs the searches of one or several groups. `run(part)` advances them until none is running, using one row
-// in `part`; `forEach(work)` calls work(search) for each.
+// in `part`; `forEach(visible)` calls visible(search) for each.
 template <typename Run, typename ForEach>
 Status RunSearches(const ModelDesign& design, const FitOptions& options, bool haveManyRows, Run run,
                    ForEach forEach) {

@@ -41,12 +41,13 @@ class ModelFitter {
                                 .shape = shape};
     const double observations = model.counts.observationsUsed;
     if (options.stayLevel && observations > 0) {
-      model.isDoubtful = MayBeDoubted(classes, count) &&
-                         IsDoubtful(design, classes, model, zolt::FitLeastSquares(problem, RangesOf(model)));
+      model.isIllConditioned =
+          MayBeIllConditioned(classes, count) &&
+          IsIllConditioned(design, classes, model, zolt::FitLeastSquares(problem, RangesOf(model)));
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), observations, *options.stayLevel);
     }
     model.fit = zolt::FitLeastSquares(std::move(problem), RangesOf(model));
-    if (!options.stayLevel) model.isDoubtful = IsDoubtful(design, classes, model, model.fit);
+    if (!options.stayLevel) model.isIllConditioned = IsIllConditioned(design, classes, model, model.fit);
     model.isFound = model.counts.used > 0;
     if (options.testEffects) TestEffects(design, options, model);
     model.fit.shifted = nullptr;
@@ -64,7 +65,7 @@ class ModelFitter {
 Status FitGroups(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
                  const Shifts& shifts, const Groups<ModelSums>& sums, std::span<const GroupPlace> order,
                  FittedModels& fitted) {
-  WorkerPool& pool = ccx.Workers();
+  ThreadPool& pool = ccx.Threads();
   const std::size_t count = fitted.models.size(), jobs = std::clamp(count, std::size_t{1}, pool.Size());
   const ModelFitter fitter(design, options, fitted.columns, shifts, pool.Size() / jobs);
   const std::size_t inJob = std::clamp<std::size_t>(count / (64 * jobs), 1, 64);  // adjacent in memory
@@ -107,7 +108,7 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   Shifts shifts;
   RETURN_IF_FAILED(PrepareFit(ccx, design, options, fitted, shifts));
   Groups<ModelSums> sums;
-  const GroupsAt place = design.groups.keys.empty() ? GroupsAt::General : GroupsAt::TheirOwner;
+  const GroupsAt place = design.groups.keys.empty() ? GroupsAt::General : GroupsAt::Owners;
   if (place != GroupsAt::General)
     shifts = {.plain = std::vector<double>(shifts.plain.size()), .hasOrigins = true};
   const auto addUp = [&] {
@@ -125,7 +126,7 @@ Status FitLeastSquares(RequestContext& ccx, ModelDesign& design, const FitOption
   }));
   sums = {};
   RETURN_IF_FAILED(GatherModels(ccx, design, options, order, fitted));
-  return SettleDoubts(ccx, design, options, nullptr, fitted);
+  return RefitIllConditioned(ccx, design, options, nullptr, fitted);
 }
 
 }  // namespace zolt

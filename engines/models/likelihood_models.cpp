@@ -7,7 +7,7 @@
 #include "engines/models/likelihood_of_groups.h"
 #include "engines/models/models_by_group.h"
 #include "engines/models/precise_models.h"
-#include "engines/search/shared_search.h"
+#include "engines/optimizer/shared_search.h"
 #include "groups/scan_groups.h"
 #include "groups/small_groups.h"
 #include "scan/merge_objects.h"
@@ -34,7 +34,7 @@ class LikelihoodFitter {
     RETURN_IF_FAILED(Fit(start));
     searches.clear(), rows.reset();
     const LikelihoodSearch search{likelihood, start};
-    return SettleDoubts(ccx, design, options, &search, fitted);
+    return RefitIllConditioned(ccx, design, options, &search, fitted);
   }
 
  private:
@@ -56,7 +56,7 @@ class LikelihoodFitter {
     const auto begin = [&] { return Begin(sums, fresh); };  // takes long with many columns
     RETURN_IF_FAILED(Agreed(ccx, [&] { return IsRoot() ? Supervise(ccx, begin) : Status(); }));
     SharedGroups shared{groups, shiftsOfModels};
-    RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+    RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), shared));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       rows.emplace(ccx, design, fitted.columns, shiftsOfModels, likelihood.family, groups);
       return Status();
@@ -99,13 +99,15 @@ class LikelihoodFitter {
   Status SearchAll() {
     return RunSearches(
         design, options, HaveManyRows(), [this](std::size_t part) { return Search(part); },
-        [this](auto work) { return ForEachSearch([&](GroupSearch& each, std::size_t) { work(each); }); });
+        [this](auto visible) {
+          return ForEachSearch([&](GroupSearch& each, std::size_t) { visible(each); });
+        });
   }
 
-  template <typename Work>
-  Status ForEachSearch(Work work) {
-    return RunJobs(ccx.Workers(), searches.size(), searches.size(),
-                   [&](std::size_t i) { return work(*searches[i], i), Status(); });
+  template <typename VisibleTable>
+  Status ForEachSearch(VisibleTable visible) {
+    return RunJobs(ccx.Threads(), searches.size(), searches.size(),
+                   [&](std::size_t i) { return visible(*searches[i], i), Status(); });
   }
 
   // Advances all models by one step per pass over the rows, of which one in `part` is used.
@@ -113,28 +115,28 @@ class LikelihoodFitter {
     const Clock::time_point begin = Clock::now();
     const auto isRunning = [](const auto& search) { return search->IsRunning(); };
     while (std::ranges::any_of(searches, isRunning)) {
-      std::vector<double> asked{static_cast<double>(part)};
-      for (const auto& search : searches) search->AddPoint(asked);
-      RETURN_IF_FAILED(passes.Ask(asked));
+      std::vector<double> requested{static_cast<double>(part)};
+      for (const auto& search : searches) search->AddPoint(requested);
+      RETURN_IF_FAILED(passes.Ask(requested));
       const std::chrono::duration<double> taken = Clock::now() - begin;
       const bool isLate = taken.count() > likelihood.mostSeconds;
       RETURN_IF_FAILED(ForEachSearch([&](GroupSearch& each, std::size_t i) {
-        if (each.IsRunning()) each.Hear(rows->Of(i), isLate);
+        if (each.IsRunning()) each.ProcessSums(rows->Of(i), isLate);
       }));
     }
     return {};
   }
 
   // Evaluates a query of the searches: the sampling interval, then a point for each search.
-  Status Find(std::span<const double> asked) {
-    const auto part = static_cast<std::size_t>(asked.front());
-    asked = asked.subspan(1);
+  Status Find(std::span<const double> requested) {
+    const auto part = static_cast<std::size_t>(requested.front());
+    requested = requested.subspan(1);
     points.clear();
-    while (!asked.empty()) {
-      const auto count = static_cast<std::size_t>(asked.front());
-      points.push_back(count > 0 ? LikelihoodPoint{asked.subspan(1, count), asked[1 + count]}
+    while (!requested.empty()) {
+      const auto count = static_cast<std::size_t>(requested.front());
+      points.push_back(count > 0 ? LikelihoodPoint{requested.subspan(1, count), requested[1 + count]}
                                  : LikelihoodPoint());
-      asked = asked.subspan(count > 0 ? count + 2 : 1);
+      requested = requested.subspan(count > 0 ? count + 2 : 1);
     }
     return rows->Find(points, part);
   }
@@ -150,7 +152,7 @@ class LikelihoodFitter {
   std::optional<LikelihoodRows> rows;
   std::vector<LikelihoodPoint> points;                 // by model
   std::vector<std::unique_ptr<GroupSearch>> searches;  // by model, on the coordinator
-  SharedSearch passes{ccx, [this](std::span<const double> asked) { return Find(asked); }};
+  SharedSearch passes{ccx, [this](std::span<const double> requested) { return Find(requested); }};
 };
 
 }  // namespace

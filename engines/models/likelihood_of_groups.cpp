@@ -15,7 +15,7 @@ namespace {
 class ObservationsPerGroup : public RowsPerGroup {
  public:
   explicit ObservationsPerGroup(const ModelSums& itsReader)  // must outlive this object
-      : RowsPerGroup(itsReader.KeptLength() / sizeof(double)), reader(&itsReader) {}
+      : RowsPerGroup(itsReader.BufferedLength() / sizeof(double)), reader(&itsReader) {}
 
   ObservationsPerGroup Fresh() const { return ObservationsPerGroup(*reader); }
   void Keep(const SelectedRows& rows, char* const* places) const { reader->Keep(rows, places); }
@@ -48,8 +48,8 @@ class GroupFitter {
     all.ForRows(group, [&](std::span<const double> row) { kept.insert(kept.end(), row.begin(), row.end()); });
     const std::size_t count = kept.size() / layout.width;
     const Shifts shifts = MoveToMeans();
-    sums.AddKept(reinterpret_cast<const char*>(kept.data()), layout.width * sizeof(double),
-                 std::vector<std::uint32_t>(count));
+    sums.AddBuffered(reinterpret_cast<const char*>(kept.data()), layout.width * sizeof(double),
+                     std::vector<std::uint32_t>(count));
     if (std::as_const(sums)[0].likelihood.impossible > 0) return false;
     rows.Begin(count, cells);
     for (std::size_t i = 0; i < count; ++i) {
@@ -73,14 +73,14 @@ class GroupFitter {
   Shifts MoveToMeans() {
     Shifts shifts{.plain = {0}};
     for (std::size_t i = 1; i < mayShift.size(); ++i) {
-      shifts.plain.push_back(mayShift[i] ? MoveToMean(layout.KeptPlace(layout.plain + i - 1)) : 0);
+      shifts.plain.push_back(mayShift[i] ? MoveToMean(layout.BufferedPlace(layout.plain + i - 1)) : 0);
     }
     return shifts;
   }
   double MoveToMean(std::size_t place) {
     double sum = 0, count = 0;
     for (std::size_t row = 0; row < kept.size(); row += layout.width) {
-      if (KeptObservation(layout, &kept[row]).Flags() == 0) sum += kept[row + place], ++count;
+      if (BufferedObservation(layout, &kept[row]).Flags() == 0) sum += kept[row + place], ++count;
     }
     const double mean = std::isfinite(sum) && count > 0 ? sum / count : 0;
     for (std::size_t row = 0; row < kept.size(); row += layout.width) kept[row + place] -= mean;
@@ -92,7 +92,7 @@ class GroupFitter {
       point.clear();
       search.AddPoint(point);
       const std::span<const double> parameters = std::span(point).subspan(1, point.size() - 2);
-      search.Hear(rows.Find({parameters, point.back()}, part), Clock::now() > end);
+      search.ProcessSums(rows.Find({parameters, point.back()}, part), Clock::now() > end);
     }
   }
 
@@ -124,9 +124,9 @@ Status FitOwnGroups(RequestContext& ccx, const ModelDesign& design, const Prepar
   std::vector<std::vector<std::uint32_t>> modelOf;  // the model of each group, by partition
   for (const auto& partition : groups.partitions) modelOf.emplace_back(partition.keys.Size());
   for (std::uint32_t i = 0; i < order.size(); ++i) modelOf[order[i].partition][order[i].number] = i;
-  RETURN_IF_FAILED(RunJobs(ccx.Workers(), partitions, partitions, [&](std::size_t i) {
+  RETURN_IF_FAILED(RunJobs(ccx.Threads(), partitions, partitions, [&](std::size_t i) {
     auto& [keys, parts] = groups.partitions[i];
-    parts.FindRows(keys.Size());
+    parts.OpenVisibleRows(keys.Size());
     GroupFitter fitter(design, prepared, fitted.columns, end);
     Effort effort;
     for (std::uint32_t group = 0; group < keys.Size() && areAllPossible; ++group) {
@@ -148,8 +148,8 @@ Status FitSmallGroups(RequestContext& ccx, ModelDesign& design, const PreparedFi
                       FittedModels& fitted) {
   Groups<ObservationsPerGroup> groups;
   const ObservationsPerGroup fresh(prepared.fresh);
-  RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, groups, GroupsAt::TheirOwner));
-  RETURN_IF_FAILED(BringRowsToOwners(ccx, groups));
+  RETURN_IF_FAILED(ScanGroups(ccx, design.rows, design.groups, fresh, groups, GroupsAt::Owners));
+  RETURN_IF_FAILED(MoveRowsToOwners(ccx, groups));
   std::vector<GroupPlace> order;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     order = OrderModels(ccx, design, groups.AllKeys(), fitted);

@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "host/api/clones.h"
-#include "numeric/likelihood/many_rows.h"
+#include "numeric/likelihood/vectorized.h"
 #include "numeric/linear/cross_products.h"
 #include "numeric/linear/sums.h"
 #include "numeric/linear/vectors.h"
@@ -109,7 +109,7 @@ struct Batch {
 
 }  // namespace
 
-struct LikelihoodQuestion {
+struct LikelihoodQuery {
   const Family& family;
   const Layout& layout;
   std::span<const LikelihoodPoint> points;
@@ -122,8 +122,7 @@ struct LikelihoodQuestion {
 // Computes the likelihood of batches of rows. Not thread-safe.
 class LikelihoodEvaluator {
  public:
-  explicit LikelihoodEvaluator(const LikelihoodQuestion& itsQuestion)
-      : question(itsQuestion), layout(question.layout) {
+  explicit LikelihoodEvaluator(const LikelihoodQuery& itsQuery) : query(itsQuery), layout(query.layout) {
     zeros.fill(0);
     ones.fill(1);
   }
@@ -143,13 +142,13 @@ class LikelihoodEvaluator {
 
  private:
   SumsAt At(std::uint32_t model, std::vector<double>& sums) const {
-    return {sums.data() + question.places[model], question.columns[model], question.shapes[model]};
+    return {sums.data() + query.places[model], query.columns[model], query.shapes[model]};
   }
-  std::span<const double> ParametersOf(std::size_t i) const { return question.points[models[i]].parameters; }
-  double ScaleOf(std::size_t i) const { return question.points[models[i]].scale; }
+  std::span<const double> ParametersOf(std::size_t i) const { return query.points[models[i]].parameters; }
+  double ScaleOf(std::size_t i) const { return query.points[models[i]].scale; }
   const double* Number(std::size_t place) const { return numbers + place * stride; }
-  const double* NumberOr(std::size_t place, const Numbers& usual) const {
-    return place == Layout::kNone ? usual.data() : Number(place);
+  const double* NumberOr(std::size_t place, const Numbers& defaultValue) const {
+    return place == Layout::kNone ? defaultValue.data() : Number(place);
   }
   const std::uint32_t* ClassPlaces(std::size_t effect) const { return models + (effect + 1) * stride; }
 
@@ -162,7 +161,7 @@ class LikelihoodEvaluator {
   void AddRow(std::size_t i, SumsAt to);
   void AddClasses(std::size_t i, const SumsAt& to);
 
-  const LikelihoodQuestion question;
+  const LikelihoodQuery query;
   const Layout layout;
   Numbers zeros, ones;
   // The rows being processed, by column.
@@ -183,8 +182,8 @@ void LikelihoodEvaluator::Choose(const Batch& rows) {
   numbers = rows.numbers;
   models = rows.levels;
   stride = rows.stride;
-  const std::size_t size = count = std::min(rows.size, question.mostRows);
-  const auto isWanted = [&](std::uint32_t model) { return !question.points[model].parameters.empty(); };
+  const std::size_t size = count = std::min(rows.size, query.mostRows);
+  const auto isWanted = [&](std::uint32_t model) { return !query.points[model].parameters.empty(); };
   if (std::all_of(models, models + count, isWanted)) return;
   std::array<std::uint16_t, DenseRows::kMost> taken;
   count = 0;
@@ -235,7 +234,7 @@ void LikelihoodEvaluator::PredictEach() {
 void LikelihoodEvaluator::FindAll() {
   const double *const responses = Number(layout.response), *const trials = NumberOr(layout.trials, ones),
                       *const weights = NumberOr(layout.weight, ones);
-  const Family& family = question.family;
+  const Family& family = query.family;
   const bool isWeighted = layout.weight != Layout::kNone, hasOneScale = isOneModel || !family.HasScale();
   if (family.IsLogistic()) {
     FindLogistic(predictors.data(), responses, trials, count, values.data(), slopes.data(),
@@ -266,12 +265,12 @@ void LikelihoodEvaluator::Multiply(const double* times) {
     }
   };
   multiply({&values, &slopes, &curvatures});
-  if (question.family.HasScale()) multiply({&scaleSlopes, &scaleCurvatures, &mixed});
+  if (query.family.HasScale()) multiply({&scaleSlopes, &scaleCurvatures, &mixed});
 }
 
 // For rows that belong to one model.
 void LikelihoodEvaluator::AddTogether(SumsAt to) {
-  const bool hasScale = question.family.HasScale();
+  const bool hasScale = query.family.HasScale();
   to.rows += static_cast<double>(count);
   to.value += Dot(values.data(), ones.data(), count);
   if (hasScale) {
@@ -289,7 +288,7 @@ void LikelihoodEvaluator::AddTogether(SumsAt to) {
 void LikelihoodEvaluator::AddRow(std::size_t i, SumsAt to) {
   to.rows += 1;
   to.value += values[i];
-  const bool hasScale = question.family.HasScale();
+  const bool hasScale = query.family.HasScale();
   if (hasScale) {
     to.scaleSlope += scaleSlopes[i];
     to.scaleCurvature += scaleCurvatures[i];
@@ -312,7 +311,7 @@ void LikelihoodEvaluator::AddClasses(std::size_t i, const SumsAt& to) {
     const double value = Number(layout.classes + k)[i], factor = value * curvatures[i];
     const std::size_t column = plain + ClassPlaces(k)[i];
     to.slopes[column] += value * slopes[i];
-    if (question.family.HasScale()) to.mixed[column] += value * mixed[i];
+    if (query.family.HasScale()) to.mixed[column] += value * mixed[i];
     const auto row = static_cast<std::int64_t>(column);
     double* const target = to.curvatures + to.shape.Row(row);
     for (std::size_t j = 0; j < plain; ++j) target[j] += factor * Number(layout.plain + j)[i];
@@ -327,12 +326,12 @@ void LikelihoodEvaluator::AddClasses(std::size_t i, const SumsAt& to) {
 namespace {
 
 struct LikelihoodPass {
-  const LikelihoodQuestion* question;
-  PerWorker<LikelihoodEvaluator>* evaluators;
+  const LikelihoodQuery* query;
+  PerThread<LikelihoodEvaluator>* evaluators;
   std::vector<double> sums;
   LikelihoodEvaluator* evaluator = nullptr;
 
-  void Begin(const Worker& thread) { evaluator = &evaluators->Of(thread, *question); }
+  void Begin(const PoolThread& thread) { evaluator = &evaluators->Of(thread, *query); }
   void Add(const DenseRows& rows) {
     evaluator->Add({rows.Column(0), rows.Levels(0), rows.Stride(), rows.Size()}, sums);
   }
@@ -343,13 +342,13 @@ struct LikelihoodPass {
 };
 
 // Limits the number of row chunks, since each has sums for all models.
-Cut CutFor(const std::vector<std::size_t>& columns, const std::vector<PackedShape>& shapes) {
+ChunkSizes CutFor(const std::vector<std::size_t>& columns, const std::vector<PackedShape>& shapes) {
   constexpr std::size_t kModerate = std::size_t{64} << 20, kFewest = 16;
   std::size_t bytes = 1;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     bytes += SumsAt::Length(columns[i], shapes[i]) * sizeof(double);
   }
-  return {.mostPieces = std::clamp(kModerate / bytes, kFewest, Cut().mostPieces)};
+  return {.maxChunks = std::clamp(kModerate / bytes, kFewest, ChunkSizes().maxChunks)};
 }
 
 // The number of columns of a model.
@@ -394,7 +393,7 @@ LikelihoodSums SumsIn(const double* its, std::size_t columns, const PackedShape&
 LikelihoodRows::LikelihoodRows(RequestContext& ccx, const ModelDesign& design,
                                const ClassColumns& classColumns, std::span<const double> shifts,
                                const Family& itsFamily, const GroupKeys& groups)
-    : pool(ccx.Workers()),
+    : pool(ccx.Threads()),
       family(itsFamily),
       layout(design, classColumns),
       columns(OfEach(classColumns, groups, [&](auto* cells) { return CountColumns(layout, cells); })),
@@ -412,9 +411,9 @@ Status LikelihoodRows::Find(std::span<const LikelihoodPoint> points, std::size_t
     places.push_back(length);
     if (!points[i].parameters.empty()) length += SumsAt::Length(columns[i], shapes[i]);
   }
-  const LikelihoodQuestion question{family, layout, points, columns, places, shapes, DenseRows::kMost / part};
-  PerWorker<LikelihoodEvaluator> evaluators(pool);
-  LikelihoodPass pass{&question, &evaluators, std::vector<double>(length)};
+  const LikelihoodQuery query{family, layout, points, columns, places, shapes, DenseRows::kMost / part};
+  PerThread<LikelihoodEvaluator> evaluators(pool);
+  LikelihoodPass pass{&query, &evaluators, std::vector<double>(length)};
   RETURN_IF_FAILED(rows.Run(pass));
   sums = std::move(pass.sums);
   return {};
@@ -450,7 +449,7 @@ void LikelihoodOfGroup::Begin(std::size_t rows, const std::vector<ClassColumns::
   levels.assign((1 + layout.classCount) * stride, 0);
 }
 
-void LikelihoodOfGroup::Add(const KeptObservation& row) {
+void LikelihoodOfGroup::Add(const BufferedObservation& row) {
   for (std::size_t i = 0; i < layout.end; ++i) numbers[i * stride + count] = row[i];
   for (std::size_t i = 0; i < layout.classCount; ++i) {
     levels[(i + 1) * stride + count] = row.ClassPlace(i);

@@ -43,7 +43,7 @@ class LikelihoodRows {
   LikelihoodSums Of(std::size_t model) const;
 
  private:
-  WorkerPool& pool;
+  ThreadPool& pool;
   const Family& family;
   const ObservationLayout layout;
   // By model.
@@ -62,7 +62,7 @@ class LikelihoodOfGroup {
 
   // Replaces the previous group. `rows` is the exact number of rows that will be added.
   void Begin(std::size_t rows, const std::vector<ClassColumns::Cells>* cells);
-  void Add(const KeptObservation& row);
+  void Add(const BufferedObservation& row);
   // Like LikelihoodRows. The sums are valid until the next call.
   LikelihoodSums Find(const LikelihoodPoint& point, std::size_t part);
 

@@ -10,13 +10,13 @@
 #include <string_view>
 
 #include "engines/models/observation_layout.h"
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "host/api/missing.h"
 #include "numeric/linear/cross_products.h"
 #include "numeric/linear/vectors.h"
 #include "runtime/process/agree.h"
-#include "scan/computed.h"
 #include "scan/scan.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 void RowCounts::Add(std::uint8_t flags, double frequency) {
@@ -202,7 +202,8 @@ class ModelSums::Reader {
 
   void Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums);
   void Keep(const SelectedRows& some, char* const* to);
-  void AddKept(const char* kept, std::size_t stride, std::span<const std::uint32_t> groups, ModelSums& sums);
+  void AddBuffered(const char* kept, std::size_t stride, std::span<const std::uint32_t> groups,
+                   ModelSums& sums);
 
  private:
   void TakeRows(const std::uint32_t* groupOf, ModelSums& sums);
@@ -246,7 +247,7 @@ ModelSums::ModelSums(const ModelDesign& design, const ClassColumns& columns, con
   bytesPerGroup = sizeof(RowCounts) + (stride + hasOrigin.size()) * sizeof(double) +
                   most * (sizeof(std::vector<double>) + (before + 1) * sizeof(double));
   keptLength = ObservationLayout(design, columns).width * sizeof(double);
-  readers = std::make_shared<IdleReaders<Reader>>([&design, &columns, shifts, start] {
+  readers = std::make_shared<ReaderPool<Reader>>([&design, &columns, shifts, start] {
     return std::make_unique<Reader>(design, columns, shifts, start);
   });
 }
@@ -280,8 +281,8 @@ void ModelSums::Keep(const SelectedRows& rows, char* const* places) const {
   readers->Lend([&](Reader& reader) { reader.Keep(rows, places); });
 }
 
-void ModelSums::AddKept(const char* rows, std::size_t length, std::span<const std::uint32_t> groups) {
-  readers->Lend([&](Reader& reader) { reader.AddKept(rows, length, groups, *this); });
+void ModelSums::AddBuffered(const char* rows, std::size_t length, std::span<const std::uint32_t> groups) {
+  readers->Lend([&](Reader& reader) { reader.AddBuffered(rows, length, groups, *this); });
 }
 
 void ModelSums::Reader::Add(const SelectedRows& some, const std::uint32_t* groupOf, ModelSums& sums) {
@@ -399,28 +400,28 @@ void ModelSums::Reader::Keep(const SelectedRows& some, char* const* to) {
     if (place != ObservationLayout::kNone) put(place, [&](std::size_t i) { return column[i]; });
   };
   put(layout.response,
-      [&](std::size_t i) { return KeptObservation::ResponseOf(values.response[i], values.flags[i]); });
+      [&](std::size_t i) { return BufferedObservation::ResponseOf(values.response[i], values.flags[i]); });
   putIf(layout.weight, values.weight);
   putIf(layout.frequency, values.frequency);
   putIf(layout.trials, values.trials);
   putIf(layout.offset, values.offset);
   for (std::size_t k = layout.hasOnes; k < layout.plainCount; ++k) {
-    put(layout.KeptPlace(layout.plain + k),
+    put(layout.BufferedPlace(layout.plain + k),
         [&](std::size_t i) { return rows.Plain()[k][i] - shifts.plain[k + 1]; });
   }
   for (std::size_t k = 0; k < layout.classCount; ++k) {
-    put(layout.KeptPlace(layout.classes + k), [&](std::size_t i) { return rows.Classes()[k][i]; });
+    put(layout.BufferedPlace(layout.classes + k), [&](std::size_t i) { return rows.Classes()[k][i]; });
     put(layout.classPlaces + k, [&](std::size_t i) { return rows.ClassPlaces()[k][i]; });
   }
 }
 
-void ModelSums::Reader::AddKept(const char* kept, std::size_t stride, std::span<const std::uint32_t> groups,
-                                ModelSums& sums) {
+void ModelSums::Reader::AddBuffered(const char* kept, std::size_t stride,
+                                    std::span<const std::uint32_t> groups, ModelSums& sums) {
   while (!groups.empty()) {
     const std::size_t many = std::min(groups.size(), SelectedRows::kMost);
     count = 0;
     for (std::uint16_t i = 0; i < many; ++i) {
-      const KeptObservation its(layout, kept + i * stride);
+      const BufferedObservation its(layout, kept + i * stride);
       sums.counts[groups[i]].Add(its.Flags(), its.Frequency());
       if (its.Flags() != 0) continue;
       const Observation observed = its.Observed();
@@ -436,7 +437,7 @@ void ModelSums::Reader::AddKept(const char* kept, std::size_t stride, std::span<
     }
     if (start) {
       FindStart(sums, [&](std::size_t i) {
-        const KeptObservation its(layout, kept + taken[i] * stride);
+        const BufferedObservation its(layout, kept + taken[i] * stride);
         return std::pair(its.Observed(), its.Frequency());
       });
     }
@@ -594,18 +595,18 @@ struct FirstRows {
 };
 
 // The first rows may be in many small blocks.
-Status ReadFirstRows(RequestContext& ccx, const Work& work, FirstRows& first) {
+Status ReadFirstRows(RequestContext& ccx, const VisibleTable& visible, FirstRows& first) {
   std::int64_t wanted = 4096;
   RowSource rows;
-  RETURN_IF_FAILED(FindRows(ccx, work, rows));
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, rows));
   if (!rows.file) return {};
-  Share share;
+  RowChunk share;
   for (const TableFile::Place& place : rows.file->Blocks()) {
     if (wanted == 0) break;
     share.push_back({&place, 0, std::min(place.block->rows, wanted)});
     wanted -= share.back().end;
   }
-  return ccx.Workers().Run(1, [&](Worker& thread) -> Status {
+  return ccx.Threads().Run(1, [&](PoolThread& thread) -> Status {
     RowReader reader(rows);
     return AddRows(thread, reader, share, first);
   });

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "engines/models/design_rows.h"
-#include "engines/models/idle_readers.h"
 #include "engines/models/likelihood_totals.h"
+#include "engines/models/reader_pool.h"
 #include "numeric/likelihood/family.h"
 #include "numeric/linear/least_squares.h"
 
@@ -126,9 +126,9 @@ class ModelSums {
   ModelSums Fresh() const;
   void Add(const SelectedRows& rows, const std::uint32_t* groups);
   // Rows can be buffered until the thread that owns their group adds them; see ObservationLayout.
-  std::size_t KeptLength() const { return keptLength; }
+  std::size_t BufferedLength() const { return keptLength; }
   void Keep(const SelectedRows& rows, char* const* places) const;
-  void AddKept(const char* rows, std::size_t length, std::span<const std::uint32_t> groups);
+  void AddBuffered(const char* rows, std::size_t length, std::span<const std::uint32_t> groups);
   void Merge(std::uint32_t mine, const ModelSums& other, std::uint32_t theirs) { Merge(mine, other[theirs]); }
   void Save(std::uint32_t group, std::vector<std::byte>& bytes) const;
   Status Merge(std::uint32_t group, std::span<const std::byte>& bytes);
@@ -148,7 +148,7 @@ class ModelSums {
   std::span<const double> OriginOf(std::uint32_t group, ValueOf valueOf);
   void MergeAbout(std::uint32_t mine, const Group& other, std::span<const double> by);
 
-  std::shared_ptr<IdleReaders<Reader>> readers;
+  std::shared_ptr<ReaderPool<Reader>> readers;
   std::size_t plainCount = 0;
   std::size_t stride = 0;  // number of products of plain columns
   std::size_t bytesPerGroup = 0;

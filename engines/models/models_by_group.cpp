@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "engines/models/precise_models.h"
-#include "groups/bytes.h"
-#include "runtime/process/heap.h"
+#include "groups/serialization.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 namespace {
@@ -15,13 +15,13 @@ struct SentModel {
   void Save(std::vector<std::byte>& bytes) const;
   Status Merge(std::span<const std::byte> bytes);
 };
-using ModelsByGroup = Groups<PartPerGroup<SentModel>>;
+using ModelsByGroup = Groups<StatePerGroup<SentModel>>;
 
 void SentModel::Save(std::vector<std::byte>& bytes) const {
   const LinearFit& fit = model.fit;
   Append(bytes, model.counts);
   Append(bytes, model.isFound);
-  Append(bytes, model.isDoubtful);
+  Append(bytes, model.isIllConditioned);
   Append(bytes, model.ranges);
   Append(bytes, model.isIn);
   Append(bytes, model.centres);
@@ -40,9 +40,9 @@ void SentModel::Save(std::vector<std::byte>& bytes) const {
   Append(bytes, fit.shape);
   Append(bytes, fit.variation);
   Append(bytes, std::vector(fit.isEstimated.begin(), fit.isEstimated.end()));
-  for (const ExplainedColumn& each : fit.explained) {
+  for (const DependentColumn& each : fit.explained) {
     Append(bytes, each.column);
-    Append(bytes, each.shares);
+    Append(bytes, each.coefficients);
   }
 }
 
@@ -51,16 +51,16 @@ Status SentModel::Merge(std::span<const std::byte> bytes) {
   LikelihoodFit& likelihood = model.likelihood;
   std::vector<char> isEstimated;
   const auto take = [&](auto&... values) { return (TakeValue(bytes, values) && ...); };
-  bool isWhole = take(model.counts, model.isFound, model.isDoubtful, model.ranges, model.isIn, model.centres,
-                      model.tests) &&
+  bool isWhole = take(model.counts, model.isFound, model.isIllConditioned, model.ranges, model.isIn,
+                      model.centres, model.tests) &&
                  take(likelihood.logarithm, likelihood.scale, likelihood.scaleError, likelihood.end,
                       likelihood.steps, likelihood.totals, likelihood.isSeparated) &&
                  take(fit.columns, fit.rank, fit.totalSS, fit.errorSS, fit.matrix, fit.shape, fit.variation,
                       isEstimated);
   fit.isEstimated.assign(isEstimated.begin(), isEstimated.end());
   while (isWhole && !bytes.empty()) {
-    ExplainedColumn& each = fit.explained.emplace_back();
-    isWhole = take(each.column, each.shares);
+    DependentColumn& each = fit.explained.emplace_back();
+    isWhole = take(each.column, each.coefficients);
   }
   return isWhole ? Status() : ZOLT_E_INVALID_OPTION;
 }
@@ -100,10 +100,10 @@ Status SharedGroups::Merge(std::span<const std::byte> bytes) {
 
 std::vector<GroupPlace> OrderModels(RequestContext& ccx, const ModelDesign& design,
                                     std::span<const GroupKeys* const> partitions, FittedModels& fitted) {
-  std::vector<GroupPlace> order = OrderGroups(partitions, design.groups.orders, &ccx.Workers());
+  std::vector<GroupPlace> order = OrderGroups(partitions, design.groups.orders, &ccx.Threads());
   for (const GroupPlace group : order) (void)fitted.groups.Take(*partitions[group.partition], group.number);
   const std::size_t count = design.groups.keys.empty() ? ccx.instance.TalksToClients() : order.size();
-  AskForRoom(fitted.models, count);
+  ReserveMemory(fitted.models, count);
   fitted.models.reserve(count);
   UseHugePages(fitted.models.data(), count * sizeof(FittedModel));
   fitted.models.resize(count);
@@ -118,7 +118,8 @@ Status GatherModels(RequestContext& ccx, const ModelDesign& design, const FitOpt
   constexpr std::int64_t kMany = 10'000;
   if (design.groups.keys.empty() || ccx.Grid().Size() == 1) return {};
   const std::int64_t count = ccx.Grid().Sum(std::ssize(order));
-  if (options.mayStay && count >= kMany && !HaveDoubts(ccx, fitted)) return fitted.spread = count, Status();
+  if (options.mayStay && count >= kMany && !HaveIllConditioned(ccx, fitted))
+    return fitted.spread = count, Status();
   ModelsByGroup models;
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return models = TakeModels(ccx.Grid(), design, order, fitted), Status(); }));

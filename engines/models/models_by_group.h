@@ -9,7 +9,7 @@
 namespace zolt {
 
 // What the processes with rows need to know of models that the coordinator searches for. To be used with
-// ShareObject.
+// BroadcastObject.
 struct SharedGroups {
   GroupKeys& groups;
   std::vector<double>& shifts;

@@ -30,13 +30,13 @@ struct ObservationLayout {
   ObservationLayout(const ModelDesign& design, const ClassColumns& columns);
 
   bool IsOne(std::size_t place) const { return hasOnes && place == plain; }
-  std::size_t KeptPlace(std::size_t place) const { return place - (hasOnes && place > plain); }
+  std::size_t BufferedPlace(std::size_t place) const { return place - (hasOnes && place > plain); }
 };
 
 // A buffered row.
-class KeptObservation {
+class BufferedObservation {
  public:
-  KeptObservation(const ObservationLayout& itsLayout, const void* row)
+  BufferedObservation(const ObservationLayout& itsLayout, const void* row)
       : layout(itsLayout), bytes(static_cast<const char*>(row)) {}
 
   // For rows that aren't in the fit, the response is replaced with a NaN that contains their flags.
@@ -44,7 +44,9 @@ class KeptObservation {
     return flags == 0 ? response : std::bit_cast<double>(kFlagged | flags);
   }
 
-  double operator[](std::size_t place) const { return layout.IsOne(place) ? 1 : At(layout.KeptPlace(place)); }
+  double operator[](std::size_t place) const {
+    return layout.IsOne(place) ? 1 : At(layout.BufferedPlace(place));
+  }
   std::uint32_t ClassPlace(std::size_t effect) const {
     return static_cast<std::uint32_t>(At(layout.classPlaces + effect));
   }
@@ -65,8 +67,8 @@ class KeptObservation {
     std::memcpy(&value, bytes + place * sizeof value, sizeof value);
     return value;
   }
-  double Or(std::size_t place, double usual) const {
-    return place == ObservationLayout::kNone ? usual : At(place);
+  double Or(std::size_t place, double defaultValue) const {
+    return place == ObservationLayout::kNone ? defaultValue : At(place);
   }
 
   const ObservationLayout& layout;

@@ -5,10 +5,10 @@
 #include <deque>
 #include <numeric>
 
+#include "engines/models/double_double_sums.h"
 #include "engines/models/group_search.h"
 #include "engines/models/models_by_group.h"
-#include "engines/models/precise_rows.h"
-#include "engines/search/shared_search.h"
+#include "engines/optimizer/shared_search.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
@@ -40,7 +40,7 @@ class PreciseFitter {
     RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseModels(); }));
     std::vector<double> noShifts;
     SharedGroups shared{groups, noShifts};
-    RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+    RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), shared));
     RETURN_IF_FAILED(rows.Find({}));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       std::vector<const PreciseSums*> sums;
@@ -49,8 +49,8 @@ class PreciseFitter {
     }));
     if (!likelihood) return {};
     return passes.Run([&] {
-      const auto forEach = [this](auto work) {
-        return ForEachModel([&](std::size_t i) { models[i].search ? work(*models[i].search) : void(); });
+      const auto forEach = [this](auto visible) {
+        return ForEachModel([&](std::size_t i) { models[i].search ? visible(*models[i].search) : void(); });
       };
       return RunSearches(
           design, options, false, [this](std::size_t) { return Search(); }, forEach);
@@ -58,16 +58,16 @@ class PreciseFitter {
   }
 
  private:
-  template <typename Work>
-  Status ForEachModel(Work work) {
-    return RunJobs(ccx.Workers(), models.size(), models.size(),
-                   [&](std::size_t i) { return work(i), Status(); });
+  template <typename VisibleTable>
+  Status ForEachModel(VisibleTable visible) {
+    return RunJobs(ccx.Threads(), models.size(), models.size(),
+                   [&](std::size_t i) { return visible(i), Status(); });
   }
 
   Status ChooseModels() {
     const Shifts none{std::vector<double>(fitted.columns.MayShift(design).size())};
     for (std::uint32_t i = 0; i < fitted.models.size(); ++i) {
-      if (!fitted.models[i].isDoubtful) continue;
+      if (!fitted.models[i].isIllConditioned) continue;
       (void)groups.Take(fitted.groups, i);
       DesignColumns columns(design, fitted.columns, none, fitted.Cells(i));
       // The search uses orthogonal columns only, in the order of the design.
@@ -109,7 +109,7 @@ class PreciseFitter {
       if (!isFittedAgain) return;
       its.problem = std::move(problem);
       its.search.emplace(design, options, likelihood->options, its.columns, model);
-      return its.search->BeginAgain(its.problem);
+      return its.search->Restart(its.problem);
     }
     if (isFittedAgain && options.stayLevel) {
       model.isIn = SelectEffects(problem, SelectableEffects(design, model), model.counts.observationsUsed,
@@ -126,9 +126,9 @@ class PreciseFitter {
   Status Search() {
     const auto begin = std::chrono::steady_clock::now();
     while (std::ranges::any_of(models, &IllConditionedModel::IsRunning)) {
-      std::vector<double> asked;
-      for (const IllConditionedModel& its : models) AddPoint(its, asked);
-      RETURN_IF_FAILED(passes.Ask(asked));
+      std::vector<double> requested;
+      for (const IllConditionedModel& its : models) AddPoint(its, requested);
+      RETURN_IF_FAILED(passes.Ask(requested));
       const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - begin;
       for (std::uint32_t i = 0; i < models.size(); ++i) {
         if (models[i].IsRunning())
@@ -138,12 +138,13 @@ class PreciseFitter {
     return {};
   }
 
-  static void AddPoint(const IllConditionedModel& its, std::vector<double>& asked) {
-    if (!its.IsRunning()) return PrecisePasses::AddPoint({}, {}, 1, asked);
+  static void AddPoint(const IllConditionedModel& its, std::vector<double>& requested) {
+    if (!its.IsRunning()) return PrecisePasses::AddPoint({}, {}, 1, requested);
     std::vector<double> point;
     its.search->AddPoint(point);
     const std::span<const double> parameters = std::span(point).subspan(1, its.from.size());
-    PrecisePasses::AddPoint(its.search->Basis().DesignParameters(parameters), its.from, point.back(), asked);
+    PrecisePasses::AddPoint(its.search->Basis().DesignParameters(parameters), its.from, point.back(),
+                            requested);
   }
 
   static void Tell(IllConditionedModel& its, const PreciseSums& sums, bool isLate) {
@@ -151,9 +152,10 @@ class PreciseFitter {
     const std::vector<double> slopes = basis.OrthogonalSlopes(sums.Slopes(its.from)),
                               mixed = basis.OrthogonalSlopes(sums.Mixed(its.from)),
                               curvatures = basis.OrthogonalCurvatures(sums.Curvatures(its.from));
-    its.search->Hear({sums.Of(sums.kRows).high, sums.Of(sums.kValue).high, sums.Of(sums.kScaleSlope).high,
-                      sums.Of(sums.kScaleCurvature).high, slopes, mixed, curvatures},
-                     isLate);
+    its.search->ProcessSums(
+        {sums.Of(sums.kRows).high, sums.Of(sums.kValue).high, sums.Of(sums.kScaleSlope).high,
+         sums.Of(sums.kScaleCurvature).high, slopes, mixed, curvatures},
+        isLate);
   }
 
   RequestContext& ccx;
@@ -164,44 +166,45 @@ class PreciseFitter {
   GroupKeys groups;  // by model
   PrecisePasses rows;
   std::deque<IllConditionedModel> models;  // on the coordinator
-  SharedSearch passes{ccx, [this](std::span<const double> asked) { return rows.Find(asked); }};
+  SharedSearch passes{ccx, [this](std::span<const double> requested) { return rows.Find(requested); }};
 };
 
 }  // namespace
 
-bool MayBeDoubted(const ClassColumns& classes, std::int32_t columns) {
+bool MayBeIllConditioned(const ClassColumns& classes, std::int32_t columns) {
   constexpr std::int32_t kMost = 1000;  // takes seconds; twice as many columns take eight times as long
   return !classes.Effects().empty() && columns <= kMost;
 }
 
 // Levels can explain each other exactly, and variables their slopes. But if levels seem to explain a variable
 // or vice versa, a small remainder may have been lost.
-bool IsDoubtful(const ModelDesign& design, const ClassColumns& classes, const FittedModel& model,
-                const LinearFit& fit) {
-  if (!MayBeDoubted(classes, fit.columns) || model.counts.used <= fit.rank) return false;
+bool IsIllConditioned(const ModelDesign& design, const ClassColumns& classes, const FittedModel& model,
+                      const LinearFit& fit) {
+  if (!MayBeIllConditioned(classes, fit.columns) || model.counts.used <= fit.rank) return false;
   if (fit.leastLeft < kLittleLeft) return true;
   std::vector<bool> areLevels;
   for (std::size_t i = 0; i < model.ranges.size(); ++i) {
     const bool isFixed = design.effects.Effects()[i]->contVars.empty() || classes.IsFixedByLevels(i);
     areLevels.resize(static_cast<std::size_t>(model.ranges[i].End()), isFixed);
   }
-  return std::ranges::any_of(fit.explained, [&](const ExplainedColumn& each) {
-    for (std::size_t i = 0; i < each.shares.size(); ++i) {
-      if (each.shares[i] != 0 && areLevels[i] != areLevels[static_cast<std::size_t>(each.column)])
+  return std::ranges::any_of(fit.explained, [&](const DependentColumn& each) {
+    for (std::size_t i = 0; i < each.coefficients.size(); ++i) {
+      if (each.coefficients[i] != 0 && areLevels[i] != areLevels[static_cast<std::size_t>(each.column)])
         return true;
     }
     return false;
   });
 }
 
-bool HaveDoubts(RequestContext& ccx, const FittedModels& fitted) {
+bool HaveIllConditioned(RequestContext& ccx, const FittedModels& fitted) {
   if (fitted.columns.Effects().empty()) return false;
-  return ccx.Grid().Sum(std::int64_t{std::ranges::any_of(fitted.models, &FittedModel::isDoubtful)}) > 0;
+  return ccx.Grid().Sum(std::int64_t{std::ranges::any_of(fitted.models, &FittedModel::isIllConditioned)}) > 0;
 }
 
-Status SettleDoubts(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
-                    const LikelihoodSearch* search, FittedModels& fitted) {
-  return HaveDoubts(ccx, fitted) ? PreciseFitter(ccx, design, options, search, fitted).Run() : Status();
+Status RefitIllConditioned(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
+                           const LikelihoodSearch* search, FittedModels& fitted) {
+  return HaveIllConditioned(ccx, fitted) ? PreciseFitter(ccx, design, options, search, fitted).Run()
+                                         : Status();
 }
 
 }  // namespace zolt

@@ -9,18 +9,18 @@
 namespace zolt {
 
 // Whether a fit of all effects may have lost too much precision. Models with too many columns aren't checked.
-bool MayBeDoubted(const ClassColumns& classes, std::int32_t columns);
-bool IsDoubtful(const ModelDesign& design, const ClassColumns& classes, const FittedModel& model,
-                const LinearFit& fit);
+bool MayBeIllConditioned(const ClassColumns& classes, std::int32_t columns);
+bool IsIllConditioned(const ModelDesign& design, const ClassColumns& classes, const FittedModel& model,
+                      const LinearFit& fit);
 // Whether any process has an ill-conditioned model. Collective.
-bool HaveDoubts(RequestContext& ccx, const FittedModels& fitted);
+bool HaveIllConditioned(RequestContext& ccx, const FittedModels& fitted);
 
 struct LikelihoodSearch {
   const LikelihoodOptions& options;
   const SearchStart& start;
 };
 // Refits ill-conditioned models of the coordinator. `search` is null for least squares. Collective.
-Status SettleDoubts(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
-                    const LikelihoodSearch* search, FittedModels& fitted);
+Status RefitIllConditioned(RequestContext& ccx, const ModelDesign& design, const FitOptions& options,
+                           const LikelihoodSearch* search, FittedModels& fitted);
 
 }  // namespace zolt

@@ -1,10 +1,10 @@
 #include "engines/models/predictions.h"
 
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "host/api/missing.h"
-#include "scan/computed.h"
 #include "scan/merge_objects.h"
 #include "scan/scan.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 namespace {
@@ -48,7 +48,7 @@ struct SharedModels {
 
 Status ShareModels(RequestContext& ccx, FittedModels& fitted) {
   SharedModels shared{fitted};
-  return ShareObject(ccx.Grid(), shared);
+  return BroadcastObject(ccx.Grid(), shared);
 }
 
 Predictions::Predictions(const ModelDesign& itsDesign, const FittedModels& itsModels)
@@ -115,11 +115,11 @@ namespace {
 struct Errors {
   const ModelDesign* design;
   const FittedModels* fitted;
-  PerWorker<Predictions>* all;
+  PerThread<Predictions>* all;
   std::vector<double> sums;
   Predictions* predictions = nullptr;
 
-  void Begin(const Worker& thread) { predictions = &all->Of(thread, *design, *fitted); }
+  void Begin(const PoolThread& thread) { predictions = &all->Of(thread, *design, *fitted); }
   void Add(const SelectedRows& rows) {
     predictions->Read(rows);
     const RowValues& values = predictions->rows.values;
@@ -144,9 +144,10 @@ struct Errors {
 }  // namespace
 
 Status ValidateModels(RequestContext& ccx, const ModelDesign& design, FittedModels& fitted) {
-  PerWorker<Predictions> predictions(ccx.Workers());
+  PerThread<Predictions> predictions(ccx.Threads());
   Errors errors{&design, &fitted, &predictions, std::vector<double>(fitted.models.size())};
-  RETURN_IF_FAILED(RowScan(ccx, design.rows, Cut{.mostPieces = 16}).Run(errors));  // there may be many models
+  RETURN_IF_FAILED(
+      RowScan(ccx, design.rows, ChunkSizes{.maxChunks = 16}).Run(errors));  // there may be many models
   for (std::size_t i = 0; i < errors.sums.size(); ++i) {
     if (fitted.models[i].isFound) fitted.models[i].validationSS = errors.sums[i];
   }

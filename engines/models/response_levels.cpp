@@ -1,6 +1,6 @@
 #include "engines/models/response_levels.h"
 
-#include "engines/models/idle_readers.h"
+#include "engines/models/reader_pool.h"
 #include "engines/models/row_values.h"
 #include "groups/scan_groups.h"
 #include "scan/merge_objects.h"
@@ -14,9 +14,9 @@ struct LevelRows {
 };
 
 // Counts the rows of each level that are in the fit.
-class RowsOfLevels : public PartPerGroup<LevelRows> {
+class RowsOfLevels : public StatePerGroup<LevelRows> {
  public:
-  using Readers = std::shared_ptr<IdleReaders<RowValues>>;
+  using Readers = std::shared_ptr<ReaderPool<RowValues>>;
 
   explicit RowsOfLevels(Readers itsReaders = {}) : readers(std::move(itsReaders)) {}
 
@@ -60,7 +60,7 @@ Status FindResponseLevels(RequestContext& ccx, const FormattedColumn& response, 
   column.options = design.groups.options;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return column.Add(ccx, design.rows, response); }));
   const auto readers =
-      std::make_shared<IdleReaders<RowValues>>([&design] { return std::make_unique<RowValues>(design); });
+      std::make_shared<ReaderPool<RowValues>>([&design] { return std::make_unique<RowValues>(design); });
   Groups<RowsOfLevels> rows;
   RETURN_IF_FAILED(ScanGroups(ccx, design.rows, column, RowsOfLevels(readers), rows, GroupsAt::General));
 
@@ -74,7 +74,7 @@ Status FindResponseLevels(RequestContext& ccx, const FormattedColumn& response, 
     return ccx.journal->Report(ZOLT_E_MODEL_RESPONSE_LEVELS, {TextView(response.column->name), count});
   }));
   SharedLevels shared{*levels};
-  RETURN_IF_FAILED(ShareObject(ccx.Grid(), shared));
+  RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), shared));
   levels->values.assign(levels->keys.Size(), 0);
   if (!levels->order.empty()) {
     const bool isFirstEvent = !isLastEvent || levels->order.size() == 1;

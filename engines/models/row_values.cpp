@@ -30,7 +30,7 @@ void Flag(const RowValues::Numbers& values, std::size_t count, std::uint8_t flag
   for (std::size_t i = 0; i < count; ++i) flags[i] |= IsMissing(values[i]) ? flag : 0;
 }
 
-const char* BytesOf(const SelectedRows& rows, std::size_t i, const ValuePlace& column) {
+const char* BytesOf(const SelectedRows& rows, std::size_t i, const ValueLocation& column) {
   return (column.isComputed ? rows.Computed(i) : rows.Row(i)) + column.offset;
 }
 
@@ -51,7 +51,7 @@ RowValues::RowValues(const ModelDesign& itsDesign)
     : design(itsDesign),
       places(PlacesOf(design.effects.ContVars())),
       classes(PlacesOf(design.effects.ClassVars())),
-      idleClasses(PlacesOf(design.idleClasses)),
+      unusedClasses(PlacesOf(design.unusedClasses)),
       continuous(places.size()) {
   response.fill(0);
   weight.fill(1);
@@ -72,7 +72,7 @@ void RowValues::Read(const SelectedRows& rows) {
     rows.Gather(places[var], continuous[var].data());
     if (!design.usesMissing) Flag(continuous[var], size, row_flag::noValue, flags.data());
   }
-  for (const ValuePlace& column : idleClasses) CheckClass(rows, column);
+  for (const ValueLocation& column : unusedClasses) CheckClass(rows, column);
   ReadResponse(rows);
   ReadWeights(rows);
   if (design.validation.IsOn()) Split(rows);
@@ -164,7 +164,7 @@ void RowValues::CheckClasses(const SelectedRows& rows) {
   }
 }
 
-void RowValues::CheckClass(const SelectedRows& rows, const ValuePlace& column) {
+void RowValues::CheckClass(const SelectedRows& rows, const ValueLocation& column) {
   if (!column.isText) {
     Numbers numbers;
     rows.Gather(column, numbers.data());
@@ -182,12 +182,12 @@ void RowValues::Split(const SelectedRows& rows) {
   if (!split.role) {
     for (std::size_t i = 0; i < size; ++i) {
       const std::uint64_t random =
-          fmix64(split.key ^ fmix64(static_cast<std::uint64_t>(rows.NumberAmongAll(i)) + 1));
+          fmix64(split.key ^ fmix64(static_cast<std::uint64_t>(rows.GlobalRowNumber(i)) + 1));
       if (static_cast<double>(random >> 11) * 0x1p-53 < split.fraction) flags[i] |= row_flag::validation;
     }
     return;
   }
-  const ValuePlace column = PlaceOf(*split.role);
+  const ValueLocation column = PlaceOf(*split.role);
   Numbers roles;
   if (!column.isText) rows.Gather(column, roles.data());
   for (std::size_t i = 0; i < size; ++i) {

@@ -50,14 +50,14 @@ class RowValues {
  private:
   void ReadResponse(const SelectedRows& rows);
   void ReadWeights(const SelectedRows& rows);
-  void CheckClass(const SelectedRows& rows, const ValuePlace& column);
+  void CheckClass(const SelectedRows& rows, const ValueLocation& column);
   void Split(const SelectedRows& rows);
   void FindCentres(const SelectedRows& rows);
   void MultiplyAboutCentres(std::size_t effect, Numbers& product) const;
 
   const ModelDesign& design;
-  std::vector<ValuePlace> places;  // of continuous variables
-  std::vector<ValuePlace> classes, idleClasses;
+  std::vector<ValueLocation> places;  // of continuous variables
+  std::vector<ValueLocation> classes, unusedClasses;
   std::size_t size = 0;
   std::vector<Numbers> continuous;
   std::optional<GroupKeys> levels;   // of the response

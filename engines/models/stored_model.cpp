@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "engines/models/fit_design.h"
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 
 namespace zolt {
 namespace {

@@ -11,26 +11,26 @@
 namespace zolt {
 namespace {
 
-Status KeyOf(RequestContext& ccx, const Work& work, const NetworkSource& source, KeyColumn& key) {
+Status KeyOf(RequestContext& ccx, const VisibleTable& visible, const NetworkSource& source, KeyColumn& key) {
   if (!source.isClass) {
     key.place = PlaceOf(*source.column.column);
     return {};
   }
   GroupBy groupBy;
-  RETURN_IF_FAILED(groupBy.AddTexts(ccx, work, source.column));
+  RETURN_IF_FAILED(groupBy.AddTexts(ccx, visible, source.column));
   key = groupBy.keys.front();
   key.keepsMissing = true;
   return {};
 }
 
 // Missing values have a level, too.
-Status FindLevels(RequestContext& ccx, const Work& work, const NetworkSource& source,
+Status FindLevels(RequestContext& ccx, const VisibleTable& visible, const NetworkSource& source,
                   std::vector<std::string>& texts) {
   GroupBy groupBy;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, work, source.column); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, visible, source.column); }));
   groupBy.keys.front().keepsMissing = true;
   LevelList levels;
-  RETURN_IF_FAILED(ListLevels(ccx, work, groupBy, levels));
+  RETURN_IF_FAILED(ListLevels(ccx, visible, groupBy, levels));
   return Agreed(ccx, [&] {
     for (std::uint32_t i = 0; i < levels->Size(); ++i) texts.emplace_back(levels->Text(i, 0));
     return Status();
@@ -47,10 +47,10 @@ const NetworkSource* FindSource(const std::vector<NetworkSource>& sources, const
   return found == sources.end() ? nullptr : &*found;
 }
 
-Status DescribeVariables(RequestContext& ccx, const Work& work, const std::vector<NetworkSource>& sources,
-                         std::vector<NetworkVariable>& variables) {
+Status DescribeVariables(RequestContext& ccx, const VisibleTable& visible,
+                         const std::vector<NetworkSource>& sources, std::vector<NetworkVariable>& variables) {
   const auto refuse = [&] {
-    return ccx.journal->Report(ZOLT_E_VAR_ALL_MISSING, {TextView(work.table->wideName)});
+    return ccx.journal->Report(ZOLT_E_VAR_ALL_MISSING, {TextView(visible.table->wideName)});
   };
   std::vector<const qjVar*> numbers;
   for (const NetworkSource& source : sources) {
@@ -58,7 +58,7 @@ Status DescribeVariables(RequestContext& ccx, const Work& work, const std::vecto
     variable.name = source.column.column->name;
     variable.isClass = source.isClass;
     if (variable.isClass) {
-      RETURN_IF_FAILED(FindLevels(ccx, work, source, variable.levels));
+      RETURN_IF_FAILED(FindLevels(ccx, visible, source, variable.levels));
       if (variable.levels.empty()) return refuse();
     } else {
       numbers.push_back(source.column.column);
@@ -66,7 +66,7 @@ Status DescribeVariables(RequestContext& ccx, const Work& work, const std::vecto
   }
   if (numbers.empty()) return {};
   std::vector<SummaryStats> ranges;
-  RETURN_IF_FAILED(GetMinMax(ccx, work, numbers, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, visible, numbers, ranges));
   auto range = ranges.begin();
   for (NetworkVariable& variable : variables) {
     if (variable.isClass) continue;
@@ -81,16 +81,17 @@ Status DescribeVariables(RequestContext& ccx, const Work& work, const std::vecto
   return {};
 }
 
-Status FindVariables(RequestContext& ccx, const Work& work, const std::vector<NetworkSource>& sources,
-                     const NetworkModel& model, NetworkColumns& columns) {
-  const TextView table = work.table->wideName;
+Status FindVariables(RequestContext& ccx, const VisibleTable& visible,
+                     const std::vector<NetworkSource>& sources, const NetworkModel& model,
+                     NetworkColumns& columns) {
+  const TextView table = visible.table->wideName;
   const auto add = [&](const NetworkVariable& variable, NetworkSource source, KeyColumn& key) -> Status {
     source.isClass = variable.isClass;
-    if (HaveDecimals(variable.levels)) ShowDecimals(work, source.column);
+    if (HaveDecimals(variable.levels)) ShowDecimals(visible, source.column);
     if (!variable.isClass && source.column.column->type != qjVar::kNumeric) {
       return ccx.journal->Report(ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC, {TextView(variable.name), table});
     }
-    return KeyOf(ccx, work, source, key);
+    return KeyOf(ccx, visible, source, key);
   };
   for (const NetworkVariable& variable : model.inputs) {
     const NetworkSource* const source = FindSource(sources, variable);

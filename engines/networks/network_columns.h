@@ -16,15 +16,16 @@ struct NetworkSource {
 // Returns null if the variable isn't among the columns.
 const NetworkSource* FindSource(const std::vector<NetworkSource>& sources, const NetworkVariable& variable);
 
-// Computes levels and statistics of the columns over the rows of `work`. Fails with ZOLT_E_VAR_ALL_MISSING,
-// with a message in the journal, for a numeric column without values. Collective.
-Status DescribeVariables(RequestContext& ccx, const Work& work, const std::vector<NetworkSource>& sources,
-                         std::vector<NetworkVariable>& variables);
+// Computes levels and statistics of the columns over the rows of `visible`. Fails with
+// ZOLT_E_VAR_ALL_MISSING, with a message in the journal, for a numeric column without values. Collective.
+Status DescribeVariables(RequestContext& ccx, const VisibleTable& visible,
+                         const std::vector<NetworkSource>& sources, std::vector<NetworkVariable>& variables);
 
 // Finds the variables of a model among the columns of a table. The target is optional. Fails with
 // ZOLT_E_VAR_NOT_FOUND or, for a text column that should be numeric, with ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC,
 // both with a message in the journal.
-Status FindVariables(RequestContext& ccx, const Work& work, const std::vector<NetworkSource>& sources,
-                     const NetworkModel& model, NetworkColumns& columns);
+Status FindVariables(RequestContext& ccx, const VisibleTable& visible,
+                     const std::vector<NetworkSource>& sources, const NetworkModel& model,
+                     NetworkColumns& columns);
 
 }  // namespace zolt

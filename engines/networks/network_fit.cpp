@@ -5,9 +5,9 @@
 #include <cmath>
 #include <optional>
 
-#include "engines/search/shared_search.h"
+#include "engines/optimizer/shared_search.h"
 #include "numeric/networks/layers.h"
-#include "numeric/networks/loops.h"
+#include "numeric/networks/recurrent_network.h"
 #include "numeric/optimize/lbfgs.h"
 #include "numeric/optimize/simplex.h"
 #include "numeric/random/variates.h"
@@ -26,13 +26,13 @@ struct ErrorSums {
 // Computes the error of a network over the rows.
 class NetworkErrors {
  public:
-  NetworkErrors(RequestContext& ccx, const Work& work, const NetworkColumns& itsColumns,
+  NetworkErrors(RequestContext& ccx, const VisibleTable& visible, const NetworkColumns& itsColumns,
                 const NetworkRules& itsRules, const NetworkModel& itsModel)
       : columns(itsColumns),
         rules(itsRules),
         model(itsModel),
-        rooms(ccx.Workers()),
-        scan(ColumnsOfScan(), ccx, work, CutFor(model.network)) {
+        rooms(ccx.Threads()),
+        scan(ColumnsOfScan(), ccx, visible, CutFor(model.network)) {
     if (!model.network.hasLoops) layers.emplace(model.network);
   }
 
@@ -58,7 +58,7 @@ class NetworkErrors {
     NetworkMatrix matrix;
     std::vector<double> ones;
     std::optional<LayeredNetwork::Room> layered;
-    std::optional<LoopRoom> loops;
+    std::optional<RecurrentNetwork> loops;
   };
 
   struct Pass {
@@ -66,7 +66,7 @@ class NetworkErrors {
     ErrorSums sums{};
     Room* room = nullptr;
 
-    void Begin(Worker& thread) { room = &errors.rooms.Of(thread, errors); }
+    void Begin(PoolThread& thread) { room = &errors.rooms.Of(thread, errors); }
     void Add(const DenseRows& rows) { errors.Add(rows, *room, sums); }
     void Merge(const Pass& other) {
       sums.error += other.sums.error;
@@ -83,9 +83,9 @@ class NetworkErrors {
   };
 
   // A row takes much computation, and each chunk of a large network has a large gradient.
-  static Cut CutFor(const Network& network) {
+  static ChunkSizes CutFor(const Network& network) {
     constexpr std::size_t kLarge = 100'000;
-    return {.leastRows = 1024, .mostPieces = network.connections.size() > kLarge ? 32U : 128U};
+    return {.leastRows = 1024, .maxChunks = network.connections.size() > kLarge ? 32U : 128U};
   }
 
   DenseColumns ColumnsOfScan() const {
@@ -123,7 +123,7 @@ class NetworkErrors {
   const NetworkModel& model;
   std::optional<LayeredNetwork> layers;
   const NetworkWeights* weights = nullptr;
-  PerWorker<Room> rooms;
+  PerThread<Room> rooms;
   DenseScan scan;
 };
 
@@ -155,13 +155,13 @@ class RandomWeights {
 
 class NetworkSearch {
  public:
-  NetworkSearch(RequestContext& request, const Work& work, const NetworkColumns& columns,
+  NetworkSearch(RequestContext& request, const VisibleTable& visible, const NetworkColumns& columns,
                 const NetworkRules& itsRules, NetworkModel& itsModel, NetworkFit& itsFit)
       : ccx(request),
         rules(itsRules),
         model(itsModel),
         fit(itsFit),
-        errors(request, work, columns, rules, model),
+        errors(request, visible, columns, rules, model),
         passes(request, [this](std::span<const double> point) { return AddUp(point); }) {
     const Network& network = model.network;
     const std::size_t reference = model.HasReference() ? network.FirstOutput() : network.nodes.size();
@@ -408,16 +408,16 @@ class NetworkSearch {
 
 }  // namespace
 
-Status FitNetwork(RequestContext& ccx, const Work& rows, const NetworkColumns& columns,
+Status FitNetwork(RequestContext& ccx, const VisibleTable& rows, const NetworkColumns& columns,
                   const NetworkRules& rules, NetworkModel& model, NetworkFit& fit) {
   std::optional<NetworkSearch> search;
   const auto prepare = [&]() -> Status {
     if (model.network.connections.empty()) return ZOLT_E_INVALID_OPTION;
     constexpr double kListsOfWeights = 40;
-    RETURN_IF_FAILED(CheckRoomFor(ccx, model.network, kListsOfWeights));
+    RETURN_IF_FAILED(CheckMemoryFor(ccx, model.network, kListsOfWeights));
     if (rules.technique == NetworkRules::kSimplex) {  // the simplex has a point for each coefficient
       const auto most = static_cast<double>(model.network.connections.size() + model.network.nodes.size());
-      RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(most * most * sizeof(double)));
+      RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(most * most * sizeof(double)));
     }
     search.emplace(ccx, rows, columns, rules, model, fit);
     return {};

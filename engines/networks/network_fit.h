@@ -63,7 +63,7 @@ struct NetworkFit {
 // Replaces the members of the model; the search starts from its first one, if any. `fit` is only complete on
 // the coordinator. Fails with ZOLT_E_NO_START_POINT if there are no rows or no restart gives a finite error.
 // Collective.
-Status FitNetwork(RequestContext& ccx, const Work& rows, const NetworkColumns& columns,
+Status FitNetwork(RequestContext& ccx, const VisibleTable& rows, const NetworkColumns& columns,
                   const NetworkRules& rules, NetworkModel& model, NetworkFit& fit);
 
 }  // namespace zolt

@@ -18,13 +18,13 @@ std::size_t CountClasses(const NetworkModel& model) {
 
 }  // namespace
 
-Status CheckRoomFor(RequestContext& ccx, const Network& network, double lists) {
+Status CheckMemoryFor(RequestContext& ccx, const Network& network, double lists) {
   const double weights = network.hasLoops ? static_cast<double>(network.connections.size())
                                           : LayeredNetwork::CountPlaces(network);
-  return CheckRoomFor(ccx, static_cast<double>(network.nodes.size()), lists * weights);
+  return CheckMemoryFor(ccx, static_cast<double>(network.nodes.size()), lists * weights);
 }
 
-Status CheckRoomFor(RequestContext& ccx, double nodes, double weights) {
+Status CheckMemoryFor(RequestContext& ccx, double nodes, double weights) {
   constexpr double kPerNode = 5 * NetworkRows::kMost;
   return CheckForResults(ccx, sizeof(double) * (kPerNode * nodes + weights));
 }
@@ -80,7 +80,7 @@ void NetworkReader::Find(const SelectedRows& rows, double* numbers, std::uint32_
 }
 
 void NetworkReader::FindNumbers(const SelectedRows& rows, const NetworkVariable& variable,
-                                const ValuePlace& place, Replacement replacement, double* numbers) const {
+                                const ValueLocation& place, Replacement replacement, double* numbers) const {
   rows.Gather(place, numbers);
   if (replacement == Replacement::None) return;
   std::replace_if(numbers, numbers + rows.Size(), IsMissing, variable.InsteadOf(replacement));

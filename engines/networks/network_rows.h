@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engines/networks/network_model.h"
-#include "engines/values/by_level.h"
+#include "engines/values/level_map.h"
 #include "groups/levels.h"
 #include "request/columns.h"
 
@@ -14,14 +14,14 @@ namespace zolt {
 
 // Checks whether all threads have enough memory to run a network and to store `lists` copies of its weights,
 // since tables with networks can come from anywhere. To be called within Agreed.
-Status CheckRoomFor(RequestContext& ccx, const Network& network, double lists);
-Status CheckRoomFor(RequestContext& ccx, double nodes, double weights);  // before the network exists
+Status CheckMemoryFor(RequestContext& ccx, const Network& network, double lists);
+Status CheckMemoryFor(RequestContext& ccx, double nodes, double weights);  // before the network exists
 
 // The table columns of a model's variables.
 struct NetworkColumns {
   std::vector<KeyColumn> inputs{};  // in the order of the model
   std::optional<KeyColumn> target{};
-  std::optional<ValuePlace> weight{};
+  std::optional<ValueLocation> weight{};
   Replacement replacement = Replacement::None;  // of numeric inputs
   bool replacesTarget = false;
 };
@@ -57,10 +57,10 @@ class NetworkReader {
     Class(const NetworkVariable& variable, const KeyColumn& key);
 
     Levels known;
-    ByLevel places;
+    LevelMap places;
     std::vector<std::uint32_t> placeOf{};  // model level by table level, as far as rows have had these
   };
-  void FindNumbers(const SelectedRows& rows, const NetworkVariable& variable, const ValuePlace& place,
+  void FindNumbers(const SelectedRows& rows, const NetworkVariable& variable, const ValueLocation& place,
                    Replacement replacement, double* numbers) const;
   void FindLevels(const SelectedRows& rows, Class& of, std::uint32_t* levels);
 

@@ -5,11 +5,11 @@
 #include <utility>
 #include <vector>
 
-#include "engines/new_tables/turns.h"
+#include "engines/new_tables/in_row_order.h"
 #include "request/finish_table.h"
 #include "request/tables.h"
 #include "runtime/process/clock.h"
-#include "scan/computed.h"
+#include "scan/visible_rows.h"
 #include "tables/partitions.h"
 
 namespace zolt {
@@ -17,9 +17,9 @@ namespace {
 
 using Places = std::vector<TableFile::Place>;
 
-std::span<TableFile::Place> ChosenBlocks(const Work& work, Places& places) {
-  if (work.file == work.table->file) return places;
-  const Partition* const only = work.table->partitions->Find(work.partitionKey);
+std::span<TableFile::Place> ChosenBlocks(const VisibleTable& visible, Places& places) {
+  if (visible.file == visible.table->file) return places;
+  const Partition* const only = visible.table->partitions->Find(visible.partitionKey);
   if (!only) return {};
   return std::span(places).subspan(only->firstBlock, only->blockCount);
 }
@@ -52,14 +52,14 @@ void TakeBlocks(const TableFile& old, const Places& places, ServerTable& next) {
   if (next.partitions) next.partitions = CountBlocks(*next.partitions, places);
 }
 
-class ChangeWalker final : public BlockWalker {
+class ChangeWalker final : public OrderedBlockProcessor {
  public:
   ChangeWalker(std::unique_ptr<BlockChanger> its, std::span<TableFile::Place> places)
       : changer(std::move(its)), blocks(places) {}
 
   Status Take(std::size_t block) override { return changer->Change(blocks[block]); }
   std::string Kept() const override { return changer->Kept(); }
-  void GoOn(std::string_view kept) override { changer->GoOn(kept); }
+  void RestoreState(std::string_view kept) override { changer->RestoreState(kept); }
 
  private:
   const std::unique_ptr<BlockChanger> changer;
@@ -68,12 +68,13 @@ class ChangeWalker final : public BlockWalker {
 
 }  // namespace
 
-Status ChangeBlocks(WorkerPool& pool, const Work& work, const NewChanger& begin, ServerTable& next) {
-  const TableFile& old = *work.table->file;
+Status ChangeBlocks(ThreadPool& pool, const VisibleTable& visible, const NewChanger& begin,
+                    ServerTable& next) {
+  const TableFile& old = *visible.table->file;
   Places places(old.Blocks().begin(), old.Blocks().end());
-  const std::span<TableFile::Place> chosen = ChosenBlocks(work, places);
+  const std::span<TableFile::Place> chosen = ChosenBlocks(visible, places);
   std::atomic<std::size_t> turn = 0;
-  const auto task = [&](Worker& thread) -> Status {
+  const auto task = [&](PoolThread& thread) -> Status {
     const std::unique_ptr<BlockChanger> changer = begin(thread);
     for (std::size_t i; (i = turn++) < chosen.size() && !thread.MustStop();) {
       RETURN_IF_FAILED(changer->Change(chosen[i]));
@@ -85,14 +86,15 @@ Status ChangeBlocks(WorkerPool& pool, const Work& work, const NewChanger& begin,
   return {};
 }
 
-Status ChangeInOrder(RequestContext& ccx, const Work& work, const NewChanger& begin, ServerTable& next) {
-  const TableFile& old = *work.table->file;
+Status ChangeInOrder(RequestContext& ccx, const VisibleTable& visible, const NewChanger& begin,
+                     ServerTable& next) {
+  const TableFile& old = *visible.table->file;
   Places places(old.Blocks().begin(), old.Blocks().end());
-  const auto walk = [&](Worker& thread, std::unique_ptr<BlockWalker>& walker) {
-    walker = std::make_unique<ChangeWalker>(begin(thread), ChosenBlocks(work, places));
+  const auto walk = [&](PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& walker) {
+    walker = std::make_unique<ChangeWalker>(begin(thread), ChosenBlocks(visible, places));
     return Status();
   };
-  const Status status = WalkInTurns(ccx, *work.file, walk);
+  const Status status = ProcessInRowOrder(ccx, *visible.file, walk);
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(status);
     TakeBlocks(old, places, next);
@@ -105,9 +107,9 @@ Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next
   // everybody who reads the column later. Formulas that carry values from row to row must start again, which
   // is left to the first reader.
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const bool isSoon = next->computed && !next->computed->program->HasOrder();
+    const bool isSoon = next->computed && !next->computed->program->NeedsRowOrder();
     // This process has no new rows, but others read the same file as part of the old table.
-    if (next->file == ccx.work.table->file) next->file = next->file->Share();
+    if (next->file == ccx.visible.table->file) next->file = next->file->Share();
     return isSoon ? ComputeColumns(ccx, *next) : Status();
   }));
   FinishTable(ccx, *next);

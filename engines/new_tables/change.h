@@ -11,7 +11,7 @@
 
 #include "request/request.h"
 #include "tables/table.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -25,15 +25,17 @@ class BlockChanger {
   // Saves the state that is carried from row to row, for changes that depend on previous rows, and restores
   // it in another process.
   virtual std::string Kept() const { return {}; }
-  virtual void GoOn(std::string_view /*kept*/) {}
+  virtual void RestoreState(std::string_view /*kept*/) {}
 };
-using NewChanger = std::function<std::unique_ptr<BlockChanger>(Worker& thread)>;
+using NewChanger = std::function<std::unique_ptr<BlockChanger>(PoolThread& thread)>;
 
-// Applies changes in parallel to the blocks of `work`, or of its only partition, and stores the result in
+// Applies changes in parallel to the blocks of `visible`, or of its only partition, and stores the result in
 // `next`, a copy of its table. Not collective.
-Status ChangeBlocks(WorkerPool& pool, const Work& work, const NewChanger& begin, ServerTable& next);
+Status ChangeBlocks(ThreadPool& pool, const VisibleTable& visible, const NewChanger& begin,
+                    ServerTable& next);
 // The same for changes that need all rows in order. Collective.
-Status ChangeInOrder(RequestContext& ccx, const Work& work, const NewChanger& begin, ServerTable& next);
+Status ChangeInOrder(RequestContext& ccx, const VisibleTable& visible, const NewChanger& begin,
+                     ServerTable& next);
 
 // Replaces the request's table with the copy. Collective.
 Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next);

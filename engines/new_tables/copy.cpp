@@ -8,12 +8,12 @@
 #include <utility>
 #include <vector>
 
-#include "engines/new_tables/turns.h"
+#include "engines/new_tables/in_row_order.h"
 #include "request/columns.h"
 #include "request/copied_columns.h"
 #include "request/tables.h"
-#include "scan/computed.h"
 #include "scan/row_reader.h"
+#include "scan/visible_rows.h"
 #include "tables/partitions.h"
 
 namespace zolt {
@@ -58,11 +58,11 @@ class RowMover final : public RowMaker {
   const bool isWhole;
 };
 
-using NewMaker = std::function<std::unique_ptr<RowMaker>(Worker& thread)>;
+using NewMaker = std::function<std::unique_ptr<RowMaker>(PoolThread& thread)>;
 
 // Source rows of a block, and the new block made from them.
-struct CopiedPiece {
-  RowRun rows;
+struct CopiedBlock {
+  BlockRowRange rows;
   std::shared_ptr<const FileBlock> copy{};  // null if there are no new rows
   TableSize size{};
 };
@@ -79,23 +79,23 @@ class BlockCopier {
         packer(file.RowLength(), limit, true),
         newRows(file) {}
 
-  Status Begin(std::span<const CopiedPiece> pieces) {
-    Share rows;
-    for (const CopiedPiece& piece : pieces) rows.push_back(piece.rows);
+  Status Begin(std::span<const CopiedBlock> chunks) {
+    RowChunk rows;
+    for (const CopiedBlock& chunk : chunks) rows.push_back(chunk.rows);
     return maker->Begin(from, rows);
   }
 
-  Status Copy(Worker& thread, CopiedPiece& piece, bool isMeasured) {
+  Status Copy(PoolThread& thread, CopiedBlock& chunk, bool isMeasured) {
     newRows.Clear();
-    RETURN_IF_FAILED(reader.Open(piece.rows));
+    RETURN_IF_FAILED(reader.Open(chunk.rows));
     while (const SelectedRows* some = reader.Next()) {
       if (thread.MustStop()) return {};
       RETURN_IF_FAILED(maker->Make(*some, newRows));
     }
     const std::span<const std::byte> taken = newRows.Bytes();
     RETURN_IF_FAILED(limit.CheckMemLimit(static_cast<double>(taken.size())));
-    piece.copy = file.MakeBlock(taken);
-    if (piece.copy && isMeasured) piece.size = Measure(*piece.rows.place->block, taken, *piece.copy);
+    chunk.copy = file.MakeBlock(taken);
+    if (chunk.copy && isMeasured) chunk.size = Measure(*chunk.rows.place->block, taken, *chunk.copy);
     return {};
   }
 
@@ -117,10 +117,10 @@ class BlockCopier {
 };
 
 // The partitions that the request uses, by the blocks of its file.
-std::vector<Partition> PartitionsOf(const Work& work) {
-  const PartitionIndex& index = *work.table->partitions;
-  if (work.file == work.table->file) return index.partitions;
-  const Partition* const only = index.Find(work.partitionKey);
+std::vector<Partition> PartitionsOf(const VisibleTable& visible) {
+  const PartitionIndex& index = *visible.table->partitions;
+  if (visible.file == visible.table->file) return index.partitions;
+  const Partition* const only = index.Find(visible.partitionKey);
   if (!only) return {};
   Partition partition = *only;
   partition.firstBlock = 0;
@@ -128,21 +128,21 @@ std::vector<Partition> PartitionsOf(const Work& work) {
 }
 
 // Each partition consists of the blocks made from its old ones.
-std::shared_ptr<const PartitionIndex> CopyPartitions(const Work& work, const ServerTable& target,
-                                                     std::span<const CopiedPiece> pieces) {
-  const TableFile::Place* const places = work.file->Blocks().data();
+std::shared_ptr<const PartitionIndex> CopyPartitions(const VisibleTable& visible, const ServerTable& target,
+                                                     std::span<const CopiedBlock> chunks) {
+  const TableFile::Place* const places = visible.file->Blocks().data();
   auto index = std::make_shared<PartitionIndex>();
-  index->keyLength = work.table->partitions->keyLength;
+  index->keyLength = visible.table->partitions->keyLength;
   index->order = std::make_shared<const RowOrder>(*target.columns, target.orderBy,
-                                                  work.table->partitions->order->TextOrder());
+                                                  visible.table->partitions->order->TextOrder());
   std::size_t nextBlock = 0;
-  for (Partition partition : PartitionsOf(work)) {
+  for (Partition partition : PartitionsOf(visible)) {
     const TableFile::Place* const end = places + partition.firstBlock + partition.blockCount;
     partition.firstBlock = nextBlock;
     partition.rows = 0;
-    for (; !pieces.empty() && pieces.front().rows.place < end; pieces = pieces.subspan(1)) {
-      if (!pieces.front().copy) continue;
-      partition.rows += pieces.front().copy->rows;
+    for (; !chunks.empty() && chunks.front().rows.place < end; chunks = chunks.subspan(1)) {
+      if (!chunks.front().copy) continue;
+      partition.rows += chunks.front().copy->rows;
       ++nextBlock;
     }
     partition.blockCount = nextBlock - partition.firstBlock;
@@ -151,77 +151,78 @@ std::shared_ptr<const PartitionIndex> CopyPartitions(const Work& work, const Ser
   return index;
 }
 
-std::vector<std::span<CopiedPiece>> Group(const Work& work, std::vector<CopiedPiece>& pieces,
+std::vector<std::span<CopiedBlock>> Group(const VisibleTable& visible, std::vector<CopiedBlock>& chunks,
                                           Together together) {
-  std::vector<std::span<CopiedPiece>> groups;
+  std::vector<std::span<CopiedBlock>> groups;
   if (together == Together::All) {
-    groups.emplace_back(pieces);
+    groups.emplace_back(chunks);
   } else if (together == Together::Partition) {
-    std::span<CopiedPiece> rest = pieces;
-    const TableFile::Place* const places = work.file->Blocks().data();
-    for (const Partition& partition : PartitionsOf(work)) {
+    std::span<CopiedBlock> rest = chunks;
+    const TableFile::Place* const places = visible.file->Blocks().data();
+    for (const Partition& partition : PartitionsOf(visible)) {
       const TableFile::Place* const end = places + partition.firstBlock + partition.blockCount;
       const auto next =
-          std::ranges::find_if(rest, [&](const CopiedPiece& piece) { return piece.rows.place >= end; });
+          std::ranges::find_if(rest, [&](const CopiedBlock& chunk) { return chunk.rows.place >= end; });
       groups.push_back(rest.first(static_cast<std::size_t>(next - rest.begin())));
       rest = rest.subspan(groups.back().size());
     }
   } else {
-    for (CopiedPiece& piece : pieces) groups.emplace_back(&piece, 1);
+    for (CopiedBlock& chunk : chunks) groups.emplace_back(&chunk, 1);
   }
   return groups;
 }
 
-void ShareCopies(std::span<const CopiedPiece> pieces, TableFile& target) {
-  for (const auto& [rows, copy, size] : pieces) {
+void ShareCopies(std::span<const CopiedBlock> chunks, TableFile& target) {
+  for (const auto& [rows, copy, size] : chunks) {
     if (copy) target.ShareBlock(copy, nullptr, rows.place->NumbersOf(rows.begin, rows.end));
   }
 }
 
 // `copied` may be null if the size isn't needed.
-Status MakePieces(RequestContext& ccx, const Work& work, TableFile& target, const NewMaker& newMaker,
-                  TableSize* copied, std::vector<CopiedPiece>& pieces, Together together = Together::Some) {
+Status MakeChunks(RequestContext& ccx, const VisibleTable& visible, TableFile& target,
+                  const NewMaker& newMaker, TableSize* copied, std::vector<CopiedBlock>& chunks,
+                  Together together = Together::Some) {
   RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, work, source));
-  for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
-  const std::vector<std::span<CopiedPiece>> groups = Group(work, pieces, together);
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
+  for (const BlockRowRange& run : SplitBlocks(*visible.file)) chunks.push_back({run});
+  const std::vector<std::span<CopiedBlock>> groups = Group(visible, chunks, together);
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& thread) -> Status {
+  const auto task = [&](PoolThread& thread) -> Status {
     BlockCopier copier(source, target, newMaker(thread));
     for (std::size_t i; (i = next++) < groups.size() && !thread.MustStop();) {
       RETURN_IF_FAILED(copier.Begin(groups[i]));
-      for (CopiedPiece& piece : groups[i]) RETURN_IF_FAILED(copier.Copy(thread, piece, copied != nullptr));
+      for (CopiedBlock& chunk : groups[i]) RETURN_IF_FAILED(copier.Copy(thread, chunk, copied != nullptr));
     }
     return {};
   };
-  RETURN_IF_FAILED(ccx.Workers().Run(std::clamp(groups.size(), std::size_t{1}, ccx.Workers().Size()), task));
-  ShareCopies(pieces, target);
-  for (const CopiedPiece& piece : pieces) {
+  RETURN_IF_FAILED(ccx.Threads().Run(std::clamp(groups.size(), std::size_t{1}, ccx.Threads().Size()), task));
+  ShareCopies(chunks, target);
+  for (const CopiedBlock& chunk : chunks) {
     if (!copied) break;
-    copied->plain += piece.size.plain;
-    copied->compressed += piece.size.compressed;
+    copied->plain += chunk.size.plain;
+    copied->compressed += chunk.size.compressed;
   }
   return {};
 }
 
-Status MakeHere(RequestContext& ccx, const Work& work, ServerTable& target, const NewMaker& newMaker,
-                TableSize* copied, Together together) {
-  std::vector<CopiedPiece> pieces;
-  RETURN_IF_FAILED(MakePieces(ccx, work, *target.file, newMaker, copied, pieces, together));
-  const bool keepsPartitions = work.table->partitions && !target.partitionBy.empty();
-  if (keepsPartitions) target.partitions = CopyPartitions(work, target, pieces);
+Status MakeHere(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
+                const NewMaker& newMaker, TableSize* copied, Together together) {
+  std::vector<CopiedBlock> chunks;
+  RETURN_IF_FAILED(MakeChunks(ccx, visible, *target.file, newMaker, copied, chunks, together));
+  const bool keepsPartitions = visible.table->partitions && !target.partitionBy.empty();
+  if (keepsPartitions) target.partitions = CopyPartitions(visible, target, chunks);
   return {};
 }
 
-class PieceWalker final : public BlockWalker {
+class ChunkWalker final : public OrderedBlockProcessor {
  public:
-  PieceWalker(Worker& itsThread, const RowSource& source, const TableFile& target,
-              std::unique_ptr<RowMaker> itsMaker, std::span<CopiedPiece> pieces)
+  ChunkWalker(PoolThread& itsThread, const RowSource& source, const TableFile& target,
+              std::unique_ptr<RowMaker> itsMaker, std::span<CopiedBlock> chunks)
       : thread(itsThread),
         blocks(source.file->Blocks().data()),
         maker(*itsMaker),
         copier(source, target, std::move(itsMaker)),
-        left(pieces) {}
+        left(chunks) {}
 
   Status Begin() { return copier.Begin(left); }
 
@@ -232,41 +233,42 @@ class PieceWalker final : public BlockWalker {
     return {};
   }
   std::string Kept() const override { return maker.Kept(); }
-  void GoOn(std::string_view kept) override { maker.GoOn(kept); }
+  void RestoreState(std::string_view kept) override { maker.RestoreState(kept); }
 
  private:
-  Worker& thread;
+  PoolThread& thread;
   const TableFile::Place* const blocks;
   RowMaker& maker;
   BlockCopier copier;
-  std::span<CopiedPiece> left;
+  std::span<CopiedBlock> left;
 };
 
 // Collective.
-Status MakeInTurns(RequestContext& ccx, const Work& work, ServerTable& target, const NewMaker& newMaker) {
+Status MakeInTurns(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
+                   const NewMaker& newMaker) {
   RowSource source;
-  std::vector<CopiedPiece> pieces;
+  std::vector<CopiedBlock> chunks;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (const RowRun& run : CutBlocks(*work.file)) pieces.push_back({run});
-    return FindRows(ccx, work, source);
+    for (const BlockRowRange& run : SplitBlocks(*visible.file)) chunks.push_back({run});
+    return OpenVisibleRows(ccx, visible, source);
   }));
-  const auto begin = [&](Worker& thread, std::unique_ptr<BlockWalker>& walker) {
-    auto made = std::make_unique<PieceWalker>(thread, source, *target.file, newMaker(thread), pieces);
-    PieceWalker& its = *made;
+  const auto begin = [&](PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& walker) {
+    auto made = std::make_unique<ChunkWalker>(thread, source, *target.file, newMaker(thread), chunks);
+    ChunkWalker& its = *made;
     walker = std::move(made);
     return its.Begin();
   };
-  const Status status = WalkInTurns(ccx, *work.file, begin);
+  const Status status = ProcessInRowOrder(ccx, *visible.file, begin);
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(status);
-    ShareCopies(pieces, *target.file);
+    ShareCopies(chunks, *target.file);
     return Status();
   });
 }
 
-Status Refuse(RequestContext& ccx, const Work& work, const RowMap::Unfit& unfit) {
+Status Refuse(RequestContext& ccx, const VisibleTable& visible, const RowMap::UnencodableText& unfit) {
   ccx.journal->Message(StatusLevel::Error,
-                       U'"' + unfit.text + U"\" of table \"" + work.table->wideName +
+                       U'"' + unfit.text + U"\" of table \"" + visible.table->wideName +
                            U"\" is too long for the other table, or has characters that " +
                            FromAscii(unfit.encoding) + U" lacks.");
   return ZOLT_E_VARS_DIFFER_BETWEEN_TABLES;
@@ -274,11 +276,12 @@ Status Refuse(RequestContext& ccx, const Work& work, const RowMap::Unfit& unfit)
 
 }  // namespace
 
-Status LayOutCopy(RequestContext& ccx, const Work& work, RowLayout& layout) {
-  for (const qjVar& column : *work.table->columns) {
+Status LayOutCopy(RequestContext& ccx, const VisibleTable& visible, RowLayout& layout) {
+  for (const qjVar& column : *visible.table->columns) {
     if (!IsStored(column)) continue;
-    RETURN_IF_FAILED(CheckVarWithSig(ccx, work, column));
-    layout.AddVar(column, column.name, CountValues(*work.table->columns, column, work.file->RowLength()));
+    RETURN_IF_FAILED(CheckVarWithSig(ccx, visible, column));
+    layout.AddVar(column, column.name,
+                  CountValues(*visible.table->columns, column, visible.file->RowLength()));
   }
   return {};
 }
@@ -297,14 +300,14 @@ Status NewRows::Add(std::size_t count, std::byte*& first) {
   return {};
 }
 
-Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, TableSize& copied) {
-  target.partitionBy = work.table->partitionBy;
-  target.orderBy = work.table->orderBy;
+Status CopyRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target, TableSize& copied) {
+  target.partitionBy = visible.table->partitionBy;
+  target.orderBy = visible.table->orderBy;
   const Status status = Agreed(ccx, [&] {
-    const RowMap map = MapCopy(*work.table, target);
-    const std::size_t length = work.file->RowLength();
+    const RowMap map = MapCopy(*visible.table, target);
+    const std::size_t length = visible.file->RowLength();
     return MakeHere(
-        ccx, work, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); }, &copied,
+        ccx, visible, target, [&](PoolThread&) { return std::make_unique<RowMover>(map, length); }, &copied,
         Together::Some);
   });
   RETURN_IF_FAILED(status);
@@ -313,24 +316,25 @@ Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, Tabl
   return {};
 }
 
-Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, const RowMap& map) {
-  const std::size_t length = work.file->RowLength();
-  return MakeRows(ccx, work, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); });
+Status CopyRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target, const RowMap& map) {
+  const std::size_t length = visible.file->RowLength();
+  return MakeRows(ccx, visible, target, [&](PoolThread&) { return std::make_unique<RowMover>(map, length); });
 }
 
-Status MakeRows(RequestContext& ccx, const Work& work, ServerTable& target, const NewMaker& newMaker,
-                Together together) {
-  if (together == Together::All && ccx.Grid().Size() > 2) return MakeInTurns(ccx, work, target, newMaker);
-  return Agreed(ccx, [&] { return MakeHere(ccx, work, target, newMaker, nullptr, together); });
+Status MakeRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
+                const NewMaker& newMaker, Together together) {
+  if (together == Together::All && ccx.Grid().Size() > 2) return MakeInTurns(ccx, visible, target, newMaker);
+  return Agreed(ccx, [&] { return MakeHere(ccx, visible, target, newMaker, nullptr, together); });
 }
 
-Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target) {
-  std::vector<CopiedPiece> pieces;
-  const std::size_t length = work.file->RowLength();
-  RETURN_IF_FAILED(MakePieces(
-      ccx, work, target, [&](Worker&) { return std::make_unique<RowMover>(map, length); }, nullptr, pieces));
-  const std::optional<RowMap::Unfit> unfit = map.FindUnfit();
-  return unfit ? Refuse(ccx, work, *unfit) : Status();
+Status CollectRows(RequestContext& ccx, const VisibleTable& visible, const RowMap& map, TableFile& target) {
+  std::vector<CopiedBlock> chunks;
+  const std::size_t length = visible.file->RowLength();
+  RETURN_IF_FAILED(MakeChunks(
+      ccx, visible, target, [&](PoolThread&) { return std::make_unique<RowMover>(map, length); }, nullptr,
+      chunks));
+  const std::optional<RowMap::UnencodableText> unfit = map.FindUnencodable();
+  return unfit ? Refuse(ccx, visible, *unfit) : Status();
 }
 
 }  // namespace zolt

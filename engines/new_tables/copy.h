@@ -14,7 +14,7 @@
 #include "tables/columns/row_layout.h"
 #include "tables/columns/row_map.h"
 #include "tables/table.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -26,16 +26,16 @@ struct TableSize {
 
 // Lays out the stored columns; class columns remain class columns. Fails if the request may not see all of
 // them.
-Status LayOutCopy(RequestContext& ccx, const Work& work, RowLayout& layout);
+Status LayOutCopy(RequestContext& ccx, const VisibleTable& visible, RowLayout& layout);
 
 // `target` has the columns of such a layout and no rows, and gets the partitions of its source. Each process
 // copies its own rows. `copied` returns the size of the rows, and their size when compressed, even if they
 // aren't. Collective.
-Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, TableSize& copied);
+Status CopyRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target, TableSize& copied);
 
 // The same for some columns, or with other offsets. The partitions of the source are kept if `target` names
 // the columns that it is partitioned by.
-Status CopyRows(RequestContext& ccx, const Work& work, ServerTable& target, const RowMap& map);
+Status CopyRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target, const RowMap& map);
 
 // A buffer for new rows.
 class NewRows {
@@ -61,24 +61,24 @@ class RowMaker {
  public:
   virtual ~RowMaker() = default;
   // Called before each group of rows that belong together, see Together.
-  virtual Status Begin(const RowSource&, const Share&) { return {}; }
+  virtual Status Begin(const RowSource&, const RowChunk&) { return {}; }
   virtual Status Make(const SelectedRows& rows, NewRows& made) = 0;
   // Saves and restores the state if rows that belong together are on several processes.
   virtual std::string Kept() const { return {}; }
-  virtual void GoOn(std::string_view /*kept*/) {}
+  virtual void RestoreState(std::string_view /*kept*/) {}
 };
 
 // Which rows a single RowMaker gets in order, since they depend on each other. With All, processes take
 // turns.
 enum class Together { Some, Partition, All };
 
-// Fills a table with rows made from those of `work`. If it names the columns that it is partitioned by, it
+// Fills a table with rows made from those of `visible`. If it names the columns that it is partitioned by, it
 // gets the partitions of its source, whose rows must keep their values in these columns. Collective.
-Status MakeRows(RequestContext& ccx, const Work& work, ServerTable& target,
-                const std::function<std::unique_ptr<RowMaker>(Worker& thread)>& newMaker,
+Status MakeRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
+                const std::function<std::unique_ptr<RowMaker>(PoolThread& thread)>& newMaker,
                 Together together = Together::Some);
 
 // Appends the rows of this process of any table to a file. Not collective.
-Status CollectRows(RequestContext& ccx, const Work& work, const RowMap& map, TableFile& target);
+Status CollectRows(RequestContext& ccx, const VisibleTable& visible, const RowMap& map, TableFile& target);
 
 }  // namespace zolt

@@ -6,10 +6,10 @@
 #include <string>
 
 #include "engines/new_tables/copy.h"
-#include "engines/new_tables/spread.h"
+#include "engines/new_tables/repartition.h"
 #include "request/columns.h"
 #include "request/program_log.h"
-#include "scan/seen_rows.h"
+#include "scan/row_counts.h"
 
 namespace zolt {
 namespace {
@@ -17,7 +17,7 @@ namespace {
 class DerivedRows final : public RowMaker {
  public:
   DerivedRows(RequestContext& request, const DeriveProgram& itsDerived, const RowMap& itsMap,
-              Worker& itsThread)
+              PoolThread& itsThread)
       : ccx(request),
         derived(itsDerived),
         map(itsMap),
@@ -28,10 +28,10 @@ class DerivedRows final : public RowMaker {
         isFirst(Find(U"__first_in_partition")),
         isLast(Find(U"__last_in_partition")),
         canRunTogether(derived.clearsRows && !writesRow && !isFirst && !isLast &&
-                       !derived.program->HasOutputStatement() && !derived.program->HasOrder()),
+                       !derived.program->HasOutputStatement() && !derived.program->NeedsRowOrder()),
         newRow(map.RowLength(), '\0') {}
 
-  Status Begin(const RowSource& source, const Share& rows) override {
+  Status Begin(const RowSource& source, const RowChunk& rows) override {
     program->StartPass();
     isAtStart = true;
     last = derived.readsPartitions && isLast ? FindLastRow(source, rows) : -1;
@@ -41,7 +41,7 @@ class DerivedRows final : public RowMaker {
   Status Make(const SelectedRows& rows, NewRows& made) override {
     target = &made;
     if (canRunTogether) {
-      RETURN_IF_FAILED(RunTogether(rows));
+      RETURN_IF_FAILED(RunOnAllProcesses(rows));
     } else {
       for (std::size_t i = 0; i < rows.Size(); ++i) RETURN_IF_FAILED(Run(rows, i));
     }
@@ -50,20 +50,20 @@ class DerivedRows final : public RowMaker {
   }
 
   std::string Kept() const override {
-    const std::string variables = program->SaveKept();
+    const std::string variables = program->SaveState();
     return (isAtStart ? '1' : '0') + newRow + variables;
   }
-  void GoOn(std::string_view kept) override {
+  void RestoreState(std::string_view kept) override {
     isAtStart = kept.front() == '1';
     newRow = kept.substr(1, newRow.size());
-    program->GoOn(kept.substr(1 + newRow.size()));
+    program->RestoreState(kept.substr(1 + newRow.size()));
   }
 
  private:
   double* Find(TextView name) { return FindAutomatic(*derived.program, *program, name); }
 
   // Runs the program over a whole batch, for programs that write at most one row per input row.
-  Status RunTogether(const SelectedRows& rows) {
+  Status RunOnAllProcesses(const SelectedRows& rows) {
     std::byte* first;
     RETURN_IF_FAILED(target->Add(rows.Size(), first));
     char* const made = reinterpret_cast<char*>(first);
@@ -71,7 +71,7 @@ class DerivedRows final : public RowMaker {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       map.MakeRow(rows.Row(i), ofComputed > 0 ? rows.Computed(i) : nullptr, made + i * length);
     }
-    ProgramArea areas[] = {{const_cast<char*>(rows.first), rows.rowLength, rows.beside},
+    ProgramArea areas[] = {{const_cast<char*>(rows.first), rows.rowLength, rows.denseColumns},
                            {const_cast<char*>(rows.computed), ofComputed},
                            {made, length}};
     if (rows.Size() < rows.count) {
@@ -145,7 +145,7 @@ class DerivedRows final : public RowMaker {
   RequestContext& ccx;
   const DeriveProgram& derived;
   const RowMap& map;
-  Worker& thread;
+  PoolThread& thread;
   const std::unique_ptr<QJJournal> journal;
   const std::unique_ptr<RowProgram> program;
   double* const writesRow;  // automatic variables; null if the program doesn't use them
@@ -162,7 +162,7 @@ class DerivedRows final : public RowMaker {
 
 // Programs that carry values from row to row need all rows in order.
 Together OrderFor(const DeriveProgram& derived) {
-  if (!derived.program->HasOrder() && derived.clearsRows) return Together::Some;
+  if (!derived.program->NeedsRowOrder() && derived.clearsRows) return Together::Some;
   if (derived.readsPartitions || derived.isPartitioned) return Together::Partition;
   const auto isRetained = [](const ProgramSymbol* symbol) { return symbol->isRetained; };
   const bool carriesValues =
@@ -172,15 +172,15 @@ Together OrderFor(const DeriveProgram& derived) {
 
 // Copies the rows that the program looks up, as far as the request may see them. Texts get the encoding of
 // the program.
-Status LinkTable(RequestContext& ccx, const Work& work, std::shared_ptr<TableFile>& rows,
+Status LinkTable(RequestContext& ccx, const VisibleTable& visible, std::shared_ptr<TableFile>& rows,
                  LinkedTable& linked) {
-  CopiedColumns copied(ccx, ccx.work.table->encoding, RowMap::Unheld::EqualNone);
-  const std::vector<const qjVar*> columns = AllColumns(work);
-  for (const qjVar* const column : columns) RETURN_IF_FAILED(copied.Add(work, *column));
-  RETURN_IF_FAILED(GatherRows(ccx, work, copied.Map(), rows));
-  linked = {.name = work.table->wideName, .rowLength = rows->RowLength(), .columns = {}, .chunks = {}};
+  CopiedColumns copied(ccx, ccx.visible.table->encoding, RowMap::Unencodable::Substitute);
+  const std::vector<const qjVar*> columns = AllColumns(visible);
+  for (const qjVar* const column : columns) RETURN_IF_FAILED(copied.Add(visible, *column));
+  RETURN_IF_FAILED(GatherRows(ccx, visible, copied.Map(), rows));
+  linked = {.name = visible.table->wideName, .rowLength = rows->RowLength(), .columns = {}, .chunks = {}};
   for (const qjVar& column : *copied.Layout().Columns()) {
-    const ValuePlace place = PlaceOf(column);
+    const ValueLocation place = PlaceOf(column);
     const ProgramUnit unit = UnitOf(*columns[linked.columns.size()]);
     linked.columns.push_back({column.name, place.isText, place.offset, place.length, unit});
   }
@@ -193,22 +193,22 @@ Status LinkTable(RequestContext& ccx, const Work& work, std::shared_ptr<TableFil
 
 }  // namespace
 
-Status DeriveRows(RequestContext& ccx, DeriveQuestion question, TemporaryTable& made,
+Status DeriveRows(RequestContext& ccx, DeriveOptions query, TemporaryTable& made,
                   const std::function<void()>& begin) {
   std::vector<std::shared_ptr<TableFile>> linkedRows;
-  for (const Work& further : ccx.furtherTables) {
-    RETURN_IF_FAILED(LinkTable(ccx, further, linkedRows.emplace_back(), question.linked.emplace_back()));
+  for (const VisibleTable& further : ccx.furtherTables) {
+    RETURN_IF_FAILED(LinkTable(ccx, further, linkedRows.emplace_back(), query.linked.emplace_back()));
   }
   DeriveProgram derived;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CompileDerive(ccx, question, derived); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return CompileDerive(ccx, query, derived); }));
   RETURN_IF_FAILED(AddTempTable(ccx, derived.layout, made));
   begin();
-  if (derived.isPartitioned) made.table->partitionBy = ccx.work.table->partitionBy;
+  if (derived.isPartitioned) made.table->partitionBy = ccx.visible.table->partitionBy;
   const RowMap map(*derived.layout.Columns(), derived.layout.RowLength(), derived.copies);
-  const auto newMaker = [&](Worker& thread) {
+  const auto newMaker = [&](PoolThread& thread) {
     return std::make_unique<DerivedRows>(ccx, derived, map, thread);
   };
-  return MakeRows(ccx, ccx.work, *made.table, newMaker, OrderFor(derived));
+  return MakeRows(ccx, ccx.visible, *made.table, newMaker, OrderFor(derived));
 }
 
 }  // namespace zolt

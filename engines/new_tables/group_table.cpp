@@ -27,7 +27,7 @@ RowsByGroup::RowsByGroup(const GroupTable& itsTable, Taker taker)
 }
 
 std::byte* RowsByGroup::Add(std::uint32_t group, std::size_t count) {
-  if (rows.size() >= kMostRowBytes) Deal();
+  if (rows.size() >= kMostRowBytes) Distribute();
   const std::size_t before = rows.size();
   for (std::size_t i = 0; i < count; ++i) {
     rows.insert(rows.end(), fresh.begin(), fresh.end());
@@ -36,7 +36,7 @@ std::byte* RowsByGroup::Add(std::uint32_t group, std::size_t count) {
   return rows.data() + before;
 }
 
-void RowsByGroup::Deal() {
+void RowsByGroup::Distribute() {
   if (status.Ok() && !rows.empty()) status = take(rows);
   rows.clear();
 }
@@ -64,21 +64,23 @@ void GroupTable::WriteGroup(std::uint32_t group, std::byte* row) const {
 }
 
 Status GroupTable::Make(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
-                        TemporaryTable& made) {
+                        TemporaryTable& newTable) {
   FindPeriodStarts(ccx);
   RETURN_IF_FAILED(ShareLayout(ccx, layout));
-  const bool isDealt = ccx.Grid().Size() > 1;  // distributed by partition, or to the first worker process
-  const auto deal = [&](RowDealer& dealer) {
-    return Write(write, [&](std::span<const std::byte> rows) { return dealer.Add(rows); });
+  const bool isDistributed =
+      ccx.Grid().Size() > 1;  // distributed by partition, or to the first worker process
+  const auto distribute = [&](RowDistributor& distributor) {
+    return Write(write, [&](std::span<const std::byte> rows) { return distributor.Add(rows); });
   };
-  return MakeDealtTable(ccx, layout, PartitionBy(isDealt ? 0 : groups.Size()), deal, made);
+  return MakeDistributedTable(ccx, layout, PartitionBy(isDistributed ? 0 : groups.Size()), distribute,
+                              newTable);
 }
 
 Status GroupTable::MakeByOwners(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
-                                TemporaryTable& made) {
+                                TemporaryTable& newTable) {
   FindPeriodStarts(ccx);
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
-  ServerTable& table = *made.table;
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable));
+  ServerTable& table = *newTable.table;
   table.partitionBy = PartitionBy(ccx.Grid().Sum(groups.Size()));
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(
@@ -90,7 +92,7 @@ Status GroupTable::MakeByOwners(RequestContext& ccx, const std::function<void(Ro
 Status GroupTable::Write(const std::function<void(RowsByGroup&)>& write, RowsByGroup::Taker take) const {
   RowsByGroup rows(*this, std::move(take));
   write(rows);
-  rows.Deal();
+  rows.Distribute();
   return rows.status;
 }
 

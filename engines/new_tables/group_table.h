@@ -15,7 +15,7 @@
 #include <functional>
 #include <vector>
 
-#include "engines/new_tables/dealt_table.h"
+#include "engines/new_tables/written_table.h"
 #include "groups/group_by.h"
 #include "groups/period_start.h"
 
@@ -35,7 +35,7 @@ class RowsByGroup {
   using Taker = std::function<Status(std::span<const std::byte> rows)>;
 
   RowsByGroup(const GroupTable& itsTable, Taker taker);
-  void Deal();
+  void Distribute();
 
   const GroupTable& table;
   const Taker take;
@@ -52,10 +52,10 @@ class GroupTable {
   RowLayout layout;  // starts with the grouping columns
 
   // `write` is called on the coordinator, whose layout is used. Collective.
-  Status Make(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write, TemporaryTable& made);
+  Status Make(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write, TemporaryTable& newTable);
   // `write` is called in all processes, which have their own groups and the same layout. Collective.
   Status MakeByOwners(RequestContext& ccx, const std::function<void(RowsByGroup&)>& write,
-                      TemporaryTable& made);
+                      TemporaryTable& newTable);
 
   // Tables with more groups aren't partitioned, since a partition takes several times as much memory as the
   // rows of a group.

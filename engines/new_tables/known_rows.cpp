@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -22,7 +22,7 @@ Status WriteRows(RequestContext& ccx, const RowLayout& layout, std::size_t count
     blocks[block] = file.MakeBlock(bytes);
     return {};
   };
-  RETURN_IF_FAILED(RunJobs(ccx.Workers(), blocks.size(), blocks.size(), writeBlock));
+  RETURN_IF_FAILED(RunJobs(ccx.Threads(), blocks.size(), blocks.size(), writeBlock));
   for (auto& block : blocks) file.ShareBlock(std::move(block));
   return {};
 }
@@ -30,13 +30,13 @@ Status WriteRows(RequestContext& ccx, const RowLayout& layout, std::size_t count
 }  // namespace
 
 Status MakeOwnRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
-                   const std::function<void(std::size_t, RowWriter&)>& write, TemporaryTable& made) {
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
-  return Agreed(ccx, [&] { return WriteRows(ccx, layout, count, write, *made.table->file); });
+                   const std::function<void(std::size_t, RowWriter&)>& write, TemporaryTable& newTable) {
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable));
+  return Agreed(ccx, [&] { return WriteRows(ccx, layout, count, write, *newTable.table->file); });
 }
 
 Status MakeKnownRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
-                     const std::function<void(std::size_t, RowWriter&)>& write, TemporaryTable& made) {
+                     const std::function<void(std::size_t, RowWriter&)>& write, TemporaryTable& newTable) {
   const auto holders = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
              mine = static_cast<std::size_t>(ccx.Grid().Rank());
   const auto beginOf = [&](std::size_t holder) {
@@ -45,7 +45,7 @@ Status MakeKnownRows(RequestContext& ccx, const RowLayout& layout, std::size_t c
   const std::size_t begin = beginOf(mine);
   return MakeOwnRows(
       ccx, layout, beginOf(mine + 1) - begin, [&](std::size_t i, RowWriter& row) { write(begin + i, row); },
-      made);
+      newTable);
 }
 
 }  // namespace zolt

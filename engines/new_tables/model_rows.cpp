@@ -7,12 +7,12 @@
 #include <utility>
 
 #include "request/columns.h"
-#include "runtime/process/portion.h"
+#include "runtime/process/process_items.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
-#include "scan/computed.h"
 #include "scan/row_reader.h"
-#include "tables/columns/kinship.h"
+#include "scan/visible_rows.h"
+#include "tables/columns/derived_format.h"
 
 namespace zolt {
 namespace {
@@ -37,7 +37,7 @@ void ModelRow::Find(Column& column) const {
     const Text name = column.isNumbered ? Numbered(column.name, i) : column.name;
     const qjVar* const found = table->table->columns->FindName(name);
     if (!found || !IsGranted(*table, *found) || (found->type != qjVar::kNumeric) != column.isText) return;
-    const ValuePlace place = zolt::PlaceOf(*found);
+    const ValueLocation place = zolt::PlaceOf(*found);
     if (place.isComputed) return;
     column.places.push_back(place);
   }
@@ -102,7 +102,7 @@ class ModelWriter {
 
   ModelWriter(const Transcoder& encoding, std::size_t itsCount, const Describe& itsDescribe,
               const qjVar* itsAnswer)
-      : row(encoding, encoding, nullptr), count(itsCount), describe(itsDescribe), answer(itsAnswer) {}
+      : row(encoding, encoding, nullptr), count(itsCount), describe(itsDescribe), result(itsAnswer) {}
 
   RowLayout Measure() {
     for (std::size_t i = 0; i < count; ++i) Visit(i);
@@ -114,12 +114,12 @@ class ModelWriter {
                       : layout.AddNumVar(name);
       }
     }
-    if (answer) layout.AddVar(NumberFrom(answer, Kinship::Value), U"_Answer_");
+    if (result) layout.AddVar(DerivedNumberColumn(result, ValueRelation::Value), U"_Answer_");
     return layout;
   }
 
   // Each process writes consecutive rows.
-  Status Write(const RowLayout& layout, Portion rows, TableFile& file) {
+  Status Write(const RowLayout& layout, ItemRange rows, TableFile& file) {
     constexpr std::size_t kRowsOfABlock = 4096;
     row.writer = &writer.emplace(layout);
     std::size_t waiting = 0;
@@ -136,19 +136,20 @@ class ModelWriter {
   void Visit(std::size_t i) {
     row.next = 0;
     describe(i, row);
-    if (answer && writer) writer->Add(0);
+    if (result && writer) writer->Add(0);
   }
 
   ModelRow row;
   std::optional<RowWriter> writer;
   const std::size_t count;
   const Describe& describe;
-  const qjVar* const answer;
+  const qjVar* const result;
 };
 
 class ModelReader {
  public:
-  ModelReader(const Work& work, const Transcoder& wanted) : row(*work.table->encoding, wanted, &work) {}
+  ModelReader(const VisibleTable& visible, const Transcoder& wanted)
+      : row(*visible.table->encoding, wanted, &visible) {}
 
   bool Read(const char* bytes, const std::function<void(ModelRow& row)>& describe) {
     row.next = 0;
@@ -162,42 +163,43 @@ class ModelReader {
 };
 
 Status SaveModel(RequestContext& ccx, std::size_t count, const ModelWriter::Describe& describe,
-                 TextView answer, TemporaryTable& made) {
-  const qjVar* const predicted = ColumnsOf(ccx.work).FindName(answer);
+                 TextView result, TemporaryTable& newTable) {
+  const qjVar* const predicted = ColumnsOf(ccx.visible).FindName(result);
   const bool isDate = predicted && DatesOfFormat(predicted->format) != DateKind::None;
-  ModelWriter writer(*ccx.work.table->encoding, count, describe, isDate ? predicted : nullptr);
+  ModelWriter writer(*ccx.visible.table->encoding, count, describe, isDate ? predicted : nullptr);
   RowLayout layout;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return layout = writer.Measure(), Status(); }));
-  RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
-  return Agreed(ccx, [&] { return writer.Write(layout, PortionOf(ccx.Grid(), count), *made.table->file); });
+  RETURN_IF_FAILED(AddTempTable(ccx, layout, newTable));
+  return Agreed(
+      ccx, [&] { return writer.Write(layout, ItemsOfProcess(ccx.Grid(), count), *newTable.table->file); });
 }
 
 namespace {
 
 // Consecutive rows of a table.
-struct RowPiece {
+struct StoredChunk {
   std::int64_t number;  // of the first row in the whole table
   std::size_t bytes;
 };
 
-Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows,
-                std::vector<RowPiece>& pieces) {
+Status ReadRows(RequestContext& ccx, const VisibleTable& visible, std::vector<char>& rows,
+                std::vector<StoredChunk>& chunks) {
   RowSource source;
-  RETURN_IF_FAILED(FindRows(ccx, work, source));
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
   if (!source.file) return {};
   const std::size_t length = source.file->RowLength();
   const double bytes = static_cast<double>(source.file->globalRows) * static_cast<double>(length);
   RETURN_IF_FAILED(source.file->Limit().CheckMemLimit(8 * bytes));  // models take more memory than their rows
   RowReader reader(source);
-  for (const Share& share : CutRows(source)) {
-    for (const RowRun& run : share) {
+  for (const RowChunk& share : SplitIntoChunks(source)) {
+    for (const BlockRowRange& run : share) {
       RETURN_IF_FAILED(reader.Open(run));
       while (const SelectedRows* batch = reader.Next()) {
         if (batch->Size() == 0) continue;
         const std::size_t before = rows.size();
         rows.resize(before + batch->Size() * length);
         batch->Copy(reinterpret_cast<std::byte*>(rows.data() + before));
-        pieces.push_back({batch->NumberAmongAll(0), rows.size() - before});
+        chunks.push_back({batch->GlobalRowNumber(0), rows.size() - before});
       }
     }
   }
@@ -205,44 +207,45 @@ Status ReadRows(RequestContext& ccx, const Work& work, std::vector<char>& rows,
 }
 
 // Returns all rows of a table in order, in all processes.
-Status ShareRows(RequestContext& ccx, const Work& work, std::vector<char>& rows) {
+Status ShareRows(RequestContext& ccx, const VisibleTable& visible, std::vector<char>& rows) {
   std::vector<char> mine;
-  std::vector<RowPiece> pieces;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(ccx, work, mine, pieces); }));
-  const std::vector<std::vector<RowPiece>> ofAll = GatherLists(ccx.Grid(), pieces);
+  std::vector<StoredChunk> chunks;
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(ccx, visible, mine, chunks); }));
+  const std::vector<std::vector<StoredChunk>> ofAll = GatherLists(ccx.Grid(), chunks);
   std::vector<std::vector<char>> parts(ofAll.size());
   std::vector<std::pair<std::int64_t, std::span<const char>>> inOrder;
   for (std::size_t rank = 0; rank < parts.size(); ++rank) {
     if (std::cmp_equal(rank, ccx.Grid().Rank())) parts[rank] = std::move(mine);
     BroadcastWhole(ccx.Grid(), static_cast<int>(rank), parts[rank]);
     std::span<const char> rest = parts[rank];
-    for (const RowPiece& piece : ofAll[rank]) {
-      inOrder.emplace_back(piece.number, rest.first(piece.bytes));
-      rest = rest.subspan(piece.bytes);
+    for (const StoredChunk& chunk : ofAll[rank]) {
+      inOrder.emplace_back(chunk.number, rest.first(chunk.bytes));
+      rest = rest.subspan(chunk.bytes);
     }
   }
-  std::ranges::stable_sort(inOrder, {}, [](const auto& piece) { return piece.first; });
-  for (const auto& [number, piece] : inOrder) rows.insert(rows.end(), piece.begin(), piece.end());
+  std::ranges::stable_sort(inOrder, {}, [](const auto& chunk) { return chunk.first; });
+  for (const auto& [number, chunk] : inOrder) rows.insert(rows.end(), chunk.begin(), chunk.end());
   return {};
 }
 
 }  // namespace
 
-Status LoadModel(RequestContext& ccx, const Work& work, const std::function<void(ModelRow& row)>& describe) {
+Status LoadModel(RequestContext& ccx, const VisibleTable& visible,
+                 const std::function<void(ModelRow& row)>& describe) {
   std::vector<char> rows;
-  RETURN_IF_FAILED(ShareRows(ccx, work, rows));
+  RETURN_IF_FAILED(ShareRows(ccx, visible, rows));
   return Agreed(ccx, [&]() -> Status {
-    ModelReader reader(work, *ccx.work.table->encoding);
-    for (std::size_t i = 0; i < rows.size(); i += work.table->file->RowLength()) {
-      if (!reader.Read(&rows[i], describe)) return RefuseModel(ccx, work);
+    ModelReader reader(visible, *ccx.visible.table->encoding);
+    for (std::size_t i = 0; i < rows.size(); i += visible.table->file->RowLength()) {
+      if (!reader.Read(&rows[i], describe)) return RefuseModel(ccx, visible);
     }
     return {};
   });
 }
 
-Status RefuseModel(RequestContext& ccx, const Work& work) {
+Status RefuseModel(RequestContext& ccx, const VisibleTable& visible) {
   return ccx.journal->Report(ZOLT_E_MODEL_TABLE_LAYOUT,
-                             {TextView(work.table->wideName), TextView(ccx.work.table->wideName)});
+                             {TextView(visible.table->wideName), TextView(ccx.visible.table->wideName)});
 }
 
 }  // namespace zolt

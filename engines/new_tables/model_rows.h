@@ -26,8 +26,8 @@
 #include <vector>
 
 #include "host/api/missing.h"
-#include "host/api/where.h"
 #include "request/temporary.h"
+#include "row_language/where.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {
@@ -85,11 +85,11 @@ class ModelRow {
   struct Column {
     Text name;
     bool isText, isNumbered;
-    std::size_t count = 0, width = 1;  // as measured
-    std::vector<ValuePlace> places{};  // in the rows that are read
+    std::size_t count = 0, width = 1;     // as measured
+    std::vector<ValueLocation> places{};  // in the rows that are read
   };
 
-  ModelRow(const Transcoder& itsEncoding, const Transcoder& ofRequest, const Work* itsTable)
+  ModelRow(const Transcoder& itsEncoding, const Transcoder& ofRequest, const VisibleTable* itsTable)
       : encoding(itsEncoding), wanted(ofRequest), table(itsTable) {}
 
   Column& Next(TextView name, bool isText, bool isNumbered);
@@ -111,7 +111,7 @@ class ModelRow {
 
   const Transcoder& encoding;
   const Transcoder& wanted;
-  const Work* const table;  // the table that is read, as far as the request may see it
+  const VisibleTable* const table;  // the table that is read, as far as the request may see it
   std::vector<Column> columns;
   std::size_t next = 0;
   RowWriter* writer = nullptr;  // set once all rows are measured
@@ -119,16 +119,17 @@ class ModelRow {
   bool isWhole = true;
 };
 
-// All processes have the same rows, and each stores some. `answer` is the column of the request's table that
+// All processes have the same rows, and each stores some. `result` is the column of the request's table that
 // the model predicts. If it has dates, a last column `_Answer_` with its format and the constant 0 is added,
 // since tables for prediction may lack the column. Collective.
 Status SaveModel(RequestContext& ccx, std::size_t count,
-                 const std::function<void(std::size_t i, ModelRow& row)>& describe, TextView answer,
-                 TemporaryTable& made);
+                 const std::function<void(std::size_t i, ModelRow& row)>& describe, TextView result,
+                 TemporaryTable& newTable);
 // All processes get all rows. Fails like RefuseModel if the table isn't a model. Collective.
-Status LoadModel(RequestContext& ccx, const Work& work, const std::function<void(ModelRow& row)>& describe);
+Status LoadModel(RequestContext& ccx, const VisibleTable& visible,
+                 const std::function<void(ModelRow& row)>& describe);
 
 // Fails with ZOLT_E_MODEL_TABLE_LAYOUT, with a message in the journal.
-Status RefuseModel(RequestContext& ccx, const Work& work);
+Status RefuseModel(RequestContext& ccx, const VisibleTable& visible);
 
 }  // namespace zolt

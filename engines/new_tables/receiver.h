@@ -7,7 +7,7 @@
 #include <span>
 #include <utility>
 
-#include "engines/new_tables/dealer.h"
+#include "engines/new_tables/row_distributor.h"
 #include "request/client_link.h"
 
 namespace zolt {
@@ -15,8 +15,8 @@ namespace zolt {
 class RowReceiver {
  public:
   // Rows are stored in the file of `table`, on the processes that store rows.
-  RowReceiver(Communicator& processes, const ServerTable& table, StrayPartitions strays = {})
-      : dealer(processes, table, std::move(strays)),
+  RowReceiver(Communicator& processes, const ServerTable& table, MisplacedPartitions strays = {})
+      : distributor(processes, table, std::move(strays)),
         file(*table.file),
         rowLength(static_cast<std::int64_t>(file.RowLength())) {}
 
@@ -26,10 +26,10 @@ class RowReceiver {
     if (bytes % rowLength != 0 || bytes > ClientLink::kLargestInput) return ZOLT_E_INVALID_OPTION;
     while (bytes > 0) {
       if (used == room) RETURN_IF_FAILED(MakeRoom(bytes));
-      const std::int64_t piece = std::min(bytes, room - used);
-      RETURN_IF_FAILED(fill(std::span(rows.data() + used, static_cast<std::size_t>(piece))));
-      used += piece;
-      bytes -= piece;
+      const std::int64_t chunk = std::min(bytes, room - used);
+      RETURN_IF_FAILED(fill(std::span(rows.data() + used, static_cast<std::size_t>(chunk))));
+      used += chunk;
+      bytes -= chunk;
     }
     return {};
   }
@@ -39,13 +39,13 @@ class RowReceiver {
     if (used == 0) return {};
     room = 0;
     received += used;
-    return dealer.Add(std::move(rows), static_cast<std::size_t>(std::exchange(used, 0)));
+    return distributor.Add(std::move(rows), static_cast<std::size_t>(std::exchange(used, 0)));
   }
 
  private:
   Status MakeRoom(std::int64_t wanted);
 
-  RowDealer dealer;
+  RowDistributor distributor;
   TableFile& file;
   const std::int64_t rowLength;
   RowMemory rows;

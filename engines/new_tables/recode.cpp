@@ -19,26 +19,26 @@ Status Recode(RequestContext& ccx, const ServerTable& table, ServerTable& recode
   recoded.columns = layout.Columns();
   recoded.file = std::make_shared<TableFile>(layout.RowLength(), table.file->Limit());
   const RowMap map(*recoded.columns, layout.RowLength(), std::move(moves));
-  const Work all = WholeTable(std::make_shared<const ServerTable>(table));
+  const VisibleTable all = WholeTable(std::make_shared<const ServerTable>(table));
   RETURN_IF_FAILED(CollectRows(ccx, all, map, *recoded.file));
   return table.computed ? compileFormulas(ccx, recoded, table.computed->formulas) : Status();
 }
 
 }  // namespace
 
-Status RecodeTable(RequestContext& ccx, const Transcoder& encoding, Work& work) {
-  if (work.table->encoding == &encoding) return {};
-  const auto recoded = std::make_shared<ServerTable>(*work.table);
+Status RecodeTable(RequestContext& ccx, const Transcoder& encoding, VisibleTable& visible) {
+  if (visible.table->encoding == &encoding) return {};
+  const auto recoded = std::make_shared<ServerTable>(*visible.table);
   recoded->encoding = &encoding;
   recoded->partitionBy.clear();
   recoded->orderBy.clear();
   recoded->partitions = nullptr;
   recoded->levels = nullptr;
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Recode(ccx, *work.table, *recoded); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Recode(ccx, *visible.table, *recoded); }));
   FinishFile(ccx, *recoded->file);
-  work.file = recoded->file;
-  work.table = recoded;
-  return Agreed(ccx, [&] { return ChooseRows(ccx, work, Text(work.where)); });
+  visible.file = recoded->file;
+  visible.table = recoded;
+  return Agreed(ccx, [&] { return ChooseRows(ccx, visible, Text(visible.where)); });
 }
 
 }  // namespace zolt

@@ -5,8 +5,8 @@
 
 namespace zolt {
 
-// Replaces `work` with a private copy of its table in the given encoding. Does nothing if the table has that
-// encoding already. Fails for texts that can't be converted. Collective.
-Status RecodeTable(RequestContext& ccx, const Transcoder& encoding, Work& work);
+// Replaces `visible` with a private copy of its table in the given encoding. Does nothing if the table has
+// that encoding already. Fails for texts that can't be converted. Collective.
+Status RecodeTable(RequestContext& ccx, const Transcoder& encoding, VisibleTable& visible);
 
 }  // namespace zolt

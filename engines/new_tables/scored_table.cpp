@@ -42,13 +42,13 @@ ScoredRows& ScoredRows::Add(std::string_view text) {
 }
 
 bool ScoredTable::Carry(const qjVar& column) {
-  if (!IsGranted(work, column)) return false;
-  if (!IsCopied(column, layout, moves)) moves.push_back(CopyColumn(*work.table, column, layout));
+  if (!IsGranted(visible, column)) return false;
+  if (!IsCopied(column, layout, moves)) moves.push_back(CopyColumn(*visible.table, column, layout));
   return true;
 }
 
-void ScoredTable::CarryPartitions() {
-  const ServerTable& table = *work.table;
+void ScoredTable::CopyPartitionColumns() {
+  const ServerTable& table = *visible.table;
   if (!table.partitions) return;
   isPartitioned = true;
   const auto carry = [&](const qjVar* column) { isPartitioned &= column && Carry(*column); };
@@ -61,8 +61,8 @@ void ScoredTable::CarryPartitions() {
 Status ScoredTable::Begin(TemporaryTable& made) const {
   RETURN_IF_FAILED(AddTempTable(ccx, layout, made));
   if (isPartitioned) {
-    made.table->partitionBy = work.table->partitionBy;
-    made.table->orderBy = work.table->orderBy;
+    made.table->partitionBy = visible.table->partitionBy;
+    made.table->orderBy = visible.table->orderBy;
   }
   return {};
 }

@@ -13,7 +13,7 @@
 //     void Write(std::size_t row, ScoredRows& to) { to.Begin(row).Add(clusterOf[row]); }
 //   };
 //
-// An optional Begin(const RowRun& rows) is called for each row chunk. Chunks are always the same.
+// An optional Begin(const BlockRowRange& rows) is called for each row chunk. Chunks are always the same.
 #pragma once
 
 #include <cstddef>
@@ -64,24 +64,24 @@ class ScoredRows {
 
 class ScoredTable {
  public:
-  explicit ScoredTable(RequestContext& request) : ScoredTable(request, request.work) {}
+  explicit ScoredTable(RequestContext& request) : ScoredTable(request, request.visible) {}
   // For the rows of another table.
-  ScoredTable(RequestContext& request, const Work& itsWork) : ccx(request), work(itsWork) {}
+  ScoredTable(RequestContext& request, const VisibleTable& itsWork) : ccx(request), visible(itsWork) {}
 
   // Copies a column, unless that is done already. Returns false if the request may not use the column.
   bool Carry(const qjVar& column);
   // Copies the columns by which the rows are partitioned and ordered. The new table is partitioned and
   // ordered likewise, if the request may use all of them.
-  void CarryPartitions();
+  void CopyPartitionColumns();
 
   RowLayout layout;  // the copied columns and those that scorers fill
 
   // Collective.
   template <typename NewScorer>
   Status Make(NewScorer newScorer, TemporaryTable& made) const {
-    using Scorer = decltype(newScorer(std::declval<Worker&>()));
+    using Scorer = decltype(newScorer(std::declval<PoolThread&>()));
     RETURN_IF_FAILED(Begin(made));
-    return MakeRows(ccx, work, *made.table, [&](Worker& thread) {
+    return MakeRows(ccx, visible, *made.table, [&](PoolThread& thread) {
       return std::make_unique<Maker<Scorer>>(newScorer(thread), ScoredRows(layout, moves));
     });
   }
@@ -92,7 +92,7 @@ class ScoredTable {
    public:
     Maker(Scorer itsScorer, ScoredRows itsRows) : scorer(std::move(itsScorer)), to(std::move(itsRows)) {}
 
-    Status Begin(const RowSource&, const Share& share) override {
+    Status Begin(const RowSource&, const RowChunk& share) override {
       if constexpr (requires { scorer.Begin(share.front()); }) scorer.Begin(share.front());
       return {};
     }
@@ -111,7 +111,7 @@ class ScoredTable {
   Status Begin(TemporaryTable& made) const;
 
   RequestContext& ccx;
-  const Work& work;
+  const VisibleTable& visible;
   std::vector<RowMap::Move> moves;
   bool isPartitioned = false;
 };

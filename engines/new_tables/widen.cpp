@@ -10,7 +10,7 @@
 #include "tables/columns/row_layout.h"
 #include "tables/columns/row_map.h"
 #include "tables/partitions.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -96,7 +96,7 @@ Status MoveBlock(const TableFile::Place& place, const RowMap& map, const TableFi
 }
 
 // Returns in `counts` the number of new blocks for each old one.
-Status MoveRows(WorkerPool& pool, const RowMap& map, std::shared_ptr<TableFile>& file,
+Status MoveRows(ThreadPool& pool, const RowMap& map, std::shared_ptr<TableFile>& file,
                 std::vector<std::size_t>& counts) {
   const std::shared_ptr<TableFile> old = file;
   const auto next = std::make_shared<TableFile>(map.RowLength(), old->Limit(), old->IsCompressed());
@@ -155,7 +155,7 @@ Status WidenTable(RequestContext& ccx, ServerTable& table, const qjVarList& text
   if (wide == old) return {};
   std::vector<std::size_t> counts;
   std::shared_ptr<TableFile> rows = old->file;
-  RETURN_IF_FAILED(MoveRows(ccx.Workers(), MapRows(*old, *wide), rows, counts));
+  RETURN_IF_FAILED(MoveRows(ccx.Threads(), MapRows(*old, *wide), rows, counts));
   table = *wide;
   table.file = std::move(rows);
   if (table.partitions) {
@@ -171,7 +171,7 @@ Status FitRows(RequestContext& ccx, const ServerTable& from, const ServerTable& 
   const RowMap map = MapRows(from, table);
   if (map.KeepsRows(rows->RowLength())) return {};
   std::vector<std::size_t> counts;
-  return MoveRows(ccx.Workers(), map, rows, counts);
+  return MoveRows(ccx.Threads(), map, rows, counts);
 }
 
 }  // namespace zolt

@@ -12,15 +12,15 @@
 #include <cstddef>
 #include <vector>
 
-#include "scan/team.h"
+#include "scan/task_group.h"
 
 namespace zolt {
 
 class Batches {
  public:
   // To be called by all processes, after they have agreed on a status.
-  Batches(const Team& team, std::size_t mine, std::size_t itsMost)
-      : rank(static_cast<std::size_t>(team.Rank())), most(itsMost), all(team.BeginsOf(mine)) {}
+  Batches(const TaskGroup& taskGroup, std::size_t mine, std::size_t itsMost)
+      : rank(static_cast<std::size_t>(taskGroup.Rank())), most(itsMost), all(taskGroup.BeginsOf(mine)) {}
 
   // The same in all processes.
   std::size_t Total() const { return all.back(); }

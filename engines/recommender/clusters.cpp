@@ -2,7 +2,7 @@
 #include <limits>
 #include <numeric>
 
-#include "engines/recommender/method.h"
+#include "engines/recommender/recommender_method.h"
 #include "host/api/formats.h"
 #include "host/api/messages.h"
 
@@ -24,7 +24,7 @@ struct WeightedDeviation {
 
 class Clusters final : public RecommenderMethod {
  public:
-  Clusters(SharedRatings all, Likeness itsLikeness, const NeighbourRules& itsRules)
+  Clusters(SharedRatings all, SimilarityClusters itsLikeness, const NeighbourRules& itsRules)
       : RecommenderMethod(std::move(all)), alike(std::move(itsLikeness)), rules(itsRules) {
     for (std::uint32_t member = 0; member < alike.clusters.size(); ++member) {
       const std::int32_t cluster = alike.clusters[member];
@@ -38,19 +38,19 @@ class Clusters final : public RecommenderMethod {
 
   Clusters(const Clusters& other, const NeighbourRules& itsRules) : Clusters(other) { rules = itsRules; }
 
-  Status Build(const Team& team, const RatingRows& rows) {
-    const OwnItems mine(team, ratings->ItemCount());
+  Status Build(const TaskGroup& taskGroup, const RatingRows& rows) {
+    const LocalItems mine(taskGroup, ratings->ItemCount());
     if (alike.ofUsers) {
-      if (!team.IsAlone()) RETURN_IF_FAILED(CountMembers(team));
-      if (team.IsAlone() && &rows == &ratings->rows) return {};
+      if (!taskGroup.IsAlone()) RETURN_IF_FAILED(CountMembers(taskGroup));
+      if (taskGroup.IsAlone() && &rows == &ratings->rows) return {};
       const auto made = std::make_shared<SparseMatrix<double>>();
       changes = made;
       return rows.MappedByItem(
-          team, ratings->numbers,
+          taskGroup, ratings->numbers,
           [&](const Rating& rating) { return rating.value - ratings->MeanOf(rating.row); }, *made);
     }
     ofIdentical.resize(alike.clusters.size());
-    return RunJobs(team.Workers(), mine.Size(), mine.Size() / 16 + 1, [&](std::size_t place) {
+    return RunJobs(taskGroup.Threads(), mine.Size(), mine.Size() / 16 + 1, [&](std::size_t place) {
       const std::uint32_t item = mine.All()[place];
       ofIdentical[item] = WeightOfIdentical(FindNeighbours(item, alike.clusters[item], PointOf(item)));
       return Status();
@@ -63,34 +63,34 @@ class Clusters final : public RecommenderMethod {
   }
 
   // Each process compares the users with the members that it stores.
-  Status FindSimilar(const Team& team, std::span<const std::uint32_t> users,
+  Status FindSimilar(const TaskGroup& taskGroup, std::span<const std::uint32_t> users,
                      std::vector<SimilarUsers>& found) const override {
     if (!alike.ofUsers) return {};
     const std::size_t width = alike.dimension + 1;
-    std::vector<double> asked(users.size() *
-                              width);  // for each user the cluster's number plus 1, then the point
+    std::vector<double> requested(users.size() *
+                                  width);  // for each user the cluster's number plus 1, then the point
     for (std::size_t i = 0; i < users.size(); ++i) {
       if (users[i] < alike.first || users[i] - alike.first >= alike.clusters.size()) continue;
-      asked[i * width] = alike.clusters[users[i] - alike.first] + 1;
-      std::copy_n(PointOf(users[i] - alike.first), alike.dimension, asked.data() + i * width + 1);
+      requested[i * width] = alike.clusters[users[i] - alike.first] + 1;
+      std::copy_n(PointOf(users[i] - alike.first), alike.dimension, requested.data() + i * width + 1);
     }
-    RETURN_IF_FAILED(team.Agree());
-    team.Unite(std::span(asked));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.Combine(std::span(requested));
     std::vector<Neighbours>& lists =
         found.emplace_back(SimilarUsers{this, std::vector<Neighbours>(users.size())}).ofEach;
-    RETURN_IF_FAILED(RunJobs(team.Workers(), users.size(), users.size(), [&](std::size_t i) {
-      lists[i] = FindNeighbours(users[i], static_cast<std::int32_t>(asked[i * width]) - 1,
-                                asked.data() + i * width + 1);
+    RETURN_IF_FAILED(RunJobs(taskGroup.Threads(), users.size(), users.size(), [&](std::size_t i) {
+      lists[i] = FindNeighbours(users[i], static_cast<std::int32_t>(requested[i * width]) - 1,
+                                requested.data() + i * width + 1);
       std::ranges::sort(lists[i], IsNearer);
       return Status();
     }));
-    return MergeNeighbours(team, lists);
+    return MergeNeighbours(taskGroup, lists);
   }
   std::size_t MostAtOnce() const override { return mostAtOnce; }
 
-  Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& some,
-                   SharedMethod& made) const override {
-    return BuildClusters(team, std::move(others), some, alike, rules, made);
+  Status Rebuild(const TaskGroup& taskGroup, SharedRatings others, const RatingRows& some,
+                 SharedMethod& made) const override {
+    return BuildClusters(taskGroup, std::move(others), some, alike, rules, made);
   }
 
   void Describe(const Tell& tell) const override {
@@ -115,10 +115,10 @@ class Clusters final : public RecommenderMethod {
     return a.similarity != b.similarity ? a.similarity > b.similarity : a.member < b.member;
   };
 
-  Status CountMembers(const Team& team) {
+  Status CountMembers(const TaskGroup& taskGroup) {
     constexpr std::size_t kAtOnce = std::size_t{1} << 18;  // neighbours
-    RETURN_IF_FAILED(team.Agree());
-    const std::vector<std::vector<std::size_t>> all = GatherLists(*team.Grid(), sizes);
+    RETURN_IF_FAILED(taskGroup.Agree());
+    const std::vector<std::vector<std::size_t>> all = GatherLists(*taskGroup.Grid(), sizes);
     sizes.clear();
     for (const std::vector<std::size_t>& its : all) {
       sizes.resize(std::max(sizes.size(), its.size()));
@@ -129,7 +129,7 @@ class Clusters final : public RecommenderMethod {
     return {};
   }
   // Each process has a part of each list, and gets all of it.
-  static Status MergeNeighbours(const Team& team, std::vector<Neighbours>& lists) {
+  static Status MergeNeighbours(const TaskGroup& taskGroup, std::vector<Neighbours>& lists) {
     std::vector<std::size_t> counts;
     Neighbours all;
     for (Neighbours& list : lists) {
@@ -137,11 +137,11 @@ class Clusters final : public RecommenderMethod {
       all.insert(all.end(), list.begin(), list.end());
       list.clear();
     }
-    RETURN_IF_FAILED(team.Gather(counts));
-    RETURN_IF_FAILED(team.Gather(all));
+    RETURN_IF_FAILED(taskGroup.Gather(counts));
+    RETURN_IF_FAILED(taskGroup.Gather(all));
     std::vector<std::size_t> begins{0};
     std::partial_sum(counts.begin(), counts.end(), std::back_inserter(begins));
-    return RunJobs(team.Workers(), lists.size(), lists.size(), [&](std::size_t user) {
+    return RunJobs(taskGroup.Threads(), lists.size(), lists.size(), [&](std::size_t user) {
       std::size_t count = 0, done = 0;
       for (std::size_t i = user; i < counts.size(); i += lists.size()) count += counts[i];
       Neighbours merged(count);
@@ -258,7 +258,7 @@ class Clusters final : public RecommenderMethod {
     });
   }
 
-  const Likeness alike;
+  const SimilarityClusters alike;
   NeighbourRules rules;
   std::vector<std::vector<std::uint32_t>>
       members;                     // of each cluster: indices of the members that this process stores
@@ -272,10 +272,10 @@ class Clusters final : public RecommenderMethod {
 
 }  // namespace
 
-Status BuildClusters(const Team& team, SharedRatings ratings, const RatingRows& known, Likeness alike,
-                     const NeighbourRules& rules, SharedMethod& built) {
+Status BuildClusters(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
+                     SimilarityClusters alike, const NeighbourRules& rules, SharedMethod& built) {
   auto made = std::make_shared<Clusters>(std::move(ratings), std::move(alike), rules);
-  RETURN_IF_FAILED(made->Build(team, known));
+  RETURN_IF_FAILED(made->Build(taskGroup, known));
   built = std::move(made);
   return {};
 }

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "engines/new_tables/spread.h"
-#include "groups/bytes.h"
-#include "groups/shared_keys.h"
+#include "engines/new_tables/repartition.h"
+#include "groups/serialization.h"
 #include "request/tables.h"
 #include "scan/merge_objects.h"
 #include "scan/scan.h"
+#include "sparse/shared_keys.h"
 
 namespace zolt {
 namespace {
@@ -20,14 +20,14 @@ struct FirstRows {
   AreaVector<char> rows{};
   AreaVector<std::int64_t> places{};  // row numbers in the whole table
 
-  void Begin(Worker&) { finder = std::make_shared<ColumnKeys>(*key); }
+  void Begin(PoolThread&) { finder = std::make_shared<ColumnKeys>(*key); }
   void Add(const SelectedRows& some) {
     std::uint32_t numbers[SelectedRows::kMost], next = names.Size();
     finder->Find(some, names, numbers);
     for (std::size_t i = 0; i < some.Size(); ++i) {
       if (numbers[i] != next) continue;
       ++next;
-      map->MakeRow(some.Row(i), some.computed ? some.Computed(i) : nullptr, AddRow(some.NumberAmongAll(i)));
+      map->MakeRow(some.Row(i), some.computed ? some.Computed(i) : nullptr, AddRow(some.GlobalRowNumber(i)));
     }
   }
   void Merge(const FirstRows& other) {
@@ -63,9 +63,9 @@ struct FirstRows {
 
  private:
   char* AddRow(std::int64_t place) {
-    AskForRoom(places, places.size() + 1);
+    ReserveMemory(places, places.size() + 1);
     places.push_back(place);
-    AskForRoom(rows, rows.size() + map->RowLength());
+    ReserveMemory(rows, rows.size() + map->RowLength());
     rows.resize(rows.size() + map->RowLength());
     return rows.data() + rows.size() - map->RowLength();
   }
@@ -73,7 +73,7 @@ struct FirstRows {
 
 // If only names are needed, it doesn't matter which row is the first, so each thread collects all names that
 // it finds.
-Status FindNames(RequestContext& ccx, const Work& work, const KeyColumn& key, TextKeys& names) {
+Status FindNames(RequestContext& ccx, const VisibleTable& visible, const KeyColumn& key, TextKeys& names) {
   struct Known {
     explicit Known(const KeyColumn& column) : finder(column) {}
     ColumnKeys finder;
@@ -81,19 +81,19 @@ Status FindNames(RequestContext& ccx, const Work& work, const KeyColumn& key, Te
   };
   struct Names {
     const KeyColumn* key;
-    PerWorker<Known>* all;
+    PerThread<Known>* all;
     Known* known = nullptr;
 
-    void Begin(Worker& thread) { known = &all->Of(thread, *key); }
+    void Begin(PoolThread& thread) { known = &all->Of(thread, *key); }
     void Add(const SelectedRows& some) {
       std::uint32_t numbers[SelectedRows::kMost];
       known->finder.Find(some, known->names, numbers);
     }
     void Merge(const Names&) {}
   };
-  PerWorker<Known> all(ccx.Workers());
+  PerThread<Known> all(ccx.Threads());
   Names found{&key, &all};
-  RETURN_IF_FAILED(RowScan(ccx, work).Run(found));
+  RETURN_IF_FAILED(RowScan(ccx, visible).Run(found));
   return Agreed(ccx, [&] {
     Effort effort;
     all.ForEach([&](Known& its) {
@@ -106,23 +106,24 @@ Status FindNames(RequestContext& ccx, const Work& work, const KeyColumn& key, Te
 
 }  // namespace
 
-Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted, Place place) {
+Status Descriptions::Read(RequestContext& ccx, const VisibleTable& visible, TextView key, Columns wanted,
+                          Place place) {
   GroupBy by;
   CopiedColumns copied(ccx);
   const qjVar* column = nullptr;
   const Status status = Agreed(ccx, [&]() -> Status {
-    RETURN_IF_FAILED(FindColumn(ccx, work, key, column));
+    RETURN_IF_FAILED(FindColumn(ccx, visible, key, column));
     by.options.keepsMissing = true;
-    RETURN_IF_FAILED(by.AddTexts(ccx, work, FormatColumns({column}, {}, true).front()));
+    RETURN_IF_FAILED(by.AddTexts(ccx, visible, FormatColumns({column}, {}, true).front()));
     if (wanted == None) return {};
-    for (const qjVar* const each : AllColumns(work)) RETURN_IF_FAILED(copied.Add(work, *each));
+    for (const qjVar* const each : AllColumns(visible)) RETURN_IF_FAILED(copied.Add(visible, *each));
     return {};
   });
   RETURN_IF_FAILED(status);
   const RowMap map = copied.Map();
   FirstRows found{by.keys.data(), &map};
-  RETURN_IF_FAILED(wanted == None ? FindNames(ccx, work, by.keys.front(), found.names)
-                                  : RowScan(ccx, work).Run(found));
+  RETURN_IF_FAILED(wanted == None ? FindNames(ccx, visible, by.keys.front(), found.names)
+                                  : RowScan(ccx, visible).Run(found));
   if (place == AtClient) {
     // Without columns there are no row numbers to compare.
     RETURN_IF_FAILED(wanted == None ? MergeObjects(ccx.Grid(), found.names)
@@ -130,10 +131,10 @@ Status Descriptions::Read(RequestContext& ccx, const Work& work, TextView key, C
   }
   return Agreed(ccx, [&] {
     auto described = std::make_shared<ServerTable>();
-    described->name = work.table->name;
-    described->wideName = work.table->wideName;
-    described->encoding = work.table->encoding;
-    described->formatCatalogs = work.table->formatCatalogs;
+    described->name = visible.table->name;
+    described->wideName = visible.table->wideName;
+    described->encoding = visible.table->encoding;
+    described->formatCatalogs = visible.table->formatCatalogs;
     described->columns = copied.Layout().Columns();
     table = std::move(described);
     form = {by.keys.front().width, column->type == qjVar::kNumeric};
@@ -165,7 +166,7 @@ Status Descriptions::Share(RequestContext& ccx, std::shared_ptr<const Descriptio
   if (ccx.Grid().Size() == 1) return {};
   const auto made = std::make_shared<Descriptions>();
   Told told{*all, *made};
-  RETURN_IF_FAILED(ShareObject(ccx.Grid(), told));
+  RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), told));
   if (ccx.instance.TalksToClients()) return {};
   made->form = all->form;
   made->table = all->table;

@@ -31,7 +31,8 @@ class Descriptions {
   };  // the rows of all processes on the coordinator, or those of each process there
 
   // If rows have the same name, the first one counts. Collective.
-  Status Read(RequestContext& ccx, const Work& work, TextView key, Columns wanted, Place place = AtClient);
+  Status Read(RequestContext& ccx, const VisibleTable& visible, TextView key, Columns wanted,
+              Place place = AtClient);
   // Sends what the coordinator has to all processes. Collective.
   static Status Share(RequestContext& ccx, std::shared_ptr<const Descriptions>& all);
 

@@ -2,12 +2,12 @@
 #include <cmath>
 
 #include "engines/recommender/held_out.h"
-#include "engines/recommender/method.h"
+#include "engines/recommender/recommender_method.h"
 #include "host/api/formats.h"
 #include "host/api/interruption.h"
 #include "numeric/linear/sums.h"
 #include "numeric/optimize/constrained.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 namespace {
@@ -39,15 +39,17 @@ class Ensemble final : public RecommenderMethod {
   }
   std::size_t FewestRatings() const override { return 1; }
 
-  bool HasGlance() const override { return std::ranges::any_of(members, &RecommenderMethod::HasGlance); }
-  Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
-                Glance& seen) const override {
+  bool HasApproximation() const override {
+    return std::ranges::any_of(members, &RecommenderMethod::HasApproximation);
+  }
+  Status PredictApproximately(ThreadPool& pool, std::span<const Profile> users, const LocalItems& mine,
+                              ApproximateRatings& seen) const override {
     const std::size_t items = mine.Size();
     CheckInterruption(2 * users.size() * items * sizeof(float));
-    Glance its(users.size(), items);
+    ApproximateRatings its(users.size(), items);
     std::vector<float> used(areShares ? users.size() * items : 0);
     for (std::size_t member = 0; member < members.size(); ++member) {
-      RETURN_IF_FAILED(members[member]->LookAt(pool, users, mine, its));
+      RETURN_IF_FAILED(members[member]->PredictApproximately(pool, users, mine, its));
       const auto weight = static_cast<float>(weights[member]);
       RETURN_IF_FAILED(RunJobs(pool, users.size(), users.size(), [&](std::size_t user) {
         const auto first = seen.ratings.begin() + static_cast<std::ptrdiff_t>(user * items);
@@ -55,7 +57,7 @@ class Ensemble final : public RecommenderMethod {
         double& error = seen.errors[user] = member == 0 ? 0 : seen.errors[user];
         double largest = 0;
         for (std::size_t i = user * items; i < (user + 1) * items; ++i) {
-          if (its.ratings[i] == Glance::kNothing) continue;
+          if (its.ratings[i] == ApproximateRatings::kNothing) continue;
           seen.ratings[i] += weight * its.ratings[i];
           if (areShares) used[i] += weight;
           largest = std::max(largest, std::abs(double{its.ratings[i]}));
@@ -73,9 +75,9 @@ class Ensemble final : public RecommenderMethod {
   void AddFactors(std::vector<const UserFactors*>& all) const override {
     for (const SharedMethod& member : members) member->AddFactors(all);
   }
-  Status FindSimilar(const Team& team, std::span<const std::uint32_t> users,
+  Status FindSimilar(const TaskGroup& taskGroup, std::span<const std::uint32_t> users,
                      std::vector<SimilarUsers>& found) const override {
-    for (const SharedMethod& member : members) RETURN_IF_FAILED(member->FindSimilar(team, users, found));
+    for (const SharedMethod& member : members) RETURN_IF_FAILED(member->FindSimilar(taskGroup, users, found));
     return {};
   }
   std::size_t MostAtOnce() const override {
@@ -106,20 +108,21 @@ struct Predictions {
 };
 
 // Rebuilds the members without the held-out ratings and predicts these.
-Status PredictHeldOut(const Team& team, const Ratings& ratings, std::span<const EnsembleMember> members,
-                      Predictions& heldOut, std::vector<SharedMethod>& built) {
+Status PredictHeldOut(const TaskGroup& taskGroup, const Ratings& ratings,
+                      std::span<const EnsembleMember> members, Predictions& heldOut,
+                      std::vector<SharedMethod>& built) {
   constexpr std::size_t kMany = std::size_t{1} << 20;
-  if (ratings.rows.byUser.Entries() >= kMany) GiveBackMemory();  // the memory used to build the members
+  if (ratings.rows.byUser.Entries() >= kMany) ReleaseCachedMemory();  // the memory used to build the members
   RatingRows left;
-  RETURN_IF_FAILED(ratings.rows.Without(team.Workers(), heldOut.ratings, left));
+  RETURN_IF_FAILED(ratings.rows.Without(taskGroup.Threads(), heldOut.ratings, left));
   const auto rest = std::make_shared<Ratings>();
-  RETURN_IF_FAILED(ratings.Choose(team, std::move(left), *rest));
+  RETURN_IF_FAILED(ratings.Choose(taskGroup, std::move(left), *rest));
   for (const auto& [method, known] : members) {
     RatingRows its;
-    if (known) RETURN_IF_FAILED(known->Without(team.Workers(), heldOut.ratings, its));
-    RETURN_IF_FAILED(method->LearnAnew(team, rest, known ? its : rest->rows, built.emplace_back()));
-    RETURN_IF_FAILED(
-        Hear(team, *built.back(), heldOut.ratings, rest->rows, heldOut.ofMembers.emplace_back()));
+    if (known) RETURN_IF_FAILED(known->Without(taskGroup.Threads(), heldOut.ratings, its));
+    RETURN_IF_FAILED(method->Rebuild(taskGroup, rest, known ? its : rest->rows, built.emplace_back()));
+    RETURN_IF_FAILED(PredictRatings(taskGroup, *built.back(), heldOut.ratings, rest->rows,
+                                    heldOut.ofMembers.emplace_back()));
   }
   return {};
 }
@@ -129,9 +132,9 @@ Status PredictHeldOut(const Team& team, const Ratings& ratings, std::span<const 
 // step leads to its minimum. All processes add their ratings.
 class WeightFit {
  public:
-  WeightFit(const Team& itsTeam, const Ratings& itsRatings, const EnsembleRules& itsRules,
+  WeightFit(const TaskGroup& itsTaskGroup, const Ratings& itsRatings, const EnsembleRules& itsRules,
             FitHistory& itsHistory)
-      : team(itsTeam), all(itsRatings), rules(itsRules), history(itsHistory) {}
+      : taskGroup(itsTaskGroup), all(itsRatings), rules(itsRules), history(itsHistory) {}
 
   Predictions known, heldOut;
 
@@ -149,7 +152,7 @@ class WeightFit {
  private:
   // Sums over the ratings that a member predicts.
   struct Sums {
-    RatingSum squares, products,
+    CompensatedSum squares, products,
         shares;  // of squared predictions, of their products with shares of ratings, and of squared shares
 
     void Merge(const Sums& other) {
@@ -171,8 +174,8 @@ class WeightFit {
         ofMembers[member].shares.Add(share * share);
       }
     }
-    RETURN_IF_FAILED(team.Agree());
-    team.Merge(std::span(ofMembers));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.Merge(std::span(ofMembers));
     return {};
   }
   double ObjectiveAt(const std::vector<double>& weights) const {
@@ -221,8 +224,8 @@ class WeightFit {
       const auto& [user, item, rating] = some.ratings[i];
       errors.Add(rating, Combine(some, i, weights), std::isnan(rules.liked) ? all.MeanOf(user) : rules.liked);
     }
-    RETURN_IF_FAILED(team.Agree());
-    team.Merge(std::span(&errors, 1));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.Merge(std::span(&errors, 1));
     return {};
   }
 
@@ -259,7 +262,7 @@ class WeightFit {
     return constraints;
   }
 
-  const Team& team;
+  const TaskGroup& taskGroup;
   const Ratings& all;
   const EnsembleRules& rules;
   FitHistory& history;
@@ -268,20 +271,20 @@ class WeightFit {
 
 }  // namespace
 
-Status BuildEnsemble(const Team& team, SharedRatings ratings, const RatingRows& known,
+Status BuildEnsemble(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
                      std::span<const EnsembleMember> members, const EnsembleRules& rules,
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built,
                      SharedMethod& judged) {
-  WeightFit fit(team, *ratings, rules, history);
+  WeightFit fit(taskGroup, *ratings, rules, history);
   fit.known.ratings = ListRatings(known.byUser, known.first);
   for (const EnsembleMember& each : members) {
-    RETURN_IF_FAILED(each.method->PredictKnown(team, known, fit.known.ofMembers.emplace_back()));
+    RETURN_IF_FAILED(each.method->PredictKnown(taskGroup, known, fit.known.ofMembers.emplace_back()));
   }
   std::vector<SharedMethod> others, own;
   fit.heldOut.ratings = ListRatings(known.heldOut, known.first);
-  RETURN_IF_FAILED(team.Agree());
-  const bool isAnyHeldOut = team.BeginsOf(fit.heldOut.ratings.size()).back() > 0;
-  if (isAnyHeldOut) RETURN_IF_FAILED(PredictHeldOut(team, *ratings, members, fit.heldOut, others));
+  RETURN_IF_FAILED(taskGroup.Agree());
+  const bool isAnyHeldOut = taskGroup.BeginsOf(fit.heldOut.ratings.size()).back() > 0;
+  if (isAnyHeldOut) RETURN_IF_FAILED(PredictHeldOut(taskGroup, *ratings, members, fit.heldOut, others));
   RETURN_IF_FAILED(fit.Run(weights));
   if (isAnyHeldOut) {
     judged = std::make_shared<Ensemble>(others.front()->ratings, others, weights, rules.areShares);

@@ -4,14 +4,14 @@
 
 #include "numeric/linear/small_fit.h"
 #include "numeric/linear/vectors.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
-Status DealtFactors::CopyTo(const Team& team, const DealtFactors& to) const {
-  const auto rank = static_cast<std::size_t>(team.Rank());
+Status DistributedFactors::CopyTo(const TaskGroup& taskGroup, const DistributedFactors& to) const {
+  const auto rank = static_cast<std::size_t>(taskGroup.Rank());
   // Returns the common elements of this process's part of `mine` and process i's part of `others`.
-  const auto common = [&](const DealtFactors& mine, const DealtFactors& others, std::size_t i) {
+  const auto common = [&](const DistributedFactors& mine, const DistributedFactors& others, std::size_t i) {
     const std::size_t first = mine.begins[rank], last = mine.begins[rank + 1];
     const std::size_t begin = std::clamp(others.begins[i], first, last),
                       end = std::clamp(others.begins[i + 1], first, last);
@@ -23,20 +23,20 @@ Status DealtFactors::CopyTo(const Team& team, const DealtFactors& to) const {
     out.push_back(common(*this, to, i));
     in.push_back(common(to, *this, i));
   }
-  if (!team.IsAlone()) return team.Exchange(out, in);
+  if (!taskGroup.IsAlone()) return taskGroup.Exchange(out, in);
   std::ranges::copy(out[0], in[0].begin());
   return {};
 }
 
-Status DealtFactors::Tell(const Team& team, std::size_t begin, std::span<double> some) const {
-  const auto rank = static_cast<std::size_t>(team.Rank());
+Status DistributedFactors::Tell(const TaskGroup& taskGroup, std::size_t begin, std::span<double> some) const {
+  const auto rank = static_cast<std::size_t>(taskGroup.Rank());
   std::vector<std::size_t> places;
   for (const std::size_t its : begins) places.push_back(std::clamp(its, begin, begin + some.size()) - begin);
   if (const std::size_t size = places[rank + 1] - places[rank]; size > 0) {
     std::copy_n(&own[begin + places[rank] - begins[rank]], size, &some[places[rank]]);
   }
-  RETURN_IF_FAILED(team.Agree());
-  team.ShareFrom(some, places);
+  RETURN_IF_FAILED(taskGroup.Agree());
+  taskGroup.ShareRange(some, places);
   return {};
 }
 
@@ -58,17 +58,17 @@ FitHistory::Errors FitErrors::Means() const {
   return {std::sqrt(squares / count), absolutes / count};
 }
 
-Status FactorFit::Deal(const RatingRows& known, std::uint32_t users) {
+Status FactorFit::Distribute(const RatingRows& known, std::uint32_t users) {
   const std::size_t rowCost = 2 * std::size_t{width};  // measured with 20 factors
-  RETURN_IF_FAILED(known.byUser.Transpose(team.Workers(), turned, known.first));
-  RETURN_IF_FAILED(byItem.Deal(team, turned, 0, turned.Rows(), rowCost));
-  if (!team.IsAlone()) {
+  RETURN_IF_FAILED(known.byUser.Transpose(taskGroup.Threads(), turned, known.first));
+  RETURN_IF_FAILED(byItem.Distribute(taskGroup, turned, 0, turned.Rows(), rowCost));
+  if (!taskGroup.IsAlone()) {
     constexpr std::size_t kMany = std::size_t{1} << 20;
     turned = {};
-    if (known.byUser.Entries() >= kMany) GiveBackMemory();
+    if (known.byUser.Entries() >= kMany) ReleaseCachedMemory();
   }
-  RETURN_IF_FAILED(byUser.Deal(team, known.byUser, known.first, users, rowCost));
-  RETURN_IF_FAILED(heldOut.DealLike(team, byUser, known.heldOut, known.first));
+  RETURN_IF_FAILED(byUser.Distribute(taskGroup, known.byUser, known.first, users, rowCost));
+  RETURN_IF_FAILED(heldOut.DistributeLike(taskGroup, byUser, known.heldOut, known.first));
   const std::size_t own = byUser.End() - byUser.First();
   CheckInterruption((own + byItem.Rows()) * width * sizeof(double));
   ofUsers.resize(own * width);
@@ -76,19 +76,19 @@ Status FactorFit::Deal(const RatingRows& known, std::uint32_t users) {
   return {};
 }
 
-Status FactorFit::GoThroughItems(std::uint32_t begin, std::uint32_t end, const Use& use) {
+Status FactorFit::ForOwnItems(std::uint32_t begin, std::uint32_t end, const Use& use) {
   constexpr std::uint32_t kAtOnce = 1 << 19;  // factors
-  const std::uint32_t users = byUser.Rows(), together = team.IsAlone() ? users : kAtOnce / width + 1;
+  const std::uint32_t users = byUser.Rows(), together = taskGroup.IsAlone() ? users : kAtOnce / width + 1;
   std::vector<double> some;
   for (std::uint32_t first = 0, last; first < users; first = last) {
     last = first + std::min(together, users - first);
-    if (!team.IsAlone()) {
+    if (!taskGroup.IsAlone()) {
       some.resize(std::size_t{last - first} * width);
-      RETURN_IF_FAILED(Users().Tell(team, std::size_t{first} * width, some));
+      RETURN_IF_FAILED(Users().Tell(taskGroup, std::size_t{first} * width, some));
     }
-    RETURN_IF_FAILED(RunJobs(team.Workers(), end - begin, end - begin, [&](std::size_t i) {
+    RETURN_IF_FAILED(RunJobs(taskGroup.Threads(), end - begin, end - begin, [&](std::size_t i) {
       const auto item = static_cast<std::uint32_t>(begin + i);
-      use(item, byItem[item].Between(first, last), team.IsAlone() ? ofUsers.data() : some.data(), first);
+      use(item, byItem[item].Between(first, last), taskGroup.IsAlone() ? ofUsers.data() : some.data(), first);
       return Status();
     }));
   }
@@ -99,25 +99,25 @@ namespace {
 
 // Finds the least squares factors of each row, given those of the others. `of(row)` returns the target.
 template <typename Of>
-Status SolveRows(const FactorFit& fit, const DealtMatrix<double>& rows, const std::vector<double>& others,
-                 Of of) {
+Status SolveRows(const FactorFit& fit, const DistributedMatrix<double>& rows,
+                 const std::vector<double>& others, Of of) {
   struct Solver {
     const FactorFit& fit;
     const double* others;
     const Of& of;
-    PerWorker<SmallFit>& all;
+    PerThread<SmallFit>& all;
     SmallFit* its = nullptr;
 
-    void Begin(Worker& thread) { its = &all.Of(thread, fit.width); }
+    void Begin(PoolThread& thread) { its = &all.Of(thread, fit.width); }
     void Add(std::uint32_t number, const SparseRow<double>& row) {
       fit.ForEach(row, others, 0, [&](double rating, const double* other) { its->Add(other, rating); });
       its->Solve(fit.rules.penalty, of(number));
     }
     void Merge(const Solver&) {}
   };
-  PerWorker<SmallFit> all(fit.team.Workers());
+  PerThread<SmallFit> all(fit.taskGroup.Threads());
   Solver solver{fit, others.data(), of, all};
-  return rows.Run(fit.team, solver);
+  return rows.Run(fit.taskGroup, solver);
 }
 
 // On a grid, the normal equations of some items are accumulated while the factors of all users are exchanged.
@@ -125,7 +125,7 @@ Status SolveItems(FactorFit& fit) {
   constexpr std::size_t kAtOnce = std::size_t{1} << 21;  // numbers in the normal equations
   const std::size_t width = fit.width;
   const auto ofItem = [&](std::size_t item) { return &fit.ofItems[item * width]; };
-  if (fit.team.IsAlone()) return SolveRows(fit, fit.byItem, fit.ofUsers, ofItem);
+  if (fit.taskGroup.IsAlone()) return SolveRows(fit, fit.byItem, fit.ofUsers, ofItem);
   const std::vector<std::size_t>& begins = fit.byItem.Begins();
   std::size_t most = 0;
   for (std::size_t i = 1; i < begins.size(); ++i) most = std::max(most, begins[i] - begins[i - 1]);
@@ -143,14 +143,14 @@ Status SolveItems(FactorFit& fit) {
       SmallFit& its = fits[item - begin];
       fit.ForEach(row, others, first, [&](double rating, const double* other) { its.Add(other, rating); });
     };
-    RETURN_IF_FAILED(fit.GoThroughItems(begin, end, add));
-    RETURN_IF_FAILED(RunJobs(fit.team.Workers(), end - begin, end - begin, [&](std::size_t i) {
+    RETURN_IF_FAILED(fit.ForOwnItems(begin, end, add));
+    RETURN_IF_FAILED(RunJobs(fit.taskGroup.Threads(), end - begin, end - begin, [&](std::size_t i) {
       fits[i].Solve(fit.rules.penalty, ofItem(begin + i));
       return Status();
     }));
   }
-  RETURN_IF_FAILED(fit.team.Agree());
-  fit.byItem.Share(fit.team, fit.ofItems, width);
+  RETURN_IF_FAILED(fit.taskGroup.Agree());
+  fit.byItem.ShareResults(fit.taskGroup, fit.ofItems, width);
   return {};
 }
 
@@ -186,7 +186,7 @@ bool HasConverged(std::span<const FitHistory::Evaluation> all, double tolerance)
 
 }  // namespace
 
-Status Alternate(FactorFit& fit) {
+Status AlternateLeastSquares(FactorFit& fit) {
   FitHistory& history = fit.history;
   while (history.end == history.kTooManySteps && std::ssize(history.evaluations) < fit.rules.evaluations) {
     RETURN_IF_FAILED(

@@ -10,21 +10,21 @@
 #include <span>
 #include <vector>
 
-#include "engines/recommender/method.h"
-#include "groups/dealt_matrix.h"
+#include "engines/recommender/recommender_method.h"
+#include "sparse/distributed_matrix.h"
 
 namespace zolt {
 
 // An array that is distributed over the processes.
-struct DealtFactors {
+struct DistributedFactors {
   std::vector<std::size_t> begins;  // first element of each process, then the end
   std::span<double> own;
 
   // The following functions are steps of the team. Copies elements to an array that is distributed
   // differently.
-  Status CopyTo(const Team& team, const DealtFactors& to) const;
+  Status CopyTo(const TaskGroup& taskGroup, const DistributedFactors& to) const;
   // Copies the elements from `begin` on to all processes.
-  Status Tell(const Team& team, std::size_t begin, std::span<double> some) const;
+  Status Tell(const TaskGroup& taskGroup, std::size_t begin, std::span<double> some) const;
 };
 
 // Converts row numbers to element numbers, for rows of `width` elements after `before` others.
@@ -45,23 +45,23 @@ struct FitErrors {
 
 // All functions are steps of the team.
 struct FactorFit {
-  const Team& team;
+  const TaskGroup& taskGroup;
   const FactorRules& rules;
   const std::uint32_t width;
   FitHistory& history;
-  DealtMatrix<double> byUser{}, byItem{}, heldOut{};
+  DistributedMatrix<double> byUser{}, byItem{}, heldOut{};
   std::vector<double> ofUsers{}, ofItems{};  // of the users whose ratings this process has, and of all items
   SparseMatrix<double> turned{};             // ratings by item, if there is a single process
 
-  Status Deal(const RatingRows& known, std::uint32_t users);
-  DealtFactors Users() { return {InNumbers(byUser.Begins(), width), ofUsers}; }
+  Status Distribute(const RatingRows& known, std::uint32_t users);
+  DistributedFactors Users() { return {InNumbers(byUser.Begins(), width), ofUsers}; }
   double* OfUser(std::uint32_t user) { return &ofUsers[(user - byUser.First()) * std::size_t{width}]; }
 
   // Calls use(item, ratings, factors, first) for this process's items from `begin` to `end`, once for each
   // block of users, whose factors start with those of user `first`.
   using Use = std::function<void(std::uint32_t item, const SparseRow<double>& ratings, const double* factors,
                                  std::uint32_t first)>;
-  Status GoThroughItems(std::uint32_t begin, std::uint32_t end, const Use& use);
+  Status ForOwnItems(std::uint32_t begin, std::uint32_t end, const Use& use);
 
   // Calls use(rating, factors) for the ratings of a row that aren't missing. `others` starts with the factors
   // of `first`.
@@ -77,7 +77,7 @@ struct FactorFit {
   }
   // Calls add(number, row, errors) for all rows in parallel, and returns the sums in all processes.
   template <typename Each>
-  Status Judge(const DealtMatrix<double>& rows, FitErrors& errors, Each add) const {
+  Status Judge(const DistributedMatrix<double>& rows, FitErrors& errors, Each add) const {
     struct Part {
       const Each& add;
       FitErrors errors{};
@@ -85,7 +85,7 @@ struct FactorFit {
       void Merge(const Part& other) { errors.Merge(other.errors); }
       std::span<FitErrors> Numbers() { return {&errors, 1}; }
     } all{add};
-    RETURN_IF_FAILED(rows.Run(team, all));
+    RETURN_IF_FAILED(rows.Run(taskGroup, all));
     errors = all.errors;
     return {};
   }
@@ -93,8 +93,8 @@ struct FactorFit {
 
 // Alternating least squares: finds the best factors of the users for those of the items, then vice versa, and
 // so on.
-Status Alternate(FactorFit& fit);
+Status AlternateLeastSquares(FactorFit& fit);
 // Minimises the loss over all factors with L-BFGS.
-Status FollowGradients(FactorFit& fit);
+Status MinimizeLoss(FactorFit& fit);
 
 }  // namespace zolt

@@ -7,7 +7,7 @@
 #include "host/api/interruption.h"
 #include "numeric/linear/vectors.h"
 #include "numeric/random/stream.h"
-#include "runtime/util/free_room.h"
+#include "runtime/util/free_memory.h"
 
 namespace zolt {
 namespace {
@@ -33,15 +33,16 @@ class Factors final : public RecommenderMethod {
   }
 
   // Starts from the factors of `former`, if given.
-  Status Build(const Team& team, const RatingRows& known, const Factors* former, FitHistory& history) {
-    if (former) RETURN_IF_FAILED(Take(team, *former));
+  Status Build(const TaskGroup& taskGroup, const RatingRows& known, const Factors* former,
+               FitHistory& history) {
+    if (former) RETURN_IF_FAILED(Take(taskGroup, *former));
     if (ofUsers.width == 0) return {};  // there are no ratings
-    FactorFit fit{team, rules, static_cast<std::uint32_t>(ofUsers.width), history};
-    RETURN_IF_FAILED(fit.Deal(known, ratings->UserCount()));
+    FactorFit fit{taskGroup, rules, static_cast<std::uint32_t>(ofUsers.width), history};
+    RETURN_IF_FAILED(fit.Distribute(known, ratings->UserCount()));
     RETURN_IF_FAILED(former ? GoOn(fit) : Draw(fit));
-    RETURN_IF_FAILED(rules.isAlternating ? Alternate(fit) : FollowGradients(fit));
+    RETURN_IF_FAILED(rules.isAlternating ? AlternateLeastSquares(fit) : MinimizeLoss(fit));
     RETURN_IF_FAILED(Keep(fit, known));
-    const OwnItems mine(team, ratings->ItemCount());
+    const LocalItems mine(taskGroup, ratings->ItemCount());
     for (const std::uint32_t item : mine.All()) {
       if (mine.AreAll()) break;
       const auto its = ofItems.begin() + static_cast<std::ptrdiff_t>(item * ofUsers.width);
@@ -57,7 +58,7 @@ class Factors final : public RecommenderMethod {
                      user, item);
     });
   }
-  void PredictAll(std::span<const Profile> users, const OwnItems& mine,
+  void PredictAll(std::span<const Profile> users, const LocalItems& mine,
                   std::span<double> predicted) const override {
     const std::size_t width = ofUsers.width;
     if (width == 0 || mine.Size() == 0) return;
@@ -80,10 +81,10 @@ class Factors final : public RecommenderMethod {
   bool RoundsTogether() const override { return true; }
   std::size_t FewestRatings() const override { return 1; }
   bool KnowsAllItems() const override { return true; }
-  Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& known,
-                   SharedMethod& made) const override {
+  Status Rebuild(const TaskGroup& taskGroup, SharedRatings others, const RatingRows& known,
+                 SharedMethod& made) const override {
     FitHistory history;
-    return BuildFactors(team, std::move(others), known, rules, history, made);
+    return BuildFactors(taskGroup, std::move(others), known, rules, history, made);
   }
 
   void AddFactors(std::vector<const UserFactors*>& all) const override { all.push_back(&ofUsers); }
@@ -112,10 +113,10 @@ class Factors final : public RecommenderMethod {
     return a.Size() == b.Size();
   }
 
-  Status Take(const Team& team, const Factors& former) {
+  Status Take(const TaskGroup& taskGroup, const Factors& former) {
     const bool areSame = HaveSameKeys(ratings->users, former.ratings->users) &&
                          HaveSameKeys(ratings->items, former.ratings->items);
-    if (!team.AreAll(areSame)) return ZOLT_E_RECOM_METHOD_OUTDATED;
+    if (!taskGroup.AreAll(areSame)) return ZOLT_E_RECOM_METHOD_OUTDATED;
     ofUsers = former.ofUsers;
     ofItems = former.ofItems;
     for (std::vector<double>* const each : {&ofUsers.all, &ofItems}) {
@@ -125,21 +126,21 @@ class Factors final : public RecommenderMethod {
     return {};
   }
   // Factors are stored with the ratings of their users.
-  DealtFactors AtHome() {
+  DistributedFactors AtHome() {
     std::vector<std::size_t> begins{0};
     begins.insert(begins.end(), ratings->numbers.ends.begin(), ratings->numbers.ends.end());
     return {InNumbers(begins, ofUsers.width), ofUsers.all};
   }
   Status GoOn(FactorFit& fit) {
     fit.ofItems = std::move(ofItems);
-    RETURN_IF_FAILED(AtHome().CopyTo(fit.team, fit.Users()));
-    FreeRoom(ofUsers.all);
+    RETURN_IF_FAILED(AtHome().CopyTo(fit.taskGroup, fit.Users()));
+    FreeMemory(ofUsers.all);
     return {};
   }
   // Draws random factors, independently of the distribution of users.
   Status Draw(FactorFit& fit) const {
     double seed = rules.seed;
-    RETURN_IF_FAILED(SettleSeed(fit.team, seed));
+    RETURN_IF_FAILED(AgreeOnSeed(fit.taskGroup, seed));
     const auto random = std::make_unique<MRStruct>();
     random->seedDouble = seed;
     if (zmrsrnd(random.get()) != 0) return ZOLT_E_NO_MEMORY;
@@ -155,21 +156,21 @@ class Factors final : public RecommenderMethod {
     return {};
   }
   Status Keep(FactorFit& fit, const RatingRows& known) {
-    const Team& team = fit.team;
+    const TaskGroup& taskGroup = fit.taskGroup;
     ofItems = std::move(fit.ofItems);
     Unrated items{ofItems.data(), ofUsers.width};
-    RETURN_IF_FAILED(fit.byItem.Run(team, items));
-    fit.byItem.Share(team, ofItems, ofUsers.width);
+    RETURN_IF_FAILED(fit.byItem.Run(taskGroup, items));
+    fit.byItem.ShareResults(taskGroup, ofItems, ofUsers.width);
     fit.byItem = {};  // frees memory that is needed now
-    if (team.IsAlone()) {
+    if (taskGroup.IsAlone()) {
       ofUsers.all = std::move(fit.ofUsers);
     } else {
-      AskForRoom(ofUsers.all, ratings->users.Size() * ofUsers.width);
+      ReserveMemory(ofUsers.all, ratings->users.Size() * ofUsers.width);
       ofUsers.all.resize(ratings->users.Size() * ofUsers.width);
-      RETURN_IF_FAILED(fit.Users().CopyTo(team, AtHome()));
+      RETURN_IF_FAILED(fit.Users().CopyTo(taskGroup, AtHome()));
     }
     Unrated users{ofUsers.all.data(), ofUsers.width};
-    return known.byUser.Run(team.Workers(), users);
+    return known.byUser.Run(taskGroup.Threads(), users);
   }
 
   static double OrGuess(double predicted, const Profile& user, std::uint32_t item) {
@@ -184,10 +185,10 @@ class Factors final : public RecommenderMethod {
 
 }  // namespace
 
-Status BuildFactors(const Team& team, SharedRatings ratings, const RatingRows& known,
+Status BuildFactors(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
                     const FactorRules& rules, FitHistory& history, SharedMethod& built) {
   auto made = std::make_shared<Factors>(std::move(ratings), rules);
-  RETURN_IF_FAILED(made->Build(team, known, dynamic_cast<const Factors*>(built.get()), history));
+  RETURN_IF_FAILED(made->Build(taskGroup, known, dynamic_cast<const Factors*>(built.get()), history));
   built = std::move(made);
   return {};
 }

@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "engines/recommender/batches.h"
-#include "engines/recommender/known_users.h"
+#include "engines/recommender/shared_users.h"
 #include "numeric/random/stream.h"
 
 namespace zolt {
@@ -55,9 +55,9 @@ FitHistory::Errors RatingErrors::Means() const {
 namespace {
 
 // Predicts the ratings of this process's items; others are set to 0.
-Status Answer(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
+Status Answer(const TaskGroup& taskGroup, const RecommenderMethod& method, std::span<const Rating> some,
               const RatingRows& known, std::vector<double>& told, Fallback fallback) {
-  const OwnItems mine(team, method.ratings->ItemCount());
+  const LocalItems mine(taskGroup, method.ratings->ItemCount());
   std::vector<std::uint32_t> users;
   std::vector<std::size_t> begins;
   for (std::size_t i = 0; i < some.size(); ++i) {
@@ -67,10 +67,10 @@ Status Answer(const Team& team, const RecommenderMethod& method, std::span<const
   }
   begins.push_back(some.size());
   told.assign(some.size(), 0);
-  KnownUsers profiles;
-  RETURN_IF_FAILED(profiles.Gather(team, method, known, users));
+  SharedUsers profiles;
+  RETURN_IF_FAILED(profiles.Gather(taskGroup, method, known, users));
   std::atomic<std::size_t> next = 0;
-  return team.Workers().Run([&](Worker& thread) -> Status {
+  return taskGroup.Threads().Run([&](PoolThread& thread) -> Status {
     Profile profile(*method.ratings);
     profile.guesses = fallback == Fallback::Means;
     std::vector<std::uint32_t> items;
@@ -97,21 +97,23 @@ Status Answer(const Team& team, const RecommenderMethod& method, std::span<const
 }  // namespace
 
 // Processes predict the ratings of all in common batches.
-Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
-            const RatingRows& known, std::vector<double>& told, Fallback fallback) {
+Status PredictRatings(const TaskGroup& taskGroup, const RecommenderMethod& method,
+                      std::span<const Rating> some, const RatingRows& known, std::vector<double>& told,
+                      Fallback fallback) {
   constexpr std::size_t kTogether = std::size_t{1} << 14;  // each requires all known ratings of its user
   told.clear();
-  RETURN_IF_FAILED(team.Agree());
-  Batches batches(team, some.size(), team.IsAlone() ? some.size() : std::min(kTogether, method.MostAtOnce()));
+  RETURN_IF_FAILED(taskGroup.Agree());
+  Batches batches(taskGroup, some.size(),
+                  taskGroup.IsAlone() ? some.size() : std::min(kTogether, method.MostAtOnce()));
   while (batches.Next()) {
     const std::span<const Rating> mine = some.subspan(batches.first, batches.size);
-    std::vector<Rating> asked(mine.begin(), mine.end());
-    std::vector<double> answers;
-    RETURN_IF_FAILED(team.Gather(asked));
-    RETURN_IF_FAILED(Answer(team, method, asked, known, answers, fallback));
-    RETURN_IF_FAILED(team.Agree());
-    team.AddFrom(answers, batches.begins);
-    const double* const its = answers.data() + batches.begins[static_cast<std::size_t>(team.Rank())];
+    std::vector<Rating> requested(mine.begin(), mine.end());
+    std::vector<double> results;
+    RETURN_IF_FAILED(taskGroup.Gather(requested));
+    RETURN_IF_FAILED(Answer(taskGroup, method, requested, known, results, fallback));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.ReduceScatter(results, batches.begins);
+    const double* const its = results.data() + batches.begins[static_cast<std::size_t>(taskGroup.Rank())];
     told.insert(told.end(), its, its + batches.size);
   }
   return {};
@@ -119,7 +121,7 @@ Status Hear(const Team& team, const RecommenderMethod& method, std::span<const R
 
 // All processes draw the same random numbers. Only the process with a user's ratings knows the items; the
 // others know their number.
-Status HeldOut::Draw(const Team& team, const RatingRows& all) {
+Status HeldOut::Draw(const TaskGroup& taskGroup, const RatingRows& all) {
   std::vector<std::uint32_t> sizes;
   for (std::uint32_t row = 0; row < all.byUser.Rows(); ++row) {
     const std::span<const std::uint32_t> items = all.byUser[row].columns;
@@ -127,9 +129,9 @@ Status HeldOut::Draw(const Team& team, const RatingRows& all) {
     for (std::size_t i = 0; i < items.size(); ++i) size += i == 0 || items[i] != items[i - 1];
     sizes.push_back(size);
   }
-  RETURN_IF_FAILED(team.Gather(sizes));
+  RETURN_IF_FAILED(taskGroup.Gather(sizes));
   double seed = rules.seed;
-  RETURN_IF_FAILED(SettleSeed(team, seed));
+  RETURN_IF_FAILED(AgreeOnSeed(taskGroup, seed));
   Random random(seed);
   const double wanted = rules.proportion * static_cast<double>(sizes.size());
   if (!(wanted <= static_cast<double>(sizes.size()))) return ZOLT_E_RECOM_HOLDOUT;
@@ -159,21 +161,21 @@ Status HeldOut::Draw(const Team& team, const RatingRows& all) {
   }
   if (users < most) return ZOLT_E_RECOM_HOLDOUT;
   std::ranges::stable_sort(ratings, {}, CellOf);
-  RETURN_IF_FAILED(team.Agree());
-  count = static_cast<std::int64_t>(team.BeginsOf(ratings.size()).back());
+  RETURN_IF_FAILED(taskGroup.Agree());
+  count = static_cast<std::int64_t>(taskGroup.BeginsOf(ratings.size()).back());
   return {};
 }
 
-Status HeldOut::Judge(const Team& team, const RecommenderMethod& method, const RatingRows& known) {
+Status HeldOut::Judge(const TaskGroup& taskGroup, const RecommenderMethod& method, const RatingRows& known) {
   std::vector<double> told;
-  RETURN_IF_FAILED(Hear(team, method, ratings, known, told));
+  RETURN_IF_FAILED(PredictRatings(taskGroup, method, ratings, known, told));
   RatingErrors errors;
   for (std::size_t i = 0; i < ratings.size(); ++i) {
     const auto& [user, item, rating] = ratings[i];
     errors.Add(rating, told[i], std::isnan(rules.liked) ? method.ratings->MeanOf(user) : rules.liked);
   }
-  RETURN_IF_FAILED(team.Agree());
-  team.Merge(std::span(&errors, 1));
+  RETURN_IF_FAILED(taskGroup.Agree());
+  taskGroup.Merge(std::span(&errors, 1));
   counts = errors.counts;
   rootMeanSquare = errors.Means().rootMeanSquare;
   return {};

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "engines/recommender/method.h"
+#include "engines/recommender/recommender_method.h"
 
 namespace zolt {
 
@@ -20,7 +20,7 @@ struct HoldOutRules {
 // Errors of predicted ratings.
 struct RatingErrors {
   double count = 0;
-  RatingSum squares, absolutes;
+  CompensatedSum squares, absolutes;
   std::array<double, 4> counts{};  // true positives, false positives, false negatives, true negatives
 
   // Ignored if one of them is missing. `lowest` is the lowest rating of liked items.
@@ -32,8 +32,9 @@ struct RatingErrors {
 // Predicts ratings, which must be sorted by user, from `known`. Each process passes its own. Must be called
 // within a step of the team, like the following functions.
 enum class Fallback { Means, Nothing };  // Nothing: ratings that the method itself can't predict are missing
-Status Hear(const Team& team, const RecommenderMethod& method, std::span<const Rating> some,
-            const RatingRows& known, std::vector<double>& told, Fallback fallback = Fallback::Means);
+Status PredictRatings(const TaskGroup& taskGroup, const RecommenderMethod& method,
+                      std::span<const Rating> some, const RatingRows& known, std::vector<double>& told,
+                      Fallback fallback = Fallback::Means);
 
 struct HeldOut {
   HoldOutRules rules;
@@ -43,9 +44,9 @@ struct HeldOut {
   double rootMeanSquare = kMissing;
 
   // Draws users and their items. Fails with ZOLT_E_RECOM_HOLDOUT if too few users have enough ratings.
-  Status Draw(const Team& team, const RatingRows& all);
+  Status Draw(const TaskGroup& taskGroup, const RatingRows& all);
   // Compares the held-out ratings with predictions from the other ones.
-  Status Judge(const Team& team, const RecommenderMethod& method, const RatingRows& known);
+  Status Judge(const TaskGroup& taskGroup, const RecommenderMethod& method, const RatingRows& known);
 };
 
 // Returns precision, recall, specificity and accuracy; undefined ones are missing.

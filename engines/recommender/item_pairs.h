@@ -15,18 +15,18 @@
 #include <utility>
 #include <vector>
 
-#include "engines/recommender/method.h"
+#include "engines/recommender/pair_exchange.h"
 #include "engines/recommender/rating_blocks.h"
-#include "engines/recommender/told_pairs.h"
+#include "engines/recommender/recommender_method.h"
 #include "host/api/interruption.h"
-#include "runtime/process/heap.h"
-#include "runtime/util/free_room.h"
+#include "runtime/process/memory_cache.h"
+#include "runtime/util/free_memory.h"
 
 namespace zolt {
 
 // Vectors for consecutive items. Structures that contain them need explicit alignment, since compilers for
 // other processors ignore it.
-constexpr std::size_t kLanes = OwnItems::kInARow, kLaneBytes = 4 * kLanes;
+constexpr std::size_t kLanes = LocalItems::kInARow, kLaneBytes = 4 * kLanes;
 using Lanes = float __attribute__((vector_size(kLaneBytes)));
 using LaneInts = std::int32_t __attribute__((vector_size(kLaneBytes)));
 
@@ -46,15 +46,15 @@ class ItemPairs {
   ItemPairs& operator=(const ItemPairs&) = delete;
   ~ItemPairs() {
     const bool areMany = strips.size() >= kManyStrips;
-    FreeRoom(strips);
-    FreeRoom(earlier);
-    if (areMany) GiveBackMemory();
+    FreeMemory(strips);
+    FreeMemory(earlier);
+    if (areMany) ReleaseCachedMemory();
   }
 
   // Calls `add(sums, rating, otherRating)` for all users who have rated both items, and sets the value to
   // `make(item, other, sums)`. Must be called within a step of the team.
   template <typename Sums, typename Add, typename Make>
-  Status Build(const Team& team, const RatingRows& known, Add add, Make make);
+  Status Build(const TaskGroup& taskGroup, const RatingRows& known, Add add, Make make);
 
   // The value as seen from item `a`, which must belong to this process.
   Value operator()(std::size_t a, std::size_t b) const {
@@ -98,11 +98,11 @@ class ItemPairs {
   }
 
   // Prefetches data for `Read`.
-  void Fetch(std::size_t strip, std::size_t item) const {
+  void Prefetch(std::size_t strip, std::size_t item) const {
     constexpr std::size_t kTogether = 16;
     const Strip& its = ListOf(strip, item);
-    const std::size_t piece = (item - its.first) >> its.shift;
-    for (std::size_t i = its.begins[piece]; i < its.begins[piece + 1]; i += kTogether) {
+    const std::size_t chunk = (item - its.first) >> its.shift;
+    for (std::size_t i = its.begins[chunk]; i < its.begins[chunk + 1]; i += kTogether) {
       __builtin_prefetch(&its.words[i]);
     }
   }
@@ -110,10 +110,10 @@ class ItemPairs {
   // piece. Returns an item before which there is no other one.
   template <typename Use>
   static std::size_t Read(const Strip& its, std::size_t begin, std::size_t end, Use use) {
-    const std::size_t piece = (begin - its.first) >> its.shift;
-    const std::size_t first = its.first + (piece << its.shift);
-    const std::uint32_t* word = its.words.data() + its.begins[piece];
-    const std::uint32_t* const last = its.words.data() + its.begins[piece + 1];
+    const std::size_t chunk = (begin - its.first) >> its.shift;
+    const std::size_t first = its.first + (chunk << its.shift);
+    const std::uint32_t* word = its.words.data() + its.begins[chunk];
+    const std::uint32_t* const last = its.words.data() + its.begins[chunk + 1];
     while (word != last) {
       const std::size_t item = first + (*word >> kLanes);
       const std::uint32_t lanes = *word++ & kAll;
@@ -138,10 +138,10 @@ class ItemPairs {
   static void ForEach(const Strip& its, std::size_t begin, std::size_t end, Use use) {
     begin = std::max(begin, its.first);
     end = std::min(end, its.end);
-    for (std::size_t piece = (begin - its.first) >> its.shift; begin < end; ++piece) {
-      const std::size_t first = its.first + (piece << its.shift);
+    for (std::size_t chunk = (begin - its.first) >> its.shift; begin < end; ++chunk) {
+      const std::size_t first = its.first + (chunk << its.shift);
       if (first >= end) return;
-      for (std::size_t i = its.begins[piece]; i < its.begins[piece + 1];) {
+      for (std::size_t i = its.begins[chunk]; i < its.begins[chunk + 1];) {
         const std::uint32_t word = its.words[i++], lanes = word & kAll;
         const std::size_t item = first + (word >> kLanes), count = std::popcount(lanes) * kWords;
         if (item >= begin && item < end) use(item, lanes, std::span(its.words).subspan(i, count));
@@ -155,11 +155,12 @@ class ItemPairs {
 
   // Computes the pairs whose later item is in the last rating block.
   template <typename Sums, typename Add, typename Make>
-  Status Find(const Team& team, const OwnItems& mine, const RatingBlocks& known, Add add, Make make);
+  Status Find(const TaskGroup& taskGroup, const LocalItems& mine, const RatingBlocks& known, Add add,
+              Make make);
   // Creates the lists of earlier items, in batches.
-  Status TellLater(const Team& team, const OwnItems& mine);
-  Status Tell(WorkerPool& pool, const OwnItems& mine, ToldPairs& told) const;
-  Status Hear(WorkerPool& pool, const OwnItems& mine, const ToldPairs& told);
+  Status TellLater(const TaskGroup& taskGroup, const LocalItems& mine);
+  Status Tell(ThreadPool& pool, const LocalItems& mine, PairExchange& told) const;
+  Status PredictRatings(ThreadPool& pool, const LocalItems& mine, const PairExchange& told);
 
   std::size_t size = 1;  // number of processes
   // A strip has a separate list for each block from its own items on.
@@ -187,7 +188,7 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
       rows[item - first] = row;
       hasAny = true;
     });
-    if (ahead[strip] < strips.size() * kLanes) Fetch(strip, ahead[strip]);
+    if (ahead[strip] < strips.size() * kLanes) Prefetch(strip, ahead[strip]);
     for (std::size_t k = i; hasAny && k < next; ++k) {
       const std::size_t place = others[k] % kLanes;
       Row row;
@@ -196,17 +197,17 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
     }
   }
   // The rest is in the list of this strip.
-  for (std::size_t k = i; k < std::min(i + kAhead, others.size()); ++k) Fetch(own, others[k]);
+  for (std::size_t k = i; k < std::min(i + kAhead, others.size()); ++k) Prefetch(own, others[k]);
   while (i < others.size()) {
-    if (i + kAhead < others.size()) Fetch(own, others[i + kAhead]);
+    if (i + kAhead < others.size()) Prefetch(own, others[i + kAhead]);
     const Strip& its = ListOf(own, others[i]);
-    const std::size_t piece = (others[i] - its.first) >> its.shift,
-                      endOfPiece = std::min(its.first + ((piece + 1) << its.shift), its.end);
-    Read(its, others[i], endOfPiece, [&](std::size_t item, const Row& row) {
+    const std::size_t chunk = (others[i] - its.first) >> its.shift,
+                      endOfChunk = std::min(its.first + ((chunk + 1) << its.shift), its.end);
+    Read(its, others[i], endOfChunk, [&](std::size_t item, const Row& row) {
       while (i < others.size() && others[i] < item) ++i;
       if (i < others.size() && others[i] == item) use(i, row);
     });
-    while (i < others.size() && others[i] < endOfPiece) ++i;
+    while (i < others.size() && others[i] < endOfChunk) ++i;
   }
 }
 
@@ -215,38 +216,38 @@ template <typename Value>
 class ItemPairs<Value>::Writer {
  public:
   Writer(std::size_t first, std::size_t end, std::size_t words) {
-    constexpr std::size_t kOfPiece = 16;  // approximate number of words
+    constexpr std::size_t kOfChunk = 16;  // approximate number of words
     constexpr int kMostBits = 32 - kLanes;
     const std::size_t span = end - first;
     its.first = first;
     its.end = end;
-    its.shift = std::clamp(static_cast<int>(std::bit_width(kOfPiece * span / (words + 1))), 3, kMostBits);
-    pieces = ((span - 1) >> its.shift) + 1;
-    CheckInterruption((words + pieces) * sizeof(std::uint32_t));
-    its.begins.resize(pieces + 1);
+    its.shift = std::clamp(static_cast<int>(std::bit_width(kOfChunk * span / (words + 1))), 3, kMostBits);
+    chunks = ((span - 1) >> its.shift) + 1;
+    CheckInterruption((words + chunks) * sizeof(std::uint32_t));
+    its.begins.resize(chunks + 1);
     its.words.resize(words);
     word = its.words.data();
   }
 
   // Returns the target for the values of these lanes.
   std::uint32_t* Add(std::size_t item, std::uint32_t lanes) {
-    const std::size_t offset = item - its.first, ofPiece = offset % (std::size_t{1} << its.shift);
+    const std::size_t offset = item - its.first, ofChunk = offset % (std::size_t{1} << its.shift);
     BeginUntil((offset >> its.shift) + 1);
-    *word++ = static_cast<std::uint32_t>(ofPiece << kLanes | lanes);
+    *word++ = static_cast<std::uint32_t>(ofChunk << kLanes | lanes);
     return std::exchange(word, word + static_cast<std::size_t>(std::popcount(lanes)) * kWords);
   }
   Strip Take() {
-    BeginUntil(pieces + 1);
+    BeginUntil(chunks + 1);
     return std::move(its);
   }
 
  private:
   void BeginUntil(std::size_t end) {
-    while (piece < end) its.begins[piece++] = static_cast<std::uint32_t>(word - its.words.data());
+    while (chunk < end) its.begins[chunk++] = static_cast<std::uint32_t>(word - its.words.data());
   }
 
   Strip its;
-  std::size_t pieces, piece = 0;
+  std::size_t chunks, chunk = 0;
   std::uint32_t* word;
 };
 
@@ -319,30 +320,30 @@ typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t fir
 
 template <typename Value>
 template <typename Sums, typename Add, typename Make>
-Status ItemPairs<Value>::Build(const Team& team, const RatingRows& known, Add add, Make make) {
-  const OwnItems mine(team, known.byUser.Columns());
-  size = static_cast<std::size_t>(team.Size());
-  auto blocks = std::make_unique<RatingBlocks>(team, mine, known);
+Status ItemPairs<Value>::Build(const TaskGroup& taskGroup, const RatingRows& known, Add add, Make make) {
+  const LocalItems mine(taskGroup, known.byUser.Columns());
+  size = static_cast<std::size_t>(taskGroup.Size());
+  auto blocks = std::make_unique<RatingBlocks>(taskGroup, mine, known);
   RETURN_IF_FAILED(blocks->Cut());
   while (blocks->HasNext()) {
     RETURN_IF_FAILED(blocks->Next());
     ends.push_back(blocks->End());
     strips.resize(strips.size() + mine.Rows());
-    RETURN_IF_FAILED(Find<Sums>(team, mine, *blocks, add, make));
+    RETURN_IF_FAILED(Find<Sums>(taskGroup, mine, *blocks, add, make));
   }
   blocks.reset();  // frees memory for the lists of earlier items
-  if (!team.IsAlone() && !ends.empty()) RETURN_IF_FAILED(TellLater(team, mine));
-  if (strips.size() >= kManyStrips) GiveBackMemory();
+  if (!taskGroup.IsAlone() && !ends.empty()) RETURN_IF_FAILED(TellLater(taskGroup, mine));
+  if (strips.size() >= kManyStrips) ReleaseCachedMemory();
   return {};
 }
 
 template <typename Value>
 template <typename Sums, typename Add, typename Make>
-Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const RatingBlocks& known, Add add,
-                              Make make) {
+Status ItemPairs<Value>::Find(const TaskGroup& taskGroup, const LocalItems& mine, const RatingBlocks& known,
+                              Add add, Make make) {
   constexpr std::size_t kAhead = 4;
   std::atomic<std::size_t> next = 0;
-  return team.Workers().Run([&](Worker& thread) -> Status {
+  return taskGroup.Threads().Run([&](PoolThread& thread) -> Status {
     const std::size_t begin = known.Begin(), end = known.End();
     CheckInterruption((end - begin) * (sizeof(Sums) + kLanes * sizeof(Value)));
     std::vector<Sums> sums(end - begin);
@@ -377,28 +378,28 @@ Status ItemPairs<Value>::Find(const Team& team, const OwnItems& mine, const Rati
 }
 
 template <typename Value>
-Status ItemPairs<Value>::TellLater(const Team& team, const OwnItems& mine) {
+Status ItemPairs<Value>::TellLater(const TaskGroup& taskGroup, const LocalItems& mine) {
   constexpr std::size_t kAtOnce = std::size_t{1} << 18;  // approximate number of words
   std::size_t words = 0;
   for (const Strip& each : strips) words += each.words.size();
   earlier.resize(mine.Rows());
-  RETURN_IF_FAILED(team.Agree());
-  const std::size_t turns = team.BeginsOf(words).back() / size / kAtOnce + 1, round = size * kLanes;
+  RETURN_IF_FAILED(taskGroup.Agree());
+  const std::size_t turns = taskGroup.BeginsOf(words).back() / size / kAtOnce + 1, round = size * kLanes;
   const std::size_t items = ends.back(), together = (items / turns / round + 1) * round;
-  ToldPairs told(team, together, kWords);
+  PairExchange told(taskGroup, together, kWords);
   for (std::size_t first = 0; first < items; first += together) {
     told.Begin(first);
-    RETURN_IF_FAILED(Tell(team.Workers(), mine, told));
+    RETURN_IF_FAILED(Tell(taskGroup.Threads(), mine, told));
     RETURN_IF_FAILED(told.Exchange());
-    RETURN_IF_FAILED(Hear(team.Workers(), mine, told));
+    RETURN_IF_FAILED(PredictRatings(taskGroup.Threads(), mine, told));
   }
   return {};
 }
 
 template <typename Value>
-Status ItemPairs<Value>::Tell(WorkerPool& pool, const OwnItems& mine, ToldPairs& told) const {
+Status ItemPairs<Value>::Tell(ThreadPool& pool, const LocalItems& mine, PairExchange& told) const {
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& thread) {
+  return pool.Run([&](PoolThread& thread) {
     for (std::size_t strip; (strip = next++) < mine.Rows();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
       const auto tell = [&](std::size_t item, std::uint32_t lanes, std::span<const std::uint32_t> words) {
@@ -413,10 +414,10 @@ Status ItemPairs<Value>::Tell(WorkerPool& pool, const OwnItems& mine, ToldPairs&
 }
 
 template <typename Value>
-Status ItemPairs<Value>::Hear(WorkerPool& pool, const OwnItems& mine, const ToldPairs& told) {
+Status ItemPairs<Value>::PredictRatings(ThreadPool& pool, const LocalItems& mine, const PairExchange& told) {
   const std::size_t end = std::min(told.End() / kLanes / size, mine.Rows());
   std::atomic<std::size_t> next = told.First() / kLanes / size;
-  return pool.Run(std::clamp<std::size_t>(end - next, 1, pool.Size()), [&](Worker&) {
+  return pool.Run(std::clamp<std::size_t>(end - next, 1, pool.Size()), [&](PoolThread&) {
     CheckInterruption(told.End() * kLanes * sizeof(Value));
     Finding found(0, told.End());
     for (std::size_t strip; (strip = next++) < end;) {
@@ -435,7 +436,7 @@ Status ItemPairs<Value>::Hear(WorkerPool& pool, const OwnItems& mine, const Told
 }
 
 // A rating of a user, with the index of its item's row of pair values.
-struct Voice {
+struct RatedItem {
   std::uint32_t place;
   float value;
 };
@@ -447,8 +448,8 @@ struct Voice {
 //   void Turn(std::size_t first, std::span<const std::uint32_t> others);  // selects the items from `first`
 //   on void Tell(const Profile& user, std::span<const Voice> voices, float* told);  // kLanes numbers
 template <typename Listener>
-Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const Profile> users,
-                     const OwnItems& mine, const Listener& original, Glance& seen) {
+Status ApproximateByPairs(ThreadPool& pool, const Ratings& ratings, std::span<const Profile> users,
+                          const LocalItems& mine, const Listener& original, ApproximateRatings& seen) {
   const std::size_t items = mine.Size();
   std::vector<std::uint32_t> places(ratings.ItemCount()), others;
   for (const Profile& user : users) {
@@ -457,7 +458,7 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
   for (std::uint32_t item = 0; item < places.size(); ++item) {
     if (std::exchange(places[item], others.size()) > 0) others.push_back(item);
   }
-  std::vector<std::vector<Voice>> voices(users.size());
+  std::vector<std::vector<RatedItem>> voices(users.size());
   RETURN_IF_FAILED(RunJobs(pool, users.size(), users.size() / 64 + 1, [&](std::size_t i) {
     const Profile& user = users[i];
     voices[i].reserve(user.items.size());
@@ -476,7 +477,7 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
   const std::size_t together =
       std::clamp(items / kLanes / pool.Size() / 8, std::size_t{1}, std::size_t{16}) * kLanes;
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& thread) -> Status {
+  return pool.Run([&](PoolThread& thread) -> Status {
     Listener listener = original;
     for (std::size_t first = 0, end = 0; !thread.MustStop(); first += kLanes) {
       if (first == end) end = (first = next.fetch_add(together)) + together;
@@ -501,17 +502,17 @@ Status GlanceAtPairs(WorkerPool& pool, const Ratings& ratings, std::span<const P
 // time, so that their pair values stay in the cache. Each thread has its own copy of `predict(user, item,
 // of)`, where of(other) returns the value of the item and another one.
 template <typename Value, typename Predict>
-Status PredictByPairs(WorkerPool& pool, const ItemPairs<Value>& pairs, const Ratings& ratings,
+Status PredictByPairs(ThreadPool& pool, const ItemPairs<Value>& pairs, const Ratings& ratings,
                       const SparseMatrix<double>& byUser, const Predict& original,
                       std::vector<double>& predicted) {
   SparseMatrix<double> byItem;
   RETURN_IF_FAILED(byUser.Transpose(pool, byItem));
   std::vector<std::uint32_t> all(ratings.ItemCount());
   std::iota(all.begin(), all.end(), 0);
-  AskForRoom(predicted, byUser.Entries());
+  ReserveMemory(predicted, byUser.Entries());
   predicted.resize(byUser.Entries());
   std::atomic<std::size_t> next = 0;
-  return pool.Run([&](Worker& thread) -> Status {
+  return pool.Run([&](PoolThread& thread) -> Status {
     using Row = typename ItemPairs<Value>::Row;
     CheckInterruption(all.size() * sizeof(Row));
     std::vector<Row> rows;

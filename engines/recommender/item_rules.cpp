@@ -2,7 +2,7 @@
 #include <limits>
 #include <numeric>
 
-#include "engines/recommender/method.h"
+#include "engines/recommender/recommender_method.h"
 #include "host/api/formats.h"
 
 namespace zolt {
@@ -12,10 +12,10 @@ constexpr std::uint32_t kNone = TextKeys::kNone;
 
 class ItemRules final : public RecommenderMethod {
  public:
-  ItemRules(SharedRatings all, KnownItemsets itsSets)
+  ItemRules(SharedRatings all, ItemsetList itsSets)
       : RecommenderMethod(std::move(all)),
         leastConfidence(itsSets.leastConfidence),
-        shared(std::make_shared<const KnownItemsets>(std::move(itsSets))),
+        shared(std::make_shared<const ItemsetList>(std::move(itsSets))),
         popularity(ratings->ItemCount(), kMissing) {
     ofItems.assign(ratings->ItemCount(), kNone);
     for (std::uint32_t number = 0; number < known.items.size(); ++number) {
@@ -126,15 +126,15 @@ class ItemRules final : public RecommenderMethod {
     }
   }
 
-  const std::shared_ptr<const KnownItemsets> shared;
-  const KnownItemsets& known = *shared;
+  const std::shared_ptr<const ItemsetList> shared;
+  const ItemsetList& known = *shared;
   std::vector<double> popularity;      // by item
   std::vector<std::uint32_t> ofItems;  // number of each item in the sets
 };
 
 }  // namespace
 
-SharedMethod RuleMethod(SharedRatings ratings, KnownItemsets known) {
+SharedMethod RuleMethod(SharedRatings ratings, ItemsetList known) {
   return std::make_shared<ItemRules>(std::move(ratings), std::move(known));
 }
 

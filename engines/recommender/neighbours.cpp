@@ -37,8 +37,8 @@ struct alignas(kLaneBytes) Heard {
   Lanes changes, weights;
 };
 // `rest` must have space for one more element than there are voices.
-ZOLT_CLONES void Hear(const Similarities* all, const Voice* voices, std::size_t count, std::size_t most,
-                      Similarities* rest, Heard& heard) {
+ZOLT_CLONES void PredictRatings(const Similarities* all, const RatedItem* voices, std::size_t count,
+                                std::size_t most, Similarities* rest, Heard& heard) {
   constexpr std::size_t kAtOnce = 10;  // number of best similarities that fit into registers
   const LaneInts none = LaneInts{} + Similarity::kLeast;
   LaneInts least = none;
@@ -82,7 +82,7 @@ class Neighbours final : public RecommenderMethod {
   Neighbours(SharedRatings all, const NeighbourRules& itsRules)
       : RecommenderMethod(std::move(all)), rules(itsRules), hasAny(ratings->ItemCount()) {}
 
-  Status Build(const Team& team, const RatingRows& known) {
+  Status Build(const TaskGroup& taskGroup, const RatingRows& known) {
     struct Products {
       double xy = 0, xx = 0, yy = 0;
     };
@@ -102,11 +102,11 @@ class Neighbours final : public RecommenderMethod {
       return counts ? Similarity(similarity) : Similarity();
     };
     RatingRows centred;
-    RETURN_IF_FAILED(Centre(team.Workers(), known, centred));
+    RETURN_IF_FAILED(Centre(taskGroup.Threads(), known, centred));
     RETURN_IF_FAILED(
-        similarities.Build<Products>(team, rules.measure == rules.kCosine ? known : centred, add, make));
-    RETURN_IF_FAILED(team.Agree());
-    team.Unite(std::span(hasAny));
+        similarities.Build<Products>(taskGroup, rules.measure == rules.kCosine ? known : centred, add, make));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.Combine(std::span(hasAny));
     return {};
   }
 
@@ -117,25 +117,25 @@ class Neighbours final : public RecommenderMethod {
       return Predict(user, item, rated, [&](std::uint32_t other) { return similarities(item, other); });
     });
   }
-  Status PredictKnown(const Team& team, const RatingRows& known,
+  Status PredictKnown(const TaskGroup& taskGroup, const RatingRows& known,
                       std::vector<double>& predicted) const override {
-    if (!team.IsAlone()) return RecommenderMethod::PredictKnown(team, known, predicted);
+    if (!taskGroup.IsAlone()) return RecommenderMethod::PredictKnown(taskGroup, known, predicted);
     const auto predict = [this, rated = std::vector<Neighbour>()](const Profile& user, std::uint32_t item,
                                                                   auto of) mutable {
       return Predict(user, item, rated, of);
     };
-    return PredictByPairs(team.Workers(), similarities, *ratings, known.byUser, predict, predicted);
+    return PredictByPairs(taskGroup.Threads(), similarities, *ratings, known.byUser, predict, predicted);
   }
 
-  bool HasGlance() const override { return true; }
-  Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
-                Glance& seen) const override {
-    return GlanceAtPairs(pool, *ratings, users, mine, Listener{*this}, seen);
+  bool HasApproximation() const override { return true; }
+  Status PredictApproximately(ThreadPool& pool, std::span<const Profile> users, const LocalItems& mine,
+                              ApproximateRatings& seen) const override {
+    return ApproximateByPairs(pool, *ratings, users, mine, Listener{*this}, seen);
   }
 
-  Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& known,
-                   SharedMethod& made) const override {
-    return BuildNeighbours(team, std::move(others), known, rules, made);
+  Status Rebuild(const TaskGroup& taskGroup, SharedRatings others, const RatingRows& known,
+                 SharedMethod& made) const override {
+    return BuildNeighbours(taskGroup, std::move(others), known, rules, made);
   }
 
   void Describe(const Tell& tell) const override {
@@ -168,19 +168,20 @@ class Neighbours final : public RecommenderMethod {
         for (std::size_t lane = 0; lane < kLanes; ++lane) rows[i].orders[lane] = row[lane].order;
       });
     }
-    void Tell(const Profile& user, std::span<const Voice> voices, float* told) {
+    void Tell(const Profile& user, std::span<const RatedItem> voices, float* predicted) {
       rest.resize(std::max(rest.size(), voices.size() + 1));
       Heard heard;
-      Hear(rows.data(), voices.data(), voices.size(), method.Most(voices.size()), rest.data(), heard);
+      PredictRatings(rows.data(), voices.data(), voices.size(), method.Most(voices.size()), rest.data(),
+                     heard);
       for (std::size_t lane = 0; lane < std::min(kLanes, method.hasAny.size() - first); ++lane) {
-        told[lane] = method.Glimpse(user, first + lane, heard.changes[lane], heard.weights[lane]);
+        predicted[lane] = method.Glimpse(user, first + lane, heard.changes[lane], heard.weights[lane]);
       }
     }
   };
   static constexpr double kLeastWeight = 0.0001;  // total weight of neighbours
 
   // Subtracts the mean of the item or the user from ratings.
-  Status Centre(WorkerPool& pool, const RatingRows& known, RatingRows& centred) const {
+  Status Centre(ThreadPool& pool, const RatingRows& known, RatingRows& centred) const {
     if (rules.measure == rules.kCosine) return {};
     return known.Mapped(
         pool,
@@ -233,7 +234,7 @@ class Neighbours final : public RecommenderMethod {
   }
   // The same in single precision.
   float Glimpse(const Profile& user, std::size_t item, float sum, float units) const {
-    if (!hasAny[item]) return Glance::kNothing;
+    if (!hasAny[item]) return ApproximateRatings::kNothing;
     const double weights = units * Similarity::kUnit;
     if (std::abs(weights - kLeastWeight) < kLeastWeight / 8) return std::numeric_limits<float>::quiet_NaN();
     const double its = weights > kLeastWeight ? ratings->ofItems[item].mean + sum / units
@@ -248,10 +249,10 @@ class Neighbours final : public RecommenderMethod {
 
 }  // namespace
 
-Status BuildNeighbours(const Team& team, SharedRatings ratings, const RatingRows& known,
+Status BuildNeighbours(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
                        const NeighbourRules& rules, SharedMethod& built) {
   auto made = std::make_shared<Neighbours>(std::move(ratings), rules);
-  RETURN_IF_FAILED(made->Build(team, known));
+  RETURN_IF_FAILED(made->Build(taskGroup, known));
   built = std::move(made);
   return {};
 }

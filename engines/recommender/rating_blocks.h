@@ -19,8 +19,8 @@ namespace zolt {
 
 class RatingBlocks {
  public:
-  RatingBlocks(const Team& itsTeam, const OwnItems& itsItems, const RatingRows& itsRatings)
-      : team(itsTeam), mine(itsItems), known(itsRatings) {}
+  RatingBlocks(const TaskGroup& itsTaskGroup, const LocalItems& itsItems, const RatingRows& itsRatings)
+      : taskGroup(itsTaskGroup), mine(itsItems), known(itsRatings) {}
 
   // The following functions are steps of the team.
   Status Cut();
@@ -30,7 +30,7 @@ class RatingBlocks {
   std::uint32_t Begin() const { return cuts[byItem.size() - 1]; }
   std::uint32_t End() const { return cuts[byItem.size()]; }
   // A single process has one block with all ratings.
-  const SparseMatrix<double>& ByUser() const { return team.IsAlone() ? known.byUser : gathered; }
+  const SparseMatrix<double>& ByUser() const { return taskGroup.IsAlone() ? known.byUser : gathered; }
   // `item` must belong to this process and be less than End().
   SparseRow<double> OfItem(std::uint32_t item) const {
     std::size_t its = byItem.size() - 1;
@@ -41,10 +41,10 @@ class RatingBlocks {
  private:
   Status Gather();
 
-  const Team& team;
-  const OwnItems& mine;
+  const TaskGroup& taskGroup;
+  const LocalItems& mine;
   const RatingRows& known;
-  std::vector<std::uint32_t> cuts;           // first items of the blocks, multiples of OwnItems::kInARow
+  std::vector<std::uint32_t> cuts;           // first items of the blocks, multiples of LocalItems::kInARow
   SparseMatrix<double> gathered;             // ratings of the last block by all users
   std::vector<SparseMatrix<double>> byItem;  // by block
 };

@@ -5,12 +5,12 @@
 #include <iterator>
 #include <numeric>
 
-#include "groups/bytes.h"
 #include "groups/group_by.h"
-#include "groups/key_pairs.h"
-#include "groups/move_records.h"
-#include "runtime/process/heap.h"
+#include "groups/serialization.h"
+#include "runtime/process/memory_cache.h"
 #include "runtime/text/strings.h"
+#include "sparse/key_pairs.h"
+#include "sparse/move_records.h"
 #include "tables/table.h"
 
 namespace zolt {
@@ -19,7 +19,7 @@ namespace {
 constexpr auto kKeepBoth = [](double&, const double&) { return false; };
 
 // Merges two sorted lists of keys.
-TextKeys Unite(const TextKeys& a, const TextKeys& b) {
+TextKeys Combine(const TextKeys& a, const TextKeys& b) {
   TextKeys all;
   for (std::uint32_t i = 0, k = 0; i < a.Size() || k < b.Size();) {
     const bool isFirst = k == b.Size() || (i < a.Size() && a[i] < b[k]);
@@ -35,20 +35,20 @@ std::vector<std::uint32_t> FindNumbers(const TextKeys& keys, const TextKeys& all
 }
 
 // Serialises names.
-void AppendName(std::vector<std::byte>& letter, std::string_view name) {
-  AskForRoom(letter, letter.size() + sizeof(std::uint32_t) + name.size());
-  Append(letter, static_cast<std::uint32_t>(name.size()));
-  Append(letter, name);
+void AppendName(std::vector<std::byte>& message, std::string_view name) {
+  ReserveMemory(message, message.size() + sizeof(std::uint32_t) + name.size());
+  Append(message, static_cast<std::uint32_t>(name.size()));
+  Append(message, name);
 }
 template <typename Use>
-void ForNames(std::span<const std::byte> letter, Use use) {
-  for (std::uint32_t length; TakeValue(letter, length) && length <= letter.size();) {
-    use(std::string_view(reinterpret_cast<const char*>(TakeBytes(letter, length).data()), length));
+void ForNames(std::span<const std::byte> message, Use use) {
+  for (std::uint32_t length; TakeValue(message, length) && length <= message.size();) {
+    use(std::string_view(reinterpret_cast<const char*>(TakeBytes(message, length).data()), length));
   }
 }
 
 // Some users of this process, optionally with their ratings.
-struct SomeUsers {
+struct UserBatch {
   const TextKeys* names;
   const SparseMatrix<double>* rows = nullptr;
 };
@@ -56,19 +56,19 @@ struct SomeUsers {
 // Numbers the users of two distributed lists together.
 struct UnitedUsers {
   TextKeys users;  // of this process
-  DealtNumbers dealt;
+  DistributedNumbers distributed;
   std::array<std::vector<std::uint32_t>, 2> numbers;  // of the users in each list
 
-  Status Find(const Team& team, const std::array<SomeUsers, 2>& lists) {
-    if (team.IsAlone()) {
-      users = Unite(*lists[0].names, *lists[1].names);
-      dealt = {{users.Size()}, 0};
+  Status Find(const TaskGroup& taskGroup, const std::array<UserBatch, 2>& lists) {
+    if (taskGroup.IsAlone()) {
+      users = Combine(*lists[0].names, *lists[1].names);
+      distributed = {{users.Size()}, 0};
       for (std::size_t i = 0; i < lists.size(); ++i) numbers[i] = FindNumbers(*lists[i].names, users);
       return {};
     }
-    SharedKeys keys(team.Workers());
+    SharedKeys keys(taskGroup.Threads());
     AreaVector<std::uint32_t> ratings;  // number of ratings by user
-    RETURN_IF_FAILED(team.Workers().Run(1, [&](Worker& thread) {
+    RETURN_IF_FAILED(taskGroup.Threads().Run(1, [&](PoolThread& thread) {
       PackedKeys& all = keys.ListOf(thread);
       for (std::size_t i = 0; i < lists.size(); ++i) {
         const auto [names, rows] = lists[i];
@@ -79,31 +79,31 @@ struct UnitedUsers {
       }
       return Status();
     }));
-    RETURN_IF_FAILED(team.Agree());
-    RETURN_IF_FAILED(keys.Deal(*team.Grid(), {&ratings, 1}, DealtTo::All));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    RETURN_IF_FAILED(keys.Distribute(*taskGroup.Grid(), {&ratings, 1}, KeyOwners::All));
     for (std::vector<std::uint32_t>& its : numbers) {
       for (std::uint32_t& number : its) number = keys.NumbersOf(0)[number];
     }
     users = keys.TakeAll();
-    dealt = keys.Dealt();
+    distributed = keys.Distributed();
     return {};
   }
 };
 
 // Appends the ratings of a table with new user and item numbers.
-Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint32_t> ofUsers,
+Status Collect(ThreadPool& pool, const Ratings& from, std::span<const std::uint32_t> ofUsers,
                const TextKeys& allItems, std::vector<std::vector<Rating>>& lists) {
   const std::vector<std::uint32_t> ofItems = FindNumbers(from.items, allItems);
   const SparseMatrix<double>& byUser = from.rows.byUser;
   const std::vector<std::uint32_t> cuts = byUser.Cut();
-  const std::size_t before = lists.size(), pieces = cuts.size() - 1;
-  lists.resize(before + pieces);
-  return RunJobs(pool, pieces, pieces, [&](std::size_t piece) {
-    std::vector<Rating>& list = lists[before + piece];
-    const std::size_t count = byUser.BeginOf(cuts[piece + 1]) - byUser.BeginOf(cuts[piece]);
+  const std::size_t before = lists.size(), chunks = cuts.size() - 1;
+  lists.resize(before + chunks);
+  return RunJobs(pool, chunks, chunks, [&](std::size_t chunk) {
+    std::vector<Rating>& list = lists[before + chunk];
+    const std::size_t count = byUser.BeginOf(cuts[chunk + 1]) - byUser.BeginOf(cuts[chunk]);
     CheckInterruption(count * sizeof(Rating));
     list.reserve(count);
-    for (std::uint32_t user = cuts[piece]; user < cuts[piece + 1]; ++user) {
+    for (std::uint32_t user = cuts[chunk]; user < cuts[chunk + 1]; ++user) {
       const auto [items, values] = byUser[user];
       for (std::size_t i = 0; i < items.size(); ++i)
         list.push_back({ofUsers[user], ofItems[items[i]], values[i]});
@@ -113,33 +113,35 @@ Status Collect(WorkerPool& pool, const Ratings& from, std::span<const std::uint3
 }
 
 // Sends ratings to the processes of their users.
-Status Deal(const Team& team, const DealtNumbers& users, std::uint32_t items,
-            const std::vector<std::vector<Rating>>& lists, RatingRows& made) {
+Status Distribute(const TaskGroup& taskGroup, const DistributedNumbers& users, std::uint32_t items,
+                  const std::vector<std::vector<Rating>>& lists, RatingRows& made) {
   made.first = users.First();
   const std::uint32_t count = users.ends[users.own] - made.first;
-  if (team.IsAlone()) return made.byUser.Make(team.Workers(), lists, count, items, kKeepBoth);
-  RETURN_IF_FAILED(team.Agree());
+  if (taskGroup.IsAlone()) return made.byUser.Make(taskGroup.Threads(), lists, count, items, kKeepBoth);
+  RETURN_IF_FAILED(taskGroup.Agree());
   const auto forEachRating = [&](auto see) {
     for (const std::vector<Rating>& list : lists) {
       for (const Rating& rating : list) see(rating.row, 1);
     }
   };
   EntriesInRanges<double> ratings(count);
-  RETURN_IF_FAILED(SortAtOwners(*team.Grid(), lists, users, forEachRating, made.first, ratings));
-  return Agreed(*team.Grid(), [&] { return made.byUser.Make(team.Workers(), ratings, items, kKeepBoth); });
+  RETURN_IF_FAILED(SortAtOwners(*taskGroup.Grid(), lists, users, forEachRating, made.first, ratings));
+  return Agreed(*taskGroup.Grid(),
+                [&] { return made.byUser.Make(taskGroup.Threads(), ratings, items, kKeepBoth); });
 }
 
 // Sends ratings to the processes of their items, in batches of users. Users are ordered by process, so what a
 // process sends is contiguous in the result.
 class RatingsByItem {
  public:
-  RatingsByItem(const Team& itsTeam, const RatingRows& itsRows) : team(itsTeam), rows(itsRows) {
+  RatingsByItem(const TaskGroup& itsTaskGroup, const RatingRows& itsRows)
+      : taskGroup(itsTaskGroup), rows(itsRows) {
     for (std::uint32_t item = 0; item < byUser.Columns(); ++item) {
-      owners.push_back(OwnItems::OwnerOf(item, static_cast<std::uint32_t>(size)));
+      owners.push_back(LocalItems::OwnerOf(item, static_cast<std::uint32_t>(size)));
     }
   }
 
-  Status Bring(const DealtNumbers& users, const std::function<double(const Rating&)>& value,
+  Status Bring(const DistributedNumbers& users, const std::function<double(const Rating&)>& value,
                SparseMatrix<double>& made) {
     RETURN_IF_FAILED(MakeRoom(users, made));
     for (std::size_t turn = 0; turn < kTurns; ++turn) {
@@ -155,7 +157,7 @@ class RatingsByItem {
         in[i] = std::as_writable_bytes(room.columns.subspan(begin, length));
         in[size + i] = std::as_writable_bytes(room.values.subspan(begin, length));
       }
-      RETURN_IF_FAILED(team.Exchange(out, in));
+      RETURN_IF_FAILED(taskGroup.Exchange(out, in));
     }
     return {};
   }
@@ -171,16 +173,16 @@ class RatingsByItem {
     return static_cast<std::uint32_t>(users * turn / kTurns);
   }
 
-  Status MakeRoom(const DealtNumbers& users, SparseMatrix<double>& made) {
+  Status MakeRoom(const DistributedNumbers& users, SparseMatrix<double>& made) {
     CheckInterruption(std::size_t{byUser.Rows()} * size * sizeof(std::uint32_t));
     std::vector<std::vector<std::uint32_t>> lengths(size, std::vector<std::uint32_t>(byUser.Rows()));
     for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
       for (const std::uint32_t item : byUser[row].columns) ++lengths[owners[item]][row];
     }
-    RETURN_IF_FAILED(team.Agree());
-    RETURN_IF_FAILED(ExchangeLists(*team.Grid(), lengths));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    RETURN_IF_FAILED(ExchangeLists(*taskGroup.Grid(), lengths));
     AreaVector<std::size_t> begins{0};
-    AskForRoom(begins, std::size_t{users.Total()} + 1);
+    ReserveMemory(begins, std::size_t{users.Total()} + 1);
     begins.reserve(std::size_t{users.Total()} + 1);
     for (const std::vector<std::uint32_t>& its : lengths) {
       for (const std::uint32_t length : its) begins.push_back(begins.back() + length);
@@ -202,10 +204,10 @@ class RatingsByItem {
     }
   }
 
-  const Team& team;
+  const TaskGroup& taskGroup;
   const RatingRows& rows;
   const SparseMatrix<double>& byUser = rows.byUser;
-  const std::size_t size = static_cast<std::size_t>(team.Size());
+  const std::size_t size = static_cast<std::size_t>(taskGroup.Size());
   std::vector<std::uint32_t> owners;  // by item
   std::vector<ForOne> parts = std::vector<ForOne>(size);
   SparseMatrix<double>::Room room;
@@ -213,7 +215,7 @@ class RatingsByItem {
 
 }  // namespace
 
-Status RatingRows::OrderRepeated(WorkerPool& pool) {
+Status RatingRows::OrderRepeated(ThreadPool& pool) {
   constexpr std::size_t kFar = 16;
   const auto isBetter = [](double a, double b) { return std::isnan(b) ? !std::isnan(a) : a > b; };
   return byUser.ChangeEachRow(pool, [&](std::uint32_t, std::span<const std::uint32_t> items,
@@ -234,7 +236,7 @@ Status RatingRows::OrderRepeated(WorkerPool& pool) {
 
 std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_t first) {
   std::vector<Rating> all;
-  AskForRoom(all, byUser.Entries());
+  ReserveMemory(all, byUser.Entries());
   all.reserve(byUser.Entries());
   for (std::uint32_t row = 0; row < byUser.Rows(); ++row) {
     const auto [items, values] = byUser[row];
@@ -243,7 +245,7 @@ std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_
   return all;
 }
 
-Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const {
+Status RatingRows::Without(ThreadPool& pool, std::span<const Rating> some, RatingRows& left) const {
   const auto end = first + byUser.Rows();
   const auto forEachLeft = [&](std::uint32_t user, const SparseRow<double>& row, auto use) {
     auto next = std::ranges::lower_bound(some, first + user, {}, &Rating::row);
@@ -271,7 +273,7 @@ Status RatingRows::Without(WorkerPool& pool, std::span<const Rating> some, Ratin
   return left.heldOut.Make(pool, {&others, 1}, byUser.Rows(), byUser.Columns(), kKeepBoth);
 }
 
-Status RatingRows::Mapped(WorkerPool& pool, const std::function<double(const Rating&)>& value,
+Status RatingRows::Mapped(ThreadPool& pool, const std::function<double(const Rating&)>& value,
                           RatingRows& made) const {
   made.first = first;
   byUser.Copy(made.byUser);
@@ -281,77 +283,77 @@ Status RatingRows::Mapped(WorkerPool& pool, const std::function<double(const Rat
       });
 }
 
-Status RatingRows::MappedByItem(const Team& team, const DealtNumbers& users,
+Status RatingRows::MappedByItem(const TaskGroup& taskGroup, const DistributedNumbers& users,
                                 const std::function<double(const Rating&)>& value,
                                 SparseMatrix<double>& made) const {
-  if (team.IsAlone()) {
+  if (taskGroup.IsAlone()) {
     RatingRows mapped;
-    RETURN_IF_FAILED(Mapped(team.Workers(), value, mapped));
+    RETURN_IF_FAILED(Mapped(taskGroup.Threads(), value, mapped));
     return made = std::move(mapped.byUser), Status();
   }
-  return RatingsByItem(team, *this).Bring(users, value, made);
+  return RatingsByItem(taskGroup, *this).Bring(users, value, made);
 }
 
-Status Ratings::Read(RequestContext& ccx, const Work& work, const RatingColumns& names) {
+Status Ratings::Read(RequestContext& ccx, const VisibleTable& visible, const RatingColumns& names) {
   constexpr std::size_t kMany = std::size_t{1} << 20;
   GroupBy keys;
   const qjVar *user = nullptr, *item = nullptr, *rating = nullptr;
   const Status status = Agreed(ccx, [&]() -> Status {
-    RETURN_IF_FAILED(FindColumn(ccx, work, names.user, user));
-    RETURN_IF_FAILED(FindColumn(ccx, work, names.item, item));
-    RETURN_IF_FAILED(FindNumericColumn(ccx, work, names.rating, rating));
+    RETURN_IF_FAILED(FindColumn(ccx, visible, names.user, user));
+    RETURN_IF_FAILED(FindColumn(ccx, visible, names.item, item));
+    RETURN_IF_FAILED(FindNumericColumn(ccx, visible, names.rating, rating));
     keys.options.keepsMissing = true;
     for (const FormattedColumn& column : FormatColumns({user, item}, {}, true)) {
-      RETURN_IF_FAILED(keys.AddTexts(ccx, work, column));
+      RETURN_IF_FAILED(keys.AddTexts(ccx, visible, column));
     }
     return {};
   });
   RETURN_IF_FAILED(status);
   userNames = {keys.keys[0].width, user->type == qjVar::kNumeric};
   itemNames = {keys.keys[1].width, item->type == qjVar::kNumeric};
-  encoding = work.table->encoding;
-  KeyPairs<double> pairs(ccx.Workers());
+  encoding = visible.table->encoding;
+  KeyPairs<double> pairs(ccx.Threads());
   const PairColumns places{.row = keys.keys[0],
                            .column = keys.keys[1],
                            .value = PlaceOf(*rating),
-                           .dealRows = true,
-                           .owners = DealtTo::All};
-  RETURN_IF_FAILED(pairs.Read(ccx, work, places, GroupsAt::TheirOwner, kKeepBoth));
-  const Team team(ccx.Workers(), &ccx.Grid());
-  return team.Do([&]() -> Status {
+                           .distributeRows = true,
+                           .owners = KeyOwners::All};
+  RETURN_IF_FAILED(pairs.Read(ccx, visible, places, GroupsAt::Owners, kKeepBoth));
+  const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
+  return taskGroup.Do([&]() -> Status {
     users = pairs.rows->TakeAll();
     items = pairs.columns->TakeAll();
-    numbers = pairs.rows->Dealt();
+    numbers = pairs.rows->Distributed();
     rows.first = numbers.First();
     rows.byUser = std::move(pairs.matrix);
     if (rows.byUser.Entries() >= kMany) {  // that memory isn't suitable for the lists of methods
-      GiveBackMemory();
-      GiveBackMemoryOfThread();
+      ReleaseCachedMemory();
+      ReleaseMemoryOfThread();
     }
-    RETURN_IF_FAILED(rows.OrderRepeated(ccx.Workers()));
-    return Describe(team);
+    RETURN_IF_FAILED(rows.OrderRepeated(ccx.Threads()));
+    return Describe(taskGroup);
   });
 }
 
-Status Ratings::Join(const Team& team, const Ratings& first, const Ratings& second) {
+Status Ratings::Join(const TaskGroup& taskGroup, const Ratings& first, const Ratings& second) {
   UnitedUsers both;
   RETURN_IF_FAILED(
-      both.Find(team, {{{&first.users, &first.rows.byUser}, {&second.users, &second.rows.byUser}}}));
+      both.Find(taskGroup, {{{&first.users, &first.rows.byUser}, {&second.users, &second.rows.byUser}}}));
   users = std::move(both.users);
-  numbers = both.dealt;
-  items = Unite(first.items, second.items);
+  numbers = both.distributed;
+  items = Combine(first.items, second.items);
   userNames = {std::max(first.userNames.width, second.userNames.width), first.userNames.areNumbers};
   itemNames = {std::max(first.itemNames.width, second.itemNames.width), first.itemNames.areNumbers};
   encoding = first.encoding;
   std::vector<std::vector<Rating>> lists;
-  RETURN_IF_FAILED(Collect(team.Workers(), first, both.numbers[0], items, lists));
-  RETURN_IF_FAILED(Collect(team.Workers(), second, both.numbers[1], items, lists));
-  RETURN_IF_FAILED(Deal(team, numbers, items.Size(), lists, rows));
-  RETURN_IF_FAILED(rows.OrderRepeated(team.Workers()));
-  return Describe(team);
+  RETURN_IF_FAILED(Collect(taskGroup.Threads(), first, both.numbers[0], items, lists));
+  RETURN_IF_FAILED(Collect(taskGroup.Threads(), second, both.numbers[1], items, lists));
+  RETURN_IF_FAILED(Distribute(taskGroup, numbers, items.Size(), lists, rows));
+  RETURN_IF_FAILED(rows.OrderRepeated(taskGroup.Threads()));
+  return Describe(taskGroup);
 }
 
-Status Ratings::Choose(const Team& team, RatingRows some, Ratings& made) const {
+Status Ratings::Choose(const TaskGroup& taskGroup, RatingRows some, Ratings& made) const {
   made.users = users;
   made.numbers = numbers;
   made.items = items;
@@ -359,34 +361,35 @@ Status Ratings::Choose(const Team& team, RatingRows some, Ratings& made) const {
   made.itemNames = itemNames;
   made.encoding = encoding;
   made.rows = std::move(some);
-  return made.Describe(team);
+  return made.Describe(taskGroup);
 }
 
-Status Ratings::Find(const Team& team, const Ratings& some, RatingRows& found) const {
+Status Ratings::Find(const TaskGroup& taskGroup, const Ratings& some, RatingRows& found) const {
   UnitedUsers both;
-  RETURN_IF_FAILED(both.Find(team, {{{&users, &rows.byUser}, {&some.users}}}));
-  if (both.dealt.Total() != UserCount()) return ZOLT_E_RECOM_METHOD_OUTDATED;  // some users are unknown here
+  RETURN_IF_FAILED(both.Find(taskGroup, {{{&users, &rows.byUser}, {&some.users}}}));
+  if (both.distributed.Total() != UserCount())
+    return ZOLT_E_RECOM_METHOD_OUTDATED;  // some users are unknown here
   std::vector<std::vector<Rating>> lists;
-  RETURN_IF_FAILED(Collect(team.Workers(), some, both.numbers[1], items, lists));
-  return Deal(team, numbers, items.Size(), lists, found);
+  RETURN_IF_FAILED(Collect(taskGroup.Threads(), some, both.numbers[1], items, lists));
+  return Distribute(taskGroup, numbers, items.Size(), lists, found);
 }
 
-Status Ratings::Describe(const Team& team) {
+Status Ratings::Describe(const TaskGroup& taskGroup) {
   struct Sums {
-    PerWorker<std::vector<RatingSum>>* all;
+    PerThread<std::vector<CompensatedSum>>* all;
     AreaVector<RatingMean>* ofUsers;
     std::uint32_t items;
-    std::vector<RatingSum>* ofItems = nullptr;
+    std::vector<CompensatedSum>* ofItems = nullptr;
 
-    void Begin(Worker& thread) {
+    void Begin(PoolThread& thread) {
       ofItems = &all->Of(thread);
       ofItems->resize(items);
     }
     void Add(std::uint32_t user, const SparseRow<double>& row) {
-      RatingSum his;
+      CompensatedSum his;
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         if (std::isnan(row.values[i])) continue;
-        for (RatingSum* const sum : {&his, &(*ofItems)[row.columns[i]]}) {
+        for (CompensatedSum* const sum : {&his, &(*ofItems)[row.columns[i]]}) {
           sum->Add(row.values[i]);
           ++sum->count;
         }
@@ -407,32 +410,32 @@ Status Ratings::Describe(const Team& team) {
       count += other.count;
     }
   } size;
-  PerWorker<std::vector<RatingSum>> found(team.Workers());
+  PerThread<std::vector<CompensatedSum>> found(taskGroup.Threads());
   Sums sums{&found, &ofUsers, items.Size()};
   ofUsers.resize(users.Size());
-  RETURN_IF_FAILED(rows.byUser.Run(team.Workers(), sums));
-  RETURN_IF_FAILED(rows.byUser.Run(team.Workers(), size));
-  std::vector<RatingSum> sumsOfItems(items.Size());
-  found.ForEach([&](const std::vector<RatingSum>& some) {
+  RETURN_IF_FAILED(rows.byUser.Run(taskGroup.Threads(), sums));
+  RETURN_IF_FAILED(rows.byUser.Run(taskGroup.Threads(), size));
+  std::vector<CompensatedSum> sumsOfItems(items.Size());
+  found.ForEach([&](const std::vector<CompensatedSum>& some) {
     for (std::size_t i = 0; i < some.size(); ++i) sumsOfItems[i].Merge(some[i]);
   });
-  RETURN_IF_FAILED(team.Agree());
-  team.Merge(std::span(sumsOfItems));
-  team.Merge(std::span(&size, 1));
+  RETURN_IF_FAILED(taskGroup.Agree());
+  taskGroup.Merge(std::span(sumsOfItems));
+  taskGroup.Merge(std::span(&size, 1));
   count = size.count;
   largest = size.largest;
-  RatingSum sum;
-  for (const RatingSum& item : sumsOfItems) {
+  CompensatedSum sum;
+  for (const CompensatedSum& item : sumsOfItems) {
     ofItems.emplace_back(item);
     sum.Merge(item);
   }
   ofAll = RatingMean(sum);
   if (ofAll.count == 0) ofAll.mean = 0;
-  if (team.IsAlone()) return {};
+  if (taskGroup.IsAlone()) return {};
   const std::string_view name = users.Size() > 0 ? users[0].text : std::string_view();
   const std::vector<char> mine(name.begin(), name.end());
-  RETURN_IF_FAILED(team.Agree());
-  const std::vector<std::vector<char>> all = GatherLists(*team.Grid(), mine);
+  RETURN_IF_FAILED(taskGroup.Agree());
+  const std::vector<std::vector<char>> all = GatherLists(*taskGroup.Grid(), mine);
   for (std::size_t i = 0; i < all.size(); ++i) {
     if (numbers.ends[i] > (i == 0 ? 0 : numbers.ends[i - 1]))
       firstUsers.emplace_back(std::string(all[i].begin(), all[i].end()), i);
@@ -459,42 +462,42 @@ std::uint32_t Ratings::NumberOf(std::string_view name) const {
   return user == TextKeys::kNone ? user : numbers.First() + user;
 }
 
-Status Ratings::FindUsers(const Team& team, std::span<const std::string> names,
+Status Ratings::FindUsers(const TaskGroup& taskGroup, std::span<const std::string> names,
                           std::vector<std::uint32_t>& found) const {
   found.clear();
-  if (team.IsAlone()) {
+  if (taskGroup.IsAlone()) {
     for (const std::string& name : names) found.push_back(NumberOf(name));
     return {};
   }
-  const auto size = static_cast<std::size_t>(team.Size());
-  std::vector<std::vector<std::byte>> questions(size);
+  const auto size = static_cast<std::size_t>(taskGroup.Size());
+  std::vector<std::vector<std::byte>> queries(size);
   for (const std::string& name : names) {
-    AppendName(questions[found.emplace_back(OwnerOf(name))], name);
+    AppendName(queries[found.emplace_back(OwnerOf(name))], name);
   }
-  RETURN_IF_FAILED(team.Agree());
-  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), questions));
-  std::vector<std::vector<std::uint32_t>> answers(size);
+  RETURN_IF_FAILED(taskGroup.Agree());
+  RETURN_IF_FAILED(ExchangeLists(*taskGroup.Grid(), queries));
+  std::vector<std::vector<std::uint32_t>> results(size);
   for (std::size_t i = 0; i < size; ++i) {
-    ForNames(questions[i], [&](std::string_view name) { answers[i].push_back(NumberOf(name)); });
+    ForNames(queries[i], [&](std::string_view name) { results[i].push_back(NumberOf(name)); });
   }
-  RETURN_IF_FAILED(team.Agree());
-  RETURN_IF_FAILED(ExchangeLists(*team.Grid(), answers));
+  RETURN_IF_FAILED(taskGroup.Agree());
+  RETURN_IF_FAILED(ExchangeLists(*taskGroup.Grid(), results));
   std::vector<std::size_t> next(size);
-  for (std::uint32_t& user : found) user = answers[user].at(next[user]++);  // contains the owner until now
+  for (std::uint32_t& user : found) user = results[user].at(next[user]++);  // contains the owner until now
   return {};
 }
 
-Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own) {
-  if (!team.IsAlone()) {
-    SharedKeys keys(team.Workers());
-    RETURN_IF_FAILED(
-        team.Workers().Run(1, [&](Worker& thread) { return keys.Of(thread) = std::move(names), Status(); }));
-    RETURN_IF_FAILED(team.Agree());
-    RETURN_IF_FAILED(keys.Deal(*team.Grid()));
+Status DistributeNames(const TaskGroup& taskGroup, TextKeys names, std::vector<std::string>& own) {
+  if (!taskGroup.IsAlone()) {
+    SharedKeys keys(taskGroup.Threads());
+    RETURN_IF_FAILED(taskGroup.Threads().Run(
+        1, [&](PoolThread& thread) { return keys.Of(thread) = std::move(names), Status(); }));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    RETURN_IF_FAILED(keys.Distribute(*taskGroup.Grid()));
     names = keys.TakeAll();
   }
   own.clear();
-  AskForRoom(own, names.Size());
+  ReserveMemory(own, names.Size());
   own.reserve(names.Size());
   for (std::uint32_t i = 0; i < names.Size(); ++i) own.emplace_back(names[i].text);
   std::ranges::sort(own);
@@ -502,23 +505,24 @@ Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own
 }
 
 // Equal names are sent to the same process, chosen by hash.
-Status CountTogether(const Team& team, const TextKeys& some, const TextKeys& others, std::uint32_t& count) {
-  const auto size = static_cast<std::size_t>(team.Size());
-  std::vector<std::vector<std::byte>> letters(size);
+Status CountTogether(const TaskGroup& taskGroup, const TextKeys& some, const TextKeys& others,
+                     std::uint32_t& count) {
+  const auto size = static_cast<std::size_t>(taskGroup.Size());
+  std::vector<std::vector<std::byte>> messages(size);
   Effort effort;
   for (const TextKeys* const names : {&some, &others}) {
     for (std::uint32_t i = 0; i < names->Size(); ++i, effort.Spend(5)) {
-      AppendName(letters[(HashOfKey((*names)[i].text, 0) >> 32) * size >> 32], (*names)[i].text);
+      AppendName(messages[(HashOfKey((*names)[i].text, 0) >> 32) * size >> 32], (*names)[i].text);
     }
   }
-  RETURN_IF_FAILED(team.Agree());
-  if (!team.IsAlone()) RETURN_IF_FAILED(ExchangeLists(*team.Grid(), letters));
+  RETURN_IF_FAILED(taskGroup.Agree());
+  if (!taskGroup.IsAlone()) RETURN_IF_FAILED(ExchangeLists(*taskGroup.Grid(), messages));
   TextKeys all;
-  for (const std::vector<std::byte>& letter : letters) {
-    ForNames(letter, [&](std::string_view name) { all.FindOrAdd({name}), effort.Spend(10); });
+  for (const std::vector<std::byte>& message : messages) {
+    ForNames(message, [&](std::string_view name) { all.FindOrAdd({name}), effort.Spend(10); });
   }
-  RETURN_IF_FAILED(team.Agree());
-  const std::size_t total = team.BeginsOf(all.Size()).back();
+  RETURN_IF_FAILED(taskGroup.Agree());
+  const std::size_t total = taskGroup.BeginsOf(all.Size()).back();
   count = static_cast<std::uint32_t>(total);
   return total < TextKeys::kNone ? Status() : ZOLT_E_NO_MEMORY;
 }

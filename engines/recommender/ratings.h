@@ -19,12 +19,12 @@
 #include <utility>
 #include <vector>
 
-#include "groups/shared_keys.h"
-#include "groups/sparse_matrix.h"
 #include "groups/text_keys.h"
 #include "host/api/missing.h"
 #include "request/request.h"
-#include "scan/team.h"
+#include "scan/task_group.h"
+#include "sparse/shared_keys.h"
+#include "sparse/sparse_matrix.h"
 
 namespace zolt {
 
@@ -44,25 +44,26 @@ struct RatingRows {
   SparseRow<double> operator[](std::uint32_t user) const { return byUser[user - first]; }
 
   // Sorts repeated ratings, since rows may arrive in any order from any process.
-  Status OrderRepeated(WorkerPool& pool);
+  Status OrderRepeated(ThreadPool& pool);
   // Returns the other ratings. `some` must be sorted by user and item; all ratings of such a pair are
   // excluded.
-  Status Without(WorkerPool& pool, std::span<const Rating> some, RatingRows& left) const;
+  Status Without(ThreadPool& pool, std::span<const Rating> some, RatingRows& left) const;
   // Returns the matrix with transformed values.
-  Status Mapped(WorkerPool& pool, const std::function<double(const Rating&)>& value, RatingRows& made) const;
+  Status Mapped(ThreadPool& pool, const std::function<double(const Rating&)>& value, RatingRows& made) const;
   // The same for all users, restricted to this process's items. Must be called within a step of the team.
-  Status MappedByItem(const Team& team, const DealtNumbers& users,
+  Status MappedByItem(const TaskGroup& taskGroup, const DistributedNumbers& users,
                       const std::function<double(const Rating&)>& value, SparseMatrix<double>& made) const;
 };
 
 // The items that a process predicts, ascending. Short runs of items are assigned in turn, so that each
 // process gets its part of the popular ones.
-class OwnItems {
+class LocalItems {
  public:
   static constexpr std::uint32_t kInARow = 8;
 
-  OwnItems(const Team& team, std::uint32_t items)
-      : rank(static_cast<std::uint32_t>(team.Rank())), size(static_cast<std::uint32_t>(team.Size())) {
+  LocalItems(const TaskGroup& taskGroup, std::uint32_t items)
+      : rank(static_cast<std::uint32_t>(taskGroup.Rank())),
+        size(static_cast<std::uint32_t>(taskGroup.Size())) {
     for (std::uint32_t item = 0; item < items; ++item) {
       if (Has(item)) all.push_back(item);
     }
@@ -82,7 +83,7 @@ class OwnItems {
 };
 
 // Compensated summation, so that the order of numbers doesn't matter.
-struct RatingSum {
+struct CompensatedSum {
   double count = 0, sum = 0, rest = 0;
 
   void Add(double number) {
@@ -90,7 +91,7 @@ struct RatingSum {
     rest += (sum - (next - added)) + (number - added);
     sum = next;
   }
-  void Merge(const RatingSum& other) {
+  void Merge(const CompensatedSum& other) {
     Add(other.sum);
     rest += other.rest;
     count += other.count;
@@ -102,7 +103,7 @@ struct RatingMean {
   double count = 0, mean = kMissing;
 
   RatingMean() = default;
-  explicit RatingMean(const RatingSum& of)
+  explicit RatingMean(const CompensatedSum& of)
       : count(of.count), mean(of.count > 0 ? of.Total() / of.count : kMissing) {}
 };
 
@@ -123,16 +124,16 @@ struct NameForm {
 
 struct Ratings {
   // Collective.
-  Status Read(RequestContext& ccx, const Work& work, const RatingColumns& names);
+  Status Read(RequestContext& ccx, const VisibleTable& visible, const RatingColumns& names);
 
   // The following functions are steps of a team. Joins the ratings of two tables.
-  Status Join(const Team& team, const Ratings& first, const Ratings& second);
+  Status Join(const TaskGroup& taskGroup, const Ratings& first, const Ratings& second);
   // Returns the same users and items with a part of the ratings.
-  Status Choose(const Team& team, RatingRows some, Ratings& made) const;
+  Status Choose(const TaskGroup& taskGroup, RatingRows some, Ratings& made) const;
   // Converts ratings that were read separately to the user and item numbers used here.
-  Status Find(const Team& team, const Ratings& some, RatingRows& found) const;
+  Status Find(const TaskGroup& taskGroup, const Ratings& some, RatingRows& found) const;
   // Finds the numbers of the users that this process asks for; TextKeys::kNone if a user is unknown.
-  Status FindUsers(const Team& team, std::span<const std::string> names,
+  Status FindUsers(const TaskGroup& taskGroup, std::span<const std::string> names,
                    std::vector<std::uint32_t>& numbers) const;
 
   // Converts a user name given by a client to its stored form.
@@ -143,7 +144,7 @@ struct Ratings {
   double MeanOf(std::uint32_t user) const { return ofUsers[user - numbers.First()].mean; }
 
   TextKeys users;  // of this process
-  DealtNumbers numbers;
+  DistributedNumbers numbers;
   TextKeys items;
   NameForm userNames, itemNames;
   const Transcoder* encoding = nullptr;  // of the texts
@@ -154,7 +155,7 @@ struct Ratings {
   double largest = 0;  // largest absolute value
 
  private:
-  Status Describe(const Team& team);
+  Status Describe(const TaskGroup& taskGroup);
   std::size_t OwnerOf(std::string_view name) const;
   std::uint32_t NumberOf(std::string_view name) const;  // of a user of this process
 
@@ -167,10 +168,11 @@ std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_
 
 // Distributes the distinct names of all processes evenly over those that have rows, in ascending order. Must
 // be called within a step of the team.
-Status DealNames(const Team& team, TextKeys names, std::vector<std::string>& own);
+Status DistributeNames(const TaskGroup& taskGroup, TextKeys names, std::vector<std::string>& own);
 
 // Returns the number of distinct users in both lists, which are distributed. Must be called within a step of
 // the team.
-Status CountTogether(const Team& team, const TextKeys& some, const TextKeys& others, std::uint32_t& count);
+Status CountTogether(const TaskGroup& taskGroup, const TextKeys& some, const TextKeys& others,
+                     std::uint32_t& count);
 
 }  // namespace zolt

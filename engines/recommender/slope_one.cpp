@@ -24,7 +24,7 @@ struct alignas(kLaneBytes) Differences {
   Lanes counts, sums;
 };
 
-ZOLT_CLONES void AddUp(const Differences* all, const Voice* voices, std::size_t count, float* told) {
+ZOLT_CLONES void AddUp(const Differences* all, const RatedItem* voices, std::size_t count, float* predicted) {
   Lanes products{}, sums{}, counts{};
   for (std::size_t i = 0; i < count; ++i) {
     const Differences& its = all[voices[i].place];
@@ -33,7 +33,7 @@ ZOLT_CLONES void AddUp(const Differences* all, const Voice* voices, std::size_t 
     counts += its.counts;
   }
   const Lanes means = (products + sums) / counts;
-  for (std::size_t lane = 0; lane < kLanes; ++lane) told[lane] = counts[lane] > 0 ? means[lane] : 0;
+  for (std::size_t lane = 0; lane < kLanes; ++lane) predicted[lane] = counts[lane] > 0 ? means[lane] : 0;
 }
 
 // The smallest unit of ratings, such as tenths. In these units all sums are exact, so that equally good items
@@ -63,7 +63,7 @@ class SlopeOne final : public RecommenderMethod {
  public:
   explicit SlopeOne(SharedRatings all) : RecommenderMethod(std::move(all)) {}
 
-  Status Build(const Team& team, const RatingRows& known) {
+  Status Build(const TaskGroup& taskGroup, const RatingRows& known) {
     struct Sums {
       double sum = 0;
       std::int32_t count = 0;
@@ -73,11 +73,11 @@ class SlopeOne final : public RecommenderMethod {
       ++sums.count;
     };
     Units found;
-    RETURN_IF_FAILED(ratings->rows.byUser.Run(team.Workers(), found));
-    RETURN_IF_FAILED(team.Agree());
-    team.Merge(std::span(&found, 1));
+    RETURN_IF_FAILED(ratings->rows.byUser.Run(taskGroup.Threads(), found));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.Merge(std::span(&found, 1));
     units = found.Of1();
-    return differences.Build<Sums>(team, known, add, [&](std::size_t, std::size_t, const Sums& sums) {
+    return differences.Build<Sums>(taskGroup, known, add, [&](std::size_t, std::size_t, const Sums& sums) {
       return Difference{static_cast<float>(InUnits(sums.sum)), sums.count};
     });
   }
@@ -90,27 +90,27 @@ class SlopeOne final : public RecommenderMethod {
       return Predict(user, values, item, [&](std::uint32_t rated) { return differences(item, rated); });
     });
   }
-  Status PredictKnown(const Team& team, const RatingRows& known,
+  Status PredictKnown(const TaskGroup& taskGroup, const RatingRows& known,
                       std::vector<double>& predicted) const override {
-    if (!team.IsAlone()) return RecommenderMethod::PredictKnown(team, known, predicted);
+    if (!taskGroup.IsAlone()) return RecommenderMethod::PredictKnown(taskGroup, known, predicted);
     const auto predict = [this, values = std::vector<double>()](const Profile& user, std::uint32_t item,
                                                                 auto of) mutable {
       values.resize(user.values.size());
       std::ranges::transform(user.values, values.begin(), [&](double value) { return InUnits(value); });
       return Predict(user, values, item, of);
     };
-    return PredictByPairs(team.Workers(), differences, *ratings, known.byUser, predict, predicted);
+    return PredictByPairs(taskGroup.Threads(), differences, *ratings, known.byUser, predict, predicted);
   }
 
-  bool HasGlance() const override { return true; }
-  Status LookAt(WorkerPool& pool, std::span<const Profile> users, const OwnItems& mine,
-                Glance& seen) const override {
-    return GlanceAtPairs(pool, *ratings, users, mine, Listener{differences, units.value_or(1)}, seen);
+  bool HasApproximation() const override { return true; }
+  Status PredictApproximately(ThreadPool& pool, std::span<const Profile> users, const LocalItems& mine,
+                              ApproximateRatings& seen) const override {
+    return ApproximateByPairs(pool, *ratings, users, mine, Listener{differences, units.value_or(1)}, seen);
   }
 
-  Status LearnAnew(const Team& team, SharedRatings others, const RatingRows& known,
-                   SharedMethod& made) const override {
-    return BuildSlopeOne(team, std::move(others), known, made);
+  Status Rebuild(const TaskGroup& taskGroup, SharedRatings others, const RatingRows& known,
+                 SharedMethod& made) const override {
+    return BuildSlopeOne(taskGroup, std::move(others), known, made);
   }
 
   void Describe(const Tell& tell) const override {
@@ -135,8 +135,8 @@ class SlopeOne final : public RecommenderMethod {
         }
       });
     }
-    void Tell(const Profile&, std::span<const Voice> voices, float* told) const {
-      AddUp(rows.data(), voices.data(), voices.size(), told);
+    void Tell(const Profile&, std::span<const RatedItem> voices, float* predicted) const {
+      AddUp(rows.data(), voices.data(), voices.size(), predicted);
     }
   };
 
@@ -163,9 +163,10 @@ class SlopeOne final : public RecommenderMethod {
 
 }  // namespace
 
-Status BuildSlopeOne(const Team& team, SharedRatings ratings, const RatingRows& known, SharedMethod& built) {
+Status BuildSlopeOne(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
+                     SharedMethod& built) {
   auto made = std::make_shared<SlopeOne>(std::move(ratings));
-  RETURN_IF_FAILED(made->Build(team, known));
+  RETURN_IF_FAILED(made->Build(taskGroup, known));
   built = std::move(made);
   return {};
 }

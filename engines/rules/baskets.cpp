@@ -20,7 +20,7 @@ Weight WeightOf(double frequency, double value) {
 constexpr auto kKeepBoth = [](auto&, const auto&) { return false; };
 
 template <typename Value>
-Status ReadInOrder(Communicator& grid, WorkerPool& pool, const RowSource& rows, Baskets& found,
+Status ReadInOrder(Communicator& grid, ThreadPool& pool, const RowSource& rows, Baskets& found,
                    SparseMatrix<Value>& made) {
   const BasketColumns& columns = found.columns;
   KeyPairs<Value> pairs(pool);
@@ -29,8 +29,8 @@ Status ReadInOrder(Communicator& grid, WorkerPool& pool, const RowSource& rows, 
       columns.Read(some, values, numbers);
     };
   }
-  const PairColumns places{.row = columns.basket, .column = columns.item, .dealRows = true};
-  RETURN_IF_FAILED(pairs.Read(grid, rows, places, GroupsAt::TheirOwner, kKeepBoth));
+  const PairColumns places{.row = columns.basket, .column = columns.item, .distributeRows = true};
+  RETURN_IF_FAILED(pairs.Read(grid, rows, places, GroupsAt::Owners, kKeepBoth));
   found.names = std::move(pairs.rows);
   found.items = std::move(pairs.columns);
   made = std::move(pairs.matrix);
@@ -121,12 +121,12 @@ Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
     std::uint32_t rows = 0, baskets = 0;
   };
   struct Sizes {
-    PerWorker<std::vector<OfItem>>* all;
+    PerThread<std::vector<OfItem>>* all;
     std::uint32_t items;
     std::vector<OfItem>* found = nullptr;
     std::int64_t count = 0, longest = 0;
 
-    void Begin(Worker& thread) {
+    void Begin(PoolThread& thread) {
       found = &all->Of(thread);
       found->resize(items);
     }
@@ -144,7 +144,7 @@ Status Baskets::Measure(Communicator& grid, const SparseMatrix<Value>& its) {
       longest = std::max(longest, other.longest);
     }
   };
-  PerWorker<std::vector<OfItem>> found(pool);
+  PerThread<std::vector<OfItem>> found(pool);
   Sizes sizes{&found, its.Columns()};
   const Status status = Agreed(grid, [&] {
     RETURN_IF_FAILED(its.Run(pool, sizes));

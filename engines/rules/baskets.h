@@ -11,8 +11,8 @@
 #include <optional>
 #include <variant>
 
-#include "groups/key_pairs.h"
 #include "host/api/missing.h"
+#include "sparse/key_pairs.h"
 
 namespace zolt {
 
@@ -41,9 +41,9 @@ enum WeightSet { kItemsetWeight, kSequenceWeight, kRuleWeight, kWeightSets };
 using Weights = std::array<Weight, kWeightSets>;
 
 struct WeightColumns {
-  std::optional<ValuePlace> frequency{}, value{};  // without a value there is no weight
-  Combining ofItems = Combining::Sum;              // aggregates the weights of a set's items in a basket
-  Combining ofBaskets = Combining::Sum;            // aggregates over the baskets
+  std::optional<ValueLocation> frequency{}, value{};  // without a value there is no weight
+  Combining ofItems = Combining::Sum;                 // aggregates the weights of a set's items in a basket
+  Combining ofBaskets = Combining::Sum;               // aggregates over the baskets
 };
 
 // The time of a row, beside its item.
@@ -56,7 +56,7 @@ struct Purchase : PurchaseTime {
 
 struct BasketColumns {
   KeyColumn basket, item;
-  std::optional<ValuePlace> time{};
+  std::optional<ValueLocation> time{};
   bool skipsMissingTimes = false;
   std::array<WeightColumns, kWeightSets> weights{};
 
@@ -68,7 +68,7 @@ struct BasketColumns {
 
 class Baskets {
  public:
-  explicit Baskets(WorkerPool& threads) : pool(threads) {}
+  explicit Baskets(ThreadPool& threads) : pool(threads) {}
 
   // Each process gets whole baskets. If neither names nor weights are wanted, the coordinator gets some, too.
   // Collective.
@@ -97,7 +97,7 @@ class Baskets {
   template <typename Value>
   Status Measure(Communicator& grid, const SparseMatrix<Value>& its);
 
-  WorkerPool& pool;
+  ThreadPool& pool;
 };
 
 }  // namespace zolt

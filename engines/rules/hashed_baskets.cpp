@@ -57,7 +57,7 @@ class BasketKeys {
 
 // Serialized form of a buffered row: its item, its value, the length of its key and the key.
 template <typename Value>
-struct WaitingPurchase {
+struct BufferedPurchase {
   static constexpr std::size_t kOfValue = std::is_empty_v<Value> ? 0 : sizeof(Value);
   static constexpr std::size_t kHead = sizeof(std::uint32_t) + kOfValue + 1;
   static constexpr std::uint8_t kAsBefore = 254;  // instead of a length: same key as the row before
@@ -81,8 +81,8 @@ struct WaitingPurchase {
     if (length >= kAsBefore) std::memcpy(std::exchange(to, to + sizeof length), &length, sizeof length);
     std::ranges::copy(std::as_bytes(std::span(key)), to);
   }
-  static WaitingPurchase At(const std::byte* from) {
-    WaitingPurchase row{};
+  static BufferedPurchase At(const std::byte* from) {
+    BufferedPurchase row{};
     std::memcpy(&row.item, from, sizeof row.item);
     if constexpr (kOfValue > 0) std::memcpy(&row.value, from + sizeof row.item, kOfValue);
     auto length = static_cast<std::uint32_t>(from[kHead - 1]);
@@ -96,7 +96,7 @@ struct WaitingPurchase {
 
 // Buffered rows of one thread: for each partition strips that never move. They are allocated from sheets of
 // huge pages, which the search reuses later.
-class WaitingPurchases {
+class BufferedPurchases {
  public:
   using Strip = std::span<std::byte>;
   struct List {
@@ -110,7 +110,7 @@ class WaitingPurchases {
     }
   };
 
-  explicit WaitingPurchases(std::size_t partitions) : lists(partitions) {}
+  explicit BufferedPurchases(std::size_t partitions) : lists(partitions) {}
 
   std::byte* Add(List& list, std::size_t length) {
     if (length > list.left) AddStrip(list, length);
@@ -149,15 +149,15 @@ class BasketPacker {
   using Room = typename SparseMatrix<Value>::Room;
 
   // Writes the baskets to `room` from `begin` on. Returns the number of rows of each.
-  std::vector<std::uint32_t> Pack(std::span<const PartitionMail::Bytes> letters, std::size_t rows,
+  std::vector<std::uint32_t> Pack(std::span<const PartitionExchange::Bytes> messages, std::size_t rows,
                                   const Room& room, std::size_t begin) {
     for (AreaVector<Entry>* const each : {&found, &sorted}) {
       if (rows <= each->capacity()) continue;
-      AskForRoom(*each, rows);
+      ReserveMemory(*each, rows);
       each->reserve(rows * 9 / 8);  // the next partitions are about as large
     }
     found.clear();
-    std::vector<std::uint32_t> sizes = Number(letters);
+    std::vector<std::uint32_t> sizes = Number(messages);
     ends.assign(sizes.size() + 1, 0);
     std::inclusive_scan(sizes.begin(), sizes.end(), ends.begin() + 1, std::plus(), std::size_t{0});
     sorted.resize(rows);
@@ -173,13 +173,13 @@ class BasketPacker {
  private:
   using Entry = SparseEntry<Value>;
 
-  std::vector<std::uint32_t> Number(std::span<const PartitionMail::Bytes> letters) {
+  std::vector<std::uint32_t> Number(std::span<const PartitionExchange::Bytes> messages) {
     TextKeys known;
     std::uint32_t basket = 0;
-    for (const PartitionMail::Bytes letter : letters) {
-      effort.Spend(letter.size() / 4);
-      for (std::size_t at = 0; at < letter.size();) {
-        const auto row = WaitingPurchase<Value>::At(&letter[at]);
+    for (const PartitionExchange::Bytes message : messages) {
+      effort.Spend(message.size() / 4);
+      for (std::size_t at = 0; at < message.size();) {
+        const auto row = BufferedPurchase<Value>::At(&message[at]);
         if (!row.isAsBefore) basket = known.FindOrAdd({row.key});
         found.push_back({basket, row.item, row.value});
         at += row.Size();
@@ -198,7 +198,7 @@ class BasketPacker {
 template <typename Value>
 class HashedBaskets {
  public:
-  HashedBaskets(Communicator& itsGrid, WorkerPool& threads, const BasketColumns& itsColumns,
+  HashedBaskets(Communicator& itsGrid, ThreadPool& threads, const BasketColumns& itsColumns,
                 SharedKeys& allItems)
       : grid(itsGrid), pool(threads), columns(itsColumns), items(allItems) {}
 
@@ -215,7 +215,7 @@ class HashedBaskets {
   }
 
  private:
-  using Row = WaitingPurchase<Value>;
+  using Row = BufferedPurchase<Value>;
   static constexpr std::size_t kPartitions = 256;  // at least
 
   struct Finder {  // of one thread
@@ -225,36 +225,36 @@ class HashedBaskets {
   };
   struct Pass {
     HashedBaskets* whole;
-    PerWorker<Finder>* finders;
-    const Worker* thread = nullptr;
+    PerThread<Finder>* finders;
+    const PoolThread* thread = nullptr;
 
-    void Begin(const Worker& reader) { thread = &reader; }
+    void Begin(const PoolThread& reader) { thread = &reader; }
     void Add(const SelectedRows& rows) { whole->Keep(rows, finders->Of(*thread, whole->columns), *thread); }
     void Merge(const Pass&) {}
   };
 
   Status Scan(const RowSource& rows) {
-    waiting.assign(pool.Size(), WaitingPurchases(partitions));
-    PerWorker<Finder> finders(pool);  // large, and not needed after the scan
+    waiting.assign(pool.Size(), BufferedPurchases(partitions));
+    PerThread<Finder> finders(pool);  // large, and not needed after the scan
     Pass pass{this, &finders};
     RETURN_IF_FAILED(RowScan(pool, rows).Run(pass));
     counts.resize(partitions);
-    for (const WaitingPurchases& its : waiting) {
+    for (const BufferedPurchases& its : waiting) {
       for (std::size_t i = 0; i < partitions; ++i) counts[i] += static_cast<double>(its.lists[i].rows);
       bytes += its.bytes;
     }
     return {};
   }
 
-  void Keep(const SelectedRows& rows, Finder& finder, const Worker& thread) {
+  void Keep(const SelectedRows& rows, Finder& finder, const PoolThread& thread) {
     std::string_view keys[SelectedRows::kMost];
     std::uint32_t numbers[SelectedRows::kMost];
     Value values[SelectedRows::kMost];
     finder.items.Find(rows, items.Of(thread), numbers);
     finder.baskets.Find(rows, keys, numbers);
     if constexpr (!std::is_empty_v<Value>) columns.Read(rows, values, numbers);
-    WaitingPurchases& mine = waiting[thread.Index()];
-    WaitingPurchases::List* list = nullptr;  // of the row before
+    BufferedPurchases& mine = waiting[thread.Index()];
+    BufferedPurchases::List* list = nullptr;  // of the row before
     std::string_view before;
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (numbers[i] == TextKeys::kNone) continue;
@@ -285,13 +285,13 @@ class HashedBaskets {
   }
 
   Status Bring(std::size_t first, std::size_t count) {
-    PartitionMail mail;
+    PartitionExchange mail;
     RETURN_IF_FAILED(Agreed(grid, [&] { return Post(first, count, mail); }));
     RETURN_IF_FAILED(mail.Exchange(grid, partitions));
     return Agreed(grid, [&] {
       std::vector<std::vector<std::uint32_t>> sizes(count);  // of the baskets of each partition
       std::atomic<std::size_t> next = first;
-      RETURN_IF_FAILED(pool.Run(ThreadsFor(begins[first + count] - begins[first]), [&](Worker& thread) {
+      RETURN_IF_FAILED(pool.Run(ThreadsFor(begins[first + count] - begins[first]), [&](PoolThread& thread) {
         for (std::size_t i; (i = next++) < first + count && !thread.MustStop();) {
           if (mail.in[i].empty()) continue;
           sizes[i - first] = packers.Of(thread).Pack(mail.in[i], begins[i + 1] - begins[i], room, begins[i]);
@@ -307,35 +307,35 @@ class HashedBaskets {
   }
 
   // Puts all rows of a partition into one letter, with the item numbers that all processes share.
-  Status Post(std::size_t first, std::size_t count, PartitionMail& mail) {
-    std::vector<std::vector<std::byte>> letters(count);
+  Status Post(std::size_t first, std::size_t count, PartitionExchange& mail) {
+    std::vector<std::vector<std::byte>> messages(count);
     RETURN_IF_FAILED(RunJobs(pool, count, ThreadsFor(bytes / Row::kHead), [&](std::size_t i) {
-      std::vector<std::byte>& letter = letters[i];
+      std::vector<std::byte>& message = messages[i];
       std::size_t size = 0;
-      for (WaitingPurchases& its : waiting) {
-        for (const WaitingPurchases::Strip some : its.lists[first + i].End()) size += some.size();
+      for (BufferedPurchases& its : waiting) {
+        for (const BufferedPurchases::Strip some : its.lists[first + i].End()) size += some.size();
       }
-      AskForRoom(letter, size);
-      letter.reserve(size);
+      ReserveMemory(message, size);
+      message.reserve(size);
       for (std::size_t thread = 0; thread < waiting.size(); ++thread) {
-        for (const WaitingPurchases::Strip some : waiting[thread].lists[first + i].strips) {
-          letter.insert(letter.end(), some.begin(), some.end());
-          Rename(std::span(letter).last(some.size()), items.NumbersOf(thread));
+        for (const BufferedPurchases::Strip some : waiting[thread].lists[first + i].strips) {
+          message.insert(message.end(), some.begin(), some.end());
+          Rename(std::span(message).last(some.size()), items.NumbersOf(thread));
         }
       }
       return Status();
     }));
     mail.out.resize(processes);
     for (std::size_t i = 0; i < count; ++i) {
-      if (letters[i].empty()) continue;
-      mail.out[(first + i) % processes].push_back({first + i, std::move(letters[i])});
+      if (messages[i].empty()) continue;
+      mail.out[(first + i) % processes].push_back({first + i, std::move(messages[i])});
     }
     return {};
   }
-  static void Rename(std::span<std::byte> letter, std::span<const std::uint32_t> numbers) {
-    for (std::size_t at = 0; at < letter.size();) {
-      const Row row = Row::At(&letter[at]);
-      std::memcpy(&letter[at], &numbers[row.item], sizeof row.item);
+  static void Rename(std::span<std::byte> message, std::span<const std::uint32_t> numbers) {
+    for (std::size_t at = 0; at < message.size();) {
+      const Row row = Row::At(&message[at]);
+      std::memcpy(&message[at], &numbers[row.item], sizeof row.item);
       at += row.Size();
     }
   }
@@ -347,7 +347,7 @@ class HashedBaskets {
     if (count > TextKeys::kNone) return ZOLT_E_NO_MEMORY;
     if (count > ends.capacity()) {
       const std::size_t expected = count * partitions / done * 9 / 8;
-      AskForRoom(ends, expected);
+      ReserveMemory(ends, expected);
       ends.reserve(expected);
     }
     for (const std::vector<std::uint32_t>& its : sizes) {
@@ -357,32 +357,32 @@ class HashedBaskets {
   }
 
   Communicator& grid;
-  WorkerPool& pool;
+  ThreadPool& pool;
   const BasketColumns& columns;
   SharedKeys& items;
   const std::size_t processes = static_cast<std::size_t>(grid.Size());
   const std::size_t partitions = (kPartitions + processes - 1) / processes *
                                  processes;  // process i owns each partition p with p % processes == i
 
-  std::vector<WaitingPurchases> waiting;  // by thread
-  std::size_t bytes = 0;                  // of these
-  std::vector<double> counts;             // number of rows of each partition
-  std::vector<std::size_t> begins;        // of the partitions of this process, in its matrix
+  std::vector<BufferedPurchases> waiting;  // by thread
+  std::size_t bytes = 0;                   // of these
+  std::vector<double> counts;              // number of rows of each partition
+  std::vector<std::size_t> begins;         // of the partitions of this process, in its matrix
   typename SparseMatrix<Value>::Room room;
   AreaVector<std::size_t> ends{0};  // of its baskets there
-  PerWorker<BasketPacker<Value>> packers{pool};
+  PerThread<BasketPacker<Value>> packers{pool};
 };
 
 }  // namespace
 
 template <typename Value>
-Status ReadByHash(Communicator& grid, WorkerPool& pool, const RowSource& rows, const BasketColumns& columns,
+Status ReadByHash(Communicator& grid, ThreadPool& pool, const RowSource& rows, const BasketColumns& columns,
                   SharedKeys& items, SparseMatrix<Value>& made) {
   return HashedBaskets<Value>(grid, pool, columns, items).Read(rows, made);
 }
-template Status ReadByHash(Communicator&, WorkerPool&, const RowSource&, const BasketColumns&, SharedKeys&,
+template Status ReadByHash(Communicator&, ThreadPool&, const RowSource&, const BasketColumns&, SharedKeys&,
                            SparseMatrix<NoValue>&);
-template Status ReadByHash(Communicator&, WorkerPool&, const RowSource&, const BasketColumns&, SharedKeys&,
+template Status ReadByHash(Communicator&, ThreadPool&, const RowSource&, const BasketColumns&, SharedKeys&,
                            SparseMatrix<PurchaseTime>&);
 
 }  // namespace zolt

@@ -10,7 +10,7 @@ namespace zolt {
 
 // Finds the items, and creates a matrix with a row for each basket of this process. Collective.
 template <typename Value>
-Status ReadByHash(Communicator& grid, WorkerPool& pool, const RowSource& rows, const BasketColumns& columns,
+Status ReadByHash(Communicator& grid, ThreadPool& pool, const RowSource& rows, const BasketColumns& columns,
                   SharedKeys& items, SparseMatrix<Value>& made);
 
 }  // namespace zolt

@@ -8,7 +8,7 @@
 #include <functional>
 #include <numeric>
 
-#include "engines/rules/dealt_baskets.h"
+#include "engines/rules/distributed_baskets.h"
 #include "engines/rules/shared_search.h"
 #include "host/api/clones.h"
 
@@ -33,7 +33,7 @@ struct BasketEntry {
 template <typename Value>
 struct FrequentBaskets {
   std::vector<std::uint32_t> items;  // numbers that other code uses
-  DealtBaskets<BasketEntry<Value>> dealt;
+  DistributedBaskets<BasketEntry<Value>> distributed;
 };
 
 // Finds all frequent sets that begin with a given item. Not thread-safe.
@@ -47,17 +47,18 @@ class Search {
   Search(const FrequentBaskets<Value>& itsBaskets, const BasketColumns& itsColumns, std::uint32_t itsLeast,
          std::uint32_t itsMost)
       : baskets(itsBaskets),
-        entries(baskets.dealt.All()),
+        entries(baskets.distributed.All()),
         columns(itsColumns),
         least(itsLeast),
         mostItems(itsMost),
         counts(baskets.items.size()) {}
 
-  void Run(std::uint32_t first, Findings& findings) {
+  void Run(std::uint32_t first, FrequentPatterns& findings) {
     found = &findings;
     places.clear();
-    AskForRoom(places, baskets.dealt.PlacesOf(first).size());
-    for (const std::uint32_t at : baskets.dealt.PlacesOf(first)) places.push_back({at, entries[at].weights});
+    ReserveMemory(places, baskets.distributed.PlacesOf(first).size());
+    for (const std::uint32_t at : baskets.distributed.PlacesOf(first))
+      places.push_back({at, entries[at].weights});
     open.assign(1, {1, first, 0, places.size()});
     while (!open.empty()) {
       const Set set = open.back();
@@ -148,7 +149,7 @@ class Search {
       open.push_back({set.size + 1, *item, end, end + counts[*item]});
       end = open.back().end;
     }
-    AskForRoom(places, end);
+    ReserveMemory(places, end);
     places.resize(end);
     ends.resize(counts.size());
     for (std::size_t i = 0; i < seen.size(); ++i) {
@@ -170,8 +171,8 @@ class Search {
   const std::span<const BasketEntry<Value>> entries;
   const BasketColumns& columns;
   const std::uint32_t least, mostItems;
-  Findings* found = nullptr;
-  GrowingLists lists;
+  FrequentPatterns* found = nullptr;
+  CheckedAppender lists;
   std::vector<std::uint32_t> counts;  // by item; 0 between two sets
   std::vector<std::size_t> ends;      // end of the places filled so far, by item
   std::vector<std::uint32_t> seen;
@@ -185,14 +186,14 @@ class Search {
 // Builds the prefix tree.
 class ItemsetTree {
  public:
-  static Status Make(std::span<Findings> found, Itemsets& sets) {
+  static Status Make(std::span<FrequentPatterns> found, Itemsets& sets) {
     const bool areWeighed = !found.empty() && !found[0].weights.empty();
     const std::vector<std::size_t> counts = CountBySize(found);
     if (std::reduce(counts.begin(), counts.end()) >= Itemsets::kNone) return ZOLT_E_NO_MEMORY;
     sets.levels.clear();
     for (const std::size_t count : counts) MakeRoom(sets.levels.emplace_back(), count, areWeighed);
-    GrowingLists lists;
-    TakeFindings(found, [&](const Found& set, const Weights* weights) {
+    CheckedAppender lists;
+    ConsumePatterns(found, [&](const FrequentPattern& set, const Weights* weights) {
       Itemsets::Level& level = sets.levels[set.size - 1];
       lists.Add(level.items, set.item);
       lists.Add(level.counts, set.count);
@@ -218,30 +219,31 @@ class ItemsetTree {
 namespace {
 
 template <typename Value, typename Of>
-Status FindFrequent(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Of>& its,
+Status FindFrequent(Communicator& grid, ThreadPool& pool, const Baskets& baskets, const SparseMatrix<Of>& its,
                     std::uint32_t least, FrequentBaskets<Value>& frequent) {
   using Entry = BasketEntry<Value>;
   const Status status = Agreed(grid, [&]() -> Status {
     if (its.Columns() >> 31) return ZOLT_E_NO_MEMORY;
     const FrequentItems chosen(baskets, least);
     frequent.items = chosen.items;
-    return frequent.dealt.Collect(grid, pool, its, [&](const Worker&, const SparseRow<Of>& row, Entry* end) {
-      for (std::size_t i = 0; i < row.columns.size(); ++i) {
-        const std::uint32_t place = chosen.places[row.columns[i]];
-        if (place == chosen.kNone) continue;
-        const bool isAgain = i > 0 && row.columns[i] == row.columns[i - 1];
-        if (!isAgain) *end++ = {static_cast<typename Entry::Word>(place), false, {}};
-        if constexpr (!std::is_empty_v<Value>) {
-          for (std::size_t set = 0; set < kWeightSets; ++set) {
-            end[-1].weights[set].Merge(baskets.columns.weights[set].ofItems, row.values[i].weights[set]);
+    return frequent.distributed.Collect(
+        grid, pool, its, [&](const PoolThread&, const SparseRow<Of>& row, Entry* end) {
+          for (std::size_t i = 0; i < row.columns.size(); ++i) {
+            const std::uint32_t place = chosen.places[row.columns[i]];
+            if (place == chosen.kNone) continue;
+            const bool isAgain = i > 0 && row.columns[i] == row.columns[i - 1];
+            if (!isAgain) *end++ = {static_cast<typename Entry::Word>(place), false, {}};
+            if constexpr (!std::is_empty_v<Value>) {
+              for (std::size_t set = 0; set < kWeightSets; ++set) {
+                end[-1].weights[set].Merge(baskets.columns.weights[set].ofItems, row.values[i].weights[set]);
+              }
+            }
           }
-        }
-      }
-      return end;
-    });
+          return end;
+        });
   });
   RETURN_IF_FAILED(status);
-  return frequent.dealt.Deal(grid, frequent.items.size());
+  return frequent.distributed.Distribute(grid, frequent.items.size());
 }
 
 // Bitmaps of baskets by item, for baskets that have many of the frequent items: the intersection of two
@@ -254,14 +256,14 @@ class BasketBits {
   static bool AreWorthIt(const FrequentBaskets<Value>& baskets) {
     constexpr double kLeastShare =
         1 / 16.0;  // of the items; with this density bitmaps take no more memory than the baskets
-    return baskets.dealt.meanLength >= kLeastShare * static_cast<double>(baskets.items.size());
+    return baskets.distributed.meanLength >= kLeastShare * static_cast<double>(baskets.items.size());
   }
 
   template <typename Value>
   explicit BasketBits(const FrequentBaskets<Value>& baskets)
       : words((Count(baskets) + kBits - 1) / kBits), bits(words * baskets.items.size()) {
     std::size_t basket = 0;
-    for (const BasketEntry<Value>& entry : baskets.dealt.All()) {
+    for (const BasketEntry<Value>& entry : baskets.distributed.All()) {
       bits[entry.item * words + basket / kBits] |= Word{1} << basket % kBits;
       basket += entry.isLast;
     }
@@ -275,7 +277,7 @@ class BasketBits {
   template <typename Value>
   static std::size_t Count(const FrequentBaskets<Value>& baskets) {
     const auto isLast = [](const BasketEntry<Value>& entry) { return entry.isLast != 0; };
-    return static_cast<std::size_t>(std::ranges::count_if(baskets.dealt.All(), isLast));
+    return static_cast<std::size_t>(std::ranges::count_if(baskets.distributed.All(), isLast));
   }
 
   std::vector<Word> bits;
@@ -294,7 +296,7 @@ class BitSearch {
             std::uint32_t itsMost)
       : baskets(itsBits), items(itsItems), least(itsLeast), mostItems(itsMost) {}
 
-  void Run(std::uint32_t first, Findings& findings) {
+  void Run(std::uint32_t first, FrequentPatterns& findings) {
     found = &findings;
     std::vector<Next> later;
     for (auto item = first + 1; item < items.size(); ++item) later.push_back({item, 0});
@@ -335,16 +337,16 @@ class BitSearch {
   const BasketBits& baskets;
   const std::span<const std::uint32_t> items;
   const std::uint32_t least, mostItems;
-  Findings* found = nullptr;
-  GrowingLists lists;
+  FrequentPatterns* found = nullptr;
+  CheckedAppender lists;
   Effort effort;
 };
 
 // Finds the sets that begin with the items of this process. Its threads take one item after the other.
 template <typename Value>
-Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& frequent,
+Status FindMine(Communicator& grid, ThreadPool& pool, FrequentBaskets<Value>& frequent,
                 const Baskets& baskets, std::uint32_t least, std::uint32_t most,
-                std::vector<Findings>& found) {
+                std::vector<FrequentPatterns>& found) {
   const auto step = static_cast<std::size_t>(grid.Size());
   const auto first = static_cast<std::size_t>(grid.Rank());
   found.resize(frequent.items.size());
@@ -352,7 +354,7 @@ Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& fr
   if constexpr (std::is_empty_v<Value>) {
     if (BasketBits::AreWorthIt(frequent)) {
       const BasketBits bits(frequent);
-      return pool.Run([&](Worker& thread) -> Status {
+      return pool.Run([&](PoolThread& thread) -> Status {
         BitSearch search(bits, frequent.items, least, most);
         for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !thread.MustStop();) {
           search.Run(static_cast<std::uint32_t>(i), found[i]);
@@ -361,9 +363,9 @@ Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& fr
       });
     }
   }
-  frequent.dealt.FindPlaces(frequent.items, baskets.countsWith);
-  PerWorker<Search<Value>> searches(pool);
-  return pool.Run([&](Worker& thread) -> Status {
+  frequent.distributed.FindPlaces(frequent.items, baskets.countsWith);
+  PerThread<Search<Value>> searches(pool);
+  return pool.Run([&](PoolThread& thread) -> Status {
     Search<Value>& search = searches.Of(thread, frequent, baskets.columns, least, most);
     for (std::size_t i; (i = next.fetch_add(step)) < found.size() && !thread.MustStop();) {
       search.Run(static_cast<std::uint32_t>(i), found[i]);
@@ -373,24 +375,24 @@ Status FindMine(Communicator& grid, WorkerPool& pool, FrequentBaskets<Value>& fr
 }
 
 template <typename Value, typename Of>
-Status FindSets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Of>& matrix,
-                const ItemsetWish& wish, Itemsets& sets) {
-  const std::uint32_t least = LeastCount(wish.leastCount);
+Status FindSets(Communicator& grid, ThreadPool& pool, const Baskets& baskets, const SparseMatrix<Of>& matrix,
+                const ItemsetOptions& options, Itemsets& sets) {
+  const std::uint32_t least = LeastCount(options.leastCount);
   FrequentBaskets<Value> frequent;
   RETURN_IF_FAILED(FindFrequent(grid, pool, baskets, matrix, least, frequent));
-  std::vector<Findings> found;
-  const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
+  std::vector<FrequentPatterns> found;
+  const auto most = static_cast<std::uint32_t>(std::max(options.mostItems, 1));
   RETURN_IF_FAILED(Agreed(grid, [&] { return FindMine(grid, pool, frequent, baskets, least, most, found); }));
-  frequent.dealt = {};  // releases its memory
-  RETURN_IF_FAILED(ShareFindings(grid, found));
+  frequent.distributed = {};  // releases its memory
+  RETURN_IF_FAILED(SharePatterns(grid, found));
   return Agreed(grid, [&] { return ItemsetTree::Make(found, sets); });
 }
 
 // Reads the counts of single items from the baskets.
 Status TakeSingleItems(const Baskets& baskets, std::uint32_t least, Itemsets& sets) {
   const FrequentItems frequent(baskets, least);
-  Findings found;
-  AskForRoom(found.sets, frequent.items.size());
+  FrequentPatterns found;
+  ReserveMemory(found.sets, frequent.items.size());
   for (const std::uint32_t item : frequent.items) {
     found.sets.push_back({1, item, static_cast<std::uint32_t>(baskets.countsWith[item])});
   }
@@ -464,20 +466,20 @@ double ChooseLeastCount(const Baskets& baskets, std::int32_t mostItems) {
   return std::max({byChance, kLeastShare * baskets.count, std::min(kFewest, baskets.count / 10), 1.0});
 }
 
-Status FindItemsets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const ItemsetWish& wish,
-                    Itemsets& found) {
+Status FindItemsets(Communicator& grid, ThreadPool& pool, const Baskets& baskets,
+                    const ItemsetOptions& options, Itemsets& found) {
   if (baskets.columns.HasWeights()) {
-    return FindSets<Weights>(grid, pool, baskets, std::get<SparseMatrix<Purchase>>(baskets.matrix), wish,
+    return FindSets<Weights>(grid, pool, baskets, std::get<SparseMatrix<Purchase>>(baskets.matrix), options,
                              found);
   }
-  const std::uint32_t least = LeastCount(wish.leastCount);
-  if (wish.mostItems <= 1) return Agreed(grid, [&] { return TakeSingleItems(baskets, least, found); });
+  const std::uint32_t least = LeastCount(options.leastCount);
+  if (options.mostItems <= 1) return Agreed(grid, [&] { return TakeSingleItems(baskets, least, found); });
   const auto isFrequent = [least](double count) { return count >= least; };
   const bool areFew =
       std::cmp_less_equal(std::ranges::count_if(baskets.countsWith, isFrequent), FewItems::kMost);
   const auto find = [&](const auto& its) {
-    return areFew ? FindSets<FewItems>(grid, pool, baskets, its, wish, found)
-                  : FindSets<NoValue>(grid, pool, baskets, its, wish, found);
+    return areFew ? FindSets<FewItems>(grid, pool, baskets, its, options, found)
+                  : FindSets<NoValue>(grid, pool, baskets, its, options, found);
   };
   return std::visit(find, baskets.matrix);
 }

@@ -14,11 +14,11 @@
 #include <vector>
 
 #include "engines/rules/baskets.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
-struct ItemsetWish {
+struct ItemsetOptions {
   double leastCount = 1;  // of baskets; sets that no basket has are never found
   std::int32_t mostItems = 1;
 };
@@ -62,7 +62,7 @@ class Itemsets {
 double ChooseLeastCount(const Baskets& baskets, std::int32_t mostItems);
 
 // Collective.
-Status FindItemsets(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const ItemsetWish& wish,
-                    Itemsets& found);
+Status FindItemsets(Communicator& grid, ThreadPool& pool, const Baskets& baskets,
+                    const ItemsetOptions& options, Itemsets& found);
 
 }  // namespace zolt

@@ -9,7 +9,8 @@ bool RuleFinder::HasWantedSides(std::size_t left, std::size_t right) const {
   const auto isWanted = [](std::size_t size, std::int32_t least, std::int32_t below) {
     return (least <= 0 || std::cmp_greater_equal(size, least)) && (below <= 0 || std::cmp_less(size, below));
   };
-  return isWanted(left, wish.leastLeft, wish.leftBelow) && isWanted(right, wish.leastRight, wish.rightBelow);
+  return isWanted(left, options.leastLeft, options.leftBelow) &&
+         isWanted(right, options.leastRight, options.rightBelow);
 }
 
 // Returns whether a subset of the left side has at least the same confidence.
@@ -41,13 +42,13 @@ bool RuleFinder::Try(Itemset set, Places right) {
   Itemset left, other;
   if (!sets.Find(rule.left, left) || !sets.Find(rule.right, other)) return false;  // both are frequent
   rule.confidence = sets.CountOf(set) / sets.CountOf(left);
-  if (!IsMissing(wish.leastConfidence) && IsBelow(rule.confidence, wish.leastConfidence)) return false;
-  if (!IsWithin(rule.confidence, kMissing, wish.confidenceBelow)) return true;
+  if (!IsMissing(options.leastConfidence) && IsBelow(rule.confidence, options.leastConfidence)) return false;
+  if (!IsWithin(rule.confidence, kMissing, options.confidenceBelow)) return true;
   if (!HasWantedSides(rule.left.size(), rule.right.size())) return true;
-  if (wish.areShortest && HasShorter(rule)) return true;
+  if (options.areShortest && HasShorter(rule)) return true;
   rule.expected = sets.CountOf(other) * (1 / count);
   rule.lift = rule.confidence / rule.expected;
-  AskForRoom(rules, rules.size() + 1);
+  ReserveMemory(rules, rules.size() + 1);
   rules.push_back(std::move(rule));
   return true;
 }

@@ -12,7 +12,7 @@
 
 namespace zolt {
 
-struct RuleWish {
+struct RuleOptions {
   double leastConfidence = kMissing, confidenceBelow = kMissing;
   // Numbers of items on each side. 0: any number.
   std::int32_t leastLeft = 0, leftBelow = 0, leastRight = 0, rightBelow = 0;
@@ -28,8 +28,8 @@ struct Rule {
 // Not thread-safe.
 class RuleFinder {
  public:
-  RuleFinder(const Itemsets& itsSets, double baskets, const RuleWish& itsWish)
-      : sets(itsSets), count(baskets), wish(itsWish) {}
+  RuleFinder(const Itemsets& itsSets, double baskets, const RuleOptions& itsRequest)
+      : sets(itsSets), count(baskets), options(itsRequest) {}
 
   // Returns the rules from all items of a set, those with few items on the right first. A single item yields
   // a rule with an empty right side. Valid until the next call.
@@ -44,7 +44,7 @@ class RuleFinder {
 
   const Itemsets& sets;
   const double count;
-  const RuleWish wish;
+  const RuleOptions options;
   std::vector<std::uint32_t> items;
   std::vector<Rule> rules;
 };

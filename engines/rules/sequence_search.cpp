@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "engines/rules/dealt_baskets.h"
+#include "engines/rules/distributed_baskets.h"
 #include "engines/rules/shared_search.h"
 
 namespace zolt {
@@ -18,19 +18,20 @@ struct Event {
 
 struct Events {
   std::vector<std::uint32_t> items;  // numbers of the frequent items in other code
-  DealtBaskets<Event> dealt{};
+  DistributedBaskets<Event> distributed{};
   bool hasSets = false;  // with more than one item
 };
 
-Status CollectEvents(const Communicator& grid, WorkerPool& pool, const Baskets& baskets,
-                     const SequenceWish& wish, Events& events, std::atomic<bool>& hasMissingTimes) {
-  const FrequentItems frequent(baskets, LeastCount(wish.leastCount), wish.items);
+Status CollectEvents(const Communicator& grid, ThreadPool& pool, const Baskets& baskets,
+                     const SequenceOptions& options, Events& events, std::atomic<bool>& hasMissingTimes) {
+  const FrequentItems frequent(baskets, LeastCount(options.leastCount), options.items);
   if (frequent.items.size() >> 30) return ZOLT_E_NO_MEMORY;
   events.items = frequent.items;
-  PerWorker<SequenceWalk> walks(pool);
-  const auto write = [&](const Worker& thread, const auto& row, Event* end) {
+  PerThread<SequenceEnumerator> walks(pool);
+  const auto write = [&](const PoolThread& thread, const auto& row, Event* end) {
     double before = kMissing;
-    for (const SequenceWalk::Event& event : walks.Of(thread, wish.rules, baskets.columns).Read(row)) {
+    for (const SequenceEnumerator::Event& event :
+         walks.Of(thread, options.rules, baskets.columns).Read(row)) {
       if (IsMissing(event.time) && !hasMissingTimes) hasMissingTimes = true;
       const std::uint32_t place = frequent.places[event.item];
       if (place == frequent.kNone) continue;
@@ -40,7 +41,7 @@ Status CollectEvents(const Communicator& grid, WorkerPool& pool, const Baskets& 
     return end;
   };
   return baskets.WithTimes(
-      [&](const auto& matrix) { return events.dealt.Collect(grid, pool, matrix, write); });
+      [&](const auto& matrix) { return events.distributed.Collect(grid, pool, matrix, write); });
 }
 
 // Finds all frequent sequences that begin with a given item. Not thread-safe.
@@ -51,14 +52,14 @@ Status CollectEvents(const Communicator& grid, WorkerPool& pool, const Baskets& 
 class OrderSearch {
  public:
   OrderSearch(const Events& itsEvents, std::uint32_t itsLeast, std::uint32_t itsMost)
-      : events(itsEvents.dealt.All()),
+      : events(itsEvents.distributed.All()),
         items(itsEvents.items),
         hasSets(itsEvents.hasSets),
         least(itsLeast),
         mostItems(itsMost),
         nexts(2 * items.size()) {}
 
-  void Run(std::uint32_t first, std::span<const std::uint32_t> where, Findings& findings) {
+  void Run(std::uint32_t first, std::span<const std::uint32_t> where, FrequentPatterns& findings) {
     found = &findings;
     ends.clear();
     std::uint32_t count = 0, behind = 0;  // end of the last basket that has it
@@ -148,7 +149,7 @@ class OrderSearch {
       its.to = end;
       end += its.places;
     }
-    AskForRoom(ends, end);
+    ReserveMemory(ends, end);
     ends.resize(end);
     ForEachNext(sequence, [&](std::uint32_t next, std::uint32_t at, bool) {
       if (nexts[next].count > 0) ends[nexts[next].to++] = at;
@@ -159,8 +160,8 @@ class OrderSearch {
   const std::vector<std::uint32_t>& items;
   const bool hasSets;
   const std::uint32_t least, mostItems;
-  Findings* found = nullptr;
-  GrowingLists lists;
+  FrequentPatterns* found = nullptr;
+  CheckedAppender lists;
   std::vector<Next> nexts;
   std::uint64_t visit = 0;
   std::vector<std::uint32_t> seen, ends;
@@ -169,14 +170,14 @@ class OrderSearch {
 };
 
 // Reserves the memory of each size at once, because the sequences may take nearly all that is free.
-Status ListFindings(std::span<Findings> found, Sequences& sequences) {
+Status ListFindings(std::span<FrequentPatterns> found, Sequences& sequences) {
   for (const std::size_t count : CountBySize(found)) {
     if (count >= SequenceTree::kNone) return ZOLT_E_NO_MEMORY;
     CheckInterruption(count * (sizeof(std::uint32_t) + sizeof(std::uint64_t)));
     sequences.levels.emplace_back().counts.reserve(count);
   }
-  GrowingLists lists;
-  TakeFindings(found, [&](const Found& each, const Weights*) {
+  CheckedAppender lists;
+  ConsumePatterns(found, [&](const FrequentPattern& each, const Weights*) {
     const auto [size, item, count] = each;
     const auto before =
         size > 1 ? static_cast<std::uint32_t>(sequences.levels[size - 2].counts.size() - 1) : 0;
@@ -188,32 +189,33 @@ Status ListFindings(std::span<Findings> found, Sequences& sequences) {
 
 }  // namespace
 
-Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
-                  Sequences& found, bool& isDone) {
+Status FindOrderedSequences(Communicator& grid, ThreadPool& pool, const Baskets& baskets,
+                            const SequenceOptions& options, Sequences& found, bool& isDone) {
   Events events;
   std::atomic<bool> hasMissingTimes = false;
   RETURN_IF_FAILED(
-      Agreed(grid, [&] { return CollectEvents(grid, pool, baskets, wish, events, hasMissingTimes); }));
+      Agreed(grid, [&] { return CollectEvents(grid, pool, baskets, options, events, hasMissingTimes); }));
   isDone = grid.Maximum(hasMissingTimes) == 0;
   if (!isDone) return {};
-  RETURN_IF_FAILED(events.dealt.Deal(grid, events.items.size()));
-  std::vector<Findings> sequences(events.items.size());
+  RETURN_IF_FAILED(events.distributed.Distribute(grid, events.items.size()));
+  std::vector<FrequentPatterns> sequences(events.items.size());
   RETURN_IF_FAILED(Agreed(grid, [&]() -> Status {
-    events.dealt.FindPlaces(events.items, baskets.rowsWith);
-    events.hasSets = std::ranges::any_of(events.dealt.All(), [](Event event) { return !event.endsSet; });
-    const auto most = static_cast<std::uint32_t>(std::max(wish.mostItems, 1));
+    events.distributed.FindPlaces(events.items, baskets.rowsWith);
+    events.hasSets =
+        std::ranges::any_of(events.distributed.All(), [](Event event) { return !event.endsSet; });
+    const auto most = static_cast<std::uint32_t>(std::max(options.mostItems, 1));
     const auto step = static_cast<std::size_t>(grid.Size());
     std::atomic<std::size_t> next = static_cast<std::size_t>(grid.Rank());
-    return pool.Run([&](Worker& thread) -> Status {
-      OrderSearch search(events, LeastCount(wish.leastCount), most);
+    return pool.Run([&](PoolThread& thread) -> Status {
+      OrderSearch search(events, LeastCount(options.leastCount), most);
       for (std::size_t i; (i = next.fetch_add(step)) < sequences.size() && !thread.MustStop();) {
-        search.Run(static_cast<std::uint32_t>(i), events.dealt.PlacesOf(i), sequences[i]);
+        search.Run(static_cast<std::uint32_t>(i), events.distributed.PlacesOf(i), sequences[i]);
       }
       return {};
     });
   }));
-  events.dealt = {};  // releases its memory
-  RETURN_IF_FAILED(ShareFindings(grid, sequences));
+  events.distributed = {};  // releases its memory
+  RETURN_IF_FAILED(SharePatterns(grid, sequences));
   return Agreed(grid, [&] { return ListFindings(sequences, found); });
 }
 

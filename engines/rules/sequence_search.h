@@ -6,9 +6,9 @@
 
 namespace zolt {
 
-// Sets `isDone` to false, in all processes, if there are missing times, which only SequenceWalk can handle.
-// Collective.
-Status FindOrders(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
-                  Sequences& found, bool& isDone);
+// Sets `isDone` to false, in all processes, if there are missing times, which only SequenceEnumerator can
+// handle. Collective.
+Status FindOrderedSequences(Communicator& grid, ThreadPool& pool, const Baskets& baskets,
+                            const SequenceOptions& options, Sequences& found, bool& isDone);
 
 }  // namespace zolt

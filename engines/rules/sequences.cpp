@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engines/rules/sequence_search.h"
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "scan/merge_objects.h"
 
 namespace zolt {
@@ -19,7 +19,7 @@ void SequenceTree::ItemsOf(std::uint32_t size, std::uint32_t number, std::vector
   }
 }
 
-void SequenceWalk::PutInOrder() {
+void SequenceEnumerator::PutInOrder() {
   const auto isBefore = [](const Event& a, const Event& b) {
     return a.item != b.item ? a.item < b.item : CompareNumbers(a.time, b.time) < 0;
   };
@@ -42,7 +42,7 @@ void SequenceWalk::PutInOrder() {
 }
 
 // From the last event on, so that the mean time is that of all merged ones.
-void SequenceWalk::JoinNeighbours() {
+void SequenceEnumerator::JoinNeighbours() {
   std::size_t begin = events.size();
   double joined = 1;
   for (std::size_t i = events.size(); i-- > 0;) {
@@ -74,7 +74,7 @@ void SequenceWalk::JoinNeighbours() {
 }
 
 // Returns whether an event can extend a sequence, whatever follows.
-bool SequenceWalk::GoOn(Place& place, const Place& from, bool& isJoined) const {
+bool SequenceEnumerator::GoOn(Place& place, const Place& from, bool& isJoined) const {
   const Event& event = events[place.event];
   if (from.size == 0) {
     place.first = place.event;
@@ -92,7 +92,7 @@ bool SequenceWalk::GoOn(Place& place, const Place& from, bool& isJoined) const {
 }
 
 // Returns false if missing times leave open whether both belong to one set.
-bool SequenceWalk::Join(Place& place, double before, double now, bool& isJoined) const {
+bool SequenceEnumerator::Join(Place& place, double before, double now, bool& isJoined) const {
   if (!IsMissing(place.setTime) && IsMissing(now)) return false;
   isJoined = !IsBelow(rules.mostGapInSet, Gap(IsMissing(place.setTime) ? before : place.setTime, now));
   double& time = place.setTime;
@@ -111,14 +111,14 @@ bool SequenceWalk::Join(Place& place, double before, double now, bool& isJoined)
   return true;
 }
 
-bool SequenceWalk::Counts(const Place& place) const {
+bool SequenceEnumerator::Counts(const Place& place) const {
   if (rules.areWhole && place.event + 1 < events.size()) return false;
   const double first = events[place.first].time, last = events[place.event].time;
   if (IsMissing(rules.leastDuration)) return true;
   return !IsMissing(last) && (IsMissing(first) || !IsBelow(last - first, rules.leastDuration));
 }
 
-Weight SequenceWalk::Weigh(const Weight& its) const {
+Weight SequenceEnumerator::Weigh(const Weight& its) const {
   const double value = weighing.ofItems == Combining::Mean ? its.Mean() : its.value;
   return IsMissing(value) ? Weight() : Weight{1, value};
 }
@@ -142,7 +142,7 @@ struct Counter {
   Tally& Of(std::uint64_t key) {
     const std::uint32_t number = keys.FindOrAdd(reinterpret_cast<const char*>(&key));
     if (number == tallies.size()) {
-      AskForRoom(tallies, tallies.size() + 1);
+      ReserveMemory(tallies, tallies.size() + 1);
       tallies.emplace_back();
     }
     return tallies[number];
@@ -186,18 +186,19 @@ struct Counter {
 };
 
 template <typename Value>
-Status CountSize(WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Value>& matrix,
-                 const SequenceWish& wish, const SequenceTree& tree, std::uint32_t size, Counter& total) {
-  constexpr std::size_t kMostPieces = 32, kWorthAPiece = 4096;  // each has a hash table of its own
-  const std::size_t pieces = std::clamp(matrix.Entries() / kWorthAPiece, std::size_t{1}, kMostPieces);
-  return RunPieces(pool, pieces, total, [&](Worker& thread, std::size_t piece, Counter& part) -> Status {
-    SequenceWalk walk(wish.rules, baskets.columns);
+Status CountSize(ThreadPool& pool, const Baskets& baskets, const SparseMatrix<Value>& matrix,
+                 const SequenceOptions& options, const SequenceTree& tree, std::uint32_t size,
+                 Counter& total) {
+  constexpr std::size_t kMostChunks = 32, kWorthAChunk = 4096;  // each has a hash table of its own
+  const std::size_t chunks = std::clamp(matrix.Entries() / kWorthAChunk, std::size_t{1}, kMostChunks);
+  return RunChunks(pool, chunks, total, [&](PoolThread& thread, std::size_t chunk, Counter& part) -> Status {
+    SequenceEnumerator walk(options.rules, baskets.columns);
     const std::size_t rows = matrix.Rows();
-    for (std::size_t basket = rows * piece / pieces; basket < rows * (piece + 1) / pieces; ++basket) {
+    for (std::size_t basket = rows * chunk / chunks; basket < rows * (chunk + 1) / chunks; ++basket) {
       if (thread.MustStop()) return {};
       const auto number = static_cast<std::uint32_t>(basket) + 1;
-      walk.Run(matrix[number - 1], [&](const SequenceWalk::Step& step) {
-        if (!wish.items.empty() && !wish.items[step.next.Item()]) return SequenceTree::kNone;
+      walk.Run(matrix[number - 1], [&](const SequenceEnumerator::Step& step) {
+        if (!options.items.empty() && !options.items[step.next.Item()]) return SequenceTree::kNone;
         if (step.size + 1 < size) return tree.Find(step.size, step.number, step.next);
         Counter::Tally& tally = part.Of(SequenceTree::KeyOf(step.number, step.next));
         if (std::exchange(tally.lastBeginning, number) != number) ++tally.beginning;
@@ -215,36 +216,36 @@ Status CountSize(WorkerPool& pool, const Baskets& baskets, const SparseMatrix<Va
 }  // namespace
 
 // By increasing length: a sequence is only counted if its beginning is frequent.
-Status FindSequences(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
-                     Sequences& found) {
+Status FindSequences(Communicator& grid, ThreadPool& pool, const Baskets& baskets,
+                     const SequenceOptions& options, Sequences& found) {
   if (baskets.items->All().Size() >= SequenceItem::kMostItems) return ZOLT_E_NO_MEMORY;
   const bool isWeighed = baskets.columns.weights[kSequenceWeight].value.has_value();
-  if (wish.rules.AreOrdersAlone() && !isWeighed) {
+  if (options.rules.OnlyOrderMatters() && !isWeighed) {
     bool isDone = false;
-    RETURN_IF_FAILED(FindOrders(grid, pool, baskets, wish, found, isDone));
+    RETURN_IF_FAILED(FindOrderedSequences(grid, pool, baskets, options, found, isDone));
     if (isDone) return {};
   }
-  const auto most = std::min(static_cast<std::size_t>(std::max(wish.mostItems, 0)), baskets.longest);
+  const auto most = std::min(static_cast<std::size_t>(std::max(options.mostItems, 0)), baskets.longest);
   for (std::uint32_t size = 1; size <= most; ++size) {
     Counter counter{baskets.columns.weights[kSequenceWeight].ofBaskets};
     const auto count = [&](const auto& its) {
-      return CountSize(pool, baskets, its, wish, found.tree, size, counter);
+      return CountSize(pool, baskets, its, options, found.tree, size, counter);
     };
     RETURN_IF_FAILED(Agreed(grid, [&] { return baskets.WithTimes(count); }));
     if (grid.Size() > 1) {
       RETURN_IF_FAILED(MergeObjects(grid, counter));
       if (grid.Rank() + 1 < grid.Size()) counter = {counter.ofBaskets};
-      RETURN_IF_FAILED(ShareObject(grid, counter));
+      RETURN_IF_FAILED(BroadcastObject(grid, counter));
     }
     const auto take = [&] {
       std::vector<std::uint32_t> order;
       for (std::uint32_t i = 0; i < counter.tallies.size(); ++i) {
-        if (!IsBelow(counter.tallies[i].beginning, wish.leastCount)) order.push_back(i);
+        if (!IsBelow(counter.tallies[i].beginning, options.leastCount)) order.push_back(i);
       }
       std::ranges::sort(order, {}, [&](std::uint32_t i) { return counter.KeyAt(i); });
       Sequences::Level& level = found.levels.emplace_back();
-      AskForRoom(level.counts, order.size());
-      if (isWeighed) AskForRoom(level.scores, order.size());
+      ReserveMemory(level.counts, order.size());
+      if (isWeighed) ReserveMemory(level.scores, order.size());
       for (const std::uint32_t i : order) {
         const std::uint64_t key = counter.KeyAt(i);
         const SequenceItem next = SequenceItem::OfWord(static_cast<std::uint32_t>(key));

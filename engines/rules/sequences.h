@@ -31,7 +31,7 @@ struct SequenceRules {
   std::optional<Combining> setTime{};
 
   // Returns whether a basket has a sequence as soon as it contains the items in this order.
-  bool AreOrdersAlone() const {
+  bool OnlyOrderMatters() const {
     return !withoutGaps && !areWhole && !joinedTimes && !setTime && mostGapInSet == 0 &&
            IsMissing(leastDuration) && IsMissing(mostDuration) && IsMissing(mostGap);
   }
@@ -94,9 +94,9 @@ class SequenceTree {
 };
 
 // Enumerates the sequences of baskets. Not thread-safe.
-class SequenceWalk {
+class SequenceEnumerator {
  public:
-  SequenceWalk(const SequenceRules& itsRules, const BasketColumns& columns)
+  SequenceEnumerator(const SequenceRules& itsRules, const BasketColumns& columns)
       : rules(itsRules), weighing(columns.weights[kSequenceWeight]) {}
 
   struct Event {
@@ -188,7 +188,7 @@ class SequenceWalk {
   Effort effort;
 };
 
-struct SequenceWish {
+struct SequenceOptions {
   double leastCount = 1;  // of baskets
   std::int32_t mostItems = 1;
   SequenceRules rules{};
@@ -215,7 +215,7 @@ struct Sequences {
 };
 
 // Collective.
-Status FindSequences(Communicator& grid, WorkerPool& pool, const Baskets& baskets, const SequenceWish& wish,
-                     Sequences& found);
+Status FindSequences(Communicator& grid, ThreadPool& pool, const Baskets& baskets,
+                     const SequenceOptions& options, Sequences& found);
 
 }  // namespace zolt

@@ -21,18 +21,20 @@ FrequentItems::FrequentItems(const Baskets& baskets, std::uint32_t least, const 
   }
 }
 
-Status ShareFindings(Communicator& grid, std::vector<Findings>& found) {
+Status SharePatterns(Communicator& grid, std::vector<FrequentPatterns>& found) {
   if (grid.Size() == 1) return {};
-  std::vector<Findings> all(static_cast<std::size_t>(grid.Size()));
+  std::vector<FrequentPatterns> all(static_cast<std::size_t>(grid.Size()));
   const auto join = [&](auto list) {
     auto& mine = all[static_cast<std::size_t>(grid.Rank())].*list;
     std::size_t count = 0;
-    for (const Findings& some : found) count += (some.*list).size();
-    AskForRoom(mine, count);
+    for (const FrequentPatterns& some : found) count += (some.*list).size();
+    ReserveMemory(mine, count);
     mine.reserve(count);
-    for (Findings& some : found) std::ranges::copy(std::exchange(some.*list, {}), std::back_inserter(mine));
+    for (FrequentPatterns& some : found)
+      std::ranges::copy(std::exchange(some.*list, {}), std::back_inserter(mine));
   };
-  RETURN_IF_FAILED(Agreed(grid, [&] { return join(&Findings::sets), join(&Findings::weights), Status(); }));
+  RETURN_IF_FAILED(Agreed(
+      grid, [&] { return join(&FrequentPatterns::sets), join(&FrequentPatterns::weights), Status(); }));
   found = std::move(all);
   for (std::size_t process = 0; process < found.size(); ++process) {
     BroadcastWhole(grid, static_cast<int>(process), found[process].sets);
@@ -41,10 +43,10 @@ Status ShareFindings(Communicator& grid, std::vector<Findings>& found) {
   return {};
 }
 
-std::vector<std::size_t> CountBySize(std::span<const Findings> found) {
+std::vector<std::size_t> CountBySize(std::span<const FrequentPatterns> found) {
   std::vector<std::size_t> counts;
-  for (const Findings& some : found) {
-    for (const Found& each : some.sets) {
+  for (const FrequentPatterns& some : found) {
+    for (const FrequentPattern& each : some.sets) {
       if (each.size > counts.size()) counts.push_back(0);
       ++counts[each.size - 1];
     }

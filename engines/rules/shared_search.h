@@ -10,29 +10,29 @@
 
 #include "engines/rules/baskets.h"
 #include "runtime/process/agree.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
 // A frequent set or sequence in depth-first order: those that begin with it follow.
-struct Found {
+struct FrequentPattern {
   std::uint32_t size, item, count;
 };
 
 // Results for the first items that a process has searched, one after the other.
-struct Findings {
-  AreaVector<Found> sets;
+struct FrequentPatterns {
+  AreaVector<FrequentPattern> sets;
   AreaVector<Weights> weights;  // one for each set, or empty
 };
 
 // Appends to any number of lists, and regularly checks for interruption and memory. The lists may be too
-// small for AskForRoom to check them, and a large one is filled long after its memory was granted.
-class GrowingLists {
+// small for ReserveMemory to check them, and a large one is filled long after its memory was granted.
+class CheckedAppender {
  public:
   template <typename List>
   void Add(List& list, const typename List::value_type& record) {
     constexpr std::size_t kWorthAsking = std::size_t{4} << 20;
-    AskForRoom(list, list.size() + 1);
+    ReserveMemory(list, list.size() + 1);
     list.push_back(record);
     written += sizeof record;
     if (written >= kWorthAsking) [[unlikely]]
@@ -47,20 +47,20 @@ std::uint32_t LeastCount(double wanted);
 
 // Turns a list for each item, of which this process has filled its own, into a list for each process, which
 // all processes have. Item i belongs to process i % processes. Collective.
-Status ShareFindings(Communicator& grid, std::vector<Findings>& found);
+Status SharePatterns(Communicator& grid, std::vector<FrequentPatterns>& found);
 
 // Numbers of patterns of each size, from 1 on.
-std::vector<std::size_t> CountBySize(std::span<const Findings> found);
+std::vector<std::size_t> CountBySize(std::span<const FrequentPatterns> found);
 
 // Calls use(set, weights) for all results, in the order of their first items, and empties the lists. These
-// can have either form that ShareFindings describes. `weights` is null if there are none.
+// can have either form that SharePatterns describes. `weights` is null if there are none.
 template <typename Use>
-void TakeFindings(std::span<Findings> found, Use use) {
+void ConsumePatterns(std::span<FrequentPatterns> found, Use use) {
   std::vector<std::size_t> next(found.size());
   Effort effort;
   for (std::size_t turn = 0; turn < found.size() && !found[turn].sets.empty();
        turn = (turn + 1) % found.size()) {
-    Findings& some = found[turn];
+    FrequentPatterns& some = found[turn];
     std::size_t& i = next[turn];
     do {
       effort.Spend(10);

@@ -44,8 +44,8 @@ void MergeByKey(std::vector<Source*> sources, std::vector<char>& records) {
 }
 
 // Returns the merged records of a window on the coordinator, and nothing elsewhere.
-std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources, std::span<const Turn> turns,
-                             std::vector<char>& merged) {
+std::span<const char> Gather(Communicator& grid, std::vector<Source>& sources,
+                             std::span<const RowSequence> turns, std::vector<char>& merged) {
   const int general = grid.Size() - 1;
   RecordBatch& mine = sources[static_cast<std::size_t>(grid.Rank())].batch;
   if (grid.Rank() != general) {
@@ -95,7 +95,7 @@ Status SendRows(RequestContext& ccx, OrderedRows& rows, std::int64_t begin, std:
   if (begin >= end) return {};
   std::int64_t first = rows.CountAmong(begin);
   while (begin < end) {
-    const std::vector<Turn> turns = rows.Turns(begin, std::min(begin + step, end));
+    const std::vector<RowSequence> turns = rows.Turns(begin, std::min(begin + step, end));
     begin = std::min(begin + step, end);
     const std::int64_t last = rows.CountAmong(begin);
     const Status status = Agreed(ccx, [&] {

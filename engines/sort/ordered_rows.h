@@ -22,7 +22,7 @@ struct RecordBatch {
 };
 
 // Consecutive rows of one process.
-struct Turn {
+struct RowSequence {
   int owner;
   std::int64_t rows;
 };
@@ -36,7 +36,7 @@ class OrderedRows {
   // Returns how many rows of this process are among the first `count` of all. Collective.
   virtual std::int64_t CountAmong(std::int64_t count) = 0;
   // Returns the owners of the rows from `begin` to `end` of all; empty if keys determine the order.
-  virtual std::vector<Turn> Turns(std::int64_t /*begin*/, std::int64_t /*end*/) const { return {}; }
+  virtual std::vector<RowSequence> Turns(std::int64_t /*begin*/, std::int64_t /*end*/) const { return {}; }
   // Reads rows of this process, by their position among these.
   virtual Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records,
                       RecordBatch& batch) = 0;
@@ -56,9 +56,9 @@ class OrderedRows {
   std::int64_t here = 0;
 };
 
-// Orders rows as in the table. Rows after the first `most` may be omitted. `work` must outlive `rows`.
+// Orders rows as in the table. Rows after the first `most` may be omitted. `visible` must outlive `rows`.
 // Collective.
-Status FindTableOrder(RequestContext& ccx, const Work& work, std::int64_t most,
+Status FindTableOrder(RequestContext& ccx, const VisibleTable& visible, std::int64_t most,
                       std::unique_ptr<OrderedRows>& rows);
 
 // Writes the records of rows `begin` to `end` to the client. Collective; returns the common status of all

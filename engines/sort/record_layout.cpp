@@ -22,7 +22,7 @@ RecordLayout RecordLayout::HeadAlone() const {
   return head;
 }
 
-void RecordLayout::Add(const ValuePlace& value) {
+void RecordLayout::Add(const ValueLocation& value) {
   const auto from = static_cast<std::size_t>(value.offset), length = static_cast<std::size_t>(value.length);
   const std::size_t to = AddField(length);
   if (!copies.empty()) {
@@ -58,7 +58,7 @@ void RecordLayout::AddRow(std::size_t rowLength, std::size_t computedLength) {
   start.resize(start.size() + rowLength + computedLength);
 }
 
-void RecordLayout::Add(const ValuePlace& value, std::shared_ptr<const Format> format, std::size_t width) {
+void RecordLayout::Add(const ValueLocation& value, std::shared_ptr<const Format> format, std::size_t width) {
   texts.push_back({value, std::move(format), AddField(width), width});
 }
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "host/api/formats.h"
-#include "host/api/where.h"
+#include "row_language/where.h"
 
 namespace zolt {
 
@@ -27,11 +27,11 @@ class RecordLayout {
   }
 
   // Adds a value as stored in its row.
-  void Add(const ValuePlace& value);
+  void Add(const ValueLocation& value);
   // Adds a whole row, followed by its computed values. Nothing can be added after that.
   void AddRow(std::size_t rowLength, std::size_t computedLength);
   // Adds the formatted text of a value.
-  void Add(const ValuePlace& value, std::shared_ptr<const Format> format, std::size_t width);
+  void Add(const ValueLocation& value, std::shared_ptr<const Format> format, std::size_t width);
 
   // Adds constant bytes.
   void Add(std::string_view bytes);
@@ -52,7 +52,7 @@ class RecordLayout {
     std::size_t from, to, length;
   };
   struct Text {
-    ValuePlace value;
+    ValueLocation value;
     std::shared_ptr<const Format> format;
     std::size_t to, width;
   };

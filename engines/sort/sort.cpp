@@ -144,7 +144,7 @@ class RowCollector {
   Status CheckMemory() {
     nextCheck += kWorthACheck;
     const std::size_t bytes = kWorthACheck * (2 * sizeof(Entry) + key.size());
-    return limit.CheckForWork(static_cast<double>(bytes));
+    return limit.CheckTemporaryMemory(static_cast<double>(bytes));
   }
 
   const SortKey& sortBy;
@@ -159,19 +159,19 @@ class RowCollector {
 };
 
 template <typename Entry>
-Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
+Status Sort(ThreadPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
             const MemoryLimit& limit, RowNumbers& rows, CopiedRows* copies) {
-  const std::vector<Share> pieces = CutRows(source);
-  const std::size_t threads = std::min(pieces.size(), pool.Size());
+  const std::vector<RowChunk> chunks = SplitIntoChunks(source);
+  const std::size_t threads = std::min(chunks.size(), pool.Size());
   // Threads seldom get many more rows than the average.
   const std::size_t room = static_cast<std::size_t>(source.file->LocalRows()) / threads / 4 * 5;
-  PerWorker<RowCollector<Entry>> found(pool);
+  PerThread<RowCollector<Entry>> found(pool);
   std::atomic<std::size_t> next = 0;
-  const Status read = pool.Run(threads, [&](Worker& thread) -> Status {
+  const Status read = pool.Run(threads, [&](PoolThread& thread) -> Status {
     RowReader reader(source);
     RowCollector<Entry>& mine = found.Of(thread, key, most, limit, room);
-    for (std::size_t piece; (piece = next++) < pieces.size() && !thread.MustStop();) {
-      RETURN_IF_FAILED(AddRows(thread, reader, pieces[piece], mine));
+    for (std::size_t chunk; (chunk = next++) < chunks.size() && !thread.MustStop();) {
+      RETURN_IF_FAILED(AddRows(thread, reader, chunks[chunk], mine));
     }
     mine.Sort();
     return {};
@@ -181,7 +181,7 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
   std::vector<std::span<const Entry>> runs;
   std::size_t count = 0;
   found.ForEach([&](RowCollector<Entry>& part) { count += runs.emplace_back(part.Entries()).size(); });
-  RETURN_IF_FAILED(limit.CheckForWork(static_cast<double>(count * sizeof(std::int64_t))));
+  RETURN_IF_FAILED(limit.CheckTemporaryMemory(static_cast<double>(count * sizeof(std::int64_t))));
   rows.resize(std::min(count, static_cast<std::size_t>(most)));
   const std::size_t rowLength = source.file->RowLength();
   const RowMemory copied(copies ? rows.size() * rowLength : 0);
@@ -192,7 +192,7 @@ Status Sort(WorkerPool& pool, const RowSource& source, const SortKey& key, std::
       rows[place] = entry.row;
       if constexpr (requires { entry.copy; }) {
         std::memcpy(copied.data() + place * rowLength, entry.copy.data(), rowLength);
-        copies->numbers[place] = source.file->NumberAmongAll(entry.row);
+        copies->numbers[place] = source.file->GlobalRowNumber(entry.row);
         rows[place] = static_cast<std::int64_t>(place);
       }
     });
@@ -213,7 +213,7 @@ bool IsWorthCopies(const RowSource& source, std::int64_t most) {
 
 }  // namespace
 
-Status SortRows(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
+Status SortRows(ThreadPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
                 const MemoryLimit& limit, RowNumbers& rows, CopiedRows* copies) {
   rows.clear();
   if (!source.file || most <= 0) return {};

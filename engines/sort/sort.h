@@ -9,7 +9,7 @@
 #include "engines/sort/ordered_rows.h"
 #include "engines/sort/sort_key.h"
 #include "scan/row_reader.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 
@@ -27,7 +27,7 @@ struct CopiedRows {
 // Sorts the rows of this process by key; equal keys remain in table order. Only the first `most` are
 // returned, which takes little time and memory if these are few. If they are in compressed blocks, `copies`
 // may return them, and `rows` contains their numbers in the copy.
-Status SortRows(WorkerPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
+Status SortRows(ThreadPool& pool, const RowSource& source, const SortKey& key, std::int64_t most,
                 const MemoryLimit& limit, RowNumbers& rows, CopiedRows* copies = nullptr);
 
 // Combines the sorted rows of all processes; the order after the first `most` of all is undefined. Keys are

@@ -53,7 +53,7 @@ SortKey::SortKey(std::vector<Criterion> sortColumns, std::shared_ptr<const Colla
 
 void SortKey::Write(const char* row, const char* computed, std::string& key) const {
   for (const Criterion& column : columns) {
-    const ValuePlace& value = column.value;
+    const ValueLocation& value = column.value;
     const char* const from = (value.isComputed ? computed : row) + value.offset;
     const std::string_view bytes(from, static_cast<std::size_t>(value.length));
     const std::size_t begin = key.size();

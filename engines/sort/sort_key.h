@@ -8,7 +8,7 @@
 
 #include "host/api/formats.h"
 #include "host/api/language.h"
-#include "host/api/where.h"
+#include "row_language/where.h"
 #include "scan/row_reader.h"
 
 namespace zolt {
@@ -16,7 +16,7 @@ namespace zolt {
 class SortKey {
  public:
   struct Criterion {
-    ValuePlace value;
+    ValueLocation value;
     bool isDescending = false;
     std::shared_ptr<const Format> format{};  // rows are ordered by the formatted text; null: by value
     std::size_t width = 0;                   // of the formatted text

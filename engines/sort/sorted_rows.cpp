@@ -17,7 +17,7 @@ class SortedRows final : public OrderedRows {
              std::shared_ptr<const SortKey> sortKey, std::shared_ptr<const RowNumbers> sorted,
              CopiedRows copiedRows)
       : grid(request.Grid()),
-        pool(request.Workers()),
+        pool(request.Threads()),
         source(rowSource),
         keySource(itsKeySource),
         key(std::move(sortKey)),
@@ -51,7 +51,7 @@ class SortedRows final : public OrderedRows {
                                      std::vector<std::uint32_t>& places) const;
 
   Communicator& grid;
-  WorkerPool& pool;
+  ThreadPool& pool;
   const RowSource source, keySource;
   const std::shared_ptr<const SortKey> key;
   const std::shared_ptr<const RowNumbers> rows;
@@ -61,7 +61,7 @@ class SortedRows final : public OrderedRows {
     Lookups(const RowSource& source, const RowSource& keySource) : row(source), key(keySource) {}
     RowLookup row, key;
   };
-  PerWorker<Lookups> lookups;
+  PerThread<Lookups> lookups;
   std::vector<std::string> keys;
   Status failure;  // of a step between two collective calls, to be reported by the next one that returns a
                    // status
@@ -72,8 +72,8 @@ class SortedRows final : public OrderedRows {
 void SortedRows::WriteKey(std::int64_t number, const char* row, const char* computed,
                           std::string& its) const {
   key->Write(row, computed, its);
-  const std::int64_t among =
-      copies.file ? copies.numbers[static_cast<std::size_t>(number)] : keySource.file->NumberAmongAll(number);
+  const std::int64_t among = copies.file ? copies.numbers[static_cast<std::size_t>(number)]
+                                         : keySource.file->GlobalRowNumber(number);
   const std::uint64_t word = __builtin_bswap64(static_cast<std::uint64_t>(among));
   its.append(reinterpret_cast<const char*>(&word), sizeof word);
 }
@@ -173,7 +173,7 @@ Status SortedRows::Read(std::int64_t begin, std::int64_t end, const RecordLayout
   keys.resize(needsKeys ? wanted.size() : 0);
 
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& thread) -> Status {
+  const auto task = [&](PoolThread& thread) -> Status {
     Lookups& find = lookups.Of(thread, source, keySource);
     for (std::size_t i; (i = next++) < ends.size() && !thread.MustStop();) {
       const std::size_t first = i == 0 ? 0 : ends[i - 1];

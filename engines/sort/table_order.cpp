@@ -4,10 +4,10 @@
 #include <optional>
 
 #include "engines/sort/ordered_rows.h"
-#include "scan/computed.h"
 #include "scan/row_reader.h"
-#include "tables/stretches.h"
-#include "workers/pool.h"
+#include "scan/visible_rows.h"
+#include "tables/row_ranges.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -15,8 +15,8 @@ namespace {
 constexpr std::int64_t kMostRows = 4096;
 
 // A range of rows in a block, and the number of them that the request sees.
-struct OrderedPiece {
-  RowRun run;
+struct OrderedRowRange {
+  BlockRowRange run;
   std::int64_t first = 0;  // number of the first visible row among those of the process
   std::int64_t count = 0;
 
@@ -26,11 +26,11 @@ struct OrderedPiece {
 class TableOrder final : public OrderedRows {
  public:
   TableOrder(RequestContext& request, const RowSource& rows)
-      : pool(request.Workers()), rank(request.Grid().Rank()), source(rows), readers(pool) {
+      : pool(request.Threads()), rank(request.Grid().Rank()), source(rows), readers(pool) {
     if (!source.file) return;
     for (const TableFile::Place& place : source.file->Blocks()) {
       for (std::int64_t begin = 0; begin < place.block->rows; begin += kMostRows) {
-        pieces.push_back({{&place, begin, std::min(begin + kMostRows, place.block->rows)}});
+        chunks.push_back({{&place, begin, std::min(begin + kMostRows, place.block->rows)}});
       }
     }
   }
@@ -39,29 +39,29 @@ class TableOrder final : public OrderedRows {
   void Join(Communicator& grid);
 
   std::int64_t CountAmong(std::int64_t count) override;
-  std::vector<Turn> Turns(std::int64_t begin, std::int64_t end) const override;
+  std::vector<RowSequence> Turns(std::int64_t begin, std::int64_t end) const override;
   Status Read(std::int64_t begin, std::int64_t end, const RecordLayout& records, RecordBatch& batch) override;
 
  private:
   template <typename Visit>
-  Status ForEach(std::span<OrderedPiece> some, Visit visit);
-  Status Count(Worker& thread, OrderedPiece& piece);
-  Status ReadPiece(RowReader& reader, const OrderedPiece& piece, std::int64_t begin, std::int64_t end,
+  Status ForEach(std::span<OrderedRowRange> some, Visit visit);
+  Status Count(PoolThread& thread, OrderedRowRange& chunk);
+  Status ReadChunk(RowReader& reader, const OrderedRowRange& chunk, std::int64_t begin, std::int64_t end,
                    const RecordLayout& records, char* target) const;
 
-  WorkerPool& pool;
+  ThreadPool& pool;
   const int rank;
   const RowSource source;
-  PerWorker<RowReader> readers;
-  std::vector<OrderedPiece> pieces;
-  std::int64_t mine = 0;             // number of visible rows of this process
-  std::vector<PlacedStretch> order;  // of the rows of all processes
+  PerThread<RowReader> readers;
+  std::vector<OrderedRowRange> chunks;
+  std::int64_t mine = 0;              // number of visible rows of this process
+  std::vector<PlacedRowRange> order;  // of the rows of all processes
 };
 
 template <typename Visit>
-Status TableOrder::ForEach(std::span<OrderedPiece> some, Visit visit) {
+Status TableOrder::ForEach(std::span<OrderedRowRange> some, Visit visit) {
   std::atomic<std::size_t> next = 0;
-  const auto task = [&](Worker& thread) -> Status {
+  const auto task = [&](PoolThread& thread) -> Status {
     for (std::size_t i; (i = next++) < some.size() && !thread.MustStop();) {
       RETURN_IF_FAILED(visit(thread, some[i]));
     }
@@ -73,36 +73,36 @@ Status TableOrder::ForEach(std::span<OrderedPiece> some, Visit visit) {
 // Many requests need only the first rows, so the pass reads one range, then twice as many each time.
 Status TableOrder::CountRows(std::int64_t most) {
   std::size_t done = 0;
-  for (std::size_t step = 1; done < pieces.size() && mine < most; step *= 2) {
-    const std::span some = std::span(pieces).subspan(done, std::min(step, pieces.size() - done));
+  for (std::size_t step = 1; done < chunks.size() && mine < most; step *= 2) {
+    const std::span some = std::span(chunks).subspan(done, std::min(step, chunks.size() - done));
     RETURN_IF_FAILED(
-        ForEach(some, [&](Worker& thread, OrderedPiece& piece) { return Count(thread, piece); }));
-    for (OrderedPiece& piece : some) piece.first = std::exchange(mine, mine + piece.count);
+        ForEach(some, [&](PoolThread& thread, OrderedRowRange& chunk) { return Count(thread, chunk); }));
+    for (OrderedRowRange& chunk : some) chunk.first = std::exchange(mine, mine + chunk.count);
     done += some.size();
   }
-  pieces.resize(done);
+  chunks.resize(done);
   return {};
 }
 
-Status TableOrder::Count(Worker& thread, OrderedPiece& piece) {
-  if (!source.where && !piece.run.place->marks) {
-    piece.count = piece.run.end - piece.run.begin;
+Status TableOrder::Count(PoolThread& thread, OrderedRowRange& chunk) {
+  if (!source.where && !chunk.run.place->marks) {
+    chunk.count = chunk.run.end - chunk.run.begin;
     return {};
   }
   RowReader& reader = readers.Of(thread, source);
-  RETURN_IF_FAILED(reader.Open(piece.run));
-  while (const SelectedRows* rows = reader.Next()) piece.count += static_cast<std::int64_t>(rows->Size());
+  RETURN_IF_FAILED(reader.Open(chunk.run));
+  while (const SelectedRows* rows = reader.Next()) chunk.count += static_cast<std::int64_t>(rows->Size());
   return {};
 }
 
 void TableOrder::Join(Communicator& grid) {
-  std::vector<Stretch> stretches;
-  for (const auto& [run, first, count] : pieces) {
-    AddStretch(stretches, run.place->NumbersOf(run.begin, run.end), count);
+  std::vector<ProcessRowRange> stretches;
+  for (const auto& [run, first, count] : chunks) {
+    AddRowRange(stretches, run.place->NumbersOf(run.begin, run.end), count);
   }
-  order = PutInOrder(grid, stretches);
+  order = OrderRowRanges(grid, stretches);
   std::vector<std::int64_t> ofProcesses(static_cast<std::size_t>(grid.Size()));
-  for (const PlacedStretch& stretch : order) {
+  for (const PlacedRowRange& stretch : order) {
     ofProcesses[static_cast<std::size_t>(stretch.owner)] += stretch.rows;
   }
   OrderedRows::Join(grid, std::move(ofProcesses));
@@ -110,15 +110,15 @@ void TableOrder::Join(Communicator& grid) {
 
 std::int64_t TableOrder::CountAmong(std::int64_t count) {
   std::int64_t found = 0;
-  for (const PlacedStretch& stretch : order) {
+  for (const PlacedRowRange& stretch : order) {
     if (stretch.owner == rank) found += std::clamp(count - stretch.first, std::int64_t{0}, stretch.rows);
   }
   return found;
 }
 
-std::vector<Turn> TableOrder::Turns(std::int64_t begin, std::int64_t end) const {
-  std::vector<Turn> turns;
-  auto next = std::ranges::upper_bound(order, begin, {}, &PlacedStretch::first);
+std::vector<RowSequence> TableOrder::Turns(std::int64_t begin, std::int64_t end) const {
+  std::vector<RowSequence> turns;
+  auto next = std::ranges::upper_bound(order, begin, {}, &PlacedRowRange::first);
   if (next != order.begin()) --next;
   for (; next != order.end() && next->first < end; ++next) {
     const std::int64_t rows = std::min(next->first + next->rows, end) - std::max(next->first, begin);
@@ -131,18 +131,18 @@ Status TableOrder::Read(std::int64_t begin, std::int64_t end, const RecordLayout
                         RecordBatch& batch) {
   batch.records.resize(static_cast<std::size_t>(end - begin) * records.Length());
   if (begin == end) return {};
-  const auto first = std::ranges::upper_bound(pieces, begin, {}, &OrderedPiece::first) - 1;
-  const auto last = std::ranges::lower_bound(pieces, end, {}, &OrderedPiece::first);
-  return ForEach({first, last}, [&](Worker& thread, const OrderedPiece& piece) {
-    return ReadPiece(readers.Of(thread, source), piece, begin, end, records, batch.records.data());
+  const auto first = std::ranges::upper_bound(chunks, begin, {}, &OrderedRowRange::first) - 1;
+  const auto last = std::ranges::lower_bound(chunks, end, {}, &OrderedRowRange::first);
+  return ForEach({first, last}, [&](PoolThread& thread, const OrderedRowRange& chunk) {
+    return ReadChunk(readers.Of(thread, source), chunk, begin, end, records, batch.records.data());
   });
 }
 
-Status TableOrder::ReadPiece(RowReader& reader, const OrderedPiece& piece, std::int64_t begin,
+Status TableOrder::ReadChunk(RowReader& reader, const OrderedRowRange& chunk, std::int64_t begin,
                              std::int64_t end, const RecordLayout& records, char* target) const {
-  RowRun run = piece.run;
-  std::int64_t at = piece.first;
-  if (piece.IsWhole() && at < begin) {
+  BlockRowRange run = chunk.run;
+  std::int64_t at = chunk.first;
+  if (chunk.IsWhole() && at < begin) {
     run.begin += begin - at;
     at = begin;
   }
@@ -162,12 +162,12 @@ Status TableOrder::ReadPiece(RowReader& reader, const OrderedPiece& piece, std::
 
 }  // namespace
 
-Status FindTableOrder(RequestContext& ccx, const Work& work, std::int64_t most,
+Status FindTableOrder(RequestContext& ccx, const VisibleTable& visible, std::int64_t most,
                       std::unique_ptr<OrderedRows>& rows) {
   std::unique_ptr<TableOrder> found;
   const Status status = Agreed(ccx, [&] {
     RowSource source;
-    RETURN_IF_FAILED(FindRows(ccx, work, source));
+    RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
     found = std::make_unique<TableOrder>(ccx, source);
     return found->CountRows(most);
   });

@@ -62,8 +62,8 @@ class English final : public Lexicon {
         known.isAlways = words.isAlways;
       }
     }
-    for (const std::string_view word : SplitWords(kPraise)) sentiments[std::string(word)] = 1;
-    for (const std::string_view word : SplitWords(kBlame)) sentiments[std::string(word)] = -1;
+    for (const std::string_view word : SplitWords(kPositiveWords)) sentiments[std::string(word)] = 1;
+    for (const std::string_view word : SplitWords(kNegativeWords)) sentiments[std::string(word)] = -1;
     for (const std::string_view word : SplitWords(kNegations)) negations.emplace(word);
   }
 
@@ -71,11 +71,11 @@ class English final : public Lexicon {
     std::vector<Reading> readings = LookUp(word);
     for (Reading& reading : readings) {
       const auto found = sentiments.find(reading.base);
-      if (found != sentiments.end()) reading.praise = found->second;
+      if (found != sentiments.end()) reading.sentiment = found->second;
       // In "It was boring" the word is an adjective, not a participle.
       const bool isDescription = reading.role == WordRole::Adjective && word.ends_with("ing");
       if (isDescription && reading.base == word && found != sentiments.end()) reading.weight += 5;
-      reading.turnsPraise = negations.contains(std::string(word));
+      reading.negates = negations.contains(std::string(word));
     }
     return readings;
   }

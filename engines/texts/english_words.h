@@ -58,7 +58,7 @@ inline constexpr FunctionWords kFunctionWords[] = {
 };
 
 // Words with positive and negative sentiment, by base form.
-inline constexpr std::string_view kPraise =
+inline constexpr std::string_view kPositiveWords =
     "good great excellent wonderful amazing awesome fantastic superb perfect brilliant outstanding terrific "
     "fabulous marvelous magnificent splendid superior exceptional impressive remarkable delightful lovely "
     "beautiful nice pleasant enjoyable fun funny charming elegant stylish attractive gorgeous stunning cute "
@@ -77,7 +77,7 @@ inline constexpr std::string_view kPraise =
     "famous respected proud pride joy joyful bliss paradise heaven gem treasure pleasure hope hopeful "
     "optimistic positive inspire inspiring inspired lucky fortunate blessed bless special unique memorable "
     "unforgettable well wow yay bravo kudos congratulations";
-inline constexpr std::string_view kBlame =
+inline constexpr std::string_view kNegativeWords =
     "bad awful terrible horrible dreadful appalling atrocious abysmal disgusting gross nasty vile foul poor "
     "poorly inferior mediocre lousy crappy crap shoddy cheaply pathetic ridiculous absurd stupid dumb "
     "idiotic "

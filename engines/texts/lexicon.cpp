@@ -12,13 +12,13 @@
 namespace zolt {
 namespace {
 
-struct KnownLanguage {
+struct LanguageInfo {
   std::string_view name;
   const char* code;
   const char* dictionary;  // name of Hunspell's files
 };
 
-constexpr std::array<KnownLanguage, 14> kLanguages{{
+constexpr std::array<LanguageInfo, 14> kLanguages{{
     {"english", "en", "en_US"},
     {"german", "de", "de_DE"},
     {"dutch", "nl", "nl"},
@@ -35,7 +35,7 @@ constexpr std::array<KnownLanguage, 14> kLanguages{{
     {"danish", "da", "da_DK"},
 }};
 
-const KnownLanguage& Known(Language language) { return kLanguages[static_cast<std::size_t>(language)]; }
+const LanguageInfo& Known(Language language) { return kLanguages[static_cast<std::size_t>(language)]; }
 
 class SpelledWords final : public Lexicon {
  public:
@@ -98,13 +98,13 @@ class SpelledWords final : public Lexicon {
 Language FindLanguage(std::string_view name) {
   std::string small(name);
   LowerCaseText(small, kUtf8);
-  const auto* const found = std::ranges::find(kLanguages, small, &KnownLanguage::name);
+  const auto* const found = std::ranges::find(kLanguages, small, &LanguageInfo::name);
   return found == kLanguages.end() ? Language::English : static_cast<Language>(found - kLanguages.begin());
 }
 
 std::vector<std::string> LanguageNames() {
   std::vector<std::string> names;
-  for (const KnownLanguage& language : kLanguages) names.emplace_back(language.name);
+  for (const LanguageInfo& language : kLanguages) names.emplace_back(language.name);
   return names;
 }
 

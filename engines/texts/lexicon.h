@@ -34,8 +34,8 @@ struct Reading {
   Cue cue = Cue::Nothing;
   float weight = 0;  // logarithm of the frequency
   std::string base;
-  std::int8_t praise = 0;    // sentiment: 1 positive, -1 negative
-  bool turnsPraise = false;  // inverts the sentiment of the words after it, such as "not"
+  std::int8_t sentiment = 0;  // sentiment: 1 positive, -1 negative
+  bool negates = false;       // inverts the sentiment of the words after it, such as "not"
 };
 
 // Thread-safe.

@@ -11,15 +11,15 @@
 #include "request/columns.h"
 #include "request/tables.h"
 #include "runtime/process/agree.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 #include "runtime/process/named_values.h"
-#include "runtime/util/free_room.h"
+#include "runtime/util/free_memory.h"
 
 namespace zolt {
 namespace {
 
 // Cache of loaded lexicons.
-class Lexicons final : public KeptState {
+class Lexicons final : public InstanceData {
  public:
   explicit Lexicons(InstanceState& instance) : server(instance) {}
 
@@ -64,35 +64,35 @@ std::size_t MergeEntries(std::span<Entry> entries) {
 
 // Parses and counts the texts of one thread.
 struct ParsedTexts::Finder {
-  Finder(std::size_t itsThread, const TextWish& itsWish, std::shared_ptr<const Lexicon> lexicon,
+  Finder(std::size_t itsThread, const ParseOptions& itsRequest, std::shared_ptr<const Lexicon> lexicon,
          TextKeys& keys)
-      : thread(itsThread), wish(itsWish), place(PlaceOf(*wish.column)), words(keys) {
-    parser.emplace(wish.language, std::move(lexicon), wish.options, words);
+      : thread(itsThread), request(itsRequest), place(PlaceOf(*request.column)), words(keys) {
+    parser.emplace(request.language, std::move(lexicon), request.options, words);
   }
 
-  void Parse(std::string_view text, Piece& piece) {
+  void Parse(std::string_view text, Chunk& chunk) {
     const std::size_t begin = entries.size();
     const std::span<const std::uint32_t> found = parser->Parse(text);
-    AskForRoom(entries, begin + found.size());
+    ReserveMemory(entries, begin + found.size());
     for (const std::uint32_t term : found) entries.push_back({NumberOf(term), 1});
     const std::span<Entry> its = std::span(entries).subspan(begin);
     const std::size_t size = MergeEntries(its);
     for (const Entry& entry : its.first(size)) counts[entry.term].Add(entry.count);
     entries.resize(begin + size);
-    piece.ends.push_back(static_cast<std::uint32_t>(entries.size()));
-    piece.praise.push_back(static_cast<float>(parser->Praise()));
+    chunk.ends.push_back(static_cast<std::uint32_t>(entries.size()));
+    chunk.sentiment.push_back(static_cast<float>(parser->PositiveProbability()));
   }
   // There are many chunks, and they stay in memory: so they get no spare capacity.
-  void Finish(Piece& piece) {
+  void Finish(Chunk& chunk) {
     CheckInterruption(entries.size() * sizeof(Entry));
-    piece.entries.assign(entries.begin(), entries.end());
+    chunk.entries.assign(entries.begin(), entries.end());
     entries.clear();
   }
   // Frees what only parsing needs.
   void Forget() {
     parser.reset();
-    FreeRoom(numbers);
-    FreeRoom(entries);
+    FreeMemory(numbers);
+    FreeMemory(entries);
   }
 
   // Returns the number that `words` has for a term of the parser.
@@ -105,17 +105,17 @@ struct ParsedTexts::Finder {
   void Learn(std::uint32_t term) {
     const auto [text, base, role] = (*parser)[term];
     numbers[term] = WithRole(text, role);
-    if (wish.hasBaseForms && base != text) links.emplace_back(numbers[term], WithRole(base, role));
+    if (request.hasBaseForms && base != text) links.emplace_back(numbers[term], WithRole(base, role));
     counts.resize(words.Size());
   }
   std::uint32_t WithRole(std::uint32_t word, WordRole role) {
-    if (!wish.hasRoles || words[word].kind != 0) return word;
+    if (!request.hasRoles || words[word].kind != 0) return word;
     return words.FindOrAdd({std::string(words[word].text), static_cast<std::uint32_t>(role)});
   }
 
   const std::size_t thread;
-  const TextWish& wish;
-  const ValuePlace place;
+  const ParseOptions& request;
+  const ValueLocation place;
   TextKeys& words;
   std::optional<TextParser> parser;
   std::vector<std::uint32_t> numbers;  // in `words`, by the parser's term number
@@ -125,58 +125,58 @@ struct ParsedTexts::Finder {
 };
 
 struct ParsedTexts::Pass {
-  const TextWish* wish;
+  const ParseOptions* request;
   std::shared_ptr<const Lexicon> lexicon;
   const Transcoder* encoding;
   SharedKeys* words;
-  PerWorker<Finder>* finders;
+  PerThread<Finder>* finders;
   Finder* finder = nullptr;
-  std::vector<Piece> pieces{};
+  std::vector<Chunk> chunks{};
 
-  void Begin(Worker& thread) {
-    finder = &finders->Of(thread, thread.Index(), *wish, lexicon, words->Of(thread));
+  void Begin(PoolThread& thread) {
+    finder = &finders->Of(thread, thread.Index(), *request, lexicon, words->Of(thread));
   }
   void Add(const SelectedRows& some) {
-    Piece& piece = pieces.emplace_back();
-    piece.thread = finder->thread;
-    piece.rows.reserve(some.Size());
-    piece.praise.reserve(some.Size());
-    piece.ends.reserve(some.Size());
-    const ValuePlace& place = finder->place;
+    Chunk& chunk = chunks.emplace_back();
+    chunk.thread = finder->thread;
+    chunk.rows.reserve(some.Size());
+    chunk.sentiment.reserve(some.Size());
+    chunk.ends.reserve(some.Size());
+    const ValueLocation& place = finder->place;
     for (std::size_t i = 0; i < some.Size(); ++i) {
       const char* const row = place.isComputed ? some.Computed(i) : some.Row(i);
       const std::string_view text =
           TrimRight(std::string_view(row + place.offset, static_cast<std::size_t>(place.length)));
-      piece.rows.push_back(some.Number(i));
+      chunk.rows.push_back(some.Number(i));
       if (encoding->Id() == kUtf8 || IsAscii(text)) {
-        finder->Parse(text, piece);
+        finder->Parse(text, chunk);
       } else {
-        finder->Parse(ToUtf8(encoding->Decode(text)), piece);
+        finder->Parse(ToUtf8(encoding->Decode(text)), chunk);
       }
     }
-    finder->Finish(piece);
+    finder->Finish(chunk);
   }
   void Merge(Pass& other) {
-    for (Piece& piece : other.pieces) pieces.push_back(std::move(piece));
+    for (Chunk& chunk : other.chunks) chunks.push_back(std::move(chunk));
   }
 };
 
-Status ParsedTexts::Parse(const TextWish& wish) {
-  PerWorker<Finder> finders(ccx.Workers());
-  Pass pass{&wish, nullptr, ccx.work.table->encoding, &*words, &finders};
+Status ParsedTexts::Parse(const ParseOptions& request) {
+  PerThread<Finder> finders(ccx.Threads());
+  Pass pass{&request, nullptr, ccx.visible.table->encoding, &*words, &finders};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    pass.lexicon = ccx.instance.Kept<Lexicons>().Get(wish.language);
+    pass.lexicon = ccx.instance.Kept<Lexicons>().Get(request.language);
     return Status();
   }));
-  constexpr Cut kFine{.leastRows = 256};
+  constexpr ChunkSizes kFine{.leastRows = 256};
   RETURN_IF_FAILED(RowScan(ccx, kFine).Run(pass));
-  pieces = std::move(pass.pieces);
+  chunks = std::move(pass.chunks);
   finders.ForEach([](Finder& finder) { finder.Forget(); });
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (Piece& piece : pieces) {
-      rows.insert(rows.end(), piece.rows.begin(), piece.rows.end());
-      praise.insert(praise.end(), piece.praise.begin(), piece.praise.end());
-      piece.rows = {}, piece.praise = {};
+    for (Chunk& chunk : chunks) {
+      rows.insert(rows.end(), chunk.rows.begin(), chunk.rows.end());
+      sentiment.insert(sentiment.end(), chunk.sentiment.begin(), chunk.sentiment.end());
+      chunk.rows = {}, chunk.sentiment = {};
     }
     return Status();
   }));
@@ -184,7 +184,7 @@ Status ParsedTexts::Parse(const TextWish& wish) {
 }
 
 // Replaces the numbers that each thread has assigned to its terms by global ones.
-Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
+Status ParsedTexts::AgreeOnTerms(PerThread<Finder>& finders) {
   Communicator& grid = ccx.Grid();
   RETURN_IF_FAILED(words->Agree(grid));
   std::vector<Terms::Link> mine;
@@ -195,9 +195,9 @@ Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
       for (std::size_t i = 0; i < finder.counts.size(); ++i) counts[numbers[i]].Merge(finder.counts[i]);
       for (const auto& [form, base] : finder.links) mine.emplace_back(numbers[form], numbers[base]);
     });
-    return RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
-      const auto numbers = words->NumbersOf(pieces[i].thread);
-      for (Entry& entry : pieces[i].entries) entry.term = numbers[entry.term];
+    return RunJobs(ccx.Threads(), chunks.size(), chunks.size(), [&](std::size_t i) {
+      const auto numbers = words->NumbersOf(chunks[i].thread);
+      for (Entry& entry : chunks[i].entries) entry.term = numbers[entry.term];
       return Status();
     });
   }));
@@ -218,7 +218,7 @@ Status ParsedTexts::AgreeOnTerms(PerWorker<Finder>& finders) {
 Terms ParsedTexts::FindTerms() {
   Terms terms(words->All(), std::move(counts), links);
   words.reset(), links = {};
-  GiveBackPieces(terms.Size());  // the dictionaries of all threads
+  ReleaseIfManyFreed(terms.Size());  // the dictionaries of all threads
   return terms;
 }
 
@@ -226,22 +226,22 @@ Terms ParsedTexts::FindTerms() {
 Status ParsedTexts::CountTotals(Terms& terms) {
   constexpr std::uint32_t kAlone = TextKeys::kNone;
   std::vector<std::uint32_t> families, roots;  // family of each term, root of each family
-  PerWorker<std::vector<TermCounts>> found(ccx.Workers());
+  PerThread<std::vector<TermCounts>> found(ccx.Threads());
   std::vector<TermCounts> totals;
-  const auto fold = [&](Worker& thread, Piece& piece) {
+  const auto fold = [&](PoolThread& thread, Chunk& chunk) {
     std::vector<TermCounts>& its = found.Of(thread, roots.size());
     std::size_t size = 0;
-    std::uint32_t* end = piece.ends.data();
-    ForEachText(piece, [&](std::uint32_t first, std::uint32_t last) {
-      const std::span<Entry> text = std::span(piece.entries).subspan(first, last - first);
+    std::uint32_t* end = chunk.ends.data();
+    ForEachText(chunk, [&](std::uint32_t first, std::uint32_t last) {
+      const std::span<Entry> text = std::span(chunk.entries).subspan(first, last - first);
       for (Entry& entry : text) entry.term = terms.RootOf(entry.term);
       for (const Entry& entry : text.first(MergeEntries(text))) {
         if (const std::uint32_t family = families[entry.term]; family != kAlone) its[family].Add(entry.count);
-        piece.entries[size++] = entry;
+        chunk.entries[size++] = entry;
       }
       *end++ = static_cast<std::uint32_t>(size);
     });
-    piece.entries.resize(size);
+    chunk.entries.resize(size);
   };
   const Status status = Agreed(ccx, [&]() -> Status {
     families.assign(terms.Size(), kAlone);
@@ -254,9 +254,10 @@ Status ParsedTexts::CountTotals(Terms& terms) {
     struct Nothing {
       void Merge(const Nothing&) {}
     } nothing;
-    RETURN_IF_FAILED(RunPieces(
-        ccx.Workers(), pieces.size(), nothing,
-        [&](Worker& thread, std::size_t piece, Nothing&) { return fold(thread, pieces[piece]), Status(); }));
+    RETURN_IF_FAILED(RunChunks(ccx.Threads(), chunks.size(), nothing,
+                               [&](PoolThread& thread, std::size_t chunk, Nothing&) {
+                                 return fold(thread, chunks[chunk]), Status();
+                               }));
     totals.resize(roots.size());
     found.ForEach([&](const std::vector<TermCounts>& its) {
       for (std::size_t i = 0; i < its.size(); ++i) totals[i].Merge(its[i]);
@@ -272,16 +273,16 @@ Status ParsedTexts::CountTotals(Terms& terms) {
   });
 }
 
-Status ParsedTexts::TakeCells(const Terms& terms, const std::function<double(std::uint32_t)>& valueOf,
-                              TextCells& cells) {
+Status ParsedTexts::BuildMatrix(const Terms& terms, const std::function<double(std::uint32_t)>& valueOf,
+                                TermMatrix& cells) {
   return Agreed(ccx, [&]() -> Status {
     std::vector<std::uint32_t> firsts{0};  // first text of each chunk
-    for (const Piece& piece : pieces) {
-      firsts.push_back(firsts.back() + static_cast<std::uint32_t>(piece.ends.size()));
+    for (const Chunk& chunk : chunks) {
+      firsts.push_back(firsts.back() + static_cast<std::uint32_t>(chunk.ends.size()));
     }
-    std::vector<std::set<std::uint32_t>> found(pieces.size() + 1);
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), pieces.size(), pieces.size(), [&](std::size_t i) {
-      for (const Entry& entry : pieces[i].entries) found[i].insert(entry.count);
+    std::vector<std::set<std::uint32_t>> found(chunks.size() + 1);
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), chunks.size(), chunks.size(), [&](std::size_t i) {
+      for (const Entry& entry : chunks[i].entries) found[i].insert(entry.count);
       return Status();
     }));
     for (std::set<std::uint32_t>& its : found) found.front().merge(its);
@@ -295,15 +296,15 @@ Status ParsedTexts::TakeCells(const Terms& terms, const std::function<double(std
     }
     cells.Prepare(Size(), std::move(amounts), std::move(weights));
 
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), cells.Blocks(), cells.Blocks(), [&](std::size_t block) {
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), cells.Blocks(), cells.Blocks(), [&](std::size_t block) {
       const std::uint32_t begin = cells.TextsOf(block).first, end = cells.TextsOf(block).second;
-      std::vector<TextCells::Entry> entries;
-      auto piece = static_cast<std::size_t>(std::ranges::upper_bound(firsts, begin) - firsts.begin()) - 1;
-      for (; piece < pieces.size() && firsts[piece] < end; ++piece) {
-        std::uint32_t text = firsts[piece];
-        const std::vector<Entry>& its = pieces[piece].entries;
-        AskForRoom(entries, entries.size() + its.size());
-        ForEachText(pieces[piece], [&](std::uint32_t first, std::uint32_t last) {
+      std::vector<TermMatrix::Entry> entries;
+      auto chunk = static_cast<std::size_t>(std::ranges::upper_bound(firsts, begin) - firsts.begin()) - 1;
+      for (; chunk < chunks.size() && firsts[chunk] < end; ++chunk) {
+        std::uint32_t text = firsts[chunk];
+        const std::vector<Entry>& its = chunks[chunk].entries;
+        ReserveMemory(entries, entries.size() + its.size());
+        ForEachText(chunks[chunk], [&](std::uint32_t first, std::uint32_t last) {
           for (; first < last && text >= begin && text < end; ++first) {
             const std::uint32_t key = terms.KeyOf(its[first].term);
             if (key == 0) continue;
@@ -312,13 +313,13 @@ Status ParsedTexts::TakeCells(const Terms& terms, const std::function<double(std
           }
           ++text;
         });
-        if (firsts[piece] >= begin && firsts[piece + 1] <= end) FreeRoom(pieces[piece].entries);
+        if (firsts[chunk] >= begin && firsts[chunk + 1] <= end) FreeMemory(chunks[chunk].entries);
       }
       cells.SetBlock(block, entries);
       return Status();
     }));
-    pieces.clear();
-    GiveBackPieces(Size());
+    chunks.clear();
+    ReleaseIfManyFreed(Size());
     return {};
   });
 }

@@ -7,7 +7,7 @@
 //   terms.FindRoots();
 //   RETURN_IF_FAILED(texts.CountTotals(terms));
 //   terms.Number(4);
-//   RETURN_IF_FAILED(texts.TakeCells(terms, valueOf, cells));  // weighted term counts of each text
+//   RETURN_IF_FAILED(texts.BuildMatrix(terms, valueOf, cells));  // weighted term counts of each text
 #pragma once
 
 #include <cstdint>
@@ -16,15 +16,15 @@
 #include <vector>
 
 #include "engines/texts/parser.h"
+#include "engines/texts/term_matrix.h"
 #include "engines/texts/terms.h"
-#include "engines/texts/text_cells.h"
-#include "groups/shared_keys.h"
 #include "request/request.h"
 #include "scan/scan.h"
+#include "sparse/shared_keys.h"
 
 namespace zolt {
 
-struct TextWish {
+struct ParseOptions {
   const qjVar* column = nullptr;
   Language language = Language::English;
   ParserOptions options{};
@@ -40,56 +40,57 @@ class ParsedTexts {
     friend auto operator<=>(const Entry&, const Entry&) = default;
   };
 
-  explicit ParsedTexts(RequestContext& request) : ccx(request) { words.emplace(ccx.Workers()); }
+  explicit ParsedTexts(RequestContext& request) : ccx(request) { words.emplace(ccx.Threads()); }
 
   // This and the functions below are collective.
-  Status Parse(const TextWish& wish);
+  Status Parse(const ParseOptions& request);
   Terms FindTerms();  // call once
   Status CountTotals(Terms& terms);
   // Creates the matrix of texts and root terms with keys. `valueOf(count)` converts a count into its value.
   // Frees the parsed texts.
-  Status TakeCells(const Terms& terms, const std::function<double(std::uint32_t)>& valueOf, TextCells& cells);
+  Status BuildMatrix(const Terms& terms, const std::function<double(std::uint32_t)>& valueOf,
+                     TermMatrix& cells);
 
   std::uint32_t Size() const { return static_cast<std::uint32_t>(rows.size()); }  // texts in this process
   std::uint64_t SizeOfAll() const { return all; }
   std::uint64_t Before() const { return before; }  // texts in the processes before this one
 
   std::vector<std::int64_t> rows;  // row numbers of the texts, as in SelectedRows
-  std::vector<float> praise;       // sentiment of the texts: probability that it is positive
+  std::vector<float> sentiment;    // sentiment of the texts: probability that it is positive
 
-  // Calls use(entries) for each text of this process. Not after TakeCells.
+  // Calls use(entries) for each text of this process. Not after BuildMatrix.
   template <typename Use>
   void ForEachText(Use use) const {
-    for (const Piece& piece : pieces) {
-      ForEachText(piece, [&](std::uint32_t begin, std::uint32_t end) {
-        use(std::span(piece.entries).subspan(begin, end - begin));
+    for (const Chunk& chunk : chunks) {
+      ForEachText(chunk, [&](std::uint32_t begin, std::uint32_t end) {
+        use(std::span(chunk.entries).subspan(begin, end - begin));
       });
     }
   }
 
  private:
   // A chunk of successive texts.
-  struct Piece {
+  struct Chunk {
     std::size_t thread = 0;
     std::vector<std::int64_t> rows{};
-    std::vector<float> praise{};
+    std::vector<float> sentiment{};
     std::vector<std::uint32_t> ends{};  // end of the entries of each text
     std::vector<Entry> entries{};
   };
   struct Finder;
   struct Pass;
 
-  Status AgreeOnTerms(PerWorker<Finder>& finders);
+  Status AgreeOnTerms(PerThread<Finder>& finders);
   // Calls use(begin, end) with the range of entries of each text in a chunk.
   template <typename Use>
-  static void ForEachText(const Piece& piece, Use use) {
+  static void ForEachText(const Chunk& chunk, Use use) {
     std::uint32_t begin = 0;
-    for (const std::uint32_t end : piece.ends) use(std::exchange(begin, end), end);
+    for (const std::uint32_t end : chunk.ends) use(std::exchange(begin, end), end);
   }
 
   RequestContext& ccx;
   std::optional<SharedKeys> words;  // until FindTerms
-  std::vector<Piece> pieces;
+  std::vector<Chunk> chunks;
   std::vector<TermCounts> counts;
   std::vector<Terms::Link> links;
   std::uint64_t all = 0, before = 0;

@@ -225,7 +225,7 @@ std::uint32_t TextParser::AddTerm(std::uint32_t form, const Reading& reading) {
   const Shape shape = ShapeOf(reading.role, words[form].text, reading.base);
   const std::uint32_t base = words.FindOrAdd({reading.base, words[form].kind});
   terms.push_back(
-      {form, base, reading.weight, reading.role, reading.cue, shape, reading.praise, reading.turnsPraise});
+      {form, base, reading.weight, reading.role, reading.cue, shape, reading.sentiment, reading.negates});
   return Size() - 1;
 }
 
@@ -275,11 +275,11 @@ void TextParser::CountSentiments() {
   std::size_t inverted = 0;
   for (const Place& place : sentence) {
     const Known& term = terms[place.term];
-    const int feeling = inverted > 0 ? -term.praise : term.praise;
+    const int feeling = inverted > 0 ? -term.sentiment : term.sentiment;
     positive += feeling > 0;
     negative += feeling < 0;
     if (inverted > 0) --inverted;
-    if (term.turnsPraise) inverted = kReach;
+    if (term.negates) inverted = kReach;
   }
 }
 

@@ -46,7 +46,7 @@ class TextParser {
   // Returns the terms of a text. Valid until the next call.
   std::span<const std::uint32_t> Parse(std::string_view utf8);
   // Probability that the sentiment of the last text is positive; 0.5 without any evidence.
-  double Praise() const { return (1 + positive) / (2 + positive + negative); }
+  double PositiveProbability() const { return (1 + positive) / (2 + positive + negative); }
 
   std::uint32_t Size() const { return static_cast<std::uint32_t>(terms.size()); }
   Term operator[](std::uint32_t term) const { return {terms[term].form, terms[term].base, terms[term].role}; }
@@ -59,8 +59,8 @@ class TextParser {
     WordRole role;
     Cue cue;
     std::uint8_t shape;  // see Shape
-    std::int8_t praise;
-    bool turnsPraise;
+    std::int8_t sentiment;
+    bool negates;
   };
   struct Form {
     std::uint32_t first = 0, count = 0;  // of its terms

@@ -11,28 +11,28 @@ namespace zolt {
 namespace {
 
 struct LevelsPass {
-  struct Piece {
+  struct Chunk {
     std::size_t thread;
     std::vector<std::uint32_t> levels;
   };
   const KeyColumn* column;
   SharedKeys* keys;
-  PerWorker<ColumnKeys>* finders;
+  PerThread<ColumnKeys>* finders;
   ColumnKeys* finder = nullptr;
   TextKeys* known = nullptr;
-  std::vector<Piece> pieces{};
+  std::vector<Chunk> chunks{};
 
-  void Begin(Worker& thread) {
+  void Begin(PoolThread& thread) {
     finder = &finders->Of(thread, *column);
     known = &keys->Of(thread);
-    pieces.assign(1, {thread.Index(), {}});
+    chunks.assign(1, {thread.Index(), {}});
   }
   void Add(const SelectedRows& rows) {
     std::uint32_t found[SelectedRows::kMost];
     finder->Find(rows, *known, found);
-    pieces.back().levels.insert(pieces.back().levels.end(), found, found + rows.Size());
+    chunks.back().levels.insert(chunks.back().levels.end(), found, found + rows.Size());
   }
-  void Merge(LevelsPass& other) { std::ranges::move(other.pieces, std::back_inserter(pieces)); }
+  void Merge(LevelsPass& other) { std::ranges::move(other.chunks, std::back_inserter(chunks)); }
 };
 
 }  // namespace
@@ -40,16 +40,16 @@ struct LevelsPass {
 Status TargetWeights::FindLevels(const qjVar& target) {
   KeyColumn column{PlaceOf(target)};
   if (column.place.isText) column.width = static_cast<std::size_t>(target.length);
-  SharedKeys keys(ccx.Workers());
-  PerWorker<ColumnKeys> finders(ccx.Workers());
+  SharedKeys keys(ccx.Threads());
+  PerThread<ColumnKeys> finders(ccx.Threads());
   LevelsPass pass{&column, &keys, &finders};
   RETURN_IF_FAILED(RowScan(ccx).Run(pass));
   RETURN_IF_FAILED(keys.Agree(ccx.Grid()));
   std::vector<double> counts(keys.All().Size());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (const LevelsPass::Piece& piece : pass.pieces) {
-      for (const std::uint32_t level : piece.levels) {
-        levels.push_back(level == TextKeys::kNone ? level : keys.NumbersOf(piece.thread)[level]);
+    for (const LevelsPass::Chunk& chunk : pass.chunks) {
+      for (const std::uint32_t level : chunk.levels) {
+        levels.push_back(level == TextKeys::kNone ? level : keys.NumbersOf(chunk.thread)[level]);
         if (levels.back() != TextKeys::kNone) ++counts[levels.back()];
       }
     }
@@ -74,7 +74,7 @@ Status TargetWeights::Count(const ParsedTexts& texts, const Terms& terms, Counte
     const auto count = [&](std::size_t level) {
       std::vector<std::uint32_t> all;
       for (const TermsOfText& text : byLevel[level]) {
-        AskForRoom(all, all.size() + text.size());
+        ReserveMemory(all, all.size() + text.size());
         for (const ParsedTexts::Entry& entry : text) {
           if (terms.IsRoot(entry.term) == (which == Counted::Roots)) all.push_back(entry.term);
         }
@@ -88,7 +88,7 @@ Status TargetWeights::Count(const ParsedTexts& texts, const Terms& terms, Counte
       }
       return Status();
     };
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), byLevel.size(), byLevel.size(), count));
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), byLevel.size(), byLevel.size(), count));
     for (const std::vector<Entry>& its : ofLevels) mine.insert(mine.end(), its.begin(), its.end());
     return {};
   });
@@ -107,10 +107,10 @@ Status TargetWeights::Weigh(Terms& terms) {
     terms.weights.assign(terms.Size(), count < 2 ? 1 : 0);
     if (count < 2) return {};  // nothing to distinguish
     SparseMatrix<std::uint32_t> texts;
-    RETURN_IF_FAILED(texts.Make(ccx.Workers(), found, terms.Size(), count));
+    RETURN_IF_FAILED(texts.Make(ccx.Threads(), found, terms.Size(), count));
     const auto all =
         static_cast<double>(std::accumulate(levelCounts.begin(), levelCounts.end(), std::uint64_t{0}));
-    return texts.ForEachRow(ccx.Workers(), [&](std::uint32_t term, const SparseRow<std::uint32_t>& row) {
+    return texts.ForEachRow(ccx.Threads(), [&](std::uint32_t term, const SparseRow<std::uint32_t>& row) {
       const double ofTerm = std::accumulate(row.values.begin(), row.values.end(), 0.0);
       for (std::size_t i = 0; i < row.columns.size(); ++i) {
         const auto ofLevel = static_cast<double>(levelCounts[row.columns[i]]);

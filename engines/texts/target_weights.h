@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "engines/texts/parsed_texts.h"
-#include "groups/sparse_matrix.h"
+#include "sparse/sparse_matrix.h"
 
 namespace zolt {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engines/search/shared_search.h"
-#include "numeric/linear/factors.h"
+#include "engines/optimizer/shared_search.h"
+#include "numeric/linear/eigenvalues.h"
 #include "runtime/process/agree.h"
 
 namespace zolt {
@@ -15,7 +15,8 @@ struct Dimensions {
   std::size_t found, kept;
 };
 
-Status CheckSVDParms(const SpaceRules& rules, std::uint64_t texts, std::uint64_t terms, Dimensions& chosen) {
+Status CheckSVDParms(const TextSpaceOptions& rules, std::uint64_t texts, std::uint64_t terms,
+                     Dimensions& chosen) {
   constexpr std::uint64_t kFewest = 25, kSpare = 6, kMostByChoice = 1000;
   const std::uint64_t least = std::min(texts, terms);
   if (least < kFewest) return ZOLT_E_TEXTPARSE_TOO_FEW;
@@ -47,7 +48,7 @@ std::size_t ChooseCount(const std::vector<double>& values, std::int32_t resoluti
 
 Loop LoopOf(RequestContext& ccx) {
   return [&ccx](std::size_t count, const std::function<void(std::size_t)>& job) {
-    return RunJobs(ccx.Workers(), count, count, [&](std::size_t i) { return job(i), Status(); });
+    return RunJobs(ccx.Threads(), count, count, [&](std::size_t i) { return job(i), Status(); });
   };
 }
 
@@ -72,23 +73,23 @@ void TurnColumns(TextSpace& space, IsBetter isBetter, IsBackwards isBackwards) {
   }
 }
 
-Status Decompose(RequestContext& ccx, const TextCells& cells, std::size_t texts, std::size_t count,
+Status Decompose(RequestContext& ccx, const TermMatrix& cells, std::size_t texts, std::size_t count,
                  double tolerance, SingularValues& found) {
   // Each process sums the products of its texts. The process that runs the search provides the buffer for the
   // sums.
   double* sums = nullptr;
   std::vector<double> others;
-  const auto addUp = [&](std::span<const double> asked) -> Status {
+  const auto addUp = [&](std::span<const double> requested) -> Status {
     double* product = sums;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       if (!product) {
-        AskForRoom(others, asked.size());
-        others.resize(asked.size());
+        ReserveMemory(others, requested.size());
+        others.resize(requested.size());
         product = others.data();
       }
-      return cells.Multiply(ccx.Workers(), asked.data(), asked.size() / cells.Terms(), product);
+      return cells.Multiply(ccx.Threads(), requested.data(), requested.size() / cells.Terms(), product);
     }));
-    AddOverGrid(ccx.Grid(), {product, asked.size()});
+    AddOverGrid(ccx.Grid(), {product, requested.size()});
     return {};
   };
   SharedSearch search(ccx, addUp);
@@ -103,7 +104,8 @@ Status Decompose(RequestContext& ccx, const TextCells& cells, std::size_t texts,
 
 }  // namespace
 
-Status FindTextSpace(RequestContext& ccx, const TextCells& cells, const SpaceRules& rules, TextSpace& space) {
+Status FindTextSpace(RequestContext& ccx, const TermMatrix& cells, const TextSpaceOptions& rules,
+                     TextSpace& space) {
   const auto texts =
       static_cast<std::uint64_t>(ccx.Grid().Sum(static_cast<std::int64_t>(cells.TextsWithTerms())));
   Dimensions chosen;

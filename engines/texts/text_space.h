@@ -6,12 +6,12 @@
 #include <cstdint>
 #include <vector>
 
-#include "engines/texts/text_cells.h"
+#include "engines/texts/term_matrix.h"
 #include "request/request.h"
 
 namespace zolt {
 
-struct SpaceRules {
+struct TextSpaceOptions {
   std::int32_t dimensions = 10;  // 0: as many as explain the share that `resolution` selects
   std::int32_t mostDimensions = 0;
   std::int32_t resolution = 0;  // 0: 0.67, 1: 0.83, 2: all
@@ -28,6 +28,7 @@ struct TextSpace {
 };
 
 // All processes get the same space. Collective.
-Status FindTextSpace(RequestContext& ccx, const TextCells& cells, const SpaceRules& rules, TextSpace& space);
+Status FindTextSpace(RequestContext& ccx, const TermMatrix& cells, const TextSpaceOptions& rules,
+                     TextSpace& space);
 
 }  // namespace zolt

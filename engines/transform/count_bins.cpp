@@ -14,14 +14,14 @@ namespace {
 // A target in the rows.
 struct Target {
   std::size_t variable;
-  ValuePlace place;
+  ValueLocation place;
   bool isNumeric;
   double mean;  // sums of squares are relative to it
 };
 
 struct CountedColumn {
   TransformedColumn* column;
-  ValuePlace place;
+  ValueLocation place;
   std::size_t target;  // or kNone
   std::size_t classes;
   std::size_t firstBin, firstCount;  // offsets of this column in the arrays for all columns
@@ -31,7 +31,7 @@ struct CountPlan {
   std::vector<CountedColumn> columns;  // columns of the same variable are adjacent
   std::vector<Target> targets;
   std::vector<GroupKeys> classes;  // of the targets; without columns for targets that need no classes
-  std::optional<ValuePlace> weight;
+  std::optional<ValueLocation> weight;
   std::size_t bins = 0, counts = 0;
 };
 
@@ -58,13 +58,13 @@ struct TargetValues {
 
 struct BinCounts {
   const CountPlan& plan;
-  PerWorker<TargetValues>& ofThreads;
+  PerThread<TargetValues>& ofThreads;
   std::vector<BinTotals> totals;
   std::vector<double> withoutBin;  // by column
   std::vector<double> counts{};    // empty before the first rows, or complete
   TargetValues* targets = nullptr;
 
-  void Begin(Worker& thread) {
+  void Begin(PoolThread& thread) {
     targets = &ofThreads.Of(thread, plan);
     counts.resize(plan.counts);
   }
@@ -172,7 +172,7 @@ Status Prepare(RequestContext& ccx, const WeightedRows& rows, TransformPlan& pla
   std::ranges::stable_sort(wanted.columns, {}, [](const CountedColumn& c) { return c.column->variable; });
   const double bytes = static_cast<double>(wanted.bins) * sizeof(BinTotals) +
                        static_cast<double>(wanted.counts) * sizeof(double);
-  return TablesOf(ccx).Limit().CheckForWork(bytes * static_cast<double>(ccx.Workers().Size() + 1));
+  return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes * static_cast<double>(ccx.Threads().Size() + 1));
 }
 
 }  // namespace
@@ -181,7 +181,7 @@ Status CountBins(RequestContext& ccx, const WeightedRows& rows, TransformPlan& p
   CountPlan wanted;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, rows, plan, wanted); }));
   if (wanted.columns.empty()) return {};
-  PerWorker<TargetValues> ofThreads(ccx.Workers());
+  PerThread<TargetValues> ofThreads(ccx.Threads());
   BinCounts found{wanted, ofThreads, {}, {}};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     found.totals.resize(wanted.bins);
@@ -190,12 +190,12 @@ Status CountBins(RequestContext& ccx, const WeightedRows& rows, TransformPlan& p
     return Status();
   }));
   // Merging many bins takes longer than reading a few rows for each.
-  constexpr std::size_t kMany = 100'000, kWorthMerging = 4, kMostPieces = 16;
+  constexpr std::size_t kMany = 100'000, kWorthMerging = 4, kMostChunks = 16;
   const std::size_t all = wanted.bins + wanted.counts;
-  const auto rowCount = static_cast<std::size_t>(rows.work.file->LocalRows());
-  Cut cut;
-  if (all > kMany) cut.mostPieces = std::clamp(kWorthMerging * rowCount / all, std::size_t{1}, kMostPieces);
-  RETURN_IF_FAILED(RowScan(ccx, rows.work, cut).Run(found));
+  const auto rowCount = static_cast<std::size_t>(rows.visible.file->LocalRows());
+  ChunkSizes cut;
+  if (all > kMany) cut.maxChunks = std::clamp(kWorthMerging * rowCount / all, std::size_t{1}, kMostChunks);
+  RETURN_IF_FAILED(RowScan(ccx, rows.visible, cut).Run(found));
   return Agreed(ccx, [&] {
     for (std::size_t i = 0; i < wanted.columns.size(); ++i) {
       const CountedColumn& counted = wanted.columns[i];

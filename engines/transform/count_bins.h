@@ -1,8 +1,8 @@
 // Computes totals and class counts of all bins in one pass over the rows.
 #pragma once
 
-#include "engines/transform/made_series.h"
 #include "engines/transform/plan.h"
+#include "engines/transform/transformed_series.h"
 
 namespace zolt {
 

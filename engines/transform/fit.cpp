@@ -5,23 +5,23 @@
 
 #include "engines/transform/count_bins.h"
 #include "engines/transform/fit_bins.h"
-#include "engines/transform/made_series.h"
 #include "engines/transform/measures.h"
+#include "engines/transform/transformed_series.h"
 #include "groups/scan_groups.h"
 #include "request/columns.h"
-#include "scan/present_rows.h"
+#include "scan/missing_value_filter.h"
 
 namespace zolt {
 namespace {
 
 class TransformFit {
  public:
-  TransformFit(RequestContext& request, const Work& work, TransformPlan& itsPlan)
+  TransformFit(RequestContext& request, const VisibleTable& visible, TransformPlan& itsPlan)
       : ccx(request), plan(itsPlan) {
-    rows.work = work;
+    rows.visible = visible;
     rows.weight = plan.weight;
     if (!plan.weight) return;
-    rows.work.clause = WithValues(work.clause, {PlaceOf(*plan.weight)}, ValuesIn::AllColumns);
+    rows.visible.clause = WithoutMissing(visible.clause, {PlaceOf(*plan.weight)}, ValuesIn::AllColumns);
   }
 
   Status Run() {
@@ -29,14 +29,14 @@ class TransformFit {
     RETURN_IF_FAILED(DescribeColumns());
     RETURN_IF_FAILED(FindOutliers());
     RETURN_IF_FAILED(FitFunctions());
-    RETURN_IF_FAILED(PlaceBins(ccx, rows, quantileSearch, plan));
+    RETURN_IF_FAILED(FindCuts(ccx, rows, quantileSearch, plan));
     RETURN_IF_FAILED(CountBins(ccx, rows, plan));
     return FinishBins(ccx, plan);
   }
 
  private:
   // The unchanged values of a variable.
-  MadeSeries SeriesOf(const TransformVariable& variable) const {
+  TransformedSeries SeriesOf(const TransformVariable& variable) const {
     return {variable.column, {}, variable.stats};
   }
 
@@ -45,15 +45,17 @@ class TransformFit {
       if (!variable.hasLevels) continue;
       GroupBy groupBy;
       groupBy.options.byValue = true;
-      RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddValues(ccx, rows.work, {variable.column, {}}); }));
+      RETURN_IF_FAILED(Agreed(ccx, [&] {
+        return groupBy.AddValues(ccx, rows.visible, {variable.column, {}});
+      }));
       const std::size_t most = variable.hasClasses ? std::numeric_limits<std::size_t>::max() : kMostExactBins;
-      RETURN_IF_FAILED(ListFewLevels(ccx, rows.work, groupBy, most, variable.levelCount, variable.levels));
+      RETURN_IF_FAILED(ListFewLevels(ccx, rows.visible, groupBy, most, variable.levelCount, variable.levels));
     }
     return {};
   }
 
   Status DescribeColumns() {
-    std::vector<MadeSeries> all;
+    std::vector<TransformedSeries> all;
     for (const TransformVariable& variable : plan.variables) all.push_back(SeriesOf(variable));
     RETURN_IF_FAILED(Summarize(ccx, rows, all));
     for (std::size_t i = 0; i < all.size(); ++i) plan.variables[i].stats = all[i].stats;
@@ -68,7 +70,7 @@ class TransformFit {
 
   // Finds all foreseeable quantiles of unchanged columns in one search.
   Status FindColumnQuantiles() {
-    std::vector<MadeSeries> series;
+    std::vector<TransformedSeries> series;
     std::vector<std::size_t> places;
     std::vector<double> percentages{25, 50, 75};
     for (const TransformedColumn& column : plan.columns) {
@@ -129,7 +131,7 @@ class TransformFit {
   }
 
   Status FindOutliers() {
-    std::vector<MadeSeries> sorted;
+    std::vector<TransformedSeries> sorted;
     std::vector<double> percentages;
     std::vector<TransformedColumn*> byPercent, byScore;
     std::vector<MeasuredSeries> scores;
@@ -185,7 +187,7 @@ class TransformFit {
   // Fits functions to the values after the treatment of outliers. The range excludes outliers even if they
   // are winsorized.
   Status FitFunctions() {
-    std::vector<MadeSeries> made;
+    std::vector<TransformedSeries> made;
     std::vector<TransformedColumn*> columns;
     for (TransformedColumn& column : plan.columns) {
       const FunctionType function = column.transformation->function;
@@ -231,14 +233,14 @@ class TransformFit {
   }
 
   // Series without steps have the statistics of their columns already.
-  Status SummarizeChanged(std::vector<MadeSeries>& series) {
-    std::vector<MadeSeries> changed;
-    for (const MadeSeries& each : series) {
+  Status SummarizeChanged(std::vector<TransformedSeries>& series) {
+    std::vector<TransformedSeries> changed;
+    for (const TransformedSeries& each : series) {
       if (!each.steps.empty()) changed.push_back(each);
     }
     RETURN_IF_FAILED(Summarize(ccx, rows, changed));
     std::size_t next = 0;
-    for (MadeSeries& each : series) {
+    for (TransformedSeries& each : series) {
       if (!each.steps.empty()) each.stats = changed[next++].stats;
     }
     return {};
@@ -252,8 +254,8 @@ class TransformFit {
 
 }  // namespace
 
-Status FitTransforms(RequestContext& ccx, const Work& work, TransformPlan& plan) {
-  return TransformFit(ccx, work, plan).Run();
+Status FitTransforms(RequestContext& ccx, const VisibleTable& visible, TransformPlan& plan) {
+  return TransformFit(ccx, visible, plan).Run();
 }
 
 }  // namespace zolt

@@ -6,7 +6,7 @@
 
 namespace zolt {
 
-// Reads the rows of `work`. Collective; all processes get the same result.
-Status FitTransforms(RequestContext& ccx, const Work& work, TransformPlan& plan);
+// Reads the rows of `visible`. Collective; all processes get the same result.
+Status FitTransforms(RequestContext& ccx, const VisibleTable& visible, TransformPlan& plan);
 
 }  // namespace zolt

@@ -7,16 +7,16 @@
 #include "engines/transform/class_bins.h"
 #include "host/api/formats.h"
 #include "runtime/text/strings.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
 
 // Sets only what is needed from here on: minimum, maximum and number of values.
-Status FindRanges(RequestContext& ccx, const WeightedRows& rows, std::vector<MadeSeries>& series) {
-  std::vector<MadeSeries*> others;
-  std::vector<MadeSeries> changed;
-  for (MadeSeries& each : series) {
+Status FindRanges(RequestContext& ccx, const WeightedRows& rows, std::vector<TransformedSeries>& series) {
+  std::vector<TransformedSeries*> others;
+  std::vector<TransformedSeries> changed;
+  for (TransformedSeries& each : series) {
     if (KeepsOrder(each)) {
       if (HasValues(each.stats)) {
         ApplySteps(each.steps, {&each.stats.min, 1});
@@ -128,9 +128,9 @@ void AddPercentages(const TransformPlan& plan, const TransformedColumn& column,
   if (t.HasQuantileBins()) AddCuts(CountOfBins(t, variable, variable.stats), percentages);
 }
 
-Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSearch& quantileSearch,
-                 TransformPlan& plan) {
-  std::vector<MadeSeries> made, sorted;
+Status FindCuts(RequestContext& ccx, const WeightedRows& rows, const QuantileSearch& quantileSearch,
+                TransformPlan& plan) {
+  std::vector<TransformedSeries> made, sorted;
   std::vector<TransformedColumn*> columns;
   std::vector<double> percentages;
   for (TransformedColumn& column : plan.columns) {
@@ -203,7 +203,7 @@ Status FinishBins(RequestContext& ccx, TransformPlan& plan) {
     return Status();
   };
   return Agreed(ccx, [&] {
-    return RunJobs(ccx.Workers(), plan.columns.size(), plan.columns.size() / kWorthAThread, finish);
+    return RunJobs(ccx.Threads(), plan.columns.size(), plan.columns.size() / kWorthAThread, finish);
   });
 }
 

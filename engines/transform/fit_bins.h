@@ -1,8 +1,8 @@
 // Boundaries of the bins of transformed columns.
 #pragma once
 
-#include "engines/transform/made_series.h"
 #include "engines/transform/plan.h"
+#include "engines/transform/transformed_series.h"
 
 namespace zolt {
 
@@ -14,8 +14,8 @@ void AddPercentages(const TransformPlan& plan, const TransformedColumn& column,
                     std::vector<double>& percentages);
 
 // This and the next function are collective; all processes get the same result.
-Status PlaceBins(RequestContext& ccx, const WeightedRows& rows, const QuantileSearch& quantileSearch,
-                 TransformPlan& plan);
+Status FindCuts(RequestContext& ccx, const WeightedRows& rows, const QuantileSearch& quantileSearch,
+                TransformPlan& plan);
 
 // After rows have been counted: merges small bins for supervised methods, and computes the association with
 // the targets.

@@ -4,7 +4,7 @@ namespace zolt {
 
 Status Measure(RequestContext& ccx, const WeightedRows& rows, const QuantileSearch& quantileSearch,
                std::vector<MeasuredSeries>& wanted) {
-  std::vector<MadeSeries> sorted;
+  std::vector<TransformedSeries> sorted;
   std::vector<double> percentages;
   std::vector<std::size_t> places;
   for (std::size_t i = 0; i < wanted.size(); ++i) {
@@ -19,7 +19,7 @@ Status Measure(RequestContext& ccx, const WeightedRows& rows, const QuantileSear
   }
   Quantiles quantiles;
   RETURN_IF_FAILED(quantileSearch.Find(sorted, percentages, quantiles));
-  std::vector<MadeSeries> means, distances;
+  std::vector<TransformedSeries> means, distances;
   std::vector<double*> ofMean, ofDistance;
   for (std::size_t i = 0; i < places.size(); ++i) {
     MeasuredSeries& each = wanted[places[i]];

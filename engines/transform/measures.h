@@ -1,13 +1,13 @@
 // Measures of location and scale of transformed columns.
 #pragma once
 
-#include "engines/transform/made_series.h"
 #include "engines/transform/transformation.h"
+#include "engines/transform/transformed_series.h"
 
 namespace zolt {
 
 struct MeasuredSeries {
-  MadeSeries series;  // with statistics
+  TransformedSeries series;  // with statistics
   const Measures* measures;
   double location = kMissing, scale = kMissing;
 };

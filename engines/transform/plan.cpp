@@ -127,7 +127,7 @@ void ListVariables(TransformPlan& plan) {
 void NameResults(const RequestContext& ccx, TransformPlan& plan) {
   Names taken;
   if (plan.needsNames) {
-    for (const qjVar& column : ColumnsOf(ccx.work)) taken.insert(column.name);
+    for (const qjVar& column : ColumnsOf(ccx.visible)) taken.insert(column.name);
   }
   std::vector<std::size_t> longest(plan.variables.size());
   for (const TransformedColumn& column : plan.columns) {
@@ -159,7 +159,7 @@ Status CheckRoom(RequestContext& ccx, const TransformPlan& plan) {
         sizeof(TransformedColumn) + kBytesOfBin * static_cast<double>(std::max(bins, std::int64_t{0}));
     bytes += static_cast<double>(t.inputs.size()) * ofColumn;
   }
-  return TablesOf(ccx).Limit().CheckForWork(bytes);
+  return TablesOf(ccx).Limit().CheckTemporaryMemory(bytes);
 }
 
 }  // namespace

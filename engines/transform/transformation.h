@@ -12,7 +12,7 @@
 #include "host/api/status.h"
 #include "host/api/text.h"
 #include "runtime/varlist/varlist.h"
-#include "tables/columns/kinship.h"
+#include "tables/columns/derived_format.h"
 
 namespace zolt {
 
@@ -122,7 +122,9 @@ struct Transformation {
   bool HasOutliers() const { return bounds != OutlierBounds::None; }
   bool HasFunction() const { return function != FunctionType::None; }
   bool HasBins() const { return binning != Binning::None; }
-  Kinship KinshipOfResult() const { return HasFunction() || HasBins() ? Kinship::None : Kinship::Value; }
+  ValueRelation KinshipOfResult() const {
+    return HasFunction() || HasBins() ? ValueRelation::None : ValueRelation::Value;
+  }
   bool BinsByClass() const { return HasBins() && binning >= Binning::Groups; }
   bool NeedsTarget() const { return BinsByClass() || (HasBins() && statistics != 0); }
   // Returns whether the distinct values of its inputs are needed.

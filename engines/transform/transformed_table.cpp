@@ -42,35 +42,35 @@ class Transformer {
  private:
   const TransformPlan& plan;
   const double withoutBin;
-  std::vector<ValuePlace> places;  // of the variables
-  std::vector<double> results;     // by column
+  std::vector<ValueLocation> places;  // of the variables
+  std::vector<double> results;        // by column
 };
 
 }  // namespace
 
 Status MakeTransformedTable(RequestContext& ccx, const TransformPlan& plan,
                             const std::vector<const qjVar*>& carried, bool binsMissing,
-                            TemporaryTable& made) {
+                            TemporaryTable& newTable) {
   ScoredTable table(ccx);
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     // For our own client, exclude columns that exist only in this request.
     const bool leavesSome = ccx.header.flags2 & flag2::zoltClient;
     const auto carry = [&](const qjVar& column) {
-      if (!leavesSome || ccx.work.table->columns->FindName(column.name)) table.Carry(column);
+      if (!leavesSome || ccx.visible.table->columns->FindName(column.name)) table.Carry(column);
     };
     if (plan.weight) carry(*plan.weight);
     for (const qjVar* const column : carried) carry(*column);
     for (const TransformVariable& variable : plan.variables) carry(*variable.column);
     for (const TransformedColumn& column : plan.columns) {
       const qjVar& source = *plan.VariableOf(column).column;
-      qjVar result = NumberFrom(&source, column.transformation->KinshipOfResult());
+      qjVar result = DerivedNumberColumn(&source, column.transformation->KinshipOfResult());
       result.name = column.result;
       result.label = source.name;
       table.layout.AddVar(std::move(result));
     }
     return Status();
   }));
-  return table.Make([&](Worker&) { return Transformer(plan, binsMissing ? 0 : kMissing); }, made);
+  return table.Make([&](PoolThread&) { return Transformer(plan, binsMissing ? 0 : kMissing); }, newTable);
 }
 
 }  // namespace zolt

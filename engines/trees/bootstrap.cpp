@@ -59,15 +59,15 @@ class RowDraws {
 std::vector<std::vector<std::uint8_t>> CountDraws(const CodedRows& coded, double fraction,
                                                   std::uint64_t seed) {
   std::vector<std::vector<std::uint8_t>> times;
-  for (const CodedPiece& piece : coded.pieces) times.emplace_back(piece.rows);
+  for (const CodedChunk& chunk : coded.chunks) times.emplace_back(chunk.rows);
   RowDraws draws(fraction, coded.all, seed);
   for (const std::vector<RowNumber>& rows : coded.numbers) {
-    for (const RowNumber& row : rows) times[row.piece][row.row] = draws.Of(row.number);
+    for (const RowNumber& row : rows) times[row.chunk][row.row] = draws.Of(row.number);
   }
   return times;
 }
 
-void DrawSome(KeyedRandom random, std::size_t wanted, std::vector<std::uint32_t>& columns) {
+void DrawSubset(KeyedRandom random, std::size_t wanted, std::vector<std::uint32_t>& columns) {
   wanted = std::min(wanted, columns.size());
   for (std::size_t i = 0; i < wanted; ++i)
     std::swap(columns[i], columns[i + random.Below(columns.size() - i)]);

@@ -34,6 +34,6 @@ std::vector<std::vector<std::uint8_t>> CountDraws(const CodedRows& coded, double
                                                   std::uint64_t seed);
 
 // Keeps a random selection of the columns, in their order.
-void DrawSome(KeyedRandom random, std::size_t wanted, std::vector<std::uint32_t>& columns);
+void DrawSubset(KeyedRandom random, std::size_t wanted, std::vector<std::uint32_t>& columns);
 
 }  // namespace zolt

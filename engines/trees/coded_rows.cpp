@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "numeric/precision.h"
-#include "numeric/statistics/dividers.h"
+#include "numeric/statistics/interval_lookup.h"
 #include "request/tables.h"
 
 namespace zolt {
@@ -51,18 +51,18 @@ class CodeFinder {
  private:
   const TreeDesign& design;
   std::vector<std::optional<Levels>> known;
-  std::vector<Dividers> dividers;  // of columns with ranges
+  std::vector<IntervalLookup> dividers;  // of columns with ranges
 };
 
-class RowCoder : Passes {
+class RowCoder : ScanBase {
  public:
   RowCoder(RequestContext& request, const TreeDesign& itsDesign, CodedRows& itsCoded)
-      : Passes(request, itsDesign.rows, kCut),
+      : ScanBase(request, itsDesign.rows, kCut),
         design(itsDesign),
         coded(itsCoded),
         limit(TablesOf(request).Limit()) {
     coded.columns = design.columns.size();
-    coded.pieces.resize(kCut.mostPieces);
+    coded.chunks.resize(kCut.maxChunks);
   }
 
   Status Run() {
@@ -74,26 +74,26 @@ class RowCoder : Passes {
     const auto read = most > 0x10000 ? &RowCoder::Read<std::uint32_t>
                       : most > 0x100 ? &RowCoder::Read<std::uint16_t>
                                      : &RowCoder::Read<std::uint8_t>;
-    return Passes::Run(none, [&](Worker& thread, std::size_t piece, None&) {
-      return (this->*read)(thread, pieces[piece], coded.pieces[piece]);
+    return ScanBase::Run(none, [&](PoolThread& thread, std::size_t chunk, None&) {
+      return (this->*read)(thread, chunks[chunk], coded.chunks[chunk]);
     });
   }
 
  private:
   template <typename Code>
-  Status Read(Worker& thread, const Share& share, CodedPiece& piece) {
+  Status Read(PoolThread& thread, const RowChunk& share, CodedChunk& chunk) {
     const std::size_t width = coded.columns;
     std::int64_t rows = 0;
-    for (const RowRun& run : share) rows += run.end - run.begin;
+    for (const BlockRowRange& run : share) rows += run.end - run.begin;
     const double bytes =
         static_cast<double>(rows) * static_cast<double>(width * sizeof(Code) + 2 * sizeof(double));
-    RETURN_IF_FAILED(limit.CheckForWork(bytes * static_cast<double>(pieces.size())));
+    RETURN_IF_FAILED(limit.CheckTemporaryMemory(bytes * static_cast<double>(chunks.size())));
     std::vector<Code> codes;
     if (!design.rows.clause) codes.reserve(static_cast<std::size_t>(rows) * width);
     CodeFinder& finder = finders.Of(thread, source, design);
     std::vector<std::uint32_t> found(width * SelectedRows::kMost);
     double values[SelectedRows::kMost];
-    for (const RowRun& run : share) {
+    for (const BlockRowRange& run : share) {
       RETURN_IF_FAILED(finder.reader.Open(run));
       while (const SelectedRows* batch = finder.reader.Next()) {
         if (thread.MustStop()) return {};
@@ -103,29 +103,29 @@ class RowCoder : Passes {
           for (std::size_t column = 0; column < width; ++column) {
             codes.push_back(static_cast<Code>(found[column * SelectedRows::kMost + i]));
           }
-          if (design.HasNumbers()) piece.target.push_back(values[i] - design.Shift());
+          if (design.HasNumbers()) chunk.target.push_back(values[i] - design.Shift());
         }
-        piece.rows += batch->Size();
+        chunk.rows += batch->Size();
       }
     }
-    piece.codes = std::move(codes);
+    chunk.codes = std::move(codes);
     return {};
   }
 
   // Few, because trees add up separate counts for chunks.
-  static constexpr Cut kCut{.mostPieces = 32};
+  static constexpr ChunkSizes kCut{.maxChunks = 32};
 
   const TreeDesign& design;
   CodedRows& coded;
   const MemoryLimit limit;
-  PerWorker<CodeFinder> finders{pool};
+  PerThread<CodeFinder> finders{pool};
 };
 
 }  // namespace
 
 std::size_t CodedRows::Size() const {
-  return std::accumulate(pieces.begin(), pieces.end(), std::size_t{0},
-                         [](std::size_t sum, const CodedPiece& piece) { return sum + piece.rows; });
+  return std::accumulate(chunks.begin(), chunks.end(), std::size_t{0},
+                         [](std::size_t sum, const CodedChunk& chunk) { return sum + chunk.rows; });
 }
 
 Status CodeRows(RequestContext& ccx, const TreeDesign& design, CodedRows& coded) {

@@ -11,7 +11,7 @@
 namespace zolt {
 
 // A chunk of rows.
-struct CodedPiece {
+struct CodedChunk {
   // By row, the code of each column: a level of its texts or the number of a bin.
   std::variant<std::vector<std::uint8_t>, std::vector<std::uint16_t>, std::vector<std::uint32_t>> codes;
   std::vector<double> target;  // of a numeric target, less its shift
@@ -21,11 +21,11 @@ struct CodedPiece {
 // A row, with its number among the rows of all processes.
 struct RowNumber {
   std::uint64_t number;
-  std::uint32_t piece, row;
+  std::uint32_t chunk, row;
 };
 
 struct CodedRows {
-  std::vector<CodedPiece> pieces;
+  std::vector<CodedChunk> chunks;
   std::size_t columns = 0;
 
   // Results of NumberRows: the number of rows of all processes, and the numbers of those in this process,

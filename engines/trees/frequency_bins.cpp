@@ -5,7 +5,7 @@
 
 #include "engines/trees/tree_design.h"
 #include "engines/values/percentiles.h"
-#include "numeric/statistics/dividers.h"
+#include "numeric/statistics/interval_lookup.h"
 #include "scan/column_wise.h"
 #include "scan/scan.h"
 
@@ -61,8 +61,8 @@ struct ValuesBetween {
 
 // Finds the values around the dividers of several columns.
 struct DividedColumns {
-  std::span<const ValuePlace> places;
-  std::span<const Dividers> dividers;
+  std::span<const ValueLocation> places;
+  std::span<const IntervalLookup> dividers;
   std::vector<ValuesBetween> found{};  // by column, then range
 
   void Add(const SelectedRows& rows) {
@@ -130,7 +130,7 @@ BinEdges BinsOf(std::span<const double> values) {
 }
 
 // Each bin ends with a percentile. A value that is the percentile for several percentages gets its own bin.
-BinEdges BinsOf(double minimum, std::span<const double> percentiles, const Dividers& dividers,
+BinEdges BinsOf(double minimum, std::span<const double> percentiles, const IntervalLookup& dividers,
                 std::span<const ValuesBetween> found) {
   BinMaker bins(minimum);
   const auto hasOthers = [&](std::size_t i) { return found[i].lowest != kInfinity; };
@@ -147,10 +147,10 @@ BinEdges BinsOf(double minimum, std::span<const double> percentiles, const Divid
 
 }  // namespace
 
-Status FindFrequencyBins(RequestContext& ccx, const Work& rows, std::span<const qjVar* const> columns,
+Status FindFrequencyBins(RequestContext& ccx, const VisibleTable& rows, std::span<const qjVar* const> columns,
                          std::span<const SummaryStats> ranges, std::size_t count,
                          std::vector<BinEdges>& bins) {
-  const std::vector<ValuePlace> places = PlacesOf({columns.begin(), columns.end()});
+  const std::vector<ValueLocation> places = PlacesOf({columns.begin(), columns.end()});
   ColumnWise<FewValues> values{places, std::vector<FewValues>(places.size())};
   RETURN_IF_FAILED(RowScan(ccx, rows).Run(values));
   bins.assign(columns.size(), {{0}, {0}});
@@ -177,13 +177,13 @@ Status FindFrequencyBins(RequestContext& ccx, const Work& rows, std::span<const 
   const auto percentilesOf = [&](std::size_t i) {
     return std::span<const double>(found.values).subspan(i * percentages.size(), percentages.size());
   };
-  std::vector<Dividers> dividers;
+  std::vector<IntervalLookup> dividers;
   std::size_t size = 0;
   for (std::size_t i = 0; i < others.size(); ++i) {
     const std::span<const double> its = percentilesOf(i);
     size += dividers.emplace_back(std::vector(its.begin(), its.end())).Ranges();
   }
-  const std::vector<ValuePlace> otherPlaces = PlacesOf(otherColumns);
+  const std::vector<ValueLocation> otherPlaces = PlacesOf(otherColumns);
   DividedColumns divided{otherPlaces, dividers, std::vector<ValuesBetween>(size)};
   RETURN_IF_FAILED(RowScan(ccx, rows).Run(divided));
   std::span<const ValuesBetween> rest = divided.found;

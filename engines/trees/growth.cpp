@@ -6,7 +6,7 @@
 
 #include "engines/trees/tree_grower.h"
 #include "request/tables.h"
-#include "scan/team.h"
+#include "scan/task_group.h"
 
 namespace zolt {
 namespace {
@@ -19,7 +19,7 @@ class Growth {
   Growth(RequestContext& request, const CodedRows& itsRows, std::span<TreeGrower> trees, std::size_t itsParts,
          bool hasRandom)
       : ccx(request),
-        team(request.Workers(), &request.Grid()),
+        taskGroup(request.Threads(), &request.Grid()),
         rows(itsRows),
         mostParts(itsParts),
         isForest(hasRandom) {
@@ -28,7 +28,7 @@ class Growth {
 
   Status Run() {
     while (!growing.empty()) {
-      RETURN_IF_FAILED(Agreed(ccx, [this] { return team.Do([this] { return Grow(); }); }));
+      RETURN_IF_FAILED(Agreed(ccx, [this] { return taskGroup.Do([this] { return Grow(); }); }));
       RETURN_IF_FAILED(Agreed(ccx, [this] { return Finish(); }));
       std::erase_if(growing, [](const TreeGrower* tree) { return tree->OpenNodes() == 0; });
       RETURN_IF_FAILED(checkSocketConnection(ccx));
@@ -46,20 +46,20 @@ class Growth {
     constexpr std::size_t kFew =
         10'000;  // counts: evaluating so few takes less time than sending the results
     RETURN_IF_FAILED(Count());
-    const Team alone(ccx.Workers());
-    const Team& judges = sums.size() < kFew ? alone : team;
-    Deal(static_cast<std::size_t>(judges.Size()));
-    RETURN_IF_FAILED(AddUpOverGrid(judges));
-    std::vector<TreeGrower::Judged> judged(candidates.size());
-    RETURN_IF_FAILED(Judge(judges.Rank(), judged));
-    RETURN_IF_FAILED(judges.Agree());
-    judges.ShareFrom(std::span(judged), firstCandidates);
+    const TaskGroup alone(ccx.Threads());
+    const TaskGroup& evaluators = sums.size() < kFew ? alone : taskGroup;
+    Distribute(static_cast<std::size_t>(evaluators.Size()));
+    RETURN_IF_FAILED(AddUpOverGrid(evaluators));
+    std::vector<TreeGrower::SplitQuality> qualities(candidates.size());
+    RETURN_IF_FAILED(Evaluate(evaluators.Rank(), qualities));
+    RETURN_IF_FAILED(evaluators.Agree());
+    evaluators.ShareRange(std::span(qualities), firstCandidates);
     for (std::size_t tree = 0, first = 0; tree < growing.size(); ++tree) {
-      growing[tree]->Choose(counts[tree], std::span(judged).subspan(first));
+      growing[tree]->Choose(counts[tree], std::span(qualities).subspan(first));
       while (first < candidates.size() && candidates[first].tree == tree) ++first;
     }
-    RETURN_IF_FAILED(TellOthers(judges));
-    return RunJobs(ccx.Workers(), growing.size(), growing.size(), [this](std::size_t tree) {
+    RETURN_IF_FAILED(TellOthers(evaluators));
+    return RunJobs(ccx.Threads(), growing.size(), growing.size(), [this](std::size_t tree) {
       growing[tree]->Split();
       return Status();
     });
@@ -70,14 +70,14 @@ class Growth {
   Status Finish() {
     constexpr std::size_t kSome = 16;
     if (!isForest || ccx.Grid().Size() > 1) return {};
-    return RunJobs(ccx.Workers(), growing.size(), growing.size(), [this](std::size_t tree) {
+    return RunJobs(ccx.Threads(), growing.size(), growing.size(), [this](std::size_t tree) {
       if (growing[tree]->OpenNodes() > kSome) growing[tree]->Finish();
       return Status();
     });
   }
 
   // Distributes the candidates evenly by counts.
-  void Deal(std::size_t judges) {
+  void Distribute(std::size_t evaluators) {
     candidates.clear();
     firstCandidates.assign(1, 0);
     firstCounts.assign(1, 0);
@@ -85,28 +85,28 @@ class Growth {
       const auto first = static_cast<std::size_t>(counts[tree].data() - sums.data());
       growing[tree]->ForEachCandidate([&](TreeGrower::Candidate its, std::size_t cells) {
         const std::size_t begin = first + cells;
-        while (firstCounts.size() <= begin * judges / sums.size()) {
+        while (firstCounts.size() <= begin * evaluators / sums.size()) {
           firstCandidates.push_back(candidates.size());
           firstCounts.push_back(begin);
         }
         candidates.push_back({tree, its});
       });
     }
-    firstCandidates.resize(judges + 1, candidates.size());
-    firstCounts.resize(judges + 1, sums.size());
+    firstCandidates.resize(evaluators + 1, candidates.size());
+    firstCounts.resize(evaluators + 1, sums.size());
   }
 
   // All processes get the counts of the nodes, and each process those of the columns that it evaluates.
-  Status AddUpOverGrid(const Team& judges) {
+  Status AddUpOverGrid(const TaskGroup& evaluators) {
     std::vector<double> own;
-    for (std::size_t tree = 0; !judges.IsAlone() && tree < growing.size(); ++tree) {
+    for (std::size_t tree = 0; !evaluators.IsAlone() && tree < growing.size(); ++tree) {
       const std::span<double> its = counts[tree].first(growing[tree]->OwnCounts());
       own.insert(own.end(), its.begin(), its.end());
     }
-    RETURN_IF_FAILED(team.Agree());
-    if (judges.IsAlone()) return AddOverGrid(ccx.Grid(), sums), Status();
+    RETURN_IF_FAILED(taskGroup.Agree());
+    if (evaluators.IsAlone()) return AddOverGrid(ccx.Grid(), sums), Status();
     AddOverGrid(ccx.Grid(), own);
-    judges.AddFrom(sums, firstCounts);
+    evaluators.ReduceScatter(sums, firstCounts);
     for (std::size_t tree = 0, first = 0; tree < growing.size(); ++tree) {
       const std::size_t size = growing[tree]->OwnCounts();
       std::ranges::copy(std::span(own).subspan(first, size), counts[tree].begin());
@@ -115,29 +115,29 @@ class Growth {
     return {};
   }
 
-  Status Judge(int rank, std::span<TreeGrower::Judged> judged) {
+  Status Evaluate(int rank, std::span<TreeGrower::SplitQuality> qualities) {
     const std::size_t begin = firstCandidates[static_cast<std::size_t>(rank)],
                       end = firstCandidates[static_cast<std::size_t>(rank) + 1];
-    return RunJobs(ccx.Workers(), end - begin, end - begin, [&](std::size_t i) {
+    return RunJobs(ccx.Threads(), end - begin, end - begin, [&](std::size_t i) {
       const auto& [tree, its] = candidates[begin + i];
-      judged[begin + i] = growing[tree]->Judge(its, counts[tree]);
+      qualities[begin + i] = growing[tree]->Evaluate(its, counts[tree]);
       return Status();
     });
   }
 
   // Broadcasts how the best columns split their nodes.
-  Status TellOthers(const Team& judges) {
-    std::vector<std::byte> told;
-    const auto rank = static_cast<std::size_t>(judges.Rank());
+  Status TellOthers(const TaskGroup& evaluators) {
+    std::vector<std::byte> message;
+    const auto rank = static_cast<std::size_t>(evaluators.Rank());
     for (std::size_t i = firstCandidates[rank]; i < firstCandidates[rank + 1]; ++i) {
       const auto& [tree, its] = candidates[i];
-      growing[tree]->Tell(its, counts[tree], told);
+      growing[tree]->SerializeSplit(its, counts[tree], message);
     }
-    RETURN_IF_FAILED(judges.Gather(told));
-    std::span<const std::byte> rest = told;
+    RETURN_IF_FAILED(evaluators.Gather(message));
+    std::span<const std::byte> rest = message;
     for (std::size_t i = 0; i < candidates.size(); ++i) {
       const auto& [tree, its] = candidates[i];
-      if (!growing[tree]->Hear(its, rest)) return ZOLT_E_INVALID_OPTION;
+      if (!growing[tree]->DeserializeSplit(its, rest)) return ZOLT_E_INVALID_OPTION;
     }
     return {};
   }
@@ -154,20 +154,20 @@ class Growth {
     if (most >= kMostCells) return ZOLT_E_DTREE_LEVEL_TOO_LARGE;
     const std::size_t parts = std::clamp(kMuch / most, std::size_t{1}, mostParts);
     const auto bytes = static_cast<double>(parts * growing.size() * most * sizeof(double));
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(bytes));
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(bytes));
     MakeRoom(cells);
     // The first part is counted directly in the result.
     const std::size_t trees = growing.size();
     std::vector<std::vector<double>> further((parts - 1) * trees);
     const auto count = [&](std::size_t job) {
-      const std::size_t tree = job % trees, part = job / trees, pieces = rows.pieces.size();
+      const std::size_t tree = job % trees, part = job / trees, chunks = rows.chunks.size();
       if (part > 0) further[job - trees].resize(cells[tree]);
       const std::span<double> into = part > 0 ? further[job - trees] : counts[tree];
       if (part == 0) std::ranges::fill(into, 0);
-      growing[tree]->Count(pieces * part / parts, pieces * (part + 1) / parts, into);
+      growing[tree]->Count(chunks * part / parts, chunks * (part + 1) / parts, into);
       return Status();
     };
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), parts * trees, parts * trees, count));
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), parts * trees, parts * trees, count));
     return parts > 1 ? AddUp(further) : Status();
   }
 
@@ -175,21 +175,22 @@ class Growth {
   Status MarkBins() {
     std::vector<std::size_t> begins{0};
     for (TreeGrower* const tree : growing) begins.push_back(begins.back() + tree->LayOutMarks());
-    const std::size_t size = begins.back(), pieces = rows.pieces.size();
+    const std::size_t size = begins.back(), chunks = rows.chunks.size();
     if (size == 0) return {};
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(2 * size * sizeof(MarkedBins))));
+    RETURN_IF_FAILED(
+        TablesOf(ccx).Limit().CheckTemporaryMemory(static_cast<double>(2 * size * sizeof(MarkedBins))));
     std::vector<MarkedBins> marks(size);
     const auto marksOf = [&](std::size_t tree) {
       return std::span(marks).subspan(begins[tree], begins[tree + 1] - begins[tree]);
     };
-    const std::size_t jobs = growing.size() * pieces;
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
+    const std::size_t jobs = growing.size() * chunks;
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), jobs, jobs, [&](std::size_t job) {
       const std::size_t tree = job % growing.size();
       if (!marksOf(tree).empty()) growing[tree]->Mark(job / growing.size(), marksOf(tree));
       return Status();
     }));
-    RETURN_IF_FAILED(team.Agree());
-    team.Merge(std::span(marks));
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.Merge(std::span(marks));
     for (std::size_t tree = 0; tree < growing.size(); ++tree) {
       if (!marksOf(tree).empty()) growing[tree]->TakeMarks(marksOf(tree));
     }
@@ -212,8 +213,8 @@ class Growth {
   }
 
   Status AddUp(std::span<const std::vector<double>> further) {
-    const std::size_t trees = growing.size(), slices = ccx.Workers().Size();
-    return RunJobs(ccx.Workers(), slices * trees, slices, [&](std::size_t job) {
+    const std::size_t trees = growing.size(), slices = ccx.Threads().Size();
+    return RunJobs(ccx.Threads(), slices * trees, slices, [&](std::size_t job) {
       const std::size_t tree = job / slices, slice = job % slices, size = counts[tree].size();
       for (std::size_t i = size * slice / slices; i < size * (slice + 1) / slices; ++i) {
         double sum = counts[tree][i];
@@ -225,7 +226,7 @@ class Growth {
   }
 
   RequestContext& ccx;
-  const Team team;
+  const TaskGroup taskGroup;
   const CodedRows& rows;
   const std::size_t mostParts;
   const bool isForest;
@@ -241,7 +242,7 @@ class Growth {
 // these it may depend on the number of threads, which saves memory and time.
 std::size_t CountParts(RequestContext& ccx, const TreeDesign& design, std::size_t most, bool areWeighted) {
   const bool areWhole = !design.isRegression && !design.HasNumbers() && !areWeighted;
-  return areWhole ? std::min(most, 2 * ccx.Workers().Size() - 1) : most;
+  return areWhole ? std::min(most, 2 * ccx.Threads().Size() - 1) : most;
 }
 
 }  // namespace
@@ -255,11 +256,11 @@ std::int32_t GrownTree::Levels() const {
 }
 
 Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
-                         const TreeRules& rules, GrownTree& tree) {
+                         const TreeOptions& rules, GrownTree& tree) {
   std::vector<TreeGrower> growing;
   RETURN_IF_FAILED(
-      Agreed(ccx, [&] { return growing.emplace_back(design, rules, rows).TakeAllRows(), Status(); }));
-  const std::size_t parts = CountParts(ccx, design, rows.pieces.size(), false);
+      Agreed(ccx, [&] { return growing.emplace_back(design, rules, rows).UseAllRows(), Status(); }));
+  const std::size_t parts = CountParts(ccx, design, rows.chunks.size(), false);
   RETURN_IF_FAILED(Growth(ccx, rows, growing, parts, false).Run());
   return Agreed(ccx, [&] {
     tree = std::move(growing.front().tree);
@@ -269,14 +270,14 @@ Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const Co
 }
 
 Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
-                         const TreeRules& rules, const ForestRules& forest, std::vector<GrownTree>& trees,
-                         std::vector<DrawnRows>& drawn) {
+                         const TreeOptions& rules, const ForestOptions& forest, std::vector<GrownTree>& trees,
+                         std::vector<SampledRows>& drawn) {
   const auto count = static_cast<std::size_t>(forest.trees);
   // Trees that grow together share each pass, but all their counts must fit into memory.
   auto together =
-      ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Workers().Size(), std::size_t{16})));
+      ccx.Grid().Maximum(static_cast<std::int64_t>(std::max(2 * ccx.Threads().Size(), std::size_t{16})));
   const std::size_t parts =
-      CountParts(ccx, design, std::max(rows.pieces.size() / count, std::size_t{1}), !forest.weights.empty());
+      CountParts(ccx, design, std::max(rows.chunks.size() / count, std::size_t{1}), !forest.weights.empty());
   trees.resize(count);
   drawn.resize(forest.fraction > 0 ? count : 0);
   if (!drawn.empty()) RETURN_IF_FAILED(NumberRows(ccx, design, rows));
@@ -293,10 +294,10 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
     std::vector<TreeGrower> growing;
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       for (std::size_t i = 0; i < size; ++i) growing.emplace_back(design, rules, rows);
-      return RunJobs(ccx.Workers(), size, size, [&](std::size_t i) {
+      return RunJobs(ccx.Threads(), size, size, [&](std::size_t i) {
         const std::uint64_t seed = forest.seed + begin + i;
         if (drawn.empty() || rows.Size() == 0) {
-          growing[i].TakeAllRows();
+          growing[i].UseAllRows();
         } else {
           growing[i].DrawRows(forest, seed, drawn[begin + i]);
         }
@@ -306,7 +307,7 @@ Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRow
     }));
     RETURN_IF_FAILED(Growth(ccx, rows, growing, parts, true).Run());
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      return RunJobs(ccx.Workers(), size, size, [&](std::size_t i) {
+      return RunJobs(ccx.Threads(), size, size, [&](std::size_t i) {
         trees[begin + i] = std::move(growing[i].tree);
         PruneDTree(design, rules, trees[begin + i]);
         return Status();

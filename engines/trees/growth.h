@@ -15,7 +15,7 @@ namespace zolt {
 
 enum class Pruning { None, After, WhileGrowing };
 
-struct TreeRules {
+struct TreeOptions {
   SplitRules split;
   std::int32_t mostLevels = 6;
   bool reusesColumns = false;  // below a node that splits on them
@@ -27,7 +27,7 @@ struct TreeRules {
   bool keepsLastGains = false;       // compute the possible gains of splits on the last level, too
 };
 
-struct ForestRules {
+struct ForestOptions {
   std::int32_t trees = 50;
   std::int32_t columnsPerNode = 1;  // number of columns that are drawn and tried for each node
   double fraction =
@@ -69,19 +69,19 @@ struct GrownTree {
 
 // Grows one tree from all rows. Collective.
 Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
-                         const TreeRules& rules, GrownTree& tree);
+                         const TreeOptions& rules, GrownTree& tree);
 
 // Bitmaps of the rows from which a tree was grown, by chunk. Empty if it was grown from all rows.
-using DrawnRows = std::vector<std::vector<std::uint64_t>>;
+using SampledRows = std::vector<std::vector<std::uint64_t>>;
 
 // Grows a random forest. The same seed gives the same forest on any number of processes; therefore the rows
 // are numbered. Collective.
 Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
-                         const TreeRules& rules, const ForestRules& forest, std::vector<GrownTree>& trees,
-                         std::vector<DrawnRows>& drawn);
+                         const TreeOptions& rules, const ForestOptions& forest, std::vector<GrownTree>& trees,
+                         std::vector<SampledRows>& drawn);
 
 // Removes splits that don't improve a tree.
-void PruneDTree(const TreeDesign& design, const TreeRules& rules, GrownTree& tree);
+void PruneDTree(const TreeDesign& design, const TreeOptions& rules, GrownTree& tree);
 
 // Returns the predicted number of misclassified rows in a node.
 double PredictedErrors(const GrownNode& node, double confidence);

@@ -41,7 +41,7 @@ class TreeGrower::NodeByNode {
  private:
   struct Row {
     std::uint32_t row;
-    std::uint16_t piece;
+    std::uint16_t chunk;
     std::uint8_t drawn;
   };
   struct CountedRow {
@@ -57,26 +57,26 @@ class TreeGrower::NodeByNode {
     std::size_t begin, end;
   };
 
-  const Code* CodesOf(const Row& row) const { return codes[row.piece] + row.row * grower.coded.columns; }
+  const Code* CodesOf(const Row& row) const { return codes[row.chunk] + row.row * grower.coded.columns; }
 
   void CollectRows() {
     grower.MoveRows();
     std::vector<std::size_t> begins(grower.open.size() + 1);
-    for (const OpenRows& piece : grower.pieces) {
-      for (const std::int32_t place : piece.places) ++begins[static_cast<std::size_t>(place) + 1];
+    for (const OpenRows& chunk : grower.chunks) {
+      for (const std::int32_t place : chunk.places) ++begins[static_cast<std::size_t>(place) + 1];
     }
     std::partial_sum(begins.begin(), begins.end(), begins.begin());
     rows.resize(begins.back());
     for (std::size_t i = 0; i < grower.open.size(); ++i) {
       next.push_back({std::move(grower.open[i]), grower.level, begins[i], begins[i + 1]});
     }
-    for (std::size_t i = 0; i < grower.pieces.size(); ++i) {
-      const OpenRows piece = std::exchange(grower.pieces[i], {});
-      const auto* const its = std::get_if<std::vector<Code>>(&grower.coded.pieces[i].codes);
+    for (std::size_t i = 0; i < grower.chunks.size(); ++i) {
+      const OpenRows chunk = std::exchange(grower.chunks[i], {});
+      const auto* const its = std::get_if<std::vector<Code>>(&grower.coded.chunks[i].codes);
       codes.push_back(its ? its->data() : nullptr);  // chunks without rows can have codes of another type
-      for (std::size_t k = 0; k < piece.rows.size(); ++k) {
-        rows[begins[static_cast<std::size_t>(piece.places[k])]++] = {
-            piece.rows[k], static_cast<std::uint16_t>(i), piece.drawn[k]};
+      for (std::size_t k = 0; k < chunk.rows.size(); ++k) {
+        rows[begins[static_cast<std::size_t>(chunk.places[k])]++] = {
+            chunk.rows[k], static_cast<std::uint16_t>(i), chunk.drawn[k]};
       }
     }
   }
@@ -120,7 +120,7 @@ class TreeGrower::NodeByNode {
       const Row& row = ofNode[i];
       const Code* const its = CodesOf(row);
       const std::size_t target = its[design.target];
-      const std::vector<double>& numbers = grower.coded.pieces[row.piece].target;
+      const std::vector<double>& numbers = grower.coded.chunks[row.chunk].target;
       const double weight = weights.empty() ? row.drawn : row.drawn * weights[target],
                    number = numbers.empty() ? static_cast<double>(target) : numbers[row.row];
       ++own[0];
@@ -135,12 +135,12 @@ class TreeGrower::NodeByNode {
 
   void Choose(OpenNode& place) {
     place.counts = 0;
-    judged.clear();
+    qualities.clear();
     for (Tried& tried : place.tried) {
-      judged.push_back(design.HasRanges(tried.column) ? JudgeRanges(place, tried)
-                                                      : JudgeLevels(place, tried));
+      qualities.push_back(design.HasRanges(tried.column) ? JudgeRanges(place, tried)
+                                                         : JudgeLevels(place, tried));
     }
-    grower.ChooseBest(place, own, judged);
+    grower.ChooseBest(place, own, qualities);
     if (place.best != kNone) {
       Tried& best = place.tried[place.best];
       grower.TakeBest(place, grower.BranchesOf(best), std::move(best.binOf), best.bins);
@@ -149,7 +149,7 @@ class TreeGrower::NodeByNode {
   }
 
   // Reads and clears only bins with rows, because small nodes have few of them.
-  Judged JudgeRanges(const OpenNode& place, Tried& tried) {
+  SplitQuality JudgeRanges(const OpenNode& place, Tried& tried) {
     for (const CountedRow& row : counted) {
       const std::size_t bin = row.codes[tried.column];
       marks[bin / MarkedBins::kBins] |= std::uint64_t{1} << bin % MarkedBins::kBins;
@@ -163,9 +163,9 @@ class TreeGrower::NodeByNode {
         for (std::size_t i = 0; i < width; ++i) found.push_back(std::exchange(cells[bin * width + i], 0));
       }
     }
-    return grower.Judge(place, tried, found);
+    return grower.Evaluate(place, tried, found);
   }
-  Judged JudgeLevels(const OpenNode& place, Tried& tried) {
+  SplitQuality JudgeLevels(const OpenNode& place, Tried& tried) {
     tried.cells = 0;
     found.assign(grower.CellsOf(tried), 0);
     for (const CountedRow& row : counted) {
@@ -174,7 +174,7 @@ class TreeGrower::NodeByNode {
     if (grower.HasManyLevels(tried.column)) {
       tried.found = std::make_shared<const SomeLevels>(grower.FindPresent(tried, found));
     }
-    return grower.Judge(place, tried, found);
+    return grower.Evaluate(place, tried, found);
   }
 
   // Makes the rows of each child contiguous.
@@ -212,17 +212,17 @@ class TreeGrower::NodeByNode {
   std::vector<std::int32_t> places;
   std::vector<CountedRow> counted;
   std::vector<double> own;
-  std::vector<Judged> judged;
+  std::vector<SplitQuality> qualities;
   // Buffers for one of its columns:
   std::vector<double> cells, found;
   std::vector<std::uint64_t> marks;  // bins with rows
 };
 
 void TreeGrower::Finish() {
-  for (const CodedPiece& piece : coded.pieces) {
-    if (piece.rows == 0) continue;
+  for (const CodedChunk& chunk : coded.chunks) {
+    if (chunk.rows == 0) continue;
     return std::visit([this]<typename Code>(const std::vector<Code>&) { NodeByNode<Code>(*this).Run(); },
-                      piece.codes);
+                      chunk.codes);
   }
 }
 

@@ -14,7 +14,7 @@ class CodedTree {
   CodedTree(const TreeDesign& design, const GrownTree& tree) {
     for (const GrownNode& node : tree.nodes) {
       const auto likeliest = std::ranges::max_element(node.shares) - node.shares.begin();
-      answers.push_back(design.isRegression ? node.mean : static_cast<double>(likeliest));
+      results.push_back(design.isRegression ? node.mean : static_cast<double>(likeliest));
       Step& step = steps.emplace_back();
       if (node.children.empty()) continue;
       const auto column = static_cast<std::uint32_t>(node.column);
@@ -64,7 +64,7 @@ class CodedTree {
       walking.resize(left);
     }
   }
-  double Answer(std::int32_t leaf) const { return answers[static_cast<std::size_t>(leaf)]; }
+  double Answer(std::int32_t leaf) const { return results[static_cast<std::size_t>(leaf)]; }
 
  private:
   struct Step {
@@ -97,7 +97,7 @@ class CodedTree {
     std::fill(last + 1, ways.end(), *last);
   }
 
-  std::vector<double> answers;  // of the nodes
+  std::vector<double> results;  // of the nodes
   std::vector<Step> steps;
   std::vector<std::int32_t> next;
 };
@@ -110,14 +110,14 @@ struct Votes {
   double worth = 0;  // 1 if correct, or the squared error
 };
 
-class Judgement {
+class OutOfBagEvaluation {
  public:
-  Judgement(const TreeDesign& itsDesign, std::span<const CodedTree> itsTrees,
-            std::span<const DrawnRows> itsDrawn)
+  OutOfBagEvaluation(const TreeDesign& itsDesign, std::span<const CodedTree> itsTrees,
+                     std::span<const SampledRows> itsDrawn)
       : design(itsDesign), trees(itsTrees), drawn(itsDrawn), sums(2 * trees.size()) {}
 
-  void Add(const CodedPiece& piece, std::size_t number, std::size_t width) {
-    std::visit([&](const auto& codes) { AddRows(codes.data(), piece, number, width); }, piece.codes);
+  void Add(const CodedChunk& chunk, std::size_t number, std::size_t width) {
+    std::visit([&](const auto& codes) { AddRows(codes.data(), chunk, number, width); }, chunk.codes);
   }
 
   // For the first tree, the first two and so on: the number of evaluated rows, and of the correct ones or the
@@ -130,7 +130,7 @@ class Judgement {
   static constexpr std::size_t kMostCounts = 1024 * 1024;  // limits the rows if there are many classes
 
   template <typename Code>
-  void AddRows(const Code* codes, const CodedPiece& piece, std::size_t number, std::size_t width) {
+  void AddRows(const Code* codes, const CodedChunk& chunk, std::size_t number, std::size_t width) {
     const std::size_t classes = design.isRegression ? 1 : design.TargetLevels();
     const std::size_t atOnce =
         std::clamp(kMostCounts / std::max(classes, std::size_t{1}), std::size_t{1}, kAtOnce);
@@ -139,12 +139,12 @@ class Judgement {
     std::vector<std::uint32_t> walking;
     std::vector<std::int32_t> counts(design.isRegression ? 0 : atOnce * classes);
     std::vector<std::size_t> counted;  // indices of nonzero counts
-    for (std::size_t begin = 0; begin < piece.rows; begin += atOnce) {
-      const std::size_t size = std::min(atOnce, piece.rows - begin);
+    for (std::size_t begin = 0; begin < chunk.rows; begin += atOnce) {
+      const std::size_t size = std::min(atOnce, chunk.rows - begin);
       std::vector<Votes> votes(size);
       for (const std::size_t count : counted) counts[count] = 0;
       counted.clear();
-      double judged = 0, sum = 0;
+      double evaluated = 0, sum = 0;
       for (std::size_t tree = 0; tree < trees.size(); ++tree) {
         const std::vector<std::uint64_t>& known = drawn[tree][number];
         std::size_t count = 0;
@@ -155,16 +155,16 @@ class Judgement {
         trees[tree].Walk(codes, width, std::span(unknown).first(count), leaves, walking);
         for (std::size_t i = 0; i < count; ++i) {
           const std::size_t row = unknown[i], place = row - begin;
-          const double truth = TruthOf(piece, row, codes + row * width),
-                       answer = trees[tree].Answer(leaves[i]);
-          if (IsMissing(truth) || IsMissing(answer)) continue;
+          const double truth = TruthOf(chunk, row, codes + row * width),
+                       result = trees[tree].Answer(leaves[i]);
+          if (IsMissing(truth) || IsMissing(result)) continue;
           Votes& vote = votes[place];
-          judged += vote.count == 0;
+          evaluated += vote.count == 0;
           ++vote.count;
-          vote.sum += answer;
+          vote.sum += result;
           if (!design.isRegression) {
-            Count(&counts[place * classes], static_cast<std::int32_t>(answer), vote.winner);
-            counted.push_back(place * classes + static_cast<std::size_t>(answer));
+            Count(&counts[place * classes], static_cast<std::int32_t>(result), vote.winner);
+            counted.push_back(place * classes + static_cast<std::size_t>(result));
           }
           const double error = vote.sum / vote.count - truth;
           const double worth =
@@ -172,7 +172,7 @@ class Judgement {
           sum += worth - vote.worth;
           vote.worth = worth;
         }
-        sums[2 * tree] += judged;
+        sums[2 * tree] += evaluated;
         sums[2 * tree + 1] += sum;
       }
     }
@@ -183,34 +183,35 @@ class Judgement {
     if (counts[level] > counts[winner] || (counts[level] == counts[winner] && level < winner)) winner = level;
   }
   template <typename Code>
-  double TruthOf(const CodedPiece& piece, std::size_t row, const Code* code) const {
-    if (!design.isRegression || piece.target.empty()) return static_cast<double>(code[design.target]);
-    return piece.target[row] + design.Shift();
+  double TruthOf(const CodedChunk& chunk, std::size_t row, const Code* code) const {
+    if (!design.isRegression || chunk.target.empty()) return static_cast<double>(code[design.target]);
+    return chunk.target[row] + design.Shift();
   }
 
   const TreeDesign& design;
   const std::span<const CodedTree> trees;
-  const std::span<const DrawnRows> drawn;
+  const std::span<const SampledRows> drawn;
   std::vector<double> sums;
 };
 
 }  // namespace
 
 Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
-                          std::span<const GrownTree> trees, std::span<const DrawnRows> drawn,
+                          std::span<const GrownTree> trees, std::span<const SampledRows> drawn,
                           std::vector<double>& errors) {
   std::vector<double> sums(2 * trees.size());
   const auto judge = [&]() -> Status {
     if (drawn.empty() || rows.Size() == 0) return {};
     std::vector<CodedTree> coded;
     for (const GrownTree& tree : trees) coded.emplace_back(design, tree);
-    std::vector<Judgement> parts(rows.pieces.size(), Judgement(design, coded, drawn));
+    std::vector<OutOfBagEvaluation> parts(rows.chunks.size(), OutOfBagEvaluation(design, coded, drawn));
     const auto add = [&](std::size_t i) {
-      parts[i].Add(rows.pieces[i], i, rows.columns);
+      parts[i].Add(rows.chunks[i], i, rows.columns);
       return Status();
     };
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), parts.size(), parts.size(), add));
-    for (Judgement& part : parts) std::ranges::transform(sums, part.Sums(), sums.begin(), std::plus());
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), parts.size(), parts.size(), add));
+    for (OutOfBagEvaluation& part : parts)
+      std::ranges::transform(sums, part.Sums(), sums.begin(), std::plus());
     return {};
   };
   RETURN_IF_FAILED(Agreed(ccx, judge));

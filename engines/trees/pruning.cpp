@@ -10,7 +10,7 @@ namespace {
 
 class TreePruner {
  public:
-  TreePruner(const TreeDesign& itsDesign, const TreeRules& itsRules, GrownTree& itsTree)
+  TreePruner(const TreeDesign& itsDesign, const TreeOptions& itsRules, GrownTree& itsTree)
       : design(itsDesign), rules(itsRules), nodes(itsTree.nodes), isRemoved(nodes.size()) {}
 
   void Prune() {
@@ -139,7 +139,7 @@ class TreePruner {
   }
 
   const TreeDesign& design;
-  const TreeRules& rules;
+  const TreeOptions& rules;
   std::vector<GrownNode>& nodes;
   std::vector<bool> isRemoved;
 };
@@ -150,7 +150,7 @@ double PredictedErrors(const GrownNode& node, double confidence) {
   return PredictedErrors(node.rows, node.rows - std::round(node.LargestShare() * node.rows), confidence);
 }
 
-void PruneDTree(const TreeDesign& design, const TreeRules& rules, GrownTree& tree) {
+void PruneDTree(const TreeDesign& design, const TreeOptions& rules, GrownTree& tree) {
   TreePruner(design, rules, tree).Prune();
 }
 

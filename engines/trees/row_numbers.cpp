@@ -6,8 +6,8 @@
 #include <numeric>
 
 #include "engines/trees/coded_rows.h"
-#include "groups/bytes.h"
-#include "groups/over_grid.h"
+#include "groups/merge_groups.h"
+#include "groups/serialization.h"
 #include "numeric/random/hash.h"
 #include "request/tables.h"
 
@@ -23,7 +23,7 @@ struct RowKey {
 
 struct KeyedRow {
   RowKey key;
-  std::uint32_t piece, row;
+  std::uint32_t chunk, row;
 };
 
 // Number of rows with a key in a process.
@@ -52,30 +52,30 @@ class RowNumberer {
 
   template <typename Code>
   void FindKeys(const std::vector<Code>& codes, std::uint32_t number, Ranges& found) const {
-    const CodedPiece& piece = coded.pieces[number];
+    const CodedChunk& chunk = coded.chunks[number];
     std::vector<std::uint32_t> row(coded.columns);
     const std::string_view bytes(reinterpret_cast<const char*>(row.data()), row.size() * sizeof row[0]);
-    for (std::uint32_t i = 0; i < piece.rows; ++i) {
+    for (std::uint32_t i = 0; i < chunk.rows; ++i) {
       std::copy_n(&codes[i * row.size()], row.size(), row.begin());
       RowKey key{.inputs = 0, .target = std::exchange(row[target], 0)};
-      if (!piece.target.empty()) key.target = std::bit_cast<std::uint64_t>(piece.target[i]);
+      if (!chunk.target.empty()) key.target = std::bit_cast<std::uint64_t>(chunk.target[i]);
       key.inputs = fmix64(HashOfKey(bytes, 0));
       found[key.inputs / (~std::uint64_t{0} / kRanges + 1)].push_back({key, number, i});
     }
   }
   Status SortRows() {
     constexpr std::size_t kBytes = 2 * sizeof(KeyedRow) + sizeof(KeyCount) + sizeof(RowNumber);
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(coded.Size() * kBytes)));
-    std::vector<Ranges> found(coded.pieces.size(), Ranges(kRanges));
-    RETURN_IF_FAILED(RunJobs(ccx.Workers(), found.size(), found.size(), [&](std::size_t i) {
+    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(static_cast<double>(coded.Size() * kBytes)));
+    std::vector<Ranges> found(coded.chunks.size(), Ranges(kRanges));
+    RETURN_IF_FAILED(RunJobs(ccx.Threads(), found.size(), found.size(), [&](std::size_t i) {
       const auto number = static_cast<std::uint32_t>(i);
-      std::visit([&](const auto& codes) { FindKeys(codes, number, found[i]); }, coded.pieces[i].codes);
+      std::visit([&](const auto& codes) { FindKeys(codes, number, found[i]); }, coded.chunks[i].codes);
       return Status();
     }));
-    return RunJobs(ccx.Workers(), kRanges, kRanges, [&](std::size_t i) {
-      for (Ranges& ofPiece : found) {
-        ranges[i].insert(ranges[i].end(), ofPiece[i].begin(), ofPiece[i].end());
-        ofPiece[i] = {};
+    return RunJobs(ccx.Threads(), kRanges, kRanges, [&](std::size_t i) {
+      for (Ranges& ofChunk : found) {
+        ranges[i].insert(ranges[i].end(), ofChunk[i].begin(), ofChunk[i].end());
+        ofChunk[i] = {};
       }
       std::ranges::sort(ranges[i], {}, &KeyedRow::key);
       return Status();
@@ -96,56 +96,56 @@ class RowNumberer {
   Status FindPlaces() {
     Communicator& grid = ccx.Grid();
     const auto members = static_cast<std::size_t>(grid.Size());
-    PartitionMail questions, answers;
-    questions.out.resize(members);
-    answers.out.resize(members);
+    PartitionExchange queries, results;
+    queries.out.resize(members);
+    results.out.resize(members);
     RETURN_IF_FAILED(Agreed(ccx, [&] {
       for (std::size_t i = 0; i < kRanges; ++i) {
         if (ranges[i].empty()) continue;
         std::vector<std::byte>& bytes =
-            questions.out[i % members].emplace_back(PartitionMail::Letter{i, {}}).bytes;
+            queries.out[i % members].emplace_back(PartitionExchange::PartitionMessage{i, {}}).bytes;
         Append(bytes, grid.Rank());
         Append(bytes, Count(ranges[i]));
       }
       return Status();
     }));
-    RETURN_IF_FAILED(questions.Exchange(grid, kRanges));
+    RETURN_IF_FAILED(queries.Exchange(grid, kRanges));
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      for (std::size_t i = 0; i < kRanges; ++i) Answer(i, questions.in[i], answers);
+      for (std::size_t i = 0; i < kRanges; ++i) Answer(i, queries.in[i], results);
       return Status();
     }));
-    RETURN_IF_FAILED(answers.Exchange(grid, kRanges));
+    RETURN_IF_FAILED(results.Exchange(grid, kRanges));
     return Agreed(ccx, [&] {
       places.resize(kRanges);
       for (std::size_t i = 0; i < kRanges; ++i) {
-        for (std::span<const std::byte> bytes : answers.in[i]) {
+        for (std::span<const std::byte> bytes : results.in[i]) {
           if (!TakeValue(bytes, places[i])) return ZOLT_E_INVALID_OPTION;
         }
       }
       return Status();
     });
   }
-  static void Answer(std::size_t range, std::span<std::span<const std::byte>> questions,
-                     PartitionMail& answers) {
+  static void Answer(std::size_t range, std::span<std::span<const std::byte>> queries,
+                     PartitionExchange& results) {
     struct Asked {
       KeyCount count;
       std::uint64_t* place;
     };
-    std::vector<std::vector<std::uint64_t>> found(questions.size());
-    std::vector<int> askers(questions.size());
-    std::vector<Asked> asked;
-    for (std::size_t i = 0; i < questions.size(); ++i) {
+    std::vector<std::vector<std::uint64_t>> found(queries.size());
+    std::vector<int> askers(queries.size());
+    std::vector<Asked> requested;
+    for (std::size_t i = 0; i < queries.size(); ++i) {
       std::vector<KeyCount> counts;
-      (void)(TakeValue(questions[i], askers[i]) && TakeValue(questions[i], counts));  // always valid
+      (void)(TakeValue(queries[i], askers[i]) && TakeValue(queries[i], counts));  // always valid
       found[i].resize(counts.size());
-      for (std::size_t k = 0; k < counts.size(); ++k) asked.push_back({counts[k], &found[i][k]});
+      for (std::size_t k = 0; k < counts.size(); ++k) requested.push_back({counts[k], &found[i][k]});
     }
-    std::ranges::stable_sort(asked, {}, [](const Asked& each) { return each.count.key; });
+    std::ranges::stable_sort(requested, {}, [](const Asked& each) { return each.count.key; });
     std::uint64_t next = 0;
-    for (const Asked& each : asked) *each.place = std::exchange(next, next + each.count.rows);
-    for (std::size_t i = 0; i < questions.size(); ++i) {
-      Append(answers.out[static_cast<std::size_t>(askers[i])]
-                 .emplace_back(PartitionMail::Letter{range, {}})
+    for (const Asked& each : requested) *each.place = std::exchange(next, next + each.count.rows);
+    for (std::size_t i = 0; i < queries.size(); ++i) {
+      Append(results.out[static_cast<std::size_t>(askers[i])]
+                 .emplace_back(PartitionExchange::PartitionMessage{range, {}})
                  .bytes,
              found[i]);
     }
@@ -156,14 +156,14 @@ class RowNumberer {
     for (const double size : sizes) begins.push_back(begins.back() + static_cast<std::uint64_t>(size));
     coded.all = begins.back();
     coded.numbers.resize(kRanges);
-    return RunJobs(ccx.Workers(), kRanges, kRanges, [&](std::size_t i) {
+    return RunJobs(ccx.Threads(), kRanges, kRanges, [&](std::size_t i) {
       const std::vector<KeyedRow> rows = std::move(ranges[i]);
       std::uint64_t next = begins[i];
       std::size_t key = 0;
       for (std::size_t row = 0; row < rows.size(); ++row) {
         const bool isNew = row == 0 || rows[row].key != rows[row - 1].key;
         if (isNew && !places.empty()) next = begins[i] + places[i][key++];
-        coded.numbers[i].push_back({next++, rows[row].piece, rows[row].row});
+        coded.numbers[i].push_back({next++, rows[row].chunk, rows[row].row});
       }
       return Status();
     });

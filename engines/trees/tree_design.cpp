@@ -30,12 +30,12 @@ struct LevelNumbers {
 };
 
 // Separately for each column, because each is grouped like any other request.
-Status FindTexts(RequestContext& ccx, const Work& rows, TreeColumn& column) {
+Status FindTexts(RequestContext& ccx, const VisibleTable& rows, TreeColumn& column) {
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.AddTexts(ccx, rows, column.source); }));
   groupBy.keys.front().keepsMissing = true;
   column.key = groupBy.keys.front();
-  const std::vector<ValuePlace> places{column.key.place};
+  const std::vector<ValueLocation> places{column.key.place};
   using Numbers = ColumnsPerGroup<LevelNumbers>;
   Groups<Numbers> found;
   RETURN_IF_FAILED(ScanGroups(ccx, rows, groupBy, Numbers(places), found, GroupsAt::General));

@@ -24,7 +24,7 @@ struct BinEdges {
 BinEdges EvenBins(double minimum, double maximum, std::size_t count);
 // Finds bins with about the same number of rows, for columns with the given ranges. Frequent values get their
 // own bin, so that neither they nor outliers hide differences between the other values. Collective.
-Status FindFrequencyBins(RequestContext& ccx, const Work& rows, std::span<const qjVar* const> columns,
+Status FindFrequencyBins(RequestContext& ccx, const VisibleTable& rows, std::span<const qjVar* const> columns,
                          std::span<const SummaryStats> ranges, std::size_t count,
                          std::vector<BinEdges>& bins);
 
@@ -50,7 +50,7 @@ struct TreeColumn {
 };
 
 struct TreeDesign {
-  Work rows;                        // training data
+  VisibleTable rows;                // training data
   std::vector<TreeColumn> columns;  // including the target
   std::size_t target = 0;           // equals the number of columns when rows without a target are scored
   bool isRegression = false;        // the target is a number

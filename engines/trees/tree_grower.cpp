@@ -29,30 +29,30 @@ std::vector<std::uint32_t> OpenRows::Sort(int shift, std::size_t groups) {
   return begins;
 }
 
-void TreeGrower::TakeAllRows() {
-  for (std::size_t i = 0; i < pieces.size(); ++i) {
-    pieces[i].rows.resize(coded.pieces[i].rows);
-    std::iota(pieces[i].rows.begin(), pieces[i].rows.end(), 0);
-    pieces[i].places.assign(pieces[i].rows.size(), 0);
-    pieces[i].drawn.assign(pieces[i].rows.size(), 1);
+void TreeGrower::UseAllRows() {
+  for (std::size_t i = 0; i < chunks.size(); ++i) {
+    chunks[i].rows.resize(coded.chunks[i].rows);
+    std::iota(chunks[i].rows.begin(), chunks[i].rows.end(), 0);
+    chunks[i].places.assign(chunks[i].rows.size(), 0);
+    chunks[i].drawn.assign(chunks[i].rows.size(), 1);
   }
 }
 
-void TreeGrower::DrawRows(const ForestRules& rulesOfForest, std::uint64_t seed, DrawnRows& bits) {
+void TreeGrower::DrawRows(const ForestOptions& rulesOfForest, std::uint64_t seed, SampledRows& bits) {
   const auto times = CountDraws(coded, rulesOfForest.fraction, seed);
-  for (std::size_t i = 0; i < pieces.size(); ++i) {
-    const std::size_t size = coded.pieces[i].rows;
+  for (std::size_t i = 0; i < chunks.size(); ++i) {
+    const std::size_t size = coded.chunks[i].rows;
     std::vector<std::uint64_t>& known = bits.emplace_back(size / 64 + 1);
     const std::size_t some = size - static_cast<std::size_t>(std::ranges::count(times[i], 0));
-    pieces[i].rows.reserve(some);
-    pieces[i].drawn.reserve(some);
+    chunks[i].rows.reserve(some);
+    chunks[i].drawn.reserve(some);
     for (std::uint32_t row = 0; row < size; ++row) {
       if (times[i][row] == 0) continue;
       known[row / 64] |= std::uint64_t{1} << row % 64;
-      pieces[i].rows.push_back(row);
-      pieces[i].drawn.push_back(times[i][row]);
+      chunks[i].rows.push_back(row);
+      chunks[i].drawn.push_back(times[i][row]);
     }
-    pieces[i].places.assign(pieces[i].rows.size(), 0);
+    chunks[i].places.assign(chunks[i].rows.size(), 0);
   }
 }
 
@@ -66,7 +66,7 @@ void TreeGrower::ChooseColumns(OpenNode& place) {
   for (std::uint32_t i = 0; i < design.columns.size(); ++i) {
     if (i != design.target && (rules.reusesColumns || !isUsedAbove(i))) columns.push_back(i);
   }
-  if (forest) DrawSome(KeyedRandom(place.key), static_cast<std::size_t>(forest->columnsPerNode), columns);
+  if (forest) DrawSubset(KeyedRandom(place.key), static_cast<std::size_t>(forest->columnsPerNode), columns);
   for (const std::uint32_t column : columns) {
     const auto present = place.present.find(column);
     place.tried.push_back({column, 0, present == place.present.end() ? nullptr : present->second.get()});
@@ -101,9 +101,9 @@ std::size_t TreeGrower::LayOutMarks() {
   return 0;
 }
 
-void TreeGrower::Mark(std::size_t piece, std::span<MarkedBins> all) {
-  MoveRows(piece, [&](const auto* code, std::size_t i) {
-    for (const Tried& tried : open[static_cast<std::size_t>(pieces[piece].places[i])].tried) {
+void TreeGrower::Mark(std::size_t chunk, std::span<MarkedBins> all) {
+  MoveRows(chunk, [&](const auto* code, std::size_t i) {
+    for (const Tried& tried : open[static_cast<std::size_t>(chunks[chunk].places[i])].tried) {
       if (tried.marks == kUnmarked) continue;
       const std::size_t bin = code[tried.column];
       const std::uint64_t bit = std::uint64_t{1} << bin % MarkedBins::kBins;
@@ -144,8 +144,8 @@ std::size_t TreeGrower::LayOut() {
 
 // Calls use(code, i) for each row that is still in an open node. `i` is its new index in the open rows.
 template <typename Use>
-void TreeGrower::MoveRows(std::size_t piece, Use use) {
-  OpenRows& rows = pieces[piece];
+void TreeGrower::MoveRows(std::size_t chunk, Use use) {
+  OpenRows& rows = chunks[chunk];
   std::size_t kept = 0;
   const auto move = [&, width = coded.columns, count = rows.rows.size()](const auto& codes) {
     for (std::size_t i = 0; i < count; ++i) {
@@ -163,23 +163,23 @@ void TreeGrower::MoveRows(std::size_t piece, Use use) {
       use(code, kept++);
     }
   };
-  std::visit(move, coded.pieces[piece].codes);
+  std::visit(move, coded.chunks[chunk].codes);
   rows.rows.resize(kept);
   rows.places.resize(kept);
   rows.drawn.resize(kept);
 }
 
 void TreeGrower::MoveRows() {
-  for (std::size_t piece = 0; piece < pieces.size(); ++piece)
-    MoveRows(piece, [](const auto*, std::size_t) {});
+  for (std::size_t chunk = 0; chunk < chunks.size(); ++chunk)
+    MoveRows(chunk, [](const auto*, std::size_t) {});
   ways.clear();
 }
 
 template <typename Code>
-[[gnu::always_inline]] inline void TreeGrower::AddRow(const Code* code, std::size_t piece, std::size_t i,
+[[gnu::always_inline]] inline void TreeGrower::AddRow(const Code* code, std::size_t chunk, std::size_t i,
                                                       std::span<double> counts) const {
-  const OpenRows& rows = pieces[piece];
-  const std::vector<double>& numbers = coded.pieces[piece].target;
+  const OpenRows& rows = chunks[chunk];
+  const std::vector<double>& numbers = coded.chunks[chunk].target;
   const std::size_t row = rows.rows[i], target = code[design.target];
   double weight = rows.drawn[i];
   if (forest && !forest->weights.empty()) weight *= forest->weights[target];
@@ -200,16 +200,16 @@ template <typename Code>
   }
 }
 
-void TreeGrower::AddRows(std::size_t piece, std::size_t begin, std::size_t end,
+void TreeGrower::AddRows(std::size_t chunk, std::size_t begin, std::size_t end,
                          std::span<double> counts) const {
-  const std::vector<std::uint32_t>& rows = pieces[piece].rows;
+  const std::vector<std::uint32_t>& rows = chunks[chunk].rows;
   const auto add = [&, width = coded.columns](const auto& codes) {
     for (std::size_t i = begin; i < end; ++i) {
       if (i + kRowsAhead < end) __builtin_prefetch(&codes[rows[i + kRowsAhead] * width]);
-      AddRow(&codes[rows[i] * width], piece, i, counts);
+      AddRow(&codes[rows[i] * width], chunk, i, counts);
     }
   };
-  std::visit(add, coded.pieces[piece].codes);
+  std::visit(add, coded.chunks[chunk].codes);
 }
 
 // If the counts exceed the cache, each row would cause cache misses. Then the rows are grouped by nodes. Each
@@ -217,21 +217,21 @@ void TreeGrower::AddRows(std::size_t piece, std::size_t begin, std::size_t end,
 void TreeGrower::Count(std::size_t begin, std::size_t end, std::span<double> counts) {
   constexpr std::size_t kInNearCache = std::size_t{1} << 16, kInFarCache = std::size_t{1} << 19;  // counts
   if (counts.size() <= kInFarCache) {
-    for (std::size_t piece = begin; piece < end; ++piece) {
-      MoveRows(piece, [&](const auto* code, std::size_t i) { AddRow(code, piece, i, counts); });
+    for (std::size_t chunk = begin; chunk < end; ++chunk) {
+      MoveRows(chunk, [&](const auto* code, std::size_t i) { AddRow(code, chunk, i, counts); });
     }
     return;
   }
   const auto shift = static_cast<int>(std::bit_width(open.size() * kInNearCache / counts.size() / 2));
   const std::size_t groups = ((open.size() - 1) >> shift) + 1;
   std::vector<std::vector<std::uint32_t>> begins;
-  for (std::size_t piece = begin; piece < end; ++piece) {
-    MoveRows(piece, [](const auto*, std::size_t) {});
-    begins.push_back(pieces[piece].Sort(shift, groups));
+  for (std::size_t chunk = begin; chunk < end; ++chunk) {
+    MoveRows(chunk, [](const auto*, std::size_t) {});
+    begins.push_back(chunks[chunk].Sort(shift, groups));
   }
   for (std::size_t group = 0; group < groups; ++group) {
-    for (std::size_t piece = begin; piece < end; ++piece) {
-      AddRows(piece, begins[piece - begin][group], begins[piece - begin][group + 1], counts);
+    for (std::size_t chunk = begin; chunk < end; ++chunk) {
+      AddRows(chunk, begins[chunk - begin][group], begins[chunk - begin][group + 1], counts);
     }
   }
 }
@@ -352,19 +352,19 @@ TreeGrower::SomeLevels TreeGrower::SpreadBranches(const Tried& tried) const {
   return all;
 }
 
-TreeGrower::Judged TreeGrower::Judge(Candidate candidate, std::span<const double> counts) {
+TreeGrower::SplitQuality TreeGrower::Evaluate(Candidate candidate, std::span<const double> counts) {
   OpenNode& place = open[candidate.place];
   Tried& tried = place.tried[candidate.tried];
   const std::span<const double> cells = counts.subspan(tried.cells, CellsOf(tried));
-  if (!design.HasRanges(tried.column)) return Judge(place, tried, cells);
+  if (!design.HasRanges(tried.column)) return Evaluate(place, tried, cells);
   std::vector<double> merged;
   tried.withRows = BinsWithRows(tried, cells, merged);
-  return Judge(place, tried, merged);
+  return Evaluate(place, tried, merged);
 }
 
 // For columns with ranges, `cells` contains only the bins with rows.
-TreeGrower::Judged TreeGrower::Judge(const OpenNode& place, Tried& tried,
-                                     std::span<const double> cells) const {
+TreeGrower::SplitQuality TreeGrower::Evaluate(const OpenNode& place, Tried& tried,
+                                              std::span<const double> cells) const {
   if (std::ranges::all_of(cells, [](double rows) { return rows == 0; })) return {};
   const TreeColumn& column = design.columns[tried.column];
   std::vector<double> merged;
@@ -382,31 +382,33 @@ TreeGrower::Judged TreeGrower::Judge(const OpenNode& place, Tried& tried,
   SplitRules how = rules.split;
   how.triesAll &= !HasManyLevels(tried.column);  // even if few of them remain in this node
   Branching found = design.isRegression ? FindMeanSplit(split, how) : FindClassSplit(split, how);
-  Judged judged{.merit = found.merit,
-                .branches = static_cast<std::uint32_t>(found.branches),
-                .levels = static_cast<std::uint32_t>(column.isNominal ? column.Levels() : split.rows.Size())};
+  SplitQuality qualities{
+      .merit = found.merit,
+      .branches = static_cast<std::uint32_t>(found.branches),
+      .levels = static_cast<std::uint32_t>(column.isNominal ? column.Levels() : split.rows.Size())};
   if (rules.keepsStatistics) {
-    judged.statistics =
+    qualities.statistics =
         design.isRegression ? SplitStats{.gain = found.merit.gain} : TestClassSplit(split, found);
   }
   tried.branchOf = std::move(found.branchOf);
-  return judged;
+  return qualities;
 }
 
-void TreeGrower::Choose(std::span<const double> counts, std::span<const Judged> judged) {
+void TreeGrower::Choose(std::span<const double> counts, std::span<const SplitQuality> qualities) {
   for (OpenNode& place : open) {
-    ChooseBest(place, counts, judged.first(place.tried.size()));
-    judged = judged.subspan(place.tried.size());
+    ChooseBest(place, counts, qualities.first(place.tried.size()));
+    qualities = qualities.subspan(place.tried.size());
   }
 }
 
-void TreeGrower::ChooseBest(OpenNode& place, std::span<const double> counts, std::span<const Judged> judged) {
+void TreeGrower::ChooseBest(OpenNode& place, std::span<const double> counts,
+                            std::span<const SplitQuality> qualities) {
   Describe(place, counts);
   GrownNode& node = tree.At(place.node);
   if (rules.keepsStatistics) node.statistics.assign(design.columns.size(), SplitStats());
-  Judged best{.merit = {0, 1}};
+  SplitQuality best{.merit = {0, 1}};
   for (std::uint32_t i = 0; i < place.tried.size(); ++i) {
-    const Judged& its = judged[i];
+    const SplitQuality& its = qualities[i];
     if (rules.keepsStatistics) node.statistics[place.tried[i].column] = its.statistics;
     // Among columns with the same gain, prefer the one with the simplest split.
     const bool isSame = std::abs(its.merit.gain - best.merit.gain) <= its.merit.noise &&
@@ -437,32 +439,32 @@ void TreeGrower::TakeBest(OpenNode& place, SomeLevels branchOf, SomeLevels binOf
   }
 }
 
-void TreeGrower::Tell(Candidate candidate, std::span<const double> counts,
-                      std::vector<std::byte>& told) const {
+void TreeGrower::SerializeSplit(Candidate candidate, std::span<const double> counts,
+                                std::vector<std::byte>& message) const {
   const OpenNode& place = open[candidate.place];
   const Tried& tried = place.tried[candidate.tried];
   if (place.best == kNone) return;
-  if (HasManyLevels(tried.column)) Append(told, FindPresent(tried, counts));
+  if (HasManyLevels(tried.column)) Append(message, FindPresent(tried, counts));
   if (place.best != candidate.tried) return;
-  Append(told, BranchesOf(tried));
-  Append(told, tried.binOf);
-  if (tried.bins) Append(told, tried.bins->lower), Append(told, tried.bins->upper);
+  Append(message, BranchesOf(tried));
+  Append(message, tried.binOf);
+  if (tried.bins) Append(message, tried.bins->lower), Append(message, tried.bins->upper);
 }
 
-bool TreeGrower::Hear(Candidate candidate, std::span<const std::byte>& told) {
+bool TreeGrower::DeserializeSplit(Candidate candidate, std::span<const std::byte>& message) {
   OpenNode& place = open[candidate.place];
   Tried& tried = place.tried[candidate.tried];
   if (place.best == kNone) return true;
   if (HasManyLevels(tried.column)) {
     SomeLevels found;
-    if (!TakeValue(told, found)) return false;
+    if (!TakeValue(message, found)) return false;
     tried.found = std::make_shared<const SomeLevels>(std::move(found));
   }
   if (place.best != candidate.tried) return true;
   SomeLevels branchOf, binOf;
   BinEdges bins;
-  if (!TakeValue(told, branchOf) || !TakeValue(told, binOf)) return false;
-  if (!binOf.empty() && !(TakeValue(told, bins.lower) && TakeValue(told, bins.upper))) return false;
+  if (!TakeValue(message, branchOf) || !TakeValue(message, binOf)) return false;
+  if (!binOf.empty() && !(TakeValue(message, bins.lower) && TakeValue(message, bins.upper))) return false;
   TakeBest(place, std::move(branchOf), std::move(binOf), std::make_shared<const BinEdges>(std::move(bins)));
   return true;
 }
@@ -548,9 +550,9 @@ void TreeGrower::SplitNodes() {
     const GrownNode& node = tree.At(place.node);
     if ((checksParents && !IsWorthIt(tree.At(node.parent))) || !MaySplit(node)) {
       // Next time other columns may be drawn for it.
-      const bool goesOn = forest && design.isRegression && node.column < 0 && IsDivisible(node);
-      way.places = {goesOn ? first : -1};
-      if (goesOn) {
+      const bool continues = forest && design.isRegression && node.column < 0 && IsDivisible(node);
+      way.places = {continues ? first : -1};
+      if (continues) {
         next.push_back(
             {.node = place.node, .key = KeyedRandom::KeyOf(~place.key, 0), .present = place.present});
       }

@@ -9,7 +9,7 @@
 
 #include "engines/trees/bootstrap.h"
 #include "engines/trees/growth.h"
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 
 namespace zolt {
 
@@ -33,15 +33,15 @@ struct MarkedBins {
 
 class TreeGrower {
  public:
-  TreeGrower(const TreeDesign& itsDesign, const TreeRules& itsRules, const CodedRows& itsRows)
-      : design(itsDesign), rules(itsRules), coded(itsRows), pieces(itsRows.pieces.size()) {
+  TreeGrower(const TreeDesign& itsDesign, const TreeOptions& itsRules, const CodedRows& itsRows)
+      : design(itsDesign), rules(itsRules), coded(itsRows), chunks(itsRows.chunks.size()) {
     tree.nodes.emplace_back();
     open = {{.node = 0}};
   }
 
-  void TakeAllRows();
-  void DrawRows(const ForestRules& forest, std::uint64_t seed, DrawnRows& bits);
-  void DrawColumns(const ForestRules& itsForest, std::uint64_t seed) {
+  void UseAllRows();
+  void DrawRows(const ForestOptions& forest, std::uint64_t seed, SampledRows& bits);
+  void DrawColumns(const ForestOptions& itsForest, std::uint64_t seed) {
     forest = &itsForest;
     open.front().key = seed;
   }
@@ -51,7 +51,7 @@ class TreeGrower {
   // Small nodes have rows in few bins. If there are many such nodes, their rows first mark their bins, and
   // only marked bins get cells. Returns the number of words for the marks, or 0 if none are needed.
   std::size_t LayOutMarks();
-  void Mark(std::size_t piece, std::span<MarkedBins> marks);
+  void Mark(std::size_t chunk, std::span<MarkedBins> marks);
   void TakeMarks(std::span<const MarkedBins> all);
 
   // Assigns cells to each open node and returns their number. The counts of the nodes themselves come first.
@@ -74,17 +74,18 @@ class TreeGrower {
     }
   }
   // Quality of the best split of a node by a column.
-  struct Judged {
+  struct SplitQuality {
     Merit merit{};
     std::uint32_t branches = 0, levels = 0;
     SplitStats statistics{};
   };
-  Judged Judge(Candidate candidate, std::span<const double> counts);
-  // Chooses the best column of each node. `judged` is in the order of the candidates.
-  void Choose(std::span<const double> counts, std::span<const Judged> judged);
+  SplitQuality Evaluate(Candidate candidate, std::span<const double> counts);
+  // Chooses the best column of each node. `qualities` is in the order of the candidates.
+  void Choose(std::span<const double> counts, std::span<const SplitQuality> qualities);
   // Serializes the split by a candidate, if it is the best one, for the processes that haven't evaluated it.
-  void Tell(Candidate candidate, std::span<const double> counts, std::vector<std::byte>& told) const;
-  bool Hear(Candidate candidate, std::span<const std::byte>& told);
+  void SerializeSplit(Candidate candidate, std::span<const double> counts,
+                      std::vector<std::byte>& message) const;
+  bool DeserializeSplit(Candidate candidate, std::span<const std::byte>& message);
   void Split();
   // Grows the rest of the tree. Requires all rows in this process.
   void Finish();
@@ -168,15 +169,15 @@ class TreeGrower {
   SomeLevels BranchesOf(const Tried& tried) const {
     return design.HasRanges(tried.column) ? SpreadBranches(tried) : tried.branchOf;
   }
-  Judged Judge(const OpenNode& place, Tried& tried, std::span<const double> cells) const;
-  void ChooseBest(OpenNode& place, std::span<const double> counts, std::span<const Judged> judged);
+  SplitQuality Evaluate(const OpenNode& place, Tried& tried, std::span<const double> cells) const;
+  void ChooseBest(OpenNode& place, std::span<const double> counts, std::span<const SplitQuality> qualities);
   void TakeBest(OpenNode& place, SomeLevels branchOf, SomeLevels binOf, std::shared_ptr<const BinEdges> bins);
   void MoveRows();
   template <typename Use>
-  void MoveRows(std::size_t piece, Use use);
-  void AddRows(std::size_t piece, std::size_t begin, std::size_t end, std::span<double> counts) const;
+  void MoveRows(std::size_t chunk, Use use);
+  void AddRows(std::size_t chunk, std::size_t begin, std::size_t end, std::span<double> counts) const;
   template <typename Code>
-  void AddRow(const Code* code, std::size_t piece, std::size_t i, std::span<double> counts) const;
+  void AddRow(const Code* code, std::size_t chunk, std::size_t i, std::span<double> counts) const;
   void Describe(const OpenNode& place, std::span<const double> counts);
   std::vector<double> NodeBins(std::size_t column, std::span<const double> cells,
                                std::shared_ptr<const BinEdges>& bins, std::vector<std::int32_t>& binOf) const;
@@ -191,11 +192,11 @@ class TreeGrower {
   class NodeByNode;
 
   const TreeDesign& design;
-  const TreeRules& rules;
+  const TreeOptions& rules;
   const CodedRows& coded;
   const std::size_t targetLevels = design.TargetLevels();
-  const ForestRules* forest = nullptr;
-  std::vector<OpenRows> pieces;
+  const ForestOptions* forest = nullptr;
+  std::vector<OpenRows> chunks;
   std::vector<OpenNode> open;
   std::size_t ownCounts = 0;
   std::vector<MarkedBins> marks;            // of the columns of open nodes

@@ -133,7 +133,7 @@ std::vector<std::int32_t> TreeModel::PathTo(std::int32_t node) const {
   return path;
 }
 
-Text Forest::NameOfAnswer(TextView prefix) const {
+Text Forest::NameOfPrediction(TextView prefix) const {
   const TextView target = First().target;
   const std::size_t room = HasClasses() ? 3 : HasMeans() ? 8 : 11;
   return Text(prefix) + Text(target.substr(0, target.size() - (target.size() + room >= 32 ? room : 0)));

@@ -78,7 +78,7 @@ struct Forest {
   bool HasMeans() const { return First().targetBins == 1; }
   // Returns the name of the column with the prediction: the prefix and the name of the target, truncated so
   // that the longest suffix fits.
-  Text NameOfAnswer(TextView prefix) const;
+  Text NameOfPrediction(TextView prefix) const;
 };
 
 // With `shared` levels, which forests have, these keep their order. Otherwise the most frequent level comes
@@ -101,7 +101,7 @@ Importance ComputeVarImp(const TreeDesign& design, std::span<const GrownTree> tr
 // Computes the out-of-bag errors of the first tree, the first two and so on: the misclassification rate, or
 // the root mean squared error. Missing if there are no out-of-bag rows. Collective.
 Status FindOutOfBagErrors(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
-                          std::span<const GrownTree> trees, std::span<const DrawnRows> drawn,
+                          std::span<const GrownTree> trees, std::span<const SampledRows> drawn,
                           std::vector<double>& errors);
 
 }  // namespace zolt

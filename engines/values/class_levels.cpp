@@ -10,14 +10,14 @@
 namespace zolt {
 namespace {
 
-Status CountLevels(RequestContext& ccx, const Work& work, const qjVar& column,
+Status CountLevels(RequestContext& ccx, const VisibleTable& visible, const qjVar& column,
                    std::shared_ptr<const CountedLevels>& levels) {
   GroupBy groupBy;
-  Groups<PartPerGroup<RowCount>> found;
+  Groups<StatePerGroup<RowCount>> found;
   const FormattedColumn asItIs = FormatColumns({&column}, {}, true).front();
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, work, asItIs); }));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, visible, asItIs); }));
   groupBy.keys.front().keepsMissing = true;
-  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, PartPerGroup<RowCount>(), found, GroupsAt::General));
+  RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, StatePerGroup<RowCount>(), found, GroupsAt::General));
   return Agreed(ccx, [&] {
     const auto counted = std::make_shared<CountedLevels>();
     levels = counted;
@@ -26,23 +26,23 @@ Status CountLevels(RequestContext& ccx, const Work& work, const qjVar& column,
 }
 
 // Returns null if the stored levels belong to other rows.
-std::shared_ptr<const CountedLevels> FindKept(const Work& work, const qjVar& column) {
-  const KeptLevels* const kept = work.table->levels.get();
-  if (!kept || work.clause || kept->file.lock() != work.file) return nullptr;
-  const std::vector<const qjVar*> columns = ColumnsWithLevels(WholeTable(work.table));
+std::shared_ptr<const CountedLevels> FindBuffered(const VisibleTable& visible, const qjVar& column) {
+  const StoredLevels* const kept = visible.table->levels.get();
+  if (!kept || visible.clause || kept->file.lock() != visible.file) return nullptr;
+  const std::vector<const qjVar*> columns = ColumnsWithLevels(WholeTable(visible.table));
   const auto place = std::ranges::find(columns, column.tag, &qjVar::tag) - columns.begin();
   return kept->columns[static_cast<std::size_t>(place)];
 }
 
 }  // namespace
 
-Status CollectLevels(const Groups<PartPerGroup<RowCount>>& found, const LevelOrder& order,
+Status CollectLevels(const Groups<StatePerGroup<RowCount>>& found, const LevelOrder& order,
                      const MemoryLimit& limit, CountedLevels& levels) {
   const std::size_t count = found.Size();
   if (count == 0) return {};
   const Levels& any = found.partitions.front().keys.Column(0);
-  RETURN_IF_FAILED(
-      limit.CheckForWork(static_cast<double>(count * (sizeof(double) + any.RawLength() + any.Width()))));
+  RETURN_IF_FAILED(limit.CheckTemporaryMemory(
+      static_cast<double>(count * (sizeof(double) + any.RawLength() + any.Width()))));
   levels.rows.reserve(count);
   levels.values.reserve(count * any.RawLength());
   levels.texts.reserve(count * any.Width());
@@ -54,41 +54,41 @@ Status CollectLevels(const Groups<PartPerGroup<RowCount>>& found, const LevelOrd
   return {};
 }
 
-Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
+Status StoreLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table) {
   if (!HasLevels(*table)) return {};
-  const Work work = WholeTable(table);
-  const auto kept = std::make_shared<KeptLevels>();
+  const VisibleTable visible = WholeTable(table);
+  const auto kept = std::make_shared<StoredLevels>();
   kept->file = table->file;
-  for (const qjVar* const column : ColumnsWithLevels(work)) {
-    RETURN_IF_FAILED(CountLevels(ccx, work, *column, kept->columns.emplace_back()));
+  for (const qjVar* const column : ColumnsWithLevels(visible)) {
+    RETURN_IF_FAILED(CountLevels(ccx, visible, *column, kept->columns.emplace_back()));
   }
   table->levels = kept;
   return {};
 }
 
-bool IsLevelled(const FormattedColumn& column) {
+bool HasStoredLevels(const FormattedColumn& column) {
   const auto& [variable, format] = column;
   return variable->measure == 1 && format.name == variable->format && format.w == variable->formatW &&
          format.d == variable->formatD;
 }
 
-std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const Work& work,
-                                                    const FormattedColumn& column) {
-  if (!IsLevelled(column)) return nullptr;
-  const std::shared_ptr<const CountedLevels> levels = FindKept(work, *column.column);
+std::shared_ptr<const CountedLevels> FindStoredValues(RequestContext& ccx, const VisibleTable& visible,
+                                                      const FormattedColumn& column) {
+  if (!HasStoredLevels(column)) return nullptr;
+  const std::shared_ptr<const CountedLevels> levels = FindBuffered(visible, *column.column);
   const bool areValues = levels && levels->texts.empty();
   return ccx.Grid().Minimum(areValues) != 0 ? levels : nullptr;
 }
 
-Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
+Status FindLevels(RequestContext& ccx, const VisibleTable& visible, const qjVar& column,
                   std::shared_ptr<const CountedLevels>& levels) {
-  levels = FindKept(work, column);
+  levels = FindBuffered(visible, column);
   const bool isKept = ccx.Grid().Maximum(levels == nullptr) == 0;
-  return isKept ? Status() : CountLevels(ccx, work, column, levels);
+  return isKept ? Status() : CountLevels(ccx, visible, column, levels);
 }
 
-Status ChooseAllRows(RequestContext& ccx, const Work& work, Work& all) {
-  all = work;
+Status ChooseAllRows(RequestContext& ccx, const VisibleTable& visible, VisibleTable& all) {
+  all = visible;
   all.file = all.table->file;
   return ChooseRows(ccx, all, {});
 }
@@ -115,12 +115,12 @@ std::vector<std::size_t> NumberLevels(const qjVar& column, const CountedLevels& 
 
 }  // namespace
 
-Status ListClassLevels(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+Status ListClassLevels(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column,
                        bool keepsMissing, LevelList& levels) {
-  Work all;
+  VisibleTable all;
   GroupBy groupBy;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const Status status = ChooseAllRows(ccx, work, all);
+    const Status status = ChooseAllRows(ccx, visible, all);
     return status.Ok() ? groupBy.Add(ccx, all, column) : status;
   }));
   KeyColumn& key = groupBy.keys.front();

@@ -27,37 +27,37 @@ struct CountedLevels {
 };
 
 // Sorts the levels of rows grouped by a single column.
-Status CollectLevels(const Groups<PartPerGroup<RowCount>>& found, const LevelOrder& order,
+Status CollectLevels(const Groups<StatePerGroup<RowCount>>& found, const LevelOrder& order,
                      const MemoryLimit& limit, CountedLevels& levels);
 
 // The levels of a table's class columns, computed when the table is created.
-struct KeptLevels {
+struct StoredLevels {
   std::weak_ptr<const TableFile> file;                        // they are valid for this state of the table
   std::vector<std::shared_ptr<const CountedLevels>> columns;  // in the order of the table
 };
 
 // Computes the levels of a new table once all its rows are there. Collective.
-Status KeepLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table);
+Status StoreLevels(RequestContext& ccx, const std::shared_ptr<ServerTable>& table);
 
 // Whether the column is a class column in its own format, whose levels the table stores.
-bool IsLevelled(const FormattedColumn& column);
+bool HasStoredLevels(const FormattedColumn& column);
 
 // Returns the distinct values of a text column with their numbers of rows if the table stores them for the
-// rows of `work`, otherwise null. Only the coordinator has them. Collective.
-std::shared_ptr<const CountedLevels> FindKeptValues(RequestContext& ccx, const Work& work,
-                                                    const FormattedColumn& column);
+// rows of `visible`, otherwise null. Only the coordinator has them. Collective.
+std::shared_ptr<const CountedLevels> FindStoredValues(RequestContext& ccx, const VisibleTable& visible,
+                                                      const FormattedColumn& column);
 
-// Finds the levels of a class column in the rows of `work`, ordered by text and including missing values.
+// Finds the levels of a class column in the rows of `visible`, ordered by text and including missing values.
 // Empty except on the coordinator. Collective.
-Status FindLevels(RequestContext& ccx, const Work& work, const qjVar& column,
+Status FindLevels(RequestContext& ccx, const VisibleTable& visible, const qjVar& column,
                   std::shared_ptr<const CountedLevels>& levels);
 
-// Selects the whole table of `work`, as far as the request may see it.
-Status ChooseAllRows(RequestContext& ccx, const Work& work, Work& all);
+// Selects the whole table of `visible`, as far as the request may see it.
+Status ChooseAllRows(RequestContext& ccx, const VisibleTable& visible, VisibleTable& all);
 
 // Lists the levels in the whole table, as far as the request may see it, since clients refer to levels by
 // number whichever rows they query. Missing values have levels if `keepsMissing` is set. Collective.
-Status ListClassLevels(RequestContext& ccx, const Work& work, const FormattedColumn& column,
+Status ListClassLevels(RequestContext& ccx, const VisibleTable& visible, const FormattedColumn& column,
                        bool keepsMissing, LevelList& levels);
 
 }  // namespace zolt

@@ -18,7 +18,7 @@ void LeaveOut(const CurveRows::Range& range, std::span<double> values) {
 }
 
 struct PairPass {
-  std::span<const ValuePlace> columns;  // owned by the caller, like the next two
+  std::span<const ValueLocation> columns;  // owned by the caller, like the next two
   std::span<const ValueScale> scales;
   std::span<const ColumnPair> pairs;
   const CurveRows* wanted;
@@ -62,26 +62,26 @@ Status PairsOfColumns(RequestContext& ccx, std::size_t columns, bool onlyFirst, 
                       std::vector<ColumnPair>& pairs) {
   const std::size_t responses = onlyFirst ? std::min<std::size_t>(columns, 1) : columns;
   const double most = static_cast<double>(responses) * static_cast<double>(columns);
-  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(most * (sizeof(ColumnPair) + bytesOfPair)));
+  RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(most * (sizeof(ColumnPair) + bytesOfPair)));
   for (std::size_t y = 0; y < responses; ++y) {
     for (std::size_t x = y + 1; x < columns; ++x) pairs.push_back({y, x});
   }
   return {};
 }
 
-Status FitCurves(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
+Status FitCurves(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
                  const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
                  std::vector<PolynomialFit>& fits, const CurveRows& rows) {
   RETURN_IF_FAILED(Agreed(
       ccx, [&] { return CheckForResults(ccx, static_cast<double>(pairs.size() * sizeof(PolynomialSums))); }));
-  const std::vector<ValuePlace> places = PlacesOf(columns);
+  const std::vector<ValueLocation> places = PlacesOf(columns);
   ColumnWise<SummaryStats> stats{places, std::vector<SummaryStats>(places.size())};
-  RETURN_IF_FAILED(RowScan(ccx, work).Run(stats));
+  RETURN_IF_FAILED(RowScan(ccx, visible).Run(stats));
   std::vector<ValueScale> scales;
   for (const SummaryStats& column : stats.results) scales.push_back(ScaleOf(column));
 
   PairPass pass{places, scales, pairs, &rows, std::vector(pairs.size(), PolynomialSums(order))};
-  RETURN_IF_FAILED(RowScan(ccx, work).Run(pass));
+  RETURN_IF_FAILED(RowScan(ccx, visible).Run(pass));
   for (std::size_t i = 0; i < pairs.size(); ++i) {
     fits.push_back(FitPolynomial(pass.results[i], scales[pairs[i].x], scales[pairs[i].y], selection));
   }

@@ -29,7 +29,7 @@ struct CurveRows {
 };
 
 // Returns a fit for each pair, in all processes.
-Status FitCurves(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
+Status FitCurves(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
                  const std::vector<ColumnPair>& pairs, int order, const OrderSelection* selection,
                  std::vector<PolynomialFit>& fits, const CurveRows& rows = {});
 

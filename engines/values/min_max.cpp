@@ -26,19 +26,20 @@ struct Ranges : ColumnWise<SummaryStats> {
 
 }  // namespace
 
-Status GetMinMax(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
+Status GetMinMax(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
                  std::vector<SummaryStats>& ranges) {
-  const std::vector<ValuePlace> places = PlacesOf(columns);
+  const std::vector<ValueLocation> places = PlacesOf(columns);
   Ranges total{{places, std::vector<SummaryStats>(places.size())}};
-  RETURN_IF_FAILED(RowScan(ccx, work).Run(total));
+  RETURN_IF_FAILED(RowScan(ccx, visible).Run(total));
   ranges = std::move(total.results);
   return {};
 }
 
-Status FindEnds(RequestContext& ccx, const Work& work, const qjVar& column, double& lowest, double& highest) {
+Status FindEnds(RequestContext& ccx, const VisibleTable& visible, const qjVar& column, double& lowest,
+                double& highest) {
   if (!IsMissing(lowest) && !IsMissing(highest)) return {};
   std::vector<SummaryStats> ranges;
-  RETURN_IF_FAILED(GetMinMax(ccx, work, {&column}, ranges));
+  RETURN_IF_FAILED(GetMinMax(ccx, visible, {&column}, ranges));
   if (ranges[0].n == 0) return {};
   if (IsMissing(lowest)) lowest = ranges[0].min;
   if (IsMissing(highest)) highest = ranges[0].max;

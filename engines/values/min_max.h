@@ -9,13 +9,14 @@
 
 namespace zolt {
 
-// Computes minimum, maximum, number and sum of each column over the visible rows of `work`, in all processes.
-// A column without values has no range. Texts are only counted.
-Status GetMinMax(RequestContext& ccx, const Work& work, const std::vector<const qjVar*>& columns,
+// Computes minimum, maximum, number and sum of each column over the visible rows of `visible`, in all
+// processes. A column without values has no range. Texts are only counted.
+Status GetMinMax(RequestContext& ccx, const VisibleTable& visible, const std::vector<const qjVar*>& columns,
                  std::vector<SummaryStats>& ranges);
 
 // Replaces missing ends of a range with the minimum or the maximum of the column over all rows. They stay
 // missing if the column has no values. Collective.
-Status FindEnds(RequestContext& ccx, const Work& work, const qjVar& column, double& lowest, double& highest);
+Status FindEnds(RequestContext& ccx, const VisibleTable& visible, const qjVar& column, double& lowest,
+                double& highest);
 
 }  // namespace zolt

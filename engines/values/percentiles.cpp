@@ -7,9 +7,9 @@
 #include <limits>
 #include <numeric>
 
+#include "engines/values/percentile_ranks.h"
 #include "engines/values/series.h"
 #include "engines/values/sorted_groups.h"
-#include "engines/values/wanted_places.h"
 #include "groups/scan_groups.h"
 #include "request/columns.h"
 #include "request/tables.h"
@@ -49,12 +49,12 @@ class IntervalFilter {
 // narrow from pass to pass around these ranks; once an interval has few values, they are buffered and sorted.
 class RankSelection {
  public:
-  RankSelection(RequestContext& request, const Work& work, std::span<const ValuePlace> columns,
-                const Cuts& wanted, Percentiles& percentiles, ChangeValues change = {})
+  RankSelection(RequestContext& request, const VisibleTable& visible, std::span<const ValueLocation> columns,
+                const RequestedQuantiles& wanted, Percentiles& percentiles, ChangeValues change = {})
       : ccx(request),
         places(wanted),
         found(percentiles),
-        scan(request, work, found.groups, columns, std::move(change)) {}
+        scan(request, visible, found.groups, columns, std::move(change)) {}
 
   const std::vector<double>& Neighbours() const { return ends; }
 
@@ -65,7 +65,7 @@ class RankSelection {
       const bool isOfAll = found.groups.Size() == 0 && !found.stats.empty();
       if (isOfAll && found.groups.Load(noKeys) == kNoGroup) return ZOLT_E_INVALID_OPTION;
       const std::size_t bytes = found.stats.size() * slots * sizeof(double);
-      RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(2 * static_cast<double>(bytes)));
+      RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckTemporaryMemory(2 * static_cast<double>(bytes)));
       ends.assign(found.stats.size() * slots, kMissing);
       for (std::size_t series = 0; series < found.stats.size(); ++series) {
         const SummaryStats& stats = found.stats[series];
@@ -130,7 +130,7 @@ class RankSelection {
     RankSelection& search;
     std::vector<Cell> cells;
 
-    void Fetch(std::size_t series) const { __builtin_prefetch(&search.firstOf[series]); }
+    void Prefetch(std::size_t series) const { __builtin_prefetch(&search.firstOf[series]); }
     void Add(std::size_t series, double value) {
       const std::uint64_t word = OrderWord(value);
       if (!search.filters.empty() && !search.filters[series].MayHold(word)) return;
@@ -231,7 +231,8 @@ class RankSelection {
     for (const Interval& interval : open) ++firstOf[interval.series + 1];
     std::partial_sum(firstOf.begin(), firstOf.end(), firstOf.begin());
     MakeFilters();
-    RETURN_IF_FAILED(TablesOf(ccx).Limit().CheckForWork(static_cast<double>(values * sizeof(double))));
+    RETURN_IF_FAILED(
+        TablesOf(ccx).Limit().CheckTemporaryMemory(static_cast<double>(values * sizeof(double))));
     buffered.assign(values, kMissing);
     spaces = std::vector<BufferSpace>(open.size());
     for (std::size_t i = 0; i < open.size(); ++i) {
@@ -333,7 +334,7 @@ class RankSelection {
   Status SortBuffered() {
     constexpr std::size_t kWorthAThread = 4096;  // values
     if (buffered.empty() || !ccx.instance.TalksToClients()) return {};
-    return RunJobs(ccx.Workers(), open.size(), buffered.size() / kWorthAThread, [&](std::size_t i) {
+    return RunJobs(ccx.Threads(), open.size(), buffered.size() / kWorthAThread, [&](std::size_t i) {
       const Interval& interval = open[i];
       if (interval.cells > 0) return Status();
       places.Fill(CountOf(interval.series), interval.below, BufferedOf(i), EndsOf(interval.series));
@@ -342,7 +343,7 @@ class RankSelection {
   }
 
   RequestContext& ccx;
-  const WantedPlaces places;
+  const PercentileRanks places;
   Percentiles& found;
   SeriesScan scan;
   std::vector<double> ends;  // the two adjacent values of each quantile, by series
@@ -399,27 +400,27 @@ Status KeepOwn(RequestContext& ccx, const GroupBy& groupBy, Percentiles& found) 
 
 }  // namespace
 
-Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
-                       const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found,
-                       KnownTo whom) {
-  const std::vector<ValuePlace> places = PlacesOf(columns);
+Status FindPercentiles(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy,
+                       const std::vector<const qjVar*>& columns, const RequestedQuantiles& cuts,
+                       Percentiles& found, ResultPlace recipients) {
+  const std::vector<ValueLocation> places = PlacesOf(columns);
   if (!groupBy.keys.empty()) {
     bool areFound;
-    RETURN_IF_FAILED(SortGroups(ccx, work, groupBy, places, cuts, whom, found, areFound));
-    if (areFound && (whom != KnownTo::All || ccx.Grid().Size() == 1)) return {};
+    RETURN_IF_FAILED(SortGroups(ccx, visible, groupBy, places, cuts, recipients, found, areFound));
+    if (areFound && (recipients != ResultPlace::All || ccx.Grid().Size() == 1)) return {};
     if (!ccx.instance.TalksToClients()) found.groups = GroupKeys(groupBy.keys);
     KnownSeries known{found, cuts.withStats ? columns.size() : 0, columns.size() * cuts.Count()};
-    if (areFound) return ShareObject(ccx.Grid(), known);
+    if (areFound) return BroadcastObject(ccx.Grid(), known);
   }
   if (groupBy.keys.empty() && !groupBy.IsTooMany(1)) {
     ColumnWise<SummaryStats> all{places, std::vector<SummaryStats>(places.size())};
-    RETURN_IF_FAILED(RowScan(ccx, work).Run(all));
+    RETURN_IF_FAILED(RowScan(ccx, visible).Run(all));
     found.stats.assign(all.results.begin(), all.results.end());
-    return RankSelection(ccx, work, places, cuts, found).Run();
+    return RankSelection(ccx, visible, places, cuts, found).Run();
   }
   Groups<ColumnsPerGroup<SummaryStats>> groups;
   RETURN_IF_FAILED(
-      ScanGroups(ccx, work, groupBy, ColumnsPerGroup<SummaryStats>(places), groups, GroupsAt::General));
+      ScanGroups(ccx, visible, groupBy, ColumnsPerGroup<SummaryStats>(places), groups, GroupsAt::General));
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     found.groups = GroupKeys(groupBy.keys);
     for (const GroupPlace group : OrderGroups(groups, groupBy.orders)) {
@@ -436,16 +437,17 @@ Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   }));
   groups = {};
   KnownSeries known{found, columns.size()};
-  RETURN_IF_FAILED(ShareObject(ccx.Grid(), known));
-  RETURN_IF_FAILED(RankSelection(ccx, work, places, cuts, found).Run());
-  return whom == KnownTo::TheirOwner ? Agreed(ccx, [&] { return KeepOwn(ccx, groupBy, found); }) : Status();
+  RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), known));
+  RETURN_IF_FAILED(RankSelection(ccx, visible, places, cuts, found).Run());
+  return recipients == ResultPlace::Owners ? Agreed(ccx, [&] { return KeepOwn(ccx, groupBy, found); })
+                                           : Status();
 }
 
-Status FindNeighbours(RequestContext& ccx, const Work& work, const MadeColumns& columns, const Cuts& cuts,
-                      std::vector<double>& neighbours) {
+Status FindNeighbours(RequestContext& ccx, const VisibleTable& visible, const TransformedColumns& columns,
+                      const RequestedQuantiles& cuts, std::vector<double>& neighbours) {
   Percentiles found;
   found.stats.assign(columns.stats.begin(), columns.stats.end());
-  RankSelection search(ccx, work, columns.places, cuts, found, columns.change);
+  RankSelection search(ccx, visible, columns.places, cuts, found, columns.change);
   RETURN_IF_FAILED(search.Run());
   neighbours = search.Neighbours();
   return {};

@@ -10,12 +10,12 @@
 #include "groups/group_by.h"
 #include "numeric/statistics/summary_stats.h"
 #include "request/request.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
 // The requested quantiles.
-struct Cuts {
+struct RequestedQuantiles {
   std::span<const double> percentages{};  // between 0 and 100, in any order
   // Alternatively the boundaries between so many parts of the sorted values, in descending order. All parts
   // have the same number of values, rounded up, except for the last ones.
@@ -33,23 +33,23 @@ struct Percentiles {
 
 // Who gets the result: only the coordinator (others may get nothing), all processes, or each process the
 // groups that it owns.
-enum class KnownTo { General, All, TheirOwner };
+enum class ResultPlace { General, All, Owners };
 
 // Fails like ScanGroups. Collective.
-Status FindPercentiles(RequestContext& ccx, const Work& work, GroupBy& groupBy,
-                       const std::vector<const qjVar*>& columns, const Cuts& cuts, Percentiles& found,
-                       KnownTo whom = KnownTo::All);
+Status FindPercentiles(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy,
+                       const std::vector<const qjVar*>& columns, const RequestedQuantiles& cuts,
+                       Percentiles& found, ResultPlace recipients = ResultPlace::All);
 
 // Columns whose values are transformed, for all rows, with their statistics.
-struct MadeColumns {
-  std::span<const ValuePlace> places;
+struct TransformedColumns {
+  std::span<const ValueLocation> places;
   std::span<const SummaryStats> stats;
   ChangeValues change{};
 };
 // Returns the two adjacent values between which each percentile lies, column by column. They are equal if the
 // percentile is one of the values. Collective; all processes get the same.
-Status FindNeighbours(RequestContext& ccx, const Work& work, const MadeColumns& columns, const Cuts& cuts,
-                      std::vector<double>& neighbours);
+Status FindNeighbours(RequestContext& ccx, const VisibleTable& visible, const TransformedColumns& columns,
+                      const RequestedQuantiles& cuts, std::vector<double>& neighbours);
 
 // Distributes groups that all processes know over the processes that have rows, for writing them into a
 // table.

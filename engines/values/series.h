@@ -10,8 +10,8 @@
 //   SeriesScan scan(ccx, ccx.work, groups, columns);
 //   RETURN_IF_FAILED(scan.Run(largest));
 //
-// An optional Fetch(series) may prefetch what Add will need. Each thread has a single copy of the accumulator
-// for all its rows, so results mustn't depend on the order of values. Missing values are skipped.
+// An optional Prefetch(series) may prefetch what Add will need. Each thread has a single copy of the
+// accumulator for all its rows, so results mustn't depend on the order of values. Missing values are skipped.
 #pragma once
 
 #include <functional>
@@ -30,7 +30,8 @@ using ChangeValues = std::function<void(std::size_t column, std::span<double> va
 // Not thread-safe.
 class SeriesReader {
  public:
-  SeriesReader(const GroupKeys& known, std::span<const ValuePlace> itsColumns, const ChangeValues& itsChange)
+  SeriesReader(const GroupKeys& known, std::span<const ValueLocation> itsColumns,
+               const ChangeValues& itsChange)
       : groups(known), groupCount(known.Size()), columns(itsColumns), change(itsChange) {}
 
   template <typename Found>
@@ -41,9 +42,9 @@ class SeriesReader {
     for (std::size_t column = 0; column < columns.size(); ++column) {
       rows.Gather(columns[column], values);
       if (change) change(column, {values, rows.Size()});
-      if constexpr (requires { found.Fetch(column); }) {
+      if constexpr (requires { found.Prefetch(column); }) {
         for (std::size_t i = 0; i < rows.Size(); ++i) {
-          if (group[i] < groupCount) found.Fetch(group[i] * columns.size() + column);
+          if (group[i] < groupCount) found.Prefetch(group[i] * columns.size() + column);
         }
       }
       for (std::size_t i = 0; i < rows.Size(); ++i) {
@@ -56,21 +57,25 @@ class SeriesReader {
  private:
   GroupKeys groups;
   const std::size_t groupCount;
-  const std::span<const ValuePlace> columns;
+  const std::span<const ValueLocation> columns;
   const ChangeValues& change;
 };
 
 class SeriesScan {
  public:
   // The groups and the columns must outlive this object.
-  SeriesScan(RequestContext& request, const Work& work, const GroupKeys& known,
-             std::span<const ValuePlace> itsColumns, ChangeValues itsChange = {})
-      : ccx(request), groups(known), columns(itsColumns), change(std::move(itsChange)), rows(request, work) {}
+  SeriesScan(RequestContext& request, const VisibleTable& visible, const GroupKeys& known,
+             std::span<const ValueLocation> itsColumns, ChangeValues itsChange = {})
+      : ccx(request),
+        groups(known),
+        columns(itsColumns),
+        change(std::move(itsChange)),
+        rows(request, visible) {}
 
   // Returns the result for the rows of this process.
   template <typename Found>
   Status Run(Found& found) {
-    PerWorker<Found> parts(ccx.Workers());
+    PerThread<Found> parts(ccx.Threads());
     Pass<Found> pass{*this, parts, found};
     return rows.Run(pass);
   }
@@ -79,12 +84,12 @@ class SeriesScan {
   template <typename Found>
   struct Pass {
     SeriesScan& scan;
-    PerWorker<Found>& parts;
+    PerThread<Found>& parts;
     Found& found;  // initial state until the end
     SeriesReader* reader = nullptr;
     Found* part = nullptr;
 
-    void Begin(Worker& thread) {
+    void Begin(PoolThread& thread) {
       reader = &scan.readers.Of(thread, scan.groups, scan.columns, scan.change);
       part = &parts.Of(thread, std::as_const(found));
     }
@@ -101,10 +106,10 @@ class SeriesScan {
 
   RequestContext& ccx;
   const GroupKeys& groups;
-  const std::span<const ValuePlace> columns;
+  const std::span<const ValueLocation> columns;
   const ChangeValues change;
   RowScan rows;
-  PerWorker<SeriesReader> readers{ccx.Workers()};
+  PerThread<SeriesReader> readers{ccx.Threads()};
 };
 
 }  // namespace zolt

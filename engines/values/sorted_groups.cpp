@@ -4,7 +4,7 @@
 #include <cstring>
 #include <numeric>
 
-#include "engines/values/wanted_places.h"
+#include "engines/values/percentile_ranks.h"
 #include "groups/rows_per_group.h"
 #include "groups/scan_groups.h"
 #include "request/tables.h"
@@ -15,11 +15,11 @@ namespace {
 // All values of some columns by group, as aggregate states.
 class ValuesPerGroup : public RowsPerGroup {
  public:
-  explicit ValuesPerGroup(std::span<const ValuePlace> itsColumns)  // owned by the caller
+  explicit ValuesPerGroup(std::span<const ValueLocation> itsColumns)  // owned by the caller
       : RowsPerGroup(itsColumns.size()), columns(itsColumns) {}
 
   ValuesPerGroup Fresh() const { return ValuesPerGroup(columns); }
-  void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
+  void Keep(const SelectedRows& rows, char* const* places) const { BufferValues(rows, columns, places); }
 
   // Calls visit(group, values, missing) for the first `groups` groups, with the present values in row order
   // and the number of missing ones.
@@ -44,7 +44,7 @@ class ValuesPerGroup : public RowsPerGroup {
   }
 
  private:
-  std::span<const ValuePlace> columns;
+  std::span<const ValueLocation> columns;
 };
 
 // Percentiles and statistics of some columns by group.
@@ -53,7 +53,8 @@ class SeriesPerGroup {
   static constexpr bool kTakesAnyOrder = true;
 
   // The columns and the data of `itsCuts` must outlive this object.
-  SeriesPerGroup(std::span<const ValuePlace> itsColumns, const Cuts& itsCuts, bool itsMayKeepAll)
+  SeriesPerGroup(std::span<const ValueLocation> itsColumns, const RequestedQuantiles& itsCuts,
+                 bool itsMayKeepAll)
       : columns(itsColumns), cuts(itsCuts), mayKeepAll(itsMayKeepAll) {}
 
   std::size_t StatsOfGroup() const { return cuts.withStats ? columns.size() : 0; }
@@ -62,8 +63,8 @@ class SeriesPerGroup {
     return StatsOfGroup() * sizeof(SummaryStats) + ValuesOfGroup() * sizeof(double);
   }
   void Grow(std::size_t groups) {
-    AskForRoom(stats, groups * StatsOfGroup());
-    AskForRoom(values, groups * ValuesOfGroup());
+    ReserveMemory(stats, groups * StatsOfGroup());
+    ReserveMemory(values, groups * ValuesOfGroup());
     stats.resize(groups * StatsOfGroup());
     values.resize(groups * ValuesOfGroup(), kMissing);
   }
@@ -72,7 +73,7 @@ class SeriesPerGroup {
   // Returns a function that evaluates a group's values of a column, whose order it changes, and the number of
   // missing ones.
   auto Finder(std::size_t column) {
-    return [this, column, places = WantedPlaces(cuts), slots = std::vector<double>(2 * cuts.Count())](
+    return [this, column, places = PercentileRanks(cuts), slots = std::vector<double>(2 * cuts.Count())](
                std::size_t group, std::span<double> present, std::size_t missing) mutable {
       const std::size_t series = group * columns.size() + column;
       if (cuts.withStats) {
@@ -92,10 +93,10 @@ class SeriesPerGroup {
   }
 
   // For sorted passes only, which pass all rows of a group together.
-  bool KeepsValues() const { return mayKeepAll; }
-  std::size_t KeptLength() const { return columns.size() * sizeof(double); }
-  void Keep(const SelectedRows& rows, char* const* places) const { KeepValues(rows, columns, places); }
-  void AddKept(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
+  bool StoresValues() const { return mayKeepAll; }
+  std::size_t BufferedLength() const { return columns.size() * sizeof(double); }
+  void Keep(const SelectedRows& rows, char* const* places) const { BufferValues(rows, columns, places); }
+  void AddBuffered(const char* rows, std::size_t stride, std::span<const std::uint32_t> groups) {
     AreaVector<double> present;
     for (std::size_t column = 0; column < columns.size(); ++column) {
       auto find = Finder(column);
@@ -130,8 +131,8 @@ class SeriesPerGroup {
   AreaVector<double> values;
 
  private:
-  std::span<const ValuePlace> columns;
-  Cuts cuts;
+  std::span<const ValueLocation> columns;
+  RequestedQuantiles cuts;
   bool mayKeepAll;  // store values even of large groups
 };
 
@@ -150,20 +151,20 @@ Status SendToOwners(RequestContext& ccx, std::size_t columns, Groups<ValuesPerGr
   }
   AddOverGrid(grid, ofOwners);
   areFew = std::ranges::max(ofOwners) <= static_cast<double>(kMostSorted);
-  return areFew ? BringRowsToOwners(ccx, groups) : Status();
+  return areFew ? MoveRowsToOwners(ccx, groups) : Status();
 }
 
 // Groups rows by hashing. Collective.
-Status FindInLists(RequestContext& ccx, const Work& work, GroupBy& groupBy,
-                   std::span<const ValuePlace> columns, const SeriesPerGroup& fresh,
+Status FindInLists(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy,
+                   std::span<const ValueLocation> columns, const SeriesPerGroup& fresh,
                    Groups<SeriesPerGroup>& series, bool& areFew) {
   Groups<ValuesPerGroup> groups;
-  RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, ValuesPerGroup(columns), groups, GroupsAt::TheirOwner));
+  RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, ValuesPerGroup(columns), groups, GroupsAt::Owners));
   RETURN_IF_FAILED(SendToOwners(ccx, columns.size(), groups, areFew));
   if (!areFew) return {};
   return Agreed(ccx, [&] {
     series = Groups<SeriesPerGroup>(groupBy.keys, fresh, groups.partitions.size());
-    return RunJobs(ccx.Workers(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
+    return RunJobs(ccx.Threads(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
       auto& [keys, parts] = groups.partitions[i];
       series.partitions[i].parts.Find(parts, keys.Size());
       series.partitions[i].keys = std::move(keys);
@@ -191,7 +192,7 @@ GroupKeys KeysInOrder(const GroupBy& groupBy, const Groups<SeriesPerGroup>& grou
 Status CopyInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerGroup& fresh,
                    const Groups<SeriesPerGroup>& groups, Percentiles& found) {
   RETURN_IF_FAILED(
-      TablesOf(ccx).Limit().CheckForWork(static_cast<double>(groups.Size() * fresh.BytesPerGroup())));
+      TablesOf(ccx).Limit().CheckTemporaryMemory(static_cast<double>(groups.Size() * fresh.BytesPerGroup())));
   const std::vector<GroupPlace> order = OrderGroups(groups, groupBy.orders);
   found.stats.resize(order.size() * fresh.StatsOfGroup());
   found.values.resize(order.size() * fresh.ValuesOfGroup());
@@ -206,7 +207,7 @@ Status CopyInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerG
   constexpr std::size_t kOfAJob =
       4096;  // groups whose results one job copies; job 0 builds the keys meanwhile
   const std::size_t jobs = 1 + (order.size() + kOfAJob - 1) / kOfAJob;
-  return RunJobs(ccx.Workers(), jobs, jobs, [&](std::size_t job) {
+  return RunJobs(ccx.Threads(), jobs, jobs, [&](std::size_t job) {
     if (job == 0) {
       found.groups = KeysInOrder(groupBy, groups, order);
     } else {
@@ -218,10 +219,10 @@ Status CopyInOrder(RequestContext& ccx, const GroupBy& groupBy, const SeriesPerG
 
 }  // namespace
 
-Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
-                  std::span<const ValuePlace> columns, const Cuts& cuts, KnownTo whom, Percentiles& found,
-                  bool& areFound) {
-  const std::int64_t rows = ccx.Grid().Maximum(work.file ? work.file->LocalRows() : 0);
+Status SortGroups(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy,
+                  std::span<const ValueLocation> columns, const RequestedQuantiles& cuts,
+                  ResultPlace recipients, Percentiles& found, bool& areFound) {
+  const std::int64_t rows = ccx.Grid().Maximum(visible.file ? visible.file->LocalRows() : 0);
   const bool areFew = rows <= kMostSorted / std::max<std::int64_t>(std::ssize(columns), 1);
   // Groups with few rows each are sorted however many there are: a search would need more memory than their
   // values.
@@ -230,15 +231,15 @@ Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
   groupBy.sorted = Sorted::No;
   GroupForecast forecast;
   if (std::exchange(groupBy.maySort, false))
-    RETURN_IF_FAILED(ForeseeSorting(ccx, work, groupBy, fresh, forecast));
-  RETURN_IF_FAILED(SortIfMany(ccx, work, groupBy, forecast, fresh, series));
+    RETURN_IF_FAILED(PredictSorting(ccx, visible, groupBy, fresh, forecast));
+  RETURN_IF_FAILED(SortIfMany(ccx, visible, groupBy, forecast, fresh, series));
   areFound = groupBy.sorted != Sorted::No;
   if (!areFound && areFew)
-    RETURN_IF_FAILED(FindInLists(ccx, work, groupBy, columns, fresh, series, areFound));
+    RETURN_IF_FAILED(FindInLists(ccx, visible, groupBy, columns, fresh, series, areFound));
   if (!areFound) return {};
 
   const auto putInOrder = [&] { return CopyInOrder(ccx, groupBy, fresh, series, found); };
-  if (whom == KnownTo::TheirOwner) return Agreed(ccx, putInOrder);
+  if (recipients == ResultPlace::Owners) return Agreed(ccx, putInOrder);
   if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(MergeOverGrid(ccx, series, GroupsAt::General));
   return AtGeneral(ccx, putInOrder);
 }

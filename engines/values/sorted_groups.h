@@ -9,8 +9,8 @@ namespace zolt {
 
 // Each process sorts the values of the groups that it owns. Sets `areFound` to false if a process would get
 // too many values of large groups. Collective.
-Status SortGroups(RequestContext& ccx, const Work& work, GroupBy& groupBy,
-                  std::span<const ValuePlace> columns, const Cuts& cuts, KnownTo whom, Percentiles& found,
-                  bool& areFound);
+Status SortGroups(RequestContext& ccx, const VisibleTable& visible, GroupBy& groupBy,
+                  std::span<const ValueLocation> columns, const RequestedQuantiles& cuts,
+                  ResultPlace recipients, Percentiles& found, bool& areFound);
 
 }  // namespace zolt

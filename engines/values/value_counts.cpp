@@ -7,13 +7,13 @@
 #include <optional>
 #include <random>
 
-#include "engines/values/wanted_places.h"
-#include "groups/bytes.h"
+#include "engines/values/percentile_ranks.h"
+#include "groups/serialization.h"
 #include "request/grants.h"
 #include "request/tables.h"
-#include "scan/computed.h"
 #include "scan/merge_objects.h"
 #include "scan/scan.h"
+#include "scan/visible_rows.h"
 
 namespace zolt {
 namespace {
@@ -31,10 +31,10 @@ struct Sample {
   std::int64_t mostRuns, runLength;
 
   std::int64_t RunsOf(std::int64_t allRows) const { return std::min(mostRuns, allRows / (8 * runLength)); }
-  std::vector<Share> From(const TableFile* file, std::int64_t allRows) const {
-    constexpr std::ptrdiff_t kRunsOfAPiece = 64;
+  std::vector<RowChunk> From(const TableFile* file, std::int64_t allRows) const {
+    constexpr std::ptrdiff_t kRunsOfAChunk = 64;
     const std::int64_t rows = file ? file->LocalRows() : 0, count = RunsOf(allRows) * rows / allRows;
-    std::vector<Share> pieces(1);
+    std::vector<RowChunk> chunks(1);
     std::minstd_rand random;
     std::size_t block = 0;
     for (std::int64_t i = 0; i < count; ++i) {
@@ -43,10 +43,10 @@ struct Sample {
       while (file->Blocks()[block].firstRow + file->Blocks()[block].block->rows <= row) ++block;
       const TableFile::Place& place = file->Blocks()[block];
       const std::int64_t begin = row - place.firstRow;
-      if (std::ssize(pieces.back()) == kRunsOfAPiece) pieces.emplace_back();
-      pieces.back().push_back({&place, begin, std::min(begin + runLength, place.block->rows)});
+      if (std::ssize(chunks.back()) == kRunsOfAChunk) chunks.emplace_back();
+      chunks.back().push_back({&place, begin, std::min(begin + runLength, place.block->rows)});
     }
-    return pieces;
+    return chunks;
   }
 };
 constexpr Sample kCoarse{512, 2}, kFine{8192, 16}, kWide{1 << 15, 2};
@@ -75,18 +75,18 @@ struct ValueLists {
     if (grid.Size() == 1) return {};
     RETURN_IF_FAILED(MergeObjects(grid, *this));
     if (grid.Rank() + 1 < grid.Size()) lists.assign(lists.size(), {});
-    return ShareObject(grid, *this);
+    return BroadcastObject(grid, *this);
   }
 };
 
 struct CountedColumn {
-  ValuePlace place;
-  Dividers ranges;
+  ValueLocation place;
+  IntervalLookup ranges;
   std::vector<char> isKept;  // by range: whether a pass buffers its values
   std::vector<double> rows;  // of the last pass: range by range, with a number for each kind
 
   void Divide(std::vector<double> numbers) {
-    ranges = Dividers(std::move(numbers));
+    ranges = IntervalLookup(std::move(numbers));
     isKept.assign(ranges.Ranges(), false);
   }
   bool IsOneValue(std::size_t range) const { return ranges.First(range) == ranges.Last(range); }
@@ -125,10 +125,11 @@ struct FoundValues {
 
 class ValueCounter {
  public:
-  ValueCounter(RequestContext& request, const Work& itsWork, std::span<const ValuePlace> itsColumns,
-               const Cuts& wanted, std::span<const double> itsLimits, const RowKinds& itsKinds)
-      : ccx(request), work(itsWork), cuts(wanted), limits(itsLimits), kinds(itsKinds) {
-    for (const ValuePlace& place : itsColumns) {
+  ValueCounter(RequestContext& request, const VisibleTable& itsWork,
+               std::span<const ValueLocation> itsColumns, const RequestedQuantiles& wanted,
+               std::span<const double> itsLimits, const RowKinds& itsKinds)
+      : ccx(request), visible(itsWork), cuts(wanted), limits(itsLimits), kinds(itsKinds) {
+    for (const ValueLocation& place : itsColumns) {
       CountedColumn& column = columns.emplace_back();
       column.place = place;
       column.Divide({limits.begin(), limits.end()});
@@ -138,11 +139,11 @@ class ValueCounter {
 
   Status Run(std::vector<ColumnCounts>& found) {
     constexpr int kMostPasses = 2;
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenVisibleRows(ccx, visible, source); }));
     bool isWorthIt = true;
     RETURN_IF_FAILED(Prepare(isWorthIt));
     for (int pass = 0; isWorthIt && pass < kMostPasses; ++pass) {
-      RETURN_IF_FAILED(Count(CutRows(source)));
+      RETURN_IF_FAILED(Count(SplitIntoChunks(source)));
       FindNeighbours();
       RETURN_IF_FAILED(Agreed(ccx, [&] { return CollectKept(); }));
       RETURN_IF_FAILED(collected.Exchange(ccx.Grid()));
@@ -156,18 +157,18 @@ class ValueCounter {
   }
 
   Status RunEvenly(std::size_t wanted, std::vector<ColumnCounts>& found) {
-    RETURN_IF_FAILED(Agreed(ccx, [&] { return FindRows(ccx, work, source); }));
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenVisibleRows(ccx, visible, source); }));
     const std::int64_t rows = AllRows();
     const std::size_t most = kMostCounted / (2 * columns.size() * kinds.count);
     // Samples are taken from all rows, so their size would reveal how many are hidden from the client.
-    if (!IsPlain() || rows <= kFewRows || most < kFewRanges || HidesRows(work)) return {};
+    if (!IsPlain() || rows <= kFewRows || most < kFewRanges || HidesRows(visible)) return {};
     ValueLists sample;
     RETURN_IF_FAILED(TakeSample(kWide, rows, sample));
     for (std::size_t i = 0; i < columns.size(); ++i) {
       if (sample.lists[i].size() < wanted) return {};
       columns[i].Divide(DivideEvenly(sample.lists[i], std::min(wanted, most)));
     }
-    RETURN_IF_FAILED(Count(CutRows(source)));
+    RETURN_IF_FAILED(Count(SplitIntoChunks(source)));
     for (CountedColumn& column : columns) {
       found.push_back({kMissing, {}, std::move(column.ranges), std::move(column.rows)});
     }
@@ -194,7 +195,7 @@ class ValueCounter {
     Part* part = nullptr;
     const FindKinds* findKinds = nullptr;
 
-    void Begin(Worker& thread) {
+    void Begin(PoolThread& thread) {
       part = &counter.parts->Of(thread, counter);
       findKinds = &counter.finders.Of(thread, counter.kinds.find);
     }
@@ -214,11 +215,11 @@ class ValueCounter {
     std::int64_t begin, end;  // ranks among the values of the column
   };
 
-  Status Count(std::vector<Share> pieces) {
+  Status Count(std::vector<RowChunk> chunks) {
     RETURN_IF_FAILED(Agreed(ccx, [&] {
-      parts.emplace(ccx.Workers());
+      parts.emplace(ccx.Threads());
       Pass pass{*this};
-      return RowScan(ccx.Workers(), source, std::move(pieces)).Run(pass);
+      return RowScan(ccx.Threads(), source, std::move(chunks)).Run(pass);
     }));
     for (std::size_t i = 0; i < columns.size(); ++i) {
       std::vector<double>& rows = columns[i].rows;
@@ -264,8 +265,8 @@ class ValueCounter {
     double kept = 0;
     for (CountedColumn& column : columns) kept += KeepLikelyNeighbours(column, rows);
     kept *= static_cast<double>(rows) / static_cast<double>(kFine.RunsOf(rows) * kFine.runLength);
-    const Status room =
-        Agreed(ccx, [&] { return TablesOf(ccx).Limit().CheckForWork(kept * sizeof(FoundValues::Value)); });
+    const Status room = Agreed(
+        ccx, [&] { return TablesOf(ccx).Limit().CheckTemporaryMemory(kept * sizeof(FoundValues::Value)); });
     isWorthIt = kept <= static_cast<double>(kMostKept) && room.Ok();
     return {};
   }
@@ -417,7 +418,7 @@ class ValueCounter {
     for (std::size_t range = 1; range < column.isKept.size(); ++range) {
       numbers.push_back(column.ranges.First(range));
     }
-    counted.ranges = Dividers(std::move(numbers));
+    counted.ranges = IntervalLookup(std::move(numbers));
     counted.rows.resize(counted.ranges.Ranges() * kinds.count);
     for (std::size_t range = 0; range < column.isKept.size(); ++range) {
       if (IsDivided(column, range, counted)) continue;
@@ -442,7 +443,7 @@ class ValueCounter {
   template <typename Job>
   Status ForEach(std::size_t count, Job job) {
     constexpr std::int64_t kWorthAThread = 4096;  // rows
-    return RunJobs(ccx.Workers(), count, static_cast<std::size_t>(counts.front() / kWorthAThread),
+    return RunJobs(ccx.Threads(), count, static_cast<std::size_t>(counts.front() / kWorthAThread),
                    [&](std::size_t i) {
                      job(i);
                      return Status();
@@ -450,16 +451,16 @@ class ValueCounter {
   }
 
   RequestContext& ccx;
-  const Work& work;
-  const Cuts& cuts;
+  const VisibleTable& visible;
+  const RequestedQuantiles& cuts;
   const std::span<const double> limits;
   const RowKinds& kinds;
-  const WantedPlaces places{cuts};
+  const PercentileRanks places{cuts};
   RowSource source;
   std::vector<CountedColumn> columns;
-  const std::size_t spaceOfThread = kMostKept / ccx.Workers().Size();
-  PerWorker<FindKinds> finders{ccx.Workers()};
-  std::optional<PerWorker<Part>> parts;  // of the last pass
+  const std::size_t spaceOfThread = kMostKept / ccx.Threads().Size();
+  PerThread<FindKinds> finders{ccx.Threads()};
+  std::optional<PerThread<Part>> parts;  // of the last pass
 
   std::vector<std::int64_t> counts;  // of all values, by column
   std::vector<Neighbours> neighbours;
@@ -470,16 +471,17 @@ class ValueCounter {
 
 }  // namespace
 
-Status CountValues(RequestContext& ccx, const Work& work, std::span<const ValuePlace> columns,
-                   const Cuts& cuts, std::span<const double> limits, const RowKinds& kinds,
+Status CountValues(RequestContext& ccx, const VisibleTable& visible, std::span<const ValueLocation> columns,
+                   const RequestedQuantiles& cuts, std::span<const double> limits, const RowKinds& kinds,
                    std::vector<ColumnCounts>& found) {
-  return ValueCounter(ccx, work, columns, cuts, limits, kinds).Run(found);
+  return ValueCounter(ccx, visible, columns, cuts, limits, kinds).Run(found);
 }
 
-Status CountEvenly(RequestContext& ccx, const Work& work, std::span<const ValuePlace> columns,
-                   std::size_t ranges, const RowKinds& kinds, std::vector<ColumnCounts>& found) {
-  const Cuts none;
-  return ValueCounter(ccx, work, columns, none, {}, kinds).RunEvenly(ranges, found);
+Status CountInEvenRanges(RequestContext& ccx, const VisibleTable& visible,
+                         std::span<const ValueLocation> columns, std::size_t ranges, const RowKinds& kinds,
+                         std::vector<ColumnCounts>& found) {
+  const RequestedQuantiles none;
+  return ValueCounter(ccx, visible, columns, none, {}, kinds).RunEvenly(ranges, found);
 }
 
 }  // namespace zolt

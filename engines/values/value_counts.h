@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engines/values/percentiles.h"
-#include "numeric/statistics/dividers.h"
+#include "numeric/statistics/interval_lookup.h"
 
 namespace zolt {
 
@@ -21,19 +21,20 @@ struct RowKinds {
 struct ColumnCounts {
   double min;
   std::vector<double> percentiles;  // one per quantile
-  Dividers ranges;                  // between the given limits; each percentile has a range of its own
+  IntervalLookup ranges;            // between the given limits; each percentile has a range of its own
   std::vector<double> rows;         // range by range, with a number for each kind
 };
 
-// All rows of `work` must have values in the columns. Returns an empty `found` if other methods take less
+// All rows of `visible` must have values in the columns. Returns an empty `found` if other methods take less
 // time or memory. Collective; all processes get the same.
-Status CountValues(RequestContext& ccx, const Work& work, std::span<const ValuePlace> columns,
-                   const Cuts& cuts, std::span<const double> limits, const RowKinds& kinds,
+Status CountValues(RequestContext& ccx, const VisibleTable& visible, std::span<const ValueLocation> columns,
+                   const RequestedQuantiles& cuts, std::span<const double> limits, const RowKinds& kinds,
                    std::vector<ColumnCounts>& found);
 
 // Counts rows in about `ranges` ranges with similar numbers of rows, unless a single value has more. A sample
 // determines the ranges, without percentiles. Also returns an empty `found` if there are few rows.
-Status CountEvenly(RequestContext& ccx, const Work& work, std::span<const ValuePlace> columns,
-                   std::size_t ranges, const RowKinds& kinds, std::vector<ColumnCounts>& found);
+Status CountInEvenRanges(RequestContext& ccx, const VisibleTable& visible,
+                         std::span<const ValueLocation> columns, std::size_t ranges, const RowKinds& kinds,
+                         std::vector<ColumnCounts>& found);
 
 }  // namespace zolt

@@ -12,6 +12,6 @@ std::uint32_t CheckSum(std::span<const std::byte> bytes, std::uint32_t before = 
 
 // Checksum of a part within the whole data, where `following` bytes come after it. The XOR of all parts, in
 // any order, is the checksum of the whole.
-std::uint32_t SumInWhole(std::uint32_t ofPart, std::size_t following);
+std::uint32_t ChecksumInWhole(std::uint32_t ofPart, std::size_t following);
 
 }  // namespace zolt

@@ -51,15 +51,15 @@ Status Decrypt(const Secret& secret, std::span<const std::byte> salt, std::span<
 // communication can't compute.
 class KeyPair {
  public:
-  using OpenHalf = std::array<std::byte, 32>;
+  using PublicKey = std::array<std::byte, 32>;
 
   KeyPair();  // random
   ~KeyPair();
   KeyPair(const KeyPair&) = delete;
   KeyPair& operator=(const KeyPair&) = delete;
 
-  OpenHalf Open() const;
-  Secret SharedWith(const OpenHalf& other) const;  // empty if `other` is no valid public key
+  PublicKey Open() const;
+  Secret SharedWith(const PublicKey& other) const;  // empty if `other` is no valid public key
 
  private:
   evp_pkey_st* const pair;

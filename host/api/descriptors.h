@@ -31,16 +31,16 @@ Descriptor recv_fd(const Descriptor& sender);  // empty after the last one
 Descriptor fd_client_connect(const std::string& path, bool inMessages = false);
 bool send_fd(const Descriptor& receiver, const Descriptor& file);
 
-// Send a connection together with up to kMostBeside bytes of data.
-inline constexpr std::size_t kMostBeside = 16 * 1024;
-bool SendBeside(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words);
-std::unique_ptr<QJSocket> ReceiveBeside(const QJSocket& sender, std::vector<std::byte>& words);
+// Send a connection together with up to kMaxAttachedBytes bytes of data.
+inline constexpr std::size_t kMaxAttachedBytes = 16 * 1024;
+bool SendConnection(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words);
+std::unique_ptr<QJSocket> ReceiveConnection(const QJSocket& sender, std::vector<std::byte>& words);
 
 // The same connection as a socket for data.
-std::unique_ptr<QJSocket> SpeakOver(const Descriptor& connection);
+std::unique_ptr<QJSocket> SocketOf(const Descriptor& connection);
 
 // User of the peer process; -1 if the system doesn't know it, for example for processes on other machines.
-uid_t UserBehind(const Descriptor& connection);
-uid_t UserBehind(const QJSocket& connection);
+uid_t PeerUser(const Descriptor& connection);
+uid_t PeerUser(const QJSocket& connection);
 
 }  // namespace zolt

@@ -52,7 +52,7 @@ class Descriptor {
   // Takes a lease on this file, which is open for reading: other processes that want to write must wait until
   // it is closed, within the limits of the system. Returns false if a process is writing the file or has
   // mapped it, even in another container.
-  bool HoldBackWriters() const;
+  bool AcquireLease() const;
 
  private:
   int number;

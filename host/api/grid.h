@@ -77,7 +77,7 @@ class Communicator {
   void Broadcast(Record& record, int root) { Broadcast(std::as_writable_bytes(std::span(&record, 1)), root); }
 
  private:
-  void ReducePiece(Room records, std::size_t recordSize, const Merge& merge, int receiver);
+  void ReduceChunk(Room records, std::size_t recordSize, const Merge& merge, int receiver);
 };
 
 class QJGrid {

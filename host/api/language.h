@@ -145,7 +145,7 @@ inline int CompareBytes(std::string_view a, std::string_view b) {
 
 // Version of the data that determines the order of texts in a locale. Processes with different versions sort
 // differently.
-std::string OrderVersion();
+std::string CollationVersion();
 
 enum class Collation {
   RUX,  // like CompareBytes

@@ -33,7 +33,7 @@ class QJProgram {
 
   QJSocket& Stream() { return socket; }
   pid_t Process() const { return process; }
-  void LetGo() { isOurs = false; }  // it may outlive this process
+  void Detach() { isOurs = false; }  // it may outlive this process
 
  private:
   const pid_t process;

@@ -7,7 +7,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kPiece = std::size_t{32} << 20;  // bytes that are merged at a time
+constexpr std::size_t kChunk = std::size_t{32} << 20;  // bytes that are merged at a time
 constexpr std::size_t kSmall = 64 << 10;  // total size up to which merging is faster than further messages
 
 // Every receiver merges the records of all members itself, so that each record is sent only once.
@@ -43,16 +43,16 @@ void Communicator::Reduce(Room records, std::size_t recordSize, const Merge& mer
   if (Size() == 1 || records.empty()) return;
   const std::size_t ofAll = records.size() * static_cast<std::size_t>(Size());
   if (ofAll <= kSmall) return ReduceSmall(*this, records, recordSize, merge, receiver);
-  const std::size_t piece = std::max(kPiece / recordSize, std::size_t{1}) * recordSize;
+  const std::size_t chunk = std::max(kChunk / recordSize, std::size_t{1}) * recordSize;
   while (!records.empty()) {
-    const std::size_t bytes = std::min(piece, records.size());
-    ReducePiece(records.first(bytes), recordSize, merge, receiver);
+    const std::size_t bytes = std::min(chunk, records.size());
+    ReduceChunk(records.first(bytes), recordSize, merge, receiver);
     records = records.subspan(bytes);
   }
 }
 
 // Each member merges a part of the records for all others.
-void Communicator::ReducePiece(Room records, std::size_t recordSize, const Merge& merge, int receiver) {
+void Communicator::ReduceChunk(Room records, std::size_t recordSize, const Merge& merge, int receiver) {
   const auto size = static_cast<std::size_t>(Size());
   const std::size_t count = records.size() / recordSize;
   std::vector<Room> shares;

@@ -7,7 +7,7 @@
 #include <memory>
 
 #include "host/api/kernel.h"
-#include "host/kernel/frames.h"
+#include "host/kernel/stack_trace.h"
 
 namespace zolt {
 namespace {
@@ -40,7 +40,7 @@ void OnSignal(int number, siginfo_t* info, void*) {
     const bool isFault = info->si_code > 0;  // otherwise sent by a process
     const bool isOfSanitizer = kIsSanitized && number == SIGILL;
     const bool isTrapped = depth > 0 && !isOfSanitizer;
-    if (isFault) TellInterruptedPlace(isTrapped);
+    if (isFault) WriteStackTrace(isTrapped);
     if (isTrapped && isFault) throw Fault{trapped.kind};
     sigaction(number, &trapped.before, nullptr);
     if (!isFault) raise(number);

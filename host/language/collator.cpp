@@ -70,7 +70,7 @@ std::optional<Locale> CreateLocale(TextView name) {
   return Locale(std::move(normal));
 }
 
-std::string OrderVersion() {
+std::string CollationVersion() {
   UErrorCode error = U_ZERO_ERROR;
   const std::unique_ptr<const icu::Collator> rules(
       icu::Collator::createInstance(icu::Locale::getRoot(), error));

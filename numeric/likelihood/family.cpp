@@ -8,7 +8,7 @@
 #include "numeric/distributions/gamma_function.h"
 #include "numeric/distributions/normal.h"
 #include "numeric/likelihood/jet.h"
-#include "numeric/likelihood/many_rows.h"
+#include "numeric/likelihood/vectorized.h"
 #include "numeric/precision.h"
 
 namespace zolt {

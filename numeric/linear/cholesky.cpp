@@ -25,7 +25,7 @@ int32_t CholDec(double* packed, int64_t n, double eps) {
   for (int32_t j = 0; j < n; ++j) {
     const double tolerance = eps * packed[PackedRow(j) + j];
     if (zchol(j, packed, tolerance) < tolerance) return 1;
-    zolt::AskBetweenSteps(j);
+    zolt::CheckBetweenSteps(j);
   }
   return 0;
 }
@@ -49,7 +49,7 @@ bool zolt::FactorDefinite(std::vector<double>& packed, std::size_t n, const Pack
     const double rest = row[j] - hzinner(row, row, j);
     if (!(rest > tolerance) || !(rest > 0)) return false;
     row[j] = std::sqrt(rest);
-    AskBetweenSteps(j);
+    CheckBetweenSteps(j);
   }
   return true;
 }
@@ -99,7 +99,7 @@ int32_t zinvlo(double* l, int32_t n, double* work, double tolerance) {
     for (int32_t k = 0; k < i; ++k) hzvxay11(row[k], work, l + PackedRow(k), k + 1);
     zvscl11(-1 / pivot, row, work, i);
     row[i] = 1 / pivot;
-    zolt::AskBetweenSteps(i);
+    zolt::CheckBetweenSteps(i);
   }
   return 0;
 }

@@ -14,7 +14,7 @@ namespace {
 class ClassSweep {
  public:
   ClassSweep(LinearFit& itsFit, std::span<const ColumnRange> wanted, std::string& itsFlags,
-             LevelShares& itsShares, int itsThreads)
+             LevelCoefficients& itsShares, int itsThreads)
       : fit(itsFit),
         flags(itsFlags),
         ofLevels(itsShares),
@@ -59,7 +59,7 @@ class ClassSweep {
           .Sweep(0, static_cast<std::int32_t>(rest.size()) - 1);
     } while (KeepExplained());
     WriteRest();
-    for (std::size_t i = 0; i < eliminated.size(); i = WriteLevel(i)) AskBetweenSteps(std::ssize(rest));
+    for (std::size_t i = 0; i < eliminated.size(); i = WriteLevel(i)) CheckBetweenSteps(std::ssize(rest));
     for (const Explained& each : explained) WriteExplained(each);
     return true;
   }
@@ -84,7 +84,7 @@ class ClassSweep {
   struct Explained {
     std::int32_t level;
     std::size_t effect;
-    Weights shares;
+    Weights coefficients;
   };
 
   double Product(std::int32_t i, std::int32_t j) const { return std::as_const(fit).Element(i, j); }
@@ -94,9 +94,9 @@ class ClassSweep {
   void WriteIfKnown(std::int32_t column, std::int32_t ofRest, bool isExplained, double value) {
     if (!fit.shape.AreApart(column, ofRest)) return Write(column, ofRest, value);
     if (!isExplained || column > ofRest) return;
-    std::vector<double>& shares = ofLevels[ofRest];
-    shares.resize(static_cast<std::size_t>(ofRest));
-    shares[static_cast<std::size_t>(column)] = value;
+    std::vector<double>& coefficients = ofLevels[ofRest];
+    coefficients.resize(static_cast<std::size_t>(ofRest));
+    coefficients[static_cast<std::size_t>(column)] = value;
   }
 
   // Determines the columns that aren't eliminated, in ascending order, and the response.
@@ -115,7 +115,7 @@ class ClassSweep {
     rest.push_back(fit.columns);
     left.clear(), sizes.clear(), eliminated.clear(), explained.clear();
     const auto size = static_cast<std::size_t>(PackedRow(std::ssize(rest)));
-    AskForRoom(left, size);
+    ReserveMemory(left, size);
     left.reserve(size);
     for (std::size_t i = 0; i < rest.size(); ++i) {
       for (std::size_t j = 0; j <= i; ++j) {
@@ -126,14 +126,14 @@ class ClassSweep {
   }
 
   void Eliminate(std::int32_t level) {
-    AskBetweenSteps(std::ssize(rest));
+    CheckBetweenSteps(std::ssize(rest));
     const std::size_t first = eliminated.size();
     for (std::size_t effect = 0; effect < firsts.size(); ++effect) {
       const std::int32_t column = firsts[effect] + level;
       Freed freed{column, effect, {}, Product(column, column), {}};
       freed.weights[effect] = 1;
       const double size = freed.squares;
-      Weights shares{};
+      Weights coefficients{};
       for (const std::size_t place : places) {
         if (const double product = Product(column, rest[place]); product != 0)
           freed.with.push_back({place, product});
@@ -146,7 +146,7 @@ class ClassSweep {
         const double share = product / other.squares;
         freed.squares -= share * product;
         for (std::size_t k = 0; k <= other.effect; ++k) {
-          freed.weights[k] -= share * other.weights[k], shares[k] += share * other.weights[k];
+          freed.weights[k] -= share * other.weights[k], coefficients[k] += share * other.weights[k];
         }
         Subtract(share, other.with, freed.with);
       }
@@ -154,7 +154,7 @@ class ClassSweep {
         Eliminate(freed);
         eliminated.push_back(std::move(freed));
       } else {
-        explained.push_back({level, effect, shares});
+        explained.push_back({level, effect, coefficients});
       }
     }
   }
@@ -287,12 +287,12 @@ class ClassSweep {
   void WriteExplained(const Explained& each) {
     const std::int32_t column = firsts[each.effect] + each.level;
     for (const std::size_t place : places) Write(column, rest[place], 0);
-    for (std::size_t i = 0; i < each.effect; ++i) Write(column, firsts[i] + each.level, each.shares[i]);
+    for (std::size_t i = 0; i < each.effect; ++i) Write(column, firsts[i] + each.level, each.coefficients[i]);
   }
 
   LinearFit& fit;
   std::string& flags;
-  LevelShares& ofLevels;
+  LevelCoefficients& ofLevels;
   const int threads;
   const std::int32_t levelCount;
   std::vector<char> isKept;          // by level
@@ -312,7 +312,7 @@ class ClassSweep {
 }  // namespace
 
 bool SweepAroundClass(LinearFit& fit, std::span<const ColumnRange> wanted, std::string& flags,
-                      LevelShares& ofLevels, int threads) {
+                      LevelCoefficients& ofLevels, int threads) {
   return fit.shape.apart.count > 0 && ClassSweep(fit, wanted, flags, ofLevels, threads).Run();
 }
 

@@ -14,11 +14,11 @@
 namespace zolt {
 
 // Coefficients of levels for dependent columns of other levels, which have no element in the matrix.
-using LevelShares = std::map<std::int32_t, std::vector<double>>;
+using LevelCoefficients = std::map<std::int32_t, std::vector<double>>;
 
 // The result in the fit's matrix and in `flags` is the same as if a SweepObject swept one wanted range after
 // the other. Returns false without changes if no levels are apart or too few of them can be eliminated.
 bool SweepAroundClass(LinearFit& fit, std::span<const ColumnRange> wanted, std::string& flags,
-                      LevelShares& ofLevels, int threads);
+                      LevelCoefficients& ofLevels, int threads);
 
 }  // namespace zolt

@@ -42,7 +42,7 @@ class Functions {
   // Eliminates a column from all functions except one, removes that one and returns its former index; kNone
   // if no function contains the column.
   std::size_t Take(std::size_t column) {
-    AskBetweenSteps(std::ssize(all));
+    CheckBetweenSteps(std::ssize(all));
     const auto weight = [&](const Function& each) {
       const std::size_t place = commonPlace[column];
       return place != kNone ? std::abs(each.weights[place]) : each.own == column ? 1.0 : 0.0;
@@ -97,7 +97,7 @@ class Functions {
 
   static void MakeOrthogonal(Rows& rows) {
     for (std::size_t i = 0; i < rows.size(); ++i) {
-      AskBetweenSteps(std::ssize(rows[i]));
+      CheckBetweenSteps(std::ssize(rows[i]));
       const double size = Dot(rows[i], rows[i]);
       for (std::size_t k = i + 1; k < rows.size(); ++k)
         Subtract(rows[k], Dot(rows[k], rows[i]) / size, rows[i]);
@@ -155,10 +155,11 @@ class Covariances {
       for (const std::size_t k : places) {
         Row its;
         for (const std::int32_t other : common) its.push_back(At(other, columns[k]));
-        const Row shares = TimesInverse(its);
+        const Row coefficients = TimesInverse(its);
         for (const std::size_t m : places) {
           double beside = At(columns[k], columns[m]);
-          for (std::size_t i = 0; i < common.size(); ++i) beside -= shares[i] * At(common[i], columns[m]);
+          for (std::size_t i = 0; i < common.size(); ++i)
+            beside -= coefficients[i] * At(common[i], columns[m]);
           found[m] += weights[k] * beside;
         }
       }
@@ -206,7 +207,7 @@ Hypothesis ByShiftedColumns(const LinearFit& fit, const Hypothesis& hypothesis, 
     errors.push_back(std::sqrt(fit.shape.Get(fit.shifted->matrix, column, column)));
   }
   for (std::size_t first = 0; first < rows.size(); ++first) {
-    AskBetweenSteps(std::ssize(columns));
+    CheckBetweenSteps(std::ssize(columns));
     std::size_t row = first, column = 0;
     double most = 0;
     for (std::size_t i = first; i < rows.size(); ++i) {
@@ -232,26 +233,26 @@ Hypothesis ByShiftedColumns(const LinearFit& fit, const Hypothesis& hypothesis, 
 // combination, so the rows of the tested effect and of those that contain it suffice.
 Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect> effects) {
   Hypothesis hypothesis;
-  std::vector<const ExplainedColumn*> forbidden;
+  std::vector<const DependentColumn*> forbidden;
   std::vector<std::size_t> tested;  // indices in `hypothesis.columns`
   for (const auto& [range, standing] : effects) {
     for (std::int32_t column = range.first; column < range.End() && standing != Standing::Other; ++column) {
       if (standing == Standing::Tested) tested.push_back(hypothesis.columns.size());
       hypothesis.columns.push_back(column);
     }
-    for (const ExplainedColumn& each : fit.explained) {
+    for (const DependentColumn& each : fit.explained) {
       if (standing == Standing::Other && IsIn(range, each.column)) forbidden.push_back(&each);
     }
   }
-  std::vector<const ExplainedColumn*> explained(static_cast<std::size_t>(fit.columns));
-  for (const ExplainedColumn& each : fit.explained) {
+  std::vector<const DependentColumn*> explained(static_cast<std::size_t>(fit.columns));
+  for (const DependentColumn& each : fit.explained) {
     explained[static_cast<std::size_t>(each.column)] = &each;
   }
 
   // The columns of the hypothesis are followed by those whose weight must be 0.
   const std::size_t own = hypothesis.columns.size();
-  const auto share = [](const ExplainedColumn* of, std::size_t in) {
-    return of && in < of->shares.size() ? of->shares[in] : 0;
+  const auto share = [](const DependentColumn* of, std::size_t in) {
+    return of && in < of->coefficients.size() ? of->coefficients[in] : 0;
   };
   // A small coefficient of a column with a large variation may determine a whole level. So coefficients in
   // columns whose weight must be 0 are scaled by the largest variations on both sides.
@@ -259,17 +260,17 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
   for (const std::int32_t column : hypothesis.columns)
     most = std::max(most, fit.variation[static_cast<std::size_t>(column)]);
   std::vector<double> factors;
-  for (const ExplainedColumn* const each : forbidden) {
+  for (const DependentColumn* const each : forbidden) {
     double largest = 0;
-    for (std::size_t i = 0; i < each->shares.size(); ++i)
-      largest = std::max(largest, each->shares[i] * each->shares[i] * fit.variation[i]);
+    for (std::size_t i = 0; i < each->coefficients.size(); ++i)
+      largest = std::max(largest, each->coefficients[i] * each->coefficients[i] * fit.variation[i]);
     const double times = most / largest;
     factors.push_back(times > 1 && std::isfinite(times) ? std::sqrt(times) : 1);
   }
   Functions functions(own + forbidden.size());
-  std::vector<const ExplainedColumn*> common;
+  std::vector<const DependentColumn*> common;
   for (std::size_t i = 0; i < own; ++i) {
-    const ExplainedColumn* const its = explained[static_cast<std::size_t>(hypothesis.columns[i])];
+    const DependentColumn* const its = explained[static_cast<std::size_t>(hypothesis.columns[i])];
     if (its) functions.AddCommon(i), common.push_back(its);
   }
   for (std::size_t i = 0; i < forbidden.size(); ++i) functions.AddCommon(own + i);
@@ -277,7 +278,7 @@ Hypothesis TypeIIIHypothesis(const LinearFit& fit, std::span<const TestedEffect>
     const auto place = static_cast<std::size_t>(hypothesis.columns[i]);
     if (fit.isEstimated[place] != '1') continue;
     Row weights;
-    for (const ExplainedColumn* const each : common) weights.push_back(share(each, place));
+    for (const DependentColumn* const each : common) weights.push_back(share(each, place));
     for (std::size_t k = 0; k < forbidden.size(); ++k)
       weights.push_back(factors[k] * share(forbidden[k], place));
     functions.Add(i, std::move(weights));
@@ -306,7 +307,7 @@ HypothesisTest TestHypothesis(const LinearFit& fit, const Hypothesis& hypothesis
   const Covariances covariances(fit, fit.shifted ? fit.shifted->matrix : fit.matrix, columns);
   Row matrix(static_cast<std::size_t>(PackedRow(count + 1)));  // their covariances, followed by their values
   for (std::int32_t i = 0; i < count; ++i) {
-    AskBetweenSteps(std::ssize(columns));
+    CheckBetweenSteps(std::ssize(columns));
     const Row product = covariances.With(rows[static_cast<std::size_t>(i)]);
     for (std::int32_t j = 0; j <= i; ++j) {
       matrix[static_cast<std::size_t>(PackedRow(i) + j)] = Dot(product, rows[static_cast<std::size_t>(j)]);

@@ -23,14 +23,14 @@ void Clear(LinearFit& fit, std::int32_t column) {
 // `squares` are the sums of squares of all columns. A coefficient that looks like a rounding error may be
 // significant if it applies to a column with large values.
 void SaveCoefficients(LinearFit& fit, std::int32_t column, std::span<const double> squares,
-                      const LevelShares& ofLevels) {
+                      const LevelCoefficients& ofLevels) {
   const double scale = squares[static_cast<std::size_t>(column)];
-  ExplainedColumn explained{column, std::vector<double>(static_cast<std::size_t>(column))};
+  DependentColumn explained{column, std::vector<double>(static_cast<std::size_t>(column))};
   const double tolerance = kNoError * (scale > 0 ? scale : 1);
   const auto keep = [&](std::int64_t other, double share) {
     const auto place = static_cast<std::size_t>(other);
     const bool counts = std::abs(share) > tolerance || share * share * squares[place] > tolerance;
-    if (fit.isEstimated[place] == '1' && counts) explained.shares[place] = share;
+    if (fit.isEstimated[place] == '1' && counts) explained.coefficients[place] = share;
   };
   fit.shape.ForPartners(column, column, [&](std::int64_t other) { keep(other, fit.Element(column, other)); });
   if (const auto its = ofLevels.find(column); its != ofLevels.end()) {
@@ -48,7 +48,7 @@ void Fill(LinearFit& fit) {
   const PackedShape shape = std::exchange(fit.shape, {});
   const auto size = static_cast<std::size_t>(PackedRow(fit.columns + 1));
   fit.matrix.clear();
-  AskForRoom(fit.matrix, size);
+  ReserveMemory(fit.matrix, size);
   fit.matrix.reserve(size);
   for (std::int32_t i = 0; i <= fit.columns; ++i) {
     for (std::int32_t j = 0; j <= i; ++j) fit.matrix.push_back(shape.Get(products, i, j));
@@ -93,7 +93,7 @@ LinearFit FitLeastSquares(LeastSquaresProblem problem, std::span<const ColumnRan
       std::any_of(fit.matrix.begin() + fit.shape.Row(n), fit.matrix.end(), [](double x) { return x != 0; });
   fit.totalSS = uncorrected;
   const double sum = fit.Element(n, 0);
-  LevelShares ofLevels;
+  LevelCoefficients ofLevels;
   if (!SweepAroundClass(fit, wanted, flags, ofLevels, problem.threads)) {
     SweepInOrder(fit, problem, wanted, flags);
   } else if (problem.hasIntercept && flags[0] == '1') {

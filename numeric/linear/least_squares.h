@@ -18,9 +18,9 @@ inline double& ElementOf(std::vector<double>& matrix, std::int64_t row, std::int
 }
 
 // A column that depends linearly on others, with the coefficient of each of the preceding columns.
-struct ExplainedColumn {
+struct DependentColumn {
   std::int32_t column;
-  std::vector<double> shares;
+  std::vector<double> coefficients;
 };
 
 // A multiple of another column that was subtracted from a column, or from the response, before multiplying
@@ -51,7 +51,7 @@ struct LinearFit {
   std::vector<double> matrix;
   PackedShape shape{};      // of `matrix`; elements of columns that are apart aren't stored
   std::string isEstimated;  // '1' or '0' for each column
-  std::vector<ExplainedColumn> explained;
+  std::vector<DependentColumn> explained;
   // Sums of squares of the columns, about their means if there is an intercept.
   std::vector<double> variation;
   std::int32_t rank = 0;

@@ -57,7 +57,7 @@ class LuMatrix {
         sign = -sign;
       }
       Eliminate(k);
-      zolt::AskBetweenSteps(n);
+      zolt::CheckBetweenSteps(n);
     }
     return zeroRow ? kZeroRow : 0;
   }

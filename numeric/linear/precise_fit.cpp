@@ -34,7 +34,7 @@ LongNumbers ProductsOfSums(std::span<const LongNumbers> sums, std::span<const Do
   LongNumbers found, line;
   std::size_t longest = 0;  // so far
   for (std::size_t a = 0; a < sums.size(); ++a) {
-    AskBetweenSteps(std::ssize(products));
+    CheckBetweenSteps(std::ssize(products));
     longest = std::max(longest, sums[a].size());
     line.assign(longest, {});
     for (std::size_t i = 0; i < sums[a].size(); ++i) {
@@ -63,7 +63,7 @@ std::vector<double> PreciseProblem::Variation() const {
 
 PreciseFit::PreciseFit(const PreciseProblem& itsProblem, std::span<const ColumnRange> wanted)
     : problem(itsProblem), freed(static_cast<std::size_t>(problem.columns) + 1) {
-  AskForRoom(Numbers(), problem.products.size());  // twice as much, for weights and coefficients
+  ReserveMemory(Numbers(), problem.products.size());  // twice as much, for weights and coefficients
   std::vector<std::int32_t> columns;
   for (const ColumnRange& range : wanted) {
     for (std::int32_t column = range.first; column < range.End(); ++column) columns.push_back(column);
@@ -79,21 +79,21 @@ PreciseFit::PreciseFit(const PreciseProblem& itsProblem)
 }
 
 void PreciseFit::Free(std::int32_t column) {
-  AskBetweenSteps(PackedRow(column));
+  CheckBetweenSteps(PackedRow(column));
   const auto place = static_cast<std::size_t>(column);
-  Numbers& shares = freed[place].shares;
+  Numbers& coefficients = freed[place].coefficients;
   DoubleDouble& squares = freed[place].squares;
   const DoubleDouble* const products = &problem.At(column, 0);
-  shares.resize(place);
+  coefficients.resize(place);
   squares = products[place];
   // Products with orthogonalized columns are computed from each other: using the weights would lose twice as
   // many digits.
   LongNumbers withFreed(place);
   for (const std::int32_t before : estimated) {
     const auto i = static_cast<std::size_t>(before);
-    withFreed[i] = products[i] - LongDot(freed[i].shares, withFreed.data());
-    shares[i] = withFreed[i] / freed[i].squares;
-    squares -= shares[i] * withFreed[i];
+    withFreed[i] = products[i] - LongDot(freed[i].coefficients, withFreed.data());
+    coefficients[i] = withFreed[i] / freed[i].squares;
+    squares -= coefficients[i] * withFreed[i];
   }
   const Terms terms = FindWeights(column);
   constexpr double kFewDigits = 1e-20, kManyTimes = 1e6;
@@ -107,7 +107,8 @@ PreciseFit::Terms PreciseFit::FindWeights(std::int32_t column) {
   weights.assign(place + 1, {});
   weights.back() = {1};
   for (std::size_t i = place; i > 0; --i) {
-    for (std::size_t k = 0; k < i && weights[i].high != 0; ++k) weights[k] -= weights[i] * freed[i].shares[k];
+    for (std::size_t k = 0; k < i && weights[i].high != 0; ++k)
+      weights[k] -= weights[i] * freed[i].coefficients[k];
   }
   Terms terms;
   for (std::size_t i = 0; i <= place; ++i) {
@@ -150,7 +151,7 @@ struct PreciseFit::Axes {
       return problem.kinds[static_cast<std::size_t>(column)] != PreciseProblem::Number ||
              (column == 0 && problem.hasIntercept);
     });
-    AskForRoom(sorted.products, 4 * problem.products.size());  // including their fit and the vectors
+    ReserveMemory(sorted.products, 4 * problem.products.size());  // including their fit and the vectors
     sorted.products = Sort(problem.products, columns.size());
     fit.emplace(PreciseFit(sorted));
   }
@@ -175,7 +176,8 @@ struct PreciseFit::Axes {
     double behind = 0;
     for (std::size_t k = place + 1; k-- > 0;) {
       if (fit->freed[k].squares.high == 0) continue;
-      const DoubleDouble length = (k < place ? fit->freed[place].shares[k] : DoubleDouble{1}) * Length(k);
+      const DoubleDouble length =
+          (k < place ? fit->freed[place].coefficients[k] : DoubleDouble{1}) * Length(k);
       behind += length.high * length.high;
       if (behind <= kBeyondRounding * own) continue;
       found.place[k] = length;
@@ -214,14 +216,14 @@ void PreciseFit::FreeByCoordinates(std::span<const std::int32_t> columns) {
   axes = found;
   estimated.clear();
   for (const std::int32_t column : columns) {
-    AskBetweenSteps(std::ssize(problem.products));
+    CheckBetweenSteps(std::ssize(problem.products));
     Orthogonalized& its = freed[static_cast<std::size_t>(column)];
     Numbers& vector = vectors[static_cast<std::size_t>(column)].place;
-    std::ranges::fill(its.shares, DoubleDouble());
+    std::ranges::fill(its.coefficients, DoubleDouble());
     for (const std::int32_t before : estimated) {
       const auto i = static_cast<std::size_t>(before);
-      its.shares[i] = LongDot(vectors[i].place, vector.data()) / freed[i].squares;
-      AddTimes(-its.shares[i], vectors[i].place, vector);
+      its.coefficients[i] = LongDot(vectors[i].place, vector.data()) / freed[i].squares;
+      AddTimes(-its.coefficients[i], vectors[i].place, vector);
     }
     its.squares = LongDot(vector, vector.data());
     const Terms terms = FindWeights(column);
@@ -250,7 +252,7 @@ LinearFit PreciseFit::OrthogonalFit() const {
     const auto place = static_cast<std::size_t>(column);
     fit.isEstimated[place] = '1';
     fit.Element(column, column) = 1 / problem.weight;
-    fit.Element(n, column) = freed.back().shares[place].high / freed[place].scale;
+    fit.Element(n, column) = freed.back().coefficients[place].high / freed[place].scale;
   }
   fit.variation = problem.Variation();
   fit.rank = Rank();
@@ -288,9 +290,9 @@ void PreciseFit::ToDesign(LinearFit& fit) const {
 
 // Tests of effects treat any coefficient as significant, and most are integers: rounds those that may be
 // integers.
-ExplainedColumn PreciseFit::Explain(std::int32_t column) const {
+DependentColumn PreciseFit::Explain(std::int32_t column) const {
   const Orthogonalized& its = Of(column);
-  std::vector<double> variances(its.shares.size()), shares;
+  std::vector<double> variances(its.coefficients.size()), coefficients;
   for (const std::int32_t before : estimated) {
     if (before > column) break;
     const Orthogonalized& other = Of(before);
@@ -301,9 +303,9 @@ ExplainedColumn PreciseFit::Explain(std::int32_t column) const {
   for (std::size_t i = 0; i < variances.size(); ++i) {
     const double share = -its.weights[i].high, error = std::sqrt(its.rounding * variances[i]);
     const bool isWhole = std::abs(share - std::round(share)) <= error;
-    shares.push_back(std::abs(share) <= error ? 0 : isWhole ? std::round(share) : share);
+    coefficients.push_back(std::abs(share) <= error ? 0 : isWhole ? std::round(share) : share);
   }
-  return {column, std::move(shares)};
+  return {column, std::move(coefficients)};
 }
 
 std::vector<LongNumbers> PreciseFit::OrthogonalSums() const {
@@ -367,7 +369,7 @@ PreciseProblem PreciseFit::DesignProblem(const LeastSquaresProblem& orthogonal) 
     its.back() = {1};
     for (std::size_t i = 0; i <= column && !isFurther; ++i) {
       if (freed[i].scale == 0) continue;
-      its[i] = (i < column ? freed[column].shares[i] : its[i]) / DoubleDouble{freed[i].scale};
+      its[i] = (i < column ? freed[column].coefficients[i] : its[i]) / DoubleDouble{freed[i].scale};
     }
   }
   LongNumbers products;

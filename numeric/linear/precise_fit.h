@@ -81,7 +81,7 @@ class PreciseFit {
   struct Orthogonalized {
     // Of the columns of the design, the last of which is 1; empty if the column doesn't take part.
     Numbers weights;
-    Numbers shares;        // coefficients of the preceding orthogonalized columns
+    Numbers coefficients;  // coefficients of the preceding orthogonalized columns
     DoubleDouble squares;  // remaining sum of squares
     double rounding = 0;   // its rounding error
     double lost = 0;       // fraction of it that may be a rounding error
@@ -104,7 +104,7 @@ class PreciseFit {
   void FreeByCoordinates(std::span<const std::int32_t> columns);
   // The orthogonal columns as linear combinations of those of the design or of the axes.
   std::vector<Numbers> OrthogonalSums() const;
-  ExplainedColumn Explain(std::int32_t column) const;
+  DependentColumn Explain(std::int32_t column) const;
 
   const PreciseProblem& problem;
   std::vector<Orthogonalized> freed;  // the columns, then the response

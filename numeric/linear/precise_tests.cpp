@@ -36,7 +36,7 @@ class OrthogonalizedColumns {
  public:
   void Add(const PreciseFit::Vector& column) {
     constexpr double kLittle = 1e-4;
-    AskBetweenSteps(std::ssize(freed));
+    CheckBetweenSteps(std::ssize(freed));
     LongRow left = column.place;
     std::vector<double> weights(roundings.size());  // weights of all columns in the remainder
     weights.push_back(1);
@@ -62,10 +62,10 @@ class OrthogonalizedColumns {
   std::size_t Size() const { return freed.size(); }
   // The coefficients of the columns for an orthogonalized one.
   LongRow SharesIn(std::span<const PreciseFit::Vector* const> columns, std::size_t of) const {
-    LongRow shares;
+    LongRow coefficients;
     for (const PreciseFit::Vector* const each : columns)
-      shares.push_back(LongDot(freed[of].place, each->place, each->place.size()));
-    return shares;
+      coefficients.push_back(LongDot(freed[of].place, each->place, each->place.size()));
+    return coefficients;
   }
 
  private:
@@ -82,7 +82,7 @@ class OrthogonalizedColumns {
 void MakeOrthonormal(LongRows& rows, std::size_t count, LongRows* others = nullptr) {
   const auto squares = [count](const LongRow& row) { return LongDot(row, row, count); };
   for (auto next = rows.begin(); next != rows.end(); ++next) {
-    AskBetweenSteps(std::ssize(rows));
+    CheckBetweenSteps(std::ssize(rows));
     std::iter_swap(next, std::ranges::max_element(next, rows.end(), {},
                                                   [&](const LongRow& row) { return squares(row).high; }));
     if (!(squares(*next).high > 0)) return;

@@ -27,7 +27,7 @@ struct SweptModel {
   char Flag(std::int32_t column) const { return flags[static_cast<std::size_t>(column)]; }
 
   void Sweep(std::int32_t column) {
-    AskBetweenSteps(Columns());
+    CheckBetweenSteps(Columns());
     work.resize(flags.size());
     const double tolerance = Flag(column) == '1' ? 0 : kSingular * diagonal[static_cast<std::size_t>(column)];
     qjzsweep(matrix.data(), column, Columns() + 1, flags.data(), work.data(), tolerance);
@@ -139,7 +139,7 @@ class EffectsBesideLevels {
     without.emplace(rest, others, sizes);
     std::vector<std::pair<std::size_t, double>> met;
     for (std::int64_t level = apart.first; level < apart.End(); ++level) {
-      AskBetweenSteps(std::ssize(columns));
+      CheckBetweenSteps(std::ssize(columns));
       const double rows = product(level, level);
       if (!(rows > 0)) continue;
       ++levelCount;
@@ -178,7 +178,7 @@ class EffectsBesideLevels {
     for (std::size_t i = 0; i < others.size(); ++i) {
       const ColumnRange& its = others[i].columns;
       const std::int32_t first = its.first + (its.first >= apart.first ? apart.count : 0);
-      bool isKept = i == levels || !others[i].mayGo;
+      bool isKept = i == levels || !others[i].isRemovable;
       for (std::int32_t column = 0; column < its.count; ++column) isKept |= IsEstimated(first + column);
       if (isKept) continue;
       Drop(i, isIn);
@@ -254,20 +254,20 @@ template <typename Model>
 std::vector<char> EliminateEffects(Model model, std::span<const SelectableEffect> effects,
                                    double observations, double stayLevel, DropTest test, std::size_t most) {
   std::vector<char> isIn;
-  for (const auto& [columns, mayGo, heldBy] : effects) {
-    isIn.push_back(!mayGo);
+  for (const auto& [columns, isRemovable, removedAfter] : effects) {
+    isIn.push_back(!isRemovable);
     for (std::int32_t i = columns.first; i < columns.End(); ++i) isIn.back() |= model.IsEstimated(i);
   }
-  const auto mayGo = [&](const SelectableEffect& effect) {
-    return effect.mayGo &&
-           std::ranges::none_of(effect.heldBy, [&](std::size_t other) { return isIn[other]; });
+  const auto isRemovable = [&](const SelectableEffect& effect) {
+    return effect.isRemovable &&
+           std::ranges::none_of(effect.removedAfter, [&](std::size_t other) { return isIn[other]; });
   };
   for (; most > 0; --most) {
     const double errorDF = std::max(observations - model.Rank(), 0.0);
     double worst = std::log(stayLevel);
     std::size_t going = effects.size();
     for (std::size_t i = 0; i < effects.size(); ++i) {
-      if (!isIn[i] || !mayGo(effects[i])) continue;
+      if (!isIn[i] || !isRemovable(effects[i])) continue;
       const Loss loss = model.LossOf(i, isIn);
       const double logP = test(loss.ss, loss.df, model.ErrorSS(), errorDF);
       if (!(logP > worst)) continue;

@@ -13,8 +13,8 @@ namespace zolt {
 
 struct SelectableEffect {
   ColumnRange columns;
-  bool mayGo = true;
-  std::vector<std::size_t> heldBy{};  // effects that must be removed before
+  bool isRemovable = true;
+  std::vector<std::size_t> removedAfter{};  // effects that must be removed before
 };
 
 // The log p-value of an effect whose removal increases the error sum of squares by `ss` and removes `df`

@@ -167,8 +167,8 @@ class Unshifter {
   void Run() {
     FindTerms();
     FindExplained();
-    for (const ExplainedColumn& each : fit.explained) HandOver(each);
-    AskForRoom(shifted.matrix, fit.matrix.size());
+    for (const DependentColumn& each : fit.explained) HandOver(each);
+    ReserveMemory(shifted.matrix, fit.matrix.size());
     shifted.matrix = fit.matrix;
     MoveEstimates();
     MoveInverse();
@@ -194,7 +194,7 @@ class Unshifter {
 
   // Levels determine each other with integer coefficients, whose rounding errors large shifts would amplify.
   // So each coefficient is rounded with a tolerance that depends on the contributions of the other columns.
-  Dependency DependencyOf(const ExplainedColumn& explained) const {
+  Dependency DependencyOf(const DependentColumn& explained) const {
     Dependency found;
     const auto add = [&](std::int32_t column, double weight, double terms) {
       found.Add(column, weight, terms);
@@ -202,15 +202,15 @@ class Unshifter {
         found.Add(base, -weight * size, terms * std::abs(size));
     };
     const auto sizeOf = [&](std::int32_t column) { return 1 / std::sqrt(fit.Element(column, column)); };
-    const auto count = static_cast<std::int32_t>(explained.shares.size());
+    const auto count = static_cast<std::int32_t>(explained.coefficients.size());
     double all = 0;
     for (std::int32_t column = 0; column < count; ++column) {
-      if (const double share = explained.shares[Place(column)]; share != 0)
+      if (const double share = explained.coefficients[Place(column)]; share != 0)
         all += std::abs(share) * sizeOf(column);
     }
     add(explained.column, 1, 1);
     for (std::int32_t column = 0; column < count; ++column) {
-      const double share = explained.shares[Place(column)], whole = std::round(share);
+      const double share = explained.coefficients[Place(column)], whole = std::round(share);
       if (share == 0) continue;
       const double terms = std::fmax(all / sizeOf(column), std::abs(share));
       if (!IsWhole(share, terms)) {
@@ -228,8 +228,8 @@ class Unshifter {
   // aren't stored.
   void FindExplained() {
     std::vector<std::pair<std::int32_t, Dependency>> all;
-    for (const ExplainedColumn& each : fit.explained) {
-      AskBetweenSteps(std::ssize(all));
+    for (const DependentColumn& each : fit.explained) {
+      CheckBetweenSteps(std::ssize(all));
       Dependency its = DependencyOf(each);
       for (const auto& [column, other] : all) its.Free(column, other);
       const auto mayGo = [this](const Dependency::Weight& weight) {
@@ -245,28 +245,28 @@ class Unshifter {
       all.emplace_back(last, std::move(its));
     }
     std::ranges::sort(all, {}, [](const auto& each) { return each.first; });
-    for (const ExplainedColumn& each : fit.explained) fit.isEstimated[Place(each.column)] = '1';
+    for (const DependentColumn& each : fit.explained) fit.isEstimated[Place(each.column)] = '1';
     fit.explained.clear();
     for (const auto& [column, dependency] : all) {
       const std::int32_t last = dependency.Weights().back().column;
-      std::vector<double> shares(Place(last == column ? column : last + 1));
+      std::vector<double> coefficients(Place(last == column ? column : last + 1));
       for (const auto& [other, value, terms] : dependency.Weights()) {
-        if (other != column) shares[Place(other)] = -value;
+        if (other != column) coefficients[Place(other)] = -value;
       }
-      fit.explained.push_back({column, std::move(shares)});
+      fit.explained.push_back({column, std::move(coefficients)});
       fit.isEstimated[Place(column)] = '0';
     }
   }
 
-  void HandOver(const ExplainedColumn& explained) {
+  void HandOver(const DependentColumn& explained) {
     const std::vector<Term> its = std::exchange(shifted.terms[Place(explained.column)], {});
-    for (std::size_t to = 0; to < explained.shares.size() && !its.empty(); ++to) {
-      if (explained.shares[to] == 0) continue;
+    for (std::size_t to = 0; to < explained.coefficients.size() && !its.empty(); ++to) {
+      if (explained.coefficients[to] == 0) continue;
       std::vector<Term>& terms = shifted.terms[to];
       for (const auto& [column, factor] : its) {
         auto same = std::ranges::find(terms, column, &Term::column);
         if (same == terms.end()) same = terms.insert(same, {column, 0});
-        same->factor += factor * explained.shares[to];
+        same->factor += factor * explained.coefficients[to];
       }
     }
   }
@@ -289,7 +289,7 @@ class Unshifter {
     std::vector<double> line(Place(fit.columns));  // a row of T G, as far as computed
     std::vector<std::int32_t> rowOfLine(line.size(), -1);
     for (std::int32_t i = 0; i < fit.columns; ++i) {
-      AskBetweenSteps(fit.columns);
+      CheckBetweenSteps(fit.columns);
       const auto inLine = [&](std::int32_t column) {
         double& sum = line[Place(column)];
         if (std::exchange(rowOfLine[Place(column)], i) == i) return sum;

@@ -18,7 +18,7 @@ constexpr std::size_t PackedPlace(std::size_t row, std::size_t column) {
 
 // Call this between the steps of a factorization, each of which processes a matrix with this many columns:
 // the client of a large request may have disconnected.
-inline void AskBetweenSteps(std::int64_t columns) {
+inline void CheckBetweenSteps(std::int64_t columns) {
   constexpr std::int64_t kMany = 64;
   if (columns >= kMany) CheckInterruption();
 }

@@ -128,7 +128,7 @@ void SweepObject::Sweep(int32_t first, int32_t end) {
     if (pivots == kTogether || k == end - 1) {
       UpdateRows(pivots);
       pivots = 0;
-      AskBetweenSteps(order);
+      CheckBetweenSteps(order);
     }
   }
 }

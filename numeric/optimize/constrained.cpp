@@ -148,7 +148,7 @@ Vector MinimizeQuadratic(const Vector& g, const Vector& h, const LinearConstrain
 
 // Adds a variable for the fraction of the constraint violation at x, so that the constraints hold initially;
 // then minimizes it to 0.
-std::optional<Vector> FindAllowed(const Vector& x, const LinearConstraints& constraints) {
+std::optional<Vector> FindFeasible(const Vector& x, const LinearConstraints& constraints) {
   const std::size_t n = x.size();
   LinearConstraints wider = constraints;
   double largest = 0;

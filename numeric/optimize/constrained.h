@@ -30,8 +30,8 @@ std::vector<double> MinimizeQuadratic(const std::vector<double>& g, const std::v
                                       std::vector<std::size_t>* held = nullptr);
 
 // The nearest point that satisfies the constraints. Empty if there is none.
-std::optional<std::vector<double>> FindAllowed(const std::vector<double>& x,
-                                               const LinearConstraints& constraints);
+std::optional<std::vector<double>> FindFeasible(const std::vector<double>& x,
+                                                const LinearConstraints& constraints);
 
 class ConstrainedSearch {
  public:

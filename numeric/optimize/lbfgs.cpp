@@ -42,7 +42,7 @@ int64_t LimitOf(Integer limit) {
 }
 
 int32_t FindFault(LbfgsState& s) {
-  if (s.n <= 0 && !s.dealt) return kLbfgsNoVariables;
+  if (s.n <= 0 && !s.distributed) return kLbfgsNoVariables;
   if (s.m <= 0) return kLbfgsBadMemorySize;
   if (!(s.factr >= 0)) return kLbfgsBadTolerance;
   for (s.badIndex = 0; s.badIndex < s.n; ++s.badIndex) {
@@ -59,7 +59,7 @@ class LbfgsRun {
  public:
   explicit LbfgsRun(LbfgsState& state)
       : s(state),
-        variables(s.dealt ? *s.dealt : Variables{{{0, s.n}}}),
+        variables(s.distributed ? *s.distributed : Variables{{{0, s.n}}}),
         box{s.lower, s.upper, s.kind},
         isConstrained(!AreAllOfKind(0)),
         isBoxed(AreAllOfKind(3)),

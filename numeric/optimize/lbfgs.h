@@ -88,7 +88,7 @@ struct LbfgsState {
   void (*destroy)(LbfgsState*) = nullptr;  // frees the run's memory; null before it is allocated
 
   // For distributed runs, in which each process has some of the variables or none.
-  const struct Variables* dealt = nullptr;
+  const struct Variables* distributed = nullptr;
 
   LbfgsState() = default;
   LbfgsState(const LbfgsState&) = delete;

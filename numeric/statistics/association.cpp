@@ -103,7 +103,7 @@ class OrdinalMeasures {
     for (std::size_t j = 1; j < table.columns; ++j) left[j] = left[j - 1] + totals.ofColumns[j - 1];
     PrefixSums allAbove(table.columns);
     double rowsAbove = 0;
-    AskForRoom(cells, table.cells.size());
+    ReserveMemory(cells, table.cells.size());
     cells.reserve(table.cells.size());
     Effort effort;
     for (auto next = table.cells.begin(); next != table.cells.end();) {
@@ -260,7 +260,7 @@ void AddUncertainty(const CountTable& table, const Totals& totals,
   const double n = totals.all;
   const auto logs = [n](const std::vector<double>& counts, double& negatedEntropy) {
     std::vector<double> result;
-    AskForRoom(result, counts.size());
+    ReserveMemory(result, counts.size());
     result.reserve(counts.size());
     Effort effort;
     for (const double count : counts) {

@@ -25,7 +25,7 @@ double MiddleOf(double a, double b, double c) {
 
 }  // namespace
 
-void PutInPlace(std::span<double> values, std::size_t place) {
+void SelectNth(std::span<double> values, std::size_t place) {
   constexpr std::size_t kFew = 12;
   for (int left = 3 * static_cast<int>(std::bit_width(values.size())); values.size() > kFew; --left) {
     if (left == 0) {  // an adversarial order: use a method with guaranteed complexity

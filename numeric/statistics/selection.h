@@ -8,6 +8,6 @@ namespace zolt {
 
 // Like std::nth_element, for numbers without missing values. Several times faster, because it avoids
 // unpredictable branches.
-void PutInPlace(std::span<double> values, std::size_t place);
+void SelectNth(std::span<double> values, std::size_t place);
 
 }  // namespace zolt

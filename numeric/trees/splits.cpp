@@ -187,7 +187,7 @@ class ClassClusters {
       : column(itsColumn), rules(itsRules), classes(column.rows.width), judge(column.rows, rules) {
     present = FindPresent(column, true, false);
     order = OrderByRows(column, true);
-    AskForRoom(shares, column.rows.numbers.size());
+    ReserveMemory(shares, column.rows.numbers.size());
     shares.resize(column.rows.numbers.size());
     for (const std::int32_t level : present) {
       const std::span<const double> rows = column.rows.Of(static_cast<std::size_t>(level));
@@ -202,7 +202,7 @@ class ClassClusters {
     const std::size_t most = std::min(rules.mostBranches, present.size());
     for (std::size_t count = 2; count <= most; ++count) {
       if (!Seed(count)) {
-        Deal(count);
+        Distribute(count);
       } else if (count < present.size()) {
         Refine(count);
       }
@@ -245,7 +245,7 @@ class ClassClusters {
     }
     return first.size() > 1;
   }
-  void Deal(std::size_t count) {
+  void Distribute(std::size_t count) {
     for (std::size_t i = 0; i < order.size(); ++i) {
       Of(order[order.size() - 1 - i]) = static_cast<std::int32_t>(std::min(i, count - 1));
     }

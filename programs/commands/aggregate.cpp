@@ -59,14 +59,14 @@ std::uint32_t CodeOf(const std::string& name) {
 }
 
 // Parses price:mean, or price:p90 for a percentile; the default is the sum.
-AggregateWanted ReadStatistic(const std::string& text, const DateColumns& dates) {
+RequestedAggregate ReadStatistic(const std::string& text, const DateColumns& dates) {
   const std::size_t colon = text.rfind(':');
   if (colon == text.npos) {
     CheckHasSum(text, dates);
     return {.column = Decode(text)};
   }
   const std::string name = text.substr(colon + 1);
-  AggregateWanted wanted{.column = Decode(text.substr(0, colon)), .aggregator = CodeOf(name)};
+  RequestedAggregate wanted{.column = Decode(text.substr(0, colon)), .aggregator = CodeOf(name)};
   if (wanted.aggregator == aggregator::sum) CheckHasSum(text.substr(0, colon), dates);
   if (wanted.aggregator != 0) return wanted;
   double percentage = -1;
@@ -81,7 +81,7 @@ AggregateWanted ReadStatistic(const std::string& text, const DateColumns& dates)
   return wanted;
 }
 
-bool NeedsOrder(const AggregateWanted& wanted) {
+bool NeedsOrder(const RequestedAggregate& wanted) {
   return wanted.aggregator == aggregator::firstNotEmpty || wanted.aggregator == aggregator::lastNotEmpty;
 }
 
@@ -116,7 +116,7 @@ void AddBins(const ServerAddress& server, const AggregateArguments& arguments, c
 }
 
 void AddSteps(const ServerAddress& server, const AggregateArguments& arguments, const DateColumns& dates,
-              AggregationQuestion& request) {
+              AggregateRequest& request) {
   if (arguments.time.empty()) return;
   const SuffixedColumn time(arguments.time);
   const Text column = Decode(time.name);
@@ -180,7 +180,7 @@ struct Found {
   std::vector<int> digits;
 };
 
-Found ChooseColumns(const AggregateArguments& arguments, const AggregationQuestion& request,
+Found ChooseColumns(const AggregateArguments& arguments, const AggregateRequest& request,
                     const std::vector<QJTable>& tables) {
   Found found;
   const std::size_t keyCount = arguments.by.size() + !arguments.time.empty();
@@ -228,7 +228,7 @@ Found ChooseColumns(const AggregateArguments& arguments, const AggregationQuesti
     taken.push_back(&*column);
     found.headings.push_back(heading);
     found.columns.push_back(&*column);
-    const bool isValue = aggregator && aggregator->kinship != Kinship::None;
+    const bool isValue = aggregator && aggregator->valueRelation != ValueRelation::None;
     found.values.push_back(isValue ? name : Text());
     const bool isMean = !isValue || code == aggregator::mean;
     found.digits.push_back(isMean ? kFewDigits : kAllDigits);
@@ -310,7 +310,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       if (each.find(':') == each.npos) each += ":sum";  // makes the default visible in the heading
     }
     const DateColumns dates(server, arguments->table);
-    AggregationQuestion request{.edge = Decode(arguments->along)};
+    AggregateRequest request{.edge = Decode(arguments->along)};
     for (const std::string& each : arguments->statistics) request.items.push_back(ReadStatistic(each, dates));
     AddSteps(server, *arguments, dates, request);
     if (request.edge.empty() && std::ranges::any_of(request.items, NeedsOrder)) {

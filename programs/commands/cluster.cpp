@@ -28,8 +28,8 @@ struct ClusterOptions : TableRows {
   double radius = 0, seed = 1;
   bool wantsCode = false;
 
-  ClusterWish Request() const {
-    ClusterWish request{.columns = Decode(columns)};
+  ClusterRequest Request() const {
+    ClusterRequest request{.columns = Decode(columns)};
     request.parameters.seed = seed;
     request.parameters.numClusters = clusters;
     request.parameters.maxIterations = 100;
@@ -56,7 +56,7 @@ double FindBestSeed(const ServerAddress& server, const ClusterOptions& options) 
       options.radius > 0 ? 1 : std::clamp<std::int64_t>(kRowsForAll / rows, 1, kMostStarts);
   double best = options.seed, least = std::numeric_limits<double>::infinity();
   for (std::int64_t i = 0; i < starts && starts > 1; ++i) {
-    ClusterWish request = options.Request();
+    ClusterRequest request = options.Request();
     request.parameters.seed = options.seed + static_cast<double>(i);
     request.parameters.clusterFlag = 0;
     request.scoreCode.reset();
@@ -135,7 +135,7 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.callback([&server, options] {
     options->CheckHaveNumbers(server, options->columns, "cluster");
-    ClusterWish request = options->Request();
+    ClusterRequest request = options->Request();
     request.parameters.seed = FindBestSeed(server, *options);
     request.carried = CarriedColumns(server, *options);
     const ClusterReply reply = AskClusters(server, options->Selected(), request);

@@ -32,9 +32,9 @@ void ColumnStatistic::Check(const DateColumns& dates) const {
 }
 
 std::string ColumnStatistic::Show(double value, const DateColumns& dates) const {
-  const Kinship kinship = KinshipOf(statistic);
-  if (kinship == Kinship::None) return NumberText(value);
-  return dates.Show(Decode(name), value, kinship == Kinship::Value ? kAllDigits : kFewDigits);
+  const ValueRelation valueRelation = ValueRelationOf(statistic);
+  if (valueRelation == ValueRelation::None) return NumberText(value);
+  return dates.Show(Decode(name), value, valueRelation == ValueRelation::Value ? kAllDigits : kFewDigits);
 }
 
 }  // namespace zolt

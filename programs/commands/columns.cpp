@@ -39,8 +39,8 @@ Text WithoutZeros(const ServerAddress& server, const std::string& table, const T
   const DateColumns known(server, table);
   std::vector<KnownColumn> columns(known.All().begin(), known.All().end());
   std::erase_if(columns, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
-  const WrittenText written{formula, Purpose::Program, columns, AskEncoding(server, table)};
-  return MaySkip(written, name) ? GenerateNLiteral(name) + U" = .;\n" + formula : formula;
+  const SourceText written{formula, Purpose::Program, columns, AskEncoding(server, table)};
+  return MayLeaveUnset(written, name) ? GenerateNLiteral(name) + U" = .;\n" + formula : formula;
 }
 
 // Replaces a computed column. The new formula may refer to the old value: r = r * 2. Restores the old column

@@ -33,7 +33,7 @@ struct CountArguments : TableRows {
 };
 
 // Formats the server's intervals, such as ( 1,  3], as 1 to 3.
-std::string SideText(const std::string& label, const CrossTabAnswer::Side& side) {
+std::string SideText(const std::string& label, const CrossTabResult::Side& side) {
   const std::string text = ShownValue(label, !side.values.empty());
   const std::size_t comma = text.find(',');
   const bool isInterval = !side.values.empty() && comma != text.npos && (text[0] == '(' || text[0] == '[');
@@ -53,21 +53,21 @@ std::string Percent(double share) {
 std::vector<Heading> GroupHeadings(const CountArguments& arguments) {
   return TextTable::IsForPeople() ? std::vector<Heading>() : GroupingHeadings(arguments.by);
 }
-std::vector<std::string> KeyCellsOf(const CrossTabAnswer& answer) {
+std::vector<std::string> KeyCellsOf(const CrossTabResult& answer) {
   return TextTable::IsForPeople() ? std::vector<std::string>() : answer.key;
 }
 
 // The union of the columns of all groups, sorted.
-CrossTabAnswer::Side ColumnsOf(const std::vector<CrossTabAnswer>& answers) {
+CrossTabResult::Side ColumnsOf(const std::vector<CrossTabResult>& answers) {
   std::vector<std::pair<double, std::string>> all;
-  for (const CrossTabAnswer& answer : answers) {
+  for (const CrossTabResult& answer : answers) {
     const auto& [labels, values, statistics] = answer.columns;
     for (std::size_t i = 0; i < labels.size(); ++i)
       all.emplace_back(values.empty() ? 0 : values[i], labels[i]);
   }
   if (answers.size() > 1) std::ranges::sort(all);
   all.erase(std::unique(all.begin(), all.end()), all.end());
-  CrossTabAnswer::Side side;
+  CrossTabResult::Side side;
   for (const auto& [value, label] : all) side.labels.push_back(label);
   if (!answers.empty() && !answers.front().columns.values.empty()) side.values.resize(all.size());
   return side;
@@ -82,9 +82,9 @@ double SumOf(std::span<const double> cells) {
 
 double ShareOf(double cell, double sum) { return sum == 0 ? kMissing : IsMissing(cell) ? 0 : cell / sum; }
 
-void PrintCells(const std::vector<CrossTabAnswer>& answers, const CountArguments& arguments,
+void PrintCells(const std::vector<CrossTabResult>& answers, const CountArguments& arguments,
                 const DateColumns& dates) {
-  const CrossTabAnswer::Side all = ColumnsOf(answers);
+  const CrossTabResult::Side all = ColumnsOf(answers);
   std::vector<Heading> headings = GroupHeadings(arguments);
   headings.push_back({GroupColumn(arguments.columns[0]).name});
   std::vector<std::string> labels;
@@ -94,7 +94,7 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const CountArguments
   for (const std::string& label : labels) headings.push_back({label, kNumbers});
   if (all.labels.empty()) headings.push_back({"Rows", kNumbers});
   TextTable table(headings);
-  for (const CrossTabAnswer& answer : answers) {
+  for (const CrossTabResult& answer : answers) {
     const std::size_t columns = std::max(answer.columns.labels.size(), std::size_t{1});
     if (answer.cells.empty()) continue;
     const std::vector<double>& cells = answer.cells.back();
@@ -118,14 +118,14 @@ void PrintCells(const std::vector<CrossTabAnswer>& answers, const CountArguments
   table.Print();
 }
 
-void PrintMeasures(const std::vector<CrossTabAnswer>& answers, const CountArguments& arguments) {
+void PrintMeasures(const std::vector<CrossTabResult>& answers, const CountArguments& arguments) {
   std::vector<Heading> headings = GroupHeadings(arguments);
   const char* const measures =
       TextTable::IsForPeople() ? "" : "Measure";  // programs don't get columns without a heading
   headings.insert(headings.end(),
                   {{measures}, {"Value", kNumbers}, {"Error, df", kNumbers}, {"p", kNumbers}});
   TextTable table(headings);
-  for (const CrossTabAnswer& answer : answers) {
+  for (const CrossTabResult& answer : answers) {
     for (const AssociationRecord& measure : answer.measures) {
       const double p = measure.probability;
       std::vector<std::string> cells = KeyCellsOf(answer);
@@ -229,10 +229,10 @@ std::int32_t IntervalsOf(const ServerAddress& server, const CountArguments& argu
 
 // Reports which columns are shown in intervals. Returns whether there are any.
 bool PrintIntervalCounts(const ServerAddress& server, const CountArguments& arguments,
-                         const DateColumns& dates, const CrossTabQuestion& sides,
-                         const CrossTabAnswer& answer) {
+                         const DateColumns& dates, const CrossTabRequest& sides,
+                         const CrossTabResult& answer) {
   bool areThere = false;
-  const auto tell = [&](const Text& column, const CrossTabAnswer::Side& side) {
+  const auto tell = [&](const Text& column, const CrossTabResult::Side& side) {
     if (side.values.empty() || IntervalsOf(server, arguments, column, dates) == 0) return;
     areThere = true;
     const auto found = AskDistinct(server, arguments.Selected(), std::vector{column});
@@ -247,7 +247,7 @@ bool PrintIntervalCounts(const ServerAddress& server, const CountArguments& argu
 }
 
 // Association measures of a table, from its non-empty cells: their counts, or sums of frequencies.
-std::vector<AssociationRecord> MeasureCells(const CrossTabAnswer& table, bool hasFrequency) {
+std::vector<AssociationRecord> MeasureCells(const CrossTabResult& table, bool hasFrequency) {
   const std::vector<double>& cells = hasFrequency ? table.cells.back() : table.cells.front();
   CountTable counts(table.rows.labels.size(), table.columns.labels.size());
   for (std::size_t i = 0; i < table.cellRows.size(); ++i) {
@@ -258,20 +258,20 @@ std::vector<AssociationRecord> MeasureCells(const CrossTabAnswer& table, bool ha
 }
 
 // Replaces the measures by those of the original values instead of intervals.
-void MeasureValues(const ServerAddress& server, Selection rows, CrossTabQuestion sides, bool hasFrequency,
-                   std::vector<CrossTabAnswer>& tables) {
+void MeasureValues(const ServerAddress& server, Selection rows, CrossTabRequest sides, bool hasFrequency,
+                   std::vector<CrossTabResult>& tables) {
   rows.by.mergeLimit = 0;
   sides.rows.bins = sides.columns.bins = 0;
-  const std::vector<CrossTabAnswer> exact = AskCrossTab(server, rows, sides);
-  for (CrossTabAnswer& table : tables) {
-    const auto same = std::ranges::find(exact, table.key, &CrossTabAnswer::key);
+  const std::vector<CrossTabResult> exact = AskCrossTab(server, rows, sides);
+  for (CrossTabResult& table : tables) {
+    const auto same = std::ranges::find(exact, table.key, &CrossTabResult::key);
     table.measures = same == exact.end() || same->cells.empty() ? std::vector<AssociationRecord>()
                                                                 : MeasureCells(*same, hasFrequency);
   }
 }
 
 // Expands the sparse result to all cells.
-void FillCells(const CountArguments& arguments, CrossTabAnswer& answer) {
+void FillCells(const CountArguments& arguments, CrossTabResult& answer) {
   constexpr std::size_t kMany = 1'000'000, kMost = 100'000'000;
   const std::size_t height = std::max(answer.rows.labels.size(), std::size_t{1}),
                     width = std::max(answer.columns.labels.size(), std::size_t{1}), all = height * width;
@@ -343,10 +343,10 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     rows.by.flags |= flag::withoutEmpty;
     for (std::string& column : arguments->columns) column = WithFormat(column, dates);
     const GroupColumn down(arguments->columns[0]), across(arguments->columns[1]);
-    CrossTabQuestion sides{.rows = {.column = Decode(down.name), .format = Decode(down.format)},
-                           .columns = {.column = Decode(across.name), .format = Decode(across.format)},
-                           .weight = Decode(arguments->frequency),
-                           .statistics = hasFrequency ? statistic::sum : 0};
+    CrossTabRequest sides{.rows = {.column = Decode(down.name), .format = Decode(down.format)},
+                          .columns = {.column = Decode(across.name), .format = Decode(across.format)},
+                          .weight = Decode(arguments->frequency),
+                          .statistics = hasFrequency ? statistic::sum : 0};
     if (!arguments->cells.empty()) {
       const ColumnStatistic measured(arguments->cells);
       measured.Check(dates);
@@ -363,25 +363,25 @@ void AddCrossTab(CLI::App& command, const ServerAddress& server) {
     }
     bool isFirst = true;
     const GroupCells keys(server, arguments->table, arguments->by);
-    std::vector<CrossTabAnswer> tables = AskCrossTab(server, rows, sides);
+    std::vector<CrossTabResult> tables = AskCrossTab(server, rows, sides);
     const bool haveIntervals =
         !tables.empty() && PrintIntervalCounts(server, *arguments, dates, sides, tables.front());
     if (haveIntervals && arguments->withTests) {
       MeasureValues(server, rows, sides, hasFrequency, tables);
     } else if (arguments->withTests) {
-      for (CrossTabAnswer& table : tables) table.measures = MeasureCells(table, hasFrequency);
+      for (CrossTabResult& table : tables) table.measures = MeasureCells(table, hasFrequency);
     }
-    for (CrossTabAnswer& table : tables) FillCells(*arguments, table);
-    for (CrossTabAnswer& answer : tables) answer.key = keys.Show(answer.key);
-    const auto print = [&](const std::vector<CrossTabAnswer>& answers) {
+    for (CrossTabResult& table : tables) FillCells(*arguments, table);
+    for (CrossTabResult& answer : tables) answer.key = keys.Show(answer.key);
+    const auto print = [&](const std::vector<CrossTabResult>& answers) {
       const bool haveMeasures =
-          std::ranges::any_of(answers, [](const CrossTabAnswer& answer) { return !answer.measures.empty(); });
+          std::ranges::any_of(answers, [](const CrossTabResult& answer) { return !answer.measures.empty(); });
       if (!haveMeasures) return PrintCells(answers, *arguments, dates);
       if (NamedTables::Begin("counts")) PrintCells(answers, *arguments, dates);
       if (NamedTables::Begin("measures")) PrintMeasures(answers, *arguments);
     };
     if (!TextTable::IsForPeople()) return print(tables);
-    for (const CrossTabAnswer& answer : tables) {
+    for (const CrossTabResult& answer : tables) {
       if (!std::exchange(isFirst, false)) PrintGap();
       std::string group;
       for (const std::string& text : answer.key) group += (group.empty() ? "" : ", ") + text;

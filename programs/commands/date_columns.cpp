@@ -115,7 +115,7 @@ std::string DateColumns::Show(TextView column, double value, int digits) const {
   return Trimmed(text);
 }
 
-Text DateColumns::WithNumbers(const WrittenText& written) {
+Text DateColumns::WithNumbers(const SourceText& written) {
   constexpr int kExact = 24;
   Text result;
   std::size_t done = 0;

@@ -9,8 +9,8 @@
 
 #include "client/rows.h"
 #include "host/api/formats.h"
-#include "host/api/mistakes.h"
 #include "programs/commands/text_table.h"
+#include "row_language/mistakes.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"
 
@@ -31,7 +31,7 @@ class DateColumns {
   // All columns, for checks of conditions and programs. Empty if the table doesn't exist.
   const std::vector<KnownColumn>& All() const { return all; }
   // Replaces dates that are compared with date columns, such as day > '2015-01-31', by their numbers.
-  static Text WithNumbers(const WrittenText& written);
+  static Text WithNumbers(const SourceText& written);
 
   // Converts the date columns of a row stream to text.
   std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;

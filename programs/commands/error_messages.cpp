@@ -6,12 +6,12 @@
 #include "client/columns.h"
 #include "client/tables.h"
 #include "host/api/messages.h"
-#include "host/api/nearest_name.h"
 #include "programs/commands/command.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
+#include "row_language/nearest_name.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -35,11 +35,11 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
   AddInto(command, arguments->into);
   arguments->output.AddTo(command);
   command.callback([&server, arguments] {
-    const ExternalWish request{.module = Decode(arguments->module),
-                               .columns = Decode(arguments->columns),
-                               .options = Decode(arguments->options),
-                               .limit = arguments->limit,
-                               .isBeside = arguments->isBeside};
+    const ExternalRequest request{.module = Decode(arguments->module),
+                                  .columns = Decode(arguments->columns),
+                                  .options = Decode(arguments->options),
+                                  .limit = arguments->limit,
+                                  .isBeside = arguments->isBeside};
     ScopedTable made(server, AskExternal(server, arguments->Selected(), request).table);
     if (!arguments->into.empty()) return SaveResult(server, made.Release(), arguments->into);
     ShowRows(server, {.rows = {made.Name()}}, arguments->output);

@@ -14,7 +14,7 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 
 namespace zolt {
 namespace {

@@ -76,7 +76,7 @@ constexpr std::pair<TextView, const char*> kTables[] = {
     {U"ModelAnova", "effects"},           {U"Tests3", "effects"},           {U"GlobalTests", "tests"},
     {U"ResponseProfile", "response"},     {U"ConvergenceStatus", "reason"}, {U"Dimensions", "description"}};
 
-void PrintGroupName(const std::vector<std::string>& by, const ModelAnswer::Group& group,
+void PrintGroupName(const std::vector<std::string>& by, const ModelResult::Group& group,
                     const GroupCells& shown) {
   std::istringstream key(group.key);
   for (std::size_t i = 0; i < by.size(); ++i) {
@@ -102,8 +102,8 @@ std::string FormulaOf(const Text& response, const QJTable& estimates) {
   return formula == begin ? "" : formula;
 }
 
-ModelQuestion MakeRequest(const ServerAddress& server, const FitArguments& arguments) {
-  ModelQuestion request;
+ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& arguments) {
+  ModelRequest request;
   const ModelFormula model = ParseModel(arguments.formula);
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
   if (!model.hasEquals && model.effects.empty()) {
@@ -151,13 +151,13 @@ ModelQuestion MakeRequest(const ServerAddress& server, const FitArguments& argum
   return request;
 }
 
-const QJTable* TableOf(const ModelAnswer::Group& group, TextView name) {
+const QJTable* TableOf(const ModelResult::Group& group, TextView name) {
   const auto found = std::ranges::find(group.tables, name, &QJTable::Name);
   return found == group.tables.end() ? nullptr : &*found;
 }
 
 // The levels of a categorical response; empty for a numeric one.
-std::vector<std::string> LevelsOf(const ModelAnswer::Group& group) {
+std::vector<std::string> LevelsOf(const ModelResult::Group& group) {
   std::vector<std::string> levels;
   const QJTable* const profile = TableOf(group, U"ResponseProfile");
   if (!profile) return levels;
@@ -173,7 +173,7 @@ std::vector<std::string> LevelsOf(const ModelAnswer::Group& group) {
 // The table "Dimensions" contains the number of rows used. It is in the reply, or with --results in the saved
 // table.
 std::string_view LabelOfUsed() { return GetMessageText(ZOLT_T_ANNTAB_8D7); }
-bool HasLearnt(const ModelAnswer::Group& group) {
+bool HasLearnt(const ModelResult::Group& group) {
   const QJTable& dimensions = TableNamed(group.tables, U"Dimensions");
   const auto facts = dimensions.Columns().last(2);
   for (std::size_t row = 0; row < dimensions.Rows(); ++row) {
@@ -187,7 +187,7 @@ bool HasLearnt(const ServerAddress& server, const std::string& results) {
 }
 
 [[noreturn]] void Refuse(const ServerAddress& server, const FitArguments& arguments,
-                         const ModelQuestion& request, const ModelAnswer& result) {
+                         const ModelRequest& request, const ModelResult& result) {
   for (const std::string& table : result.kept) AskDrop(server, table);
   std::vector<Text> columns{request.response};
   for (const std::vector<Text>& effect : request.effects)
@@ -196,7 +196,7 @@ bool HasLearnt(const ServerAddress& server, const std::string& results) {
   throw std::runtime_error("No row has all values that the model needs.");
 }
 
-bool AreNumbers(const ServerAddress& server, const FitArguments& arguments, const ModelQuestion& request) {
+bool AreNumbers(const ServerAddress& server, const FitArguments& arguments, const ModelRequest& request) {
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
   const auto isNumber = [&](const Text& name) {
     const auto isIt = [&](const Text& each) { return IsSameName(each, name); };
@@ -213,13 +213,13 @@ bool AreNumbers(const ServerAddress& server, const FitArguments& arguments, cons
 // rows of one table.
 class ModelPrinter {
  public:
-  ModelPrinter(const ServerAddress& server, const FitArguments& itsArguments, const ModelQuestion& itsRequest)
+  ModelPrinter(const ServerAddress& server, const FitArguments& itsArguments, const ModelRequest& itsRequest)
       : arguments(itsArguments), request(itsRequest), shown(server, arguments.table, arguments.by) {
     isLine = request.parameters.distribution == Family::kNone && arguments.trials.empty() &&
              TextTable::IsForPeople() && AreNumbers(server, arguments, request);
   }
 
-  void Take(ModelAnswer::Group group) {
+  void Take(ModelResult::Group group) {
     constexpr std::size_t kMany = 1000;
     if (!hasAny) levels = LevelsOf(group);
     hasAny = true;
@@ -256,7 +256,7 @@ class ModelPrinter {
   }
 
  private:
-  void NoteEnd(const ModelAnswer::Group& group) {
+  void NoteEnd(const ModelResult::Group& group) {
     const QJTable* const end = TableOf(group, U"ConvergenceStatus");
     if (!end || end->Rows() == 0) return;
     CheckShape(*end, {.last = "tn"});
@@ -266,7 +266,7 @@ class ModelPrinter {
   }
 
   void PrintWaiting() {
-    for (const ModelAnswer::Group& group : waiting) {
+    for (const ModelResult::Group& group : waiting) {
       if (std::exchange(hasPrinted, true)) PrintGap();
       PrintGroupName(arguments.by, group, shown);
       bool hasGap = true;
@@ -284,7 +284,7 @@ class ModelPrinter {
   }
 
   // Only the first rows are kept of tables that aren't printed.
-  void AddRows(const ModelAnswer::Group& group) {
+  void AddRows(const ModelResult::Group& group) {
     bool isFirst = true;
     for (std::size_t i = 0; i < std::size(kTables); ++i) {
       const auto& [table, name] = kTables[i];
@@ -297,19 +297,19 @@ class ModelPrinter {
   }
 
   const FitArguments& arguments;
-  const ModelQuestion& request;
+  const ModelRequest& request;
   const GroupCells shown;
   bool isLine;
   bool hasAny = false, hasLearnt = false, hasPrinted = false;
   std::vector<std::string> levels;
-  std::vector<ModelAnswer::Group> waiting;
+  std::vector<ModelResult::Group> waiting;
   std::map<std::string, std::int64_t> problems;  // number of groups by reason
   std::vector<ResultRows> rows = std::vector(std::size(kTables), ResultRows(1));
 };
 
 // A model with more effects than rows fits perfectly, but takes long.
 void WarnOfManyEffects(const ServerAddress& server, const FitArguments& arguments,
-                       const ModelQuestion& request) {
+                       const ModelRequest& request) {
   constexpr std::size_t kMany = 500;
   const std::size_t effects = request.effects.size();
   if (effects < kMany) return;
@@ -320,13 +320,13 @@ void WarnOfManyEffects(const ServerAddress& server, const FitArguments& argument
 }
 
 void Run(const ServerAddress& server, const FitArguments& arguments) {
-  const ModelQuestion request = MakeRequest(server, arguments);
+  const ModelRequest request = MakeRequest(server, arguments);
   WarnOfManyEffects(server, arguments, request);
   Selection rows = arguments.Selected(arguments.by);
   if (!arguments.results.empty()) rows.by.flags2 |= flag2::resultAsTable;
   ModelPrinter printer(server, arguments, request);
-  const ModelAnswer result =
-      AskFitModel(server, rows, request, [&](ModelAnswer::Group group) { printer.Take(std::move(group)); });
+  const ModelResult result =
+      AskFitModel(server, rows, request, [&](ModelResult::Group group) { printer.Take(std::move(group)); });
   const bool hasLearnt = arguments.results.empty()
                              ? printer.HaveLearnt()
                              : HasLearnt(server, result.kept.at(!arguments.residuals.empty()));

@@ -32,12 +32,12 @@ struct ForecastArguments : TableRows {
   std::vector<ColumnStatistic> measured;  // `columns` with their statistics
 };
 
-FutureWanted WantedBy(const ForecastArguments& arguments) {
-  FutureWanted wanted{.columns = Decode(arguments.columns),
-                      .time = Decode(arguments.time),
-                      .format = Decode(arguments.format),
-                      .ahead = arguments.ahead,
-                      .alpha = 1 - arguments.limits / 100};
+ForecastRequest WantedBy(const ForecastArguments& arguments) {
+  ForecastRequest wanted{.columns = Decode(arguments.columns),
+                         .time = Decode(arguments.time),
+                         .format = Decode(arguments.format),
+                         .ahead = arguments.ahead,
+                         .alpha = 1 - arguments.limits / 100};
   for (const ColumnStatistic& each : arguments.measured) wanted.aggregators.push_back(each.statistic);
   return wanted;
 }
@@ -117,7 +117,7 @@ void PrintFutures(const std::vector<QJTable>& forecasts, const DateColumns& date
 }
 
 void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
-  FutureWanted wanted = WantedBy(arguments);
+  ForecastRequest wanted = WantedBy(arguments);
   wanted.flags = ForecastParms::kTimeName | (TextTable::IsForPeople() ? ForecastParms::kInformation : 0);
   const std::vector<QJTable> tables = AskForecasts(server, arguments.Selected(), wanted);
   if (tables.empty()) throw std::runtime_error("No row has a value in the --time column.");
@@ -166,12 +166,12 @@ class FutureRows final : public RowStream {
 
 void ForecastGroups(const ServerAddress& server, const ForecastArguments& arguments) {
   const ScopedTable groups(server, AskPartition(server, arguments.Selected(arguments.by)));
-  FutureWanted wanted = WantedBy(arguments);
+  ForecastRequest wanted = WantedBy(arguments);
   if (arguments.made.empty()) wanted.flags = ForecastParms::kAheadOnly;
   const std::string made = AskForecastTables(server, {groups.Name()}, wanted).tables.at(0);
   if (!arguments.made.empty()) return SaveResult(server, made, arguments.made);
   const ScopedTable shown(server, made);
-  RowQuestion request{.rows = {made}};
+  RowRequest request{.rows = {made}};
   for (const std::string& each : arguments.by) request.order.push_back(Decode(GroupColumn(each).name));
   request.order.push_back(U"_Date_");
   request.formatted = TextTable::IsForPeople();

@@ -145,13 +145,13 @@ std::vector<Part> CountParts(const ServerAddress& server, const std::string& ver
 }
 
 GraphReply Ask(const ServerAddress& server, const GraphArguments& arguments, bool isCentral, bool isKept) {
-  LinkQuestion wanted{.columns = Decode(arguments.columns)};
+  HypergraphRequest wanted{.columns = Decode(arguments.columns)};
   wanted.options.noColor = 1;
   wanted.options.community = 1;
   wanted.options.centrality = isCentral;
   wanted.options.noCoord = !isKept;
   wanted.numbers.createTempLast = isKept ? GraphNumbers::kAlways : GraphNumbers::kNever;
-  return AskLinks(server, arguments.Selected(arguments.by), wanted);
+  return AskHypergraph(server, arguments.Selected(arguments.by), wanted);
 }
 
 void Drop(const ServerAddress& server, const GraphReply& reply) {

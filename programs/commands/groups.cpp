@@ -114,9 +114,9 @@ void AddTop(CLI::App& command, const ServerAddress& server) {
     }
     constexpr std::int64_t kAll = 0;
     const std::int64_t most = arguments->output.Most();
-    const GroupsQuestion wanted{.ranking = arguments->Scores(),
-                                .most = static_cast<std::int32_t>(most == kAllRows ? kAll : most),
-                                .areLargest = !arguments->areSmallest};
+    const GroupsRequest wanted{.ranking = arguments->Scores(),
+                               .most = static_cast<std::int32_t>(most == kAllRows ? kAll : most),
+                               .areLargest = !arguments->areSmallest};
     const ListedGroups groups = AskGroups(server, rows, wanted);
     PrintRanked(groups.best, *arguments, dates, GroupCells(server, arguments->table, arguments->by));
     arguments->output.PrintOmitted(groups.count, "group");

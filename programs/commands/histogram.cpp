@@ -118,8 +118,8 @@ std::vector<Interval> CountInIntervals(const ServerAddress& server, const Select
 }
 
 // Counts rows between quantiles, some of which may coincide.
-std::vector<Interval> CountEvenly(const ServerAddress& server, const Selection& rows, const Text& column,
-                                  int count) {
+std::vector<Interval> CountInEvenRanges(const ServerAddress& server, const Selection& rows,
+                                        const Text& column, int count) {
   std::vector<Interval> intervals;
   for (const auto& bin :
        AskHistogram(server, rows, {.column = column, .bins = count, .haveEqualCounts = true})) {
@@ -168,7 +168,7 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
     const Text column = Decode(arguments->column);
     const Selection rows = arguments->Selected();
     if (arguments->cut == "quantile") {
-      return PrintIntervals(CountEvenly(server, rows, column, arguments->bins), column, dates);
+      return PrintIntervals(CountInEvenRanges(server, rows, column, arguments->bins), column, dates);
     }
     if (arguments->bins == 0) {
       const std::vector<Interval> values = CountFewNumbers(server, rows, column);

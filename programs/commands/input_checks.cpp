@@ -72,7 +72,7 @@ Text Read(const ServerAddress& server, const std::string& table, const DateColum
   if (columns.All().empty()) return text;  // the server reports that the table doesn't exist
   if (purpose == Purpose::Program) LeaveOutFormulas(text, columns.All());
   const Transcoder& encoding = EncodingFor(server, table, text);
-  const WrittenText written{text, purpose, columns.All(), encoding, linked};
+  const SourceText written{text, purpose, columns.All(), encoding, linked};
   const std::vector<Text> mistakes = FindMistakes(written);
   if (!mistakes.empty()) throw std::runtime_error(WithoutControls(Encode(mistakes.front())));
   return DateColumns::WithNumbers(written);
@@ -82,7 +82,7 @@ Text Read(const ServerAddress& server, const std::string& table, const DateColum
 void WarnOfMissing(const ServerAddress& server, const std::string& table, const DateColumns& columns,
                    const Text& clause) {
   const Transcoder& encoding = EncodingFor(server, table, clause);
-  for (const Text& name : FindOpenEnds({clause, Purpose::Clause, columns.All(), encoding})) {
+  for (const Text& name : FindImplicitlyMissing({clause, Purpose::Clause, columns.All(), encoding})) {
     const Text where = U"(" + clause + U") and missing(" + GenerateNLiteral(name) + U")";
     const std::int64_t rows = AskNumRows(server, {table, where});
     if (rows == 0) continue;

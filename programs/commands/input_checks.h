@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "client/connection.h"
-#include "host/api/mistakes.h"
+#include "row_language/mistakes.h"
 
 namespace zolt {
 

@@ -31,7 +31,7 @@ struct NetworkOptions : TableRows {
   bool wantsProgram = false;
 
   void Complete(const ServerAddress& server);
-  NetworkWish Request() const;
+  NetworkRequest Request() const;
   Selection Rows() const { return With({ParseModel(model).target}); }
 };
 
@@ -59,13 +59,13 @@ void NetworkOptions::Complete(const ServerAddress& server) {
             " to treat them as classes.");
 }
 
-NetworkWish NetworkOptions::Request() const {
+NetworkRequest NetworkOptions::Request() const {
   const ModelFormula words = ParseModel(model);
-  NetworkWish request{.target = words.target,
-                      .nominal = Decode(nominal),
-                      .weight = Decode(weight),
-                      .model = start,
-                      .units = hidden};
+  NetworkRequest request{.target = words.target,
+                         .nominal = Decode(nominal),
+                         .weight = Decode(weight),
+                         .model = start,
+                         .units = hidden};
   request.inputs = inputs;
   request.parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
   if (!start.empty()) request.parameters.neuralFlags |= ANNParms::kGoOn;
@@ -84,7 +84,7 @@ NetworkWish NetworkOptions::Request() const {
 // Trains in steps, to show the progress. Random restarts are a single step.
 NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, ScopedTable& made) {
   constexpr std::int32_t kAtOnce = 100;
-  NetworkWish request = options.Request();
+  NetworkRequest request = options.Request();
   Progress progress;
   for (std::int32_t done = 0;;) {
     request.parameters.maxIter =
@@ -107,7 +107,7 @@ NetworkReply Train(const ServerAddress& server, const NetworkOptions& options, S
 
 // Prints the error of the network and the number of rows without a prediction.
 void PrintError(const ServerAddress& server, const NetworkOptions& options, const ScopedTable& made) {
-  NetworkWish request{.weight = Decode(options.weight), .model = made.Name()};
+  NetworkRequest request{.weight = Decode(options.weight), .model = made.Name()};
   request.parameters.neuralFlags = ANNParms::kScore;
   const QJTable score = TableNamed(AskNetwork(server, options.Rows(), request).tables, U"ScoreInfo");
   const auto text = [&](std::size_t row, std::size_t column) {

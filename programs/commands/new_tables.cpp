@@ -84,7 +84,7 @@ Text AddedColumns::Find(TextView name) const {
 }
 
 void SaveResult(const ServerAddress& server, const std::vector<std::pair<std::string, std::string>>& names) {
-  KeepTables(server, names, NewTableNames::mayReplace);
+  RenameTemporaries(server, names, NewTableNames::mayReplace);
   for (const auto& [made, name] : names) {
     PrintTableSize(server, name);
     PrintRenamedColumns(server, name);
@@ -99,7 +99,7 @@ void PrintTableSize(const ServerAddress& server, const std::string& table) {
 
 CompressedSize AskCompressedSize(const ServerAddress& server, const std::string& table) {
   // This system table lists the memory of all processes.
-  RowQuestion request{.rows = {"_T_TABLEMEMORY"}};
+  RowRequest request{.rows = {"_T_TABLEMEMORY"}};
   request.columns = {U"Tablename", U"CompressedSize", U"UncompressedSize"};
   const QJTable sizes = AskRows(server, request, {"tnn"});
   CompressedSize found;
@@ -124,7 +124,7 @@ void PrintRenamedColumns(const ServerAddress& server, const std::string& table) 
   int count = 0;
   for (const auto& [column, label] : AskColumnInfo(server, table)) {
     const TextView name = FieldText(column.name);
-    if (StandsFor(name, label) && ++count <= kMost) PrintRenamedColumn(label, name, table);
+    if (IsShortenedFrom(name, label) && ++count <= kMost) PrintRenamedColumn(label, name, table);
   }
   if (count > kMost) {
     std::fprintf(stderr, "%d more columns were renamed, too: 'zolt columns %s' lists them.\n", count - kMost,

@@ -43,7 +43,7 @@ constexpr std::pair<TextView, const char*> kTables[] = {{U"ParameterEstimates", 
                                                         {U"StartingValues", "start"}};
 
 // Prints each table with the rows of all groups.
-void Print(const ModelAnswer& answer, bool withDetails) {
+void Print(const ModelResult& answer, bool withDetails) {
   for (const auto& [key, tables] : answer.groups) {
     if (tables.empty()) PrintInfo(WithoutControls(key) + " has no result.");
   }
@@ -60,7 +60,7 @@ void Print(const ModelAnswer& answer, bool withDetails) {
 }
 
 // Fails if the search has no optimum, for example because the objective is unbounded.
-void CheckHasOptimum(const ModelAnswer& answer) {
+void CheckHasOptimum(const ModelResult& answer) {
   constexpr double kNotFound = 2;  // smallest status of a failure
   for (const auto& [key, tables] : answer.groups) {
     if (tables.empty()) continue;  // no row has a value
@@ -94,7 +94,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
         "Optimize for each group of these columns, by which the table must be partitioned (see 'zolt copy')");
   command.add_flag("--details", options->withDetails, "Also show the starting values");
   command.callback([&server, options] {
-    OptimizeQuestion request{.program = Decode(options->program)};
+    OptimizeRequest request{.program = Decode(options->program)};
     for (const auto& [name, values] : ReadSettings(options->starts, "--start")) {
       request.parameters.push_back({Decode(name), values});
     }
@@ -104,7 +104,7 @@ void AddOptimize(CLI::App& command, const ServerAddress& server) {
     for (const auto& [name, values] : ReadSettings(options->upper, "--max")) {
       request.bounds.push_back({name, BoundSpec::kAtMost, values.front()});
     }
-    const ModelAnswer answer = AskOptimum(server, options->Selected(options->by), request);
+    const ModelResult answer = AskOptimum(server, options->Selected(options->by), request);
     Print(answer, options->withDetails);
     CheckHasOptimum(answer);
   });

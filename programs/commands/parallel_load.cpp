@@ -5,12 +5,12 @@
 #include <cstdlib>
 
 #include "actions/files/storage.h"
-#include "client/hand_over.h"
-#include "client/together.h"
+#include "client/collective_steps.h"
+#include "client/parallel_upload.h"
 #include "host/api/kernel.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/progress.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 
 namespace zolt {
 namespace {
@@ -30,26 +30,26 @@ Secret KeyOf(QJHandle& host, const StoredTable& file, const std::string& passwor
   Secret key;
   const Secret password = ReadPassword(passwordFile);
   if (password.IsEmpty()) return key;
-  if (FindFileKey(host, KeyFor::Reading, password, file.ofPassword, key).Ok()) return key;
+  if (FindFileKey(host, KeyFor::Reading, password, file.passwordSalt, key).Ok()) return key;
   throw std::runtime_error("The password is wrong.");
 }
 
 bool IsGeneral(const Communicator& world) { return world.Rank() + 1 == world.Size(); }
 
 void CheckName(Communicator& world, const ServerAddress& server, const std::string& table) {
-  Together(world, [&] {
+  RunCollectively(world, [&] {
     if (IsGeneral(world)) NewTableNames::Check(server, {table});
   });
 }
 
-void HandOverSaved(QJHandle& host, Communicator& world, const ServerAddress& server,
-                   const FileToLoad& arguments) {
+void UploadSavedInParallel(QJHandle& host, Communicator& world, const ServerAddress& server,
+                           const FileToLoad& arguments) {
   const char* const folder = std::getenv(kUsualFolder);
   if (!folder) throw std::runtime_error("The folder of saved tables is missing. Use --files FOLDER.");
   const std::string table =
       arguments.table.empty() ? TableNameOf(WithoutExtension(arguments.path), kUtf8) : arguments.table;
   CheckName(world, server, table);
-  HandOverSaved(
+  UploadSavedInParallel(
       world, server, table, Folder(folder), arguments.path,
       [&](const StoredTable& file) { return KeyOf(host, file, arguments.passwordFile); },
       arguments.Options());
@@ -63,7 +63,7 @@ void HandOverText(Communicator& world, const ServerAddress& server, const FileTo
   {
     Progress progress(world.Rank() == 0 ? OpenTerminal() : nullptr);
     const auto show = [&](double part) { progress.Show(part); };
-    loaded = HandOverCsv(world, server, arguments.path, table, show, arguments.Options());
+    loaded = LoadCsvInParallel(world, server, arguments.path, table, show, arguments.Options());
   }
   world.Barrier();  // waits until the progress has been erased
   if (!IsGeneral(world)) return;
@@ -88,7 +88,7 @@ void LoadInParallel(const ServerAddress& server, const FileToLoad& arguments) {
   Communicator& world = grid->World();
   try {
     const bool isSaved = !arguments.folder.empty() || IsTableFile(arguments.path);
-    isSaved ? HandOverSaved(*host, world, server, arguments) : HandOverText(world, server, arguments);
+    isSaved ? UploadSavedInParallel(*host, world, server, arguments) : HandOverText(world, server, arguments);
   } catch (const std::exception& error) {
     // All processes have the error; one prints it while mpiexec still waits.
     if (IsGeneral(world)) std::fprintf(stderr, "%s\n", error.what());

@@ -41,7 +41,7 @@ bool Has(const std::vector<Text>& names, TextView name) {
 
 // A free name for a result column, which the table may already have from another model.
 Text NameBeside(const std::vector<Text>& columns, const Text& result) {
-  const Text name = FreeName(result, [&](TextView wanted) { return Has(columns, wanted); });
+  const Text name = UniqueName(result, [&](TextView wanted) { return Has(columns, wanted); });
   if (name != result) PrintRenamedColumn(result, name);
   return name;
 }
@@ -49,7 +49,7 @@ Text NameBeside(const std::vector<Text>& columns, const Text& result) {
 Text Quoted(TextView text) { return U'\'' + DupSingleQuote(Text(text)) + U'\''; }
 
 Text Cut(const ColumnName& name) {
-  return FreeName(name, [](TextView) { return false; });
+  return UniqueName(name, [](TextView) { return false; });
 }
 Text NameOfPrediction(TextView target) { return Cut({{}, target, U"_predicted"}); }
 
@@ -126,7 +126,7 @@ Predicted PredictWithTrees(const ServerAddress& server, const Selection& rows, c
                .count = 1},
               {.first = std::string(facts.size(), 't'), .rows = 1});
   const auto fact = [&](std::size_t i) { return Decode(Trimmed(root.Columns()[i].TextAt(0))); };
-  TreeWish request{.target = fact(0), .carried = columns, .model = model};
+  TreeRequest request{.target = fact(0), .carried = columns, .model = model};
   ScopedTable scored(server);
   if (isForest) {
     request.forest.flags = RandomForestOptions::kScore;
@@ -159,7 +159,7 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
                                    .order = {U"_NodeID_"}},
                                   {hasClasses ? "ttn" : "t"});
   if (outputs.Rows() == 0) throw std::runtime_error("This network has no output column.");
-  NetworkWish request{.carried = columns, .model = model};
+  NetworkRequest request{.carried = columns, .model = model};
   request.parameters.neuralFlags = ANNParms::kScore;
   request.parameters.listNode = kOutputs;
   const NetworkReply reply = AskNetwork(server, rows, request, true);
@@ -218,7 +218,7 @@ Text WithUnit(const ServerAddress& server, const std::string& table, const Predi
   };
   const auto response = std::ranges::find_if(all, isResponse);
   if (response == all.end() && !kept.knowsDates) return kept.program;
-  const Text number = FreeName(U"_Prediction_", [&](TextView name) {
+  const Text number = UniqueName(U"_Prediction_", [&](TextView name) {
     return std::ranges::any_of(all, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
   });
   const Text first = response == all.end()
@@ -279,7 +279,7 @@ void UploadProgram(const ServerAddress& server, const std::string& source, const
   }
   TableUpload upload(server, table, *layout.Columns(),
                      {.recordLength = static_cast<std::int32_t>(layout.RowLength()),
-                      .access = RightsToCopy(server, source),
+                      .access = PermissionsToCopy(server, source),
                       .mayReplace = NewTableNames::mayReplace});
   RowWriter writer(layout);
   for (std::size_t i = 0; i < lines.size(); ++i) {

@@ -30,8 +30,9 @@ const std::map<std::string, MethodKind> kMethods = {
 constexpr const char* kMethodHelp =
     "Method: avg (means), slopeone, knn, cluster, svd, rules or ensemble (weighted sum of the others)";
 
-const std::map<std::string, TaughtBy> kContents = {
-    {"ratings", TaughtBy::Ratings}, {"items", TaughtBy::Items}, {"users", TaughtBy::Users}};
+const std::map<std::string, RecommenderSource> kContents = {{"ratings", RecommenderSource::Ratings},
+                                                            {"items", RecommenderSource::Items},
+                                                            {"users", RecommenderSource::Users}};
 
 // A number in a description table, or missing.
 double NumberOf(const QJTable& description, std::string_view label) {
@@ -56,7 +57,7 @@ void WarnOfNoMinimum(const std::vector<QJTable>& built) {
 
 struct RecommenderOptions {
   std::string name, table, where, user = "user", item = "item", rating = "rating", person, users, kept;
-  TaughtBy content = TaughtBy::Ratings;
+  RecommenderSource content = RecommenderSource::Ratings;
   MethodKind method = MethodKind::Avg;
   double holdOut = 0, penalty = kMissing, support = 0;
   int factors = 10, neighbours = 10, most = 10, clusters = 10;
@@ -76,11 +77,11 @@ struct RecommenderOptions {
     parameters.holdProportion = holdOut;
     if (method == MethodKind::Ensemble) parameters.recomFlags |= parameters.kShares;
     if (method == MethodKind::Svd) parameters.recomFlags |= parameters.kDetails;
-    parameters.clusterSide = content == TaughtBy::Users ? parameters.kUsers : parameters.kItems;
+    parameters.clusterSide = content == RecommenderSource::Users ? parameters.kUsers : parameters.kItems;
     return parameters;
   }
-  MethodParts Parts() const {
-    MethodParts parts;
+  MethodOptions Parts() const {
+    MethodOptions parts;
     parts.clusters.parameters.numClusters = clusters;
     parts.clusters.parameters.maxIterations = 100;
     parts.clusters.parameters.seed = 1;
@@ -126,7 +127,7 @@ bool IsThere(const ServerAddress& server, const std::string& name) {
 void Create(const ServerAddress& server, const RecommenderOptions& options, const std::string& name) {
   MakeRecommender(server, name, {Decode(options.user), Decode(options.item), Decode(options.rating)});
   try {
-    TeachRecommender(server, name, TaughtBy::Ratings, {options.table, Decode(options.where)});
+    AddToRecommender(server, name, RecommenderSource::Ratings, {options.table, Decode(options.where)});
   } catch (...) {
     DropRecommender(server, name);
     throw;
@@ -175,7 +176,7 @@ MethodKind FindBest(const ServerAddress& server, const std::string& name) {
 }
 
 void Recommend(const ServerAddress& server, const RecommenderOptions& options) {
-  RecommendationWish request{
+  RecommendationRequest request{
       .userTable = options.users, .where = Decode(options.where), .asTable = !options.kept.empty()};
   if (!options.person.empty()) request.users = {options.person};
   const QJTable answer = AskRecommendations(server, options.name, options.Parameters(), request);
@@ -193,10 +194,10 @@ void AddAdding(CLI::App& command, const ServerAddress& server,
       ->transform(ValueOf(kContents));
   AddWhere(add, options->where);
   add.callback([&server, options] {
-    TeachRecommender(server, options->name, options->content, {options->table, Decode(options->where)});
+    AddToRecommender(server, options->name, options->content, {options->table, Decode(options->where)});
   });
   AddPart(command, "renew", "Read changed tables again and rebuild all methods", *options)
-      .callback([&server, options] { RenewRecommender(server, options->name); });
+      .callback([&server, options] { RebuildRecommender(server, options->name); });
 }
 
 void AddRecommender(CLI::App& command, const ServerAddress& server) {

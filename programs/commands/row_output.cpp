@@ -14,7 +14,7 @@ namespace zolt {
 namespace {
 
 void PrintCsv(RowStream& rows) {
-  constexpr std::size_t kPiece = std::size_t{64} << 10;
+  constexpr std::size_t kChunk = std::size_t{64} << 10;
   qjVarList columns(qjVarList::Namesakes::Keep);
   for (const RowStream::Column& column : rows.Columns()) {
     qjVar var;
@@ -24,12 +24,12 @@ void PrintCsv(RowStream& rows) {
     var.offset = static_cast<std::int32_t>(column.offset);
     columns.AddVar(std::move(var));
   }
-  const CsvLines lines(columns);
+  const CsvRowWriter lines(columns);
   std::string text;
   lines.AddNames(*CreateTranscoder(kUtf8), text);
   while (const char* const row = rows.Next()) {
     lines.AddRow(row, text);
-    if (text.size() < kPiece) continue;
+    if (text.size() < kChunk) continue;
     if (std::fwrite(text.data(), 1, text.size(), stdout) < text.size()) return;  // main reports the error
     text.clear();
   }
@@ -75,11 +75,11 @@ void Show(RowStream& rows) {
   }
 }
 
-void ShowRows(const ServerAddress& server, const RowQuestion& request) {
+void ShowRows(const ServerAddress& server, const RowRequest& request) {
   Show(*DateColumns(server, request.rows.table).Dated(OpenRows(server, request)));
 }
 
-void ShowRows(const ServerAddress& server, RowQuestion request, const Output& output) {
+void ShowRows(const ServerAddress& server, RowRequest request, const Output& output) {
   request.count = output.Most();
   ShowRows(server, request);
   if (request.first == 0 && !output.wanted && TextTable::IsForPeople()) {

@@ -25,7 +25,7 @@ struct Output {
 
 void Show(RowStream& rows);
 // Prints the rows of a table, with formatted dates.
-void ShowRows(const ServerAddress& server, const RowQuestion& request);
-void ShowRows(const ServerAddress& server, RowQuestion request, const Output& output);
+void ShowRows(const ServerAddress& server, const RowRequest& request);
+void ShowRows(const ServerAddress& server, RowRequest request, const Output& output);
 
 }  // namespace zolt

@@ -42,11 +42,11 @@ void AddRowsCommand(CLI::App& command, const ServerAddress& server) {
   command.add_option("--skip", names->skipped, "Number of rows to skip")->check(AtLeast(0));
   names->output.AddTo(command);
   command.callback([&server, names] {
-    const RowQuestion request{.rows = names->Selected(),
-                              .columns = Decode(names->columns),
-                              .first = names->skipped,
-                              .order = Decode(names->order),
-                              .formatted = names->formatted};
+    const RowRequest request{.rows = names->Selected(),
+                             .columns = Decode(names->columns),
+                             .first = names->skipped,
+                             .order = Decode(names->order),
+                             .formatted = names->formatted};
     ShowRows(server, request, names->output);
   });
 }

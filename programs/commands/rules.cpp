@@ -27,8 +27,8 @@ struct RulesOptions : TableRows {
   bool hasAll = false;
   Output output;
 
-  BasketQuestion Request() const {
-    BasketQuestion request{Decode(basket), Decode(item), Decode(time)};
+  BasketRequest Request() const {
+    BasketRequest request{Decode(basket), Decode(item), Decode(time)};
     ARMParms& parameters = request.parameters;
     parameters.flags = parameters.kSkipMissing;
     parameters.minNumItems = parameters.sequMinNumItems = 2;
@@ -59,7 +59,7 @@ std::string PatternText(std::string text) {
 
 // Counts the baskets. The server interprets fractions relative to the most frequent item instead of all
 // baskets.
-double CountBaskets(const ServerAddress& server, const Selection& rows, BasketQuestion request) {
+double CountBaskets(const ServerAddress& server, const Selection& rows, BasketRequest request) {
   ARMParms& parameters = request.parameters;
   parameters.flags &= parameters.kSkipMissing | parameters.kSkipMissingTimes | parameters.kSequences;
   parameters.maxNumItems = parameters.sequMinNumItems = parameters.sequMaxNumItems = 1;
@@ -134,7 +134,7 @@ void PrintSequences(const QJTable& sequences) {
 
 // Prints the baskets that match a saved table of rules or sequences.
 void Score(const ServerAddress& server, const RulesOptions& options) {
-  BasketQuestion request = options.Request();
+  BasketRequest request = options.Request();
   request.parameters.flags &= ARMParms::kSkipMissing | ARMParms::kSkipMissingTimes | ARMParms::kSequences;
   request.parameters.flags |= options.time.empty() ? ARMParms::kScoreRules : ARMParms::kScoreSequences;
   Selection selected = options.Selected();
@@ -193,10 +193,10 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, options] {
     if (!options->scores.empty()) return Score(server, *options);
     const bool areRules = options->time.empty();
-    BasketQuestion request = options->Request();
+    BasketRequest request = options->Request();
     const double least = FewestBaskets(server, *options);
     request.parameters.minSupport = request.parameters.sequMinSupport = least;
-    const BasketAnswer answer = AskRules(server, options->Selected(), request);
+    const BasketResult answer = AskRules(server, options->Selected(), request);
     if (answer.kept.empty()) {
       const std::string nothing = WhyNothing(server, *options, least);
       if (!options->kept.empty()) throw std::runtime_error(nothing);
@@ -204,7 +204,7 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
       return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));
     }
     const std::string& made = answer.kept.back();
-    RowQuestion rows{.rows = {made}, .count = options->output.Most()};
+    RowRequest rows{.rows = {made}, .count = options->output.Most()};
     rows.order = areRules ? std::vector<Text>{U"-_Lift_", U"-_SetCount_"} : std::vector<Text>{U"-_Count_"};
     if (areRules) {
       rows.columns = {U"_Rule_", U"_SetCount_", U"_Confidence_", U"_Lift_"};

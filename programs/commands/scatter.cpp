@@ -124,7 +124,7 @@ class Plot {
     do {  // repeats the request if level names need a wider margin
       before = margin;
       wanted.x.pixels = static_cast<int>(room - std::min(margin + 2, room - kLeast));
-      std::vector<ScatterAnswer> plots = AskScatter(server, rows, wanted);
+      std::vector<ScatterResult> plots = AskScatter(server, rows, wanted);
       if (plots.empty()) return PrintMessage("There are no values to plot.");
       answer = std::move(plots.front());
       for (const std::string& level : answer.yLevels) {
@@ -141,8 +141,8 @@ class Plot {
     return found == dates.All().end() ? nullptr : &*found;
   }
 
-  ScatterQuestion::Axis Side(const Text& column, Limits& limits) const {
-    ScatterQuestion::Axis axis{.column = column};
+  ScatterRequest::Axis Side(const Text& column, Limits& limits) const {
+    ScatterRequest::Axis axis{.column = column};
     const KnownColumn* const known = Find(column);
     if (known && known->isText) return axis;
     const QJPLIM_VARINFO values = AskSummary(server, rows, std::vector{column}).at(0);
@@ -218,12 +218,12 @@ class Plot {
   const DateColumns dates;
   Selection rows;
   Limits y, x;
-  ScatterQuestion wanted;
-  ScatterAnswer answer{};
+  ScatterRequest wanted;
+  ScatterResult answer{};
 };
 
 // Output for programs: points with the number of rows near them.
-void PrintPoints(const ScatterAnswer& answer, const DateColumns& dates) {
+void PrintPoints(const ScatterResult& answer, const DateColumns& dates) {
   const TextView x = FieldText(answer.plot.xName), y = FieldText(answer.plot.yName);
   const auto show = [&](TextView column, const std::vector<std::string>& levels, double value) {
     if (!levels.empty()) return Trimmed(levels.at(static_cast<std::size_t>(value)));
@@ -262,7 +262,7 @@ void AddScatter(CLI::App& command, const ServerAddress& server) {
         {.y = {.column = columns[0], .pixels = kHeight}, .x = {.column = columns[1], .pixels = kWidth}});
     if (plots.empty()) PrintMessage("There are no values to plot.");
     const DateColumns dates(server, arguments->table);
-    for (const ScatterAnswer& plot : plots) PrintPoints(plot, dates);
+    for (const ScatterResult& plot : plots) PrintPoints(plot, dates);
   });
 }
 const Command kScatter("scatter", "Draw a scatter plot", AddScatter, Topic::Columns,

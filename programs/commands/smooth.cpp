@@ -28,7 +28,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.callback([&server, options] {
     const ModelFormula model = ParseModel(options->model);
-    SmoothingQuestion request{.columns = model.Inputs("smooth"), .onlyFirst = true};
+    SmoothingRequest request{.columns = model.Inputs("smooth"), .onlyFirst = true};
     if (request.columns.empty()) {
       const std::string y = Encode(model.target);
       throw InvalidCommand(y + " requires a predictor. Write: smooth " + options->table + ' ' + y + " =" +

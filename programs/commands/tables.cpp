@@ -11,7 +11,7 @@
 #include "programs/commands/parallel_load.h"
 #include "programs/commands/progress.h"
 #include "programs/commands/text_table.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 
 namespace zolt {
 namespace {
@@ -109,7 +109,7 @@ const Command kLoad("load", "Load a file into a new table", AddLoad, Topic::Tabl
                     "load programs/sample.csv orders");
 
 void AddTables(CLI::App& command, const ServerAddress& server) {
-  command.callback([&server] { PrintTables(AskTables(server), AskCopies(server)); });
+  command.callback([&server] { PrintTables(AskTables(server), AskReplicaCounts(server)); });
 }
 const Command kTables("tables", "List tables", AddTables, Topic::Tables, "tables");
 

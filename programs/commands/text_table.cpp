@@ -18,7 +18,7 @@
 #include "programs/commands/arrow_output.h"
 #include "programs/commands/elapsed_time.h"
 #include "programs/commands/words.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 #include "runtime/text/strings.h"
 #include "runtime/util/short_copy.h"
 #include "tables/saved/csv_lines.h"
@@ -115,25 +115,25 @@ void TextTable::AddRow(const std::vector<std::string>& row, Picture picture) {
 
 void TextTable::AddRows(std::size_t count,
                         const std::function<void(std::size_t row, std::vector<std::string>&)>& cellsOf) {
-  constexpr std::size_t kInPiece = 8192;  // rows
-  const auto add = [&](std::size_t piece, TextTable& table) {
+  constexpr std::size_t kInChunk = 8192;  // rows
+  const auto add = [&](std::size_t chunk, TextTable& table) {
     table.columns = std::vector(table.columns);  // copies them into memory of this thread
     std::vector<std::string> ofRow;
-    for (std::size_t row = piece * kInPiece; row < std::min((piece + 1) * kInPiece, count); ++row) {
+    for (std::size_t row = chunk * kInChunk; row < std::min((chunk + 1) * kInChunk, count); ++row) {
       ofRow.clear();
       cellsOf(row, ofRow);
       table.AddRow(ofRow);
     }
   };
-  if (count <= kInPiece) return add(0, *this);
+  if (count <= kInChunk) return add(0, *this);
   std::vector<Heading> headings;
   for (const Column& column : columns) headings.push_back(column.heading);
-  MakeAhead((count + kInPiece - 1) / kInPiece, TextTable(headings), add, [this](TextTable& piece) {
-    for (std::size_t i = 0; i < columns.size(); ++i) columns[i].WidenFor(piece.columns[i]);
+  MakeAhead((count + kInChunk - 1) / kInChunk, TextTable(headings), add, [this](TextTable& chunk) {
+    for (std::size_t i = 0; i < columns.size(); ++i) columns[i].WidenFor(chunk.columns[i]);
     starts.push_back(cells.size());
     KeepRoom(cells);
-    cells += piece.cells;
-    piece.cells.clear();
+    cells += chunk.cells;
+    chunk.cells.clear();
   });
 }
 
@@ -200,10 +200,10 @@ bool TextTable::IsForPrograms(std::size_t column) const {
 }
 
 template <typename Use>
-void TextTable::ForRows(std::string_view piece, Use use) const {
+void TextTable::ForRows(std::string_view chunk, Use use) const {
   std::vector<std::string_view> texts(columns.size());
-  while (!piece.empty()) {
-    for (std::string_view& text : texts) text = TakeCell(piece);
+  while (!chunk.empty()) {
+    for (std::string_view& text : texts) text = TakeCell(chunk);
     use(texts);
   }
 }
@@ -290,8 +290,8 @@ void TextTable::PrintPart(const Part& part, const std::vector<int>& drawnWidths)
   for (const Column& column : columns) headings.push_back(column.heading.text);
   AppendLine(Line::OfHeadings, headings, part, lines);
   auto picture = pictures.begin();
-  const auto upTo = [&](std::size_t piece) {
-    return std::string_view(cells).substr(0, piece < starts.size() ? starts[piece] : cells.size());
+  const auto upTo = [&](std::size_t chunk) {
+    return std::string_view(cells).substr(0, chunk < starts.size() ? starts[chunk] : cells.size());
   };
   ForRows(upTo(0), [&](std::vector<std::string_view>& texts) {
     std::string drawn;
@@ -303,8 +303,8 @@ void TextTable::PrintPart(const Part& part, const std::vector<int>& drawnWidths)
     if (lines.size() >= kLinesAtOnce) WriteLines(lines);
   });
   WriteLines(lines);
-  const auto make = [&](std::size_t piece, std::string& made) {
-    ForRows(upTo(piece + 1).substr(starts[piece]),
+  const auto make = [&](std::size_t chunk, std::string& made) {
+    ForRows(upTo(chunk + 1).substr(starts[chunk]),
             [&](const auto& texts) { AppendLine(Line::OfCells, texts, part, made); });
   };
   MakeAhead(starts.size(), std::string(), make, WriteLines);
@@ -370,7 +370,7 @@ TextTable TextTable::WithRowNumbers() const {
   return numbered;
 }
 
-void TextTable::KeepApart(std::size_t column) {
+void TextTable::SeparatePoints(std::size_t column) {
   std::unordered_map<std::string, std::string_view> shown;
   ForRows(cells, [&](const std::vector<std::string_view>& texts) {
     const std::string_view text = texts[column];
@@ -392,7 +392,7 @@ void TextTable::Print() {
     if (keys == 0) return WithRowNumbers().Print();
   }
   for (std::size_t i = 0; i < keys; ++i) {
-    if (columns[i].isShortened) KeepApart(i);
+    if (columns[i].isShortened) SeparatePoints(i);
   }
   const std::size_t forKeys = WidthFrom(0, keys), rest = room - std::min(forKeys + 2, room);
   for (Column& column : std::span(columns).subspan(keys)) column.Limit(rest);

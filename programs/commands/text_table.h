@@ -70,7 +70,7 @@ class TextTable {
                   std::string& lines) const;
   // Calls use(texts) for each row of a chunk of cells.
   template <typename Use>
-  void ForRows(std::string_view piece, Use use) const;
+  void ForRows(std::string_view chunk, Use use) const;
   void PrintPart(const Part& part, const std::vector<int>& drawnWidths) const;
   void FitPictures(std::size_t room);
   std::size_t WidthFrom(std::size_t begin, std::size_t end) const;  // including the gaps
@@ -83,7 +83,7 @@ class TextTable {
   std::size_t ChooseKeys(std::size_t room);
   TextTable WithRowNumbers() const;
   // If a truncated column has texts with a common beginning, omits their middle instead of the end.
-  void KeepApart(std::size_t column);
+  void SeparatePoints(std::size_t column);
 
   bool IsForPrograms(std::size_t column) const;
   template <typename Visit>

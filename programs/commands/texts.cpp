@@ -35,12 +35,12 @@ struct TextOptions : TableRows {
   bool IsEnglish() const { return FindLanguage(language) == Language::English; }
 };
 
-TextsQuestion MakeRequest(const TextOptions& options) {
-  TextsQuestion request{.texts = Decode(options.column),
-                        .documents = Decode(options.id),
-                        .synonyms = options.synonyms,
-                        .stopList = options.stop,
-                        .startList = options.start};
+TextsRequest MakeRequest(const TextOptions& options) {
+  TextsRequest request{.texts = Decode(options.column),
+                       .documents = Decode(options.id),
+                       .synonyms = options.synonyms,
+                       .stopList = options.stop,
+                       .startList = options.start};
   Parms& parameters = request.parameters;
   parameters.parseFlags = Parms::kBaseForms | Parms::kOneRow;
   if (!options.hasAllWords) parameters.parseFlags |= Parms::kTellingWords;
@@ -74,7 +74,7 @@ void PrintTerms(const ServerAddress& server, const std::string& table, const Out
   if (TextTable::IsForPeople()) output.PrintOmitted(AskNumRows(server, all), "term");
 }
 
-void PrintTopics(const ServerAddress& server, const TextsReply& reply, bool hasPraise) {
+void PrintTopics(const ServerAddress& server, const TextsReply& reply, bool hasSentiment) {
   const QJTable topics =
       AskRows(server, {.rows = {reply.tables.at(Parms::kTopics)}, .order = {U"_topicid"}}, {"..t"});
   const std::string& texts = reply.tables.at(Parms::kMainTopics);
@@ -90,7 +90,7 @@ void PrintTopics(const ServerAddress& server, const TextsReply& reply, bool hasP
     shown.AddRow({std::to_string(row + 1), NumberText(counts[row + 1.0]), words});
   }
   shown.Print();
-  if (!TextTable::IsForPeople() || !hasPraise) return;
+  if (!TextTable::IsForPeople() || !hasSentiment) return;
   std::printf("\nSentiment: %s positive, %s negative\n",
               CountText(AskNumRows(server, {texts, U"SentimentProb > 0.5"}), "text").c_str(),
               CountText(AskNumRows(server, {texts, U"SentimentProb < 0.5"}), "text").c_str());

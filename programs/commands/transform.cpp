@@ -60,14 +60,15 @@ struct TransformOptions : TableRows {
   int bins = 0;
   bool wantsCode = false, wantsBins = false;
 
-  TransformWish Request() const;
+  TransformRequest Request() const;
   // Replaces the target by a temporary computed column that is 1 for the event.
-  void AddEvent(const ServerAddress& server, Selection& rows, TransformWish& request) const;
+  void AddEvent(const ServerAddress& server, Selection& rows, TransformRequest& request) const;
 };
 
-TransformWish TransformOptions::Request() const {
-  TransformWish request{.carried = Decode(carried), .weight = Decode(weight)};
-  ColumnPhases& phases = request.phases.emplace_back(ColumnPhases{Decode(name), Decode(columns)});
+TransformRequest TransformOptions::Request() const {
+  TransformRequest request{.carried = Decode(carried), .weight = Decode(weight)};
+  ColumnTransformation& phases =
+      request.phases.emplace_back(ColumnTransformation{Decode(name), Decode(columns)});
   TransSpecRequest& options = phases.options;
   if (const auto word = kImputations.find(imputation); word != kImputations.end()) {
     options.imputeMethod = static_cast<std::int32_t>(word->second);
@@ -106,7 +107,8 @@ TransformWish TransformOptions::Request() const {
   return request;
 }
 
-void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, TransformWish& request) const {
+void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows,
+                                TransformRequest& request) const {
   if (event.empty()) return;
   const Text column = Decode(target), value = Decode(event);
   const std::vector<ColumnInfo> known = AskColumnInfo(server, table);
@@ -118,7 +120,7 @@ void TransformOptions::AddEvent(const ServerAddress& server, Selection& rows, Tr
   }
   const Text literal = GenerateNLiteral(column);
   const Text isEvent =
-      FreeName(U"_event_", [&](TextView wanted) { return FindColumn(known, wanted) != nullptr; });
+      UniqueName(U"_event_", [&](TextView wanted) { return FindColumn(known, wanted) != nullptr; });
   rows.columns = request.phases[0].targets = {isEvent};
   // Computed columns are initialized to 0, which isn't missing.
   rows.program = isEvent + U" = .; if not missing(" + literal + U") then " + isEvent + U" = " + literal +
@@ -248,7 +250,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
                    "Print a program for 'zolt derive' that applies the same transformation to other rows");
   command.callback([&server, options] {
     Selection rows = options->Selected();
-    TransformWish request = options->Request();
+    TransformRequest request = options->Request();
     options->AddEvent(server, rows, request);
     const std::int64_t count = AskNumRows(server, rows);
     if (count == 0) throw std::runtime_error("There are no rows to transform.");

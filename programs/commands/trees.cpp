@@ -32,7 +32,7 @@ struct TreeOptions : TableRows {
   bool isNumber = false;
   ModelOutput output;
 
-  TreeWish Request(const ServerAddress& server) const;
+  TreeRequest Request(const ServerAddress& server) const;
 
  private:
   bool IsNumber(const Text& target, const TargetValues& values) const;
@@ -57,9 +57,9 @@ std::int32_t UsualLevels(std::int64_t classes) {
   return 4 + 2 * needed;
 }
 
-TreeWish TreeOptions::Request(const ServerAddress& server) const {
+TreeRequest TreeOptions::Request(const ServerAddress& server) const {
   const ModelFormula words = ParseModel(model);
-  TreeWish request{.target = words.target, .inputs = words.Inputs("tree"), .nominal = Decode(classes)};
+  TreeRequest request{.target = words.target, .inputs = words.Inputs("tree"), .nominal = Decode(classes)};
   const TargetValues values = AskTargetValues(server, *this, request.target);
   const bool isRegression = IsNumber(request.target, values);
   if (request.inputs.empty()) request.inputs = ChooseInputs(server, *this, request.target);
@@ -275,7 +275,7 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
                  "Minimum number of rows in a leaf");
   command.callback([&server, options] {
     using Tree = QJPLIM_DTREE_PARMS;
-    TreeWish request = options->Request(server);
+    TreeRequest request = options->Request(server);
     request.parameters.pruneTree = 1;
     request.parameters.treeFlag |= Tree::kGrow;
     const Selection known = options->With({request.target});
@@ -317,13 +317,13 @@ class Waiting {
 
 // Trains a forest. Estimates the time for the progress display from a few trees, as the server reports no
 // progress.
-ForestReply GrowForest(const ServerAddress& server, const Selection& rows, const TreeWish& request,
+ForestReply GrowForest(const ServerAddress& server, const Selection& rows, const TreeRequest& request,
                        bool keeps) {
   constexpr std::int32_t kPart = 20;
   constexpr std::chrono::duration<double> kShort{2};
   const auto measure = [&](std::int32_t trees) {
     const auto start = std::chrono::steady_clock::now();
-    TreeWish few = request;
+    TreeRequest few = request;
     few.forest.nTree = trees;
     (void)AskForest(server, rows, few);
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start);
@@ -356,7 +356,7 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
       ->capture_default_str();
   command.add_option("--seed", options->seed, "Random seed")->capture_default_str();
   command.callback([&server, options] {
-    TreeWish request = options->Request(server);
+    TreeRequest request = options->Request(server);
     request.forest.nTree = options->trees;
     request.forest.seed = options->seed;
     request.forest.bootstrap = kShareOfRows;

@@ -21,7 +21,7 @@ Status CaughtStatus() {
     return fault.Code();
   } catch (const Interrupted& interrupted) {
     return interrupted.reason;
-  } catch (const FailedTogether& failed) {
+  } catch (const CollectiveFailure& failed) {
     return failed.status;
   } catch (const std::exception&) {
     return ZOLT_E_EXCEPTION;
@@ -36,7 +36,7 @@ constexpr std::size_t kLetter = 32 * 1024;
 
 }  // namespace
 
-Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> data) {
+Status BroadcastResult(Communicator& grid, int from, Status status, std::span<std::byte> data) {
   const bool isMine = grid.Rank() == from;
   ++grid.agreements;
   if (isMine && grid.onAgreement) status = grid.onAgreement(status);
@@ -77,7 +77,7 @@ Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, 
   grid.Receive(head, from, tag);
   std::memcpy(&size, head.data(), sizeof size);
   const Status status = Attempt([&] {
-    AskForRoom(data, size);
+    ReserveMemory(data, size);
     data.resize(size);
     return Status();
   });
@@ -89,10 +89,10 @@ Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, 
   return status;
 }
 
-void LeaveOthersBehind(Communicator& grid) {
+void EndGridIfDiverged(Communicator& grid) {
   try {
     throw;
-  } catch (const FailedTogether&) {
+  } catch (const CollectiveFailure&) {
   } catch (...) {
     if (grid.Size() > 1) grid.Abort(GetMessageText(CaughtStatus()));
   }
@@ -149,7 +149,7 @@ Status AddOverGrid(Communicator& grid, Status mine, std::span<double> numbers) {
   return ReduceAgreed(grid, mine, std::as_writable_bytes(numbers), sizeof(double), MergeRecords<Sum>);
 }
 
-void UniteOverGrid(Communicator& grid, std::span<std::byte> bytes) {
+void CombineOverGrid(Communicator& grid, std::span<std::byte> bytes) {
   const auto unite = [](const std::byte* from, std::byte* into, std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) into[i] |= from[i];
   };

@@ -21,12 +21,12 @@ Status CaughtStatus();
 
 // Thrown by all processes at the same place, so that a process that catches it doesn't leave the others
 // waiting.
-struct FailedTogether {
+struct CollectiveFailure {
   Status status;
 };
 
 // Must be called while handling an exception. Ends the grid if other processes have continued.
-void LeaveOthersBehind(Communicator& grid);
+void EndGridIfDiverged(Communicator& grid);
 
 // Runs a step and converts its exceptions, including processor faults, to a status.
 template <typename Step>
@@ -41,13 +41,13 @@ Status Attempt(Step&& step) {
 // The same for a step that may contain collective agreements. After the first one it mustn't throw, because
 // the other processes would wait forever for the next one; so an exception then ends the grid.
 template <typename Step>
-Status AttemptTogether(Communicator& grid, Step&& step) {
+Status AttemptCollective(Communicator& grid, Step&& step) {
   const std::uint64_t before = grid.agreements;
   return Attempt([&]() -> Status {
     try {
       return std::forward<Step>(step)();
     } catch (...) {
-      if (grid.agreements != before) LeaveOthersBehind(grid);
+      if (grid.agreements != before) EndGridIfDiverged(grid);
       throw;
     }
   });
@@ -56,12 +56,12 @@ Status AttemptTogether(Communicator& grid, Step&& step) {
 // Runs the step in every process. All processes return the same status.
 template <typename Step>
 Status Agreed(Communicator& grid, Step&& step) {
-  return ReconcileStatus(grid, AttemptTogether(grid, std::forward<Step>(step)));
+  return ReconcileStatus(grid, AttemptCollective(grid, std::forward<Step>(step)));
 }
 
 // Broadcasts the status of one process and, unless that is a failure, its data. As the receivers can't fail
 // here, a single message suffices.
-Status PassOn(Communicator& grid, int from, Status status, std::span<std::byte> data);
+Status BroadcastResult(Communicator& grid, int from, Status status, std::span<std::byte> data);
 
 // Sends a message to another process. If the receiver lacks the memory for it, the receiver fails and the
 // sender continues.
@@ -76,14 +76,14 @@ void BroadcastWhole(Communicator& grid, int from, Container& values) {
   std::uint64_t count = values.size();
   grid.Broadcast(count, from);
   const auto makeRoom = [&] {
-    AskForRoom(values, count);
+    ReserveMemory(values, count);
     values.resize(count);
     return Status();
   };
   ++grid.agreements;
   const bool isMuch = count * sizeof(*values.data()) > kMuch;
   const Status status = isMuch ? Agreed(grid, makeRoom) : makeRoom();
-  if (status.Failed()) throw FailedTogether{status};
+  if (status.Failed()) throw CollectiveFailure{status};
   grid.Broadcast(std::as_writable_bytes(std::span(values)), from);
 }
 
@@ -108,14 +108,14 @@ std::vector<std::vector<Record>> GatherLists(Communicator& grid, const std::vect
   for (const std::uint64_t size : sizes) count += size;
   const auto makeRoom = [&] {
     for (std::size_t i = 0; i < sizes.size(); ++i) {
-      AskForRoom(all[i], sizes[i]);
+      ReserveMemory(all[i], sizes[i]);
       all[i].resize(sizes[i]);
     }
     return Status();
   };
   ++grid.agreements;
   const Status status = count * sizeof(Record) > kMuch ? Agreed(grid, makeRoom) : makeRoom();
-  if (status.Failed()) throw FailedTogether{status};
+  if (status.Failed()) throw CollectiveFailure{status};
   const std::vector<Communicator::Bytes> out(sizes.size(), std::as_bytes(std::span(mine)));
   std::vector<Communicator::Room> in;
   for (std::vector<Record>& list : all) in.push_back(std::as_writable_bytes(std::span(list)));
@@ -157,6 +157,6 @@ void AddOverGrid(Communicator& grid, std::span<double> numbers);
 Status AddOverGrid(Communicator& grid, Status mine, std::span<double> numbers);
 
 // Combines bytes that are 0 in all processes except one.
-void UniteOverGrid(Communicator& grid, std::span<std::byte> bytes);
+void CombineOverGrid(Communicator& grid, std::span<std::byte> bytes);
 
 }  // namespace zolt

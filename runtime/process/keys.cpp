@@ -32,7 +32,7 @@ std::uint64_t UniqueTime() {
 }  // namespace
 
 // The mask can only be read by changing it, which isn't thread-safe.
-unsigned UsualAccess() {
+unsigned DefaultAccess() {
   static const unsigned access = [] {
     const mode_t mask = umask(077);
     umask(mask);
@@ -66,7 +66,7 @@ Status MakeFileName(TextView directory, std::string_view stem, Text& path) {
 
 Status WriteKey(const ProtectionEntry& entry, int right, unsigned access, std::optional<Item> about) {
   // The bit of the right replaces the read permission.
-  const unsigned rights = kOwner | ((access ? access : UsualAccess()) << right & kOthersRead);
+  const unsigned rights = kOwner | ((access ? access : DefaultAccess()) << right & kOthersRead);
   const Item key("Key", entry.key);
   return about ? WriteItemStore(entry.name, rights, {*about, key})
                : WriteItemStore(entry.name, rights, {key});

@@ -31,7 +31,7 @@ std::uint64_t NewKey(QJHandle& host);
 Status MakeFileName(TextView directory, std::string_view stem, Text& path);
 
 // Default permission bits of files created by this process.
-unsigned UsualAccess();
+unsigned DefaultAccess();
 
 // Writes the key of right 0, 1 or 2. `access` contains permission bits: users with read permission get the
 // first right, with write permission the second, and with execute permission the third. 0 means the default
@@ -74,6 +74,6 @@ class PublishedKeys {
  private:
   std::array<ProtectionEntry, 3> entries;
 };
-using SharedRights = std::shared_ptr<const PublishedKeys>;
+using SharedPublishedKeys = std::shared_ptr<const PublishedKeys>;
 
 }  // namespace zolt

@@ -32,6 +32,6 @@ std::optional<MemoryState> MemoryOfGroup(const std::string& folder);
 double TotalMemory();
 
 // Freed memory that the process will reuse before it requests more from the system.
-double MemoryAtHand();
+double CachedMemory();
 
 }  // namespace zolt

@@ -23,7 +23,7 @@ void ReplaceNonCharacters(std::span<QJChar> text) {
   }
 }
 
-void SettleTableName(std::span<char> name, EncodingId encoding) {
+void CanonicalizeTableName(std::span<char> name, EncodingId encoding) {
   const Transcoder& transcoder = *CreateTranscoder(encoding);
   for (std::string_view rest(name.data(), name.size()); !rest.empty();) {
     const std::string_view from = rest;

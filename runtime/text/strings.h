@@ -17,7 +17,7 @@ namespace zolt {
 void ReplaceNonCharacters(std::span<QJChar> text);
 
 // Converts a table name to its canonical form: upper case, with "?" for invalid characters.
-void SettleTableName(std::span<char> name, EncodingId encoding);
+void CanonicalizeTableName(std::span<char> name, EncodingId encoding);
 
 bool IsSpace(QJChar character);  // blanks of any width, tabs and line ends
 

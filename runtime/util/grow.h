@@ -13,7 +13,7 @@ namespace zolt {
 template <typename Vector>
 void GrowTo(Vector& values, std::size_t count) {
   constexpr std::size_t kStep = std::size_t{16} << 20;  // bytes
-  AskForRoom(values, count);
+  ReserveMemory(values, count);
   values.reserve(count);
   while (values.size() < count) {
     CheckInterruption();

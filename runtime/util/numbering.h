@@ -16,7 +16,7 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 
@@ -61,7 +61,7 @@ class Numbering {
 
   // The value itself if it is short, else its hash.
   std::uint64_t Word(const char* value) const { return length <= 8 ? ShortWord(value) : LongWord(value); }
-  void Fetch(std::uint64_t word) const { __builtin_prefetch(&slots[PlaceOf(word)]); }
+  void Prefetch(std::uint64_t word) const { __builtin_prefetch(&slots[PlaceOf(word)]); }
   std::uint32_t Find(std::uint64_t word, const char* value) const {
     for (std::size_t place = PlaceOf(word);; place = (place + 1) & mask) {
       const Slot& slot = slots[place];
@@ -76,7 +76,7 @@ class Numbering {
   // false if there are any.
   template <typename ValueAt>
   bool FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numbers) const;
-  void Reserve(std::size_t count);  // also reserves hash slots unless EndSearch was called
+  void Reserve(std::size_t count);  // also reserves hash slots unless FreeIndex was called
   // Adds an unknown value. FindMany can return a different number, `shown`, for it.
   std::uint32_t Add(std::uint64_t word, const char* value) {
     return Add(word, value, static_cast<std::uint32_t>(size));
@@ -91,7 +91,7 @@ class Numbering {
   }
 
   // Frees the hash table, which takes most of the memory. Afterwards values can only be read by number.
-  void EndSearch() {
+  void FreeIndex() {
     slots = Slots(1);
     mask = 0;
   }
@@ -189,7 +189,7 @@ bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numb
   bool areAllKnown = true;
   if (isShort) {
     WithWords([&](auto wordOf) {
-      for (std::size_t i = 0; slots.size() > kSlotsAtHand && i < count; ++i) Fetch(wordOf(valueAt(i)));
+      for (std::size_t i = 0; slots.size() > kSlotsAtHand && i < count; ++i) Prefetch(wordOf(valueAt(i)));
       for (std::size_t i = 0; i < count; ++i) {
         const char* const value = valueAt(i);
         numbers[i] = find(wordOf(value), value);
@@ -201,7 +201,7 @@ bool Numbering::FindMany(std::size_t count, ValueAt valueAt, std::uint32_t* numb
   std::uint64_t hashes[64];
   for (std::size_t begin = 0, end; begin < count; begin = end) {
     end = std::min(begin + std::size(hashes), count);
-    for (std::size_t i = begin; i < end; ++i) Fetch(hashes[i - begin] = HashOf(valueAt(i)));
+    for (std::size_t i = begin; i < end; ++i) Prefetch(hashes[i - begin] = HashOf(valueAt(i)));
     for (std::size_t i = begin; slots.size() > kSlotsAtHand && i < end; ++i) {
       const std::uint32_t likely = first[Mix(hashes[i - begin], by) & last].number;
       __builtin_prefetch(values.data() + (likely == kNone ? 0 : likely) * paddedLength);

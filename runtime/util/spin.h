@@ -27,7 +27,7 @@ bool SpinUntil(Condition condition, std::chrono::steady_clock::time_point end) {
 
 // A mutex that is held for microseconds and that all threads of a pass may need at the same moment. Spins
 // before it blocks.
-class BriefMutex {
+class SpinMutex {
  public:
   void lock() {
     constexpr std::chrono::microseconds kSpinTime{100};

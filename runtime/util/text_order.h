@@ -11,7 +11,7 @@
 namespace zolt {
 
 // The length of the common prefix of all texts, which needn't be compared.
-class CommonBeginning {
+class CommonPrefix {
  public:
   std::size_t Add(std::string_view text) {
     if (std::exchange(isFirst, false)) shared = text;

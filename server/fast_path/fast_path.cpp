@@ -11,14 +11,14 @@
 #include "request/action_codes.h"
 #include "request/body.h"
 #include "request/flags.h"
-#include "request/sources.h"
+#include "request/request_state.h"
+#include "request/source_keys.h"
 #include "request/tables.h"
 #include "request/temporary.h"
-#include "request/terms.h"
 #include "runtime/process/clock.h"
-#include "server/children/copy.h"
 #include "server/fast_path/local_tables.h"
 #include "server/fast_path/worker_tasks.h"
+#include "server/replicas/table_copy.h"
 #include "tables/columns/computed.h"
 
 namespace zolt {
@@ -31,12 +31,12 @@ bool HasLocalResult(const RequestContext& ccx) {
   if (ccx.header.flags2 & kMore) return false;
   if (ccx.action->effort != Action::Effort::Model)
     return !WantsTable(ccx) && !(ccx.header.flags2 & flag2::multiTable);
-  return !WantsTable(ccx) || (!IsByGroup(ccx) && ccx.action->result == GivesTable::Always);
+  return !WantsTable(ccx) || (!IsByGroup(ccx) && ccx.action->result == TableResult::Always);
 }
 
 // Finds further tables, such as a model to continue or to score with. Returns false unless this process has
 // created all of them.
-bool FindFurtherTables(RequestContext& ccx, std::vector<Work>& further) {
+bool FindFurtherTables(RequestContext& ccx, std::vector<VisibleTable>& further) {
   for (std::size_t i = 0; ccx.body.tables && i < ccx.body.tables->names.size(); ++i) {
     const SharedTable table = ccx.instance.Kept<LocalTables>().Find(ccx.body.tables->names[i]);
     if (!table) return false;
@@ -80,28 +80,28 @@ Status NeedsAllProcesses(RequestContext& ccx, std::vector<std::byte>& record, bo
 
 // Whether every process knows the result, however large the table is.
 bool NeedsNoRows(const RequestContext& ccx) {
-  const bool seesAll = ccx.work.where.empty() && !ccx.work.grant;
+  const bool seesAll = ccx.visible.where.empty() && !ccx.visible.grant;
   return ccx.header.action == action::columnInfo || (ccx.header.action == action::numRows && seesAll);
 }
 
 // A program that carries values from row to row starts again in each process and can use the number of the
 // process, so its values depend on where the rows are stored.
 bool DependsOnProcesses(const std::shared_ptr<const ComputedColumns>& columns) {
-  return columns && columns->program->HasOrder();
+  return columns && columns->program->NeedsRowOrder();
 }
 
 }  // namespace
 
 SharedTable FindLocalTable(RequestContext& ccx, bool& isWanted) {
   isWanted = false;
-  const SharedTable table = ccx.work.table;
+  const SharedTable table = ccx.visible.table;
   if (ccx.instance.role != Role::General || !table || !HasLocalResult(ccx)) return nullptr;
   TableCopies& tables = ccx.instance.Kept<TableCopies>();
   const bool isSmall = ccx.action->use == TableUse::Read && ccx.action->effort != Action::Effort::Any;
   if (table->isTemporary && tables.mostBytes > 0 && (isSmall || IsDrop(ccx))) {
     return ccx.instance.Kept<LocalTables>().Find(table->name);
   }
-  if (!isSmall || table->partitions || !CanBeCopied(*table) || !CopyAnswersAlike(ccx)) return nullptr;
+  if (!isSmall || table->partitions || !CanBeCopied(*table) || !CopyGivesSameResult(ccx)) return nullptr;
   if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
   if (DependsOnProcesses(table->computed)) return nullptr;
   const double bytes =
@@ -112,30 +112,30 @@ SharedTable FindLocalTable(RequestContext& ccx, bool& isWanted) {
 
 std::optional<Status> AnswerLocally(RequestContext& ccx, const SharedTable& table,
                                     std::vector<std::byte>& readAhead) {
-  std::vector<Work> further;
+  std::vector<VisibleTable> further;
   if (!FindFurtherTables(ccx, further)) return {};
   LocalTables& lone = ccx.instance.Kept<LocalTables>();
-  const RequestTerms original = TermsOf(ccx);
+  const RequestState original = MutableStateOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
   // The copy has no keys for tables that are derived from it.
-  ccx.sources.push_back(KeysToRead(*ccx.work.table));
-  RETURN_IF_FAILED(SeeTable(ccx, table));
-  if (DependsOnProcesses(ccx.work.computed)) {
-    TermsOf(ccx) = original;
+  ccx.sources.push_back(KeysToRead(*ccx.visible.table));
+  RETURN_IF_FAILED(UseTableState(ccx, table));
+  if (DependsOnProcesses(ccx.visible.computed)) {
+    MutableStateOf(ccx) = original;
     return {};
   }
   ccx.client.Write(std::int32_t{0});
   bool needsAllProcesses = false;
   RETURN_IF_FAILED(NeedsAllProcesses(ccx, readAhead, needsAllProcesses));
   if (needsAllProcesses || (IsDrop(ccx) && !lone.Drop(*table))) {
-    TermsOf(ccx) = original;
-    TermsOf(ccx).isWelcome = true;
+    MutableStateOf(ccx) = original;
+    MutableStateOf(ccx).mayContinue = true;
     return {};
   }
   (void)ccx.client.TakeRecord();
-  ccx.client.Repeat(std::exchange(readAhead, {}));
+  ccx.client.Replay(std::exchange(readAhead, {}));
   table->life->lastUsed = SteadyTime();
-  for (const Work& each : further) ccx.sources.push_back(KeysToRead(*each.table));
+  for (const VisibleTable& each : further) ccx.sources.push_back(KeysToRead(*each.table));
   ccx.furtherTables = std::move(further);
   const Status status = ccx.action->run(ccx);
   if (lone.AreMany()) PublishLocalTables(ccx);
@@ -145,7 +145,7 @@ std::optional<Status> AnswerLocally(RequestContext& ccx, const SharedTable& tabl
 SharedTable CopySmallTable(RequestContext& ccx) {
   std::vector<std::byte> rows;
   if (FetchRows(ccx, rows).Failed()) return nullptr;
-  return ccx.instance.Kept<TableCopies>().Keep(ccx.work.table, rows);
+  return ccx.instance.Kept<TableCopies>().Keep(ccx.visible.table, rows);
 }
 
 }  // namespace zolt

@@ -16,7 +16,7 @@
 
 namespace zolt {
 
-class LocalTables final : public KeptState, public LocalTableStore {
+class LocalTables final : public InstanceData, public LocalTableStore {
  public:
   explicit LocalTables(InstanceState& instance);
 

@@ -18,7 +18,7 @@ SharedTable MakeCopy(const ServerTable& table, std::span<const std::byte> rows) 
   if (copy->file->AddBufToFile(rows).Failed()) return nullptr;
   copy->file->globalRows = copy->file->liveRows = copy->file->LocalRows();
   if (table.levels && table.levels->file.lock() == table.file) {
-    const auto levels = std::make_shared<KeptLevels>(*table.levels);
+    const auto levels = std::make_shared<StoredLevels>(*table.levels);
     levels->file = copy->file;
     copy->levels = levels;
   }
@@ -35,17 +35,17 @@ TableCopies::TableCopies(InstanceState& instance) : mostBytes(std::int64_t{1} <<
 void TableCopies::Housekeep() {
   const std::lock_guard guard(lock);
   const double end = SteadyTime() - kIdle;
-  std::erase_if(
-      entries, [end](const auto& entry) { return entry.first.expired() || entry.second.lastQuestion < end; });
+  std::erase_if(entries,
+                [end](const auto& entry) { return entry.first.expired() || entry.second.lastQuery < end; });
 }
 
 SharedTable TableCopies::Find(const SharedTable& table, bool isMuchWork, bool& isWanted) {
   const std::lock_guard guard(lock);
   Entry& entry = entries[table];
-  entry.lastQuestion = SteadyTime();
+  entry.lastQuery = SteadyTime();
   // A single cheap query doesn't justify a copy. If creating it fails, later queries try again, at increasing
   // intervals.
-  isWanted = !entry.copy && (isMuchWork || (++entry.questions > 1 && std::has_single_bit(entry.questions)));
+  isWanted = !entry.copy && (isMuchWork || (++entry.queries > 1 && std::has_single_bit(entry.queries)));
   return entry.copy;
 }
 
@@ -57,7 +57,7 @@ SharedTable TableCopies::Keep(const SharedTable& table, std::span<const std::byt
   std::erase_if(entries, [](const auto& entry) { return entry.first.expired(); });
   Entry& entry = entries[table];
   entry.copy = copy;
-  entry.lastQuestion = SteadyTime();
+  entry.lastQuery = SteadyTime();
   return copy;
 }
 

@@ -18,7 +18,7 @@
 
 namespace zolt {
 
-class TableCopies final : public KeptState {
+class TableCopies final : public InstanceData {
  public:
   explicit TableCopies(InstanceState& instance);
   void Housekeep() override;
@@ -36,8 +36,8 @@ class TableCopies final : public KeptState {
  private:
   struct Entry {
     SharedTable copy;
-    unsigned questions = 0;  // before there was a copy
-    double lastQuestion = 0;
+    unsigned queries = 0;  // before there was a copy
+    double lastQuery = 0;
   };
 
   std::mutex lock;

@@ -4,16 +4,16 @@
 #include <utility>
 #include <vector>
 
-#include "engines/new_tables/dealer.h"
+#include "engines/new_tables/row_distributor.h"
 #include "request/body.h"
 #include "request/forced_failure.h"
 #include "request/tables.h"
 #include "runtime/varlist/blob.h"
-#include "scan/pass_rows.h"
-#include "server/children/copy.h"
+#include "scan/stream_rows.h"
+#include "server/communicator_pool.h"
 #include "server/fast_path/local_tables.h"
-#include "server/lines.h"
-#include "tables/stretches.h"
+#include "server/replicas/table_copy.h"
+#include "tables/row_ranges.h"
 
 namespace zolt {
 namespace {
@@ -25,13 +25,13 @@ using RowBytes = std::vector<std::byte>;
 template <typename Step>
 Status RunTask(const InstanceState& instance, Communicator& grid, Step step) {
   ForceFailure(instance.host, grid);
-  const Status status = AttemptTogether(grid, step);
+  const Status status = AttemptCollective(grid, step);
   grid.Barrier();
   return status;
 }
 
 template <typename Step>
-Status WithCaptains(RequestContext& ccx, Call::Order order, Step step) {
+Status WithCaptains(RequestContext& ccx, CaptainCommand::Order order, Step step) {
   std::shared_ptr<Communicator> grid;
   const auto isWanted = [] { return true; };  // the task is short
   RETURN_IF_FAILED(
@@ -43,22 +43,22 @@ Status WithCaptains(RequestContext& ccx, Call::Order order, Step step) {
 Status GatherRows(Communicator& grid, const TableFile& file, RowBytes& rows) {
   const int general = grid.Size() - 1;
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    return PassRows({.file = &file}, [&rows](std::span<const std::byte> some) {
+    return StreamRows({.file = &file}, [&rows](std::span<const std::byte> some) {
       return rows.insert(rows.end(), some.begin(), some.end()), Status();
     });
   }));
-  const std::vector<PlacedStretch> order = PutInOrder(grid, StretchesOf(file, CountedRows::Live));
-  if (grid.Rank() != general) return SendWhole(grid, rows, general, Copy::kTag), Status();
+  const std::vector<PlacedRowRange> order = OrderRowRanges(grid, RowRangesOf(file, CountedRows::Live));
+  if (grid.Rank() != general) return SendWhole(grid, rows, general, TableCopy::kTag), Status();
   std::vector<RowBytes> ofProcesses(static_cast<std::size_t>(general));
   Status status;
   for (int captain = 0; captain < general; ++captain) {
     KeepFirst(status,
-              ReceiveWhole(grid, ofProcesses[static_cast<std::size_t>(captain)], captain, Copy::kTag));
+              ReceiveWhole(grid, ofProcesses[static_cast<std::size_t>(captain)], captain, TableCopy::kTag));
   }
   RETURN_IF_FAILED(status);
   return Attempt([&] {
     std::vector<std::size_t> taken(ofProcesses.size());
-    for (const PlacedStretch& stretch : order) {
+    for (const PlacedRowRange& stretch : order) {
       const auto owner = static_cast<std::size_t>(stretch.owner);
       const std::size_t bytes = static_cast<std::size_t>(stretch.rows) * file.RowLength();
       const std::span some = std::span(ofProcesses[owner]).subspan(taken[owner], bytes);
@@ -137,10 +137,10 @@ Status DistributeTable(InstanceState& instance, Communicator& grid, TableList::R
   };
   RETURN_IF_FAILED(Agreed(grid, define));
   RETURN_IF_FAILED(Agreed(grid, [&] {
-    if (!local) return TakeDealtRows(grid, *table->file);
-    RowDealer dealer(grid, *table);
-    const auto addRows = [&](std::span<const std::byte> rows) { return dealer.Add(rows); };
-    return Attempt([&] { return PassRows({.file = local->file.get()}, addRows); });
+    if (!local) return ReceiveDistributedRows(grid, *table->file);
+    RowDistributor distributor(grid, *table);
+    const auto addRows = [&](std::span<const std::byte> rows) { return distributor.Add(rows); };
+    return Attempt([&] { return StreamRows({.file = local->file.get()}, addRows); });
   }));
   table->file->globalRows = table->file->liveRows = NumberRows(grid, *table->file);
   TableLock(tables.list, grid)->Publish(std::move(name), std::move(table));
@@ -149,7 +149,7 @@ Status DistributeTable(InstanceState& instance, Communicator& grid, TableList::R
 
 LocalTables::Publish ToCaptains(RequestContext& ccx) {
   return [&ccx](TableList::Reservation& name, const ServerTable& table) {
-    return WithCaptains(ccx, Call::kTakeTable, [&](Communicator& grid) {
+    return WithCaptains(ccx, CaptainCommand::kReceiveTable, [&](Communicator& grid) {
       return DistributeTable(ccx.instance, grid, name, &table);
     });
   };
@@ -158,8 +158,8 @@ LocalTables::Publish ToCaptains(RequestContext& ccx) {
 }  // namespace
 
 Status FetchRows(RequestContext& ccx, RowBytes& rows) {
-  return WithCaptains(ccx, Call::kGiveRows, [&](Communicator& grid) {
-    return SendRows(ccx.instance, grid, ccx.header.TableName(), ccx.work.table, rows);
+  return WithCaptains(ccx, CaptainCommand::kSendRows, [&](Communicator& grid) {
+    return SendRows(ccx.instance, grid, ccx.header.TableName(), ccx.visible.table, rows);
   });
 }
 
@@ -176,10 +176,10 @@ void PublishLocalTables(RequestContext& ccx) {
   ccx.instance.Kept<LocalTables>().HandOverAll(ToCaptains(ccx));
 }
 
-void RunWorkerTask(InstanceState& instance, const Call& call, Communicator& grid) {
+void RunWorkerTask(InstanceState& instance, const CaptainCommand& call, Communicator& grid) {
   (void)RunTask(instance, grid, [&] {
     TableList::Reservation name;
-    if (call.order == Call::kTakeTable) return DistributeTable(instance, grid, name, nullptr);
+    if (call.order == CaptainCommand::kReceiveTable) return DistributeTable(instance, grid, name, nullptr);
     RowBytes rows;
     return SendRows(instance, grid, call.header.TableName(), nullptr, rows);
   });

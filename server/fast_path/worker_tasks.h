@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "request/request.h"
-#include "server/call.h"
+#include "server/captain_command.h"
 
 namespace zolt {
 
@@ -21,6 +21,6 @@ Status PublishNamedTables(RequestContext& ccx);
 void PublishLocalTables(RequestContext& ccx);
 
 // Executes either task in a Captain.
-void RunWorkerTask(InstanceState& instance, const Call& call, Communicator& grid);
+void RunWorkerTask(InstanceState& instance, const CaptainCommand& call, Communicator& grid);
 
 }  // namespace zolt

@@ -17,13 +17,13 @@ Text MakeName(const ColumnName& name, const Text& number) {
 
 }  // namespace
 
-ColumnName WithEnding(TextView name, Text ending) {
+ColumnName WithSuffix(TextView name, Text ending) {
   constexpr std::size_t kLongest = ColumnName::kLongest;
   const bool isFull = name.size() < kLongest && name.size() + ending.size() > kLongest;
   return {{}, name, std::move(ending), isFull ? name.size() : kLongest};
 }
 
-Text FreeName(const ColumnName& name, const std::function<bool(TextView)>& isTaken) {
+Text UniqueName(const ColumnName& name, const std::function<bool(TextView)>& isTaken) {
   const bool isSystemName = name.end.empty() && name.middle.size() > 1 && name.middle.ends_with(U'_');
   const auto with = [&](std::size_t number) {
     if (!isSystemName) return MakeName(name, FromAscii("_" + std::to_string(number + 1)));
@@ -41,13 +41,13 @@ Text FreeName(const ColumnName& name, const std::function<bool(TextView)>& isTak
   return with(free);
 }
 
-void GiveName(const ColumnName& name, const qjVarList& others, qjVar& column) {
-  column.name = FreeName(name, [&](TextView wanted) { return others.FindName(wanted) != nullptr; });
+void SetUniqueName(const ColumnName& name, const qjVarList& others, qjVar& column) {
+  column.name = UniqueName(name, [&](TextView wanted) { return others.FindName(wanted) != nullptr; });
   if (Text whole = name.Whole(); column.label.empty() && column.name != whole)
     column.label = std::move(whole);
 }
 
-bool StandsFor(TextView name, TextView whole) {
+bool IsShortenedFrom(TextView name, TextView whole) {
   const auto begin = std::ranges::mismatch(name, whole);
   const TextView rest(begin.in1, name.end()), restOfWhole(begin.in2, whole.end());
   const auto end = std::mismatch(rest.rbegin(), rest.rend(), restOfWhole.rbegin(), restOfWhole.rend()).first;

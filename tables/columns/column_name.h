@@ -28,17 +28,17 @@ struct ColumnName {
 };
 
 // `year_f`. If the name is too long the ending replaces its last characters.
-ColumnName WithEnding(TextView name, Text ending);
+ColumnName WithSuffix(TextView name, Text ending);
 
 // Returns the name itself, or with a number if it is used: `price_2`. System names keep their usual form:
 // `_PRED1_`.
-Text FreeName(const ColumnName& name, const std::function<bool(TextView)>& isTaken);
+Text UniqueName(const ColumnName& name, const std::function<bool(TextView)>& isTaken);
 
 // Gives a new column a name that no other column has. If that differs from the requested name, the label
 // shows the requested one.
-void GiveName(const ColumnName& name, const qjVarList& others, qjVar& column);
+void SetUniqueName(const ColumnName& name, const qjVarList& others, qjVar& column);
 
 // Whether `name` was created for a column that was to be called `whole`.
-bool StandsFor(TextView name, TextView whole);
+bool IsShortenedFrom(TextView name, TextView whole);
 
 }  // namespace zolt

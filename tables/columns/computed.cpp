@@ -41,7 +41,7 @@ void ComputedValues::Store(const FileBlock& block, Values values) {
   storedBytes += static_cast<std::size_t>(block.rows) * rowLength;
 }
 
-void ComputedColumns::StartRows(const RowBatch& rows, char* values) const {
+void ComputedColumns::InitializeRows(const RowBatch& rows, char* values) const {
   const std::size_t bytes = rows.count * start.size();
   for (std::size_t done = start.copy(values, start.size()); done < bytes; done *= 2) {
     std::copy_n(values, std::min(done, bytes - done), values + done);
@@ -51,7 +51,7 @@ void ComputedColumns::StartRows(const RowBatch& rows, char* values) const {
   }
 }
 
-std::shared_ptr<const ComputedValues> ComputedColumns::Latest() const {
+std::shared_ptr<const ComputedValues> ComputedColumns::CachedValues() const {
   const std::lock_guard guard(lock);
   return latest;
 }

@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-#include "host/api/row_programs.h"
-#include "host/api/where.h"
+#include "row_language/row_programs.h"
+#include "row_language/where.h"
 #include "runtime/varlist/varlist.h"
 #include "tables/file.h"
 
@@ -28,7 +28,7 @@ class ComputedValues {
   ComputedValues(const std::shared_ptr<const TableFile>& itsRows, std::size_t bytesPerRow)
       : rows(itsRows), rowLength(bytesPerRow) {}
 
-  bool AreOf(const std::shared_ptr<const TableFile>& file) const { return rows.lock() == file; }
+  bool BelongTo(const std::shared_ptr<const TableFile>& file) const { return rows.lock() == file; }
   std::size_t RowLength() const { return rowLength; }
   std::size_t StoredBytes() const { return storedBytes; }
 
@@ -71,10 +71,10 @@ struct ComputedColumns {
   std::size_t RowLength() const { return start.size(); }
   // Initialises `values` for the rows: with the values of the table's computed columns and the initial values
   // of the program.
-  void StartRows(const RowBatch& rows, char* values) const;
+  void InitializeRows(const RowBatch& rows, char* values) const;
 
   // The cached values of the last computation, or null.
-  std::shared_ptr<const ComputedValues> Latest() const;
+  std::shared_ptr<const ComputedValues> CachedValues() const;
   void Store(std::shared_ptr<const ComputedValues> values) const;
 
  private:

@@ -54,7 +54,7 @@ bool FitInto(const qjVarList& columns, std::int64_t rowLength) {
          std::all_of(columns.begin(), columns.end(), fits);
 }
 
-qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts) {
+qjVarList CompleteColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts) {
   std::vector<std::int64_t> offsets;
   for (const qjVar& column : received) offsets.push_back(column.offset);
   std::ranges::sort(offsets);
@@ -66,7 +66,7 @@ qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bo
     column.tag = static_cast<std::int32_t>(i) + 1;
     if (columns.FindName(column.name)) {  // otherwise only the first one could be found by its name
       if (column.label.empty()) column.label = column.name;
-      column.name = FreeName(column.name, [&](TextView name) { return columns.FindName(name) != nullptr; });
+      column.name = UniqueName(column.name, [&](TextView name) { return columns.FindName(name) != nullptr; });
     }
     if (column.formatWidth < 1) column.formatWidth = UsualWidth(column);
     if (column.type != qjVar::kNumeric) {
@@ -92,7 +92,7 @@ std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::siz
 
 const qjVar& RowLayout::AddVar(qjVar var, const ColumnName& name, std::int64_t values) {
   constexpr std::size_t kAlignment = 8;
-  GiveName(name, *columns, var);
+  SetUniqueName(name, *columns, var);
   var.offset = static_cast<std::int32_t>(length);
   var.tag = static_cast<std::int32_t>(columns->size()) + 1;
   if (values > 1) var.attrA = static_cast<std::int32_t>(values);
@@ -114,7 +114,7 @@ const qjVar& RowLayout::AddRawVar(const qjVar& source, const FormatRecord& forma
 }
 
 const qjVar& RowLayout::AddFormattedVar(const qjVar& source, const FormatRecord& format) {
-  return AddChrVar(WithEnding(source.name, U"_f"), format.name.empty() ? source.formatWidth : format.width);
+  return AddChrVar(WithSuffix(source.name, U"_f"), format.name.empty() ? source.formatWidth : format.width);
 }
 
 RowWriter::RowWriter(const RowLayout& layout) : rowLength(layout.RowLength()) {

@@ -25,7 +25,7 @@ bool FitInto(const qjVarList& columns, std::int64_t rowLength);
 // Completes columns with properties that follow from their order and offsets: numbers, widths, and the number
 // of values per row. Text columns become class columns unless `plainTexts` is set. Columns with duplicate
 // names are renamed.
-qjVarList SettleColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts);
+qjVarList CompleteColumns(const qjVarList& received, std::int32_t recordLength, bool plainTexts);
 
 // Number of values that the column has in each row; more than one only if the row has space for them.
 std::int64_t CountValues(const qjVarList& columns, const qjVar& column, std::size_t rowLength);

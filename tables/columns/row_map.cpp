@@ -21,7 +21,7 @@ Moves Join(const Moves& moves) {
       RowMap::Move& last = joined.back();
       const auto length = static_cast<std::int64_t>(last.length);
       const bool isNext = move.from == last.from + length && move.to == last.to + length;
-      if (isNext && move.isComputed == last.isComputed && !move.isTurned && !last.isTurned) {
+      if (isNext && move.isComputed == last.isComputed && !move.swapsBytes && !last.swapsBytes) {
         last.length += move.length;
         continue;
       }
@@ -35,7 +35,7 @@ Moves Join(const Moves& moves) {
 
 struct RowMap::FirstUnfit {
   std::mutex lock;
-  std::optional<Unfit> first;
+  std::optional<UnencodableText> first;
 };
 
 RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move> itsMoves)
@@ -57,19 +57,19 @@ RowMap::RowMap(const qjVarList& columns, std::size_t rowLength, std::vector<Move
   const auto moved = std::ranges::count(isMoved, true);
   coversRow = std::cmp_equal(moved, rowLength);
   isIdentity = std::cmp_equal(moved, bytes) && std::ranges::all_of(itsMoves, [](const Move& move) {
-                 return move.from == move.to && !move.isComputed && !move.isTurned && !move.recoding.from;
+                 return move.from == move.to && !move.isComputed && !move.swapsBytes && !move.recoding.from;
                });
 }
 
 void RowMap::SetValues(const char* row, const char* computed, char* target) const {
-  for (const auto& [isComputed, from, to, length, isTurned, recoding] : moves) {
+  for (const auto& [isComputed, from, to, length, swapsBytes, recoding] : moves) {
     const char* const value = (isComputed ? computed : row) + from;
     if (length == sizeof(double)) {
       std::memcpy(target + to, value, sizeof(double));  // avoids a function call
     } else {
       std::memcpy(target + to, value, length);
     }
-    if (isTurned) std::reverse(target + to, target + to + length);
+    if (swapsBytes) std::reverse(target + to, target + to + length);
   }
   for (const Move& move : recoded) {
     const char* const value = (move.isComputed ? computed : row) + move.from;
@@ -92,12 +92,12 @@ void RowMap::Recode(const Move& move, std::string_view text, char* target) const
     return;
   }
   std::fill_n(target, move.length, kSubstitute);
-  if (recoding.unheld == Unheld::EqualNone) return;
+  if (recoding.unencodable == Unencodable::Substitute) return;
   const std::lock_guard guard(unfit->lock);
   if (!unfit->first) unfit->first = {recoding.from->Decode(text), recoding.to->Name()};
 }
 
-std::optional<RowMap::Unfit> RowMap::FindUnfit() const {
+std::optional<RowMap::UnencodableText> RowMap::FindUnencodable() const {
   if (!unfit) return {};
   const std::lock_guard guard(unfit->lock);
   return unfit->first;

@@ -16,20 +16,20 @@ namespace zolt {
 class RowMap {
  public:
   // Handling of texts that the target encoding can't represent.
-  enum class Unheld { Fail, EqualNone };
+  enum class Unencodable { Fail, Substitute };
   // For texts that must be converted to another encoding. Default for numbers and equal encodings.
   struct Recoding {
     const Transcoder* from = nullptr;
     const Transcoder* to = nullptr;
     std::size_t length = 0;  // of the source column
-    Unheld unheld = Unheld::Fail;
+    Unencodable unencodable = Unencodable::Fail;
   };
   struct Move {
     bool isComputed;    // the source is a computed value
     std::int64_t from;  // offset in bytes in the computed values or in the row
     std::int64_t to;
     std::size_t length;
-    bool isTurned = false;  // the number comes from a machine with the opposite byte order
+    bool swapsBytes = false;  // the number comes from a machine with the opposite byte order
     Recoding recoding{};
   };
 
@@ -48,11 +48,11 @@ class RowMap {
   void SetValues(const char* row, const char* computed, char* target) const;
 
   // A text that couldn't be converted although it had to, and the target encoding. Empty if there was none.
-  struct Unfit {
+  struct UnencodableText {
     Text text;
     std::string_view encoding;
   };
-  std::optional<Unfit> FindUnfit() const;
+  std::optional<UnencodableText> FindUnencodable() const;
 
  private:
   struct FirstUnfit;

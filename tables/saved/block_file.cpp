@@ -18,7 +18,7 @@ bool HasHeader(const Descriptor& file, std::size_t columnCount) {
   return !isRead || std::ranges::equal(head.magic, BlockHead::kMagic) || head.columnCount == columnCount;
 }
 
-BlockFile::BlockFile(AreaBytes rows, std::vector<StoredRun> runs, std::size_t itsRecordLength)
+BlockFile::BlockFile(AreaReader rows, std::vector<StoredRun> runs, std::size_t itsRecordLength)
     : area(std::move(rows)), recordLength(itsRecordLength) {
   for (const StoredRun& run : runs) head.rows += run.rows;
   head.runs = std::move(runs);
@@ -64,10 +64,10 @@ Status BlockFile::CheckSecret(const Secret& secret) const {
   return IsSaltOf(secret, head.encryption.salt) ? Status() : ZOLT_E_CRYPT_WRONG_KEY;
 }
 
-Status BlockFile::FindPieces(const Secret& secret, Sums sums, const MemoryLimit& limit,
-                             std::vector<RowPiece>& pieces) const {
-  return zolt::FindPieces(head, area, static_cast<std::size_t>(length), recordLength, secret, sums, limit,
-                          pieces);
+Status BlockFile::FindChunks(const Secret& secret, Sums sums, const MemoryLimit& limit,
+                             std::vector<StoredChunk>& chunks) const {
+  return zolt::FindChunks(head, area, static_cast<std::size_t>(length), recordLength, secret, sums, limit,
+                          chunks);
 }
 
 }  // namespace zolt

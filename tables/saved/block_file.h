@@ -8,8 +8,8 @@
 
 #include "host/api/folder.h"
 #include "tables/file.h"
+#include "tables/saved/block_rows.h"
 #include "tables/saved/header.h"
-#include "tables/saved/row_area.h"
 
 namespace zolt {
 
@@ -20,7 +20,7 @@ class BlockFile {
  public:
   BlockFile() = default;
   // For rows without a header, with their positions in the table.
-  BlockFile(AreaBytes rows, std::vector<StoredRun> runs, std::size_t itsRecordLength);
+  BlockFile(AreaReader rows, std::vector<StoredRun> runs, std::size_t itsRecordLength);
 
   // Fails with ZOLT_E_FILE_DAMAGED if the block is damaged or has no header.
   Status Open(Descriptor opened);
@@ -33,13 +33,13 @@ class BlockFile {
 
   // Fails if the rows are encrypted with another key.
   Status CheckSecret(const Secret& secret) const;
-  Status FindPieces(const Secret& secret, Sums sums, const MemoryLimit& limit,
-                    std::vector<RowPiece>& pieces) const;
+  Status FindChunks(const Secret& secret, Sums sums, const MemoryLimit& limit,
+                    std::vector<StoredChunk>& chunks) const;
 
  private:
-  AreaBytes area;
+  AreaReader area;
   std::size_t recordLength = 0;
-  AreaHead head{};
+  BlockRowsHead head{};
   std::int64_t length = 0;  // size of the rows in bytes
 };
 

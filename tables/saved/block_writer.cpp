@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "host/api/check_sum.h"
-#include "tables/saved/row_area.h"
+#include "tables/saved/block_rows.h"
 
 namespace zolt {
 namespace {
@@ -27,7 +27,7 @@ BlockWriter::BlockWriter(const StoredTable& itsTable, Callbacks itsCallbacks)
     : table(itsTable),
       callbacks(std::move(itsCallbacks)),
       capacity(table.blockSize - callbacks.headerLength -
-               (table.Has(BlockHead::kCompressed) ? kPieceEnd : 0)),
+               (table.Has(BlockHead::kCompressed) ? kChunkEnd : 0)),
       mostWaiting(MostWaiting(table)),
       isInMemory(!callbacks.write || table.Has(BlockHead::kEncrypted)),
       turns([this](Rows& rows) { return Arrange(rows); }, static_cast<std::int64_t>(mostWaiting)) {}
@@ -57,7 +57,7 @@ Status BlockWriter::Arrange(Rows& rows) {
     current = NewBlock();
   };
   if (current && current->rows > 0) needRoom(std::min(rows.together, capacity));
-  for (const auto& [bytes, count] : rows.pieces) {
+  for (const auto& [bytes, count] : rows.chunks) {
     const std::size_t unit = table.Has(BlockHead::kCompressed) ? bytes.size() : table.recordLength;
     if (unit > capacity) return ZOLT_E_PIECE_TOO_LARGE;
     for (std::span rest = bytes; !rest.empty();) {
@@ -143,13 +143,13 @@ Status BlockWriter::Release(const SharedBlock& block) {
 
 Status BlockWriter::Write(Block& block) {
   if (table.Has(BlockHead::kCompressed)) {
-    constexpr std::array<std::byte, kPieceEnd> kEnd{};
+    constexpr std::array<std::byte, kChunkEnd> kEnd{};
     if (isInMemory) {
       std::ranges::copy(kEnd, block.bytes.data() + block.used);
     } else {
       RETURN_IF_FAILED(WriteThrough(block, block.used, kEnd));
     }
-    block.used += kPieceEnd;
+    block.used += kChunkEnd;
   }
   Finished finished{block.bytes, block.used, block.rows, block.place, block.sum, {}, block.runs};
   if (table.Has(BlockHead::kEncrypted)) {
@@ -163,14 +163,14 @@ Status BlockWriter::Write(Block& block) {
   return callbacks.put(finished);
 }
 
-Status FileOfBlocks::Write(std::int64_t place, std::size_t offset, std::span<const std::byte> rows) const {
+Status BlockFileWriter::Write(std::int64_t place, std::size_t offset, std::span<const std::byte> rows) const {
   const std::int64_t begin = place + static_cast<std::int64_t>(header.size() + offset);
   RETURN_IF_FAILED(file.WriteAt(begin, rows));
   file.BeginFlush(begin, rows.size());
   return {};
 }
 
-Status FileOfBlocks::Put(const BlockWriter::Finished& block) {
+Status BlockFileWriter::Put(const BlockWriter::Finished& block) {
   const std::span<const std::byte> whole(block.bytes.data(), block.bytes ? block.used : 0);
   if (block.bytes) RETURN_IF_FAILED(Write(block.place, 0, whole));
   BlockHead head;
@@ -200,7 +200,7 @@ Status FileOfBlocks::Put(const BlockWriter::Finished& block) {
   return file.WriteAt(end - 1, {&kLast, 1});
 }
 
-Status FileOfBlocks::Finish(std::int64_t allRows, std::int64_t allBlocks) {
+Status BlockFileWriter::Finish(std::int64_t allRows, std::int64_t allBlocks) {
   if (first.empty()) return {};
   BlockHead head;
   std::memcpy(&head, first.data(), sizeof head);
@@ -210,9 +210,9 @@ Status FileOfBlocks::Finish(std::int64_t allRows, std::int64_t allBlocks) {
   return WriteHeader(0, first);
 }
 
-Status FileOfBlocks::WriteHeader(std::int64_t place, std::span<std::byte> bytes) const {
+Status BlockFileWriter::WriteHeader(std::int64_t place, std::span<std::byte> bytes) const {
   const std::size_t block = static_cast<std::size_t>(place) / table.blockSize;
-  const std::uint32_t sum = SumOfHeader(bytes, block);
+  const std::uint32_t sum = HeaderChecksum(bytes, block);
   std::memcpy(bytes.data() + offsetof(BlockHead, sumOfHeader), &sum, sizeof sum);
   return file.WriteAt(place, bytes);
 }

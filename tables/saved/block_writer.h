@@ -17,7 +17,7 @@
 #include "host/api/folder.h"
 #include "tables/memory.h"
 #include "tables/saved/header.h"
-#include "workers/in_order.h"
+#include "threads/reorder_buffer.h"
 
 namespace zolt {
 
@@ -50,7 +50,7 @@ class BlockWriter {
     std::int64_t rows;
   };
   struct Rows {
-    std::vector<Chunk> pieces{};
+    std::vector<Chunk> chunks{};
     std::size_t together = 0;               // number of bytes that should be in the same block, if they fit
     std::unique_ptr<std::byte[]> memory{};  // owns the rows, unless they outlive the writer
     std::int64_t number = -1;  // number of the first row in the table, if it is stored in the file
@@ -108,7 +108,7 @@ class BlockWriter {
   const std::size_t mostWaiting;
   const bool isInMemory;  // whether blocks are assembled in memory
 
-  InOrder<Rows> turns;
+  ReorderBuffer<Rows> turns;
   SharedBlock current;
   std::mutex lock;
   std::deque<Arranged> arranged;
@@ -117,9 +117,9 @@ class BlockWriter {
 };
 
 // Writes blocks to a file, each after a header. Several processes can write the same file together.
-class FileOfBlocks {
+class BlockFileWriter {
  public:
-  FileOfBlocks(const StoredTable& itsTable, const Descriptor& itsFile)
+  BlockFileWriter(const StoredTable& itsTable, const Descriptor& itsFile)
       : table(itsTable), file(itsFile), header(WriteFileHeader(table)) {}
 
   std::size_t HeaderLength() const { return header.size(); }

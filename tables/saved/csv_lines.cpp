@@ -48,7 +48,7 @@ void AddNumber(double value, std::string& text) {
   text.append(digits, std::to_chars(digits, std::end(digits), value, form).ptr);
 }
 
-CsvLines::CsvLines(const qjVarList& all, Dates dates) {
+CsvRowWriter::CsvRowWriter(const qjVarList& all, Dates dates) {
   for (const qjVar& var : all) {
     if (var.offset < 0) continue;
     const bool mayBeDate = dates == Dates::AsDates && var.type == qjVar::kNumeric;
@@ -56,7 +56,7 @@ CsvLines::CsvLines(const qjVarList& all, Dates dates) {
   }
 }
 
-void CsvLines::AddNames(const Transcoder& encoding, std::string& text) const {
+void CsvRowWriter::AddNames(const Transcoder& encoding, std::string& text) const {
   const std::size_t begin = text.size();
   for (const Column& column : columns) {
     const std::string name = encoding.Encode(column.var.name);
@@ -65,7 +65,7 @@ void CsvLines::AddNames(const Transcoder& encoding, std::string& text) const {
   EndLine(begin, text);
 }
 
-void CsvLines::AddRow(const char* row, std::string& text) const {
+void CsvRowWriter::AddRow(const char* row, std::string& text) const {
   const std::size_t begin = text.size();
   for (const auto& [column, itsDates] : columns) {
     const char* const place = row + column.offset;

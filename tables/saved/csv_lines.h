@@ -23,11 +23,11 @@ bool IsSpecialName(std::string_view name);
 // as several columns.
 bool IsSpecialText(std::string_view text, bool isOnly);
 
-class CsvLines {
+class CsvRowWriter {
  public:
   // Writes the stored columns. With AsDates, numbers with a date format are written as dates.
   enum class Dates { AsNumbers, AsDates };
-  explicit CsvLines(const qjVarList& all, Dates dates = Dates::AsNumbers);
+  explicit CsvRowWriter(const qjVarList& all, Dates dates = Dates::AsNumbers);
 
   void AddNames(const Transcoder& encoding, std::string& text) const;
   void AddRow(const char* row, std::string& text) const;

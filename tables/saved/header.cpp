@@ -174,7 +174,7 @@ std::vector<std::byte> WriteFileHeader(const StoredTable& table) {
   head.flags = table.flags;
   head.encoding = table.encoding;
   head.blockSize = static_cast<std::int64_t>(table.blockSize);
-  head.ofPassword = table.ofPassword;
+  head.passwordSalt = table.passwordSalt;
   head.labelLength = static_cast<std::uint32_t>(table.label.size());
   std::ranges::copy(BlockHead::kMagic, head.magic);
   HeaderWriter header;
@@ -224,7 +224,7 @@ bool BlockHead::HasSums() const {
   return std::ranges::any_of(all, [](std::byte byte) { return byte != std::byte{}; });
 }
 
-std::uint32_t SumOfHeader(std::span<const std::byte> header, std::size_t block) {
+std::uint32_t HeaderChecksum(std::span<const std::byte> header, std::size_t block) {
   constexpr std::size_t kPlace = offsetof(BlockHead, sumOfHeader);
   constexpr std::array<std::byte, sizeof(BlockHead::sumOfHeader)> kItself{};
   const std::uint32_t before = CheckSum(header.first(kPlace), static_cast<std::uint32_t>(block));
@@ -248,7 +248,7 @@ std::size_t ReadFileHeader(std::span<const std::byte> header, StoredTable& table
   table.encoding = head.encoding;
   table.recordLength = head.recordLength;
   table.blockSize = static_cast<std::size_t>(head.blockSize);
-  table.ofPassword = head.ofPassword;
+  table.passwordSalt = head.passwordSalt;
   table.label = reader.TakeText(std::size_t{head.labelLength} * sizeof(QJChar));
   TakeColumns(reader, head.columnCount, table);
   if (table.Has(BlockHead::kPartitioned)) {

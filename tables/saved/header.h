@@ -50,8 +50,8 @@ struct BlockHead {
   std::int64_t allRows;  // in the whole file; like the next field, only set in the first block
   std::uint32_t allBlocks;
   std::uint32_t sumOfRows;    // checksum of the used bytes after the header
-  std::uint32_t sumOfHeader;  // see SumOfHeader
-  Salt ofPassword;            // salt for deriving the key from a password; zeros: see passwords.h
+  std::uint32_t sumOfHeader;  // see HeaderChecksum
+  Salt passwordSalt;          // salt for deriving the key from a password; zeros: see passwords.h
 
   std::uint32_t labelLength;  // characters
 
@@ -84,7 +84,7 @@ struct StoredTable {
   EncodingId encoding = kWindows1252;
   std::size_t recordLength = 0;
   std::size_t blockSize = 0;
-  Salt ofPassword{};
+  Salt passwordSalt{};
   Text label{};
   qjVarList columns{qjVarList::Namesakes::Keep};
   Text partitionBy{};        // names, each terminated by NUL
@@ -105,7 +105,7 @@ std::vector<StoredRun> ReadRuns(std::span<const std::byte> header, std::size_t d
 
 // Checksum of a whole header, in which the checksum itself counts as 0. It depends on the position of the
 // block in the file.
-std::uint32_t SumOfHeader(std::span<const std::byte> header, std::size_t block);
+std::uint32_t HeaderChecksum(std::span<const std::byte> header, std::size_t block);
 
 // Reads a header, whose length is stored in its first 96 bytes. Returns the number of bytes that describe the
 // table; 0 if the header is damaged.

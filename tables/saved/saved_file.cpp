@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "tables/saved/row_area.h"
+#include "tables/saved/block_rows.h"
 
 namespace zolt {
 namespace {
@@ -40,7 +40,7 @@ Status SavedFile::Open(Descriptor opened) {
   RETURN_IF_FAILED(file.ReadAt(0, header));
   blockCount = static_cast<std::size_t>((size - 1) / head.blockSize + 1);
   hasSums = head.HasSums();
-  if (hasSums && (head.sumOfHeader != SumOfHeader(header, 0) || head.allBlocks != blockCount))
+  if (hasSums && (head.sumOfHeader != HeaderChecksum(header, 0) || head.allBlocks != blockCount))
     return kDamaged;
   sharedBytes = ReadFileHeader(header, table);
   return sharedBytes > 0 ? Status() : kDamaged;
@@ -58,7 +58,7 @@ Status SavedFile::Find(std::int64_t begin, std::size_t length, const MemoryLimit
   return FileMemory::Fetch({bytes.data(), length}) ? Status() : kDamaged;
 }
 
-Status SavedFile::ReadHead(std::size_t block, BlockHead& head, AreaHead& rows) const {
+Status SavedFile::ReadHead(std::size_t block, BlockHead& head, BlockRowsHead& rows) const {
   const std::int64_t begin = PlaceOf(block);
   RowMemory bytes;
   RETURN_IF_FAILED(Find(begin, header.size(), {.percent = 0}, bytes));
@@ -68,7 +68,7 @@ Status SavedFile::ReadHead(std::size_t block, BlockHead& head, AreaHead& rows) c
   std::memcpy(&head, own.data(), sizeof head);
   rows = {table.flags, head.rows, {}};
   if (hasSums) {
-    if (head.sumOfHeader != SumOfHeader(own, block)) return kDamaged;
+    if (head.sumOfHeader != HeaderChecksum(own, block)) return kDamaged;
     rows.sum = head.sumOfRows;
     rows.runs = ReadRuns(own, sharedBytes);
   }
@@ -96,7 +96,7 @@ Status SavedFile::CheckSecret(const Secret& secret) const {
   if (!table.Has(BlockHead::kEncrypted)) return {};
   if (secret.IsEmpty()) return ZOLT_E_CRYPT_KEY_MISSING;
   BlockHead head;
-  AreaHead rows;
+  BlockRowsHead rows;
   RETURN_IF_FAILED(ReadHead(0, head, rows));
   return IsSaltOf(secret, rows.encryption.salt) ? Status() : ZOLT_E_CRYPT_WRONG_KEY;
 }
@@ -117,10 +117,10 @@ Status SavedFile::CheckGap(std::int64_t begin, std::int64_t end, const MemoryLim
   return isEmpty ? Status() : kDamaged;
 }
 
-Status SavedFile::FindPieces(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
-                             std::vector<RowPiece>& pieces) {
+Status SavedFile::FindChunks(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
+                             std::vector<StoredChunk>& chunks) {
   BlockHead head;
-  AreaHead rows;
+  BlockRowsHead rows;
   RETURN_IF_FAILED(ReadHead(block, head, rows));
   const auto area = [this, begin = PlaceOf(block) + std::ssize(header)](
                         std::size_t place, std::size_t length, const MemoryLimit& ofRows, RowMemory& bytes) {
@@ -133,7 +133,7 @@ Status SavedFile::FindPieces(std::size_t block, const Secret& secret, Sums sums,
     RETURN_IF_FAILED(CheckGap(end, PlaceOf(block + 1), limit));
   }
   foundRows += head.rows;
-  return zolt::FindPieces(rows, area, length, table.recordLength, secret, sums, limit, pieces);
+  return zolt::FindChunks(rows, area, length, table.recordLength, secret, sums, limit, chunks);
 }
 
 }  // namespace zolt

@@ -8,8 +8,8 @@
 
 #include "host/api/folder.h"
 #include "tables/file.h"
+#include "tables/saved/block_rows.h"
 #include "tables/saved/header.h"
-#include "tables/saved/row_area.h"
 
 namespace zolt {
 
@@ -30,8 +30,8 @@ class SavedFile {
   void Hold(std::size_t firstBlock, std::size_t endBlock, const MemoryLimit& limit);
 
   // Finds the rows of a block, which are valid as long as this object. Thread-safe.
-  Status FindPieces(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
-                    std::vector<RowPiece>& pieces);
+  Status FindChunks(std::size_t block, const Secret& secret, Sums sums, const MemoryLimit& limit,
+                    std::vector<StoredChunk>& chunks);
 
   // Number of rows that have been found, and whether the total of all processes is correct.
   std::int64_t FoundRows() const { return foundRows; }
@@ -39,7 +39,7 @@ class SavedFile {
 
  private:
   std::int64_t PlaceOf(std::size_t block) const;
-  Status ReadHead(std::size_t block, BlockHead& head, AreaHead& rows) const;
+  Status ReadHead(std::size_t block, BlockHead& head, BlockRowsHead& rows) const;
   Status Find(std::int64_t begin, std::size_t length, const MemoryLimit& limit, RowMemory& bytes) const;
   Status CheckGap(std::int64_t begin, std::int64_t end, const MemoryLimit& limit) const;
 

@@ -21,8 +21,8 @@
 #include "request/action_codes.h"
 #include "request/flags.h"
 #include "request/parameters.h"
+#include "request/request_state.h"
 #include "request/server_records.h"
-#include "request/terms.h"
 #include "server/receive.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
@@ -176,7 +176,7 @@ TEST_F(ActionLogTest, DescribesNetworks) {
   std::ofstream(path) << "a,b\n1,2\n2,3\n";
   LoadCsv(address, path, "t");
   std::filesystem::remove(path);
-  NetworkWish wish{.target = U"b", .inputs = {U"a"}, .units = {10, 0, 5}};
+  NetworkRequest wish{.target = U"b", .inputs = {U"a"}, .units = {10, 0, 5}};
   wish.parameters.neuralFlags = ANNParms::kTrain;
   wish.parameters.maxIter = 1;
   wish.parameters.lowerBound = -3;
@@ -219,14 +219,14 @@ TEST_F(ActionLogTest, RecordsTheTimeOfPhases) {
   std::ofstream(path) << "a,b\np,q\nq,r\n";
   LoadCsv(address, path, "t");
   std::filesystem::remove(path);
-  ClusterWish wish;
+  ClusterRequest wish;
   wish.parameters.method = ClusterParms::kDensity;
   wish.parameters.clusterEps = wish.parameters.clusterMinPoints = 1;
   wish.parameters.convergence = kMissing;
   for (const std::uint32_t flags2 : {std::uint32_t{0}, flag2::timePhases}) {
     const Selection rows{.table = "t", .by = {.flags2 = flags2}};
     AskClusters(address, rows, wish);
-    AskLinks(address, rows, {});
+    AskHypergraph(address, rows, {});
   }
   const auto lines = Lines();
   EXPECT_THAT(lines.at(1) + lines.at(2), Not(HasSubstr("EventMsg=")));
@@ -268,7 +268,7 @@ TEST_F(ActionLogTest, ShowsParametersThatAnActionHasChanged) {
     };
     Parameters<Bins> asked(ccx);
     EXPECT_TRUE(asked.Read().Ok());
-    TermsOf(ccx).header.resultLimit = 9;
+    MutableStateOf(ccx).header.resultLimit = 9;
     asked.bins = 12;
   }
   instance.log(ccx, {});
@@ -286,7 +286,7 @@ TEST_F(ActionLogTest, RecordsCrashes) {
   request->logRecord.Begin(MakeHeader(kServerVersion));
   const volatile int* const forbidden =
       static_cast<const int*>(mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-  instance.log(*request, Perform(*request, [&] { return Status(*forbidden); }));
+  instance.log(*request, RunAndReply(*request, [&] { return Status(*forbidden); }));
   request.reset();
   EXPECT_THAT(Lines().at(0), HasSubstr("StatusMsg=" + std::string(GetMessageText(ZOLT_E_EXCEPTION_1))));
 }

@@ -37,12 +37,12 @@ class AggregateTest : public ServiceTest {
     }
     return lines;
   }
-  std::vector<std::string> Ask(const AggregationQuestion& question, const std::vector<Text>& by = {}) {
+  std::vector<std::string> Ask(const AggregateRequest& query, const std::vector<Text>& by = {}) {
     Selection rows{.table = "T", .where = where};
     rows.by.columns = by;
     rows.by.flags = ofRows;
     std::vector<std::string> lines;
-    for (const QJTable& table : AskAggregates(address, rows, question)) {
+    for (const QJTable& table : AskAggregates(address, rows, query)) {
       for (std::string& line : Lines(table)) lines.push_back(std::move(line));
     }
     return lines;
@@ -61,9 +61,9 @@ TEST_P(AggregateTest, ComputesStandardDeviationsFarFromZero) {
     for (const double value : {9, 4, 12, 4, 2, 7, 5}) far.push_back(begin + unit * value);
     const std::string name = "T" + std::to_string(next++);
     AddTable(name, {{U"x", far}});
-    const AggregationQuestion question{
+    const AggregateRequest query{
         .items = {{U"x", aggregator::skewness}, {U"x", aggregator::kurtosis}, {U"x", aggregator::max}}};
-    const std::vector<QJTable> tables = AskAggregates(address, {name}, question);
+    const std::vector<QJTable> tables = AskAggregates(address, {name}, query);
     const auto columns = tables.at(0).Columns();
     EXPECT_NEAR(columns[2].Numbers()[0], unit > 0 ? 0.762450815 : -0.762450815, 1e-9) << begin << ' ' << unit;
     EXPECT_NEAR(columns[3].Numbers()[0], -0.104617586, 1e-9) << begin << ' ' << unit;
@@ -74,13 +74,13 @@ TEST_P(AggregateTest, ComputesStandardDeviationsFarFromZero) {
 TEST_P(AggregateTest, AggregatesOneGroup) {
   AddTable("T", {{U"x", {9, 4, 12, 4, 2, 7, 5}}});
   namespace a = aggregator;
-  AggregationQuestion question;
+  AggregateRequest query;
   for (const std::uint32_t each : {a::mean, a::css, a::var, a::stdErr, a::cv, a::t, a::prT, a::skewness,
                                    a::kurtosis, a::q1, a::q2, a::q3, a::mode, a::nDistinct}) {
-    question.items.push_back({U"x", each});
+    query.items.push_back({U"x", each});
   }
-  question.items.push_back({.column = U"x", .aggregator = a::above, .threshold = 4.5});
-  const std::vector<QJTable> tables = AskAggregates(address, {"T"}, question);
+  query.items.push_back({.column = U"x", .aggregator = a::above, .threshold = 4.5});
+  const std::vector<QJTable> tables = AskAggregates(address, {"T"}, query);
   ASSERT_EQ(tables.size(), 1u);
   ASSERT_EQ(tables[0].Rows(), 1u);
   const std::pair<TextView, double> expected[] = {{U"MEAN", 6.142857143},
@@ -109,15 +109,15 @@ TEST_P(AggregateTest, AggregatesOneGroup) {
 // Labels show six significant digits.
 TEST_P(AggregateTest, LabelsItsColumns) {
   AddTable("T", {{U"x", {1, 2, 3}}});
-  AggregationQuestion question;
-  for (int i = 0; i < 2; ++i) question.items.push_back({.column = U"x", .aggregator = aggregator::mean});
-  question.items.push_back({.column = U"x", .aggregator = aggregator::above, .threshold = 1234567});
-  question.items.push_back(
+  AggregateRequest query;
+  for (int i = 0; i < 2; ++i) query.items.push_back({.column = U"x", .aggregator = aggregator::mean});
+  query.items.push_back({.column = U"x", .aggregator = aggregator::above, .threshold = 1234567});
+  query.items.push_back(
       {.column = U"x", .aggregator = aggregator::inRange, .lowest = 1, .highest = 2.33333333});
-  question.items.push_back(
+  query.items.push_back(
       {.column = U"x", .aggregator = aggregator::percentile, .percentiles = {10, 66.66666667}});
   std::vector<std::string> labels;
-  for (const QJTable& table : AskAggregates(address, {"T"}, question)) {
+  for (const QJTable& table : AskAggregates(address, {"T"}, query)) {
     for (const QJTabColumn& column : table.Columns().subspan(2)) labels.push_back(ToUtf8(column.Label()));
   }
   EXPECT_THAT(labels, ElementsAre("Mean", "Mean_1", "%>1.23457e+06", "% in [1 2.33333]", "Percentile_0 10",
@@ -127,40 +127,40 @@ TEST_P(AggregateTest, LabelsItsColumns) {
 TEST_P(AggregateTest, ReturnsEveryMonthForEachGroup) {
   // January, March and April 1960.
   AddTable("T", {{U"day", {0, 30, 61, 100, 5}}, {U"g", {1, 1, 1, 1, 2}}, {U"x", {1, 2, 4, 8, 16}}});
-  AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::n}}};
-  question.Every(U"day", U"MONTH");
-  EXPECT_THAT(Ask(question), ElementsAre("0 3 19", "31 0 .", "60 1 4", "91 1 8"));
-  EXPECT_THAT(Ask(question, {U"g"}), ElementsAre("1 0 2 3", "1 31 0 .", "1 60 1 4", "1 91 1 8", "2 0 1 16",
-                                                 "2 31 0 .", "2 60 0 .", "2 91 0 ."));
-  question.steps.aggregateFlags = AggregateParms::kNoFilling;
-  EXPECT_THAT(Ask(question, {U"g"}), ElementsAre("1 0 2 3", "1 60 1 4", "1 91 1 8", "2 0 1 16"));
+  AggregateRequest query{.items = {{U"x"}, {U"x", aggregator::n}}};
+  query.Every(U"day", U"MONTH");
+  EXPECT_THAT(Ask(query), ElementsAre("0 3 19", "31 0 .", "60 1 4", "91 1 8"));
+  EXPECT_THAT(Ask(query, {U"g"}), ElementsAre("1 0 2 3", "1 31 0 .", "1 60 1 4", "1 91 1 8", "2 0 1 16",
+                                              "2 31 0 .", "2 60 0 .", "2 91 0 ."));
+  query.steps.aggregateFlags = AggregateParms::kNoFilling;
+  EXPECT_THAT(Ask(query, {U"g"}), ElementsAre("1 0 2 3", "1 60 1 4", "1 91 1 8", "2 0 1 16"));
 }
 
 TEST_P(AggregateTest, ReplacesMissingResults) {
   AddTable("T", {{U"day", {0, 61}}, {U"x", {1, kMissing}}, {U"who", {}, {"me", ""}}});
-  AggregationQuestion question{
+  AggregateRequest query{
       .items = {{.column = U"x", .ofNothing = -1},
                 {.column = U"x", .aggregator = aggregator::mean},
                 {.column = U"who", .aggregator = aggregator::max, .textOfNothing = U"nobody"}}};
-  question.Every(U"day", U"MONTH");
-  EXPECT_THAT(Ask(question), ElementsAre("0 1 1", "31 -1 .", "60 -1 .", "0 me", "31 nobody", "60 nobody"));
-  const std::string made = AskAggregateTable(address, {"T"}, question);
+  query.Every(U"day", U"MONTH");
+  EXPECT_THAT(Ask(query), ElementsAre("0 1 1", "31 -1 .", "60 -1 .", "0 me", "31 nobody", "60 nobody"));
+  const std::string made = AskAggregateTable(address, {"T"}, query);
   const QJTable rows =
       AskRows(address, {.rows = {made}, .columns = {U"_x_Sum_", U"_who_Max_"}, .order = {U"day"}});
   EXPECT_THAT(RowLines(rows), ElementsAre("1 me", "-1 nobody", "-1 nobody"));
-  question.steps = question.WithoutSteps();
-  question.items.resize(1);
+  query.steps = query.WithoutSteps();
+  query.items.resize(1);
   Selection none{"T", U"x > 1"};
-  EXPECT_THAT(Lines(AskAggregates(address, none, question).at(0)), ElementsAre("-1"));
+  EXPECT_THAT(Lines(AskAggregates(address, none, query).at(0)), ElementsAre("-1"));
 }
 
 TEST_P(AggregateTest, MergesMonthsInWindows) {
   AddTable("T", {{U"day", {3, 40, 95}}, {U"x", {10, 20, 40}}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  question.Every(U"day", U"MONTH", U"QUARTER");
-  EXPECT_THAT(Ask(question), ElementsAre("0 .", "31 .", "60 30", "91 60"));
-  question.steps.aggregateFlags = AggregateParms::kWindowToDate;
-  EXPECT_THAT(Ask(question), ElementsAre("0 10", "31 30", "60 30", "91 40"));
+  AggregateRequest query{.items = {{U"x"}}};
+  query.Every(U"day", U"MONTH", U"QUARTER");
+  EXPECT_THAT(Ask(query), ElementsAre("0 .", "31 .", "60 30", "91 60"));
+  query.steps.aggregateFlags = AggregateParms::kWindowToDate;
+  EXPECT_THAT(Ask(query), ElementsAre("0 10", "31 30", "60 30", "91 40"));
 }
 
 // Our own client requests running totals without a window, since no window would be long enough.
@@ -169,34 +169,34 @@ TEST_P(AggregateTest, ComputesRunningTotalsWithoutAWindow) {
   AddTable("T", {{U"day", {-3000, 40, lastDay}},
                  {U"second", {0x1p30 - 2, 0x1p30 + 1, 0x1p30 + 2}},
                  {U"x", {10, 20, 5}}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  question.steps.aggregateFlags = AggregateParms::kWindowToDate;
+  AggregateRequest query{.items = {{U"x"}}};
+  query.steps.aggregateFlags = AggregateParms::kWindowToDate;
   for (const TextView interval : {U"YEAR", U"YEAR5", U"YEAR25", U"YEAR100", U"QTR"}) {
-    const std::vector<QJTable> tables = AskAggregates(address, {"T"}, question.Every(U"day", Text(interval)));
+    const std::vector<QJTable> tables = AskAggregates(address, {"T"}, query.Every(U"day", Text(interval)));
     const std::span<const double> totals = tables.at(0).Columns().back().Numbers();
     EXPECT_TRUE(std::ranges::is_sorted(totals)) << ToUtf8(interval);
     EXPECT_EQ(totals.back(), 35) << ToUtf8(interval);
   }
-  question.Every(U"second", {}).steps.binStart = 0;
-  question.steps.binEnd = 1;
-  EXPECT_THAT(Ask(question), ElementsAre("1073741822 10", "1073741823 10", "1073741824 10", "1073741825 35"));
+  query.Every(U"second", {}).steps.binStart = 0;
+  query.steps.binEnd = 1;
+  EXPECT_THAT(Ask(query), ElementsAre("1073741822 10", "1073741823 10", "1073741824 10", "1073741825 35"));
 }
 
 TEST_P(AggregateTest, OmitsIncompleteWindows) {
   AddTable("T", {{U"day", {3, 40, 95}}, {U"x", {10, 20, 40}}});
-  AggregationQuestion question{.items = {{U"x", aggregator::n}}};
-  question.Every(U"day", U"MONTH", U"QUARTER");
-  EXPECT_THAT(Ask(question), ElementsAre("0 .", "31 .", "60 2", "91 2"));
+  AggregateRequest query{.items = {{U"x", aggregator::n}}};
+  query.Every(U"day", U"MONTH", U"QUARTER");
+  EXPECT_THAT(Ask(query), ElementsAre("0 .", "31 .", "60 2", "91 2"));
   const Relay others = ForOtherClients(address);
-  EXPECT_EQ(AskAggregates(others.address, {"T"}, question).at(0).Columns().back().Numbers()[0], 0);
+  EXPECT_EQ(AskAggregates(others.address, {"T"}, query).at(0).Columns().back().Numbers()[0], 0);
 }
 
 TEST_P(AggregateTest, UsesTheRequestedColumnNames) {
   AddTable("T", {{U"g", {1, 1, 2}}, {U"x", {10, 20, 40}}, {U"y", {1, 2, 3}}});
-  const AggregationQuestion question{
+  const AggregateRequest query{
       .items = {{U"x", aggregator::max}, {U"y"}, {U"x", aggregator::percentile, {50}}, {U"x"}},
       .names = {U"x_max", U"y_sum", U"x_p50", U"x_sum"}};
-  const std::string made = AskAggregateTable(address, {.table = "T", .by = {.columns = {U"g"}}}, question);
+  const std::string made = AskAggregateTable(address, {.table = "T", .by = {.columns = {U"g"}}}, query);
   const QJTable rows = AskRows(address, {.rows = {made}, .order = {U"g"}});
   std::vector<Text> names;
   for (const QJTabColumn& column : rows.Columns()) names.push_back(column.Name());
@@ -207,13 +207,13 @@ TEST_P(AggregateTest, UsesTheRequestedColumnNames) {
 
 TEST_P(AggregateTest, MakesATable) {
   AddTable("T", {{U"day", {0, 30, 61, 5}}, {U"g", {1, 1, 1, 2}}, {U"x", {1, 2, 4, 16}}});
-  AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::mean}, {U"x", aggregator::q2}},
-                               .smallest = {U"x"}};
-  question.Every(U"day", U"MONTH");
-  FillField(question.steps.idFormatName, U"MONYY7.");
+  AggregateRequest query{.items = {{U"x"}, {U"x", aggregator::mean}, {U"x", aggregator::q2}},
+                         .smallest = {U"x"}};
+  query.Every(U"day", U"MONTH");
+  FillField(query.steps.idFormatName, U"MONYY7.");
   Selection rows{.table = "T"};
   rows.by.columns = {U"g"};
-  const std::string made = AskAggregateTable(address, rows, question);
+  const std::string made = AskAggregateTable(address, rows, query);
   std::vector<std::string> lines = RowLines(AskRows(address, {.rows = {made}}));
   std::ranges::sort(lines);
   for (std::string& line : lines) line.erase(1, line.find_last_of(' ', line.find("1960")) - 1);
@@ -227,25 +227,24 @@ TEST_P(AggregateTest, MakesATable) {
 TEST_P(AggregateTest, DistinguishesInfiniteNumbers) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   AddTable("T", {{U"g", {kInfinity, 1, -kInfinity, kInfinity, kMissing}}, {U"x", {1, 2, 4, 8, 16}}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  EXPECT_THAT(Ask(question, {U"g"}), ElementsAre("-inf 4", "1 2", "inf 9"));
+  AggregateRequest query{.items = {{U"x"}}};
+  EXPECT_THAT(Ask(query, {U"g"}), ElementsAre("-inf 4", "1 2", "inf 9"));
 }
 
 TEST_P(AggregateTest, NamesTheColumnsOfATable) {
   const Text longName(30, U'n');
   AddTable("T", {{U"day", {0}}, {U"g", {1}}, {U"x", {1}}, {longName, {2}}});
   namespace a = aggregator;
-  AggregationQuestion question{
-      .items = {{longName, a::stdErr},
-                {U"x", a::mode},
-                {.column = U"x", .aggregator = a::mode, .format = U"8.2"},
-                {.column = U"x", .aggregator = a::percentile, .percentiles = {10, 20}},
-                {.column = U"x", .aggregator = a::percentile, .percentiles = {30}},
-                {U"x", a::nMiss},
-                {U"x", a::min}},
-      .smallest = {U"x"}};
-  question.Every(U"day", U"MONTH");
-  const std::string made = AskAggregateTable(address, {.table = "T", .by = {.columns = {U"g"}}}, question);
+  AggregateRequest query{.items = {{longName, a::stdErr},
+                                   {U"x", a::mode},
+                                   {.column = U"x", .aggregator = a::mode, .format = U"8.2"},
+                                   {.column = U"x", .aggregator = a::percentile, .percentiles = {10, 20}},
+                                   {.column = U"x", .aggregator = a::percentile, .percentiles = {30}},
+                                   {U"x", a::nMiss},
+                                   {U"x", a::min}},
+                         .smallest = {U"x"}};
+  query.Every(U"day", U"MONTH");
+  const std::string made = AskAggregateTable(address, {.table = "T", .by = {.columns = {U"g"}}}, query);
   std::vector<Text> names;
   const QJTable rows = AskRows(address, {.rows = {made}});
   for (const QJTabColumn& column : rows.Columns()) names.push_back(column.Name());
@@ -260,12 +259,12 @@ TEST_P(AggregateTest, WindowsOfPartitionsBeginWithTheirRows) {
   Selection rows{.table = "PLAIN"};
   rows.by.columns = {U"g"};
   rows.by.order = {{U"day"}};
-  KeepTable(address, AskPartition(address, rows), "T");
-  AggregationQuestion question{.items = {{U"x"}}};
-  question.Every(U"day", U"MONTH", U"QUARTER");
+  RenameTemporary(address, AskPartition(address, rows), "T");
+  AggregateRequest query{.items = {{U"x"}}};
+  query.Every(U"day", U"MONTH", U"QUARTER");
   const auto ask = [&](std::uint32_t flags) {
-    question.steps.aggregateFlags = AggregateParms::kInOrder | flags;
-    return Ask(question, {U"g"});
+    query.steps.aggregateFlags = AggregateParms::kInOrder | flags;
+    return Ask(query, {U"g"});
   };
   EXPECT_THAT(ask(0), ElementsAre("1 0 .", "1 31 .", "1 91 60"));
   EXPECT_THAT(ask(AggregateParms::kPartWindows), ElementsAre("1 0 10", "1 31 30", "1 91 60"));
@@ -277,70 +276,70 @@ TEST_P(AggregateTest, WindowsOfPartitionsBeginWithTheirRows) {
   // Other sort orders don't allow this.
   rows.by.order = {{U"day", true}};
   AskDrop(address, "T");
-  KeepTable(address, AskPartition(address, rows), "T");
+  RenameTemporary(address, AskPartition(address, rows), "T");
   EXPECT_THAT(ask(0), ElementsAre("1 0 .", "1 31 .", "1 60 30", "1 91 60"));
 }
 
 TEST_P(AggregateTest, ComputesRunningTotalsWithinAStep) {
   AddTable("T", {{U"day", {20, 3, 40, 5}}, {U"x", {1, 2, 4, 8}}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  question.Every(U"day", U"MONTH");
-  question.steps.aggregateFlags = AggregateParms::kEachRow;
-  EXPECT_THAT(Ask(question), ElementsAre("20 1", "3 3", "5 11", "40 4"));
+  AggregateRequest query{.items = {{U"x"}}};
+  query.Every(U"day", U"MONTH");
+  query.steps.aggregateFlags = AggregateParms::kEachRow;
+  EXPECT_THAT(Ask(query), ElementsAre("20 1", "3 3", "5 11", "40 4"));
 }
 
 TEST_P(AggregateTest, DividesNumbersIntoBins) {
   AddTable("T", {{U"id", {5, 45, 55, 60}}, {U"x", {1, 2, 4, 8}}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  AggregateParms& steps = question.Every(U"id", {}).steps;
+  AggregateRequest query{.items = {{U"x"}}};
+  AggregateParms& steps = query.Every(U"id", {}).steps;
   steps.binStart = 100;
   steps.binEnd = 110;
-  EXPECT_THAT(Ask(question), ElementsAre("0 1", "10 .", "20 .", "30 .", "40 2", "50 12"));
+  EXPECT_THAT(Ask(query), ElementsAre("0 1", "10 .", "20 .", "30 .", "40 2", "50 12"));
   steps.windowBinStart = 0;
   steps.windowBinEnd = 30;
-  EXPECT_THAT(Ask(question), ElementsAre("0 .", "10 .", "20 1", "30 .", "40 2", "50 14"));
+  EXPECT_THAT(Ask(query), ElementsAre("0 .", "10 .", "20 1", "30 .", "40 2", "50 14"));
   steps.aggregateFlags = AggregateParms::kNoFilling;
-  EXPECT_THAT(Ask(question), ElementsAre("20 1", "40 2", "50 14"));
+  EXPECT_THAT(Ask(query), ElementsAre("20 1", "40 2", "50 14"));
   steps.windowBinEnd = 70;  // longer than all bins together
-  EXPECT_THAT(Ask(question), ElementsAre("0 .", "40 .", "50 ."));
+  EXPECT_THAT(Ask(query), ElementsAre("0 .", "40 .", "50 ."));
   steps.windowBinStart = 5;
   steps.windowBinEnd = 35;
-  EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_BIN_EDGES);
+  EXPECT_EQ(FailureOf([&] { Ask(query); }), ZOLT_E_BIN_EDGES);
 }
 
 // Except for rounding errors.
 TEST_P(AggregateTest, WindowsMayBeginOneBinBeforeTheValues) {
   AddTable("T", {{U"id", {-1.65, -1.55}}, {U"x", {1, 2}}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  AggregateParms& steps = question.Every(U"id", {}).steps;
+  AggregateRequest query{.items = {{U"x"}}};
+  AggregateParms& steps = query.Every(U"id", {}).steps;
   steps.binStart = steps.windowBinStart = 0;
   steps.binEnd = 0.1;
   steps.windowBinEnd = 0.2;
-  EXPECT_THAT(Ask(question), ElementsAre("-1.7 .", "-1.6 3"));
+  EXPECT_THAT(Ask(query), ElementsAre("-1.7 .", "-1.6 3"));
 }
 
 // Quarters have 91 or 92 days, half years up to 184.
 TEST_P(AggregateTest, UsesCalendarLengthsForWindows) {
   AddTable("T", {{U"day", {182, 365}}, {U"x", {1, 1}}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  question.Every(U"day", U"DAY", U"SEMIYEAR").steps.aggregateFlags = AggregateParms::kWindowToDate;
-  std::vector<std::string> lines = Ask(question);
+  AggregateRequest query{.items = {{U"x"}}};
+  query.Every(U"day", U"DAY", U"SEMIYEAR").steps.aggregateFlags = AggregateParms::kWindowToDate;
+  std::vector<std::string> lines = Ask(query);
   ASSERT_EQ(lines.size(), 184u);
   EXPECT_EQ(lines.front(), "182 1");
   EXPECT_EQ(lines[182], "364 1");
   EXPECT_EQ(lines.back(), "365 2");
   // Weeks have seven days, although day 0 is a Friday.
-  question.Every(U"day", U"DAY", U"WEEK").steps.aggregateFlags = 0;
-  lines = Ask(question);
+  query.Every(U"day", U"DAY", U"WEEK").steps.aggregateFlags = 0;
+  lines = Ask(query);
   EXPECT_THAT(std::vector(lines.begin() + 5, lines.begin() + 8), ElementsAre("187 .", "188 1", "189 ."));
 }
 
 TEST_P(AggregateTest, RefusesInvalidParameters) {
   AddTable("T", {{U"day", {0, 36'000}}, {U"none", {kMissing, kMissing}}, {U"x", {1, 2}}});
   const auto ask = [&](TextView time, TextView interval, std::uint32_t aggregator) {
-    AggregationQuestion question{.items = {{U"x", aggregator}}};
-    question.Every(Text(time), Text(interval));
-    return [=, this] { Ask(question); };
+    AggregateRequest query{.items = {{U"x", aggregator}}};
+    query.Every(Text(time), Text(interval));
+    return [=, this] { Ask(query); };
   };
   EXPECT_EQ(FailureOf(ask(U"day", U"MOON", 0)), ZOLT_E_BIN_INTERVAL);
   EXPECT_EQ(FailureOf(ask(U"day", U"", 0)), ZOLT_E_BIN_INTERVAL);  // no bin bounds
@@ -349,18 +348,18 @@ TEST_P(AggregateTest, RefusesInvalidParameters) {
   EXPECT_EQ(FailureOf(ask(U"day", U"DAY", 0x20000000)), ZOLT_E_UNKNOWN_STATISTIC);
   EXPECT_EQ(FailureOf(ask(U"day", U"DAY", aggregator::first)), ZOLT_E_EDGE_ID_MISSING);
   // More steps than fit into memory.
-  AggregationQuestion question;
-  AggregateParms& steps = question.Every(U"day", {}).steps;
+  AggregateRequest query;
+  AggregateParms& steps = query.Every(U"day", {}).steps;
   steps.binStart = 0;
   steps.binEnd = 1e-7;
-  EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(FailureOf([&] { Ask(query); }), ZOLT_E_MEMORY_LIMIT);
   // The steps of an endless window aren't counted one by one.
   steps.binEnd = 1e-11;
   steps.windowBinStart = 0;
   steps.windowBinEnd = 36'000;
   for (const std::uint32_t flags : {0u, AggregateParms::kWindowToDate}) {
     steps.aggregateFlags = AggregateParms::kNoFilling | flags;
-    EXPECT_EQ(FailureOf([&] { Ask(question); }), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_EQ(FailureOf([&] { Ask(query); }), ZOLT_E_MEMORY_LIMIT);
   }
 }
 
@@ -374,9 +373,9 @@ TEST_P(AggregateTest, AgreesWithR) {
   }
   AddTable("T", {{U"day", day}, {U"x", x}});
   namespace a = aggregator;
-  AggregationQuestion question{.items = {{U"x", a::n}, {U"x"}, {U"x", a::std}, {U"x", a::q2}}};
+  AggregateRequest query{.items = {{U"x", a::n}, {U"x"}, {U"x", a::std}, {U"x", a::q2}}};
   const auto expect = [&](const std::vector<std::vector<double>>& rows) {
-    const std::vector<QJTable> tables = AskAggregates(address, {"T"}, question);
+    const std::vector<QJTable> tables = AskAggregates(address, {"T"}, query);
     const auto columns = tables.at(0).Columns();
     for (const std::vector<double>& row : rows) {
       std::size_t found = 0;
@@ -389,19 +388,19 @@ TEST_P(AggregateTest, AgreesWithR) {
       }
     }
   };
-  question.Every(U"day", U"WEEK");
+  query.Every(U"day", U"WEEK");
   expect({{21898, 2, 37, 26.16295, 18.5},
           {21905, 6, 376, 27.06782, 65.5},
           {21912, 6, 213, 26.62893, 35},
           {21919, 6, 353, 34.16089, 65},
           {21940, 3, 151, 19.13984, 56},
           {21996, 6, 277, 34.74718, 40.5}});
-  question.Every(U"day", U"MONTH");
+  query.Every(U"day", U"MONTH");
   expect({{21884, 10, 446, 32.68095, 42},
           {21915, 25, 1305, 28.46635, 53},
           {21946, 17, 884, 30.65330, 52},
           {21975, 24, 1177, 29.72845, 49.5}});
-  question.Every(U"day", U"DAY", U"DAY30");
+  query.Every(U"day", U"DAY", U"DAY30");
   expect({{21932, 26, 1270, 29.61715, 48.5},
           {21947, 22, 1175, 28.54847, 54.5},
           {21962, 15, 783, 28.92898, 52},
@@ -420,12 +419,12 @@ TEST_P(AggregateTest, FindsTheSameInSegmentsOfASeries) {
   }
   AddTable("T", {{U"day", day}, {U"x", x}, {U"g", std::vector<double>(day.size(), 1)}});
   namespace a = aggregator;
-  AggregationQuestion question{.items = {{U"x"}, {U"x", a::n}, {U"x", a::q2}, {U"x", a::nDistinct}}};
+  AggregateRequest query{.items = {{U"x"}, {U"x", a::n}, {U"x", a::q2}, {U"x", a::nDistinct}}};
   const auto expectSame = [&](const Text& interval, const Text& window, std::size_t least) {
     for (const std::uint32_t flags : {0u, AggregateParms::kWindowToDate, AggregateParms::kNoFilling}) {
-      question.Every(U"day", interval, window).steps.aggregateFlags = flags;
-      const std::vector<std::string> parts = Ask(question);
-      std::vector<std::string> all = Ask(question, {U"g"});
+      query.Every(U"day", interval, window).steps.aggregateFlags = flags;
+      const std::vector<std::string> parts = Ask(query);
+      std::vector<std::string> all = Ask(query, {U"g"});
       for (std::string& line : all) line.erase(0, 2);
       EXPECT_GE(parts.size(), least);
       EXPECT_EQ(parts, all) << flags;
@@ -439,7 +438,7 @@ TEST_P(AggregateTest, FindsTheSameInSegmentsOfASeries) {
   expectSame(U"MONTH", U"YEAR", 49);  // longer than the default segment
   expectSame(U"DAY", U"YEAR", 1'000);
   for (const std::int32_t shift : {1, -3}) {
-    question.steps.windowShift = shift;
+    query.steps.windowShift = shift;
     expectSame(U"DAY", U"MONTH", 1'000);
     expectSame(U"MONTH", U"YEAR", 49);
   }
@@ -458,10 +457,10 @@ TEST_P(AggregateTest, FindsTheSameInSegmentsWithLongWindows) {
   AddTable("T", {{U"t", time}, {U"x", x}, {U"who", {}, who}, {U"g", std::vector<double>(x.size(), 1)}});
   namespace a = aggregator;
   using P = AggregateParms;
-  AggregationQuestion numbers{.items = {{U"x"}, {U"x", a::n}, {U"x", a::last}}, .edge = U"t"};
-  AggregationQuestion texts{.items = {{U"who", a::min}, {U"who", a::n}}};
-  for (AggregationQuestion* const question : {&numbers, &texts}) {
-    AggregateParms& steps = question->Every(U"t", {}).steps;
+  AggregateRequest numbers{.items = {{U"x"}, {U"x", a::n}, {U"x", a::last}}, .edge = U"t"};
+  AggregateRequest texts{.items = {{U"who", a::min}, {U"who", a::n}}};
+  for (AggregateRequest* const query : {&numbers, &texts}) {
+    AggregateParms& steps = query->Every(U"t", {}).steps;
     steps.binStart = steps.windowBinStart = 0;
     steps.binEnd = 1;
     for (const double length : {3, 100, 900, 5'000}) {
@@ -469,10 +468,10 @@ TEST_P(AggregateTest, FindsTheSameInSegmentsWithLongWindows) {
         for (const std::uint32_t kind : {0u, P::kWindowToDate}) {
           steps.windowBinEnd = length;
           steps.aggregateFlags = way | kind;
-          std::vector<std::string> all = Ask(*question, {U"g"});
+          std::vector<std::string> all = Ask(*query, {U"g"});
           for (std::string& line : all) line.erase(0, 2);
           EXPECT_GE(all.size(), 300u);
-          EXPECT_TRUE(all == Ask(*question)) << length << ' ' << steps.aggregateFlags;
+          EXPECT_TRUE(all == Ask(*query)) << length << ' ' << steps.aggregateFlags;
         }
       }
     }
@@ -509,20 +508,19 @@ TEST_P(AggregateTest, ComputesRunningMediansAndModes) {
   expected.erase(expected.end() - 2);
   AddTable("T", {{U"t", time}, {U"x", x}, {U"who", {}, who}, {U"g", std::vector<double>(kSteps, 1)}});
   namespace a = aggregator;
-  AggregationQuestion question{
-      .items = {{U"x", a::q2}, {U"x", a::mode}, {U"x", a::nDistinct}, {U"x", a::min}}};
-  AggregateParms& steps = question.Every(U"t", {}).steps;
+  AggregateRequest query{.items = {{U"x", a::q2}, {U"x", a::mode}, {U"x", a::nDistinct}, {U"x", a::min}}};
+  AggregateParms& steps = query.Every(U"t", {}).steps;
   steps.binStart = 0;
   steps.binEnd = 1;
   steps.windowBinStart = -0x1p30;
   steps.windowBinEnd = 0x1p30;
   steps.aggregateFlags = AggregateParms::kWindowToDate;
-  EXPECT_EQ(Ask(question), expected);
-  std::vector<std::string> inGroup = Ask(question, {U"g"});
+  EXPECT_EQ(Ask(query), expected);
+  std::vector<std::string> inGroup = Ask(query, {U"g"});
   for (std::string& line : inGroup) line.erase(0, 2);
   EXPECT_EQ(inGroup, expected);
-  question.items = {{U"who", a::mode}, {U"who", a::nDistinct}};
-  EXPECT_EQ(Ask(question).back(), "2998 " + best(timesOfTexts) + ' ' + std::to_string(timesOfTexts.size()));
+  query.items = {{U"who", a::mode}, {U"who", a::nDistinct}};
+  EXPECT_EQ(Ask(query).back(), "2998 " + best(timesOfTexts) + ' ' + std::to_string(timesOfTexts.size()));
 }
 
 // On a grid, this many steps of other processes are fetched for a few segments at a time.
@@ -537,12 +535,12 @@ TEST_P(AggregateTest, SumsLongWindowsOfManySteps) {
   }
   std::partial_sum(before.begin(), before.end(), before.begin());
   AddTable("T", {{U"t", time}, {U"x", x}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  AggregateParms& steps = question.Every(U"t", {}).steps;
+  AggregateRequest query{.items = {{U"x"}}};
+  AggregateParms& steps = query.Every(U"t", {}).steps;
   steps.binStart = steps.windowBinStart = 0;
   steps.binEnd = 1;
   steps.windowBinEnd = kWindow;
-  const QJTable rows = AskRows(address, {.rows = {AskAggregateTable(address, {"T"}, question)}});
+  const QJTable rows = AskRows(address, {.rows = {AskAggregateTable(address, {"T"}, query)}});
   ASSERT_EQ(rows.Rows(), std::size_t{kSteps});
   const std::span<const double> sums = rows.Columns()[2].Numbers();
   EXPECT_TRUE(IsMissing(sums[kWindow - 2]));
@@ -559,13 +557,13 @@ TEST_P(AggregateTest, AddsRowsOfDistantStepsInOrder) {
     sums[time.emplace_back(i * i % 1'000'003 % 500'000 * 1'000)] += x.emplace_back(i % 97);
   }
   AddTable("T", {{U"t", time}, {U"x", x}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  AggregateParms& steps = question.Every(U"t", {}).steps;
+  AggregateRequest query{.items = {{U"x"}}};
+  AggregateParms& steps = query.Every(U"t", {}).steps;
   steps.binStart = 0;
   steps.binEnd = 1;
   steps.idEnd = 1e9;
   steps.aggregateFlags = AggregateParms::kNoFilling;
-  const QJTable rows = AskRows(address, {.rows = {AskAggregateTable(address, {"T"}, question)}});
+  const QJTable rows = AskRows(address, {.rows = {AskAggregateTable(address, {"T"}, query)}});
   ASSERT_EQ(rows.Rows(), sums.size());
   std::size_t row = 0;
   for (const auto& [step, sum] : sums) {
@@ -582,13 +580,13 @@ TEST_P(AggregateTest, TreatsBothZerosAsOneStep) {
                  {U"who", {}, {"a", "b", "c", "d", "e"}}});
   for (const Text column : {U"x", U"who"}) {
     for (const Text interval : {U"", U"SECOND"}) {
-      AggregationQuestion question{.items = {{column, aggregator::n}}};
-      AggregateParms& steps = question.Every(U"t", interval).steps;
+      AggregateRequest query{.items = {{column, aggregator::n}}};
+      AggregateParms& steps = query.Every(U"t", interval).steps;
       if (interval.empty()) steps.binStart = 0, steps.binEnd = 1;
       steps.aggregateFlags = AggregateParms::kNoFilling;
       const auto expected = ElementsAre(testing::EndsWith(" 4"), testing::EndsWith(" 1"));
-      EXPECT_THAT(Ask(question), expected);
-      EXPECT_THAT(Ask(question, {U"g"}), expected);
+      EXPECT_THAT(Ask(query), expected);
+      EXPECT_THAT(Ask(query, {U"g"}), expected);
     }
   }
 }
@@ -601,11 +599,11 @@ TEST_P(AggregateTest, LosesNoRowThatIsShiftedBeyondTheSteps) {
   for (int hour = 28 * 24 + 2; hour < 30 * 24 + 6; ++hour) times.insert(times.end(), 40, hour * kHour);
   const std::vector<double> ones(times.size(), 1);
   AddTable("T", {{U"t", times}, {U"x", ones}, {U"g", ones}});
-  AggregationQuestion question{.items = {{U"x"}}};
-  question.Every(U"t", U"HOUR", U"DTMONTH").steps.windowShift = 1;
-  question.steps.aggregateFlags |= AggregateParms::kWindowToDate;
-  const std::vector<std::string> parts = Ask(question);
-  std::vector<std::string> all = Ask(question, {U"g"});
+  AggregateRequest query{.items = {{U"x"}}};
+  query.Every(U"t", U"HOUR", U"DTMONTH").steps.windowShift = 1;
+  query.steps.aggregateFlags |= AggregateParms::kWindowToDate;
+  const std::vector<std::string> parts = Ask(query);
+  std::vector<std::string> all = Ask(query, {U"g"});
   for (std::string& line : all) line.erase(0, 2);
   EXPECT_EQ(parts, all);
   ASSERT_FALSE(parts.empty());
@@ -629,10 +627,10 @@ TEST_P(AggregateTest, FindsTheSameForNumbersThatShareTheirTexts) {
   const Text windows[] = {U"", U"MONTH"};
   for (const std::uint32_t flags : {0u, AggregateParms::kNoFilling}) {
     for (const Text& window : windows) {
-      AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::max}}};
-      question.Every(U"day", U"DAY", window).steps.aggregateFlags |= flags;
+      AggregateRequest query{.items = {{U"x"}, {U"x", aggregator::max}}};
+      query.Every(U"day", U"DAY", window).steps.aggregateFlags |= flags;
       const auto ask = [&](const std::string& table) {
-        return Lines(AskAggregates(address, {.table = table, .by = {.columns = {U"g"}}}, question).at(0));
+        return Lines(AskAggregates(address, {.table = table, .by = {.columns = {U"g"}}}, query).at(0));
       };
       EXPECT_EQ(ask("NEAR"), ask("EXACT")) << flags;
     }
@@ -649,33 +647,33 @@ TEST_P(AggregateTest, FindsTheSameInAllRowsAndInOneGroup) {
   }
   AddTable("T", {{U"often", often}, {U"once", once}, {U"day", day}, {U"g", std::vector<double>(20'000, 1)}});
   namespace a = aggregator;
-  AggregationQuestion question;
+  AggregateRequest query;
   for (const TextView column : {U"often", U"once"}) {
     for (const std::uint32_t each : {a::q1, a::mean, a::q2, a::nDistinct, a::mode}) {
-      question.items.push_back({Text(column), each});
+      query.items.push_back({Text(column), each});
     }
-    question.items.push_back(
+    query.items.push_back(
         {.column = Text(column), .aggregator = a::percentile, .percentiles = {0, 99.9, 50}});
   }
-  question.items.push_back({.column = U"day", .aggregator = a::mode, .format = U"MONYY7."});
-  question.items.push_back({.column = U"day", .aggregator = a::nDistinct, .format = U"MONYY7."});
+  query.items.push_back({.column = U"day", .aggregator = a::mode, .format = U"MONYY7."});
+  query.items.push_back({.column = U"day", .aggregator = a::nDistinct, .format = U"MONYY7."});
   const auto expectSame = [&] {
-    std::vector<std::string> ofGroup = Ask(question, {U"g"});
+    std::vector<std::string> ofGroup = Ask(query, {U"g"});
     for (std::string& line : ofGroup) line.erase(0, 2);
-    EXPECT_EQ(Ask(question), ofGroup);
+    EXPECT_EQ(Ask(query), ofGroup);
     EXPECT_EQ(ofGroup.size(), 3u);
   };
   expectSame();
-  question.steps.aggregateFlags = AggregateParms::kAnyMode;
+  query.steps.aggregateFlags = AggregateParms::kAnyMode;
   ofRows = flag::keepMissing;
   expectSame();
   for (const TextView clause : {U"once = 5", U"often = 2 or once < -8990", U"once > 10000 and day ne 500"}) {
     where = clause;
     expectSame();
   }
-  question.items.resize(2);  // which need all values, and which don't
-  where = U"once > 99999";   // selects no rows
-  EXPECT_THAT(Ask(question), ElementsAre(". ."));
+  query.items.resize(2);    // which need all values, and which don't
+  where = U"once > 99999";  // selects no rows
+  EXPECT_THAT(Ask(query), ElementsAre(". ."));
 }
 
 TEST_P(AggregateTest, KeepsTheDigitsOfLargeValues) {
@@ -703,8 +701,8 @@ TEST_P(AggregateTest, FindsTheSameWhateverElseIsRequested) {
     x.insert(x.end(), groups[i].begin(), groups[i].end());
   }
   AddTable("T", {{U"g", g}, {U"x", x}});
-  const auto ask = [&](const AggregationQuestion& question, std::uint32_t code) {
-    const QJTable table = AskAggregates(address, {.table = "T", .by = {.columns = {U"g"}}}, question).at(0);
+  const auto ask = [&](const AggregateRequest& query, std::uint32_t code) {
+    const QJTable table = AskAggregates(address, {.table = "T", .by = {.columns = {U"g"}}}, query).at(0);
     const auto column = std::ranges::find(table.Columns(), FindAggregator(code)->heading, &QJTabColumn::Name);
     std::vector<std::string> texts;
     for (const double value : column->Numbers()) texts.push_back(NumberToText(value, 30));
@@ -721,11 +719,11 @@ TEST_P(AggregateTest, FindsTheSameWhateverElseIsRequested) {
 TEST_P(AggregateTest, TreatsBothZerosAsEqual) {
   AddTable("T", {{U"x", {-0.0, -0.0, 5}}, {U"day", {1, 1, 1}}});
   namespace a = aggregator;
-  AggregationQuestion question;
-  for (const std::uint32_t each : {a::mode, a::q2, a::min}) question.items.push_back({U"x", each});
+  AggregateRequest query;
+  for (const std::uint32_t each : {a::mode, a::q2, a::min}) query.items.push_back({U"x", each});
   for (const TextView interval : {U"", U"DAY"}) {
-    if (!interval.empty()) question.Every(U"day", Text(interval));
-    const QJTable table = AskAggregates(address, {"T"}, question).at(0);
+    if (!interval.empty()) query.Every(U"day", Text(interval));
+    const QJTable table = AskAggregates(address, {"T"}, query).at(0);
     for (const QJTabColumn& column : table.Columns().last(3)) {
       EXPECT_EQ(column.Numbers()[0], 0);
       EXPECT_FALSE(std::signbit(column.Numbers()[0])) << ToUtf8(column.Name()) << interval.size();
@@ -738,9 +736,9 @@ TEST_P(AggregateTest, ComputesMeansWhenSumsOverflow) {
   std::vector<double> x(kRows);
   for (std::size_t i = 0; i < kRows; ++i) x[i] = i % 2 == 0 ? 1.5e308 : 1.5001e308;
   AddTable("T", {{U"x", x}, {U"g", std::vector<double>(kRows, 1)}});
-  const AggregationQuestion question{.items = {{U"x", aggregator::mean}, {U"x", aggregator::std}}};
+  const AggregateRequest query{.items = {{U"x", aggregator::mean}, {U"x", aggregator::std}}};
   for (const std::vector<Text>& by : {std::vector<Text>(), {U"g"}}) {
-    const QJTable table = AskAggregates(address, {.table = "T", .by = {.columns = by}}, question).at(0);
+    const QJTable table = AskAggregates(address, {.table = "T", .by = {.columns = by}}, query).at(0);
     const auto means = std::ranges::find(table.Columns(), U"MEAN", &QJTabColumn::Name);
     ASSERT_NE(means, table.Columns().end());
     EXPECT_NEAR(means->Numbers()[0] / 1.50005e308, 1, 1e-12);
@@ -764,15 +762,15 @@ TEST_P(AggregateTest, SumsDictionaryEncodedColumnsSeparately) {
                                       : 1e12 + static_cast<double>(random() % 4096) / 1024);
   }
   AddTable("T", {{U"few", few}, {U"many", many}, {U"small", small}, {U"tenths", tenths}, {U"large", large}});
-  AggregationQuestion question;
+  AggregateRequest query;
   for (const TextView column : {U"large", U"small", U"tenths"}) {
     for (const std::uint32_t code : {a::n, a::mean, a::min, a::max})
-      question.items.push_back({Text(column), code});
+      query.items.push_back({Text(column), code});
   }
   for (const auto& [name, keys] : {std::pair(U"few", &few), std::pair(U"many", &many)}) {
     std::vector<std::vector<double>> first;
     for (int time = 0; time < 3; ++time) {
-      const auto tables = AskAggregates(address, {.table = "T", .by = {.columns = {name}}}, question);
+      const auto tables = AskAggregates(address, {.table = "T", .by = {.columns = {name}}}, query);
       std::vector<std::vector<double>> all;
       for (std::size_t k = 0; const std::vector<double>* const values : {&large, &small, &tenths}) {
         std::map<double, std::vector<double>> groups;
@@ -879,13 +877,13 @@ TEST_P(AggregateTest, FindsTheSameInManyGroups) {
     if (at.back() > group.lastAt) group.lastAt = at.back(), group.last = x.back();
   }
   AddTable("T", {{U"day", day}, {U"g", g}, {U"x", x}, {U"at", at}});
-  AggregationQuestion question{.items = {{U"x"}, {U"x", aggregator::q2}, {U"x", aggregator::lastNotEmpty}},
-                               .edge = U"at"};
-  question.Every(U"day", {}).steps.binStart = 0;
-  question.steps.binEnd = 10;
-  question.steps.aggregateFlags = AggregateParms::kNoFilling;
+  AggregateRequest query{.items = {{U"x"}, {U"x", aggregator::q2}, {U"x", aggregator::lastNotEmpty}},
+                         .edge = U"at"};
+  query.Every(U"day", {}).steps.binStart = 0;
+  query.steps.binEnd = 10;
+  query.steps.aggregateFlags = AggregateParms::kNoFilling;
   const std::vector<QJTable> tables =
-      AskAggregates(address, {.table = "T", .by = {.columns = {U"g"}}}, question);
+      AskAggregates(address, {.table = "T", .by = {.columns = {U"g"}}}, query);
   const auto columns = tables.at(0).Columns();
   ASSERT_EQ(tables[0].Rows(), expected.size());
   for (std::size_t row = 0; row < expected.size(); ++row) {
@@ -954,26 +952,26 @@ TEST_P(AggregateTest, FindsAllStepsHoweverMany) {
   }
   AddTable("T", {{U"i", number}, {U"day", day}, {U"few", few}, {U"some", some}, {U"many", many}, {U"x", x}});
   namespace a = aggregator;
-  AggregationQuestion sums{.items = {{U"x"}, {U"x", a::n}, {U"x", a::nMiss}}}, values = sums;
+  AggregateRequest sums{.items = {{U"x"}, {U"x", a::n}, {U"x", a::nMiss}}}, values = sums;
   values.items.push_back({U"x", a::q2});
-  const auto expectSame = [&](AggregationQuestion& question, const Text& key, double length) {
-    AggregateParms& steps = question.Every(U"day", {}).steps;
+  const auto expectSame = [&](AggregateRequest& query, const Text& key, double length) {
+    AggregateParms& steps = query.Every(U"day", {}).steps;
     steps.binStart = 0;
     steps.binEnd = length;
     steps.aggregateFlags = 0;
-    std::vector<std::string> all = Ask(question, {key});
+    std::vector<std::string> all = Ask(query, {key});
     const std::size_t count = all.size();
     std::erase_if(all, [](const std::string& line) { return line.find(" 0 . 0") != line.npos; });
     steps.aggregateFlags = AggregateParms::kNoFilling;
-    EXPECT_TRUE(all == Ask(question, {key})) << count;
+    EXPECT_TRUE(all == Ask(query, {key})) << count;
     return count;
   };
-  for (AggregationQuestion* const question : {&sums, &values}) {
-    EXPECT_EQ(expectSame(*question, U"few", 10), 3 * 30u);
-    EXPECT_EQ(expectSame(*question, U"some", 10), 90 * 30u);
-    EXPECT_EQ(expectSame(*question, U"many", 1), 400 * 299u);
+  for (AggregateRequest* const query : {&sums, &values}) {
+    EXPECT_EQ(expectSame(*query, U"few", 10), 3 * 30u);
+    EXPECT_EQ(expectSame(*query, U"some", 10), 90 * 30u);
+    EXPECT_EQ(expectSame(*query, U"many", 1), 400 * 299u);
     where = U"i > 30000";  // excludes most chunks of the table
-    EXPECT_EQ(expectSame(*question, U"few", 10), 3 * 30u);
+    EXPECT_EQ(expectSame(*query, U"few", 10), 3 * 30u);
     where.clear();
   }
 }

@@ -204,8 +204,8 @@ TEST_P(AssessmentTest, BinsAreOrderedByDescendingPrediction) {
     y.push_back(i >= 72);
   }
   AddTable("T", {{U"p", p}, {U"y", y}, {U"all", std::vector<double>(p.size(), 1)}});
-  const AssessmentQuestion question{.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 10};
-  const std::vector<QJTable> tables = AskAssessment(address, {"T"}, question);
+  const AssessmentRequest query{.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 10};
+  const std::vector<QJTable> tables = AskAssessment(address, {"T"}, query);
   EXPECT_THAT(Numbers(tables[0], U"NObs"), ElementsAre(9, 9, 9, 9, 9, 9, 9, 9, 9, 0));
   EXPECT_THAT(Numbers(tables[0], U"NEvents"), ElementsAre(9, 0, 0, 0, 0, 0, 0, 0, 0, 0));
   EXPECT_EQ(Numbers(tables[0], U"Lift")[0], 10);
@@ -219,7 +219,7 @@ TEST_P(AssessmentTest, BinsAreOrderedByDescendingPrediction) {
 
   Selection byGroup{"T"};
   byGroup.by.columns = {U"all"};
-  const std::vector<std::string> kept = AskAssessmentTables(address, byGroup, question);
+  const std::vector<std::string> kept = AskAssessmentTables(address, byGroup, query);
   ASSERT_THAT(kept, SizeIs(2));
   EXPECT_EQ(AskNumRows(address, {kept[0]}), 10);
   EXPECT_EQ(AskNumRows(address, {kept[1], U"_tp_ = 9 and _c_ = 1"}), 73);
@@ -253,10 +253,10 @@ TEST_P(AssessmentTest, BinsEndBetweenInfinities) {
   for (const std::vector<Text>& by : {std::vector<Text>{}, {U"g"}}) {
     Selection rows{.table = "T"};
     rows.by.columns = by;
-    AssessmentQuestion question{.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2};
-    EXPECT_THAT(Numbers(AskAssessment(address, rows, question)[0], U"NEvents"), ElementsAre(2, 0));
-    question.events.clear();
-    EXPECT_THAT(Numbers(AskAssessment(address, rows, question)[0], U"meanT"), ElementsAre(1, 0));
+    AssessmentRequest query{.predictions = {U"p"}, .target = U"y", .events = {"1"}, .bins = 2};
+    EXPECT_THAT(Numbers(AskAssessment(address, rows, query)[0], U"NEvents"), ElementsAre(2, 0));
+    query.events.clear();
+    EXPECT_THAT(Numbers(AskAssessment(address, rows, query)[0], U"meanT"), ElementsAre(1, 0));
   }
 }
 
@@ -317,14 +317,14 @@ TEST_P(AssessmentTest, RanksOfManyRowsAreCloseEnough) {
 TEST_P(AssessmentTest, EventsCanBeMany) {
   constexpr std::size_t kMany = 20'000;
   std::vector<double> p(kMany), y(kMany);
-  AssessmentQuestion question{.predictions = {U"p"}, .target = U"y", .bins = 2, .cutStep = 0.5};
+  AssessmentRequest query{.predictions = {U"p"}, .target = U"y", .bins = 2, .cutStep = 0.5};
   for (std::size_t i = 0; i < kMany; ++i) {
     p[i] = i % 2 ? 0.75 : 0.25;
     y[i] = static_cast<double>(i);
-    question.events.push_back(std::to_string(i));
+    query.events.push_back(std::to_string(i));
   }
   AddTable("T", {{U"p", p}, {U"y", y}});
-  const std::vector<double> tp = Numbers(AskAssessment(address, {"T"}, question)[1], U"TP");
+  const std::vector<double> tp = Numbers(AskAssessment(address, {"T"}, query)[1], U"TP");
   ASSERT_THAT(tp, SizeIs(2 * kMany));
   for (std::size_t i = 0; i < kMany; ++i) {
     ASSERT_EQ(tp[2 * i], 1);
@@ -334,8 +334,8 @@ TEST_P(AssessmentTest, EventsCanBeMany) {
 
 TEST_P(AssessmentTest, TargetsMustExistAndMatchTheEvents) {
   AddTable("T", {{U"p", {1, 2}}});
-  const auto ask = [&](const AssessmentQuestion& question) {
-    return Failure([&] { AskAssessment(address, {"T"}, question); }).status;
+  const auto ask = [&](const AssessmentRequest& query) {
+    return Failure([&] { AskAssessment(address, {"T"}, query); }).status;
   };
   EXPECT_EQ(ask({.predictions = {U"p"}, .target = {}}), ZOLT_E_RESPONSE_MISSING);
   EXPECT_EQ(ask({.predictions = {U"p"}, .target = U"kind"}), ZOLT_E_VAR_NOT_NUMERIC);

@@ -7,13 +7,13 @@ namespace {
 
 class CertifiedModels : public ModelsTest {
  protected:
-  ModelAnswer FitAll(const std::vector<std::vector<double>>& rows, bool hasIntercept) {
+  ModelResult FitAll(const std::vector<std::vector<double>>& rows, bool hasIntercept) {
     const std::size_t regressors = rows.front().size() - 1;
     std::vector<Text> names;
-    ModelQuestion question{.response = U"y", .effects = {}};
+    ModelRequest query{.response = U"y", .effects = {}};
     for (std::size_t i = 0; i < regressors; ++i) {
       names.push_back(U'x' + Text(1, U'a' + static_cast<QJChar>(i)));
-      question.effects.push_back({names.back()});
+      query.effects.push_back({names.back()});
     }
     names.push_back(U"y");
     std::vector<Column> columns;
@@ -22,10 +22,10 @@ class CertifiedModels : public ModelsTest {
       for (const std::vector<double>& row : rows) column.values.push_back(row[i]);
     }
     AddTable("N", columns);
-    if (!hasIntercept) question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kNoIntercept;
-    question.parameters.selectTables =
+    if (!hasIntercept) query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kNoIntercept;
+    query.parameters.selectTables =
         model_table::parameterEstimates | model_table::fitStatistics | model_table::dimensions;
-    ModelAnswer answer = Fit(question, {"N"});
+    ModelResult answer = Fit(query, {"N"});
     AskDrop(address, "N");
     return answer;
   }
@@ -33,14 +33,14 @@ class CertifiedModels : public ModelsTest {
 
 INSTANTIATE_TEST_SUITE_P(Processes, CertifiedModels, kProcesses);
 
-double DeviationOf(const ModelAnswer& answer) {
+double DeviationOf(const ModelResult& answer) {
   return Cell(answer, U"FitStatistics", "Root mean squared error", U"Value");
 }
 
 TEST_P(CertifiedModels, MatchCertifiedValues) {
   for (const nist::Regression& data : nist::kRegressions) {
     SCOPED_TRACE(data.name);
-    const ModelAnswer answer = FitAll(data.rows, data.HasIntercept());
+    const ModelResult answer = FitAll(data.rows, data.HasIntercept());
     const double tolerance = std::pow(10, 3 - data.digits);
     const std::vector<double> estimates = Numbers(answer, U"ParameterEstimates", U"Estimate"),
                               errors = Numbers(answer, U"ParameterEstimates", U"StdErr");
@@ -56,7 +56,7 @@ TEST_P(CertifiedModels, MatchCertifiedValues) {
 // must explain as much as the certified model.
 TEST_P(CertifiedModels, ReportDroppedEffects) {
   const std::vector<std::vector<double>> rows = nist::Filip();
-  const ModelAnswer answer = FitAll(rows, true);
+  const ModelResult answer = FitAll(rows, true);
   const std::vector<double> estimates = Numbers(answer, U"ParameterEstimates", U"Estimate"),
                             errors = Numbers(answer, U"ParameterEstimates", U"StdErr");
   const double rank = Cell(answer, U"Dimensions", "Rank of the design", U"Value");

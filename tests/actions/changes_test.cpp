@@ -196,7 +196,7 @@ TEST_P(ChangesTest, LeaveTheTableUnchangedWhenTheyFail) {
 TEST_P(ChangesTest, AreCancelledWhenAWaitingClientDisconnects) {
   Load("T", 10);
   Connection other = Ask(MakeHeader(action::update, "T"));
-  other.ProveRight();  // now holds the table lock
+  other.Authenticate();  // now holds the table lock
   Connection connection = Ask(MakeHeader(action::deleteRows, "T"));
   connection.AnswerChallenge();
   connection.EndWriting();

@@ -104,7 +104,7 @@ TEST_P(ClassLevelsTest, AreSortedInEitherDirection) {
   header.flags |= flag::levelsDescending;
   FillField(header.firstColumn, U"town");
   Connection connection = ServiceTest::Ask(header);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
   EXPECT_EQ(connection.Read<std::int32_t>(), 1);
   EXPECT_EQ(connection.Read<QJPLIM_CLASSINFO>().levels, 2);

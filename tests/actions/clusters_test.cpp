@@ -58,11 +58,11 @@ INSTANTIATE_TEST_SUITE_P(Processes, ClustersTest, kProcesses);
 // Centres that start at the origin make the result deterministic.
 TEST_P(ClustersTest, FindsCentresOfRows) {
   AddTable("T", {{U"x", {2, 4, 6, 20, kMissing, 22, 30, 1000}}});
-  ClusterWish wish{.columns = {U"x"}, .displayed = {U"y", U"X"}, .carried = {U"x", U"X"}};
-  wish.parameters.initType = 3;
-  wish.parameters.numSamples = 2;
-  wish.parameters.clusterFlag = Parms::kMembers | Parms::kCentroids;
-  const ClusterReply reply = AskClusters(address, {"T", U"x < 1000"}, wish);
+  ClusterRequest request{.columns = {U"x"}, .displayed = {U"y", U"X"}, .carried = {U"x", U"X"}};
+  request.parameters.initType = 3;
+  request.parameters.numSamples = 2;
+  request.parameters.clusterFlag = Parms::kMembers | Parms::kCentroids;
+  const ClusterReply reply = AskClusters(address, {"T", U"x < 1000"}, request);
   ASSERT_THAT(reply.clusters, SizeIs(2));
   const ReceivedCluster &high = reply.clusters[0], &low = reply.clusters[1];
   EXPECT_THAT(high.centre, ElementsAre(24));
@@ -91,18 +91,18 @@ TEST_P(ClustersTest, FindsCentresOfRows) {
 // Same result as R's kmeans from the same centres. With more processes, other rows are the initial centres.
 TEST_P(ClustersTest, MatchesLloydsAlgorithm) {
   AddIrises();
-  ClusterWish wish{.columns = {U"a", U"b", U"c", U"d"}};
-  wish.parameters.numClusters = 3;
-  wish.parameters.maxIterations = 100;
-  wish.parameters.convergence = 1e-12;
-  wish.parameters.initType = 2;
+  ClusterRequest request{.columns = {U"a", U"b", U"c", U"d"}};
+  request.parameters.numClusters = 3;
+  request.parameters.maxIterations = 100;
+  request.parameters.convergence = 1e-12;
+  request.parameters.initType = 2;
   const auto squaresOf = [](const ClusterReply& reply) {
     double sum = 0;
     for (const ReceivedCluster& cluster : reply.clusters) sum += cluster.record.sumOfSquares;
     return sum;
   };
   if (GetParam() < 3) {
-    const ClusterReply reply = AskClusters(address, {"Iris"}, wish);
+    const ClusterReply reply = AskClusters(address, {"Iris"}, request);
     ASSERT_THAT(reply.clusters, SizeIs(3));
     EXPECT_NEAR(squaresOf(reply), 78.855665826, 1e-9);
     EXPECT_NEAR(reply.clusters[1].centre[2], 4.388524590, 1e-9);
@@ -110,10 +110,10 @@ TEST_P(ClustersTest, MatchesLloydsAlgorithm) {
   }
   double least = 1000;
   for (const std::int32_t start : {0, 1}) {
-    wish.parameters.initType = start;
+    request.parameters.initType = start;
     for (int seed = 1; seed < 10; ++seed) {
-      wish.parameters.seed = seed;
-      least = std::min(least, squaresOf(AskClusters(address, {"Iris"}, wish)));
+      request.parameters.seed = seed;
+      least = std::min(least, squaresOf(AskClusters(address, {"Iris"}, request)));
     }
     EXPECT_NEAR(least, 78.85144, 1e-5);
   }
@@ -126,11 +126,11 @@ TEST_P(ClustersTest, FindsSeparateGroupsWithAnySeed) {
     for (int i = 0; i < 5; ++i) values.push_back(group * group * 100 + i);
   }
   AddTable("T", {{U"x", values}});
-  ClusterWish wish{.columns = {U"x"}};
-  wish.parameters.numClusters = 8;
+  ClusterRequest request{.columns = {U"x"}};
+  request.parameters.numClusters = 8;
   for (int seed = 1; seed <= 10; ++seed) {
-    wish.parameters.seed = seed;
-    const ClusterReply reply = AskClusters(address, {"T"}, wish);
+    request.parameters.seed = seed;
+    const ClusterReply reply = AskClusters(address, {"T"}, request);
     ASSERT_THAT(reply.clusters, SizeIs(8)) << seed;
     for (const ReceivedCluster& cluster : reply.clusters) EXPECT_EQ(cluster.record.sumOfSquares, 10) << seed;
   }
@@ -140,9 +140,9 @@ TEST_P(ClustersTest, FindsSeparateGroupsWithAnySeed) {
 TEST_P(ClustersTest, ChoosesInitialCentresFromRunsOfRows) {
   if (GetParam() > 2) return;  // more processes have other runs
   AddTable("T", {{U"x", {1, 2, 3, 10, 11, 12, kMissing, kMissing, kMissing, kMissing, 50}}});
-  ClusterWish wish{.columns = {U"x"}};
-  wish.parameters.initType = 2;
-  const ClusterReply reply = AskClusters(address, {"T", U"x < 50"}, wish);
+  ClusterRequest request{.columns = {U"x"}};
+  request.parameters.initType = 2;
+  const ClusterReply reply = AskClusters(address, {"T", U"x < 50"}, request);
   ASSERT_THAT(reply.clusters, SizeIs(2));
   EXPECT_THAT(reply.clusters[0].centre, ElementsAre(11));
   EXPECT_THAT(reply.clusters[1].centre, ElementsAre(2));
@@ -156,21 +156,21 @@ TEST_P(ClustersTest, FindsTheSameClustersOnAnyGrid) {
     for (Column& column : columns) column.values.push_back(static_cast<double>(random() % 1'000'000));
   }
   AddTable("T", columns);
-  ClusterWish wish{.columns = {U"x", U"y"}};
-  wish.parameters.numClusters = 5;
-  wish.parameters.seed = 11;
-  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ClusterRequest request{.columns = {U"x", U"y"}};
+  request.parameters.numClusters = 5;
+  request.parameters.seed = 11;
+  const ClusterReply reply = AskClusters(address, {"T"}, request);
   ASSERT_THAT(reply.clusters, SizeIs(5));
   EXPECT_NEAR(reply.clusters[0].centre[0], 159559.2161426844, 1e-6);
 }
 
 TEST_P(ClustersTest, NumbersTheLevelsOfTexts) {
   AddTable("T", {{U"c", {}, {"it's", "a", "it's", "", "b", "a"}}, {U"dist", {9, 0, 9, 9, 0, 0}}});
-  ClusterWish wish{
+  ClusterRequest request{
       .columns = {U"c", U"dist"}, .counted = {U"c", U"dist"}, .scoreCode = QJPLIM_CODEGEN_PARMS{}};
-  wish.parameters.initType = 3;
-  wish.parameters.clusterFlag = Parms::kMembers | Parms::kCopyColumns;
-  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  request.parameters.initType = 3;
+  request.parameters.clusterFlag = Parms::kMembers | Parms::kCopyColumns;
+  const ClusterReply reply = AskClusters(address, {"T"}, request);
   ASSERT_THAT(reply.clusters, SizeIs(2));
   EXPECT_THAT(reply.clusters[0].centre, ElementsAre(2, 9));  // follows "a" and "b"
   EXPECT_THAT(RowsOf(reply.members, {U"dist", U"_c_", U"_ClusterID_"}),
@@ -192,14 +192,14 @@ TEST_P(ClustersTest, NumbersTheLevelsOfTexts) {
 // After convergence, the program must assign rows like the member table.
 TEST_P(ClustersTest, WritesAProgramThatFindsTheClusterOfARow) {
   AddIrises();
-  ClusterWish wish{.columns = {U"a", U"b", U"c", U"d"}, .carried = {U"a", U"b", U"c", U"d"}};
-  wish.parameters.numClusters = 4;
-  wish.parameters.maxIterations = 200;
-  wish.parameters.convergence = 1e-15;
-  wish.parameters.seed = 3;
-  wish.parameters.clusterFlag = Parms::kMembers | Parms::kCentroids;
-  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-  const ClusterReply reply = AskClusters(address, {"Iris"}, wish);
+  ClusterRequest request{.columns = {U"a", U"b", U"c", U"d"}, .carried = {U"a", U"b", U"c", U"d"}};
+  request.parameters.numClusters = 4;
+  request.parameters.maxIterations = 200;
+  request.parameters.convergence = 1e-15;
+  request.parameters.seed = 3;
+  request.parameters.clusterFlag = Parms::kMembers | Parms::kCentroids;
+  request.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  const ClusterReply reply = AskClusters(address, {"Iris"}, request);
   ASSERT_LT(reply.clusters.at(0).record.iterations, 200);
   const QJTable scored = Collect(*OpenScores(address, {.rows = {reply.members},
                                                        .program = ProgramOf(reply),
@@ -214,13 +214,13 @@ TEST_P(ClustersTest, WritesAProgramThatFindsTheClusterOfARow) {
 
 TEST_P(ClustersTest, FindsClustersByDensity) {
   AddTable("T", {{U"x", {11, 0, kMissing, 1, 20, 2, 10, 12}}});
-  ClusterWish wish{.columns = {U"x"}, .carried = {U"x"}};
-  wish.parameters.method = Parms::kDensity;
-  wish.parameters.clusterEps = 1;
-  wish.parameters.clusterMinPoints = 2;
-  wish.parameters.numSamples = 1;
-  wish.parameters.clusterFlag = Parms::kMembers;
-  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ClusterRequest request{.columns = {U"x"}, .carried = {U"x"}};
+  request.parameters.method = Parms::kDensity;
+  request.parameters.clusterEps = 1;
+  request.parameters.clusterMinPoints = 2;
+  request.parameters.numSamples = 1;
+  request.parameters.clusterFlag = Parms::kMembers;
+  const ClusterReply reply = AskClusters(address, {"T"}, request);
   ASSERT_THAT(reply.clusters, SizeIs(2));
   const ReceivedCluster &low = reply.clusters[0], &high = reply.clusters[1];
   EXPECT_THAT(low.centre, ElementsAre(1));
@@ -234,8 +234,8 @@ TEST_P(ClustersTest, FindsClustersByDensity) {
   EXPECT_THAT(RowsOf(reply.members, {U"x", U"_ClusterID_"}),
               ElementsAre("0 0", "1 0", "2 0", "10 1", "11 1", "12 1", "20 -1"));
 
-  wish.parameters.clusterMinPoints = 3;
-  const ClusterReply none = AskClusters(address, {"T"}, wish);
+  request.parameters.clusterMinPoints = 3;
+  const ClusterReply none = AskClusters(address, {"T"}, request);
   EXPECT_THAT(none.clusters, IsEmpty());
   EXPECT_EQ(none.members, "");
 }
@@ -258,14 +258,14 @@ TEST_P(ClustersTest, SeparatesMoonsFromNoise) {
     }
   }
   AddTable("T", columns);
-  ClusterWish wish{.columns = {U"x", U"y"}, .carried = {U"moon"}};
-  wish.parameters.method = Parms::kDensity;
-  wish.parameters.clusterEps = 0.08;
-  wish.parameters.clusterMinPoints = 20;
-  wish.parameters.clusterFlag = Parms::kMembers;
+  ClusterRequest request{.columns = {U"x", U"y"}, .carried = {U"moon"}};
+  request.parameters.method = Parms::kDensity;
+  request.parameters.clusterEps = 0.08;
+  request.parameters.clusterMinPoints = 20;
+  request.parameters.clusterFlag = Parms::kMembers;
   std::map<std::string, int> rows;
   for (const std::string& row :
-       RowsOf(AskClusters(address, {"T"}, wish).members, {U"moon", U"_ClusterID_"})) {
+       RowsOf(AskClusters(address, {"T"}, request).members, {U"moon", U"_ClusterID_"})) {
     ++rows[row];
   }
   EXPECT_THAT(rows, ElementsAre(Pair("0 0", 1000), Pair("1 -1", 3), Pair("1 1", 997), Pair("2 -1", 171),
@@ -281,14 +281,14 @@ TEST_P(ClustersTest, FindsDenseClustersOfGroupedRows) {
     columns[1].values.push_back(i % 2);
   }
   AddTable("T", columns);
-  ClusterWish wish{.columns = {U"x"}, .carried = {U"side"}};
-  wish.parameters.method = Parms::kDensity;
-  wish.parameters.clusterEps = 0.5;
-  wish.parameters.clusterMinPoints = 50;
-  wish.parameters.groupMaxDistance = 0.1;
-  wish.parameters.groupRepresentatives = 3;
-  wish.parameters.clusterFlag = Parms::kMembers;
-  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ClusterRequest request{.columns = {U"x"}, .carried = {U"side"}};
+  request.parameters.method = Parms::kDensity;
+  request.parameters.clusterEps = 0.5;
+  request.parameters.clusterMinPoints = 50;
+  request.parameters.groupMaxDistance = 0.1;
+  request.parameters.groupRepresentatives = 3;
+  request.parameters.clusterFlag = Parms::kMembers;
+  const ClusterReply reply = AskClusters(address, {"T"}, request);
   ASSERT_THAT(reply.clusters, SizeIs(2));
   EXPECT_LT(reply.clusters[0].record.representativesOfAll, 1500);
   EXPECT_EQ(reply.clusters[0].record.frequency, 2500);
@@ -299,14 +299,14 @@ TEST_P(ClustersTest, FindsDenseClustersOfGroupedRows) {
 
 TEST_P(ClustersTest, MakesGroupsOfNearRows) {
   AddTable("T", {{U"x", {0, 1, 2, 100, 101, 300, kMissing, 101}}});
-  ClusterWish wish{.columns = {U"x"}, .carried = {U"x"}};
-  wish.parameters.method = Parms::kGroups;
-  wish.parameters.groupMaxDistance = 5;
-  wish.parameters.groupRepresentatives = 1;
-  wish.parameters.clusterFlag = Parms::kMembers;
+  ClusterRequest request{.columns = {U"x"}, .carried = {U"x"}};
+  request.parameters.method = Parms::kGroups;
+  request.parameters.groupMaxDistance = 5;
+  request.parameters.groupRepresentatives = 1;
+  request.parameters.clusterFlag = Parms::kMembers;
   for (const double share : {0.0, 0.5}) {
-    wish.parameters.groupAlpha = share;
-    const ClusterReply reply = AskClusters(address, {"T"}, wish);
+    request.parameters.groupAlpha = share;
+    const ClusterReply reply = AskClusters(address, {"T"}, request);
     if (GetParam() < 3) {
       std::vector<std::pair<double, std::int64_t>> found;
       for (const ReceivedCluster& cluster : reply.clusters) {
@@ -318,8 +318,8 @@ TEST_P(ClustersTest, MakesGroupsOfNearRows) {
     // Each process groups its own rows.
     EXPECT_THAT(RowsOf(reply.members, {U"x", U"_ThreadID_"}), SizeIs(7));
   }
-  wish.parameters.groupMinPoints = 9;
-  EXPECT_THAT(AskClusters(address, {"T"}, wish).clusters, IsEmpty());
+  request.parameters.groupMinPoints = 9;
+  EXPECT_THAT(AskClusters(address, {"T"}, request).clusters, IsEmpty());
 }
 
 // Groups that are too large are split, unless their rows are equal.
@@ -327,12 +327,12 @@ TEST_P(ClustersTest, DividesLargeGroups) {
   std::vector<double> x(200, 7);
   x.resize(300, 7.5);
   AddTable("T", {{U"x", x}});
-  ClusterWish wish{.columns = {U"x"}};
-  wish.parameters.method = Parms::kGroups;
-  wish.parameters.groupMaxDistance = std::numeric_limits<double>::infinity();
-  wish.parameters.groupMaxPoints = 10;
+  ClusterRequest request{.columns = {U"x"}};
+  request.parameters.method = Parms::kGroups;
+  request.parameters.groupMaxDistance = std::numeric_limits<double>::infinity();
+  request.parameters.groupMaxPoints = 10;
   std::int64_t rows = 0;
-  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  const ClusterReply reply = AskClusters(address, {"T"}, request);
   EXPECT_LE(std::ssize(reply.clusters), 2 * std::max(GetParam() - 1, 1));
   for (const ReceivedCluster& cluster : reply.clusters) {
     rows += cluster.record.frequency;
@@ -347,11 +347,11 @@ TEST_P(ClustersTest, ReportsTheFirstOfEquallyNearClusters) {
   Column x{U"x", {}};
   for (int i = 0; i < 200; ++i) x.values.push_back(i);
   AddTable("T", {x});
-  ClusterWish wish{.columns = {U"x"}};
-  wish.parameters.numClusters = 200;
+  ClusterRequest request{.columns = {U"x"}};
+  request.parameters.numClusters = 200;
   for (const std::int32_t method : {Parms::kMeans, Parms::kGroups}) {
-    wish.parameters.method = method;
-    const ClusterReply reply = AskClusters(address, {"T"}, wish);
+    request.parameters.method = method;
+    const ClusterReply reply = AskClusters(address, {"T"}, request);
     ASSERT_THAT(reply.clusters, SizeIs(200));
     for (const ReceivedCluster& cluster : reply.clusters) {
       const auto isNext = [&](const ReceivedCluster& other) {
@@ -368,31 +368,31 @@ TEST_P(ClustersTest, SplitsNoGroupsWithoutDistances) {
   Column x{U"x", {}}, y{U"y", {}};
   for (int i = 1; i <= 5000; ++i) x.values.push_back(i), y.values.push_back(3 * i);
   AddTable("T", {x, y});
-  ClusterWish wish{.columns = {U"x", U"y"}};
-  wish.parameters.method = Parms::kGroups;
-  wish.parameters.distance = static_cast<std::int32_t>(Distance::Cosine);
-  wish.parameters.groupMaxDistance = 0.1;
-  wish.parameters.groupMaxPoints = 10;
-  EXPECT_THAT(AskClusters(address, {"T"}, wish).clusters, SizeIs(std::max(GetParam() - 1, 1)));
+  ClusterRequest request{.columns = {U"x", U"y"}};
+  request.parameters.method = Parms::kGroups;
+  request.parameters.distance = static_cast<std::int32_t>(Distance::Cosine);
+  request.parameters.groupMaxDistance = 0.1;
+  request.parameters.groupMaxPoints = 10;
+  EXPECT_THAT(AskClusters(address, {"T"}, request).clusters, SizeIs(std::max(GetParam() - 1, 1)));
 }
 
 TEST_P(ClustersTest, WeighsTheTermsOfDocuments) {
   AddTable("T", {{U"text", {}, {"red,green,red", "green", "blue,red", ""}}, {U"n", {1, 2, 3, 4}}});
-  ClusterWish wish{.columns = {U"text", U"n"}, .terms = {"red", "green"}, .delimiters = {","}};
-  wish.parameters.initType = 3;
-  wish.parameters.clusterFlag = Parms::kMembers | Parms::kDocuments | Parms::kCopyColumns;
-  wish.documents.flags = ClusterTerms::kFrequenciesAlone;
-  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ClusterRequest request{.columns = {U"text", U"n"}, .terms = {"red", "green"}, .delimiters = {","}};
+  request.parameters.initType = 3;
+  request.parameters.clusterFlag = Parms::kMembers | Parms::kDocuments | Parms::kCopyColumns;
+  request.documents.flags = ClusterTerms::kFrequenciesAlone;
+  const ClusterReply reply = AskClusters(address, {"T"}, request);
   EXPECT_THAT(RowsOf(reply.members, {U"n", U"_TF0_red_", U"_TF1_green_"}),
               ElementsAre("1 1 0.5", "2 0 1", "3 1 0", "4 0 0"));
   ASSERT_THAT(reply.clusters, testing::Not(IsEmpty()));
   EXPECT_EQ(reply.clusters[0].record.dimension, 3);
 
   // Two of four documents contain each term.
-  wish.documents.flags = 0;
-  const QJTable rows = AskRows(
-      address,
-      {.rows = {AskClusters(address, {"T"}, wish).members}, .columns = {U"_TFIDF0_red_"}, .order = {U"n"}});
+  request.documents.flags = 0;
+  const QJTable rows = AskRows(address, {.rows = {AskClusters(address, {"T"}, request).members},
+                                         .columns = {U"_TFIDF0_red_"},
+                                         .order = {U"n"}});
   EXPECT_THAT(rows.Columns()[0].Numbers(), ElementsAre(std::log(2), 0, std::log(2), 0));
 }
 
@@ -400,10 +400,11 @@ TEST_P(ClustersTest, TakesTermsFromATable) {
   AddTable("Terms", {{U"term", {}, {"sun", "rain", "sun", "sunny"}}});
   AddTable("Signs", {{U"sign", {}, {", ", "; "}}});
   AddTable("T", {{U"text", {}, {"Sun, sun", "rain; wind", "rain", "sun"}}});
-  ClusterWish wish{.columns = {U"text"}, .delimiters = {" "}};
-  wish.parameters.clusterFlag = Parms::kMembers | Parms::kDocuments;
-  wish.documents.flags = ClusterTerms::kFrequenciesAlone | ClusterTerms::kIgnoreCase;
-  const ClusterReply reply = AskClusters(address, {.table = "T", .furtherTables = {"Terms", "Signs"}}, wish);
+  ClusterRequest request{.columns = {U"text"}, .delimiters = {" "}};
+  request.parameters.clusterFlag = Parms::kMembers | Parms::kDocuments;
+  request.documents.flags = ClusterTerms::kFrequenciesAlone | ClusterTerms::kIgnoreCase;
+  const ClusterReply reply =
+      AskClusters(address, {.table = "T", .furtherTables = {"Terms", "Signs"}}, request);
   ASSERT_THAT(reply.clusters, SizeIs(2));
   EXPECT_EQ(reply.clusters[0].record.dimension, 8);  // by row, including those of the empty column
   EXPECT_EQ(reply.clusters[0].record.frequency, 2);
@@ -416,11 +417,11 @@ TEST_P(ClustersTest, TakesTermsFromATable) {
 TEST_P(ClustersTest, FindsNoClustersWithoutRows) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   for (const std::int32_t method : {0, 1, 2}) {
-    ClusterWish wish{.columns = {U"x"}};
-    wish.parameters.method = method;
-    wish.parameters.clusterEps = 1;
-    wish.parameters.clusterFlag = Parms::kMembers;
-    const ClusterReply reply = AskClusters(address, {"T", U"x > 3"}, wish);
+    ClusterRequest request{.columns = {U"x"}};
+    request.parameters.method = method;
+    request.parameters.clusterEps = 1;
+    request.parameters.clusterFlag = Parms::kMembers;
+    const ClusterReply reply = AskClusters(address, {"T", U"x > 3"}, request);
     EXPECT_THAT(reply.clusters, IsEmpty());
     EXPECT_EQ(reply.members, "");
   }
@@ -429,12 +430,12 @@ TEST_P(ClustersTest, FindsNoClustersWithoutRows) {
 // More clusters than rows, and rows that are all equal.
 TEST_P(ClustersTest, FindsNoMoreClustersThanThereAre) {
   AddTable("T", {{U"x", {1, 2, 3}}, {U"same", {5, 5, 5}}});
-  ClusterWish wish{.columns = {U"x"}};
-  wish.parameters.numClusters = 2'000'000'000;
-  wish.parameters.numSamples = 2'000'000'000;
-  EXPECT_THAT(AskClusters(address, {"T"}, wish).clusters, SizeIs(3));
-  wish.columns = {U"same"};
-  const ClusterReply reply = AskClusters(address, {"T"}, wish);
+  ClusterRequest request{.columns = {U"x"}};
+  request.parameters.numClusters = 2'000'000'000;
+  request.parameters.numSamples = 2'000'000'000;
+  EXPECT_THAT(AskClusters(address, {"T"}, request).clusters, SizeIs(3));
+  request.columns = {U"same"};
+  const ClusterReply reply = AskClusters(address, {"T"}, request);
   ASSERT_THAT(reply.clusters, SizeIs(1));
   EXPECT_EQ(reply.clusters[0].record.nearestCluster, -1);
   EXPECT_TRUE(IsMissing(reply.clusters[0].record.nearestDistance));
@@ -443,20 +444,20 @@ TEST_P(ClustersTest, FindsNoMoreClustersThanThereAre) {
 TEST_P(ClustersTest, RefusesInvalidParameters) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   const auto refuse = [&](Status status, auto change) {
-    ClusterWish wish{.columns = {U"x"}};
-    wish.parameters.clusterFlag = Parms::kMembers;
-    change(wish);
-    EXPECT_EQ(FailureOf([&] { AskClusters(address, {"T"}, wish); }), status);
+    ClusterRequest request{.columns = {U"x"}};
+    request.parameters.clusterFlag = Parms::kMembers;
+    change(request);
+    EXPECT_EQ(FailureOf([&] { AskClusters(address, {"T"}, request); }), status);
   };
-  refuse(ZOLT_E_INVALID_OPTION, [](ClusterWish& wish) { wish.parameters.method = 3; });
-  refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterWish& wish) { wish.columns = {U"y"}; });
-  refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterWish& wish) { wish.carried = {U"y"}; });
-  refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterWish& wish) { wish.counted = {U"y"}; });
-  refuse(ZOLT_E_INVALID_ARGUMENT, [](ClusterWish& wish) { wish.parameters.method = 2; });
-  refuse(ZOLT_E_INVALID_ARGUMENT, [](ClusterWish& wish) {
-    wish.parameters.method = 2;
-    wish.parameters.clusterEps = 1;
-    wish.parameters.distance = 7;
+  refuse(ZOLT_E_INVALID_OPTION, [](ClusterRequest& request) { request.parameters.method = 3; });
+  refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterRequest& request) { request.columns = {U"y"}; });
+  refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterRequest& request) { request.carried = {U"y"}; });
+  refuse(ZOLT_E_VAR_NOT_FOUND, [](ClusterRequest& request) { request.counted = {U"y"}; });
+  refuse(ZOLT_E_INVALID_ARGUMENT, [](ClusterRequest& request) { request.parameters.method = 2; });
+  refuse(ZOLT_E_INVALID_ARGUMENT, [](ClusterRequest& request) {
+    request.parameters.method = 2;
+    request.parameters.clusterEps = 1;
+    request.parameters.distance = 7;
   });
   ExpectService();
 }

@@ -135,7 +135,7 @@ TEST_F(ColumnsTest, AreMissingWhereTheirFormulasFail) {
   more.Finish();
   const auto isKnown = [&] {
     const SharedTable table = Find("T");
-    return table->computed->Latest()->AreOf(table->file);
+    return table->computed->CachedValues()->BelongTo(table->file);
   };
   EXPECT_EQ(Count(U"i >= 0"), 1005);
   EXPECT_FALSE(isKnown());
@@ -247,7 +247,7 @@ TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
   AddRatioAndLabel();
   const SharedTable before = Find("T");
   const auto firstBlock = before->file->Blocks()[0].block;
-  const char* const values = before->computed->Latest()->Of(firstBlock);
+  const char* const values = before->computed->CachedValues()->Of(firstBlock);
 
   auto grown = std::make_shared<ServerTable>(*before);
   grown->file = std::make_shared<TableFile>(layout.RowLength(), instance->Kept<LoadedTables>().Limit());
@@ -256,14 +256,14 @@ TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
   grown->file->liveRows = grown->file->LocalRows();
   ASSERT_TRUE(Tables().Replace(*before, grown).Ok());
   EXPECT_EQ(Count(U"ratio > 2"), 4237);
-  EXPECT_EQ(before->computed->Latest()->Of(firstBlock), values);
+  EXPECT_EQ(before->computed->CachedValues()->Of(firstBlock), values);
 }
 
 // Totals restart with every partition, and programs can detect its first and last row.
 TEST_F(ColumnsTest, SeePartitions) {
   const auto table = Publish("T", layout, {MakeRows(0, 10'000)});
   table->partitionBy = U"kind\0";
-  WorkerPool workers(instance->threads, 1);
+  ThreadPool workers(instance->threads, 1);
   ASSERT_TRUE(PartitionTable(workers, *table, *CreateLocale(U"en_US"), Collation::RUX, false).Ok());
   table->file->liveRows = table->file->LocalRows();
   AskAddColumn(address, "T", U"n", U"n + 1");
@@ -294,7 +294,7 @@ TEST_F(ColumnsTest, AreFormattedAsTheTableOrTheRequestSays) {
     connection.Write(header);
     connection.WriteText(where);
     connection.WriteText(catalog);
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
     return connection.Read<std::int64_t>();
   };
@@ -322,7 +322,7 @@ TEST_F(ColumnsTest, ReturnTheOutputOfTheirPrograms) {
     connection.WriteText(U"x = .");
     connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'x'}, static_cast<std::int32_t>(program.size()), {}});
     connection.WriteText(program);
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
     EXPECT_EQ(connection.Read<std::int64_t>(), 5000);
     log = connection.Read<std::string>(connection.Read<std::int32_t>());
@@ -336,7 +336,7 @@ TEST_F(ColumnsTest, HaveNoSortOrders) {
   Publish("T", layout, {MakeRows(0, 10)});
   Connection connection(address);
   connection.Write(MakeHeader(action::sortOrderInfo, "T"));
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
   EXPECT_EQ(connection.Read<std::int32_t>(), 0);
 }

@@ -87,7 +87,7 @@ std::vector<CompressedRow> MakeRows(int count) {
 TEST_F(CompressTest, KeepsTheRowsAndReportsTheirSizes) {
   const std::vector<CompressedRow> rows = MakeRows(1'000'000);
   Upload("T", rows);
-  const PackedTable packed = AskPacking(address, {"T"}, Packing::Compress);
+  const CompressionResult packed = AskCompression(address, {"T"}, CompressionMode::Compress);
   const TableFile& file = *Find(packed.copy)->file;
   EXPECT_GT(file.Blocks().size(), 1u);
   EXPECT_LT(file.StoredBytes(), 4'000'000u);
@@ -104,11 +104,11 @@ TEST_F(CompressTest, KeepsTheRowsAndReportsTheirSizes) {
   const std::string ratio = NumberToText(16e6 / 1024 / 1024 / megabytes, 4);
   EXPECT_THAT(Values(packed.report), ElementsAre("T", packed.copy, "15.3MB", size, ratio));
 
-  const PackedTable again = AskPacking(address, {packed.copy}, Packing::Compress);
+  const CompressionResult again = AskCompression(address, {packed.copy}, CompressionMode::Compress);
   EXPECT_THAT(again.copy, IsEmpty());
   EXPECT_THAT(Values(again.report), ElementsAre(packed.copy, packed.copy, "15.3MB", size, ratio));
 
-  const PackedTable plain = AskPacking(address, {packed.copy}, Packing::Uncompress);
+  const CompressionResult plain = AskCompression(address, {packed.copy}, CompressionMode::Uncompress);
   EXPECT_THAT(Values(plain.report), ElementsAre(packed.copy, plain.copy, "15.3MB", size, ratio));
   EXPECT_FALSE(Find(plain.copy)->file->IsCompressed());
   EXPECT_TRUE(RowsOf(plain.copy) == rows);
@@ -126,12 +126,12 @@ TEST_F(CompressTest, LeavesIncompressibleRowsUncompressed) {
     upload.Finish();
   }
 
-  const PackedTable packed = AskPacking(address, {"NOISE"}, Packing::Compress);
+  const CompressionResult packed = AskCompression(address, {"NOISE"}, CompressionMode::Compress);
   EXPECT_THAT(Values(packed.report), ElementsAre("NOISE", packed.copy, "2MB", "2MB", "1"));
   const FileBlock& block = *Find(packed.copy)->file->Blocks()[0].block;
   EXPECT_FALSE(block.compressed);
   EXPECT_EQ(std::memcmp(block.stored.data(), noise.data(), block.bytes), 0);
-  const PackedTable plain = AskPacking(address, {packed.copy}, Packing::Uncompress);
+  const CompressionResult plain = AskCompression(address, {packed.copy}, CompressionMode::Uncompress);
   EXPECT_THAT(Values(plain.report), ElementsAre(packed.copy, plain.copy, "2MB", "2MB", "1"));
 }
 
@@ -141,7 +141,7 @@ TEST_F(CompressTest, OnlyReportsTheSizeOnRequest) {
   header.actionCount = 1;
   Connection connection(address);
   connection.Write(header);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
   EXPECT_THAT((connection.Read<std::array<std::int32_t, 5>>()), ElementsAre(1, 1, 0, 0, 0));
   EXPECT_THAT(Values(ReadQJTab(connection).value()), ElementsAre("T", "T", "14.6KB", ".", "."));
@@ -151,13 +151,13 @@ TEST_F(CompressTest, OnlyReportsTheSizeOnRequest) {
 TEST_F(CompressTest, CopiesVisibleRowsOnly) {
   Upload("T", MakeRows(9));
   Delete("T", {1, 5});
-  const PackedTable all = AskPacking(address, {"T"}, Packing::Compress);
+  const CompressionResult all = AskCompression(address, {"T"}, CompressionMode::Compress);
   EXPECT_THAT(RowsOf(all.copy), SizeIs(7));
   EXPECT_EQ(AskTable(address, all.copy).info.rows, 7);
-  const PackedTable some = AskPacking(address, {"T", U"x > 3"}, Packing::Compress);
+  const CompressionResult some = AskCompression(address, {"T", U"x > 3"}, CompressionMode::Compress);
   EXPECT_THAT(RowsOf(some.copy), ElementsAre(CompressedRow("bc ", 4), CompressedRow("a  ", 6),
                                              CompressedRow("bc ", 7), CompressedRow("def", 8)));
-  const PackedTable none = AskPacking(address, {"T", U"x > 8"}, Packing::Compress);
+  const CompressionResult none = AskCompression(address, {"T", U"x > 8"}, CompressionMode::Compress);
   EXPECT_THAT(RowsOf(none.copy), IsEmpty());
   EXPECT_THAT(Values(none.report), ElementsAre("T", none.copy, "0KB", ".", "."));
 }
@@ -168,7 +168,7 @@ TEST_F(CompressTest, KeepsLevels) {
   TableUpload upload(address, "T", *layout.Columns(), {.recordLength = 8, .withLevels = true});
   upload.Send(std::as_bytes(std::span<const char>("b       a       b       ", 24)));
   upload.Finish();
-  const PackedTable packed = AskPacking(address, {"T"}, Packing::Compress);
+  const CompressionResult packed = AskCompression(address, {"T"}, CompressionMode::Compress);
   for (const std::string& name : {std::string("T"), packed.copy}) {
     const std::vector<ColumnLevels> found = AskClassLevels(address, name);
     ASSERT_THAT(found, SizeIs(1)) << name;
@@ -179,7 +179,8 @@ TEST_F(CompressTest, KeepsLevels) {
 
 TEST_F(CompressTest, KeepsPartitions) {
   Upload("T", MakeRows(3000), Text(U"kind\0", 5));
-  const PackedTable packed = AskPacking(address, {"T", U"kind ne 'bc' and x < 10"}, Packing::Compress);
+  const CompressionResult packed =
+      AskCompression(address, {"T", U"kind ne 'bc' and x < 10"}, CompressionMode::Compress);
   const SharedTable table = Find(packed.copy);
   ASSERT_THAT(table->partitions->partitions, SizeIs(2));
   const Partition* const last = table->partitions->Find("def");

@@ -74,9 +74,9 @@ TEST_P(ContrivedDesigns, MatchExactArithmetic) {
     SCOPED_TRACE(exact.seed);
     const ContrivedDesign design(exact.seed);
     AddTable("C", design.columns);
-    ModelQuestion question{.response = U"y", .effects = design.effects, .classes = {U"g", U"h"}};
-    question.parameters.selectTables = model_table::overallAnova | model_table::modelAnova;
-    const ModelAnswer answer = Fit(question, {"C"});
+    ModelRequest query{.response = U"y", .effects = design.effects, .classes = {U"g", U"h"}};
+    query.parameters.selectTables = model_table::overallAnova | model_table::modelAnova;
+    const ModelResult answer = Fit(query, {"C"});
     AskDrop(address, "C");
     if (Numbers(answer, U"OverallAnova", U"DF").at(0) != exact.rank - 1) {
       ++givenUp;  // dropped a nearly collinear number

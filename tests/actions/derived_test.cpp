@@ -156,7 +156,8 @@ TEST_P(Derived, LargePartitionsHoldAllRowsInOrder) {
                            [&](double number) { return y[static_cast<int>(number)]; });
   Selection rows{"T", U"x > 100", {U"one", U"half"}, U"one = 1; half = x / 2;"};
   rows.by = {.columns = {U"one"}, .order = {{U"y", true}, {U"half"}}};
-  for (const std::string& table : {std::string("T"), AskPacking(address, {"T"}, Packing::Compress).copy}) {
+  for (const std::string& table :
+       {std::string("T"), AskCompression(address, {"T"}, CompressionMode::Compress).copy}) {
     rows.table = table;
     const std::string made = AskPartition(address, rows, {U"x"});
     EXPECT_TRUE(Column(made, U"x") == expected) << table;
@@ -447,7 +448,8 @@ TEST_P(Derived, ViewsAreIndependentOfTheirTables) {
     connection.AnswerChallenge();
     EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_TABLE_IS_VIEW) << action;
   }
-  EXPECT_EQ(FailureOf([&] { AskPacking(address, {view}, Packing::Compress); }), ZOLT_E_NOT_ON_VIEW);
+  EXPECT_EQ(FailureOf([&] { AskCompression(address, {view}, CompressionMode::Compress); }),
+            ZOLT_E_NOT_ON_VIEW);
   EXPECT_THAT(Rows(view, columns), UnorderedElementsAre("2 6 200", "1 8 100"));
 }
 

@@ -48,11 +48,11 @@ class DistributionsTest : public ServiceTest {
   }
 
   // Returns "lower upper count" for each bin.
-  std::vector<std::string> BinsOf(const std::vector<double>& values, HistogramWanted question) {
-    question.column = U"x";
+  std::vector<std::string> BinsOf(const std::vector<double>& values, HistogramRequest query) {
+    query.column = U"x";
     AddTable("T", {{U"x", values}});
     std::vector<std::string> lines;
-    for (const auto& bin : AskHistogram(address, {"T"}, question)) {
+    for (const auto& bin : AskHistogram(address, {"T"}, query)) {
       lines.push_back(NumberToText(std::round(bin.lower * 1e6) / 1e6, 12) + " " +
                       (bin.upper > 1e300 ? "end" : NumberToText(std::round(bin.upper * 1e6) / 1e6, 12)) +
                       " " + NumberToText(bin.count, 12));
@@ -266,18 +266,18 @@ TEST_P(DistributionsTest, HistogramsCountInfiniteValuesBetweenEdges) {
   const double infinite = std::numeric_limits<double>::infinity();
   const std::vector<double> values = {-infinite, 1, 2, 3, 4, 5, 6, infinite};
   AddTable("T", {{U"x", values}});
-  const HistogramWanted questions[] = {
+  const HistogramRequest queries[] = {
       {.column = U"x", .bins = 2, .haveEqualCounts = true},
       {.column = U"x",
        .bins = 3,
        .options = {.outlierBins = 1, .dropEmptyBins = 0, .roundingUnit = kMissing}},
       {.column = U"x", .edges = {-infinite, 4}}};
-  for (const HistogramWanted& question : questions) {
-    const auto bins = AskHistogram(address, {"T"}, question);
+  for (const HistogramRequest& query : queries) {
+    const auto bins = AskHistogram(address, {"T"}, query);
     ASSERT_GE(bins.size(), 2u);
     double rows = 0;
     for (const auto& bin : bins) rows += bin.count;
-    EXPECT_EQ(rows, 8) << &question - questions;
+    EXPECT_EQ(rows, 8) << &query - queries;
   }
   // With an upper bound set by the client.
   const auto cut = AskHistogram(address, {"T"}, {.column = U"x", .highest = 5, .edges = {0, 4}});
@@ -293,8 +293,8 @@ TEST_P(DistributionsTest, HistogramsMayHaveAMillionBins) {
 
 TEST_P(DistributionsTest, HistogramsRefuseInvalidIntervals) {
   AddTable("T", {{U"x", {1, 2}}});
-  const auto ask = [&](const HistogramWanted& question) {
-    return Failure([&] { AskHistogram(address, {"T"}, question); }).status;
+  const auto ask = [&](const HistogramRequest& query) {
+    return Failure([&] { AskHistogram(address, {"T"}, query); }).status;
   };
   EXPECT_EQ(ask({.column = U"x", .edges = {0, 10, 10}}), ZOLT_E_BIN_EDGES);
   EXPECT_EQ(ask({.column = U"x", .edges = {0, kMissing, 10}}), ZOLT_E_BIN_EDGES);
@@ -319,13 +319,13 @@ TEST_P(DistributionsTest, DensitiesAreSumsOfKernels) {
       {2, [](double z) { return std::max(0.75 * (1 - z * z), 0.0); }},
   };
   for (const auto& [code, kernel] : kKernels) {
-    QJPLIM_KDE_PARMS question{};
-    FillField(question.var, U"x");
-    question.kernelType = code;
-    question.scale = 2;
-    question.bandWidth = 1;
-    question.lowerBound = question.upperBound = kMissing;
-    const Density density = AskDensity(address, {"T"}, question);
+    QJPLIM_KDE_PARMS query{};
+    FillField(query.var, U"x");
+    query.kernelType = code;
+    query.scale = 2;
+    query.bandWidth = 1;
+    query.lowerBound = query.upperBound = kMissing;
+    const Density density = AskDensity(address, {"T"}, query);
     ASSERT_GT(density.x.size(), 100u);
     EXPECT_EQ(density.record.n, 3000);
     const double h = density.record.scale / std::pow(n, 0.2);
@@ -347,9 +347,9 @@ TEST_P(DistributionsTest, DensitiesHaveNoPointTwice) {
       "T",
       {{U"a", {1.6, 2, 3, 4, 5.1}}, {U"b", {0.1, 0.5, 0.6, 0.7, 0.9}}, {U"c", {0.3, 0.4, 0.7, 1.9, 2.3}}});
   for (const TextView column : {U"a", U"b", U"c"}) {
-    QJPLIM_KDE_PARMS question{.lowerBound = kMissing, .upperBound = kMissing};
-    FillField(question.var, column);
-    const std::vector<double> x = AskDensity(address, {"T"}, question).x;
+    QJPLIM_KDE_PARMS query{.lowerBound = kMissing, .upperBound = kMissing};
+    FillField(query.var, column);
+    const std::vector<double> x = AskDensity(address, {"T"}, query).x;
     ASSERT_GT(x.size(), 2u);
     const auto isNear = [&](double a, double b) { return b - a < 1e-9 * (x.back() - x.front()); };
     EXPECT_EQ(std::ranges::adjacent_find(x, isNear), x.end()) << ToUtf8(column);
@@ -358,15 +358,15 @@ TEST_P(DistributionsTest, DensitiesHaveNoPointTwice) {
 
 TEST_P(DistributionsTest, DensitiesHandleEmptyAndConstantColumns) {
   AddTable("T", {{U"none", std::vector(1000, kMissing)}, {U"one", std::vector(1000, 5.0)}});
-  QJPLIM_KDE_PARMS question{.var = U"none", .lowerBound = kMissing, .upperBound = kMissing};
-  EXPECT_EQ(AskDensity(address, {"T"}, question).record.points, 0);
-  question = {.var = U"one", .lowerBound = kMissing, .upperBound = kMissing};
-  const Density one = AskDensity(address, {"T"}, question);
+  QJPLIM_KDE_PARMS query{.var = U"none", .lowerBound = kMissing, .upperBound = kMissing};
+  EXPECT_EQ(AskDensity(address, {"T"}, query).record.points, 0);
+  query = {.var = U"one", .lowerBound = kMissing, .upperBound = kMissing};
+  const Density one = AskDensity(address, {"T"}, query);
   ASSERT_GT(one.record.points, 2);
   EXPECT_GE(one.x.front(), 0);
   EXPECT_LE(one.x.back(), 10);
-  question.points = -1;
-  EXPECT_EQ(Failure([&] { AskDensity(address, {"T"}, question); }).status, ZOLT_E_BAD_PARM_VALUE);
+  query.points = -1;
+  EXPECT_EQ(Failure([&] { AskDensity(address, {"T"}, query); }).status, ZOLT_E_BAD_PARM_VALUE);
 }
 
 }  // namespace

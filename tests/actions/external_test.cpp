@@ -44,8 +44,8 @@ class External : public ServiceTest {
     AskDrop(address, table);
     return lines;
   }
-  std::vector<std::string> Ask(const Selection& rows, const ExternalWish& wish) const {
-    return Lines(AskExternal(address, rows, wish).table);
+  std::vector<std::string> Ask(const Selection& rows, const ExternalRequest& request) const {
+    return Lines(AskExternal(address, rows, request).table);
   }
   // Returns the status and message that the client gets for a failing module.
   StatusReply Fail(bool isBeside, const Text& options, const Text& module = U"tried.so") const {
@@ -102,9 +102,9 @@ TEST_P(External, ExampleEqualsAClauseAndASummary) {
   }
   ASSERT_EQ(expected.size(), 5000u);
   for (const bool isBeside : kSeparate) {
-    const ExternalWish wish{
+    const ExternalRequest request{
         .module = U"mean.so", .columns = {U"g", U"price"}, .options = U"price", .isBeside = isBeside};
-    EXPECT_THAT(Ask({parts}, wish), UnorderedElementsAreArray(expected));
+    EXPECT_THAT(Ask({parts}, request), UnorderedElementsAreArray(expected));
   }
 }
 
@@ -112,10 +112,11 @@ TEST_P(External, ReadsTheRowsAndColumnsOfTheRequest) {
   AddTable("T", {{U"x", {1, 2, 3, 4, kMissing}}, {U"y", {5, 6, 7, 8, 9}}, {U"z", {1, 1, 1, 1, 1}}});
   AskAddColumn(address, "T", U"double", U"double = 2 * x;");
   for (const bool isBeside : kSeparate) {
-    const ExternalWish wish{.module = U"tried.so", .columns = {U"y", U"double", U"x"}, .isBeside = isBeside};
-    EXPECT_THAT(Ask({"T", U"y < 8"}, wish), UnorderedElementsAre("5 2 1", "6 4 2", "7 6 3"));
-    EXPECT_THAT(Ask({"T", U"y > 100"}, wish), IsEmpty());
-    const ExternalWish sum{.module = U"tried.so", .columns = {U"sum", U"kind"}, .isBeside = isBeside};
+    const ExternalRequest request{
+        .module = U"tried.so", .columns = {U"y", U"double", U"x"}, .isBeside = isBeside};
+    EXPECT_THAT(Ask({"T", U"y < 8"}, request), UnorderedElementsAre("5 2 1", "6 4 2", "7 6 3"));
+    EXPECT_THAT(Ask({"T", U"y > 100"}, request), IsEmpty());
+    const ExternalRequest sum{.module = U"tried.so", .columns = {U"sum", U"kind"}, .isBeside = isBeside};
     EXPECT_THAT(Ask({"T", U"x > 3", {U"sum"}, U"sum = x + y;"}, sum), ElementsAre("12 "));
     EXPECT_THAT(Ask({"T", U"x = 1"}, {.module = U"tried.so", .isBeside = isBeside}), ElementsAre(" 1 5 1 2"));
   }
@@ -133,14 +134,14 @@ TEST_P(External, ReadsEachRowOnce) {
                 {U"x >= 200000", 1e5, 249'999.5 * 100'000},
                 {U"mod(x, 2) = 1", 1.5e5, 150'000.0 * 150'000}};
   for (const bool isBeside : kSeparate) {
-    ExternalWish wish{.module = U"tried.so", .isBeside = isBeside};
+    ExternalRequest request{.module = U"tried.so", .isBeside = isBeside};
     for (const auto& columns : std::vector<std::vector<Text>>{{U"x"}, {U"d", U"x"}, {}}) {
-      wish.columns = columns;
+      request.columns = columns;
       const double others = columns.empty() ? 4 : static_cast<double>(columns.size()) - 1;
       for (const auto& [where, rows, sum] : kCases) {
         for (const TextView way : {U"sum", U"sum in place"}) {
-          wish.options = way;
-          const std::string sums = AskExternal(address, {"T", where}, wish).table;
+          request.options = way;
+          const std::string sums = AskExternal(address, {"T", where}, request).table;
           EXPECT_EQ(AskSummary(address, {sums})[0].sum, sum + others * rows);
           AskDrop(address, sums);
         }
@@ -152,7 +153,7 @@ TEST_P(External, ReadsEachRowOnce) {
 TEST_P(External, UsesFormatsAndAddsRowsAtLast) {
   AddTable("T", {{U"x", {1234.56, kMissing}}});
   for (const bool isBeside : kSeparate) {
-    const ExternalWish format{
+    const ExternalRequest format{
         .module = U"tried.so", .columns = {U"x"}, .options = U"format COMMA12.1", .isBeside = isBeside};
     EXPECT_THAT(Ask({"T"}, format), UnorderedElementsAre("     1,234.6", "        -1.0"));
     EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .options = U"at last", .isBeside = isBeside}),
@@ -180,24 +181,24 @@ TEST_P(External, RunsModulesThatArePrograms) {
   std::vector<double> x(20'000);
   std::iota(x.begin(), x.end(), 1);
   AddTable("T", {{U"x", x}, {U"y", x}});
-  ExternalWish wish{.module = U"doubled", .columns = {U"x", U"y"}, .isBeside = true};
+  ExternalRequest request{.module = U"doubled", .columns = {U"x", U"y"}, .isBeside = true};
   for (const auto& [where, rows] : {std::pair(Text(), 20'000.0), std::pair(Text(U"x <= 100"), 100.0)}) {
-    const std::string made = AskExternal(address, {"T", where}, wish).table;
+    const std::string made = AskExternal(address, {"T", where}, request).table;
     const auto sums = AskSummary(address, {made});
     EXPECT_EQ(sums.at(0).n, rows);
     EXPECT_EQ(sums.at(0).sum, rows * (rows + 1));
     EXPECT_EQ(sums.at(1).sum, rows * (rows + 1));
     AskDrop(address, made);
   }
-  wish.options = U"fail";
-  const StatusReply reply = Failure([&] { AskExternal(address, {"T"}, wish); });
+  request.options = U"fail";
+  const StatusReply reply = Failure([&] { AskExternal(address, {"T"}, request); });
   EXPECT_EQ(reply.status, QJ_E_SERVICE_REFUSED);
   EXPECT_EQ(Said(reply), "It wants no rows.");
-  wish.options = U"hang";
-  wish.limit = 1;
-  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_TIMEOUT);
-  wish.isBeside = false;
-  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_MODULE_NOT_LOADED);
+  request.options = U"hang";
+  request.limit = 1;
+  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_TIMEOUT);
+  request.isBeside = false;
+  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_MODULE_NOT_LOADED);
 }
 
 // The owner relinks or copies the module file while requests run it.
@@ -210,20 +211,20 @@ TEST_P(External, RunsOneVersionOfAModuleThatIsReplaced) {
     std::filesystem::copy_file(modules / ("version" + std::to_string(version) + ".so"), module,
                                std::filesystem::copy_options::overwrite_existing);
   };
-  ExternalWish wish{.module = module.filename().u32string(), .patience = 60};
+  ExternalRequest request{.module = module.filename().u32string(), .patience = 60};
   // Modules store the options of their first request, which must be this one.
   const auto ask = [&] {
-    wish.options += U'o';
-    const ExternalResult result = AskExternal(address, {"T"}, wish);
-    if (wish.isBeside) wish.process = result.process;
+    request.options += U'o';
+    const ExternalResult result = AskExternal(address, {"T"}, request);
+    if (request.isBeside) request.process = result.process;
     return Lines(result.table);
   };
   const auto expected = [&](int version) {
-    const std::string size = ' ' + std::to_string(wish.options.size());
+    const std::string size = ' ' + std::to_string(request.options.size());
     return std::vector<std::string>(6, std::to_string(version) + size + size + size);
   };
   for (const bool isBeside : kSeparate) {
-    wish.isBeside = isBeside;
+    request.isBeside = isBeside;
     replace(1);
     {
       const std::jthread owner([&] {
@@ -243,7 +244,7 @@ TEST_P(External, RunsOneVersionOfAModuleThatIsReplaced) {
       EXPECT_EQ(lines, expected(version));
     }
   }
-  EndExternal(address, wish.process);
+  EndExternal(address, request.process);
   std::filesystem::remove(module);
 }
 
@@ -252,8 +253,8 @@ TEST_F(ActionsTest, ModulesThatStayLoadedAreLoadedOnce) {
       host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
   AddTable("T", {{U"x", {3}}});
   for (const auto& [options, expected] : {std::pair(U"o", "3 1 1 1"), std::pair(U"oo", "3 1 1 2")}) {
-    const ExternalWish wish{.module = U"lasting.so", .options = options};
-    const QJTable shown = AskRows(address, {.rows = {AskExternal(address, {"T"}, wish).table}});
+    const ExternalRequest request{.module = U"lasting.so", .options = options};
+    const QJTable shown = AskRows(address, {.rows = {AskExternal(address, {"T"}, request).table}});
     EXPECT_THAT(RowLines(shown), ElementsAre(expected));
   }
 }
@@ -302,8 +303,8 @@ TEST_P(External, SurvivesProcessesThatCrashOrHang) {
     EXPECT_THAT(Said(reply), HasSubstr("tried.so"));
   }
   for (const Text options : {U"hang", U"no end"}) {
-    const ExternalWish wish{.module = U"tried.so", .options = options, .limit = 1, .isBeside = true};
-    EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_TIMEOUT);
+    const ExternalRequest request{.module = U"tried.so", .options = options, .limit = 1, .isBeside = true};
+    EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_TIMEOUT);
   }
   EXPECT_THAT(Ask({"T"}, {.module = U"tried.so", .columns = {U"x"}, .isBeside = true}),
               UnorderedElementsAre("3", "4", "5"));
@@ -327,10 +328,10 @@ TEST_P(External, EndsWhenItsClientLeaves) {
 
 TEST_P(External, ProcessesAreReusedByTheirClient) {
   AddTable("T", {{U"x", {3, 4, 5}}});
-  ExternalWish wish{.module = U"tried.so", .options = U"count", .isBeside = true, .patience = 60};
+  ExternalRequest request{.module = U"tried.so", .options = U"count", .isBeside = true, .patience = 60};
   const auto ask = [&](std::int32_t process) {
-    wish.process = process;
-    const ExternalResult result = AskExternal(address, {"T"}, wish);
+    request.process = process;
+    const ExternalResult result = AskExternal(address, {"T"}, request);
     std::vector<std::string> lines = Lines(result.table);
     // Each process of a grid counts separately.
     const std::string most = lines.empty() ? "" : *std::ranges::max_element(lines);
@@ -348,7 +349,7 @@ TEST_P(External, ProcessesAreReusedByTheirClient) {
   EndExternal(address, process);
   EXPECT_EQ(CountProcesses(), GetParam());
   EndExternal(address, other);
-  wish.patience = 1;
+  request.patience = 1;
   EXPECT_NE(ask(process).first, process);
   EXPECT_EQ(CountProcesses(), GetParam());
   Await([] { return CountProcesses() == 0; });
@@ -358,12 +359,12 @@ TEST_P(External, ProcessesServeNoOtherClient) {
   const ServerAddress other{"::1", address.port};  // connections to this address have another client address
   if (!QJSocket::Connect(other.host, other.port)) GTEST_SKIP() << "This machine has one address only.";
   AddTable("T", {{U"x", {3}}});
-  ExternalWish wish{.module = U"tried.so", .isBeside = true, .patience = 60};
-  const std::int32_t process = wish.process = AskExternal(address, {"T"}, wish).process;
-  const std::int32_t ofOther = AskExternal(other, {"T"}, wish).process;
+  ExternalRequest request{.module = U"tried.so", .isBeside = true, .patience = 60};
+  const std::int32_t process = request.process = AskExternal(address, {"T"}, request).process;
+  const std::int32_t ofOther = AskExternal(other, {"T"}, request).process;
   EXPECT_NE(ofOther, process);
   EndExternal(other, process);
-  EXPECT_EQ(AskExternal(address, {"T"}, wish).process, process);
+  EXPECT_EQ(AskExternal(address, {"T"}, request).process, process);
   EndExternal(address, process);
   EndExternal(other, ofOther);
   EXPECT_EQ(CountProcesses(), 0);
@@ -379,8 +380,8 @@ class ExternalLies : public ActionsTest {
     AddTable("T", {{U"x", {3, 4, 5}}});
   }
   Status Ask(const Text& lie, std::int32_t limit = 0) {
-    const ExternalWish wish{.module = U"tried.so", .options = lie, .limit = limit, .isBeside = true};
-    return FailureOf([&] { AskDrop(address, AskExternal(address, {"T"}, wish).table); });
+    const ExternalRequest request{.module = U"tried.so", .options = lie, .limit = limit, .isBeside = true};
+    return FailureOf([&] { AskDrop(address, AskExternal(address, {"T"}, request).table); });
   }
 };
 
@@ -409,8 +410,8 @@ TEST_F(ActionsTest, LogShowsModulesAndTheBeginningOfTheirOptions) {
   Text received;
   instance->log = [&](const RequestContext& ccx, Status) { received = ccx.logRecord.received; };
   AddTable("T", {{U"x", {3}}});
-  const ExternalWish wish{.module = U"none.so", .columns = {U"x"}, .options = Text(1000, U'o')};
-  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_MODULE_NOT_LOADED);
+  const ExternalRequest request{.module = U"none.so", .columns = {U"x"}, .options = Text(1000, U'o')};
+  EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_MODULE_NOT_LOADED);
   Stop();
   EXPECT_THAT(std::string(received.begin(), received.end()),
               HasSubstr(" \"fileName=none.so\" \"parameter=" + std::string(256, 'o') + '"'));
@@ -421,12 +422,12 @@ TEST_F(ActionsTest, ProcessesWaitNoLongerThanTheyShould) {
   EXPECT_TRUE(
       host->SetNamedValue(U"OSENV.ZOLT_MODULES", (Programs().parent_path() / "modules").u32string()).Ok());
   AddTable("T", {{U"x", {3}}});
-  ExternalWish wish{.module = U"tried.so", .isBeside = true, .patience = 1};
-  const auto ask = [&] { return AskExternal(address, {"T"}, wish).process; };
-  wish.process = ask();
-  EXPECT_EQ(ask(), wish.process);
+  ExternalRequest request{.module = U"tried.so", .isBeside = true, .patience = 1};
+  const auto ask = [&] { return AskExternal(address, {"T"}, request).process; };
+  request.process = ask();
+  EXPECT_EQ(ask(), request.process);
   std::this_thread::sleep_for(std::chrono::milliseconds(1'100));
-  EXPECT_NE(ask(), wish.process);
+  EXPECT_NE(ask(), request.process);
 }
 
 TEST_F(ActionsTest, ServersWithoutModulesExplainHowToEnableThem) {
@@ -450,11 +451,11 @@ TEST_F(ActionsTest, ModulesKnowAllFormatsOfATable) {
   }
   for (const bool isBeside : kSeparate) {
     for (const Text name : {U"SIZE", U"OTHER"}) {
-      const ExternalWish wish{.module = U"tried.so",
-                              .columns = {U"x"},
-                              .options = U"format " + name + U"12.",
-                              .isBeside = isBeside};
-      const QJTable shown = AskRows(address, {.rows = {AskExternal(address, {"T"}, wish).table}});
+      const ExternalRequest request{.module = U"tried.so",
+                                    .columns = {U"x"},
+                                    .options = U"format " + name + U"12.",
+                                    .isBeside = isBeside};
+      const QJTable shown = AskRows(address, {.rows = {AskExternal(address, {"T"}, request).table}});
       EXPECT_THAT(RowLines(shown), ElementsAre(HasSubstr(std::string(name.begin(), name.end()))));
     }
   }
@@ -467,8 +468,8 @@ TEST_F(ActionsTest, ModulesStopWhenMemoryIsShort) {
   AddTable("T", {{U"x", {3}}});
   instance->memoryPercent = 1e-6;
   for (const bool isBeside : kSeparate) {
-    const ExternalWish wish{.module = U"tried.so", .options = U"no end", .isBeside = isBeside};
-    EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, wish); }), ZOLT_E_MEMORY_LIMIT);
+    const ExternalRequest request{.module = U"tried.so", .options = U"no end", .isBeside = isBeside};
+    EXPECT_EQ(FailureOf([&] { AskExternal(address, {"T"}, request); }), ZOLT_E_MEMORY_LIMIT);
   }
 }
 

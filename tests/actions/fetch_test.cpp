@@ -38,9 +38,7 @@ class Fetch : public ServiceTest {
     for (int i = 0; i < rows; ++i) n.push_back(i);
     AddTable("T", {{U"n", n}, {U"m", n}});
   }
-  std::vector<std::string> Ask(const RowQuestion& question) const {
-    return RowLines(AskRows(address, question));
-  }
+  std::vector<std::string> Ask(const RowRequest& query) const { return RowLines(AskRows(address, query)); }
 };
 
 TEST_P(Fetch, ReturnsRowsAndColumns) {
@@ -167,8 +165,8 @@ class Sorted : public Fetch {
     for (const std::size_t row : rows) numbers.push_back(table.Columns()[0].Numbers()[row]);
     return numbers;
   }
-  std::vector<double> Numbers(const RowQuestion& question) const {
-    const QJTable table = AskRows(address, question);
+  std::vector<double> Numbers(const RowRequest& query) const {
+    const QJTable table = AskRows(address, query);
     const auto numbers = table.Columns()[0].Numbers();
     return {numbers.begin(), numbers.end()};
   }
@@ -205,7 +203,7 @@ TEST_P(Sorted, RowsOfCompressedTablesAndViewsAreSortedAlike) {
   const QJTable expected = ask("T");
   ASSERT_GT(expected.Rows(), 10'000u);
   const std::string view = AskJoin(address, {"T"}, {{"SIGNS", U"few"}}, true);
-  const std::string packed = AskPacking(address, {"T"}, Packing::Compress).copy;
+  const std::string packed = AskCompression(address, {"T"}, CompressionMode::Compress).copy;
   for (const std::string& table : {view, packed})
     EXPECT_EQ(RowLines(ask(table)), RowLines(expected)) << table;
 
@@ -321,7 +319,7 @@ TEST_P(Sorted, SavedOrdersOfAPartitionApplyToItOnly) {
     Connection connection = ServiceTest::Ask(header);
     connection.Write(static_cast<std::int32_t>(key.size()));
     connection.Write(std::as_bytes(std::span(key)));
-    connection.ProveRight();
+    connection.Authenticate();
     return connection;
   };
   const auto sort = [&](const std::string& key) {
@@ -355,7 +353,7 @@ TEST_P(Sorted, SavedOrdersOfAPartitionApplyToItOnly) {
 
 TEST_P(Sorted, RowsAreSortedByFormattedTexts) {
   AddTable("T", {{U"a", {9, 10, 21914, kMissing}}});
-  const auto ask = [&](const RowQuestion& question) { return RowLines(AskRows(address, question)); };
+  const auto ask = [&](const RowRequest& query) { return RowLines(AskRows(address, query)); };
   EXPECT_THAT(ask({.rows = {"T"}, .columns = {U"a"}, .order = {U"a"}, .formatted = true}),
               ElementsAre("           .", "           9", "          10", "       21914"));
   EXPECT_THAT(

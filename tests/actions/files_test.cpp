@@ -27,7 +27,7 @@
 #include "request/action_codes.h"
 #include "request/wire.h"
 #include "tables/columns/row_layout.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 #include "tests/actions/saved_table.h"
 #include "tests/await.h"
 #include "tests/failure.h"
@@ -52,10 +52,10 @@ const std::filesystem::path& Folder() {
 }
 
 // Returns a grid with the given number of Captains, shared by all tests of a process.
-const ServerAddress& Grid(int workers) {
+const ServerAddress& Grid(int threads) {
   Folder();
   static std::map<int, ServerProgram> grids;
-  return grids.try_emplace(workers, workers + 1).first->second.Address();
+  return grids.try_emplace(threads, threads + 1).first->second.Address();
 }
 
 // Whether the file system supports leases, which protect mapped files from changes.
@@ -176,8 +176,8 @@ TEST_F(Files, MayChangeWhenTheirTableIsLoaded) {
       [&] { overwrite(std::string(200'000, 'x')); },
       [&] { std::filesystem::remove(path); },
   };
-  for (const int workers : {1, 4}) {
-    const ServerAddress& server = Grid(workers);
+  for (const int threads : {1, 4}) {
+    const ServerAddress& server = Grid(threads);
     const auto rowsOf = [&](const std::string& table) {
       return RowLines(AskRows(server, {.rows = {table}, .order = {U"day", U"value"}}));
     };
@@ -240,8 +240,8 @@ TEST_F(Files, SaveWhatAClauseSelects) {
 TEST_F(Files, LoadWhatAClauseSelects) {
   const std::string csv = Folder() / "text.csv";
   const Text where = U"VALUE > 100 and größe ~= 'klein'";
-  for (const int workers : {0, 1, 4}) {
-    const ServerAddress& server = Grid(workers);
+  for (const int threads : {0, 1, 4}) {
+    const ServerAddress& server = Grid(threads);
     const auto rowsOf = [&](const Selection& some) {
       std::vector<std::string> rows = RowLines(AskRows(server, {some}));
       std::ranges::sort(rows);
@@ -252,7 +252,7 @@ TEST_F(Files, LoadWhatAClauseSelects) {
       if (isPartitioned) options.partitionBy = Text(U"größe\0", 6);
       Load(server, "t", 30'000, options);
       const auto expected = rowsOf({"t", where});
-      for (int form = 0; workers > 0 && form < 4; ++form) {
+      for (int form = 0; threads > 0 && form < 4; ++form) {
         SCOPED_TRACE(form);
         const std::string_view password = form & 1 ? "geheim" : "";
         (void)AskSave(server, {"t"},
@@ -271,7 +271,7 @@ TEST_F(Files, LoadWhatAClauseSelects) {
           EXPECT_EQ(reply.status, refusal.status);
           EXPECT_EQ(reply.message, refusal.message);
         };
-        if (workers > 0) expect([&] { (void)AskLoad(server, "t.ulbhdat", Password("geheim"), {wrong}); });
+        if (threads > 0) expect([&] { (void)AskLoad(server, "t.ulbhdat", Password("geheim"), {wrong}); });
         options.where = wrong;
         expect([&] { Load(server, "some", 30'000, options); });
       }
@@ -486,27 +486,27 @@ TEST_F(Files, AreCompleteWheneverAServerIsKilled) {
 
 TEST_F(Files, AreSavedAsCsvForOtherPrograms) {
   constexpr int kRows = 30'000;
-  for (const int workers : {1, 4}) {
-    Load(Grid(workers), "t", kRows, Options());
+  for (const int threads : {1, 4}) {
+    Load(Grid(threads), "t", kRows, Options());
     const Selection some{"t", U"not missing(value) and day < 49999"};
-    EXPECT_EQ(AskSave(Grid(workers), some, {.path = "a/text", .csv = true}).path, "a/text.csv");
+    EXPECT_EQ(AskSave(Grid(threads), some, {.path = "a/text", .csv = true}).path, "a/text.csv");
     std::ifstream file(Folder() / "a/text.csv");
     std::string names;
     std::getline(file, names);
     EXPECT_EQ(names, "day,value,größe");
-    LoadCsv(Grid(workers), Folder() / "a/text.csv", "again");
+    LoadCsv(Grid(threads), Folder() / "a/text.csv", "again");
     const auto ask = [&](const Selection& rows) {
-      return RowLines(AskRows(Grid(workers), {.rows = rows, .order = {U"day"}}));
+      return RowLines(AskRows(Grid(threads), {.rows = rows, .order = {U"day"}}));
     };
     EXPECT_EQ(ask({"again"}), ask(some));
     const auto save = [&](const SaveRequest& request) {
-      return FailureOf([&] { (void)AskSave(Grid(workers), {"t"}, request); });
+      return FailureOf([&] { (void)AskSave(Grid(threads), {"t"}, request); });
     };
     EXPECT_EQ(save({.path = "a/text", .csv = true}), ZOLT_E_FILE_EXISTS);
     EXPECT_EQ(save({.path = "new", .csv = true, .password = Password("x")}), ZOLT_E_INVALID_OPTION);
     std::filesystem::remove(Folder() / "a/text.csv");
-    AskDrop(Grid(workers), "again");
-    AskDrop(Grid(workers), "t");
+    AskDrop(Grid(threads), "again");
+    AskDrop(Grid(threads), "t");
   }
 }
 
@@ -767,14 +767,14 @@ TEST_F(Files, ExportSmallPartitionsInFewBlocks) {
       header.labelLength + header.formatCatalogLength + header.partitionByLength + header.orderByLength;
   file.seekg(header.columnsLength + 8 + characters * std::int64_t{sizeof(QJChar)}, std::ios::cur);
   ASSERT_EQ(read(std::int32_t{}), 0);  // number of formulas
-  std::vector<std::int64_t> pieces;
+  std::vector<std::int64_t> chunks;
   while (const auto bytes = read(std::int64_t{})) {
-    pieces.push_back(bytes);
+    chunks.push_back(bytes);
     file.seekg(bytes, std::ios::cur);
   }
-  EXPECT_EQ(std::accumulate(pieces.begin(), pieces.end(), std::int64_t{0}), kRows * header.recordLength);
-  EXPECT_LE(std::ranges::max(pieces), header.largestBlock);
-  EXPECT_LE(pieces.size(), 4u);
+  EXPECT_EQ(std::accumulate(chunks.begin(), chunks.end(), std::int64_t{0}), kRows * header.recordLength);
+  EXPECT_LE(std::ranges::max(chunks), header.largestBlock);
+  EXPECT_LE(chunks.size(), 4u);
   AskDrop(Grid(0), "parts");
 }
 

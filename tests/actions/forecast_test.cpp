@@ -40,13 +40,13 @@ class ForecastActionTest : public ServiceTest {
     return rounded;
   }
 
-  const FutureWanted monthly{.columns = {U"x"}, .time = U"day", .format = U"MONYY7.", .ahead = 3};
+  const ForecastRequest monthly{.columns = {U"x"}, .time = U"day", .format = U"MONYY7.", .ahead = 3};
 };
 INSTANTIATE_TEST_SUITE_P(Processes, ForecastActionTest, kProcesses);
 
 TEST_P(ForecastActionTest, ForecastsMonths) {
   AddMonths("T");
-  FutureWanted wanted = monthly;
+  ForecastRequest wanted = monthly;
   wanted.flags = ForecastParms::kInformation;
   const std::vector<QJTable> tables = AskForecasts(address, {"T", U"g = 1"}, wanted);
   ASSERT_EQ(tables.size(), 2u);
@@ -72,10 +72,10 @@ TEST_P(ForecastActionTest, KeepsForecastsOfPartitions) {
   AddMonths("ROWS");
   Selection rows{.table = "ROWS"};
   rows.by.columns = {U"g"};
-  KeepTable(address, AskPartition(address, rows), "T");
-  FutureWanted wanted = monthly;
+  RenameTemporary(address, AskPartition(address, rows), "T");
+  ForecastRequest wanted = monthly;
   wanted.flags = ForecastParms::kInformation;
-  const KeptForecasts kept = AskForecastTables(address, {"T"}, wanted);
+  const SavedForecasts kept = AskForecastTables(address, {"T"}, wanted);
   ASSERT_EQ(kept.tables.size(), 2u);
   EXPECT_EQ(kept.summary.Rows(), 3u);
   const QJTable information = AskRows(address, {.rows = {kept.tables[0]}, .columns = {U"g", U"_NStamps_"}});
@@ -116,7 +116,7 @@ TEST_P(ForecastActionTest, ForecastsSeriesOfTheClient) {
     const double x = i == 6 ? HUGE_VAL : 10 + 2 * i;  // can't be used for forecasting
     for (const double value : {2001.0 + i, x, 5.0}) blocks[i > 3].push_back(value);
   }
-  const FutureWanted wanted{
+  const ForecastRequest wanted{
       .columns = {U"x", U"y"}, .time = U"year", .ahead = 2, .flags = ForecastParms::kInformation};
   const std::vector<QJTable> tables = AskForecasts(address, wanted, blocks);
   ASSERT_EQ(tables.size(), 4u);
@@ -141,7 +141,7 @@ TEST_P(ForecastActionTest, UsesCompanionsOfCovariates) {
     const double price = i * 7 % 11;
     rows.insert(rows.end(), {1990. + i, 100 - 3 * price + 0.1 * (i * i % 5), double(i * i % 7), price});
   }
-  FutureWanted wanted{.columns = {U"units", U"shop"}, .time = U"year", .ahead = 1, .roles = {0, 2}};
+  ForecastRequest wanted{.columns = {U"units", U"shop"}, .time = U"year", .ahead = 1, .roles = {0, 2}};
   XVarRecord companion{};
   FillField(companion.variable, U"Shop");
   FillField(companion.companion, U"price");
@@ -182,10 +182,10 @@ TEST_P(ForecastActionTest, HandlesClientsThatDisconnectWhileSendingRows) {
 
 TEST_P(ForecastActionTest, RefusesInvalidParameters) {
   AddMonths("T");
-  const auto fails = [&](FutureWanted wanted, Status status) {
+  const auto fails = [&](ForecastRequest wanted, Status status) {
     EXPECT_EQ(FailureOf([&] { AskForecasts(address, {"T"}, wanted); }), status);
   };
-  FutureWanted wanted = monthly;
+  ForecastRequest wanted = monthly;
   wanted.time = {};
   fails(wanted, ZOLT_E_FCST_TIME_MISSING);
   wanted = monthly;

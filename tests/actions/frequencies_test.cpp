@@ -160,14 +160,14 @@ TEST_P(FrequenciesTest, OfTwoColumnsMatchASimpleLoop) {
     ++n;
     sum += row.price;
   }
-  const CrossTabQuestion question{.rows = {.column = U"kind"},
-                                  .columns = {.column = U"size"},
-                                  .weight = U"price",
-                                  .statistics = 0x9,
-                                  .margins = 7};
-  const auto tables = AskCrossTab(address, {"T"}, question);
+  const CrossTabRequest query{.rows = {.column = U"kind"},
+                              .columns = {.column = U"size"},
+                              .weight = U"price",
+                              .statistics = 0x9,
+                              .margins = 7};
+  const auto tables = AskCrossTab(address, {"T"}, query);
   ASSERT_EQ(tables.size(), 1u);
-  const CrossTabAnswer& table = tables[0];
+  const CrossTabResult& table = tables[0];
   EXPECT_THAT(table.codes, ElementsAre(1, 8));
   ASSERT_EQ(table.rows.labels.size(), 3u);
   ASSERT_EQ(table.columns.labels.size(), 8u);
@@ -191,9 +191,9 @@ TEST_P(FrequenciesTest, OfTwoColumnsMatchASimpleLoop) {
 
 TEST_P(FrequenciesTest, OfTwoColumnsAreReturnedByGroup) {
   Upload("T", {{"a", 1, 1}, {"a", 2, 1}, {"b", 3, 1}, {"b", 3, 2}, {"b", 1, 2}});
-  const CrossTabQuestion question{.rows = {.column = U"size"}, .columns = {.column = U"price"}};
+  const CrossTabRequest query{.rows = {.column = U"size"}, .columns = {.column = U"price"}};
   const auto ask = [&](std::uint32_t flags) {
-    return AskCrossTab(address, {.table = "T", .by = {.columns = {U"kind"}, .flags = flags}}, question);
+    return AskCrossTab(address, {.table = "T", .by = {.columns = {U"kind"}, .flags = flags}}, query);
   };
   const auto tables = ask(0);
   ASSERT_EQ(tables.size(), 2u);
@@ -214,9 +214,9 @@ TEST_P(FrequenciesTest, OfTwoColumnsAreReturnedByGroup) {
 
 TEST_P(FrequenciesTest, OfTwoColumnsCanBeATable) {
   Upload("T", {{"a", 1, 1}, {"a", 2, 1}, {"b", 3, 1}, {"b", 3, 2}, {"b", 1, 2}});
-  const auto ask = [&](const CrossTabQuestion& question, std::uint32_t flags = 0) {
+  const auto ask = [&](const CrossTabRequest& query, std::uint32_t flags = 0) {
     const std::string made =
-        AskCrossTabTable(address, {.table = "T", .by = {.columns = {U"kind"}, .flags = flags}}, question);
+        AskCrossTabTable(address, {.table = "T", .by = {.columns = {U"kind"}, .flags = flags}}, query);
     const auto stream = OpenRows(address, {.rows = {made}, .order = {U"kind"}, .formatted = true});
     std::vector<std::string> rows;
     while (const char* const row = stream->Next()) {
@@ -228,7 +228,7 @@ TEST_P(FrequenciesTest, OfTwoColumnsCanBeATable) {
     }
     return rows;
   };
-  const CrossTabQuestion both{
+  const CrossTabRequest both{
       .rows = {.column = U"size"}, .columns = {.column = U"price"}, .weight = U"size", .statistics = 0x9};
   // The group, the indices of row and column, their values and the cell's statistics.
   EXPECT_THAT(ask(both), ElementsAre("a/a/1/1/1/1/1/1/1/1/", "a/a/2/1/2/2/1/1/1/2/", "b/b/1/1/1/1/1/1/0/./",
@@ -247,7 +247,7 @@ TEST_P(FrequenciesTest, OfTwoColumnsHaveTheSmallestValueOfEachText) {
   }
   rows.front().kind = "";
   Upload("T", rows);
-  const CrossTabQuestion sides{.rows = {U"size", U"YEAR4."}, .columns = {U"kind"}};
+  const CrossTabRequest sides{.rows = {U"size", U"YEAR4."}, .columns = {U"kind"}};
   EXPECT_THAT(AskCrossTab(address, {"T"}, sides).at(0).rows.values, ElementsAre(1, 366));
   const Selection byYear{.table = "T", .by = {{U"price"}, {U"YEAR4."}}};
   const QJTable cells = AskRows(address, {{AskCrossTabTable(address, byYear, sides)}});

@@ -57,8 +57,8 @@ class Graphs : public ServiceTest {
     }
     return found;
   }
-  GraphReply Links(const std::string& table, LinkQuestion question = {}) const {
-    return AskLinks(address, {table}, std::move(question));
+  GraphReply Links(const std::string& table, HypergraphRequest query = {}) const {
+    return AskHypergraph(address, {table}, std::move(query));
   }
 };
 INSTANTIATE_TEST_SUITE_P(Processes, Graphs, kProcesses);
@@ -83,22 +83,22 @@ Edges GridOf(int size) {
 }
 
 TEST_P(Graphs, ComputeCentrality) {
-  LinkQuestion question{.options = {.centrality = 1}};
+  HypergraphRequest query{.options = {.centrality = 1}};
   AddEdges("GRID", GridOf(3));
-  const auto grid = Vertices(Links("GRID", question), kPaths);
+  const auto grid = Vertices(Links("GRID", query), kPaths);
   ExpectValues(grid.at("0-0"), {8, 4, 0.444444, 1.333333});
   ExpectValues(grid.at("1-0"), {8, 15, 0.533333, 5});
   ExpectValues(grid.at("1-1"), {8, 30, 0.666667, 10.666667});
 
   AddEdges("TAIL", {{"a", "b"}, {"b", "c"}, {"c", "a"}, {"a", "c"}, {"c", "d"}, {"d", "e"}, {"e", "e"}});
-  const auto tail = Vertices(Links("TAIL", question), {U"_Closeness_", U"_Betweenness_"});
+  const auto tail = Vertices(Links("TAIL", query), {U"_Closeness_", U"_Betweenness_"});
   ExpectValues(tail.at("a"), {0.571429, 0});
   ExpectValues(tail.at("c"), {0.8, 4});
   ExpectValues(tail.at("d"), {0.666667, 3});
   ExpectValues(tail.at("e"), {0.444444, 0});
 
   AddEdges("TWO", {{"a", "1"}, {"a", "2"}, {"a", "3"}, {"b", "1"}, {"b", "2"}, {"b", "3"}});
-  const auto two = Vertices(Links("TWO", question), {U"_Stress_", U"_Betweenness_"});
+  const auto two = Vertices(Links("TWO", query), {U"_Stress_", U"_Betweenness_"});
   ExpectValues(two.at("b"), {3, 1.5});
   ExpectValues(two.at("2"), {1, 1.0 / 3});
 }
@@ -118,9 +118,9 @@ TEST_P(Graphs, ComputeTheCentralityOfAKarateClub) {
     edges.push_back({one, other});
   }
   AddEdges("CLUB", edges);
-  LinkQuestion question;
-  question.options.centrality = 1;
-  const auto members = Vertices(Links("CLUB", question), {U"_Stress_", U"_Betweenness_"});
+  HypergraphRequest query;
+  query.options.centrality = 1;
+  const auto members = Vertices(Links("CLUB", query), {U"_Stress_", U"_Betweenness_"});
   EXPECT_EQ(members.size(), 34u);
   EXPECT_NEAR(members.at("1")[0], 843, 1e-6);
   EXPECT_NEAR(members.at("1")[1], 231.0714, 1e-4);
@@ -151,8 +151,8 @@ TEST_P(Graphs, HandleMoreNumbersThanTheyCacheTextsFor) {
     to[i] = from[i] + 0.5;
   }
   AddTable("T", {{U"from", from}, {U"to", to}, {U"n", from}});
-  const LinkQuestion question{.columns = {U"from", U"to"}, .options = {.noColor = 1, .noCoord = 1}};
-  const GraphReply reply = Links("T", question);
+  const HypergraphRequest query{.columns = {U"from", U"to"}, .options = {.noColor = 1, .noCoord = 1}};
+  const GraphReply reply = Links("T", query);
   EXPECT_EQ(reply.hypergroups, 150'000);
   const QJTable pairs = AskRows(address, {.rows = {reply[GraphTable::Pairs], U"mod(n, 50) = 0"},
                                           .columns = {U"_Source_", U"_Target_", U"n"}});
@@ -180,16 +180,16 @@ TEST_P(Graphs, AnalyseEachGroupSeparately) {
     to.push_back(IsMissing(value) ? "v2" : "v1");
   }
   AddTable("T", {{U"from", {}, from}, {U"to", {}, to}, {U"g", group}});
-  LinkQuestion question{.columns = {U"from", U"to"}};
-  question.options = {.community = 1, .centrality = 1};
-  question.numbers.structural = GraphNumbers::kColors | GraphNumbers::kCommunities;
+  HypergraphRequest query{.columns = {U"from", U"to"}};
+  query.options = {.community = 1, .centrality = 1};
+  query.numbers.structural = GraphNumbers::kColors | GraphNumbers::kCommunities;
   const std::vector<Text> columns{U"_Value_", U"_Index_",     U"_HypGrp_", U"_IndexH_",       U"_XCoord_",
                                   U"_Color_", U"_Community_", U"_Stress_", U"_CentroidAngle_"};
   Selection rows{"T"};
   rows.by.columns = {U"g"};
-  const GraphReply grouped = AskLinks(address, rows, question);
+  const GraphReply grouped = AskHypergraph(address, rows, query);
   for (const Text value : {U"1", U"2", U"3"}) {
-    const GraphReply alone = AskLinks(address, {"T", U"g = " + value}, question);
+    const GraphReply alone = AskHypergraph(address, {"T", U"g = " + value}, query);
     EXPECT_THAT(Rows(grouped[GraphTable::Vertices], columns, U"g = " + value),
                 testing::UnorderedElementsAreArray(Rows(alone[GraphTable::Vertices], columns)));
     EXPECT_THAT(Rows(grouped[GraphTable::Pairs], {U"_Source_", U"_TindexH_", U"_TargetX_"}, U"g = " + value),
@@ -221,11 +221,11 @@ TEST_P(Graphs, AreCreatedForEachNumber) {
   AddTable("T", {{U"from", {}, from}, {U"to", {}, to}, {U"g", numbers}});
   Selection rows{"T"};
   rows.by.columns = {U"g"};
-  const LinkQuestion question{.columns = {U"from", U"to"}};
-  EXPECT_EQ(AskNumRows(address, {AskLinks(address, rows, question)[GraphTable::Vertices]}), 2 * 1100);
+  const HypergraphRequest query{.columns = {U"from", U"to"}};
+  EXPECT_EQ(AskNumRows(address, {AskHypergraph(address, rows, query)[GraphTable::Vertices]}), 2 * 1100);
   rows.by.mergeLimit = 1000;  // clients may request bins
   rows.by.bins = 4;
-  EXPECT_LT(AskNumRows(address, {AskLinks(address, rows, question)[GraphTable::Vertices]}), 20);
+  EXPECT_LT(AskNumRows(address, {AskHypergraph(address, rows, query)[GraphTable::Vertices]}), 20);
 }
 
 TEST_P(Graphs, ReturnEdgeAttributes) {
@@ -235,10 +235,10 @@ TEST_P(Graphs, ReturnEdgeAttributes) {
                  {U"w", {1, missing, 3, 4, 5, 6}},
                  {U"s", {5, kMissing, 1, 1, 5, kMissing}},
                  {U"d", {kMissing, 3, 1, 1, 0, missing}}});
-  EdgeQuestion question{.columns = {U"from", U"to", U"w", U"", U"", U"s", U"d"}};
+  GraphRequest query{.columns = {U"from", U"to", U"w", U"", U"", U"s", U"d"}};
   for (const char redistribute : {0, 1}) {
-    question.parameters.redistribute = redistribute;
-    const GraphReply reply = AskEdges(address, {"T"}, question);
+    query.parameters.redistribute = redistribute;
+    const GraphReply reply = AskEdgeGraph(address, {"T"}, query);
     EXPECT_EQ(reply.hypergroups, 3);
     const std::string& edges = reply[GraphTable::Rows];
     EXPECT_THAT(Rows(edges, {U"_HypGrp_", U"from", U"to", U"w", U"_SupDem_"}),
@@ -247,17 +247,17 @@ TEST_P(Graphs, ReturnEdgeAttributes) {
     EXPECT_THAT(Rows(reply[GraphTable::Vertices], {U"_Value_", U"_HypGrp_"}),
                 UnorderedElementsAre("a 0", "b 0", "bb 0", "c 1", "d 2", "e 2"));
   }
-  const auto failure = [&](EdgeQuestion wrong, const Text& where = {}) {
-    return FailureOf([&] { AskEdges(address, {"T", where}, wrong); });
+  const auto failure = [&](GraphRequest wrong, const Text& where = {}) {
+    return FailureOf([&] { AskEdgeGraph(address, {"T", where}, wrong); });
   };
   EXPECT_EQ(failure({.columns = {U"from"}}), ZOLT_E_FORMAT_INVALID);
   EXPECT_EQ(failure({.columns = {U"from", U"nowhere"}}), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_EQ(failure({.columns = {U"from", U"to", U"from"}}), ZOLT_E_VAR_NOT_NUMERIC);
   EXPECT_EQ(failure({.columns = {U"from", U"w"}}), ZOLT_E_VAR_TYPE);
-  EXPECT_EQ(failure(question, U"w = 6"), QJ_E_GRAPH_WITHOUT_EDGES);
-  EXPECT_EQ(failure(question, U"w = 100"), QJ_E_GRAPH_WITHOUT_EDGES);
+  EXPECT_EQ(failure(query, U"w = 6"), QJ_E_GRAPH_WITHOUT_EDGES);
+  EXPECT_EQ(failure(query, U"w = 100"), QJ_E_GRAPH_WITHOUT_EDGES);
   AskUpdate(address, {"T", U"w = 1"}, U"d = 2");
-  const StatusReply both = Failure([&] { AskEdges(address, {"T"}, question); });
+  const StatusReply both = Failure([&] { AskEdgeGraph(address, {"T"}, query); });
   EXPECT_EQ(both.status, ZOLT_E_NO_MEMORY);
   EXPECT_THAT(ToUtf8(both.message), testing::HasSubstr("An edge has both a supply and a demand."));
 }
@@ -272,10 +272,10 @@ TEST_P(Graphs, ReturnCommunitiesAndColors) {
   }
   edges.insert(edges.end(), {{"0", "10"}, {"x", "y"}});
   AddEdges("T", edges);
-  LinkQuestion question;
-  question.options = {.commLayouts = 1, .commCentrality = 1, .threeD = 1};
-  question.numbers.structural = GraphNumbers::kColors | GraphNumbers::kCommunities;
-  const GraphReply reply = Links("T", question);
+  HypergraphRequest query;
+  query.options = {.commLayouts = 1, .commCentrality = 1, .threeD = 1};
+  query.numbers.structural = GraphNumbers::kColors | GraphNumbers::kCommunities;
+  const GraphReply reply = Links("T", query);
   const std::vector<Text> counts{U"_Value_", U"_HypGrp_", U"_Vertices_", U"_Edges_"};
   EXPECT_THAT(Rows(reply[GraphTable::CommunityNodes], counts),
               UnorderedElementsAre("0 0 6 15", "1 0 6 15", "0 1 2 1"));
@@ -289,8 +289,8 @@ TEST_P(Graphs, ReturnCommunitiesAndColors) {
       ElementsAre("50 50 50"));
   const auto vertices = Vertices(reply, {U"_ReachComm_", U"_ClosenessComm_", U"_BetweennessComm_"});
   ExpectValues(vertices.at("10"), {5, 1, 0});
-  question.numbers.commalg = 5;
-  EXPECT_EQ(FailureOf([&] { Links("T", question); }), ZOLT_E_BAD_PARM_VALUE);
+  query.numbers.commalg = 5;
+  EXPECT_EQ(FailureOf([&] { Links("T", query); }), ZOLT_E_BAD_PARM_VALUE);
 }
 
 TEST_P(Graphs, DistinguishNamespaces) {
@@ -313,17 +313,20 @@ TEST_P(Graphs, DistinguishNamespaces) {
 TEST_P(Graphs, RefuseInvalidVertexColumns) {
   AddTable("N", {{U"x", {1, 2, 1}}, {U"y", {2, 3, 1}}});
   const Relay others = ForOtherClients(address);
-  EXPECT_EQ(FailureOf([&] { AskLinks(others.address, {"N"}, {.columns = {U"x", U"y"}}); }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(FailureOf([&] {
+              AskHypergraph(others.address, {"N"}, {.columns = {U"x", U"y"}});
+            }),
+            ZOLT_E_NO_MEMORY);
   EXPECT_EQ(FailureOf([&] { Links("N", {.columns = {U"nowhere"}}); }), ZOLT_E_NO_MEMORY);
-  LinkQuestion question{.columns = {U"x", U"y"}};
-  EXPECT_THAT(Rows(Links("N", question)[GraphTable::Vertices], {U"_Value_"}),
+  HypergraphRequest query{.columns = {U"x", U"y"}};
+  EXPECT_THAT(Rows(Links("N", query)[GraphTable::Vertices], {U"_Value_"}),
               UnorderedElementsAre("1", "2", "3"));
-  question.sizes.margin = 60;
-  const StatusReply tooWide = Failure([&] { Links("N", question); });
+  query.sizes.margin = 60;
+  const StatusReply tooWide = Failure([&] { Links("N", query); });
   EXPECT_EQ(tooWide.status, ZOLT_E_PARAMETER_VALUE);
   EXPECT_THAT(ToUtf8(tooWide.message), testing::HasSubstr("margin"));
-  question.sizes = {.width = 1e308};
-  EXPECT_EQ(FailureOf([&] { Links("N", question); }), ZOLT_E_PARAMETER_VALUE);
+  query.sizes = {.width = 1e308};
+  EXPECT_EQ(FailureOf([&] { Links("N", query); }), ZOLT_E_PARAMETER_VALUE);
   EXPECT_THAT(AskValues(address, {"N", U"y < 3"}, U"x"), UnorderedElementsAre(1, 1));
   EXPECT_THAT(AskValues(address, {"N", U"y > 3"}, U"x"), IsEmpty());
 }

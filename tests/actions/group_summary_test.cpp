@@ -84,7 +84,7 @@ class GroupSummaryTest : public ServiceTest {
     Connection connection(address);
     connection.Write(header);
     connection.WriteText(body);
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Write(QJPLIM_SUMMARY_PARMS{});
     return connection;
   }
@@ -252,11 +252,11 @@ void ExpectSame(const TableOfGroups& found, const TableOfGroups& expected) {
 TEST_P(GroupSummaryTest, CanBeATable) {
   Upload("SALES", MakeRows(5'000));
   const std::vector<Text> columns{U"units", U"day"};
-  const Selection question{
+  const Selection query{
       .table = "SALES",
       .by = {.columns = {U"region", U"day", U"region"}, .formats = {U"", U"YEAR4."}, .withMissing = true}};
   TableOfGroups expected, expectedWide;
-  for (const auto& [keys, records] : AskGroupSummary(address, question, columns)) {
+  for (const auto& [keys, records] : AskGroupSummary(address, query, columns)) {
     std::string key;
     for (const std::string& text : keys) (key += TrimRight(std::string_view(text))) += '/';
     for (const QJPLIM_VARINFO& record : records) {
@@ -273,9 +273,9 @@ TEST_P(GroupSummaryTest, CanBeATable) {
     }
   }
   ASSERT_EQ(expected.size(), 20u);
-  const std::string made = AskSummaryTable(address, question, columns);
+  const std::string made = AskSummaryTable(address, query, columns);
   ExpectSame(ReadGroups(address, made), expected);
-  ExpectSame(ReadGroups(address, AskSummaryTable(address, question, columns, SummaryRows::OfGroups)),
+  ExpectSame(ReadGroups(address, AskSummaryTable(address, query, columns, SummaryRows::OfGroups)),
              expectedWide);
 
   const TableDescription table = AskTable(address, made);

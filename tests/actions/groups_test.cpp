@@ -226,13 +226,13 @@ TEST_P(GroupsTest, CountValuesInEachPartition) {
                               {"b", 1, 10}, {"b", 1, kMissing}, {"", 3, 10}};
   Upload("PARTS", rows, U"shop");
   const Text columns[] = {U"item", U"price"};
-  EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS"}, columns)),
+  EXPECT_THAT(Describe(AskPartitionDistinct(address, {"PARTS"}, columns)),
               ElementsAre("shop 3 0 ", "item 4 0 ", "price 4 1 "));
-  EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS"}, columns, 4)),
+  EXPECT_THAT(Describe(AskPartitionDistinct(address, {"PARTS"}, columns, 4)),
               ElementsAre("shop 3 0 0 ", "item 4 0 1 ", "price 4 1 1 "));
-  EXPECT_THAT(Describe(AskPartDistinct(address, {.table = "PARTS", .by = {{U"item"}}})),
+  EXPECT_THAT(Describe(AskPartitionDistinct(address, {.table = "PARTS", .by = {{U"item"}}})),
               ElementsAre(KeyText(1) + " shop 2 0 ", KeyText(2) + " shop 1 0 ", KeyText(3) + " shop 1 0 "));
-  EXPECT_THAT(Describe(AskPartDistinct(address, {"PARTS", U"item = 9"})), ElementsAre("shop 0 0 "));
+  EXPECT_THAT(Describe(AskPartitionDistinct(address, {"PARTS", U"item = 9"})), ElementsAre("shop 0 0 "));
   Connection connection(address);
   zolt::Ask(connection, action::partDistinct, {.table = "PARTS", .by = {{U"item"}}});
   QJPLIM_PART_DISTINCT_PARMS parameters{};
@@ -244,7 +244,7 @@ TEST_P(GroupsTest, CountValuesInEachPartition) {
   const Selection byShop{.table = "PARTS", .by = {.flags = flag::byPartition}};
   EXPECT_THAT(Describe(AskDistinct(address, byShop, columns)), ElementsAre("a/2,0 2,0 ", "b/1,0 1,1 "));
   Upload("WHOLE", rows);
-  EXPECT_THROW(AskPartDistinct(address, {"WHOLE"}), RequestFailed);
+  EXPECT_THROW(AskPartitionDistinct(address, {"WHOLE"}), RequestFailed);
 }
 
 TEST_P(GroupsTest, HaveNoValuesWithoutRows) {
@@ -260,9 +260,9 @@ class TopTest : public GroupsTest {
         "T",
         {{"a", 1, 10}, {"a", 2, 20}, {"b", 3, 5}, {"c", 4, 1}, {"c", 5, kMissing}, {"d", 6, 40}, {"", 7, 9}});
   }
-  std::vector<std::vector<std::string>> Ask(const TopQuestion& question) const {
+  std::vector<std::vector<std::string>> Ask(const TopValuesRequest& query) const {
     std::vector<std::vector<std::string>> tables;
-    for (const auto& [name, lists] : AskTop(address, {"T"}, question)) {
+    for (const auto& [name, lists] : AskTop(address, {"T"}, query)) {
       for (const QJTable& table : lists) tables.push_back(Describe(table));
     }
     return tables;
@@ -306,8 +306,8 @@ TEST_P(TopTest, ListsTheEndsOfManyNumbers) {
   };
   const auto ask = [&](std::int32_t smallest, std::int32_t largest) {
     std::vector<std::vector<std::string>> tables;
-    const TopQuestion question{.columns = {U"price"}, .largest = largest, .smallest = smallest};
-    const TopValues found = AskTop(address, {"MANY"}, question).at(0);
+    const TopValuesRequest query{.columns = {U"price"}, .largest = largest, .smallest = smallest};
+    const TopValues found = AskTop(address, {"MANY"}, query).at(0);
     for (const QJTable& table : found.tables) tables.push_back(Describe(table));
     return tables;
   };
@@ -382,7 +382,7 @@ TEST_P(TopTest, RanksByAStatistic) {
 TEST_P(TopTest, HasNoSumOfOppositeInfinities) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   AddTable("I", {{U"g", {1, 1, 1, 2, 2}}, {U"x", {kInfinity, -kInfinity, 5, kInfinity, 5}}});
-  const GroupsQuestion bySum{.ranking = {.by = Ranking::Statistic, .score = U"x"}};
+  const GroupsRequest bySum{.ranking = {.by = Ranking::Statistic, .score = U"x"}};
   const QJTable best = AskGroups(address, {.table = "I", .by = {{U"g"}}}, bySum).best;
   const auto scores = best.Columns().back().Numbers();
   ASSERT_EQ(scores.size(), 2u);
@@ -410,12 +410,12 @@ TEST_P(TopTest, HandlesTiesAmongManyValues) {
   std::vector<double> values(kMany);
   std::iota(values.begin(), values.end(), 1);
   AddTable("MANY", {{U"x", values}});
-  const TopQuestion question{.columns = {U"x"},
-                             .largest = 2,
-                             .smallest = 1,
-                             .ties = 1'000'000,
-                             .ranking = {Ranking::Statistic, {}, U"x"}};
-  const TopValues found = AskTop(address, {"MANY"}, question).at(0);
+  const TopValuesRequest query{.columns = {U"x"},
+                               .largest = 2,
+                               .smallest = 1,
+                               .ties = 1'000'000,
+                               .ranking = {Ranking::Statistic, {}, U"x"}};
+  const TopValues found = AskTop(address, {"MANY"}, query).at(0);
   ASSERT_EQ(found.tables.size(), 3u);
   EXPECT_THAT(Describe(found.tables[0]), ElementsAre("Topk 1 400000 400000 ", "Topk 2 399999 399999 "));
   EXPECT_THAT(Describe(found.tables[1]), ElementsAre("Topk 400000 1 1 "));
@@ -429,7 +429,7 @@ TEST_P(TopTest, CombinesColumns) {
   EXPECT_EQ(lists[0].name, U"shop*item");
   EXPECT_THAT(Describe(lists[0].tables[0]), ElementsAre("Topk 1 d 6 ", "Topk 2 c 5 "));
   EXPECT_EQ(AskTop(address, {"T"}, {}).size(), 3u);  // a list for each column
-  const TopQuestion endless{.columns = std::vector<Text>(1001, U"shop"), .areTogether = true};
+  const TopValuesRequest endless{.columns = std::vector<Text>(1001, U"shop"), .areTogether = true};
   EXPECT_EQ(FailureOf([&] { AskTop(address, {"T"}, endless); }), ZOLT_E_NO_MEMORY);
 }
 
@@ -468,12 +468,12 @@ TEST_P(TopTest, DistinguishesTextsOfWideColumns) {
       add(Describe(
           AskGroups(address, byText, {.ranking = {.by = Ranking::Rows}, .lowestKey = {"2", "1"}}).best));
       for (const bool areTogether : {false, true}) {
-        const TopQuestion question{.columns = {column, U"item"},
-                                   .areTogether = areTogether,
-                                   .largest = 700,
-                                   .smallest = 700,
-                                   .ranking = {.by = Ranking::Rows}};
-        for (const auto& [name, tables] : AskTop(address, rows, question)) {
+        const TopValuesRequest query{.columns = {column, U"item"},
+                                     .areTogether = areTogether,
+                                     .largest = 700,
+                                     .smallest = 700,
+                                     .ranking = {.by = Ranking::Rows}};
+        for (const auto& [name, tables] : AskTop(address, rows, query)) {
           for (const QJTable& table : tables) add(Describe(table));
         }
       }
@@ -487,9 +487,7 @@ TEST_P(TopTest, DistinguishesTextsOfWideColumns) {
 
 TEST_P(TopTest, ListsTheBestGroups) {
   const Selection rows{.table = "T", .by = {{U"shop"}}};
-  const auto ask = [&](const GroupsQuestion& question) {
-    return Describe(AskGroups(address, rows, question).best);
-  };
+  const auto ask = [&](const GroupsRequest& query) { return Describe(AskGroups(address, rows, query).best); };
   const Ranking byPrice{.by = Ranking::Statistic, .score = U"price"};
   EXPECT_THAT(ask({.ranking = byPrice, .most = 3}), ElementsAre("1 d 40 ", "2 a 30 ", "3 b 5 "));
   EXPECT_THAT(ask({.ranking = byPrice, .most = 3, .areLargest = false}),
@@ -566,7 +564,7 @@ TEST_P(TopTest, CanBeUsedToSelectGroups) {
   for (const Level& level : tables.at(0).levels) counts.push_back(level.rows);
   EXPECT_THAT(counts, ElementsAre(2, 1));  // for items 1 and 2
   std::vector<std::vector<double>> cells;
-  for (const CrossTabAnswer& table : AskCrossTab(address, both, {.rows = {U"item"}})) {
+  for (const CrossTabResult& table : AskCrossTab(address, both, {.rows = {U"item"}})) {
     cells.push_back(table.cells.at(0));
   }
   EXPECT_THAT(cells, ElementsAre(ElementsAre(1), ElementsAre(1, 1)));

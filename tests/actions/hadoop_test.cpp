@@ -314,7 +314,7 @@ TEST_F(Hadoop, UsesTheConfiguredFolder) {
   parameters.textLength = static_cast<std::int32_t>(next.size());
   Connection connection(server.Address());
   connection.Write(MakeHeader(action::setParm));
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Write(parameters);
   connection.WriteText(FromAscii(next));
   connection.Expect();

@@ -52,19 +52,19 @@ struct Outcome {
   double intercept, x, xError, size, sizeError, scale, scaleError, deviance;
 };
 
-ModelQuestion QuestionOf(const Outcome& outcome) {
-  ModelQuestion question{.response = outcome.response,
-                         .effects = {{U"x"}, {U"size"}},
-                         .classes = {U"size"},
-                         .weight = outcome.weight,
-                         .frequency = outcome.frequency,
-                         .offset = outcome.offset};
+ModelRequest QueryOf(const Outcome& outcome) {
+  ModelRequest query{.response = outcome.response,
+                     .effects = {{U"x"}, {U"size"}},
+                     .classes = {U"size"},
+                     .weight = outcome.weight,
+                     .frequency = outcome.frequency,
+                     .offset = outcome.offset};
   const bool hasTrials = outcome.family == Family::kBinomial || outcome.family == Family::kBetaBinomial;
-  if (hasTrials) question.trials = U"tries";
-  question.parameters.distribution = outcome.family;
-  question.parameters.linkFunction = outcome.link;
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
-  return question;
+  if (hasTrials) query.trials = U"tries";
+  query.parameters.distribution = outcome.family;
+  query.parameters.linkFunction = outcome.link;
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
+  return query;
 }
 
 constexpr double kNoScale = 0;
@@ -144,7 +144,7 @@ const Outcome kOutcomes[] = {
      0.24022011611396, -1.5296026944158, 1.0341789761753, 10.480530518634, 1.7613057012227, 454.0379886412},
 };
 
-void ExpectOutcome(const ModelAnswer& answer, const Outcome& its, std::size_t group = 0) {
+void ExpectOutcome(const ModelResult& answer, const Outcome& its, std::size_t group = 0) {
   SCOPED_TRACE(testing::Message() << "distribution " << its.family << ", link " << its.link);
   constexpr double kDigits = 2e-7;
   const auto expect = [](double found, double expected) {
@@ -169,7 +169,7 @@ void ExpectOutcome(const ModelAnswer& answer, const Outcome& its, std::size_t gr
 
 TEST_P(LikelihoodModelsTest, FindsMaximumLikelihoodEstimates) {
   AddOutcomes();
-  for (const Outcome& its : kOutcomes) ExpectOutcome(Fit(QuestionOf(its)), its);
+  for (const Outcome& its : kOutcomes) ExpectOutcome(Fit(QueryOf(its)), its);
 }
 
 // Each group is fitted by one thread.
@@ -179,7 +179,7 @@ TEST_P(LikelihoodModelsTest, FitsManyGroups) {
   Selection rows{.table = "M"};
   rows.by.columns = {U"copy"};
   for (const Outcome& its : kOutcomes) {
-    const ModelAnswer answer = Fit(QuestionOf(its), rows);
+    const ModelResult answer = Fit(QueryOf(its), rows);
     ASSERT_EQ(answer.groups.size(), std::size_t{kGroups});
     for (const std::size_t group : {0, kGroups - 1}) ExpectOutcome(answer, its, group);
   }
@@ -197,11 +197,11 @@ TEST_P(LikelihoodModelsTest, FitsGroupsWithDistantLocations) {
   Selection rows{.table = "F"};
   rows.by.columns = {U"g"};
   const auto fit = [&](TextView column) {
-    ModelQuestion question{.response = U"event", .effects = {{Text(column)}}};
-    question.parameters.distribution = Family::kBinary;
-    return Fit(question, rows);
+    ModelRequest query{.response = U"event", .effects = {{Text(column)}}};
+    query.parameters.distribution = Family::kBinary;
+    return Fit(query, rows);
   };
-  const ModelAnswer near = fit(U"near"), far = fit(U"far");
+  const ModelResult near = fit(U"near"), far = fit(U"far");
   ASSERT_EQ(far.groups.size(), kGroups);
   for (std::size_t group = 0; group < kGroups; ++group) {
     for (const TextView column : {U"Estimate", U"StdErr"}) {
@@ -213,7 +213,7 @@ TEST_P(LikelihoodModelsTest, FitsGroupsWithDistantLocations) {
   }
 }
 
-std::int32_t StatusOf(const ModelAnswer& answer, std::size_t group = 0) {
+std::int32_t StatusOf(const ModelResult& answer, std::size_t group = 0) {
   const QJTable* const table = answer.Find(U"ConvergenceStatus", group);
   return table ? static_cast<std::int32_t>(table->Columns()[2].Numbers()[0]) : -1;
 }
@@ -227,10 +227,10 @@ TEST_P(LikelihoodModelsTest, FindsAllEffectsDespiteResponsesNearZero) {
     for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
   }
   AddTable("M", columns);
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}};
-  question.parameters.distribution = Family::kExponential;
-  question.parameters.linkFunction = Link::kIdentity;
-  const ModelAnswer answer = Fit(question);
+  ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"z"}}};
+  query.parameters.distribution = Family::kExponential;
+  query.parameters.linkFunction = Link::kIdentity;
+  const ModelResult answer = Fit(query);
   EXPECT_EQ(StatusOf(answer), 0);
   EXPECT_EQ(Cell(answer, U"Dimensions", "Rank of the design", U"Value"), 3);
 }
@@ -245,9 +245,9 @@ TEST_P(LikelihoodModelsTest, FindsAllEffectsDespiteOneLargeCount) {
     for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
   }
   AddTable("M", columns);
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}};
-  question.parameters.distribution = Family::kPoisson;
-  const ModelAnswer answer = Fit(question);
+  ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"z"}}};
+  query.parameters.distribution = Family::kPoisson;
+  const ModelResult answer = Fit(query);
   EXPECT_EQ(StatusOf(answer), 0);
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), -0.783480803332852, 1e-9);
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), 9.0942942217677e-07, 1e-12);
@@ -265,14 +265,14 @@ TEST_P(LikelihoodModelsTest, FitsClassesOfManyLevels) {
     for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
   }
   AddTable("M", columns);
-  ModelQuestion question{.response = U"y", .effects = {{U"b"}, {U"a"}, {U"x"}}, .classes = {U"a", U"b"}};
-  question.parameters.selectTables = model_table::parameterEstimates;
+  ModelRequest query{.response = U"y", .effects = {{U"b"}, {U"a"}, {U"x"}}, .classes = {U"a", U"b"}};
+  query.parameters.selectTables = model_table::parameterEstimates;
   // For the first level of b, two levels of a, and x.
   const auto expect = [&](Family::Kind family, std::array<double, 4> estimates,
                           std::array<double, 4> errors) {
     SCOPED_TRACE(family);
-    question.parameters.distribution = family;
-    const ModelAnswer answer = Fit(question);
+    query.parameters.distribution = family;
+    const ModelResult answer = Fit(query);
     const std::size_t places[] = {1, 7, 11, 407};
     for (std::size_t i = 0; i < 4; ++i) {
       EXPECT_NEAR(Numbers(answer, U"ParameterEstimates", U"Estimate")[places[i]], estimates[i], 1e-8);
@@ -282,15 +282,15 @@ TEST_P(LikelihoodModelsTest, FitsClassesOfManyLevels) {
   };
   expect(Family::kNone, {-0.31061773432760, -0.50515928677432, -7.81304506735383, 1.01149561979343},
          {1.674386681062492, 13.613552884284225, 13.611960017927554, 0.099379022041281});
-  question.response = U"event";
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
+  query.response = U"event";
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
   expect(Family::kBinary,
          {-0.02313793048132943, 0.81995092479724840, -0.44760275770801294, -0.00061518723653869},
          {0.1172731419882068, 0.9131966671943297, 0.9451032230398678, 0.0069425365722432});
-  question.response = U"count";
+  query.response = U"count";
   expect(Family::kPoisson, {-0.0050778294996821, 0.0124894211228564, -0.1847559642165478, 0.0180407244894943},
          {0.0232842918812949, 0.1961902315097278, 0.2070493172918463, 0.0013831239123757});
-  question.response = U"y";
+  query.response = U"y";
   expect(Family::kGamma, {-0.0043703844549149, -0.0463375588262017, -0.1563606544048744, 0.0171815224736595},
          {});
 }
@@ -309,10 +309,10 @@ TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
   for (const Family::Kind family : {Family::kNone, Family::kNormal, Family::kT, Family::kInverseGaussian}) {
     SCOPED_TRACE(family);
     const auto statistic = [&](TextView response) {
-      ModelQuestion question{.response = Text(response), .effects = {{U"x"}}};
-      question.parameters.distribution = family;
-      if (family == Family::kInverseGaussian) question.parameters.linkFunction = Link::kLog;
-      const ModelAnswer answer = Fit(question);
+      ModelRequest query{.response = Text(response), .effects = {{U"x"}}};
+      query.parameters.distribution = family;
+      if (family == Family::kInverseGaussian) query.parameters.linkFunction = Link::kLog;
+      const ModelResult answer = Fit(query);
       return Cell(answer, U"ParameterEstimates", "x", U"Estimate") /
              Cell(answer, U"ParameterEstimates", "x", U"StdErr");
     };
@@ -326,11 +326,11 @@ TEST_P(LikelihoodModelsTest, FindsTheSameInAnyUnits) {
 // The first of two levels is the event, unless the client specifies another.
 TEST_P(LikelihoodModelsTest, ModelsTheFirstOfTwoLevels) {
   AddOutcomes();
-  ModelQuestion question{.response = U"event", .effects = {{U"x"}}, .frequency = U"f"};
-  question.parameters.distribution = Family::kBinary;
-  const ModelAnswer first = Fit(question);
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
-  const ModelAnswer last = Fit(question);
+  ModelRequest query{.response = U"event", .effects = {{U"x"}}, .frequency = U"f"};
+  query.parameters.distribution = Family::kBinary;
+  const ModelResult first = Fit(query);
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
+  const ModelResult last = Fit(query);
   const double slope = Cell(last, U"ParameterEstimates", "x", U"Estimate");
   EXPECT_GT(slope, 0.1);
   ExpectNear(Cell(first, U"ParameterEstimates", "x", U"Estimate"), -slope);
@@ -344,8 +344,8 @@ TEST_P(LikelihoodModelsTest, ModelsTheFirstOfTwoLevels) {
     EXPECT_EQ(profile.Columns()[3].Numbers()[level], counts[level]);
   }
 
-  question.response = U"size";
-  EXPECT_EQ(FailureOf([&] { Fit(question); }), ZOLT_E_MODEL_RESPONSE_LEVELS);
+  query.response = U"size";
+  EXPECT_EQ(FailureOf([&] { Fit(query); }), ZOLT_E_MODEL_RESPONSE_LEVELS);
 }
 
 TEST_P(LikelihoodModelsTest, ReportsConvergence) {
@@ -354,23 +354,23 @@ TEST_P(LikelihoodModelsTest, ReportsConvergence) {
                  {U"parted", {0, 0, 0, 0, 1, 1, 1, 1}},
                  {U"same", {1, 1, 1, 1, 1, 1, 1, 1}},
                  {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}}});
-  ModelQuestion question{.response = U"mixed", .effects = {{U"x"}}};
-  question.parameters.distribution = Family::kBinary;
-  EXPECT_EQ(StatusOf(Fit(question)), 0);
-  QJPLIM_OPTIMIZE_PARMS& limits = question.optimization.emplace();
+  ModelRequest query{.response = U"mixed", .effects = {{U"x"}}};
+  query.parameters.distribution = Family::kBinary;
+  EXPECT_EQ(StatusOf(Fit(query)), 0);
+  QJPLIM_OPTIMIZE_PARMS& limits = query.optimization.emplace();
   limits.technique = 4;
   limits.maximumIterations = 1;
   limits.maximumFunctionCalls = limits.functionTolerance = limits.gradientTolerance = kMissing;
-  EXPECT_EQ(StatusOf(Fit(question)), 2);
+  EXPECT_EQ(StatusOf(Fit(query)), 2);
   limits.maximumIterations = kMissing;
   limits.maximumFunctionCalls = 1;
-  EXPECT_EQ(StatusOf(Fit(question)), 2);
-  question.optimization.reset();
+  EXPECT_EQ(StatusOf(Fit(query)), 2);
+  query.optimization.reset();
   for (const Text& response : {Text(U"parted"), Text(U"same")}) {
-    question.response = response;
-    EXPECT_NE(StatusOf(Fit(question)), 0);
+    query.response = response;
+    EXPECT_NE(StatusOf(Fit(query)), 0);
   }
-  EXPECT_EQ(StatusOf(Fit(question, {.table = "M", .where = U"x > 8"})), 0);  // no iterative search was needed
+  EXPECT_EQ(StatusOf(Fit(query, {.table = "M", .where = U"x > 8"})), 0);  // no iterative search was needed
 }
 
 // An outlier that the model predicts with certainty must not stop the search for the other rows.
@@ -383,12 +383,12 @@ TEST_P(LikelihoodModelsTest, ConvergesDespiteAnOutlier) {
   for (const Family::Kind family :
        {Family::kBinomial, Family::kBetaBinomial, Family::kPoisson, Family::kNegativeBinomial,
         Family::kGeneralizedPoisson, Family::kGeometric}) {
-    ModelQuestion question{.response = U"count", .effects = {{U"x"}}, .weight = U"w"};
+    ModelRequest query{.response = U"count", .effects = {{U"x"}}, .weight = U"w"};
     if (family == Family::kBinomial || family == Family::kBetaBinomial)
-      question.response = U"hits", question.trials = U"tries";
-    question.parameters.distribution = family;
-    question.parameters.linkFunction = question.trials.empty() ? Link::kLog : Link::kLogit;
-    const ModelAnswer all = Fit(question), near = Fit(question, {.table = "M", .where = U"x < 9"});
+      query.response = U"hits", query.trials = U"tries";
+    query.parameters.distribution = family;
+    query.parameters.linkFunction = query.trials.empty() ? Link::kLog : Link::kLogit;
+    const ModelResult all = Fit(query), near = Fit(query, {.table = "M", .where = U"x < 9"});
     EXPECT_EQ(StatusOf(all), 0) << family;
     for (const std::string_view name : {"Intercept", "x"}) {
       const double expected = Cell(near, U"ParameterEstimates", name, U"Estimate");
@@ -408,10 +408,10 @@ TEST_P(LikelihoodModelsTest, FindsPossibleParametersForManyRows) {
     y.push_back(kErrors[i % 4] / std::max(1 - 0.2 * x.back(), 0.05));
   }
   AddTable("M", {{U"x", x}, {U"y", y}});
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
-  question.parameters.distribution = Family::kGamma;
-  question.parameters.linkFunction = Link::kReciprocal;
-  const ModelAnswer answer = Fit(question);
+  ModelRequest query{.response = U"y", .effects = {{U"x"}}};
+  query.parameters.distribution = Family::kGamma;
+  query.parameters.linkFunction = Link::kReciprocal;
+  const ModelResult answer = Fit(query);
   EXPECT_EQ(StatusOf(answer), 0);
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "Intercept", U"Estimate"), 0.7680036229665, 1e-8);
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), -0.0644296857355, 1e-8);
@@ -422,11 +422,11 @@ TEST_P(LikelihoodModelsTest, FitsUnderdispersedEvents) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"hits", {2, 3, 4, 5, 6, 7, 8, 9}},
                  {U"tries", std::vector<double>(8, 10)}});
-  ModelQuestion question{.response = U"hits", .effects = {{U"x"}}, .trials = U"tries"};
-  question.parameters.linkFunction = Link::kLogit;
-  const ModelAnswer binomial = Fit(question);
-  question.parameters.distribution = Family::kBetaBinomial;
-  const ModelAnswer found = Fit(question);
+  ModelRequest query{.response = U"hits", .effects = {{U"x"}}, .trials = U"tries"};
+  query.parameters.linkFunction = Link::kLogit;
+  const ModelResult binomial = Fit(query);
+  query.parameters.distribution = Family::kBetaBinomial;
+  const ModelResult found = Fit(query);
   EXPECT_EQ(StatusOf(found), 0);
   for (const TextView column : {U"Estimate", U"StdErr"}) {
     const double expected = Cell(binomial, U"ParameterEstimates", "x", column);
@@ -441,13 +441,13 @@ TEST_P(LikelihoodModelsTest, ReturnsNoEstimatesWithoutAModel) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"mixed", {0, 1, 0, 0, 1, 0, 1, 1}},
                  {U"unknown", std::vector<double>(8, kMissing)}});
-  ModelQuestion question{.response = U"mixed", .effects = {{U"x"}}};
-  question.optimization.emplace(OptimizeQuestion::UsualOptions()).maximumIterations = 1;
-  question.parameters.scoreVarFlags = 0xFFFFFF;
-  question.parameters.selectTables = model_table::parameterEstimates | model_table::tests3;
-  question.scoreCode.emplace();
+  ModelRequest query{.response = U"mixed", .effects = {{U"x"}}};
+  query.optimization.emplace(OptimizeRequest::UsualOptions()).maximumIterations = 1;
+  query.parameters.scoreVarFlags = 0xFFFFFF;
+  query.parameters.selectTables = model_table::parameterEstimates | model_table::tests3;
+  query.scoreCode.emplace();
   const auto expectNothing = [&] {
-    const ModelAnswer answer = Fit(question);
+    const ModelResult answer = Fit(query);
     for (const TextView table : {U"ParameterEstimates", U"Tests3"}) {
       for (const QJTabColumn& column : answer.Find(table)->Columns()) {
         if (!column.IsNumeric() || column.Name() == U"Estimate" || column.Name() == U"DenDF") continue;
@@ -455,7 +455,7 @@ TEST_P(LikelihoodModelsTest, ReturnsNoEstimatesWithoutAModel) {
       }
     }
     const auto code = FromUtf8(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
-    const Text predicted = U"P_" + question.response;
+    const Text predicted = U"P_" + query.response;
     EXPECT_TRUE(std::ranges::all_of(Numbers(Collect(*OpenScores(address, {{"M"}, code, {U"x"}})), predicted),
                                     IsMissing));
     for (const auto& [name, values] : ReadNumbers(address, answer.kept.at(0))) {
@@ -464,13 +464,13 @@ TEST_P(LikelihoodModelsTest, ReturnsNoEstimatesWithoutAModel) {
       }
     }
   };
-  question.parameters.distribution = Family::kBinary;
+  query.parameters.distribution = Family::kBinary;
   expectNothing();
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kAsGeneralized;
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kAsGeneralized;
   expectNothing();
-  question.response = U"unknown";
+  query.response = U"unknown";
   for (const Family::Kind family : {Family::kPoisson, Family::kGamma, Family::kNone}) {
-    question.parameters.distribution = family;
+    query.parameters.distribution = family;
     expectNothing();
   }
 }
@@ -488,13 +488,13 @@ TEST_P(LikelihoodModelsTest, PredictsSeparatedEvents) {
     for (std::size_t i = 0; i < std::size(kChances); ++i) {
       const auto& [response, chances] = kChances[i];
       SCOPED_TRACE(testing::Message() << ToUtf8(response) << ", link " << link);
-      ModelQuestion question{.response = response, .effects = {{U"x"}}};
-      question.parameters.distribution = Family::kBinary;
-      question.parameters.linkFunction = link;
-      question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
-      question.parameters.scoreVarFlags = 0xFFFFFF;
-      question.scoreCode.emplace();
-      const ModelAnswer answer = Fit(question);
+      ModelRequest query{.response = response, .effects = {{U"x"}}};
+      query.parameters.distribution = Family::kBinary;
+      query.parameters.linkFunction = link;
+      query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kKeepLevelOrder;
+      query.parameters.scoreVarFlags = 0xFFFFFF;
+      query.scoreCode.emplace();
+      const ModelResult answer = Fit(query);
       EXPECT_EQ(StatusOf(answer), 1);
       EXPECT_THAT(std::string(answer.Find(U"ConvergenceStatus")->Columns()[1].TextAt(0)),
                   testing::StartsWith("The data are separated"));
@@ -519,10 +519,10 @@ TEST_P(LikelihoodModelsTest, ProgramsPredictTheMean) {
   const std::pair<Family::Kind, double> kMeans[] = {{Family::kWeibull, 3.164397836},
                                                     {Family::kFoldedNormal, 3.321049731}};
   for (const auto& [family, mean] : kMeans) {
-    ModelQuestion question{.response = U"amount", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
-    question.parameters.distribution = family;
-    question.scoreCode.emplace();
-    const ModelAnswer answer = Fit(question);
+    ModelRequest query{.response = U"amount", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
+    query.parameters.distribution = family;
+    query.scoreCode.emplace();
+    const ModelResult answer = Fit(query);
     const auto code = FromUtf8(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
     EXPECT_THAT(Numbers(Collect(*OpenScores(address, {{"N"}, code, {U"x"}})), U"P_amount"),
                 testing::ElementsAre(testing::DoubleNear(mean, 1e-5)));
@@ -531,11 +531,11 @@ TEST_P(LikelihoodModelsTest, ProgramsPredictTheMean) {
 
 TEST_P(LikelihoodModelsTest, OmitsStandardErrorsOnRequest) {
   AddOutcomes();
-  ModelQuestion question{.response = U"amount", .effects = {{U"x"}}};
-  question.parameters.distribution = Family::kGamma;
-  question.optimization.emplace(OptimizeQuestion::UsualOptions()).optimizeFlags =
+  ModelRequest query{.response = U"amount", .effects = {{U"x"}}};
+  query.parameters.distribution = Family::kGamma;
+  query.optimization.emplace(OptimizeRequest::UsualOptions()).optimizeFlags =
       QJPLIM_OPTIMIZE_PARMS::kEstimatesOnly;
-  const ModelAnswer answer = Fit(question);
+  const ModelResult answer = Fit(query);
   for (const std::string_view row : {"x", "Scale parameter"}) {
     EXPECT_GT(Cell(answer, U"ParameterEstimates", row, U"Estimate"), 0);
     EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", row, U"StdErr")));
@@ -545,9 +545,9 @@ TEST_P(LikelihoodModelsTest, OmitsStandardErrorsOnRequest) {
 // Rows with a negative number of events or more events than trials are skipped.
 TEST_P(LikelihoodModelsTest, SkipsImpossibleEvents) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"hits", {1, -1, 2, 4, 2, 3}}, {U"tries", {3, 3, 3, 3, 3, 3}}});
-  ModelQuestion question{.response = U"hits", .effects = {{U"x"}}, .trials = U"tries"};
-  question.parameters.linkFunction = Link::kLogit;
-  EXPECT_EQ(Cell(Fit(question), U"Dimensions", "Number of observations used", U"Value"), 4);
+  ModelRequest query{.response = U"hits", .effects = {{U"x"}}, .trials = U"tries"};
+  query.parameters.linkFunction = Link::kLogit;
+  EXPECT_EQ(Cell(Fit(query), U"Dimensions", "Number of observations used", U"Value"), 4);
 }
 
 TEST_P(LikelihoodModelsTest, RefusesResponsesOutsideTheDistribution) {
@@ -557,9 +557,9 @@ TEST_P(LikelihoodModelsTest, RefusesResponsesOutsideTheDistribution) {
                                                       {Family::kBeta, ZOLT_E_RESPONSE_NOT_A_SHARE},
                                                       {Family::kBinomial, ZOLT_E_MODEL_TRIALS_MISSING}};
   for (const auto& [family, status] : kRefused) {
-    ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
-    question.parameters.distribution = family;
-    EXPECT_EQ(FailureOf([&] { Fit(question); }), status) << family;
+    ModelRequest query{.response = U"y", .effects = {{U"x"}}};
+    query.parameters.distribution = family;
+    EXPECT_EQ(FailureOf([&] { Fit(query); }), status) << family;
   }
 }
 
@@ -573,11 +573,11 @@ TEST_P(LikelihoodModelsTest, RefusesSuchResponsesInOneOfManyGroups) {
   AddTable("M", columns);
   Selection rows{.table = "M"};
   rows.by.columns = {U"group"};
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
-  question.parameters.distribution = Family::kPoisson;
-  EXPECT_EQ(FailureOf([&] { Fit(question, rows); }), ZOLT_E_RESPONSE_NEGATIVE);
+  ModelRequest query{.response = U"y", .effects = {{U"x"}}};
+  query.parameters.distribution = Family::kPoisson;
+  EXPECT_EQ(FailureOf([&] { Fit(query, rows); }), ZOLT_E_RESPONSE_NEGATIVE);
   rows.where = U"y >= 0";
-  EXPECT_EQ(Fit(question, rows).groups.size(), 100u);
+  EXPECT_EQ(Fit(query, rows).groups.size(), 100u);
 }
 
 // Compared with R.
@@ -620,14 +620,14 @@ TEST_P(LikelihoodModelsTest, ScoresRows) {
                 U"",
                 {{1.090, {{U"_PRED_", 0.8521549122622}, {U"_PEARSON_", -0.8781736182030}}}}}};
   for (const auto& [family, response, trials, scores] : cases) {
-    ModelQuestion question{
+    ModelRequest query{
         .response = response, .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}, .trials = trials};
-    question.parameters.distribution = family;
-    if (!trials.empty()) question.parameters.linkFunction = Link::kLogit;
-    question.parameters.fitModelFlags =
+    query.parameters.distribution = family;
+    if (!trials.empty()) query.parameters.linkFunction = Link::kLogit;
+    query.parameters.fitModelFlags =
         QJPLIM_FITMODEL_PARMS::kKeepLevelOrder | QJPLIM_FITMODEL_PARMS::kCopyAllColumns;
-    question.parameters.scoreVarFlags = 0xFFFFFF;
-    auto found = ReadNumbers(address, Fit(question).kept.at(0));
+    query.parameters.scoreVarFlags = 0xFFFFFF;
+    auto found = ReadNumbers(address, Fit(query).kept.at(0));
     for (const auto& [amount, values] : scores) {
       const std::vector<double>& amounts = found[U"amount"];
       const auto row = static_cast<std::size_t>(std::ranges::find(amounts, amount) - amounts.begin());
@@ -642,31 +642,31 @@ TEST_P(LikelihoodModelsTest, ScoresRows) {
 // Wald tests with sum-to-zero contrasts.
 TEST_P(LikelihoodModelsTest, TestsEffects) {
   AddOutcomes();
-  ModelQuestion question{
+  ModelRequest query{
       .response = U"count", .effects = {{U"x"}, {U"size"}, {U"x", U"size"}}, .classes = {U"size"}};
-  question.parameters.distribution = Family::kPoisson;
-  ModelAnswer answer = Fit(question);
+  query.parameters.distribution = Family::kPoisson;
+  ModelResult answer = Fit(query);
   EXPECT_NEAR(Cell(answer, U"Tests3", "x", U"ChiSq"), 62.03620887, 1e-7);
   EXPECT_NEAR(Cell(answer, U"Tests3", "size", U"ChiSq"), 6.338295328, 1e-8);
   EXPECT_NEAR(Cell(answer, U"Tests3", "x*size", U"ChiSq"), 1.223683308, 1e-8);
 
   // For effects without classes only on request.
-  question.effects = {{U"x"}, {U"o"}};
-  EXPECT_FALSE(Fit(question).Find(U"Tests3"));
-  question.parameters.selectTables = model_table::tests3 | model_table::parameterEstimates;
-  answer = Fit(question);
+  query.effects = {{U"x"}, {U"o"}};
+  EXPECT_FALSE(Fit(query).Find(U"Tests3"));
+  query.parameters.selectTables = model_table::tests3 | model_table::parameterEstimates;
+  answer = Fit(query);
   const double z = Cell(answer, U"ParameterEstimates", "x", U"zValue");
   EXPECT_NEAR(Cell(answer, U"Tests3", "x", U"ChiSq"), z * z, 1e-9 * z * z);
-  question.parameters.selectTables = 0;
+  query.parameters.selectTables = 0;
 
   // The remaining model is refitted.
-  question.effects = {{U"x"}, {U"size"}, {U"o"}, {U"w"}};
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect;
-  question.parameters.stayLevel = 0.05;
-  answer = Fit(question);
-  question.effects = {{U"x"}};
-  question.parameters.fitModelFlags = 0;
-  const ModelAnswer alone = Fit(question);
+  query.effects = {{U"x"}, {U"size"}, {U"o"}, {U"w"}};
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect;
+  query.parameters.stayLevel = 0.05;
+  answer = Fit(query);
+  query.effects = {{U"x"}};
+  query.parameters.fitModelFlags = 0;
+  const ModelResult alone = Fit(query);
   for (const TextView column : {U"Estimate", U"StdErr"}) {
     const double expected = Cell(alone, U"ParameterEstimates", "x", column);
     EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", column), expected, expected * 1e-7);
@@ -690,14 +690,14 @@ TEST_P(LikelihoodModelsTest, RefitsAfterRemovingEachEffect) {
       columns[column].values.push_back(row[column]);
   }
   AddTable("M", columns);
-  ModelQuestion question{.response = U"y", .effects = {{U"a"}, {U"b"}, {U"c"}, {U"d"}}};
-  question.parameters.distribution = Family::kPoisson;
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect | QJPLIM_FITMODEL_PARMS::kShowSelected;
-  question.parameters.stayLevel = 0.05;
+  ModelRequest query{.response = U"y", .effects = {{U"a"}, {U"b"}, {U"c"}, {U"d"}}};
+  query.parameters.distribution = Family::kPoisson;
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect | QJPLIM_FITMODEL_PARMS::kShowSelected;
+  query.parameters.stayLevel = 0.05;
   Selection byCopy{.table = "M"};
   byCopy.by.columns = {U"copy"};
   for (const Selection& rows : {Selection{"M", U"copy = 0"}, byCopy}) {
-    const ModelAnswer answer = Fit(question, rows);
+    const ModelResult answer = Fit(query, rows);
     EXPECT_EQ(answer.Find(U"ParameterEstimates")->Rows(), 2);
     EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "a", U"Probz"), 0.0336, 0.0001);
   }
@@ -709,13 +709,13 @@ TEST_P(LikelihoodModelsTest, FitsEachGroup) {
   Selection rows{.table = "M"};
   rows.by.columns = {U"size"};
   for (const Family::Kind family : {Family::kPoisson, Family::kGeometric}) {
-    ModelQuestion question{.response = U"count", .effects = {{U"x"}}, .offset = U"o"};
-    question.parameters.distribution = family;
-    const ModelAnswer together = Fit(question, rows);
+    ModelRequest query{.response = U"count", .effects = {{U"x"}}, .offset = U"o"};
+    query.parameters.distribution = family;
+    const ModelResult together = Fit(query, rows);
     ASSERT_EQ(together.groups.size(), 3u);
     for (std::size_t size = 0; size < 3; ++size) {
       const Text where = U"size = " + Text(1, U'0' + char32_t(size));
-      const ModelAnswer alone = Fit(question, {.table = "M", .where = where});
+      const ModelResult alone = Fit(query, {.table = "M", .where = where});
       for (const TextView column : {U"Estimate", U"StdErr", U"Probz"}) {
         const double expected = Cell(alone, U"ParameterEstimates", "x", column);
         EXPECT_NEAR(Cell(together, U"ParameterEstimates", "x", column, size), expected,

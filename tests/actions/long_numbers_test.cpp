@@ -95,7 +95,7 @@ TEST_P(LongNumbersTest, AreDistinguishedInEveryAction) {
     const std::size_t count = different.size();
     EXPECT_EQ(static_cast<std::size_t>(AskGroups(address, ByKey(), {}).count), count);
     EXPECT_EQ(AskAggregates(address, ByKey(), {.items = {{U"x"}}}).at(0).Rows(), count);
-    const CrossTabQuestion sides{.rows = {.column = U"k"}, .columns = {.column = U"x"}};
+    const CrossTabRequest sides{.rows = {.column = U"k"}, .columns = {.column = U"x"}};
     EXPECT_EQ(AskCrossTab(address, {"T"}, sides).at(0).rows.labels.size(), count);
     // Tables of groups and partitioned tables distinguish them, too.
     for (const std::string& made :

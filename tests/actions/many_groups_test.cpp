@@ -92,11 +92,11 @@ TEST_P(ManyGroupsTest, MatchHashAggregation) {
       {.columns = {U"day", U"shop", U"day", U"shop", U"day", U"shop", U"day"}},
   };
   const Text units[] = {U"units"};
-  const AggregationQuestion question{.items = {{U"units", aggregator::sum}}};
+  const AggregateRequest query{.items = {{U"units", aggregator::sum}}};
   for (const Grouping& by : cases) {
     SCOPED_TRACE(&by - cases);
     const Selection rows{"SALES", U"units ne 4", {U"offset"}, U"offset = day - 500;", by};
-    const QJTable sorted = Fetch(AskAggregateTable(address, rows, question));
+    const QJTable sorted = Fetch(AskAggregateTable(address, rows, query));
     ASSERT_GT(sorted.Rows(), 100'000u);
     const std::vector<GroupStatistics> expected = AskGroupSummary(address, HashAggregated(rows), units);
     ASSERT_EQ(sorted.Rows(), expected.size());
@@ -161,9 +161,9 @@ TEST_P(ManyGroupsTest, AreSelectedByTheirOwners) {
 
 // Rows without a step don't count, and both zeros are equal.
 TEST_P(ManyGroupsTest, ShowTheSmallestValuesOfTheirOwnRows) {
-  AggregationQuestion question{.items = {{U"units", aggregator::sum}}};
-  question.Every(U"day", U"YEAR");
-  question.steps.aggregateFlags |= AggregateParms::kNoFilling;
+  AggregateRequest query{.items = {{U"units", aggregator::sum}}};
+  query.Every(U"day", U"YEAR");
+  query.steps.aggregateFlags |= AggregateParms::kNoFilling;
   const Text program = U"key = measure; if units = 0 and day > 0 then key = (0 - day) * 0;";
   const Selection rows{"SALES", {}, {U"key"}, program, {.columns = {U"key"}}};
   std::map<std::string, double> smallest;
@@ -174,7 +174,7 @@ TEST_P(ManyGroupsTest, ShowTheSmallestValuesOfTheirOwnRows) {
     its = std::min(its, key);
   }
   for (const Selection& asked : {rows, HashAggregated(rows)}) {
-    const QJTable found = Fetch(AskAggregateTable(address, asked, question));
+    const QJTable found = Fetch(AskAggregateTable(address, asked, query));
     ASSERT_GT(found.Rows(), smallest.size());
     for (const double key : found.Columns()[0].Numbers()) {
       ASSERT_EQ(key, smallest.at(NumberToText(key, 12)));
@@ -185,9 +185,9 @@ TEST_P(ManyGroupsTest, ShowTheSmallestValuesOfTheirOwnRows) {
 
 // A window needs all steps of its group in one process.
 TEST_P(ManyGroupsTest, KeepTimeSeriesTogether) {
-  AggregationQuestion question{.items = {{U"units", aggregator::sum}}};
-  question.Every(U"day", U"DAY", U"DAY1000");
-  question.steps.aggregateFlags |= AggregateParms::kNoFilling | AggregateParms::kWindowToDate;
+  AggregateRequest query{.items = {{U"units", aggregator::sum}}};
+  query.Every(U"day", U"DAY", U"DAY1000");
+  query.steps.aggregateFlags |= AggregateParms::kNoFilling | AggregateParms::kWindowToDate;
   std::map<std::string, std::map<double, double>> expected;
   for (const Sale& sale : sales) {
     if (!sale.shop.empty() && !IsMissing(sale.day)) expected[sale.shop][sale.day] += sale.units;
@@ -196,7 +196,7 @@ TEST_P(ManyGroupsTest, KeepTimeSeriesTogether) {
     double sum = 0;
     for (auto& [day, units] : days) units = sum += units;
   }
-  const QJTable found = Fetch(AskAggregateTable(address, {.table = "SALES", .by = {{U"shop"}}}, question));
+  const QJTable found = Fetch(AskAggregateTable(address, {.table = "SALES", .by = {{U"shop"}}}, query));
   std::size_t row = 0;
   const auto isAt = [&](const std::string& shop, double day) {
     return found.Columns()[0].TextAt(row) == shop && found.Columns()[2].Numbers()[row] == day;

@@ -12,7 +12,7 @@
 #include "client/pairs.h"
 #include "client/rules.h"
 #include "client/statistics.h"
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/failure.h"
 #include "tests/memory_peak.h"
@@ -34,12 +34,12 @@ TEST_F(MemoryLimitTest, IsCheckedBeforeLargeAllocations) {
   const auto curves = [&] { AskCurves(address, {"T", U"id < 9"}, many); };
   const auto plots = [&] { AskScatterMatrix(address, {"T", U"id < 0"}, many, {}); };
   const auto stream = [&] { RecordStream(address, {U"id"}, {U"z"}, U"z = group;", {"T"}).Finish(); };
-  const LinkQuestion links{.columns = {U"id", U"group"}, .options = {.noColor = 1, .noCoord = 1}};
-  const auto graph = [&] { AskLinks(address, {"T"}, links); };
-  ClusterWish wish{.columns = {U"id"}};
-  wish.parameters.method = ClusterParms::kGroups;
-  const auto clusters = [&] { AskClusters(address, {"T"}, wish); };
-  const CrossTabQuestion sides{.rows = {.column = U"id"}, .columns = {.column = U"id"}};
+  const HypergraphRequest links{.columns = {U"id", U"group"}, .options = {.noColor = 1, .noCoord = 1}};
+  const auto graph = [&] { AskHypergraph(address, {"T"}, links); };
+  ClusterRequest request{.columns = {U"id"}};
+  request.parameters.method = ClusterParms::kGroups;
+  const auto clusters = [&] { AskClusters(address, {"T"}, request); };
+  const CrossTabRequest sides{.rows = {.column = U"id"}, .columns = {.column = U"id"}};
   const auto pairs = [&] { AskCrossTab(address, {"T", U"id < 1500"}, sides); };
   for (const auto& [percent, expected] : {std::pair(100.0, Status()), {1e-6, ZOLT_E_MEMORY_LIMIT}}) {
     instance->memoryPercent = percent;
@@ -64,9 +64,12 @@ TEST_F(MemoryLimitTest, AppliesToTheTextsOfGraphs) {
   }
   AddTable("T", {{U"from", {}, from}, {U"to", {}, to}});
   instance->memoryPercent = 1e-6;
-  GiveBackMemory();
+  ReleaseCachedMemory();
   const MemoryPeak peak(getpid());
-  EXPECT_EQ(FailureOf([&] { AskLinks(address, {"T"}, {.columns = {U"from", U"to"}}); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(FailureOf([&] {
+              AskHypergraph(address, {"T"}, {.columns = {U"from", U"to"}});
+            }),
+            ZOLT_E_MEMORY_LIMIT);
   EXPECT_LT(peak.Growth(), 20'000'000);
 }
 
@@ -99,10 +102,10 @@ TEST_F(MemoryLimitTest, IncludesLargeGroupsInAdvance) {
 // Partitions have many short lists.
 TEST_F(MemoryLimitTest, IncludesSmallAllocations) {
   const auto takeLists = [](std::size_t count) {
-    GiveBackMemory();
+    ReleaseCachedMemory();
     const MemoryLimit full{.percent = 1e-6};
     const Interruption asked(
-        [&](std::size_t bytes) { return full.CheckForWork(static_cast<double>(bytes)); });
+        [&](std::size_t bytes) { return full.CheckTemporaryMemory(static_cast<double>(bytes)); });
     return Attempt([&] { return (void)std::vector(count, AreaVector<char>(200'000)), Status(); });
   };
   for (int time = 0; time < 20; ++time) EXPECT_EQ(takeLists(3), Status());
@@ -120,18 +123,18 @@ TEST_F(MemoryLimitTest, AppliesToManyItemsInFewBaskets) {
   AddTable("T", {{U"basket", basket}, {U"item", item}, {U"time", time}});
   instance->memoryPercent = 1e-6;
   for (const bool areOrdered : {false, true}) {
-    BasketQuestion question{.basket = U"basket", .item = U"item"};
-    ARMParms& wanted = question.parameters;
+    BasketRequest query{.basket = U"basket", .item = U"item"};
+    ARMParms& wanted = query.parameters;
     wanted.minSupport = 1;
     wanted.minNumItems = wanted.sequMinNumItems = 1;
     wanted.maxNumItems = wanted.sequMaxNumItems = 2;
     if (areOrdered) {
-      question.time = U"time";
+      query.time = U"time";
       wanted.flags = ARMParms::kSequences | ARMParms::kSequenceTable;
       wanted.sequItemsetFilter = 2;
     }
     const MemoryPeak peak(getpid());
-    EXPECT_EQ(FailureOf([&] { AskRules(address, {"T"}, question); }), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_EQ(FailureOf([&] { AskRules(address, {"T"}, query); }), ZOLT_E_MEMORY_LIMIT);
     EXPECT_LT(peak.Growth(), 20'000'000);
   }
 }
@@ -157,7 +160,7 @@ TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
   };
   const auto expectLittle = [&](auto ask) {
     next = 0;
-    GiveBackMemory();
+    ReleaseCachedMemory();
     const MemoryPeak peak(getpid());
     ask();
     EXPECT_EQ(next, kGroups);
@@ -181,8 +184,8 @@ TEST_F(MemoryLimitTest, IsNotNeededForTheBlanksOfWideKeys) {
     });
   });
   expectLittle([&] {
-    const AggregationQuestion question{.items = {{columns[0]}, {U"key", aggregator::max}}};
-    const std::vector<QJTable> tables = AskAggregates(address, rows, question);
+    const AggregateRequest query{.items = {{columns[0]}, {U"key", aggregator::max}}};
+    const std::vector<QJTable> tables = AskAggregates(address, rows, query);
     for (std::size_t i = 0; i < tables.at(0).Rows(); ++i) {
       EXPECT_EQ(tables[1].Columns()[3].TextAt(i), keyOf(i));
       EXPECT_EQ(tables[0].Columns()[3].Numbers()[i], expectNext(tables[0].Columns()[1].TextAt(i)));
@@ -201,9 +204,9 @@ TEST_F(MemoryLimitTest, AppliesBetweenScans) {
                      {.ranking = {.by = Ranking::Rows}, .most = most});
   };
   list(1);  // from now on each thread has a heap
-  GiveBackMemory();
+  ReleaseCachedMemory();
   // Threads need half of this, and the list of groups half as much again. New heaps of threads count, too.
-  instance->virtualBytes = static_cast<double>(Look(getpid(), "VmSize:")) * 1024 + 380e6;
+  instance->virtualBytes = static_cast<double>(ReadProcessStatus(getpid(), "VmSize:")) * 1024 + 380e6;
   EXPECT_EQ(FailureOf([&] { list(1); }), Status());
   EXPECT_EQ(FailureOf([&] { list(0); }), ZOLT_E_MEMORY_LIMIT);
   EXPECT_EQ(FailureOf([&] { list(1); }), Status());
@@ -212,10 +215,10 @@ TEST_F(MemoryLimitTest, AppliesBetweenScans) {
 TEST_F(MemoryLimitTest, AppliesToNetworksBeforeTheyAreBuilt) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   instance->memoryPercent = 95;
-  NetworkWish wish{.target = U"y", .inputs = {U"x"}, .units = {20'000'000}};
-  wish.parameters.neuralFlags = ANNParms::kTrain;
+  NetworkRequest request{.target = U"y", .inputs = {U"x"}, .units = {20'000'000}};
+  request.parameters.neuralFlags = ANNParms::kTrain;
   const MemoryPeak peak(getpid());
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, wish); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, request); }), ZOLT_E_MEMORY_LIMIT);
   EXPECT_LT(peak.Growth(), 100'000'000);
 }
 

@@ -9,12 +9,12 @@ namespace {
 class ModelProgramsTest : public ModelsTest {
  protected:
   // Returns the number of rows with a prediction.
-  int ExpectPredictions(ModelQuestion question, const Selection& rows = {"M"}, std::int32_t flags = 0) {
-    question.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kCopyAllColumns;
-    const bool isLinear = question.parameters.distribution == Family::kNone;
-    question.parameters.scoreVarFlags = isLinear ? 0x1 : 0x80;
-    question.scoreCode.emplace().flags = flags;
-    const ModelAnswer answer = Fit(question, rows);
+  int ExpectPredictions(ModelRequest query, const Selection& rows = {"M"}, std::int32_t flags = 0) {
+    query.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kCopyAllColumns;
+    const bool isLinear = query.parameters.distribution == Family::kNone;
+    query.parameters.scoreVarFlags = isLinear ? 0x1 : 0x80;
+    query.scoreCode.emplace().flags = flags;
+    const ModelResult answer = Fit(query, rows);
     const QJTable* const code = answer.Find(U"CodeGen");
     if (!code) return ADD_FAILURE() << "no program", 0;
     std::string program;
@@ -40,7 +40,7 @@ TEST_P(ModelProgramsTest, MatchThePredictionsOfTheServer) {
   AddMeasures(true);
   const std::vector<std::vector<Text>> effects{
       {U"x"}, {U"size"}, {U"x", U"z"}, {U"z", U"size"}, {U"size", U"type"}};
-  const ModelQuestion linear{
+  const ModelRequest linear{
       .response = U"y", .effects = effects, .classes = {U"size", U"type"}, .offset = U"w"};
   const int complete = ExpectPredictions(linear);
   EXPECT_GT(complete, 30);
@@ -50,13 +50,13 @@ TEST_P(ModelProgramsTest, MatchThePredictionsOfTheServer) {
       complete);
   EXPECT_EQ(ExpectPredictions(linear, {"M"}, QJPLIM_CODEGEN_PARMS::kKeepBlanks), complete);
 
-  ModelQuestion withMissing = linear;
+  ModelRequest withMissing = linear;
   withMissing.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kUseMissing;
   EXPECT_EQ(ExpectPredictions(withMissing), 50);
 
   Selection rows{.table = "M"};
   rows.by.columns = {U"type"};
-  ModelQuestion grouped{.response = U"y", .effects = {{U"x"}, {U"z"}, {U"x", U"size"}}, .classes = {U"size"}};
+  ModelRequest grouped{.response = U"y", .effects = {{U"x"}, {U"z"}, {U"x", U"size"}}, .classes = {U"size"}};
   EXPECT_GT(ExpectPredictions(grouped, rows), 30);
   grouped.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect;
   EXPECT_GT(ExpectPredictions(grouped, rows), 30);
@@ -71,14 +71,14 @@ TEST_P(ModelProgramsTest, SupportAllLinks) {
       {Family::kGamma, {Link::kLog, Link::kIdentity, Link::kReciprocal, Link::kPowerMinus2, Link::kPower}},
       {Family::kBinary, {Link::kLogit, Link::kProbit, Link::kCLogLog, Link::kLogLog}}};
   for (const auto& [family, links] : kModels) {
-    ModelQuestion question{.response = family == Family::kBinary ? U"type" : U"y",
-                           .effects = {{U"x"}, {U"z"}},
-                           .linkPower = 0.5};
-    question.parameters.distribution = family;
+    ModelRequest query{.response = family == Family::kBinary ? U"type" : U"y",
+                       .effects = {{U"x"}, {U"z"}},
+                       .linkPower = 0.5};
+    query.parameters.distribution = family;
     for (const Link::Kind link : links) {
       SCOPED_TRACE(link);
-      question.parameters.linkFunction = link;
-      EXPECT_EQ(ExpectPredictions(question), 50);
+      query.parameters.linkFunction = link;
+      EXPECT_EQ(ExpectPredictions(query), 50);
     }
   }
 }
@@ -89,12 +89,12 @@ TEST_P(ModelProgramsTest, PredictNothingWithoutAModel) {
                  {U"x", {1, 2, 3, 4, 1, 2, 3, 4, 1, 2}},
                  // X separates the events of the first group.
                  {U"y", {0, 0, 1, 1, 0, 1, 0, 1, kMissing, kMissing}}});
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
-  question.parameters.distribution = Family::kBinary;
-  question.scoreCode.emplace();
+  ModelRequest query{.response = U"y", .effects = {{U"x"}}};
+  query.parameters.distribution = Family::kBinary;
+  query.scoreCode.emplace();
   Selection rows{.table = "M"};
   rows.by.columns = {U"group"};
-  const Text program = FromUtf8(std::string(Fit(question, rows).Find(U"CodeGen")->Columns()[0].Texts()));
+  const Text program = FromUtf8(std::string(Fit(query, rows).Find(U"CodeGen")->Columns()[0].Texts()));
   const QJTable predicted = Collect(*OpenScores(address, {{"M"}, program, {U"group"}}));
   for (std::size_t i = 0; i < predicted.Rows(); ++i) {
     const double group = Numbers(predicted, U"group")[i], chance = Numbers(predicted, U"P_y")[i];
@@ -110,12 +110,12 @@ TEST_P(ModelProgramsTest, RequireOffsetAndResponse) {
   AddTable("M", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"away", {0, 0, 1, kMissing, 0, 1, 0, 1}},
                  {U"y", {0, 1, 0, 1, 0, 1, 2, kMissing}}});
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}}, .offset = U"away"};
-  question.parameters.distribution = Family::kBinary;
-  question.scoreCode.emplace();
+  ModelRequest query{.response = U"y", .effects = {{U"x"}}, .offset = U"away"};
+  query.parameters.distribution = Family::kBinary;
+  query.scoreCode.emplace();
   const Relay others = ForOtherClients(address);
   for (const ServerAddress& server : {address, others.address}) {
-    const ModelAnswer answer = AskFitModel(server, {"M", U"y < 2"}, question);
+    const ModelResult answer = AskFitModel(server, {"M", U"y < 2"}, query);
     const Text program = FromUtf8(std::string(answer.Find(U"CodeGen")->Columns()[0].Texts()));
     const QJTable predicted = Collect(*OpenScores(address, {{"M"}, program, {U"x"}}));
     ASSERT_EQ(predicted.Rows(), 8u);
@@ -130,16 +130,16 @@ TEST_P(ModelProgramsTest, RequireOffsetAndResponse) {
 // Statements with which users of a client can request the model again.
 TEST_P(ModelProgramsTest, IncludeTheStatementsOfTheirRequest) {
   AddMeasures();
-  ModelQuestion question{.response = U"type",
-                         .effects = {{U"x"}, {U"size"}, {U"x", U"size"}},
-                         .classes = {U"size"},
-                         .weight = U"w"};
-  question.parameters.distribution = Family::kBinary;
-  question.parameters.linkFunction = Link::kProbit;
-  question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kStatements;
+  ModelRequest query{.response = U"type",
+                     .effects = {{U"x"}, {U"size"}, {U"x", U"size"}},
+                     .classes = {U"size"},
+                     .weight = U"w"};
+  query.parameters.distribution = Family::kBinary;
+  query.parameters.linkFunction = Link::kProbit;
+  query.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kStatements;
   Selection rows{.table = "M"};
   rows.by.columns = {U"f"};
-  const ModelAnswer answer = Fit(question, rows);
+  const ModelResult answer = Fit(query, rows);
   EXPECT_TRUE(answer.Find(U"CodeGen"));
   const QJTable* const statements = answer.Find(U"VorpelCode");
   ASSERT_TRUE(statements);
@@ -170,11 +170,11 @@ TEST_P(ModelProgramsTest, QuoteNamesAndLevels) {
     upload.Send(writer.Take());
   }
   upload.Finish();
-  ModelQuestion question{.response = U"the price", .effects = {{length}, {kind}, {length, kind}}};
-  question.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kOnlyStatements;
-  const std::string statements(Fit(question).Find(U"VorpelCode")->Columns()[0].Texts());
+  ModelRequest query{.response = U"the price", .effects = {{length}, {kind}, {length, kind}}};
+  query.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kOnlyStatements;
+  const std::string statements(Fit(query).Find(U"VorpelCode")->Columns()[0].Texts());
   EXPECT_NE(statements.find("'net length'n*'kind of ''pipe'' */'n"), statements.npos) << statements;
-  EXPECT_EQ(ExpectPredictions(question, {"M"}, QJPLIM_CODEGEN_PARMS::kComments), 40);
+  EXPECT_EQ(ExpectPredictions(query, {"M"}, QJPLIM_CODEGEN_PARMS::kComments), 40);
   Selection rows{.table = "M"};
   rows.by.columns = {kind};
   EXPECT_EQ(ExpectPredictions({.response = U"the price", .effects = {{length}}}, rows), 40);

@@ -39,13 +39,13 @@ class ModelsTest : public ServiceTest {
     AddTable("M", columns);
   }
 
-  ModelAnswer Fit(const ModelQuestion& question, const Selection& rows = {"M"}) {
-    return AskFitModel(address, rows, question);
+  ModelResult Fit(const ModelRequest& query, const Selection& rows = {"M"}) {
+    return AskFitModel(address, rows, query);
   }
 };
 
 // Returns the cell in the row with the given label: the first text column that isn't the same in all rows.
-inline double Cell(const ModelAnswer& answer, TextView tableName, std::string_view row, TextView column,
+inline double Cell(const ModelResult& answer, TextView tableName, std::string_view row, TextView column,
                    std::size_t group = 0) {
   const QJTable* const table = answer.Find(tableName, group);
   if (!table) return ADD_FAILURE() << "no table", 0;
@@ -62,7 +62,7 @@ inline double Cell(const ModelAnswer& answer, TextView tableName, std::string_vi
 }
 
 // Returns a column of a result table, or an empty list if there is no such table.
-inline std::vector<double> Numbers(const ModelAnswer& answer, TextView tableName, TextView column,
+inline std::vector<double> Numbers(const ModelResult& answer, TextView tableName, TextView column,
                                    std::size_t group = 0) {
   const QJTable* const table = answer.Find(tableName, group);
   return table ? Numbers(*table, column) : std::vector<double>();

@@ -14,7 +14,7 @@ struct Source {
   double ss, df, f, p;
 };
 
-void ExpectSources(const ModelAnswer& answer, const std::vector<Source>& sources, std::size_t group = 0) {
+void ExpectSources(const ModelResult& answer, const std::vector<Source>& sources, std::size_t group = 0) {
   for (const auto& [name, ss, df, f, p] : sources) {
     SCOPED_TRACE(name);
     EXPECT_NEAR(Cell(answer, U"ModelAnova", name, U"SS", group), ss, ss * 1e-9 + 1e-9);
@@ -26,11 +26,11 @@ void ExpectSources(const ModelAnswer& answer, const std::vector<Source>& sources
 
 TEST_P(ModelsTest, TestsEffectsOfClasses) {
   AddMeasures();
-  ModelQuestion question{.response = U"y",
-                         .effects = {{U"x"}, {U"size"}, {U"type"}, {U"size", U"type"}},
-                         .classes = {U"size", U"type"}};
-  question.parameters.classLevelTableLevels = -1;
-  const ModelAnswer answer = Fit(question);
+  ModelRequest query{.response = U"y",
+                     .effects = {{U"x"}, {U"size"}, {U"type"}, {U"size", U"type"}},
+                     .classes = {U"size", U"type"}};
+  query.parameters.classLevelTableLevels = -1;
+  const ModelResult answer = Fit(query);
   ExpectSources(answer, {{"x", 20.9976725555, 1, 37.18217, 2.6357e-07},
                          {"size", 64.3625750273, 2, 56.98585, 8.1173e-13},
                          {"type", 4.3451679468, 1, 7.69432, 0.0081615},
@@ -52,9 +52,8 @@ TEST_P(ModelsTest, TestsClassesOfManyLevels) {
     y.push_back(i * 31 % 101 + x.back() + a.back());
   }
   AddTable("L", {{U"a", a}, {U"b", b}, {U"x", x}, {U"y", y}});
-  const ModelQuestion question{
-      .response = U"y", .effects = {{U"a"}, {U"b"}, {U"x"}}, .classes = {U"a", U"b"}};
-  const ModelAnswer answer = Fit(question, {.table = "L"});
+  const ModelRequest query{.response = U"y", .effects = {{U"a"}, {U"b"}, {U"x"}}, .classes = {U"a", U"b"}};
+  const ModelResult answer = Fit(query, {.table = "L"});
   ExpectSources(answer, {{"a", 2511948.6402133, 99, 28.502156550, 0},
                          {"b", 27097.475424154, 79, 0.38530433928, 0.99999981},
                          {"x", 72742.511519833, 1, 81.712867605, 2.85292e-19}});
@@ -64,9 +63,9 @@ TEST_P(ModelsTest, TestsClassesOfManyLevels) {
 // The F statistic is 0 / 0; R returns NaN.
 TEST_P(ModelsTest, TestsNothingWhereAllResponsesAreTheSame) {
   AddTable("C", {{U"x", {1, 2, 3, 5, 8, 13}}, {U"y", std::vector<double>(6, 0.1)}});
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
-  question.parameters.selectTables = model_table::overallAnova | model_table::modelAnova;
-  const ModelAnswer answer = Fit(question, {.table = "C"});
+  ModelRequest query{.response = U"y", .effects = {{U"x"}}};
+  query.parameters.selectTables = model_table::overallAnova | model_table::modelAnova;
+  const ModelResult answer = Fit(query, {.table = "C"});
   for (const TextView column : {U"FValue", U"ProbF"}) {
     EXPECT_TRUE(IsMissing(Cell(answer, U"OverallAnova", "Model", column)));
     EXPECT_TRUE(IsMissing(Cell(answer, U"ModelAnova", "x", column)));
@@ -77,10 +76,10 @@ TEST_P(ModelsTest, TestsNothingWhereAllResponsesAreTheSame) {
 TEST_P(ModelsTest, ReportsFitsWithoutRows) {
   AddMeasures();
   for (const std::int32_t distribution : {Family::kNone, Family::kGamma}) {
-    ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
-    question.parameters.selectTables = model_table::parameterEstimates;
-    question.parameters.distribution = distribution;
-    const ModelAnswer answer = Fit(question, {"M", U"x > 1000"});
+    ModelRequest query{.response = U"y", .effects = {{U"x"}}};
+    query.parameters.selectTables = model_table::parameterEstimates;
+    query.parameters.distribution = distribution;
+    const ModelResult answer = Fit(query, {"M", U"x > 1000"});
     for (const double estimate : Numbers(answer, U"ParameterEstimates", U"Estimate")) {
       EXPECT_TRUE(IsMissing(estimate));
     }
@@ -96,9 +95,9 @@ TEST_P(ModelsTest, AddsFractionalFrequencies) {
   twiceY.insert(twiceY.end(), y.begin(), y.end());
   share.insert(share.end(), 6, 0.7);
   AddTable("C", {{U"x", twiceX}, {U"y", twiceY}, {U"share", share}});
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}}, .frequency = U"share"};
-  question.parameters.selectTables = model_table::overallAnova | model_table::parameterEstimates;
-  const ModelAnswer answer = Fit(question, {"C"});
+  ModelRequest query{.response = U"y", .effects = {{U"x"}}, .frequency = U"share"};
+  query.parameters.selectTables = model_table::overallAnova | model_table::parameterEstimates;
+  const ModelResult answer = Fit(query, {"C"});
   ExpectNear(Cell(answer, U"OverallAnova", "Error", U"DF"), 4);
   ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 1.388157894737);
   ExpectNear(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), 0.122331276196);
@@ -106,7 +105,7 @@ TEST_P(ModelsTest, AddsFractionalFrequencies) {
 
 TEST_P(ModelsTest, TestsSlopesThatDependOnClasses) {
   AddMeasures();
-  const ModelAnswer answer =
+  const ModelResult answer =
       Fit({.response = U"y", .effects = {{U"x"}, {U"size"}, {U"x", U"size"}}, .classes = {U"size"}});
   ExpectSources(answer, {{"x", 22.0490175818, 1, 33.92507, 6.1076e-07},
                          {"size", 22.9557818557, 2, 17.66012, 2.3416e-06},
@@ -119,26 +118,26 @@ TEST_P(ModelsTest, DistinguishesSquaresFromSlopes) {
   AddTable("M", {{U"class", {0, 0, 0, 0, 1, 1, 1, 1}},
                  {U"x", {0, 1, 0, 1, 0, 2, 0, 2}},
                  {U"y", {1, 4, 2, 3, 1, 9, 0, 7}}});
-  const ModelQuestion question{
+  const ModelRequest query{
       .response = U"y", .effects = {{U"x", U"x"}, {U"class", U"x"}}, .classes = {U"class"}};
-  EXPECT_EQ(Cell(Fit(question), U"ModelAnova", "x*x", U"DF"), 0);
+  EXPECT_EQ(Cell(Fit(query), U"ModelAnova", "x*x", U"DF"), 0);
 }
 
 TEST_P(ModelsTest, WeightsRows) {
   AddMeasures();
-  ModelQuestion question{.response = U"y",
-                         .effects = {{U"x"}, {U"z"}, {U"size"}, {U"type"}},
-                         .classes = {U"size", U"type"},
-                         .weight = U"w"};
-  ExpectSources(Fit(question), {{"x", 50.730720827, 1, 51.88739, 5.7626e-09},
-                                {"z", 25.369327017, 1, 25.94775, 7.0668e-06},
-                                {"size", 179.454790672, 2, 91.77320, 1.99719029213e-16},
-                                {"type", 14.201655436, 1, 14.52546, 0.00042623}});
+  ModelRequest query{.response = U"y",
+                     .effects = {{U"x"}, {U"z"}, {U"size"}, {U"type"}},
+                     .classes = {U"size", U"type"},
+                     .weight = U"w"};
+  ExpectSources(Fit(query), {{"x", 50.730720827, 1, 51.88739, 5.7626e-09},
+                             {"z", 25.369327017, 1, 25.94775, 7.0668e-06},
+                             {"size", 179.454790672, 2, 91.77320, 1.99719029213e-16},
+                             {"type", 14.201655436, 1, 14.52546, 0.00042623}});
   // Frequencies count as that many rows.
-  question.weight.clear();
-  question.frequency = U"f";
-  question.effects.pop_back();
-  const ModelAnswer answer = Fit(question);
+  query.weight.clear();
+  query.frequency = U"f";
+  query.effects.pop_back();
+  const ModelResult answer = Fit(query);
   ExpectSources(answer,
                 {{"x", 42.890781857, 1, 97.04072, 5.2302e-16}, {"z", 11.811473229, 1, 26.72355, 1.3824e-06}});
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"DF"), 91);
@@ -146,12 +145,12 @@ TEST_P(ModelsTest, WeightsRows) {
 
 TEST_P(ModelsTest, FitsGroupsSelectedByATable) {
   AddMeasures();
-  const ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"type"}}, .classes = {U"type"}};
+  const ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"type"}}, .classes = {U"type"}};
   Selection rows{.table = "M", .by = {{U"size"}}};
-  const ModelAnswer all = Fit(question, rows);
+  const ModelResult all = Fit(query, rows);
   const std::string groups = AskGroupTable(address, rows, {.by = Ranking::Statistic, .score = U"size"});
   rows.by = {.chosen = {groups, 2}};
-  const ModelAnswer chosen = Fit(question, rows);
+  const ModelResult chosen = Fit(query, rows);
   ASSERT_EQ(all.groups.size(), 3u);
   ASSERT_EQ(chosen.groups.size(), 2u);
   for (std::size_t group = 0; group < 2; ++group) {
@@ -163,7 +162,7 @@ TEST_P(ModelsTest, FitsGroupsSelectedByATable) {
   }
   rows = {.table = "M", .where = U"x < -1", .by = {{U"size"}}};
   const std::string nothing = AskGroupTable(address, rows, {});
-  EXPECT_EQ(FailureOf([&] { Fit(question, {.table = "M", .by = {.chosen = {nothing}}}); }),
+  EXPECT_EQ(FailureOf([&] { Fit(query, {.table = "M", .by = {.chosen = {nothing}}}); }),
             ZOLT_E_MODEL_NO_GROUPS);
 }
 
@@ -172,7 +171,7 @@ struct Estimate {
   double estimate, error, t, p;
 };
 
-void ExpectEstimates(const ModelAnswer& answer, const std::vector<Estimate>& estimates,
+void ExpectEstimates(const ModelResult& answer, const std::vector<Estimate>& estimates,
                      std::size_t group = 0) {
   for (const auto& [name, estimate, error, t, p] : estimates) {
     SCOPED_TRACE(name);
@@ -185,11 +184,10 @@ void ExpectEstimates(const ModelAnswer& answer, const std::vector<Estimate>& est
 
 TEST_P(ModelsTest, EstimatesParameters) {
   AddMeasures();
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}};
-  question.parameters.selectTables = model_table::parameterEstimates | model_table::fitStatistics;
-  question.parameters.fitModelFlags =
-      QJPLIM_FITMODEL_PARMS::kLimits | QJPLIM_FITMODEL_PARMS::kVarianceInflation;
-  ModelAnswer answer = Fit(question);
+  ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"z"}}};
+  query.parameters.selectTables = model_table::parameterEstimates | model_table::fitStatistics;
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kLimits | QJPLIM_FITMODEL_PARMS::kVarianceInflation;
+  ModelResult answer = Fit(query);
   ExpectEstimates(answer,
                   {{"Intercept", 4.499688696860419, 0.415471144835178, 10.8303278164973, 2.2926291266496e-14},
                    {"x", 0.362829213915851, 0.125430495031446, 2.8926714657778, 5.7711704395205e-03},
@@ -203,8 +201,8 @@ TEST_P(ModelsTest, EstimatesParameters) {
   ExpectNear(Cell(answer, U"FitStatistics", "Adjusted R-square", U"Value"), 0.12428983574097);
   ExpectNear(Cell(answer, U"FitStatistics", "Root mean squared error", U"Value"), 1.48455560032464);
 
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kNoIntercept;
-  answer = Fit(question);
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kNoIntercept;
+  answer = Fit(query);
   ExpectEstimates(answer,
                   {{"x", 1.534751484728889, 0.117359813435348, 13.07731701170740, 1.9441512486586e-17},
                    {"z", -0.041994353996393, 0.078360841172817, -0.53590994389376, 5.9449558571987e-01}});
@@ -215,11 +213,11 @@ TEST_P(ModelsTest, EstimatesParameters) {
 // Of collinear columns the first ones are estimated, and of class levels all but the last.
 TEST_P(ModelsTest, DropsCollinearParameters) {
   AddMeasures();
-  ModelQuestion question{.response = U"y",
-                         .effects = {{U"x"}, {U"size"}, {U"type"}, {U"size", U"type"}},
-                         .classes = {U"size", U"type"}};
-  question.parameters.selectTables = model_table::parameterEstimates;
-  const ModelAnswer answer = Fit(question);
+  ModelRequest query{.response = U"y",
+                     .effects = {{U"x"}, {U"size"}, {U"type"}, {U"size", U"type"}},
+                     .classes = {U"size", U"type"}};
+  query.parameters.selectTables = model_table::parameterEstimates;
+  const ModelResult answer = Fit(query);
   const auto estimate = [&](std::string_view name) {
     return Cell(answer, U"ParameterEstimates", name, U"Estimate");
   };
@@ -234,10 +232,10 @@ TEST_P(ModelsTest, DropsCollinearParameters) {
 
 TEST_P(ModelsTest, FitsEachGroup) {
   AddMeasures();
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}};
+  ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"z"}}};
   Selection rows{.table = "M"};
   rows.by.columns = {U"type"};
-  ModelAnswer answer = Fit(question, rows);
+  ModelResult answer = Fit(query, rows);
   ASSERT_EQ(answer.groups.size(), 2u);
   EXPECT_EQ(std::string_view(answer.groups[1].key).substr(0, 22).back(), '1');
   ExpectEstimates(answer,
@@ -250,10 +248,10 @@ TEST_P(ModelsTest, FitsEachGroup) {
                   1);
 
   // As if there were no other rows or levels.
-  question.effects = {{U"x"}, {U"size"}};
-  question.classes = {U"size"};
-  answer = Fit(question, rows);
-  const ModelAnswer alone = Fit(question, {.table = "M", .where = U"type = 1"});
+  query.effects = {{U"x"}, {U"size"}};
+  query.classes = {U"size"};
+  answer = Fit(query, rows);
+  const ModelResult alone = Fit(query, {.table = "M", .where = U"type = 1"});
   for (const char* source : {"x", "size"}) {
     ExpectNear(Cell(answer, U"ModelAnova", source, U"SS", 1), Cell(alone, U"ModelAnova", source, U"SS"));
   }
@@ -263,9 +261,9 @@ TEST_P(ModelsTest, FitsEachGroup) {
 TEST_P(ModelsTest, UsesPartitionsAsGroups) {
   AddMeasures();
   const std::string table = AskPartition(address, {.table = "M", .by = {.columns = {U"type"}}});
-  const ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
+  const ModelRequest query{.response = U"y", .effects = {{U"x"}}};
   for (const TextView column : {U"type", U"size"}) {
-    const ModelAnswer answer = Fit(question, {.table = table, .by = {.columns = {Text(column)}}});
+    const ModelResult answer = Fit(query, {.table = table, .by = {.columns = {Text(column)}}});
     const QJTable& estimates = *answer.Find(U"ParameterEstimates", 1);
     EXPECT_EQ(estimates.Columns()[1].Name() == U"Partition", column == U"type");
   }
@@ -273,10 +271,10 @@ TEST_P(ModelsTest, UsesPartitionsAsGroups) {
 
 TEST_P(ModelsTest, ScoresRows) {
   AddMeasures();
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"z"}}, .ids = {U"w", U"f"}};
-  question.parameters.scoreVarFlags = 0x3FFFF & ~0x80;
-  question.parameters.alpha = 0.05;
-  const ModelAnswer answer = Fit(question);
+  ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"z"}}, .ids = {U"w", U"f"}};
+  query.parameters.scoreVarFlags = 0x3FFFF & ~0x80;
+  query.parameters.alpha = 0.05;
+  const ModelResult answer = Fit(query);
   ASSERT_EQ(answer.kept.size(), 1u);
   auto scores = ReadNumbers(address, answer.kept[0]);
   ASSERT_EQ(scores[U"_PRED_"].size(), 50u);
@@ -324,11 +322,11 @@ TEST_P(ModelsTest, ScoresRows) {
 
 TEST_P(ModelsTest, ScoresRowsWithTheModelOfTheirGroup) {
   AddMeasures();
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kScore;
+  ModelRequest query{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kScore;
   Selection rows{.table = "M"};
   rows.by.columns = {U"type"};
-  const ModelAnswer answer = Fit(question, rows);
+  const ModelResult answer = Fit(query, rows);
   auto scores = ReadNumbers(address, answer.kept.at(0));
   double sums[2] = {}, squares[2] = {};
   for (std::size_t row = 0; row < 50; ++row) {
@@ -346,21 +344,19 @@ TEST_P(ModelsTest, ScoresRowsWithTheModelOfTheirGroup) {
 // Class variables matter even if they are in no effect.
 TEST_P(ModelsTest, SkipsRowsWithMissingClasses) {
   AddMeasures(true);
-  ModelQuestion question{.response = U"y", .effects = {{U"z"}}};
-  const auto used = [&] {
-    return Cell(Fit(question), U"Dimensions", "Number of observations used", U"Value");
-  };
+  ModelRequest query{.response = U"y", .effects = {{U"z"}}};
+  const auto used = [&] { return Cell(Fit(query), U"Dimensions", "Number of observations used", U"Value"); };
   EXPECT_EQ(used(), 50);
-  question.classes = {U"size"};
+  query.classes = {U"size"};
   const double withSize = used();
   EXPECT_LT(withSize, 50);
-  question.effects.push_back({U"size"});
+  query.effects.push_back({U"size"});
   EXPECT_EQ(used(), withSize);
-  question.role = U"f";  // validation rows are also counted as read
-  EXPECT_EQ(Cell(Fit(question), U"Dimensions", "Number of observations read", U"Value"), 50);
-  question.role.clear();
-  question.effects.pop_back();
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kUseMissing;
+  query.role = U"f";  // validation rows are also counted as read
+  EXPECT_EQ(Cell(Fit(query), U"Dimensions", "Number of observations read", U"Value"), 50);
+  query.role.clear();
+  query.effects.pop_back();
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kUseMissing;
   EXPECT_EQ(used(), 50);
 }
 
@@ -372,9 +368,9 @@ TEST_P(ModelsTest, ReservesRowsForValidation) {
     y.push_back(role.back() == 2 ? 3 * i + 10 : 3 * i + (i % 2 == 0 ? 0.5 : -0.5));
   }
   AddTable("V", {{U"x", x}, {U"y", y}, {U"role", role}});
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}}, .role = U"role"};
-  question.parameters.selectTables = model_table::dimensions | model_table::fitStatistics;
-  ModelAnswer answer = Fit(question, {"V"});
+  ModelRequest query{.response = U"y", .effects = {{U"x"}}, .role = U"role"};
+  query.parameters.selectTables = model_table::dimensions | model_table::fitStatistics;
+  ModelResult answer = Fit(query, {"V"});
   const auto dimension = [&](std::string_view name) { return Cell(answer, U"Dimensions", name, U"Value"); };
   EXPECT_EQ(dimension("Number of observations read"), 100);
   EXPECT_EQ(dimension("Number of observations used"), 99);
@@ -383,13 +379,13 @@ TEST_P(ModelsTest, ReservesRowsForValidation) {
   EXPECT_NEAR(Cell(answer, U"FitStatistics", "Mean squared error in validation", U"Value"), 100, 5);
 
   // A random fraction of the rows, the same for equal seeds.
-  question.role.clear();
-  question.parameters.validationFraction = 30;
-  question.parameters.validationSeed = 17;
-  answer = Fit(question, {"V"});
+  query.role.clear();
+  query.parameters.validationFraction = 30;
+  query.parameters.validationSeed = 17;
+  answer = Fit(query, {"V"});
   const double kept = dimension("Observations read for validation");
   EXPECT_NEAR(kept, 30, 20);
-  answer = Fit(question, {"V"});
+  answer = Fit(query, {"V"});
   EXPECT_EQ(dimension("Observations read for validation"), kept);
 }
 
@@ -410,12 +406,12 @@ TEST_P(ModelsTest, ReportsValidationErrorsOfLikelihoodModels) {
     double error;
   } kCases[] = {{U"buys", Family::kBinary, 0.25704884897}, {U"n", Family::kPoisson, 14.0008895031}};
   for (const auto& [response, distribution, error] : kCases) {
-    ModelQuestion question{.response = response, .effects = {{U"x"}}, .role = U"role"};
-    question.parameters.selectTables = model_table::fitStatistics;
-    question.parameters.distribution = distribution;
-    question.parameters.fitModelFlags = question.parameters.kKeepLevelOrder;
+    ModelRequest query{.response = response, .effects = {{U"x"}}, .role = U"role"};
+    query.parameters.selectTables = model_table::fitStatistics;
+    query.parameters.distribution = distribution;
+    query.parameters.fitModelFlags = query.parameters.kKeepLevelOrder;
     const double found =
-        Cell(Fit(question, {"V"}), U"FitStatistics", "Mean squared error in validation", U"Value");
+        Cell(Fit(query, {"V"}), U"FitStatistics", "Mean squared error in validation", U"Value");
     EXPECT_NEAR(found, error, 1e-5 * error);
   }
 }
@@ -428,12 +424,12 @@ TEST_P(ModelsTest, SelectsEffects) {
     for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
   }
   AddTable("S", columns);
-  ModelQuestion question{.response = U"y",
-                         .effects = {{U"noise"}, {U"a"}, {U"b"}, {U"c"}, {U"more"}},
-                         .classes = {U"c", U"more"}};
-  question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect | QJPLIM_FITMODEL_PARMS::kShowSelected;
-  question.parameters.stayLevel = 0.01;
-  const ModelAnswer answer = Fit(question, {"S"});
+  ModelRequest query{.response = U"y",
+                     .effects = {{U"noise"}, {U"a"}, {U"b"}, {U"c"}, {U"more"}},
+                     .classes = {U"c", U"more"}};
+  query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kSelect | QJPLIM_FITMODEL_PARMS::kShowSelected;
+  query.parameters.stayLevel = 0.01;
+  const ModelResult answer = Fit(query, {"S"});
   const QJTable* const anova = answer.Find(U"ModelAnova");
   ASSERT_TRUE(anova);
   std::vector<std::string> left;
@@ -441,9 +437,9 @@ TEST_P(ModelsTest, SelectsEffects) {
   EXPECT_EQ(left, (std::vector<std::string>{"a", "b", "c"}));
 
   // Same result as without the removed effects.
-  question.effects = {{U"a"}, {U"b"}, {U"c"}};
-  question.parameters.fitModelFlags = 0;
-  const ModelAnswer alone = Fit(question, {"S"});
+  query.effects = {{U"a"}, {U"b"}, {U"c"}};
+  query.parameters.fitModelFlags = 0;
+  const ModelResult alone = Fit(query, {"S"});
   for (const char* name : {"a", "b", "c"}) {
     ExpectNear(Cell(answer, U"ModelAnova", name, U"SS"), Cell(alone, U"ModelAnova", name, U"SS"));
   }
@@ -452,15 +448,15 @@ TEST_P(ModelsTest, SelectsEffects) {
 // Undefined values are missing, with a kind that indicates the reason.
 TEST_P(ModelsTest, ReturnsMissingValuesForUndefinedStatistics) {
   AddTable("P", {{U"x", {1, 2, 3, 4, 5}}, {U"y", {3, 5, 7, 9, 11}}});
-  ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
-  question.parameters.selectTables = model_table::fitStatistics | model_table::overallAnova |
-                                     model_table::modelAnova | model_table::parameterEstimates;
+  ModelRequest query{.response = U"y", .effects = {{U"x"}}};
+  query.parameters.selectTables = model_table::fitStatistics | model_table::overallAnova |
+                                  model_table::modelAnova | model_table::parameterEstimates;
   const auto expectMissing = [](double value, char kind) {
     EXPECT_TRUE(IsMissing(value)) << value;
     EXPECT_EQ(MissingRank(value), MissingRank(skMissVal(kind)));
   };
   // A perfect fit.
-  ModelAnswer answer = Fit(question, {"P"});
+  ModelResult answer = Fit(query, {"P"});
   expectMissing(Cell(answer, U"OverallAnova", "Model", U"FValue"), 'I');
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Model", U"ProbF"), 0);
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"SS"), 0);
@@ -470,17 +466,17 @@ TEST_P(ModelsTest, ReturnsMissingValuesForUndefinedStatistics) {
   expectMissing(Cell(answer, U"ParameterEstimates", "x", U"tValue"), 'I');
 
   // As many parameters as rows.
-  answer = Fit(question, {"P", U"x < 3"});
+  answer = Fit(query, {"P", U"x < 3"});
   expectMissing(Cell(answer, U"OverallAnova", "Model", U"FValue"), '.');
   expectMissing(Cell(answer, U"FitStatistics", "AIC", U"Value"), 'M');
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 2, 1e-14);
   expectMissing(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), '.');
 
-  answer = Fit(question, {"P", U"x = 3"});
+  answer = Fit(query, {"P", U"x = 3"});
   EXPECT_EQ(Cell(answer, U"ParameterEstimates", "Intercept", U"Estimate"), 7);
   expectMissing(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), '.');
 
-  answer = Fit(question, {"P", U"x > 9"});
+  answer = Fit(query, {"P", U"x > 9"});
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Corrected total", U"DF"), 0);
   EXPECT_EQ(Cell(answer, U"OverallAnova", "Error", U"SS"), 0);
 }
@@ -496,14 +492,13 @@ TEST_P(ModelsTest, IsAccurateFarFromZero) {
   }
   AddTable("F", columns);
   const auto fit = [&](TextView x) {
-    ModelQuestion question{
-        .response = U"y", .effects = {{Text(x)}, {U"c"}, {Text(x), U"c"}}, .classes = {U"c"}};
-    question.parameters.selectTables =
+    ModelRequest query{.response = U"y", .effects = {{Text(x)}, {U"c"}, {Text(x), U"c"}}, .classes = {U"c"}};
+    query.parameters.selectTables =
         model_table::parameterEstimates | model_table::overallAnova | model_table::modelAnova;
-    question.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kVarianceInflation;
-    return Fit(question, {"F"});
+    query.parameters.fitModelFlags = QJPLIM_FITMODEL_PARMS::kVarianceInflation;
+    return Fit(query, {"F"});
   };
-  const ModelAnswer near = fit(U"near"), far = fit(U"far");
+  const ModelResult near = fit(U"near"), far = fit(U"far");
   const auto expectSame = [&](TextView table, std::string_view row, TextView column) {
     const std::string other = "far" + std::string(row.substr(std::min<std::size_t>(row.size(), 4)));
     const bool isAboutX = row.starts_with("near");
@@ -525,7 +520,7 @@ TEST_P(ModelsTest, FindsEffectsDespiteOneLargeWeight) {
     for (std::size_t k = 0; k < columns.size(); ++k) columns[k].values.push_back(row[k]);
   }
   AddTable("M", columns);
-  const ModelAnswer answer = Fit({.response = U"y", .effects = {{U"x"}}, .weight = U"w"});
+  const ModelResult answer = Fit({.response = U"y", .effects = {{U"x"}}, .weight = U"w"});
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 0.7218913553, 1e-8);
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"StdErr"), 0.2754082972, 1e-8);
 }
@@ -546,7 +541,7 @@ TEST_P(ModelsTest, FindsEffectsDespiteALateLargeWeight) {
   }
   AddTable("M", columns);
   const double all = kWeight + kRows - 1;
-  const ModelAnswer answer = Fit({.response = U"y", .effects = {{U"x"}}, .weight = U"w"});
+  const ModelResult answer = Fit({.response = U"y", .effects = {{U"x"}}, .weight = U"w"});
   EXPECT_NEAR(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), (xy - x * y / all) / (xx - x * x / all),
               1e-9);
 }
@@ -561,10 +556,10 @@ TEST_P(ModelsTest, HandlesOverflowOfSquares) {
   }
   AddTable("M", {{U"x", x}, {U"small", small}, {U"large", large}});
   for (const TextView response : {U"small", U"large"}) {
-    ModelQuestion question{.response = Text(response), .effects = {{U"x"}}};
-    question.parameters.selectTables =
+    ModelRequest query{.response = Text(response), .effects = {{U"x"}}};
+    query.parameters.selectTables =
         model_table::parameterEstimates | model_table::modelAnova | model_table::overallAnova;
-    const ModelAnswer answer = Fit(question);
+    const ModelResult answer = Fit(query);
     EXPECT_GT(Cell(answer, U"ParameterEstimates", "x", U"Estimate"), 0);
     EXPECT_TRUE(IsMissing(Cell(answer, U"ParameterEstimates", "x", U"StdErr")));
     EXPECT_TRUE(IsMissing(Cell(answer, U"ModelAnova", "x", U"SS")));
@@ -585,7 +580,7 @@ TEST_P(ModelsTest, FitsGroupsWithDistantLocations) {
   Selection rows{.table = "G"};
   rows.by.columns = {U"g"};
   const auto estimates = [&](const Text& column) {
-    const ModelAnswer answer = Fit({.response = U"y", .effects = {{column}}}, rows);
+    const ModelResult answer = Fit({.response = U"y", .effects = {{column}}}, rows);
     std::vector<double> found;
     for (std::size_t group = 0; group < answer.groups.size(); ++group) {
       found.push_back(Cell(answer, U"ParameterEstimates", ToUtf8(column), U"Estimate", group));
@@ -608,13 +603,13 @@ TEST_P(ModelsTest, FitsGroupsIndependently) {
   AddTable("G", columns);
   Selection rows{.table = "G"};
   rows.by.columns = {U"g"};
-  const ModelQuestion question{.response = U"y", .effects = {{U"x"}}};
-  const ModelAnswer answer = Fit(question, rows);
+  const ModelRequest query{.response = U"y", .effects = {{U"x"}}};
+  const ModelResult answer = Fit(query, rows);
   ASSERT_EQ(answer.groups.size(), 4u);
   for (const std::size_t group : {0, 3}) {
     const Text clause = U"g = " + Text(1, U'0' + static_cast<QJChar>(group));
-    const ModelAnswer alone = Fit(question, {"G", clause});
-    const auto estimate = [&](const ModelAnswer& of, std::size_t place) {
+    const ModelResult alone = Fit(query, {"G", clause});
+    const auto estimate = [&](const ModelResult& of, std::size_t place) {
       return Cell(of, U"ParameterEstimates", "x", U"Estimate", place);
     };
     ExpectNear(estimate(answer, group), estimate(alone, 0));
@@ -626,14 +621,14 @@ TEST_P(ModelsTest, FitsGroupsIndependently) {
 
 TEST_P(ModelsTest, RefusesInvalidModels) {
   AddMeasures();
-  const ModelQuestion good{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
+  const ModelRequest good{.response = U"y", .effects = {{U"x"}, {U"size"}}, .classes = {U"size"}};
   const auto without = [&](auto change) {
-    ModelQuestion question = good;
-    change(question);
-    return question;
+    ModelRequest query = good;
+    change(query);
+    return query;
   };
   const struct {
-    ModelQuestion question;
+    ModelRequest query;
     Status status;
   } cases[] = {
       {without([](auto& q) { q.response = {}; }), ZOLT_E_RESPONSE_MISSING},
@@ -655,8 +650,8 @@ TEST_P(ModelsTest, RefusesInvalidModels) {
       {without([](auto& q) { q.parameterLimit = 4; }), ZOLT_E_MODEL_TOO_LARGE},  // 5 with the intercept
       {without([](auto& q) { q.parameterLimit = 5; }), Status()},
   };
-  for (const auto& [question, status] : cases) {
-    EXPECT_EQ(FailureOf([&, &asked = question] { Fit(asked); }), status);
+  for (const auto& [query, status] : cases) {
+    EXPECT_EQ(FailureOf([&, &asked = query] { Fit(asked); }), status);
   }
 }
 

@@ -27,9 +27,9 @@ using testing::SizeIs;
 class NetworksTest : public ServiceTest {
  protected:
   // Returns options with wide weight bounds and strict convergence.
-  static NetworkWish Training(TextView target, std::vector<Text> inputs) {
-    NetworkWish wish{.target = Text(target), .inputs = std::move(inputs)};
-    ANNParms& parameters = wish.parameters;
+  static NetworkRequest Training(TextView target, std::vector<Text> inputs) {
+    NetworkRequest request{.target = Text(target), .inputs = std::move(inputs)};
+    ANNParms& parameters = request.parameters;
     parameters.neuralFlags = ANNParms::kTrain | ANNParms::kHistory;
     parameters.lowerBound = -1e9;
     parameters.upperBound = 1e9;
@@ -37,7 +37,7 @@ class NetworksTest : public ServiceTest {
     parameters.seed = 1;
     parameters.fConv = 0;
     parameters.gConv = 1e-9;
-    return wish;
+    return request;
   }
 
   static std::string Fact(const NetworkReply& reply, TextView table, std::string_view name) {
@@ -62,10 +62,10 @@ TEST_P(NetworksTest, WithoutHiddenNodesAreRegressions) {
   for (const auto& [scaling, decay, weight, bias, objective] :
        {Case{2, kMissing, 1.1, 0, 1.35}, Case{1, kMissing, 1.65, 2.75, 1.35},
         Case{3, kMissing, 1.2298374, 2.75, 1.35}, Case{2, 0.5, 1.0, 0.2, 1.9}}) {
-    NetworkWish wish = Training(U"y", {U"x"});
-    wish.parameters.std = scaling;
-    wish.parameters.weightDecay = decay;
-    const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+    NetworkRequest request = Training(U"y", {U"x"});
+    request.parameters.std = scaling;
+    request.parameters.weightDecay = decay;
+    const NetworkReply reply = AskNetwork(address, {"T"}, request);
     ASSERT_THAT(reply.tables, SizeIs(4));
     EXPECT_TRUE(reply.made.empty());
     EXPECT_NEAR(Objective(reply), objective, 1e-7);
@@ -79,10 +79,10 @@ TEST_P(NetworksTest, WithoutHiddenNodesAreRegressions) {
 
 TEST_P(NetworksTest, BiasesHaveBoundsToo) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {21, 23, 22, 25}}});
-  NetworkWish wish = Training(U"y", {U"x"});
-  wish.parameters.lowerBound = 0.5;  // too close to 0 to be valid
-  wish.parameters.upperBound = 10;
-  const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+  NetworkRequest request = Training(U"y", {U"x"});
+  request.parameters.lowerBound = 0.5;  // too close to 0 to be valid
+  request.parameters.upperBound = 10;
+  const NetworkReply reply = AskNetwork(address, {"T"}, request);
   EXPECT_NEAR(Objective(reply), 326.475, 1e-6);
   EXPECT_EQ(Numbers(reply.tables[3], U"Bias")[1], 10);
 }
@@ -93,18 +93,18 @@ TEST_P(NetworksTest, FitTargetsFarFromZero) {
     const auto y = [=](double value) { return unit * (1000 + value); };
     AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {y(1), y(3), y(2), y(5)}}});
     for (const auto& [scaling, weight] : {std::pair(1, 1.65), std::pair(3, 1.2298374)}) {
-      NetworkWish wish = Training(U"y", {U"x"});
-      wish.parameters.lowerBound = wish.parameters.upperBound = kMissing;
-      wish.parameters.std = scaling;
-      const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+      NetworkRequest request = Training(U"y", {U"x"});
+      request.parameters.lowerBound = request.parameters.upperBound = kMissing;
+      request.parameters.std = scaling;
+      const NetworkReply reply = AskNetwork(address, {"T"}, request);
       EXPECT_NEAR(Objective(reply) / unit / unit, 1.35, 1e-6);
       const QJTable& steps = *reply.Find(U"OptIterHistory");
       EXPECT_NEAR(Numbers(steps, U"Objective").back() / unit / unit, 1.35, 1e-6);
       EXPECT_NEAR(Numbers(reply.tables[3], U"Weight")[0] / unit, weight, 1e-6);
       EXPECT_NEAR(Numbers(reply.tables[3], U"Bias")[1], y(2.75), 1e-6 * unit);
-      wish.model = AskNetwork(address, {"T"}, wish, true).made;
-      wish.parameters.neuralFlags |= ANNParms::kGoOn;
-      EXPECT_NEAR(Numbers(*AskNetwork(address, {"T"}, wish).Find(U"OptIterHistory"), U"Objective")[0],
+      request.model = AskNetwork(address, {"T"}, request, true).made;
+      request.parameters.neuralFlags |= ANNParms::kGoOn;
+      EXPECT_NEAR(Numbers(*AskNetwork(address, {"T"}, request).Find(U"OptIterHistory"), U"Objective")[0],
                   1.35 * unit * unit, 1e-6 * unit * unit);
     }
     AskDrop(address, "T");
@@ -113,33 +113,33 @@ TEST_P(NetworksTest, FitTargetsFarFromZero) {
 
 TEST_P(NetworksTest, ReportTheTechniqueUsed) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
-  NetworkWish wish = Training(U"y", {U"x"});
+  NetworkRequest request = Training(U"y", {U"x"});
   const std::string_view other = "Limited-Memory BFGS: ";
   for (const std::int32_t technique : {1, 2, 3, 4, 9, 10, 11, 13, 14}) {
-    wish.parameters.tech = technique;
-    const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+    request.parameters.tech = technique;
+    const NetworkReply reply = AskNetwork(address, {"T"}, request);
     EXPECT_NEAR(Objective(reply), 1.35, 1e-5);
     const bool isAsked = technique == 1 || technique == 14;
     const std::string_view reason = reply.Find(U"ConvergenceStatus")->Columns()[1].TextAt(0);
     EXPECT_EQ(reason.starts_with(other), !isAsked) << technique << ' ' << reason;
   }
   for (const std::int32_t technique : {5, 8, 12, 15}) {
-    wish.parameters.tech = technique;
-    EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, wish); }), ZOLT_E_INVALID_OPTION) << technique;
+    request.parameters.tech = technique;
+    EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, request); }), ZOLT_E_INVALID_OPTION) << technique;
   }
 }
 
 TEST_P(NetworksTest, WithoutATargetReproduceInputs) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
-  NetworkWish wish = Training({}, {U"x", U"y"});
-  wish.units = {1};
-  wish.activations = {1};
-  wish.parameters.targetActivationFunction = 1;
-  const NetworkReply reply = AskNetwork(address, {"T"}, wish, true);
+  NetworkRequest request = Training({}, {U"x", U"y"});
+  request.units = {1};
+  request.activations = {1};
+  request.parameters.targetActivationFunction = 1;
+  const NetworkReply reply = AskNetwork(address, {"T"}, request, true);
   const double correlation = 5.5 / std::sqrt(5 * 8.75);
   EXPECT_NEAR(Objective(reply), 2 * (1 - correlation), 1e-6);  // 0.3369563
 
-  NetworkWish scoring{.model = reply.made};
+  NetworkRequest scoring{.model = reply.made};
   scoring.parameters.neuralFlags = ANNParms::kScore;
   const NetworkReply score = AskNetwork(address, {"T"}, scoring, true);
   EXPECT_NEAR(std::stod(Fact(score, U"ScoreInfo", "Sum of squared errors")), 4 * (1 - correlation), 1e-6);
@@ -156,7 +156,7 @@ TEST_P(NetworksTest, ForTwoClassesAreLogisticRegressions) {
   EXPECT_EQ(Fact(reply, U"ModelInfo", "Number of biases"), "2");
   EXPECT_EQ(Fact(reply, U"ModelInfo", "Number of connections"), "1");
 
-  NetworkWish scoring{.carried = {U"x"}, .model = reply.made};
+  NetworkRequest scoring{.carried = {U"x"}, .model = reply.made};
   scoring.parameters.neuralFlags = ANNParms::kScore | ANNParms::kShares;
   const NetworkReply score = AskNetwork(address, {"T"}, scoring, true);
   EXPECT_EQ(Fact(score, U"ScoreInfo", "Misclassification rate in percent"), "25");
@@ -184,9 +184,9 @@ TEST_P(NetworksTest, DistinguishManyLevels) {
     levels.insert(k.texts.back());
   }
   AddTable("T", {k, x, y});
-  NetworkWish wish = Training(U"y", {U"k", U"x"});
-  const NetworkReply trained = AskNetwork(address, {"T"}, wish, true);
-  NetworkWish scoring{.carried = {U"k", U"x", U"y"}, .model = trained.made};
+  NetworkRequest request = Training(U"y", {U"k", U"x"});
+  const NetworkReply trained = AskNetwork(address, {"T"}, request, true);
+  NetworkRequest scoring{.carried = {U"k", U"x", U"y"}, .model = trained.made};
   scoring.parameters.neuralFlags = ANNParms::kScore;
   scoring.parameters.listNode = 2;
   const NetworkReply score = AskNetwork(address, {"T"}, scoring, true);
@@ -254,32 +254,33 @@ TEST_P(NetworksTest, ProgramsMatchTheServersPredictions) {
                                 {"several with loops", U"kind of", 0, {}, {}, {}, 2, true}};
   for (const Form& form : forms) {
     SCOPED_TRACE(form.name);
-    NetworkWish wish = Training(form.target, {U"colour", U"size", U"_nval_"});
-    wish.nominal = {U"_nval_"};
-    wish.units = form.units;
-    wish.activations = form.activations;
-    wish.combinations = form.combinations;
-    wish.parameters.missing = form.missing;
-    wish.parameters.maxIter = 30;
-    wish.parameters.lowerBound = wish.parameters.upperBound = kMissing;  // large weights reduce precision
-    wish.parameters.retryCount = wish.parameters.ANNCount = form.tries;
+    NetworkRequest request = Training(form.target, {U"colour", U"size", U"_nval_"});
+    request.nominal = {U"_nval_"};
+    request.units = form.units;
+    request.activations = form.activations;
+    request.combinations = form.combinations;
+    request.parameters.missing = form.missing;
+    request.parameters.maxIter = 30;
+    request.parameters.lowerBound = request.parameters.upperBound =
+        kMissing;  // large weights reduce precision
+    request.parameters.retryCount = request.parameters.ANNCount = form.tries;
     if (form.isOwn) {
       // Stop criterion for the iteration of recurrent networks, in server and program.
-      wish.parameters.fConv = kMissing;
-      wish.ownActivations = {5, 2};
-      wish.from = {0, 0, 1, 2, 1, 2};
-      wish.to = {1, 2, 2, 1, 3, 3};
-      wish.parameters.time = 7;
+      request.parameters.fConv = kMissing;
+      request.ownActivations = {5, 2};
+      request.from = {0, 0, 1, 2, 1, 2};
+      request.to = {1, 2, 2, 1, 3, 3};
+      request.parameters.time = 7;
     }
-    wish.parameters.listNode = form.tries > 1 ? 0 : 1;
-    wish.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
-    const NetworkReply trained = AskNetwork(address, {"T"}, wish, true);
+    request.parameters.listNode = form.tries > 1 ? 0 : 1;
+    request.scoreCode.emplace().flags = QJPLIM_CODEGEN_PARMS::kComments;
+    const NetworkReply trained = AskNetwork(address, {"T"}, request, true);
     const std::string code(trained.Find(U"CodeGen")->Columns()[0].Texts());
     SCOPED_TRACE(code);
-    NetworkWish scoring{.nominal = {U"_nval_"}, .carried = {U"size", U"weight"}, .model = trained.made};
+    NetworkRequest scoring{.nominal = {U"_nval_"}, .carried = {U"size", U"weight"}, .model = trained.made};
     scoring.parameters.neuralFlags = ANNParms::kScore;
     scoring.parameters.missing = form.missing;
-    scoring.parameters.listNode = wish.parameters.listNode;
+    scoring.parameters.listNode = request.parameters.listNode;
     const NetworkReply score = AskNetwork(address, {"NEWS"}, scoring, true);
     const QJTable expected = AskRows(address, {{score.made}});
     const QJTable predicted = Collect(*OpenScores(address, {{"NEWS"}, FromUtf8(code), {U"size", U"weight"}}));
@@ -323,22 +324,22 @@ std::vector<TestColumn> KeptLine() {
 TEST_P(NetworksTest, ContinueTrainingSavedOnes) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
   AddTable("KEPT", KeptLine());
-  NetworkWish wish = Training(U"y", {U"x"});
-  wish.model = "KEPT";
-  wish.parameters.neuralFlags |= ANNParms::kGoOn;
+  NetworkRequest request = Training(U"y", {U"x"});
+  request.model = "KEPT";
+  request.parameters.neuralFlags |= ANNParms::kGoOn;
   for (const double bound : {1e9, kMissing}) {
-    wish.parameters.lowerBound = -bound;
-    wish.parameters.upperBound = bound;
-    wish.parameters.gConv = kMissing;
-    const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+    request.parameters.lowerBound = -bound;
+    request.parameters.upperBound = bound;
+    request.parameters.gConv = kMissing;
+    const NetworkReply reply = AskNetwork(address, {"T"}, request);
     const QJTable& steps = *reply.Find(U"OptIterHistory");
     EXPECT_NEAR(Numbers(steps, U"Objective")[0], 4.25, 1e-12);
     EXPECT_NEAR(Numbers(steps, U"NormGrad")[0], IsMissing(bound) ? 9.5 : 13, 1e-12);
     EXPECT_NEAR(Objective(reply), 1.35, 1e-4);
     for (std::size_t i = 1; i < steps.Rows(); ++i) EXPECT_LE(Numbers(steps, U"Change")[i], 0);
   }
-  wish.parameters.gConv = 1e300;  // returns the initial weights
-  const NetworkReply same = AskNetwork(address, {"T"}, wish);
+  request.parameters.gConv = 1e300;  // returns the initial weights
+  const NetworkReply same = AskNetwork(address, {"T"}, request);
   EXPECT_EQ(Objective(same), 4.25);
   EXPECT_EQ(Numbers(*same.Find(U"ANNWeightInfo"), U"Weight")[0], 0.5);
 }
@@ -346,11 +347,11 @@ TEST_P(NetworksTest, ContinueTrainingSavedOnes) {
 TEST_P(NetworksTest, ScoredRowsMayKeepTheirTargets) {
   AddTable("T", {{U"x", {1, 2, kMissing, kMissing}}, {U"y", {7, kMissing, 3, kMissing}}});
   AddTable("KEPT", KeptLine());
-  NetworkWish wish{.carried = {U"x", U"y"}, .model = "KEPT"};
+  NetworkRequest request{.carried = {U"x", U"y"}, .model = "KEPT"};
   const auto predict = [&](std::int32_t flags, std::int32_t missing) {
-    wish.parameters.neuralFlags = ANNParms::kScore | flags;
-    wish.parameters.missing = missing;
-    const NetworkReply reply = AskNetwork(address, {"T"}, wish, true);
+    request.parameters.neuralFlags = ANNParms::kScore | flags;
+    request.parameters.missing = missing;
+    const NetworkReply reply = AskNetwork(address, {"T"}, request, true);
     EXPECT_EQ(Fact(reply, U"ScoreInfo", "Number of observations used"), missing > 0 ? "4" : "2");
     const QJTable rows = AskRows(address, {{reply.made}, {U"NN_y"}, 0, 4, {U"x", U"y"}});
     std::vector<double> found = Numbers(rows, U"NN_y");  // rows in order: no values, y only, x = 1, x = 2
@@ -361,17 +362,17 @@ TEST_P(NetworksTest, ScoredRowsMayKeepTheirTargets) {
   EXPECT_THAT(predict(ANNParms::kKeepTarget, 0), ElementsAre(-99, 3, 7, 1.5));
   EXPECT_THAT(predict(0, 3), ElementsAre(1.75, 1.75, 1, 1.5));
   EXPECT_THAT(predict(ANNParms::kKeepTarget, 3), ElementsAre(1.75, 3, 7, 1.5));
-  wish.parameters.missing = 0;
-  const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+  request.parameters.missing = 0;
+  const NetworkReply reply = AskNetwork(address, {"T"}, request);
   EXPECT_EQ(Fact(reply, U"ScoreInfo", "Sum of squared errors"), "36");
   EXPECT_EQ(Fact(reply, U"ScoreInfo", "Mean squared error"), "36");  // one row has a target
 }
 
 TEST_P(NetworksTest, RowsWithoutWeightAddNothing) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 50}}, {U"w", {1, 2, 1, kMissing}}});
-  NetworkWish wish = Training(U"y", {U"x"});
-  wish.weight = U"w";
-  const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+  NetworkRequest request = Training(U"y", {U"x"});
+  request.weight = U"w";
+  const NetworkReply reply = AskNetwork(address, {"T"}, request);
   EXPECT_EQ(Fact(reply, U"ModelInfo", "Number of observations used"), "4");
   EXPECT_NEAR(Objective(reply), 0.5 * 2.25, 1e-7);
 }
@@ -379,13 +380,13 @@ TEST_P(NetworksTest, RowsWithoutWeightAddNothing) {
 // Other clients get unweighted errors and specify the replacement of missing numbers in each request.
 TEST_P(NetworksTest, UseWeightsAndMeansForOurClient) {
   AddTable("T", {{U"x", {1, 2, 3, 4, kMissing}}, {U"y", {1, 3, 2, 5, 4}}, {U"w", {1, 1, 1, 5, 0}}});
-  NetworkWish wish = Training(U"y", {U"x"});
-  wish.parameters.missing = static_cast<std::int32_t>(Replacement::Mean);
+  NetworkRequest request = Training(U"y", {U"x"});
+  request.parameters.missing = static_cast<std::int32_t>(Replacement::Mean);
   for (const bool areOurs : {false, true}) {
     const Selection rows{.table = "T", .asOtherClient = !areOurs};
-    const std::string model = AskNetwork(address, rows, wish, true).made;
+    const std::string model = AskNetwork(address, rows, request, true).made;
     EXPECT_EQ(AskColumnInfo(address, model).back().record.name[1] == U'M', areOurs);
-    NetworkWish scoring{.target = U"y", .inputs = {U"x"}, .weight = U"w", .model = model};
+    NetworkRequest scoring{.target = U"y", .inputs = {U"x"}, .weight = U"w", .model = model};
     scoring.parameters.neuralFlags = ANNParms::kScore;
     const NetworkReply score = AskNetwork(address, rows, scoring);
     EXPECT_EQ(Fact(score, U"ScoreInfo", "Number of observations used"), areOurs ? "5" : "4");
@@ -408,25 +409,25 @@ TEST_P(NetworksTest, CanBeRecurrent) {
     y.push_back(2 * std::tanh(x.back()) + 1);
   }
   AddTable("T", {{U"x", x}, {U"y", y}});
-  NetworkWish wish = Training(U"y", {U"x"});
-  wish.ownActivations = {5};
-  wish.from = {0, 1, 1};
-  wish.to = {1, 1, 9};
-  wish.parameters.fConv = kMissing;
-  wish.parameters.maxIter = 400;
-  const NetworkReply reply = AskNetwork(address, {"T"}, wish, true);
+  NetworkRequest request = Training(U"y", {U"x"});
+  request.ownActivations = {5};
+  request.from = {0, 1, 1};
+  request.to = {1, 1, 9};
+  request.parameters.fConv = kMissing;
+  request.parameters.maxIter = 400;
+  const NetworkReply reply = AskNetwork(address, {"T"}, request, true);
   EXPECT_LT(Objective(reply), 1);
   EXPECT_EQ(Fact(reply, U"ModelInfo", "Architecture"), "CUSTOM");
-  wish.model = reply.made;
-  wish.parameters.neuralFlags |= ANNParms::kGoOn;
-  wish.parameters.maxIter = 1;
-  const QJTable steps = *AskNetwork(address, {"T"}, wish).Find(U"OptIterHistory");
+  request.model = reply.made;
+  request.parameters.neuralFlags |= ANNParms::kGoOn;
+  request.parameters.maxIter = 1;
+  const QJTable steps = *AskNetwork(address, {"T"}, request).Find(U"OptIterHistory");
   EXPECT_NEAR(Numbers(steps, U"Objective")[0], Objective(reply), 1e-9);
 }
 
 TEST_P(NetworksTest, DamagedOnesAreRefused) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
-  NetworkWish scoring{.model = "KEPT"};
+  NetworkRequest scoring{.model = "KEPT"};
   scoring.parameters.neuralFlags = ANNParms::kScore;
   const auto status = [&](const std::vector<TestColumn>& kept) {
     AddTable("KEPT", kept);
@@ -478,37 +479,37 @@ TEST_P(NetworksTest, ContinueTrainingWithKnownLevels) {
   AddTable("T", {{U"k", {}, {"b", "c", "d", "b"}}, {U"y", {1, 2, 3, 1}}});
   AddTable("FEWER", {{U"k", {}, {"d", "c"}}, {U"y", {3, 2}}});
   AddTable("MORE", {{U"k", {}, {"a", "b"}}, {U"y", {7, 1}}});
-  NetworkWish wish = Training(U"y", {U"k"});
-  wish.model = AskNetwork(address, {"T"}, wish, true).made;
-  wish.parameters.neuralFlags |= ANNParms::kGoOn;
-  wish.parameters.gConv = 1e300;
-  EXPECT_NEAR(Objective(AskNetwork(address, {"FEWER"}, wish)), 0, 1e-9);
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, wish); }), ZOLT_E_MODEL_TABLE_LAYOUT);
+  NetworkRequest request = Training(U"y", {U"k"});
+  request.model = AskNetwork(address, {"T"}, request, true).made;
+  request.parameters.neuralFlags |= ANNParms::kGoOn;
+  request.parameters.gConv = 1e300;
+  EXPECT_NEAR(Objective(AskNetwork(address, {"FEWER"}, request)), 0, 1e-9);
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, request); }), ZOLT_E_MODEL_TABLE_LAYOUT);
 }
 
 // Whether a number is a class is determined when the network is created.
 TEST_P(NetworksTest, ContinueTrainingWithNumericLevels) {
   AddTable("T", {{U"k", {1, 2, 1}}, {U"y", {1, 2, 1}}});
   AddTable("MORE", {{U"k", {1, 7}}, {U"y", {1, 3}}});
-  NetworkWish wish = Training(U"y", {U"k"});
-  wish.nominal = {U"k"};
-  wish.model = AskNetwork(address, {"T"}, wish, true).made;
-  wish.parameters.neuralFlags |= ANNParms::kGoOn;
-  wish.nominal.clear();
-  EXPECT_NEAR(Objective(AskNetwork(address, {"T"}, wish)), 0, 1e-9);
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, wish); }), ZOLT_E_MODEL_TABLE_LAYOUT);
+  NetworkRequest request = Training(U"y", {U"k"});
+  request.nominal = {U"k"};
+  request.model = AskNetwork(address, {"T"}, request, true).made;
+  request.parameters.neuralFlags |= ANNParms::kGoOn;
+  request.nominal.clear();
+  EXPECT_NEAR(Objective(AskNetwork(address, {"T"}, request)), 0, 1e-9);
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"MORE"}, request); }), ZOLT_E_MODEL_TABLE_LAYOUT);
 }
 
 TEST_P(NetworksTest, FailWithoutRows) {
   AddTable("T", {{U"k", {}, {"a", "b"}}, {U"y", {}, {"c", "d"}}, {U"x", {1, 2}}, {U"z", {1, 2}}});
   const Selection none{"T", U"x > 9"};
-  NetworkWish wish = Training(U"y", {U"k"});
-  wish.units = {3, 2};
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, none, wish, true); }), ZOLT_E_VAR_ALL_MISSING);
-  wish = Training(U"z", {U"x"});
-  wish.model = AskNetwork(address, {"T"}, wish, true).made;
-  wish.parameters.neuralFlags |= ANNParms::kGoOn;
-  EXPECT_EQ(FailureOf([&] { AskNetwork(address, none, wish, true); }), ZOLT_E_NO_START_POINT);
+  NetworkRequest request = Training(U"y", {U"k"});
+  request.units = {3, 2};
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, none, request, true); }), ZOLT_E_VAR_ALL_MISSING);
+  request = Training(U"z", {U"x"});
+  request.model = AskNetwork(address, {"T"}, request, true).made;
+  request.parameters.neuralFlags |= ANNParms::kGoOn;
+  EXPECT_EQ(FailureOf([&] { AskNetwork(address, none, request, true); }), ZOLT_E_NO_START_POINT);
 }
 
 // Two large layers with few connections would need a huge dense matrix.
@@ -537,7 +538,7 @@ TEST_P(NetworksTest, RefuseTooLargeOnes) {
     }
   }
   AddTable("KEPT", kept);
-  NetworkWish scoring{.model = "KEPT"};
+  NetworkRequest scoring{.model = "KEPT"};
   scoring.parameters.neuralFlags = ANNParms::kScore;
   EXPECT_EQ(FailureOf([&] { AskNetwork(address, {"T"}, scoring); }), ZOLT_E_NO_MEMORY);
   ExpectService();
@@ -552,13 +553,13 @@ TEST_P(NetworksTest, KeepTheBestOfSeveralAttempts) {
   }
   AddTable("T", {{U"x", x}, {U"y", y}});
   for (const double step : {kMissing, 0.5}) {
-    NetworkWish wish = Training(U"y", {U"x"});
-    wish.units = {3};
-    wish.parameters.retryCount = 6;
-    wish.parameters.ANNCount = 2;
-    wish.parameters.step = step;
-    wish.parameters.maxIter = 40;
-    const NetworkReply reply = AskNetwork(address, {"T"}, wish);
+    NetworkRequest request = Training(U"y", {U"x"});
+    request.units = {3};
+    request.parameters.retryCount = 6;
+    request.parameters.ANNCount = 2;
+    request.parameters.step = step;
+    request.parameters.maxIter = 40;
+    const NetworkReply reply = AskNetwork(address, {"T"}, request);
     const QJTable& steps = *reply.Find(U"OptIterHistory");
     std::map<double, double> last;  // final objective of each attempt
     for (std::size_t i = 0; i < steps.Rows(); ++i) {
@@ -580,20 +581,22 @@ TEST_P(NetworksTest, RefuseInvalidParameters) {
 #endif
   AddTable("T",
            {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}, {U"none", {kMissing, kMissing, kMissing, kMissing}}});
-  const auto status = [&](const std::function<void(NetworkWish&)>& change) {
-    NetworkWish wish = Training(U"y", {U"x"});
-    change(wish);
-    return FailureOf([&] { AskNetwork(address, {"T"}, wish); });
+  const auto status = [&](const std::function<void(NetworkRequest&)>& change) {
+    NetworkRequest request = Training(U"y", {U"x"});
+    change(request);
+    return FailureOf([&] { AskNetwork(address, {"T"}, request); });
   };
-  EXPECT_EQ(status([](NetworkWish& wish) { wish.parameters.neuralFlags = 0; }), ZOLT_E_INVALID_OPTION);
-  EXPECT_EQ(status([](NetworkWish& wish) { wish.units = {-1}; }), ZOLT_E_INVALID_OPTION);
-  EXPECT_EQ(status([](NetworkWish& wish) { wish.units = {2'000'000'000}; }), ZOLT_E_NO_MEMORY);
-  EXPECT_EQ(status([](NetworkWish& wish) { wish.units = {2}, wish.activations = {7}; }),
+  EXPECT_EQ(status([](NetworkRequest& request) { request.parameters.neuralFlags = 0; }),
             ZOLT_E_INVALID_OPTION);
-  EXPECT_EQ(status([](NetworkWish& wish) { wish.inputs = {U"z"}; }), ZOLT_E_VAR_NOT_FOUND);
-  EXPECT_EQ(status([](NetworkWish& wish) { wish.weight = U"kind"; }), ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC);
-  EXPECT_EQ(status([](NetworkWish& wish) { wish.inputs = {U"none"}; }), ZOLT_E_VAR_ALL_MISSING);
-  EXPECT_EQ(status([](NetworkWish& wish) { wish.parameters.neuralFlags |= ANNParms::kGoOn; }),
+  EXPECT_EQ(status([](NetworkRequest& request) { request.units = {-1}; }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(status([](NetworkRequest& request) { request.units = {2'000'000'000}; }), ZOLT_E_NO_MEMORY);
+  EXPECT_EQ(status([](NetworkRequest& request) { request.units = {2}, request.activations = {7}; }),
+            ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(status([](NetworkRequest& request) { request.inputs = {U"z"}; }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(status([](NetworkRequest& request) { request.weight = U"kind"; }),
+            ZOLT_E_ANALYSIS_VAR_NOT_NUMERIC);
+  EXPECT_EQ(status([](NetworkRequest& request) { request.inputs = {U"none"}; }), ZOLT_E_VAR_ALL_MISSING);
+  EXPECT_EQ(status([](NetworkRequest& request) { request.parameters.neuralFlags |= ANNParms::kGoOn; }),
             ZOLT_E_INVALID_ARGUMENT);
   Selection groups{"T"};
   groups.by.columns = {U"kind"};
@@ -618,7 +621,7 @@ TEST_P(NetworksTest, ScoreWithLayersThatMixFunctions) {
                     {U"_Bias0_", {0, 0, 0.5, 0.5, 1}},
                     {U"_ConnTo_", {1, 2, 3, 3, none}},
                     {U"_Weight0_", {0.25, 2, 2, 3, none}}});
-  NetworkWish scoring{.carried = {U"x"}, .model = "KEPT"};
+  NetworkRequest scoring{.carried = {U"x"}, .model = "KEPT"};
   scoring.parameters.neuralFlags = ANNParms::kScore;
   const QJTable rows = AskRows(address, {{AskNetwork(address, {"T"}, scoring, true).made}});
   for (std::size_t i = 0; i < 3; ++i) {

@@ -18,12 +18,12 @@ using testing::SizeIs;
 
 class OptimizeTest : public ServiceTest {
  protected:
-  std::vector<double> Estimates(const OptimizeQuestion& question, const Selection& rows = {"T"}) const {
-    answer = AskOptimum(address, rows, question);
+  std::vector<double> Estimates(const OptimizeRequest& query, const Selection& rows = {"T"}) const {
+    answer = AskOptimum(address, rows, query);
     return Numbers(answer, U"ParameterEstimates", U"Estimate");
   }
-  StatusReply FailureOf(const OptimizeQuestion& question) const {
-    return Failure([&] { AskOptimum(address, {"T"}, question); });
+  StatusReply FailureOf(const OptimizeRequest& query) const {
+    return Failure([&] { AskOptimum(address, {"T"}, query); });
   }
   void AddLine() const {
     std::vector<double> x, y;
@@ -35,7 +35,7 @@ class OptimizeTest : public ServiceTest {
   }
 
   static constexpr TextView kLine = U"r = y - a - b*x; _objfnc_ = -r*r;";
-  mutable ModelAnswer answer;
+  mutable ModelResult answer;
 };
 INSTANTIATE_TEST_SUITE_P(Processes, OptimizeTest, kProcesses);
 
@@ -52,11 +52,11 @@ TEST_P(ReferenceProblemsTest, AreSolved) {
     AddTable(table, {{U"y", problem.y}, {U"x", x}});
     const Text program = U"r = y - (" + Text(problem.model) + U"); _objfnc_ = -r*r;";
     for (const std::vector<double>& start : problem.starts) {
-      OptimizeQuestion question{.program = program};
+      OptimizeRequest query{.program = program};
       for (std::size_t i = 0; i < start.size(); ++i) {
-        question.parameters.push_back({U"b" + FromAscii(std::to_string(i + 1)), {start[i]}});
+        query.parameters.push_back({U"b" + FromAscii(std::to_string(i + 1)), {start[i]}});
       }
-      const std::vector<double> estimates = Estimates(question, {table});
+      const std::vector<double> estimates = Estimates(query, {table});
       const bool isDone = Numbers(answer, U"ConvergenceStatus", U"Status") == std::vector<double>{0};
       const double squares = Numbers(answer, U"FitStatistics", U"Value").at(0) / 2;
       if (!isDone) continue;
@@ -73,11 +73,11 @@ TEST_P(ReferenceProblemsTest, AreSolved) {
 TEST_P(OptimizeTest, ReportsTheMaximum) {
   AddLine();
   // The logarithm of a normal likelihood, whose statistics are known from least squares.
-  OptimizeQuestion question{
+  OptimizeRequest query{
       .program = U"r = (y - a - b*x)/s; _objfnc_ = -0.5*(r*r + log(2*3.141592653589793)) - log(s);",
       .parameters = {{U"b", {1, 2}}, {U"a", {5}}, {U"unknown", {7, 8, 9}}, {U"s", {1, 0}}}};
-  question.options.optimizeFlags = question.options.kHistory;
-  const std::vector<double> estimates = Estimates(question);
+  query.options.optimizeFlags = query.options.kHistory;
+  const std::vector<double> estimates = Estimates(query);
   ASSERT_THAT(estimates, SizeIs(3));
   std::vector<double> x, y;
   double sx = 0, sy = 0, sxx = 0, sxy = 0, squares = 0;
@@ -104,18 +104,18 @@ TEST_P(OptimizeTest, ReportsTheMaximum) {
   EXPECT_NEAR(values.back(), deviance / 200, 1e-9);
   EXPECT_TRUE(IsMissing(Numbers(answer, U"IterHistory", U"Change").front()));
 
-  question.options.optimizeFlags = question.options.kNoDerivatives;
-  EXPECT_THAT(Estimates(question), Pointwise(DoubleNear(1e-4), {b, a, s}));
+  query.options.optimizeFlags = query.options.kNoDerivatives;
+  EXPECT_THAT(Estimates(query), Pointwise(DoubleNear(1e-4), {b, a, s}));
 }
 
 // Enzyme kinetics, compared with R's optim and optimHess.
 TEST_P(OptimizeTest, ComputesStandardErrorsOfALikelihood) {
   AddTable("T", {{U"x", {.02, .02, .06, .06, .11, .11, .22, .22, .56, .56, 1.1, 1.1}},
                  {U"y", {76, 47, 97, 107, 123, 139, 159, 152, 191, 201, 207, 200}}});
-  const OptimizeQuestion question{.program = U"_objfnc_ = -((y - v*x/(k + x))/s)**2/2 - log(s);",
-                                  .parameters = {{U"v", {160}}, {U"k", {0.05}}, {U"s", {10}}}};
-  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(212.68374, 1e-4), DoubleNear(0.06412128, 1e-7),
-                                               DoubleNear(9.981019, 1e-5)));
+  const OptimizeRequest query{.program = U"_objfnc_ = -((y - v*x/(k + x))/s)**2/2 - log(s);",
+                              .parameters = {{U"v", {160}}, {U"k", {0.05}}, {U"s", {10}}}};
+  EXPECT_THAT(Estimates(query), ElementsAre(DoubleNear(212.68374, 1e-4), DoubleNear(0.06412128, 1e-7),
+                                            DoubleNear(9.981019, 1e-5)));
   EXPECT_THAT(
       Numbers(answer, U"ParameterEstimates", U"StdErr"),
       ElementsAre(DoubleNear(6.53675, 1e-4), DoubleNear(0.007952212, 1e-7), DoubleNear(2.037367, 1e-5)));
@@ -130,25 +130,25 @@ TEST_P(OptimizeTest, IgnoresGainsFromUndefinedRows) {
     y.push_back(std::log(x.back() + 0.05));
   }
   AddTable("T", {{U"x", x}, {U"y", y}});
-  OptimizeQuestion question{.program = U"_objfnc_ = -(y - log(x + b))**2;"};
-  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(0.05, 1e-9)));
+  OptimizeRequest query{.program = U"_objfnc_ = -(y - log(x + b))**2;"};
+  EXPECT_THAT(Estimates(query), ElementsAre(DoubleNear(0.05, 1e-9)));
   // Neither must a starting point at which fewer rows are defined.
-  question.parameters = {{U"b", {-0.15, 1}}};
-  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(0.05, 1e-9)));
+  query.parameters = {{U"b", {-0.15, 1}}};
+  EXPECT_THAT(Estimates(query), ElementsAre(DoubleNear(0.05, 1e-9)));
 }
 
 TEST_P(OptimizeTest, EscapesSaddlePoints) {
   AddLine();
   // Starts between two minima, where the gradient is 0.
-  OptimizeQuestion question{.program = U"_objfnc_ = -(a*a - 4)**2;", .parameters = {{U"a", {0}}}};
-  EXPECT_NEAR(std::abs(Estimates(question)[0]), 2, 1e-6);
+  OptimizeRequest query{.program = U"_objfnc_ = -(a*a - 4)**2;", .parameters = {{U"a", {0}}}};
+  EXPECT_NEAR(std::abs(Estimates(query)[0]), 2, 1e-6);
   // Starts where gradient and curvature are 0.
-  question = {.program = U"_objfnc_ = m**3 - (a - 1)**2;", .parameters = {{U"m", {0}}, {U"a", {0}}}};
-  question.bounds = {{"m", BoundSpec::kAtMost, 5}};
-  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(5, 1e-9), DoubleNear(1, 1e-6)));
+  query = {.program = U"_objfnc_ = m**3 - (a - 1)**2;", .parameters = {{U"m", {0}}, {U"a", {0}}}};
+  query.bounds = {{"m", BoundSpec::kAtMost, 5}};
+  EXPECT_THAT(Estimates(query), ElementsAre(DoubleNear(5, 1e-9), DoubleNear(1, 1e-6)));
   // Of equally good solutions, the one with the smallest parameters is returned.
-  question = {.program = U"_objfnc_ = -(y - a - b)**2;", .parameters = {{U"a", {100}}, {U"b", {-50}}}};
-  const std::vector<double> found = Estimates(question);
+  query = {.program = U"_objfnc_ = -(y - a - b)**2;", .parameters = {{U"a", {100}}, {U"b", {-50}}}};
+  const std::vector<double> found = Estimates(query);
   EXPECT_NEAR(found[0] / found[1], 1, 0.01);
   EXPECT_TRUE(IsMissing(Numbers(answer, U"ParameterEstimates", U"StdErr")[0]));
 }
@@ -157,14 +157,14 @@ TEST_P(OptimizeTest, EscapesSaddlePoints) {
 TEST_P(OptimizeTest, ConvergesFromAnInitialValueOfZero) {
   AddLine();
   const auto isDone = [&] { return Numbers(answer, U"ConvergenceStatus", U"Status").at(0) == 0; };
-  OptimizeQuestion question{.program = U"_objfnc_ = 3*m;", .parameters = {{U"m", {0}}}};
-  question.bounds = {{"m", BoundSpec::kAtMost, 5}};
-  EXPECT_THAT(Estimates(question), ElementsAre(DoubleNear(5, 1e-9)));
+  OptimizeRequest query{.program = U"_objfnc_ = 3*m;", .parameters = {{U"m", {0}}}};
+  query.bounds = {{"m", BoundSpec::kAtMost, 5}};
+  EXPECT_THAT(Estimates(query), ElementsAre(DoubleNear(5, 1e-9)));
   EXPECT_TRUE(isDone());
-  question.bounds = {};
+  query.bounds = {};
   for (const TextView endless : {U"_objfnc_ = 3*m;", U"_objfnc_ = 3*m - 1;", U"_objfnc_ = m*m + m;"}) {
-    question.program = endless;
-    Estimates(question);
+    query.program = endless;
+    Estimates(query);
     EXPECT_FALSE(isDone()) << ToUtf8(endless);
   }
 }
@@ -172,10 +172,10 @@ TEST_P(OptimizeTest, ConvergesFromAnInitialValueOfZero) {
 // The clause selects half of the rows, which have the same mean as all.
 TEST_P(OptimizeTest, ReportsTheMeanOverSelectedRows) {
   AddLine();
-  OptimizeQuestion question{.program = U"_objfnc_ = -(m - 1)**2;", .parameters = {{U"m", {3}}}};
-  question.options.optimizeFlags = question.options.kHistory;
+  OptimizeRequest query{.program = U"_objfnc_ = -(m - 1)**2;", .parameters = {{U"m", {3}}}};
+  query.options.optimizeFlags = query.options.kHistory;
   for (const TextView where : {U"", U"x < 5"}) {
-    Estimates(question, {.table = "T", .where = Text(where)});
+    Estimates(query, {.table = "T", .where = Text(where)});
     EXPECT_NEAR(Numbers(answer, U"Parameters", U"Objective").at(0), 4, 1e-12);
     EXPECT_NEAR(Numbers(answer, U"IterHistory", U"Objective").at(0), 4, 1e-12);
   }
@@ -183,21 +183,21 @@ TEST_P(OptimizeTest, ReportsTheMeanOverSelectedRows) {
 
 TEST_P(OptimizeTest, StaysWithinBoundsAndConstraints) {
   AddLine();
-  OptimizeQuestion question{.program = Text(kLine), .parameters = {{U"a", {9}}, {U"b", {-9}}}};
-  question.bounds = {{"b", BoundSpec::kAtMost, 1.5}};
-  const std::vector<double> free = Estimates(question);
+  OptimizeRequest query{.program = Text(kLine), .parameters = {{U"a", {9}}, {U"b", {-9}}}};
+  query.bounds = {{"b", BoundSpec::kAtMost, 1.5}};
+  const std::vector<double> free = Estimates(query);
   EXPECT_EQ(free[1], 1.5);
   EXPECT_EQ(Numbers(answer, U"Parameters", U"b"), std::vector<double>{-9});
-  question.bounds = {{"a", BoundSpec::kFixed, 4}};
-  EXPECT_EQ(Estimates(question)[0], 4);
+  query.bounds = {{"a", BoundSpec::kFixed, 4}};
+  EXPECT_EQ(Estimates(query)[0], 4);
   EXPECT_EQ(Numbers(answer, U"ParameterEstimates", U"StdErr")[0], 0);
   EXPECT_EQ(Numbers(answer, U"Parameters", U"a"), std::vector<double>{4});
 
-  question.bounds = {};
-  question.constraints = {{{{"a", 1}, {"b", 2}}, LinearConstraint::kAtLeast, 10},
-                          {{{"a", -1}, {"b", 1}}, LinearConstraint::kEqual, 0},
-                          {{{"b", 1}}, LinearConstraint::kAtLeast, -50}};
-  const std::vector<double> found = Estimates(question);
+  query.bounds = {};
+  query.constraints = {{{{"a", 1}, {"b", 2}}, LinearConstraint::kAtLeast, 10},
+                       {{{"a", -1}, {"b", 1}}, LinearConstraint::kEqual, 0},
+                       {{{"b", 1}}, LinearConstraint::kAtLeast, -50}};
+  const std::vector<double> found = Estimates(query);
   EXPECT_NEAR(found[0], 10 / 3.0, 1e-12);
   EXPECT_NEAR(found[1], 10 / 3.0, 1e-12);
   const QJTable* const constraints = answer.Find(U"Constraints");
@@ -206,32 +206,32 @@ TEST_P(OptimizeTest, StaysWithinBoundsAndConstraints) {
   EXPECT_EQ(constraints->Columns()[1].TextAt(1), "- a + b = 0");
   EXPECT_THAT(Numbers(*constraints, U"Active"), ElementsAre(1, 1, 0));
 
-  question.constraints.push_back({{{"a", 1}}, LinearConstraint::kAtLeast, 5});
-  question.bounds = {{"b", BoundSpec::kAtMost, 4}};
-  EXPECT_EQ(FailureOf(question).status, ZOLT_E_INVALID_OPTION);
+  query.constraints.push_back({{{"a", 1}}, LinearConstraint::kAtLeast, 5});
+  query.bounds = {{"b", BoundSpec::kAtMost, 4}};
+  EXPECT_EQ(FailureOf(query).status, ZOLT_E_INVALID_OPTION);
 }
 
 // Beyond an active bound the curvature may have the other sign, which doesn't matter for the optimum at the
 // bound.
 TEST_P(OptimizeTest, ConvergesAtActiveBounds) {
   AddLine();
-  OptimizeQuestion question{.program = U"r = (y - a - b*x)/exp(c); _objfnc_ = -0.5*r*r - c;",
-                            .parameters = {{U"a", {1}}, {U"b", {0.5}}, {U"c", {0.1}}}};
+  OptimizeRequest query{.program = U"r = (y - a - b*x)/exp(c); _objfnc_ = -0.5*r*r - c;",
+                        .parameters = {{U"a", {1}}, {U"b", {0.5}}, {U"c", {0.1}}}};
   double mean = 0, squares = 0;
   const auto restOf = [](int i) { return 3 + 2 * (i / 10.0) + std::sin(i) - 1.5 * (i / 10.0); };
   for (int i = 0; i < 100; ++i) mean += restOf(i) / 100;
   for (int i = 0; i < 100; ++i) squares += std::pow(restOf(i) - mean, 2);
   const double deviation = std::sqrt(squares / 100);
   const auto expectBest = [&] {
-    EXPECT_THAT(Estimates(question), Pointwise(DoubleNear(1e-6), {mean, 1.5, std::log(deviation)}));
+    EXPECT_THAT(Estimates(query), Pointwise(DoubleNear(1e-6), {mean, 1.5, std::log(deviation)}));
     EXPECT_EQ(Numbers(answer, U"ConvergenceStatus", U"Status"), std::vector<double>{0});
     EXPECT_THAT(Numbers(answer, U"ParameterEstimates", U"StdErr"),
                 Pointwise(DoubleNear(1e-6), {deviation / 10, 0.0, std::sqrt(0.005)}));
   };
-  question.bounds = {{"b", BoundSpec::kAtMost, 1.5}};
+  query.bounds = {{"b", BoundSpec::kAtMost, 1.5}};
   expectBest();
-  question.bounds = {};
-  question.constraints = {{{{"b", 2}}, LinearConstraint::kEqual, 3}};
+  query.bounds = {};
+  query.constraints = {{{{"b", 2}}, LinearConstraint::kEqual, 3}};
   expectBest();
 }
 
@@ -244,10 +244,10 @@ TEST_P(OptimizeTest, OptimisesPartitionsAndOrderedRows) {
   AddTable("S", {{U"g", g}, {U"y", y}});
   Selection rows{"S"};
   rows.by.columns = {U"g"};
-  const OptimizeQuestion mean{.program = U"_objfnc_ = -(y - m)**2;"};
+  const OptimizeRequest mean{.program = U"_objfnc_ = -(y - m)**2;"};
   EXPECT_EQ(Failure([&] { AskOptimum(address, rows, mean); }).status, ZOLT_E_TABLE_NOT_PARTITIONED);
   rows.table = AskPartition(address, rows);
-  const ModelAnswer byGroup = AskOptimum(address, rows, mean);
+  const ModelResult byGroup = AskOptimum(address, rows, mean);
   ASSERT_THAT(byGroup.groups, SizeIs(3));
   std::map<double, std::vector<double>> means;
   for (std::size_t i = 0; i < 3; ++i) {
@@ -260,9 +260,9 @@ TEST_P(OptimizeTest, OptimisesPartitionsAndOrderedRows) {
   EXPECT_THAT(means[2], IsEmpty());
 
   // All partitions together: only their first and last rows count.
-  const OptimizeQuestion ends{
+  const OptimizeRequest ends{
       .program = U"if __first_in_partition or __last_in_partition then _objfnc_ = -(1 - m)**2;"};
-  const ModelAnswer whole = AskOptimum(address, rows, ends);
+  const ModelResult whole = AskOptimum(address, rows, ends);
   ASSERT_THAT(whole.groups, SizeIs(1));
   const double bic = Numbers(whole, U"FitStatistics", U"Value").at(3);
   EXPECT_NEAR(bic, std::log(6), 1e-9);
@@ -285,11 +285,11 @@ TEST_P(OptimizeTest, ReportsInvalidPrograms) {
             ZOLT_E_PARAMETER_IS_COLUMN);
   EXPECT_EQ(FailureOf({.program = Text(kLine), .parameters = {{U"r", {}}}}).status,
             ZOLT_E_PROGRAM_ASSIGNS_PARAMETER);
-  const OptimizeQuestion::Constraint strange{{{"c", 1}}, LinearConstraint::kEqual, 0};
+  const OptimizeRequest::Constraint strange{{{"c", 1}}, LinearConstraint::kEqual, 0};
   EXPECT_EQ(FailureOf({.program = Text(kLine), .constraints = {strange}}).status, ZOLT_E_CONSTRAINT_NAME);
   ExpectService();
 
-  OptimizeQuestion empty{.program = Text(kLine)};
+  OptimizeRequest empty{.program = Text(kLine)};
   EXPECT_EQ(Failure([&] { AskOptimum(address, {"T", U"x > 99"}, empty); }).status, ZOLT_E_NO_START_POINT);
   empty.options.optimizeFlags = empty.options.kEmptyIsFine;
   EXPECT_THAT(AskOptimum(address, {"T", U"x > 99"}, empty).groups[0].tables, IsEmpty());

@@ -36,8 +36,9 @@ class RecommenderTest : public ServiceTest {
     }
     AddTable(name, {user, item, rate});
   }
-  void Teach(const std::string& table, TaughtBy content = TaughtBy::Ratings, const Text& where = {}) const {
-    TeachRecommender(address, "R", content, {table, where});
+  void Teach(const std::string& table, RecommenderSource content = RecommenderSource::Ratings,
+             const Text& where = {}) const {
+    AddToRecommender(address, "R", content, {table, where});
   }
 
   void Learn(const std::string& ratings) const {
@@ -73,7 +74,7 @@ class RecommenderTest : public ServiceTest {
     QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
     header.subAction = wanted;
     Connection connection = Ask(header);
-    connection.ProveRight();
+    connection.Authenticate();
     RecommendParms parameters = UsualRecommendParms(kind);
     parameters.methodLabelLength = 1;
     connection.Write(parameters);

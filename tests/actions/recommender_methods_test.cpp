@@ -25,7 +25,7 @@ class RecommenderMethodsTest : public RecommenderTest {
   void LearnClusters() const {
     Learn(kKnown);
     AddTable("U", {{U"user", {}, {"a", "b", "c", "d"}}, {U"x", {0, 1, 3, 100}}});
-    Teach("U", TaughtBy::Users);
+    Teach("U", RecommenderSource::Users);
   }
   static RecommendParms OfUsers() {
     RecommendParms parameters = UsualRecommendParms(MethodKind::Cluster);
@@ -34,8 +34,8 @@ class RecommenderMethodsTest : public RecommenderTest {
     parameters.numNeighbours = 2;
     return parameters;
   }
-  static MethodParts TwoClusters() {
-    MethodParts parts;
+  static MethodOptions TwoClusters() {
+    MethodOptions parts;
     parts.clusters.columns = {U"x"};
     parts.clusters.parameters.numClusters = 2;
     parts.clusters.parameters.maxIterations = 50;
@@ -181,12 +181,12 @@ TEST_P(RecommenderMethodsTest, UsesTheFirstRowOfEachName) {
   };
   Learn(kKnown);
   add("U", U"user", "abcd", {0, 1, 3, 100});
-  Teach("U", TaughtBy::Users);
+  Teach("U", RecommenderSource::Users);
   BuildMethod(address, "R", OfUsers(), {}, TwoClusters());
   EXPECT_THAT(Best(OfUsers(), "a"), ElementsAre("l 4.8125"));
 
   add("I", U"item", "ijlk", {1, 2, 7, 4});
-  Teach("I", TaughtBy::Items);
+  Teach("I", RecommenderSource::Items);
   const QJTable found =
       AskRecommendations(address, "R", UsualRecommendParms(MethodKind::Avg), {.users = {"a"}});
   EXPECT_THAT(found.Columns().back().Numbers(), ElementsAre(7));
@@ -199,7 +199,7 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", parameters, {}, TwoClusters()); }),
             ZOLT_E_RECOM_NO_ITEMS);
   AddTable("I", {{U"item", {}, {"i", "j", "k", "l"}}, {U"x", {0, 100, 1, 3}}});
-  Teach("I", TaughtBy::Items);
+  Teach("I", RecommenderSource::Items);
   BuildMethod(address, "R", parameters, {}, TwoClusters());
   // User a rates k 5 - 13/4 and i 4 - 10/3 above their means. Their distances from l are 2 and 3, and the
   // mean of l is 10/3.
@@ -212,7 +212,7 @@ TEST_P(RecommenderMethodsTest, LearnsFromSimilarItems) {
 TEST_P(RecommenderMethodsTest, LearnsAssociationRules) {
   Learn(kKnown);
   RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
-  MethodParts parts;
+  MethodOptions parts;
   parts.rules.maxItems = 3;
   parts.rules.minConfidence = 0.5;
   parts.rules.flags = 2;  // list the itemsets in a table
@@ -244,7 +244,7 @@ TEST_P(RecommenderMethodsTest, MayShareTheirLabelWithRulesOnly) {
     Connection connection = AskOfX(wanted, kind);
     if (wanted == recommender::dropMethod) return connection.Expect();
     if (kind == MethodKind::Arm) connection.Write(UsualRecommenderRules());
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
   };
   ask(recommender::build, MethodKind::Arm);
@@ -264,7 +264,7 @@ TEST_P(RecommenderMethodsTest, MayShareTheirLabelWithRulesOnly) {
 TEST_P(RecommenderMethodsTest, AppliesRulesToItemsWithoutRatings) {
   Learn("a:i. b:i.k. c:i.k. d:j.l. e:j.l. f:j.l.");
   RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
-  MethodParts parts;
+  MethodOptions parts;
   parts.rules.maxItems = 2;
   parts.rules.minConfidence = 0.5;
   parameters.recomFlags |= parameters.kGoOn;
@@ -279,7 +279,7 @@ TEST_P(RecommenderMethodsTest, FindsRulesInSeveralTables) {
   UploadRatings("V", "b:i3j1k2l3 c:i4j3k4l5");
   Teach("V");
   RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
-  MethodParts parts;
+  MethodOptions parts;
   parts.rules.maxItems = 3;
   parts.rules.minConfidence = 0.5;
   BuildMethod(address, "R", parameters, {}, parts);
@@ -296,7 +296,7 @@ TEST_P(RecommenderMethodsTest, FindsRulesByAnotherColumnThanUsers) {
   MakeRecommender(address, "R", {});
   Teach("T");
   const RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
-  MethodParts parts;
+  MethodOptions parts;
   parts.rules.maxItems = 2;
   parts.rules.minConfidence = 0.4;
   BuildMethod(address, "R", parameters, {}, parts);
@@ -318,7 +318,7 @@ TEST_P(RecommenderMethodsTest, FindsRulesByAnotherColumnThanUsers) {
 TEST_P(RecommenderMethodsTest, SortsBasketsByNameOnRequest) {
   Learn("a:i1j5 b:i3k3 c:i3k3 d:j3l3 e:j3l3 f:j3l3 g:j3 h:l3");
   RecommendParms parameters = UsualRecommendParms(MethodKind::Arm);
-  MethodParts parts;
+  MethodOptions parts;
   parts.rules.maxItems = 2;
   BuildMethod(address, "R", parameters, {}, parts);
   // L occurs with j, which the user rates highly.
@@ -350,7 +350,7 @@ TEST_P(RecommenderMethodsTest, ContinuesTheFitOfFactors) {
 TEST_P(RecommenderMethodsTest, RecommendsNothingWithoutRatings) {
   UploadRatings("T", "x:p1");
   MakeRecommender(address, "R", {});
-  Teach("T", TaughtBy::Ratings, U"rate > 5");
+  Teach("T", RecommenderSource::Ratings, U"rate > 5");
   for (const MethodKind kind : {MethodKind::Avg, MethodKind::SlopeOne, MethodKind::Knn, MethodKind::Svd}) {
     EXPECT_TRUE(Best(UsualRecommendParms(kind), "x").empty());
   }
@@ -383,8 +383,10 @@ TEST_P(RecommenderMethodsTest, IsIndependentOfTheNumberOfProcesses) {
     Upload(server, "V", TestRows({{U"user", {2000, 3}}, {U"item", {1, 400}}, {U"rate", {4, 2}}}));
     Upload(server, "U", TestRows({{U"user", {7, 2000, 900, 7, 5000, 12, 1, 333, 1012, 64, 900}}}));
     MakeRecommender(server, "R", {});
-    for (const char* const table : {"T", "V"}) TeachRecommender(server, "R", TaughtBy::Ratings, {table});
-    const auto build = [&](RecommendParms parameters, const Text& where = {}, const MethodParts& parts = {}) {
+    for (const char* const table : {"T", "V"})
+      AddToRecommender(server, "R", RecommenderSource::Ratings, {table});
+    const auto build = [&](RecommendParms parameters, const Text& where = {},
+                           const MethodOptions& parts = {}) {
       parameters.recomFlags = parameters.kDetails;
       parameters.holdProportion = 0.1;
       parameters.seed = 2;
@@ -404,7 +406,7 @@ TEST_P(RecommenderMethodsTest, IsIndependentOfTheNumberOfProcesses) {
     }
     build(UsualRecommendParms(MethodKind::Ensemble));
     build(UsualRecommendParms(MethodKind::Avg));
-    MethodParts rules;
+    MethodOptions rules;
     rules.rules.maxItems = 2;
     rules.rules.minSupport = 12;
     build(UsualRecommendParms(MethodKind::Arm), {}, rules);
@@ -415,7 +417,7 @@ TEST_P(RecommenderMethodsTest, IsIndependentOfTheNumberOfProcesses) {
 
 TEST_P(RecommenderMethodsTest, AreRebuiltWithTheirRecommender) {
   LearnClusters();
-  MethodParts parts = TwoClusters();
+  MethodOptions parts = TwoClusters();
   parts.members = {"KNN", "SlopeOne"};
   parts.rules.maxItems = 3;
   parts.rules.minConfidence = 0.5;
@@ -429,7 +431,7 @@ TEST_P(RecommenderMethodsTest, AreRebuiltWithTheirRecommender) {
   }
   AskDrop(address, "T");
   UploadRatings("T", kKnown);
-  RenewRecommender(address, "R");
+  RebuildRecommender(address, "R");
   EXPECT_EQ(AskRecommender(address, "R")[1].Rows(), methods.size());
   for (std::size_t i = 0; i < methods.size(); ++i) EXPECT_EQ(Best(methods[i], "a"), before[i]) << i;
 }

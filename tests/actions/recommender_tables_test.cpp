@@ -57,7 +57,7 @@ TEST_P(RecommenderTablesTest, JoinsTheRatingsOfSeveralTables) {
   EXPECT_THAT(Best(means, "a"), ElementsAre("longer 3.6"));
   EXPECT_EQ(AskRecommendations(address, "R", means, {.userTable = "T"}).Rows(), 2u);
   AddTable("I", {{U"item", {}, {"i", "j", "k", "l", "longer", "the longest"}}});
-  Teach("I", TaughtBy::Items);
+  Teach("I", RecommenderSource::Items);
 }
 
 TEST_P(RecommenderTablesTest, LearnsFromSelectedRatings) {
@@ -70,7 +70,7 @@ TEST_P(RecommenderTablesTest, LearnsFromSelectedRatings) {
   EXPECT_EQ(FailureOf([&] { BuildMethod(address, "R", slopeOne, U"nobody = 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
 
   MakeRecommender(address, "S", {.where = U"user ne 'c'"});
-  TeachRecommender(address, "S", TaughtBy::Ratings, {"T", U"rate > 1"});
+  AddToRecommender(address, "S", RecommenderSource::Ratings, {"T", U"rate > 1"});
   const QJTable all = AskRecommendations(address, "S", means, {.users = {"nobody"}});
   DropRecommender(address, "S");
   // i 5 3, j 3 5, k 4 2, l 3 2: a mean of 27/8
@@ -83,10 +83,10 @@ TEST_P(RecommenderTablesTest, SelectsItemsByNameOrTable) {
   EXPECT_EQ(FailureOf([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
 
   UploadItems("ijk");
-  EXPECT_EQ(FailureOf([&] { Teach("ITEMS", TaughtBy::Items); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
+  EXPECT_EQ(FailureOf([&] { Teach("ITEMS", RecommenderSource::Items); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
   AskDrop(address, "ITEMS");
   UploadItems("xlkji");
-  Teach("ITEMS", TaughtBy::Items);
+  Teach("ITEMS", RecommenderSource::Items);
   AskDrop(address, "ITEMS");  // the recommender has its own copy
   const QJTable found = AskRecommendations(
       address, "R", means, {.users = {"nobody"}, .where = U"year > 105 and title ne 'Film l'"});
@@ -113,7 +113,7 @@ TEST_P(RecommenderTablesTest, DescribesItemsInTheEncodingOfTheRatings) {
   TableUpload upload(address, "ITEMS", *layout.Columns(), {.recordLength = length, .encoding = kLatin1});
   upload.Send(rows.Take());
   upload.Finish();
-  Teach("ITEMS", TaughtBy::Items);
+  Teach("ITEMS", RecommenderSource::Items);
   const QJTable found = AskRecommendations(address, "R", means, {.users = {"a"}});
   EXPECT_EQ(found.Columns().back().TextAt(0), "Caf\u00E9");
   const QJTable kept = AskRecommendations(address, "R", means, {.users = {"a"}, .asTable = true});
@@ -134,7 +134,7 @@ TEST_P(RecommenderTablesTest, BuildsWithFurtherTables) {
     tables.namesLength = static_cast<std::int32_t>(names.size());
     connection.Write(tables);
     connection.Write(std::as_bytes(std::span(names)));
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Write(slopeOne);
     connection.AnswerChallenge();
     for (int i = 1; i < count; ++i) {
@@ -142,7 +142,7 @@ TEST_P(RecommenderTablesTest, BuildsWithFurtherTables) {
       connection.AnswerChallenge();
     }
     connection.Expect();
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
     EXPECT_EQ(connection.Read<std::int32_t>(), 0);
   };
@@ -154,7 +154,7 @@ TEST_P(RecommenderTablesTest, BuildsWithFurtherTables) {
 TEST_P(RecommenderTablesTest, IncludesItemDescriptionsInPartitionedTables) {
   Learn(kKnown);
   UploadItems("ijkl");
-  Teach("ITEMS", TaughtBy::Items);
+  Teach("ITEMS", RecommenderSource::Items);
   const QJTable answer = AskRecommendations(address, "R", means, {.userTable = "T", .asTable = true});
   const std::string name(answer.Columns()[2].TextAt(1));
   const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"User", U"title"}, .order = {U"User"}});
@@ -167,7 +167,7 @@ TEST_P(RecommenderTablesTest, IncludesItemDescriptionsInPartitionedTables) {
   Connection ofOne = Ask(header);
   ofOne.Write(std::int32_t{1});
   ofOne.Write('a');
-  ofOne.ProveRight();
+  ofOne.Authenticate();
   ofOne.Expect();
   EXPECT_EQ(ofOne.Read<std::int64_t>(), 1);
   AskDrop(address, name);
@@ -176,7 +176,7 @@ TEST_P(RecommenderTablesTest, IncludesItemDescriptionsInPartitionedTables) {
 TEST_P(RecommenderTablesTest, RenamesClashingDescriptionColumns) {
   Learn("a:i5j3 b:i4");
   AddTable("ITEMS", {{U"item", {}, {"i", "j"}}, {U"rating", {7, 8}}});
-  Teach("ITEMS", TaughtBy::Items);
+  Teach("ITEMS", RecommenderSource::Items);
   const QJTable answer = AskRecommendations(address, "R", means, {.users = {"b"}, .asTable = true});
   const std::string name(answer.Columns()[2].TextAt(1));
   const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"Rating", U"rating_2"}});
@@ -189,9 +189,9 @@ TEST_P(RecommenderTablesTest, RenamesClashingDescriptionColumns) {
 TEST_P(RecommenderTablesTest, RecommendsToAllUsersOfItsTable) {
   Learn(kKnown);
   AddTable("FEW", {{U"user", {}, {"a", "b"}}});
-  EXPECT_EQ(FailureOf([&] { Teach("FEW", TaughtBy::Users); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
+  EXPECT_EQ(FailureOf([&] { Teach("FEW", RecommenderSource::Users); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
   AddTable("ALL", {{U"user", {}, {"a", "e", "b", "c", "d", "a"}}});
-  Teach("ALL", TaughtBy::Users);
+  Teach("ALL", RecommenderSource::Users);
   const QJTable known = AskRecommender(address, "R").at(0);
   std::map<std::string, std::string> values;
   for (std::size_t i = 0; i < known.Rows(); ++i) {
@@ -242,28 +242,28 @@ TEST_P(RecommenderTablesTest, IsRebuiltFromChangedTables) {
   nearest.simThreshold = 0.5;
   BuildMethod(address, "R", nearest);
   BuildMethod(address, "R", slopeOne, U"user ne 'c'");
-  RenewRecommender(address, "R");  // nothing has changed
+  RebuildRecommender(address, "R");  // nothing has changed
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 5"));
 
   AskDrop(address, "T");
-  RenewRecommender(address, "R");  // a dropped table keeps its last state
+  RebuildRecommender(address, "R");  // a dropped table keeps its last state
   EXPECT_EQ(Best(slopeOne, "a").size(), 1u);
   UploadRatings("T", kKnown);
-  RenewRecommender(address, "R");
+  RebuildRecommender(address, "R");
   EXPECT_EQ(AskRecommender(address, "R").at(1).Rows(), 2u);
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
   EXPECT_THAT(Best(nearest, "a"), ElementsAre("l 4.20231"));
 
   AskDrop(address, "T");
   AddTable("T", {{U"user", {}, {"a"}}});  // has no ratings, so the old ones are kept
-  EXPECT_EQ(FailureOf([&] { RenewRecommender(address, "R"); }), ZOLT_E_VAR_NOT_FOUND);
+  EXPECT_EQ(FailureOf([&] { RebuildRecommender(address, "R"); }), ZOLT_E_VAR_NOT_FOUND);
   EXPECT_THAT(Best(slopeOne, "a"), ElementsAre("l 4.2"));
 
   // Clients respond to a failure and expect it again.
   QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
   header.subAction = recommender::createAgain;
   Connection connection = Ask(header);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Write(RecommendParms{});
   connection.AnswerChallenge();  // for the table that was loaded again
   EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_VAR_NOT_FOUND);
@@ -282,7 +282,7 @@ TEST_P(RecommenderTablesTest, HandlesClientsThatDisconnectAtAnyStep) {
       connection.Write(header);
     };
   };
-  const Step prove = [](Connection& connection) { connection.ProveRight(); };
+  const Step prove = [](Connection& connection) { connection.Authenticate(); };
   const auto write = [](const auto& record) {
     return [=](Connection& connection) { connection.Write(record); };
   };
@@ -330,7 +330,7 @@ TEST_P(RecommenderTablesTest, ServesManyWhileOthersChangeIt) {
             case 3: DropRecommender(address, "S"); break;
             default:
               MakeRecommender(address, "S", {});
-              TeachRecommender(address, "S", TaughtBy::Ratings, {"T"});
+              AddToRecommender(address, "S", RecommenderSource::Ratings, {"T"});
               AskRecommendations(address, "S", method, {.users = {"a"}});
           }
         });
@@ -389,7 +389,7 @@ TEST_P(RecommenderTablesTest, UsesALabelForOneKindOfMethod) {
     return connection;
   };
   const auto end = [](Connection connection) {
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
   };
   Connection slopes = begin(MethodKind::SlopeOne), factors = begin(MethodKind::Svd),

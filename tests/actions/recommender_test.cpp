@@ -4,7 +4,7 @@
 #include <random>
 
 #include "client/rows.h"
-#include "engines/recommender/method.h"
+#include "engines/recommender/recommender_method.h"
 #include "request/action_codes.h"
 #include "request/wire.h"
 #include "tests/actions/recommender_fixture.h"

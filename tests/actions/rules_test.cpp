@@ -64,21 +64,21 @@ class RulesTest : public ServiceTest {
     return lines;
   }
 
-  static BasketQuestion Ask(std::uint32_t flags, std::int32_t largest, double support) {
-    BasketQuestion question{U"basket", U"item"};
-    question.parameters.flags = flags;
-    question.parameters.minNumItems = 1;
-    question.parameters.maxNumItems = largest;
-    question.parameters.minSupport = support;
-    return question;
+  static BasketRequest Ask(std::uint32_t flags, std::int32_t largest, double support) {
+    BasketRequest query{U"basket", U"item"};
+    query.parameters.flags = flags;
+    query.parameters.minNumItems = 1;
+    query.parameters.maxNumItems = largest;
+    query.parameters.minSupport = support;
+    return query;
   }
 };
 
 TEST_P(RulesTest, FindsSetsAndRulesOfAKnownExample) {
   AddBaskets("T", {"abc", "ab", "ac", "bd", "abcd"});
-  BasketQuestion question = Ask(ARMParms::kItemsetTable | ARMParms::kRules | ARMParms::kRuleTable, 3, 2);
-  question.parameters.ruleMinConf = 0.7;
-  const BasketAnswer answer = AskRules(address, {"T"}, question);
+  BasketRequest query = Ask(ARMParms::kItemsetTable | ARMParms::kRules | ARMParms::kRuleTable, 3, 2);
+  query.parameters.ruleMinConf = 0.7;
+  const BasketResult answer = AskRules(address, {"T"}, query);
   ASSERT_EQ(answer.kept.size(), 2u);
   EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"item2", U"item3", U"_Count_"}),
               UnorderedElementsAre("a   4", "b   4", "c   3", "d   2", "b a  3", "c a  3", "c b  2", "d b  2",
@@ -91,22 +91,21 @@ TEST_P(RulesTest, FindsSetsAndRulesOfAKnownExample) {
 
 TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
   AddEvents("T", {"a1b1c2a4", "b1a3c3", "a2c5"});
-  BasketQuestion question =
-      Ask(ARMParms::kSequences | ARMParms::kSequenceTable | ARMParms::kItemsetTable, 2, 1);
-  question.time = U"time";
-  question.parameters.sequMinNumItems = 1;
-  question.parameters.sequMaxNumItems = 2;
-  question.parameters.sequItemsetFilter = 2;
-  const BasketAnswer answer = AskRules(address, {"T"}, question);
+  BasketRequest query = Ask(ARMParms::kSequences | ARMParms::kSequenceTable | ARMParms::kItemsetTable, 2, 1);
+  query.time = U"time";
+  query.parameters.sequMinNumItems = 1;
+  query.parameters.sequMaxNumItems = 2;
+  query.parameters.sequItemsetFilter = 2;
+  const BasketResult answer = AskRules(address, {"T"}, query);
   ASSERT_EQ(answer.kept.size(), 2u);
   EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"_Count_"}), UnorderedElementsAre("a 3", "b 2", "c 3"));
   EXPECT_THAT(Lines(answer.kept[1], {U"_Sequ_", U"_Count_", U"_ChainLength_"}),
               UnorderedElementsAre("a 3 1", "b 2 1", "c 3 1", "a==>c 2 2", "b==>c 2 2", "b==>a 2 2",
                                    "a==>a 1 2", "c==>a 1 2", "a & b 1 1", "a & c 1 1"));
 
-  question.parameters.sequMinNumItems = 2;
-  question.parameters.sequMinWindow = 2;
-  EXPECT_THAT(Lines(AskRules(address, {"T"}, question).kept[1], {U"_Sequ_", U"_Count_"}),
+  query.parameters.sequMinNumItems = 2;
+  query.parameters.sequMinWindow = 2;
+  EXPECT_THAT(Lines(AskRules(address, {"T"}, query).kept[1], {U"_Sequ_", U"_Count_"}),
               UnorderedElementsAre("a & c 2", "b & c 2", "a & b 1", "b & a 1", "c & a 1", "a==>a 1",
                                    "b==>a 1", "a==>c 1"));
 }
@@ -114,17 +113,16 @@ TEST_P(RulesTest, FindsSequencesOfAKnownExample) {
 // The nine transactions in the textbook by Han and Kamber.
 TEST_P(RulesTest, MatchesPublishedItemsets) {
   AddBaskets("T", {"125", "24", "23", "124", "13", "23", "13", "1235", "123"});
-  BasketQuestion question = Ask(ARMParms::kItemsetTable, 5, 2);
-  EXPECT_THAT(
-      Lines(AskRules(address, {"T"}, question).kept.at(0), {U"item1", U"item2", U"item3", U"_Count_"}),
-      UnorderedElementsAre("1   6", "2   7", "3   6", "4   2", "5   2", "2 1  4", "3 1  4", "5 1  2",
-                           "3 2  4", "4 2  2", "5 2  2", "3 2 1 2", "5 2 1 2"));
-  question.parameters.flags = ARMParms::kRules | ARMParms::kRuleTable;
-  question.parameters.minNumItems = 3;
-  question.parameters.ruleMinConf = 0;
-  question.parameters.ruleMinNumRHS = 1;
-  question.key = "5";
-  EXPECT_THAT(Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Rule_", U"_Confidence_"}),
+  BasketRequest query = Ask(ARMParms::kItemsetTable, 5, 2);
+  EXPECT_THAT(Lines(AskRules(address, {"T"}, query).kept.at(0), {U"item1", U"item2", U"item3", U"_Count_"}),
+              UnorderedElementsAre("1   6", "2   7", "3   6", "4   2", "5   2", "2 1  4", "3 1  4", "5 1  2",
+                                   "3 2  4", "4 2  2", "5 2  2", "3 2 1 2", "5 2 1 2"));
+  query.parameters.flags = ARMParms::kRules | ARMParms::kRuleTable;
+  query.parameters.minNumItems = 3;
+  query.parameters.ruleMinConf = 0;
+  query.parameters.ruleMinNumRHS = 1;
+  query.key = "5";
+  EXPECT_THAT(Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Rule_", U"_Confidence_"}),
               UnorderedElementsAre("1, 2 ==> 5 0.5", "1, 5 ==> 2 1", "2, 5 ==> 1 1", "1 ==> 2, 5 0.3333",
                                    "2 ==> 1, 5 0.2857", "5 ==> 1, 2 1"));
 }
@@ -132,20 +130,20 @@ TEST_P(RulesTest, MatchesPublishedItemsets) {
 // The four customers in Zaki's paper.
 TEST_P(RulesTest, MatchesPublishedSequences) {
   AddEvents("T", {"c1d1a2b2c2a3b3f3a4c4d4f4", "a2b2f2e3", "a1b1f1", "d1g1h1b3f3a4g4h4"});
-  BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 5, 1);
-  question.time = U"time";
-  question.parameters.sequMinSupport = 2;
+  BasketRequest query = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 5, 1);
+  query.time = U"time";
+  query.parameters.sequMinSupport = 2;
   const auto found = [&] {
-    return Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Sequ_", U"_Count_"});
+    return Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Sequ_", U"_Count_"});
   };
   EXPECT_THAT(found(),
               UnorderedElementsAre("a 4", "b 4", "d 2", "f 4", "a & b 3", "a & f 3", "b & f 4", "b==>a 2",
                                    "d==>a 2", "d==>b 2", "d==>f 2", "f==>a 2", "a & b & f 3", "b & f==>a 2",
                                    "d==>b & f 2", "d==>b==>a 2", "d==>f==>a 2", "d==>b & f==>a 2"));
   // If both bounds are equal, only this value matches. Bounds may be in any order.
-  question.parameters.sequMinSupport = question.parameters.sequMaxSupport = 3;
+  query.parameters.sequMinSupport = query.parameters.sequMaxSupport = 3;
   EXPECT_THAT(found(), UnorderedElementsAre("a & b 3", "a & f 3", "a & b & f 3"));
-  question.parameters.sequMinSupport = 5;
+  query.parameters.sequMinSupport = 5;
   EXPECT_THAT(found(),
               UnorderedElementsAre("a 4", "b 4", "f 4", "b & f 4", "a & b 3", "a & f 3", "a & b & f 3"));
 }
@@ -153,11 +151,11 @@ TEST_P(RulesTest, MatchesPublishedSequences) {
 TEST_P(RulesTest, DistinguishesSequencesByTime) {
   AddEvents("T", {"a1a2b3", "a1b5", "b1a1c2"});
   const auto sequences = [&](auto change) {
-    BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
-    question.time = U"time";
-    question.parameters.sequMinNumItems = 2;
-    change(question.parameters);
-    const BasketAnswer answer = AskRules(address, {"T"}, question);
+    BasketRequest query = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
+    query.time = U"time";
+    query.parameters.sequMinNumItems = 2;
+    change(query.parameters);
+    const BasketResult answer = AskRules(address, {"T"}, query);
     return answer.kept.empty() ? std::vector<std::string>() : Lines(answer.kept[0], {U"_Sequ_", U"_Count_"});
   };
   EXPECT_THAT(sequences([](ARMParms& its) { its.sequMinSupport = 2; }), ElementsAre("a==>b 2"));
@@ -186,12 +184,12 @@ TEST_P(RulesTest, FindsTheSameSequencesWithBothAlgorithms) {
   }
   AddEvents("T", baskets);
   const auto sequences = [&](double longest) {
-    BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
-    question.time = U"time";
-    question.parameters.sequMaxNumItems = 4;
-    question.parameters.sequMinSupport = 5;
-    question.parameters.sequMaxDuration = longest;
-    return Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Sequ_", U"_Count_"});
+    BasketRequest query = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
+    query.time = U"time";
+    query.parameters.sequMaxNumItems = 4;
+    query.parameters.sequMinSupport = 5;
+    query.parameters.sequMaxDuration = longest;
+    return Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Sequ_", U"_Count_"});
   };
   const std::vector<std::string> all = sequences(1000);
   EXPECT_GT(all.size(), 50u);
@@ -208,16 +206,16 @@ TEST_P(RulesTest, ScoresTheSameSequencesWithBothAlgorithms) {
     }
   }
   AddEvents("T", baskets);
-  BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
-  question.time = U"time";
-  question.parameters.sequMaxNumItems = 4;
-  question.parameters.sequMinSupport = 4;
-  const std::string found = AskRules(address, {"T"}, question).kept.at(0);
-  question.parameters.flags = ARMParms::kSequences | ARMParms::kScoreSequences;
+  BasketRequest query = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
+  query.time = U"time";
+  query.parameters.sequMaxNumItems = 4;
+  query.parameters.sequMinSupport = 4;
+  const std::string found = AskRules(address, {"T"}, query).kept.at(0);
+  query.parameters.flags = ARMParms::kSequences | ARMParms::kScoreSequences;
   const auto score = [&](double longest) {
-    question.parameters.sequMaxDuration = longest;
+    query.parameters.sequMaxDuration = longest;
     const Selection rows{.table = "T", .furtherTables = {found}};
-    return Lines(AskRules(address, rows, question).kept.at(0), {U"basket", U"_Sequ_"});
+    return Lines(AskRules(address, rows, query).kept.at(0), {U"basket", U"_Sequ_"});
   };
   const std::vector<std::string> all = score(1000);
   EXPECT_GT(all.size(), 1000u);
@@ -229,17 +227,16 @@ TEST_P(RulesTest, ScoresCustomersWithManyOccurrences) {
   std::string busy;
   for (int i = 0; i < 2000; ++i) (busy += static_cast<char>('a' + i % 3)) += static_cast<char>('0' + i / 25);
   AddEvents("T", {"a1b2c3a4b5c6a7b8", busy, "c1b2a3"});
-  BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
-  question.time = U"time";
-  question.parameters.sequMaxNumItems = 8;
-  question.parameters.sequMinNumItems = 8;
-  question.parameters.sequMinSupport = 1;
-  const std::string found = AskRules(address, {.table = "T", .where = U"basket = 0"}, question).kept.at(0);
+  BasketRequest query = Ask(ARMParms::kSequences | ARMParms::kSequenceTable, 3, 1);
+  query.time = U"time";
+  query.parameters.sequMaxNumItems = 8;
+  query.parameters.sequMinNumItems = 8;
+  query.parameters.sequMinSupport = 1;
+  const std::string found = AskRules(address, {.table = "T", .where = U"basket = 0"}, query).kept.at(0);
   ASSERT_EQ(AskNumRows(address, {found}), 1);
-  question.parameters.flags = ARMParms::kSequences | ARMParms::kScoreSequences;
+  query.parameters.flags = ARMParms::kSequences | ARMParms::kScoreSequences;
   const Selection rows{.table = "T", .furtherTables = {found}};
-  EXPECT_THAT(Lines(AskRules(address, rows, question).kept.at(0), {U"basket"}),
-              UnorderedElementsAre("0", "1"));
+  EXPECT_THAT(Lines(AskRules(address, rows, query).kept.at(0), {U"basket"}), UnorderedElementsAre("0", "1"));
 }
 
 // Scoring must find as many matches as mining.
@@ -248,19 +245,19 @@ TEST_P(RulesTest, ScoresTheRulesAndSequencesItHasFound) {
   for (const bool areRules : {true, false}) {
     for (const std::int64_t level : {9, 3}) {
       const TextView item = level > 3 && areRules ? U"item" : U"code";
-      BasketQuestion question = Ask(areRules ? ARMParms::kRules | ARMParms::kRuleTable
-                                             : ARMParms::kSequences | ARMParms::kSequenceTable,
-                                    3, 1);
-      question.item = item;
-      question.clientLevel = level;
-      question.time = U"time";
-      question.parameters.sequMaxNumItems = 3;
-      question.parameters.sequMinWindow = 1;
-      const std::string found = AskRules(address, {"T"}, question).kept.at(0);
-      question.parameters.flags =
+      BasketRequest query = Ask(areRules ? ARMParms::kRules | ARMParms::kRuleTable
+                                         : ARMParms::kSequences | ARMParms::kSequenceTable,
+                                3, 1);
+      query.item = item;
+      query.clientLevel = level;
+      query.time = U"time";
+      query.parameters.sequMaxNumItems = 3;
+      query.parameters.sequMinWindow = 1;
+      const std::string found = AskRules(address, {"T"}, query).kept.at(0);
+      query.parameters.flags =
           areRules ? ARMParms::kScoreRules : ARMParms::kScoreSequences | ARMParms::kSequences;
       const std::string scored =
-          AskRules(address, {.table = "T", .furtherTables = {found}}, question).kept.at(0);
+          AskRules(address, {.table = "T", .furtherTables = {found}}, query).kept.at(0);
       const Text text = areRules ? U"_Rule_" : U"_Sequ_";
       std::map<std::string, double> counts;
       for (const std::string& line : Lines(scored, {text})) ++counts[line];
@@ -274,14 +271,14 @@ TEST_P(RulesTest, ScoresTheRulesAndSequencesItHasFound) {
 
 TEST_P(RulesTest, RecognisesNumbersInWiderColumns) {
   AddEvents("T", {"a1b1", "a1b1", "c1"});
-  BasketQuestion question = Ask(ARMParms::kRules | ARMParms::kRuleTable, 2, 2);
-  question.item = U"code";
-  question.parameters.minNumItems = 2;
-  FillField(question.parameters.itemFmtName, U"BEST17.");
-  const std::string found = AskRules(address, {"T"}, question).kept.at(0);
-  question.parameters.flags = ARMParms::kScoreRules;
-  question.parameters.itemFmtName[0] = 0;
-  const BasketAnswer scored = AskRules(address, {.table = "T", .furtherTables = {found}}, question);
+  BasketRequest query = Ask(ARMParms::kRules | ARMParms::kRuleTable, 2, 2);
+  query.item = U"code";
+  query.parameters.minNumItems = 2;
+  FillField(query.parameters.itemFmtName, U"BEST17.");
+  const std::string found = AskRules(address, {"T"}, query).kept.at(0);
+  query.parameters.flags = ARMParms::kScoreRules;
+  query.parameters.itemFmtName[0] = 0;
+  const BasketResult scored = AskRules(address, {.table = "T", .furtherTables = {found}}, query);
   EXPECT_EQ(Lines(scored.kept.at(0), {U"basket"}).size(), 4u);
 }
 
@@ -328,10 +325,10 @@ TEST_P(RulesTest, MatchesASimpleLoop) {
     price.values.push_back(value);
   }
   AddTable("T", {basket, item, price});
-  BasketQuestion question = Ask(ARMParms::kItemsetTable, 4, 5);
-  question.weight = U"price";
+  BasketRequest query = Ask(ARMParms::kItemsetTable, 4, 5);
+  query.weight = U"price";
   for (const Combining aggregate : {Combining::Sum, Combining::Mean, Combining::Least}) {
-    question.parameters.weightAgg = static_cast<std::int32_t>(aggregate);
+    query.parameters.weightAgg = static_cast<std::int32_t>(aggregate);
     std::vector<std::string> expected;
     for (const auto& [set, its] : CountAllSets(baskets)) {
       if (its.count < 5 || set.size() > 4) continue;
@@ -343,7 +340,7 @@ TEST_P(RulesTest, MatchesASimpleLoop) {
         line += i < set.size() ? std::string{set[set.size() - 1 - i], ' '} : " ";
       expected.push_back(line + NumberToText(its.count, 6) + ' ' + NumberToText(score, 6));
     }
-    const std::string found = AskRules(address, {"T"}, question).kept.at(0);
+    const std::string found = AskRules(address, {"T"}, query).kept.at(0);
     EXPECT_THAT(Lines(found, {U"item1", U"item2", U"item3", U"item4", U"_Count_", U"_Score_"}),
                 UnorderedElementsAreArray(expected));
   }
@@ -400,9 +397,9 @@ TEST_P(RulesTest, MatchesASimpleLoopForLongBaskets) {
     }
     std::erase_if(counts, [](const auto& each) { return each.second < kLeast; });
     AddTable("T", {basket, item});
-    BasketQuestion question = Ask(ARMParms::kItemsetTable, its.size, kLeast);
-    question.clientLevel = 3;
-    const QJTable rows = AskRows(address, {.rows = {AskRules(address, {"T"}, question).kept.at(0)}});
+    BasketRequest query = Ask(ARMParms::kItemsetTable, its.size, kLeast);
+    query.clientLevel = 3;
+    const QJTable rows = AskRows(address, {.rows = {AskRules(address, {"T"}, query).kept.at(0)}});
     std::map<std::pair<double, double>, int> found;
     for (std::size_t i = 0; i < rows.Rows(); ++i) {
       const auto at = [&](std::size_t column) { return rows.Columns()[column].Numbers()[i]; };
@@ -428,9 +425,9 @@ TEST_P(RulesTest, CollectsBasketsWithAnyKeys) {
   }
   AddTable("T", {number, text, item});
   for (const TextView basket : {U"number", U"text"}) {
-    BasketQuestion question = Ask(ARMParms::kItemsetTable, 2, 1);
-    question.basket = basket;
-    EXPECT_THAT(Lines(AskRules(address, {"T"}, question).kept.at(0), {U"item1", U"item2", U"_Count_"}),
+    BasketRequest query = Ask(ARMParms::kItemsetTable, 2, 1);
+    query.basket = basket;
+    EXPECT_THAT(Lines(AskRules(address, {"T"}, query).kept.at(0), {U"item1", U"item2", U"_Count_"}),
                 UnorderedElementsAre("a  15001", "b  15001", "c  5001", "b a 15001", "c a 5001", "c b 5001"));
   }
 }
@@ -450,13 +447,13 @@ TEST_P(RulesTest, CollectsBasketsWithConsecutiveRows) {
   }
   AddTable("T", {number, text, item, time});
   for (const TextView basket : {U"number", U"text"}) {
-    BasketQuestion question = Ask(ARMParms::kSequences | ARMParms::kSequenceTable | ARMParms::kSkipMissing |
-                                      ARMParms::kSkipMissingTimes,
-                                  2, 1);
-    question.basket = basket;
-    question.time = U"time";
+    BasketRequest query = Ask(ARMParms::kSequences | ARMParms::kSequenceTable | ARMParms::kSkipMissing |
+                                  ARMParms::kSkipMissingTimes,
+                              2, 1);
+    query.basket = basket;
+    query.time = U"time";
     EXPECT_THAT(
-        Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Sequ_", U"_Count_"}),
+        Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Sequ_", U"_Count_"}),
         UnorderedElementsAre("a 8999", "b 8999", "a==>b 8999", "b==>b 8999", "a & b 2999", "b==>a 3000"));
   }
 }
@@ -471,11 +468,11 @@ TEST_P(RulesTest, SupportsMoreItemsThanTwoBytesCount) {
     }
     const std::string name = "T" + std::to_string(items);
     AddTable(name, {basket, item});
-    BasketQuestion question = Ask(ARMParms::kItemsetTable, 3, 1);
-    question.parameters.minNumItems = 2;
-    question.clientLevel = 3;
+    BasketRequest query = Ask(ARMParms::kItemsetTable, 3, 1);
+    query.parameters.minNumItems = 2;
+    query.clientLevel = 3;
     const std::vector<std::string> pairs =
-        Lines(AskRules(address, {name}, question).kept.at(0), {U"item1", U"item2"});
+        Lines(AskRules(address, {name}, query).kept.at(0), {U"item1", U"item2"});
     ASSERT_EQ(std::ssize(pairs), items - 1);
     EXPECT_THAT(pairs.back(),
                 testing::ContainsRegex(std::to_string(items - 1) + " +" + std::to_string(items - 2)));
@@ -507,10 +504,10 @@ TEST_P(RulesTest, OmitsInsignificantRules) {
 
 TEST_P(RulesTest, FindsItemsetsWithZeroTotalWeight) {
   AddTable("T", {{U"basket", {1, 2, 1, 2}}, {U"item", {}, {"a", "a", "b", "b"}}, {U"profit", {3, -3, 3, 0}}});
-  BasketQuestion question = Ask(ARMParms::kItemsetTable, 1, 1);
-  question.weight = U"profit";
-  question.parameters.minScore = question.parameters.maxScore = 0;
-  const BasketAnswer answer = AskRules(address, {"T"}, question);
+  BasketRequest query = Ask(ARMParms::kItemsetTable, 1, 1);
+  query.weight = U"profit";
+  query.parameters.minScore = query.parameters.maxScore = 0;
+  const BasketResult answer = AskRules(address, {"T"}, query);
   ASSERT_EQ(answer.kept.size(), 1u);
   EXPECT_THAT(Lines(answer.kept[0], {U"item1", U"_Score_"}), ElementsAre("a 0"));
 }
@@ -518,10 +515,10 @@ TEST_P(RulesTest, FindsItemsetsWithZeroTotalWeight) {
 // In a grid, which zero is found first depends on timing.
 TEST_P(RulesTest, TreatsBothZerosAsEqual) {
   AddTable("T", {{U"basket", {1}}, {U"item", {}, {"a"}}, {U"profit", {-3}}, {U"units", {0}}});
-  BasketQuestion question = Ask(ARMParms::kItemsetTable, 1, 1);
-  question.weight = U"profit";
-  FillField(question.parameters.freqName, U"units");
-  const QJTable sets = AskRows(address, {{AskRules(address, {"T"}, question).kept.at(0)}, {U"_Score_"}});
+  BasketRequest query = Ask(ARMParms::kItemsetTable, 1, 1);
+  query.weight = U"profit";
+  FillField(query.parameters.freqName, U"units");
+  const QJTable sets = AskRows(address, {{AskRules(address, {"T"}, query).kept.at(0)}, {U"_Score_"}});
   ASSERT_EQ(sets.Columns()[0].Numbers()[0], 0);
   EXPECT_FALSE(std::signbit(sets.Columns()[0].Numbers()[0]));
 }
@@ -530,10 +527,10 @@ TEST_P(RulesTest, TreatsBothZerosAsEqual) {
 TEST_P(RulesTest, RespectsAllBounds) {
   AddBaskets("T", {"abc", "ab", "ac", "bd", "abcd"});
   const auto rules = [&](auto change) {
-    BasketQuestion question = Ask(ARMParms::kRules | ARMParms::kRuleTable, 3, 2);
-    question.parameters.minNumItems = 2;
-    change(question, question.parameters);
-    return Lines(AskRules(address, {"T"}, question).kept.at(0), {U"_Rule_"});
+    BasketRequest query = Ask(ARMParms::kRules | ARMParms::kRuleTable, 3, 2);
+    query.parameters.minNumItems = 2;
+    change(query, query.parameters);
+    return Lines(AskRules(address, {"T"}, query).kept.at(0), {U"_Rule_"});
   };
   const auto all = {"b ==> a",    "a ==> b",    "c ==> a",    "a ==> c",    "d ==> b",
                     "b ==> d",    "c ==> b",    "b ==> c",    "b, c ==> a", "a, c ==> b",
@@ -548,12 +545,12 @@ TEST_P(RulesTest, RespectsAllBounds) {
               UnorderedElementsAre("b ==> d", "b ==> c", "a ==> b, c", "b ==> a, c"));
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinNumLHS = its.ruleMaxNumLHS = 2; }),
               UnorderedElementsAre("b, c ==> a", "a, c ==> b", "a, b ==> c"));
-  EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = "d"; }),
+  EXPECT_THAT(rules([](BasketRequest& query, auto&) { query.key = "d"; }),
               UnorderedElementsAre("d ==> b", "b ==> d"));
-  EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = "d   "; }),
+  EXPECT_THAT(rules([](BasketRequest& query, auto&) { query.key = "d   "; }),
               UnorderedElementsAre("d ==> b", "b ==> d"));
-  EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = "x"; }), IsEmpty());
-  EXPECT_THAT(rules([](BasketQuestion& question, auto&) { question.key = " "; }), IsEmpty());
+  EXPECT_THAT(rules([](BasketRequest& query, auto&) { query.key = "x"; }), IsEmpty());
+  EXPECT_THAT(rules([](BasketRequest& query, auto&) { query.key = " "; }), IsEmpty());
   // If both bounds are equal, only this value matches.
   EXPECT_THAT(rules([](auto&, ARMParms& its) { its.ruleMinConf = its.ruleMaxConf = 1; }),
               UnorderedElementsAre("c ==> a", "d ==> b", "b, c ==> a"));

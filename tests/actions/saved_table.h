@@ -143,10 +143,10 @@ struct SavedTable {
     while (isCompressed) {
       const auto bytes = Number<std::uint64_t>(block, std::exchange(at, at + 8));
       if (bytes == 0) break;
-      std::string piece(Number<std::uint64_t>(block, std::exchange(at, at + 8)), '\0');
+      std::string chunk(Number<std::uint64_t>(block, std::exchange(at, at + 8)), '\0');
       EXPECT_TRUE(Uncompress(std::as_bytes(std::span(block).subspan(at, bytes)),
-                             std::as_writable_bytes(std::span(piece))));
-      area += piece;
+                             std::as_writable_bytes(std::span(chunk))));
+      area += chunk;
       at += bytes;
     }
     EXPECT_EQ(Number<std::uint64_t>(block, 0x30), at);

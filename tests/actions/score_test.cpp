@@ -23,13 +23,13 @@ using testing::UnorderedElementsAre;
 
 class Score : public ServiceTest {
  protected:
-  std::vector<std::string> Ask(const ScoreQuestion& question) const {
-    return RowLines(Collect(*OpenScores(address, question)));
+  std::vector<std::string> Ask(const ScoreRequest& query) const {
+    return RowLines(Collect(*OpenScores(address, query)));
   }
   // Returns the message of a failed request.
-  std::string Fail(const ScoreQuestion& question, Status status) const {
+  std::string Fail(const ScoreRequest& query, Status status) const {
     try {
-      Ask(question);
+      Ask(query);
     } catch (const RequestFailed& failure) {
       EXPECT_EQ(failure.reply.status, status);
       return failure.what();
@@ -83,7 +83,7 @@ TEST_P(Score, CanBeATable) {
   AddTable("T", {{U"x", {1, 2}}});
   const std::string made = AskScoredTable(address, {{"T"}, U"y = -x;"});
   EXPECT_THAT(RowLines(AskRows(address, {{made}})), UnorderedElementsAre("-1", "-2"));
-  AskPromote(address, made, "SCORES");
+  AskRename(address, made, "SCORES");
   EXPECT_EQ(AskTables(address).size(), 2u);
 }
 
@@ -96,7 +96,7 @@ TEST_P(Score, NamesTheLogOfItsProgramTwice) {
     header.flags2 |= flag2::debugTable;
     header.clientLevel = level;
     Connection connection = ServiceTest::Ask(header);
-    connection.ProveRight();
+    connection.Authenticate();
     QJPLIM_SCORE_PARMS parameters{};
     parameters.programChars = static_cast<std::int32_t>(program.size());
     connection.Write(parameters);

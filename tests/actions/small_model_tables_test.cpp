@@ -64,8 +64,8 @@ class SmallModelTables : public testing::TestWithParam<int> {
       return (void)AskAppendTables(address, {target}, std::array{source}), target;
     };
     const auto pack = [this](const std::string& made) {
-      const std::string copy = AskPacking(address, {made}, Packing::Compress).copy;
-      return copy.empty() ? AskPacking(address, {made}, Packing::Uncompress).copy : copy;
+      const std::string copy = AskCompression(address, {made}, CompressionMode::Compress).copy;
+      return copy.empty() ? AskCompression(address, {made}, CompressionMode::Uncompress).copy : copy;
     };
     using Made = const std::string&;
     return {
@@ -119,15 +119,15 @@ class SmallModelTables : public testing::TestWithParam<int> {
 INSTANTIATE_TEST_SUITE_P(Processes, SmallModelTables, kProcesses);
 
 TEST_P(SmallModelTables, OfClustersBehaveLikeOthers) {
-  ClusterWish wish{.columns = {U"x", U"y"}};
-  wish.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
-  wish.parameters.method = ClusterParms::kMeans;
-  wish.parameters.seed = 1;
-  ExpectAsAnyTable([&] { return AskClusters(address, {"FEW"}, wish).members; });
+  ClusterRequest request{.columns = {U"x", U"y"}};
+  request.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
+  request.parameters.method = ClusterParms::kMeans;
+  request.parameters.seed = 1;
+  ExpectAsAnyTable([&] { return AskClusters(address, {"FEW"}, request).members; });
 }
 
 TEST_P(SmallModelTables, OfFitsBehaveLikeOthers) {
-  ModelQuestion fit{.response = U"y", .effects = {{U"x"}}, .ids = {U"x"}};
+  ModelRequest fit{.response = U"y", .effects = {{U"x"}}, .ids = {U"x"}};
   fit.parameters.fitModelFlags = fit.parameters.kScore;
   ExpectAsAnyTable([&] { return AskFitModel(address, {"FEW"}, fit).kept.at(0); });
 }

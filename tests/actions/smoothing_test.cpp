@@ -66,8 +66,8 @@ TEST_P(SmoothingTest, SmoothsTheRowsOfAPartition) {
   }
   AddTable("T", {{U"g", group}, {U"x", wave.x}, {U"y", y}});
   const std::string table = AskPartition(address, {.table = "T", .by = {.columns = {U"g"}}});
-  const SmoothingQuestion question{.columns = {U"y", U"x"}};
-  const QJPLIM_PSPLINE expected = AskSmoothCurves(address, {"T", U"g = 2"}, question)[0].record;
+  const SmoothingRequest query{.columns = {U"y", U"x"}};
+  const QJPLIM_PSPLINE expected = AskSmoothCurves(address, {"T", U"g = 2"}, query)[0].record;
 
   QJPLIM_ACTION header = MakeHeader(action::pSpline, table);
   header.flags2 |= flag2::partitionKey;
@@ -75,8 +75,8 @@ TEST_P(SmoothingTest, SmoothsTheRowsOfAPartition) {
   const std::string_view key = "                     2";
   connection.Write(static_cast<std::int32_t>(key.size()));
   connection.Write(std::as_bytes(std::span(key)));
-  connection.ProveRight();
-  WriteWithNames(connection, question.parameters, question.columns);
+  connection.Authenticate();
+  WriteWithNames(connection, query.parameters, query.columns);
   connection.Expect();
   ASSERT_EQ(connection.Read<std::int32_t>(), 1);
   const auto found = connection.Read<QJPLIM_PSPLINE>();
@@ -95,10 +95,10 @@ TEST_P(SmoothingTest, SendsCurvesWhenTheyAreFitted) {
     infinite.push_back(1e200 * wave.y[i]);
   }
   AddTable("T", {{U"x", wave.x}, {U"line", line}, {U"y", wave.y}, {U"infinite", infinite}});
-  SmoothingQuestion question{.columns = {U"line", U"y", U"x", U"infinite"}};
-  const auto inOrder = AskSmoothCurves(address, {"T"}, question);
-  question.asFound = true;
-  const auto early = AskSmoothCurves(address, {"T"}, question);
+  SmoothingRequest query{.columns = {U"line", U"y", U"x", U"infinite"}};
+  const auto inOrder = AskSmoothCurves(address, {"T"}, query);
+  query.asFound = true;
+  const auto early = AskSmoothCurves(address, {"T"}, query);
   ASSERT_THAT(inOrder, SizeIs(6));
   ASSERT_THAT(early, SizeIs(6));
   const auto nameOf = [](const SmoothedPair& pair) {
@@ -139,9 +139,9 @@ TEST_P(SmoothingTest, HasNoCriterionForTooFewPoints) {
 // The first curves that are tried interpolate all points.
 TEST_P(SmoothingTest, SmoothsFewPoints) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7}}, {U"y", {1, 4, 2, 6, 4, 8, 6}}});
-  SmoothingQuestion question{.columns = {U"y", U"x"}};
-  question.parameters.order = 4;
-  const QJPLIM_PSPLINE record = AskSmoothCurves(address, {"T"}, question)[0].record;
+  SmoothingRequest query{.columns = {U"y", U"x"}};
+  query.parameters.order = 4;
+  const QJPLIM_PSPLINE record = AskSmoothCurves(address, {"T"}, query)[0].record;
   EXPECT_LT(record.freedom, 5);
   EXPECT_GT(record.meanSquare, 0.1);
 }
@@ -161,11 +161,11 @@ TEST_P(SmoothingTest, InterpolatesSmoothlyBetweenPoints) {
 // A long search reaches penalties that dominate the data.
 TEST_P(SmoothingTest, ConvergesToTheRegressionLineForFewPoints) {
   AddTable("T", {{U"x", {1, 2, 4, 7}}, {U"y", {3, 5, 9, 14}}});
-  SmoothingQuestion question{.columns = {U"y", U"x"}};
-  question.parameters.order = 3;
-  question.parameters.flatTolerance = 1e-14;
-  question.parameters.maxIterations = 60;
-  const SmoothedPair curve = AskSmoothCurves(address, {"T"}, question)[0];
+  SmoothingRequest query{.columns = {U"y", U"x"}};
+  query.parameters.order = 3;
+  query.parameters.flatTolerance = 1e-14;
+  query.parameters.maxIterations = 60;
+  const SmoothedPair curve = AskSmoothCurves(address, {"T"}, query)[0];
   for (std::size_t i = 0; i < curve.x.size(); ++i) EXPECT_NEAR(curve.y[i], (8 + 11 * curve.x[i]) / 6, 0.01);
 }
 
@@ -183,7 +183,7 @@ TEST_P(SmoothingTest, PairsColumnsAndSkipsConstantOnes) {
   EXPECT_TRUE(IsMissing(curves[1].record.criterion));
   EXPECT_THAT(AskSmoothCurves(address, {"T"}, {.columns = {U"y"}}), SizeIs(0));
   EXPECT_EQ(AskSmoothCurves(address, {"T"}, {.columns = {U"none", U"x"}})[0].record.isExcluded, 1);
-  SmoothingQuestion wrong{.columns = {U"y", U"x"}};
+  SmoothingRequest wrong{.columns = {U"y", U"x"}};
   wrong.parameters.order = wrong.parameters.diffOrder = 3;
   EXPECT_EQ(Failure([&] { AskSmoothCurves(address, {"T"}, wrong); }).status, ZOLT_E_SPLINE_ORDER);
 }

@@ -12,8 +12,8 @@
 #include "request/action_codes.h"
 #include "request/columns.h"
 #include "request/flags.h"
-#include "request/terms.h"
-#include "scan/present_rows.h"
+#include "request/request_state.h"
+#include "scan/missing_value_filter.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/numeric/nist_univariate.h"
 #include "tests/service_fixture.h"
@@ -123,15 +123,15 @@ TEST_F(StatisticsInside, FindRangesOfColumns) {
            {{U"x", {5, -2, kMissing, 9}}, {U"y", {1, 2, 3, kMissing}}, {U"none", std::vector(4, kMissing)}});
   ClientLink nobody(nullptr, instance->end);
   RequestContext ccx(*instance, nobody);
-  ASSERT_TRUE(instance->Kept<LoadedTables>().list.Find("T", TermsOf(ccx).work.table).Ok());
-  TermsOf(ccx).work.file = ccx.work.table->file;
-  const qjVarList& columns = *ccx.work.table->columns;
+  ASSERT_TRUE(instance->Kept<LoadedTables>().list.Find("T", MutableStateOf(ccx).visible.table).Ok());
+  MutableStateOf(ccx).visible.file = ccx.visible.table->file;
+  const qjVarList& columns = *ccx.visible.table->columns;
   const auto expect = [&](std::initializer_list<std::size_t> chosen, bool areComplete,
                           const std::vector<std::array<double, 3>>& expected) {
     std::vector<const qjVar*> asked;
     for (const std::size_t column : chosen) asked.push_back(&columns[column]);
-    Work rows = ccx.work;
-    if (areComplete) rows.clause = WithValues(nullptr, PlacesOf(asked), ValuesIn::AllColumns);
+    VisibleTable rows = ccx.visible;
+    if (areComplete) rows.clause = WithoutMissing(nullptr, PlacesOf(asked), ValuesIn::AllColumns);
     std::vector<SummaryStats> ranges;
     ASSERT_TRUE(GetMinMax(ccx, rows, asked, ranges).Ok());
     for (std::size_t i = 0; i < expected.size(); ++i) {
@@ -172,7 +172,7 @@ TEST_P(StatisticsTest, CountsTwelveBins) {
   // Sending a bound implies that bins are requested.
   Connection connection(address);
   connection.Write(MakeHeader(action::summary, "T"));
-  connection.ProveRight();
+  connection.Authenticate();
   QJPLIM_SUMMARY_PARMS parameters{};
   parameters.max12binCount = 1;
   connection.Write(parameters);
@@ -208,7 +208,7 @@ TEST_P(StatisticsTest, CompletesFailedReplies) {
     FillField(header.firstColumn, U"no such column");
     Connection connection(address);
     connection.Write(header);
-    connection.ProveRight();
+    connection.Authenticate();
     QJPLIM_SUMMARY_PARMS parameters{};
     parameters.varNameChars = -1;
     if (action == 8) connection.Write(parameters);
@@ -227,7 +227,7 @@ TEST_P(StatisticsTest, SendsEmptyGroupNamesWithoutGroups) {
   Connection connection(address);
   connection.Write(header);
   connection.Write(GroupBySpec{});
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Write(QJPLIM_SUMMARY_PARMS{});
   connection.Expect();
   EXPECT_EQ(connection.Read<std::int32_t>(), 0);
@@ -259,7 +259,7 @@ TEST_P(StatisticsTest, RefusesToAnswerByGroup) {
     connection.Write(header);
     connection.Write(specification);
     connection.Write(std::as_bytes(std::span(groups)));
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Write(parameters);
     EXPECT_EQ(connection.ReadStatus().status, status);
   }
@@ -289,7 +289,7 @@ TEST_P(StatisticsTest, RefusesUnknownOrders) {
     connection.WriteText(column);
     connection.Write(std::int8_t{0});
     connection.Write(aggregator);
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Write(QJPLIM_SUMMARY_PARMS{});
     EXPECT_EQ(connection.ReadStatus().status, status) << aggregator;
     EXPECT_EQ(connection.Read<std::int32_t>(), status.Ok() ? 2 : 0);
@@ -311,7 +311,7 @@ TEST_P(StatisticsTest, DescribesColumns) {
   FillField(header.firstColumn, U"Y");
   Connection connection(address);
   connection.Write(header);
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
   EXPECT_EQ(connection.Read<std::int32_t>(), 1);
   EXPECT_EQ(FieldText(connection.Read<QJPLIM_COLINFO>().name), U"y");

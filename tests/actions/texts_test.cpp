@@ -29,12 +29,12 @@ class TextsTest : public ServiceTest {
     AddTable("TEXTS", {{U"body", {}, texts}, {U"number", numbers}});
   }
 
-  static TextsQuestion Asking(std::uint32_t tables, std::uint32_t flags = 0) {
-    TextsQuestion question{.texts = U"body", .documents = U"number"};
-    question.parameters.tempTableFlags = tables;
-    question.parameters.parseFlags = flags;
-    question.parameters.reduceFreq = 1;
-    return question;
+  static TextsRequest Asking(std::uint32_t tables, std::uint32_t flags = 0) {
+    TextsRequest query{.texts = U"body", .documents = U"number"};
+    query.parameters.tempTableFlags = tables;
+    query.parameters.parseFlags = flags;
+    query.parameters.reduceFreq = 1;
+    return query;
   }
   QJTable Rows(const TextsReply& reply, std::uint32_t table, const std::vector<Text>& order = {}) const {
     return AskRows(address, {.rows = {reply.tables.at(table)}, .order = order});
@@ -90,10 +90,10 @@ TEST_P(TextsTest, IgnoresTermsDistributedEvenly) {
 TEST_P(TextsTest, WeightsTermsByATarget) {
   AddTable("TEXTS",
            {{U"body", {}, kAnimals}, {U"number", {1, 2, 3, 4}}, {U"side", {}, {"a", "a", "b", "b"}}});
-  TextsQuestion question = Asking(TxtParseParms::kTerms);
-  question.target = U"side";
-  question.parameters.termWeight = 3;
-  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"});
+  TextsRequest query = Asking(TxtParseParms::kTerms);
+  query.target = U"side";
+  query.parameters.termWeight = 3;
+  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, query), TxtParseParms::kTerms, {U"Term"});
   EXPECT_NEAR(Number(terms, 0, U"Weight"), 0.124939, 1e-6);
   EXPECT_NEAR(Number(terms, 1, U"Weight"), 0.301030, 1e-6);
   EXPECT_NEAR(Number(terms, 2, U"Weight"), 0.301030, 1e-6);
@@ -133,12 +133,12 @@ std::vector<std::string> Subjects() {
 
 TEST_P(TextsTest, FindSubjectsWithoutCommonWords) {
   AddTexts(Subjects());
-  TextsQuestion question =
+  TextsRequest query =
       Asking(TxtParseParms::kTermsOfSvd | TxtParseParms::kTextsOfSvd | TxtParseParms::kTopics,
              TxtParseParms::kDontRotate);
-  question.parameters.termWeight = question.parameters.cellWeight = 1;
-  question.parameters.svdDimension = 3;
-  TextsReply reply = AskTexts(address, {"TEXTS"}, question);
+  query.parameters.termWeight = query.parameters.cellWeight = 1;
+  query.parameters.svdDimension = 3;
+  TextsReply reply = AskTexts(address, {"TEXTS"}, query);
   const QJTable terms = Rows(reply, TxtParseParms::kTermsOfSvd, {U"_ID_"});
   ASSERT_EQ(terms.Rows(), 30u);
   std::map<std::int64_t, int> found;
@@ -159,11 +159,11 @@ TEST_P(TextsTest, FindSubjectsWithoutCommonWords) {
   EXPECT_NEAR(Number(topics, 1, U"_termCutoff"), 0.257, 1e-9);
   EXPECT_NEAR(Number(topics, 2, U"_termCutoff"), 0.254, 1e-9);
 
-  question.parameters.parseFlags = 0;
-  question.parameters.tempTableFlags =
+  query.parameters.parseFlags = 0;
+  query.parameters.tempTableFlags =
       TxtParseParms::kTopics | TxtParseParms::kProjections | TxtParseParms::kTermTopics;
-  question.parameters.topicLabelCount = 2;
-  reply = AskTexts(address, {"TEXTS"}, question);
+  query.parameters.topicLabelCount = 2;
+  reply = AskTexts(address, {"TEXTS"}, query);
   EXPECT_THAT(Lines(Rows(reply, TxtParseParms::kTopics, {U"_topicid"}), {U"_name"}),
               testing::UnorderedElementsAre("orange, cherry", "wrench, pliers", "trumpet, violin"));
   EXPECT_EQ(Rows(reply, TxtParseParms::kTermTopics).Rows(), 30u);
@@ -175,7 +175,7 @@ TEST_P(TextsTest, FindSubjectsWithoutCommonWords) {
     EXPECT_NEAR(sum, 1, 1e-9);  // a single topic
   }
   const Relay others = ForOtherClients(address);
-  const TextsReply plain = AskTexts(others.address, {"TEXTS"}, question);
+  const TextsReply plain = AskTexts(others.address, {"TEXTS"}, query);
   EXPECT_EQ(plain.tables.size() + 1, reply.tables.size());
   EXPECT_FALSE(plain.tables.contains(TxtParseParms::kMainTopics));
   std::map<double, int> textsOf;
@@ -194,18 +194,18 @@ TEST_P(TextsTest, ApplyTermLists) {
   AddTable("STOP", {{U"Term", {}, {"and", "a", "an", "The", "be", "is"}},
                     {U"Role", {}, {"", "", "", "", "", "Verb"}}});
   AddTable("SYNONYMS", {{U"Term", {}, {"car", "auto"}}, {U"Parent", {}, {"automobile", "automobile"}}});
-  TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kBaseForms | TxtParseParms::kOneRow);
-  question.stopList = "STOP";
-  question.synonyms = "SYNONYMS";
+  TextsRequest query = Asking(TxtParseParms::kTerms, TxtParseParms::kBaseForms | TxtParseParms::kOneRow);
+  query.stopList = "STOP";
+  query.synonyms = "SYNONYMS";
   const auto terms = [&] {
-    const TextsReply reply = AskTexts(address, {"TEXTS"}, question);
+    const TextsReply reply = AskTexts(address, {"TEXTS"}, query);
     return Lines(AskRows(address, {.rows = {reply.tables.at(TxtParseParms::kTerms), U"_ispar ne '.'"},
                                    .order = {U"Term"}}),
                  {U"Term", U"Freq", U"NumDocs"});
   };
   EXPECT_THAT(terms(), ElementsAre("automobile 3 3", "cat 2 2", "red 1 1"));
-  question.stopList = "";
-  question.startList = "STOP";
+  query.stopList = "";
+  query.startList = "STOP";
   EXPECT_THAT(terms(), ElementsAre("a 2 1", "and 1 1", "be 1 1", "the 1 1"));
 }
 
@@ -220,9 +220,9 @@ TEST_P(TextsTest, ReadListsInTheirOrder) {
   AddTable("SYNONYMS", {{U"Term", {}, terms},
                         {U"Parent", {}, parents},
                         {U"Note", {}, std::vector(kRows, std::string(30'000, 'x'))}});
-  TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kOneRow);
-  question.synonyms = "SYNONYMS";
-  const QJTable found = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"});
+  TextsRequest query = Asking(TxtParseParms::kTerms, TxtParseParms::kOneRow);
+  query.synonyms = "SYNONYMS";
+  const QJTable found = Rows(AskTexts(address, {"TEXTS"}, query), TxtParseParms::kTerms, {U"Term"});
   EXPECT_THAT(Lines(found, {U"Term"}), ElementsAre("car", "first", "is", "red", "the"));
 }
 
@@ -233,24 +233,24 @@ TEST_P(TextsTest, ReadTheColumnsOfEachKindOfList) {
                     {U"Parent", {}, {"truck", "truck"}},
                     {U"Role", {}, {"Verb", "Noun"}},
                     {U"TermRole", {}, {"Noun", "Verb"}}});
-  TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kRoles);
+  TextsRequest query = Asking(TxtParseParms::kTerms, TxtParseParms::kRoles);
   const auto terms = [&] {
-    return Lines(Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"}),
+    return Lines(Rows(AskTexts(address, {"TEXTS"}, query), TxtParseParms::kTerms, {U"Term"}),
                  {U"Term", U"Role"});
   };
-  question.synonyms = "LIST";
+  query.synonyms = "LIST";
   EXPECT_THAT(terms(), ElementsAre("car Noun", "cat Noun", "the Det", "truck Noun"));
-  question.synonyms = "";
-  question.stopList = "LIST";
+  query.synonyms = "";
+  query.stopList = "LIST";
   EXPECT_THAT(terms(), ElementsAre("car Noun", "the Det"));
 }
 
 TEST_P(TextsTest, ReplaceNumbersBySynonyms) {
   AddTexts({"Call 911 & wait 30 minutes.", "An emergency!"});
   AddTable("SYNONYMS", {{U"Term", {}, {"911", "&"}}, {U"Parent", {}, {"emergency", "and"}}});
-  TextsQuestion question = Asking(TxtParseParms::kTerms, TxtParseParms::kOneRow);
-  question.synonyms = "SYNONYMS";
-  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTerms, {U"Term"});
+  TextsRequest query = Asking(TxtParseParms::kTerms, TxtParseParms::kOneRow);
+  query.synonyms = "SYNONYMS";
+  const QJTable terms = Rows(AskTexts(address, {"TEXTS"}, query), TxtParseParms::kTerms, {U"Term"});
   EXPECT_THAT(Lines(terms, {U"Term", U"Freq", U"_ispar"}),
               ElementsAre("& 1 .", "911 1 .", "an 1 ", "and 1 +", "call 1 ", "emergency 2 +", "minutes 1 ",
                           "wait 1 "));
@@ -272,25 +272,25 @@ TEST_P(TextsTest, HandleUnusualTexts) {
             0u);
   EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, Asking(TxtParseParms::kTopics)); }),
             ZOLT_E_TEXTPARSE_TOO_FEW);
-  TextsQuestion question = Asking(TxtParseParms::kTerms);
-  question.texts = U"number";
-  EXPECT_TRUE(FailureOf([&] { AskTexts(address, {"TEXTS"}, question); }).Failed());
-  question.texts = U"nothing";
-  EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, question); }), ZOLT_E_VAR_NOT_FOUND);
+  TextsRequest query = Asking(TxtParseParms::kTerms);
+  query.texts = U"number";
+  EXPECT_TRUE(FailureOf([&] { AskTexts(address, {"TEXTS"}, query); }).Failed());
+  query.texts = U"nothing";
+  EXPECT_EQ(FailureOf([&] { AskTexts(address, {"TEXTS"}, query); }), ZOLT_E_VAR_NOT_FOUND);
 
   // Many texts that are all equal.
   AskDrop(address, "TEXTS");
   AddTexts(std::vector<std::string>(40, Subjects()[0] + ' ' + Subjects()[12] + ' ' + Subjects()[22]));
-  question = Asking(TxtParseParms::kTopics | TxtParseParms::kProjections);
-  question.parameters.termWeight = 1;
-  question.parameters.svdDimension = 5;
-  const TextsReply reply = AskTexts(address, {"TEXTS"}, question);
+  query = Asking(TxtParseParms::kTopics | TxtParseParms::kProjections);
+  query.parameters.termWeight = 1;
+  query.parameters.svdDimension = 5;
+  const TextsReply reply = AskTexts(address, {"TEXTS"}, query);
   EXPECT_EQ(Rows(reply, TxtParseParms::kTopics).Rows(), 5u);
   EXPECT_EQ(Rows(reply, TxtParseParms::kProjections).Rows(), 40u);
 
   // More words per label than possible.
-  question.parameters.topicLabelCount = std::numeric_limits<std::int32_t>::max();
-  EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTopics).Rows(), 5u);
+  query.parameters.topicLabelCount = std::numeric_limits<std::int32_t>::max();
+  EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, query), TxtParseParms::kTopics).Rows(), 5u);
 }
 
 TEST_P(TextsTest, AcceptInvalidEncodings) {
@@ -302,22 +302,22 @@ TEST_P(TextsTest, AcceptInvalidEncodings) {
   }
   AddTexts(texts);
   for (const char* const language : {"english", "french", "japanese", "turkish"}) {
-    TextsQuestion question =
+    TextsRequest query =
         Asking(TxtParseParms::kTopics | TxtParseParms::kBagOfWords,
                TxtParseParms::kBaseForms | TxtParseParms::kRoles | TxtParseParms::kNounGroups);
-    question.parameters.entity = 2;
-    std::copy_n(language, std::strlen(language), question.parameters.language);
-    EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kTopics).Rows(), 10u) << language;
+    query.parameters.entity = 2;
+    std::copy_n(language, std::strlen(language), query.parameters.language);
+    EXPECT_EQ(Rows(AskTexts(address, {"TEXTS"}, query), TxtParseParms::kTopics).Rows(), 10u) << language;
   }
 }
 
 TEST_P(TextsTest, RenameClashingTopicColumns) {
   const std::vector<std::string> texts = Subjects();
   AddTable("TEXTS", {{U"body", {}, texts}, {U"col1", std::vector<double>(texts.size(), 7)}});
-  TextsQuestion question = Asking(TxtParseParms::kProjections);
-  question.documents = U"col1";
-  question.parameters.svdDimension = 2;
-  const QJTable rows = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kProjections);
+  TextsRequest query = Asking(TxtParseParms::kProjections);
+  query.documents = U"col1";
+  query.parameters.svdDimension = 2;
+  const QJTable rows = Rows(AskTexts(address, {"TEXTS"}, query), TxtParseParms::kProjections);
   std::vector<Text> names;
   for (const QJTabColumn& column : rows.Columns()) names.emplace_back(column.Name());
   EXPECT_THAT(names, ElementsAre(U"col1", U"Col1_2", U"Col2"));
@@ -328,10 +328,10 @@ TEST_P(TextsTest, AddSentimentToProjections) {
   std::vector<std::string> texts = Subjects();
   texts[0] += " wonderful", texts[1] += " awful", texts[2] = "";
   AddTexts(texts);
-  TextsQuestion question = Asking(TxtParseParms::kProjections, TxtParseParms::kSentiment);
-  question.carried = {U"body", U"unknown"};
-  question.parameters.svdDimension = 2;
-  const QJTable rows = Rows(AskTexts(address, {"TEXTS"}, question), TxtParseParms::kProjections, {U"number"});
+  TextsRequest query = Asking(TxtParseParms::kProjections, TxtParseParms::kSentiment);
+  query.carried = {U"body", U"unknown"};
+  query.parameters.svdDimension = 2;
+  const QJTable rows = Rows(AskTexts(address, {"TEXTS"}, query), TxtParseParms::kProjections, {U"number"});
   ASSERT_EQ(rows.Rows(), 30u);
   EXPECT_EQ(rows.Columns()[1].TextAt(1), texts[1]);
   EXPECT_GT(Number(rows, 0, U"SentimentProb"), 0.5);
@@ -347,13 +347,13 @@ TEST_P(TextsTest, CompressesItsTables) {
   AddTexts(texts);
   constexpr std::uint32_t kTables = TxtParseParms::kTerms | TxtParseParms::kBagOfWords |
                                     TxtParseParms::kTopics | TxtParseParms::kProjections;
-  TextsQuestion question = Asking(kTables);
-  question.parameters.svdDimension = 2;
-  const TextsReply plain = AskTexts(address, {"TEXTS"}, question);
-  question.isCompressed = true;
-  for (const auto& [flag, table] : AskTexts(address, {"TEXTS"}, question).tables) {
+  TextsRequest query = Asking(kTables);
+  query.parameters.svdDimension = 2;
+  const TextsReply plain = AskTexts(address, {"TEXTS"}, query);
+  query.isCompressed = true;
+  for (const auto& [flag, table] : AskTexts(address, {"TEXTS"}, query).tables) {
     const bool staysPlain = flag == TxtParseParms::kProjections || flag == TxtParseParms::kMainTopics;
-    EXPECT_EQ(AskPacking(address, {table}, Packing::Compress).copy.empty(), !staysPlain) << flag;
+    EXPECT_EQ(AskCompression(address, {table}, CompressionMode::Compress).copy.empty(), !staysPlain) << flag;
     EXPECT_EQ(RowLines(AskRows(address, {.rows = {table}})),
               RowLines(AskRows(address, {.rows = {plain.tables.at(flag)}})));
   }

@@ -27,11 +27,11 @@ MATCHER_P(Near, value, "") {
 
 class TransformTest : public ServiceTest {
  protected:
-  static TransformWish WithTable(std::vector<ColumnPhases> phases) {
-    TransformWish wish{std::move(phases), {U"row"}};
-    wish.parameters.scoreTable = wish.parameters.wantBinDetails = wish.parameters.wantScoreCode = 1;
-    wish.parameters.formatWidth = 32;
-    return wish;
+  static TransformRequest WithTable(std::vector<ColumnTransformation> phases) {
+    TransformRequest request{std::move(phases), {U"row"}};
+    request.parameters.scoreTable = request.parameters.wantBinDetails = request.parameters.wantScoreCode = 1;
+    request.parameters.formatWidth = 32;
+    return request;
   }
 
   // Returns a column sorted by `row`, which numbers the rows.
@@ -84,8 +84,8 @@ std::vector<testing::Matcher<double>> AllNear(const std::vector<double>& values)
 
 TEST_P(TransformTest, TreatsOutliersBeforeComputingMeans) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
-  ColumnPhases trim{U"trim", {U"x"}}, winsor{U"winsor", {U"x"}};
-  for (ColumnPhases* const phases : {&trim, &winsor}) {
+  ColumnTransformation trim{U"trim", {U"x"}}, winsor{U"winsor", {U"x"}};
+  for (ColumnTransformation* const phases : {&trim, &winsor}) {
     phases->options.imputeMethod = static_cast<int>(Imputation::Mean);
     phases->options.outlierMethod = static_cast<int>(OutlierBounds::Iqr);
     phases->options.funcMethod = static_cast<int>(FunctionType::Standardize);
@@ -107,12 +107,12 @@ TEST_P(TransformTest, IgnoresClassesWithOnlyMissingValues) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"y", {1, 2, 3, 4, 6, 8, 9, 10, kMissing}},
                  {U"buys", {}, {"no", "no", "yes", "no", "yes", "no", "yes", "yes", "maybe"}}});
-  ColumnPhases equal{U"equal", {U"y"}, {U"buys"}};
+  ColumnTransformation equal{U"equal", {U"y"}, {U"buys"}};
   equal.options.binningMethod = static_cast<int>(Binning::Bucket);
   equal.options.nBinsRequested = 3;
-  TransformWish wish = WithTable({equal});
-  wish.parameters.hasStatistics = wish.parameters.statistics[3] = 1;
-  const QJTable info = AskTransform(address, {"T"}, wish).Table(U"VarTransInfo");
+  TransformRequest request = WithTable({equal});
+  request.parameters.hasStatistics = request.parameters.statistics[3] = 1;
+  const QJTable info = AskTransform(address, {"T"}, request).Table(U"VarTransInfo");
   EXPECT_EQ(Numbers(info, U"ChiSqDF")[0], 2);
   EXPECT_THAT(Numbers(info, U"ProbChiSq")[0], Near(0.716531));  // R: chisq.test
 }
@@ -121,18 +121,18 @@ TEST_P(TransformTest, MeasuresTheAssociationOfBinsAndTarget) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
                  {U"y", {1, 2, 3, 4, 6, 8, 9, 10}},
                  {U"buys", {}, {"no", "no", "yes", "no", "yes", "no", "yes", "yes"}}});
-  ColumnPhases equal{U"equal", {U"y"}, {U"buys"}, {"yes"}},
+  ColumnTransformation equal{U"equal", {U"y"}, {U"buys"}, {"yes"}},
       quantiles{U"quantiles", {U"y"}, {U"buys"}, {"yes"}};
   equal.options.binningMethod = static_cast<int>(Binning::Bucket);
   equal.options.nBinsRequested = 3;
   quantiles.options.binningMethod = static_cast<int>(Binning::Quantile);
   quantiles.options.nBinsRequested = 4;
-  TransformWish wish = WithTable({equal, quantiles});
-  wish.parameters.hasStatistics = 1;
-  std::ranges::fill(wish.parameters.statistics, 1);
-  wish.parameters.statistics[5] = 0;
-  wish.parameters.woeAdjust = 0.5;
-  const TransformReply reply = AskTransform(address, {"T"}, wish);
+  TransformRequest request = WithTable({equal, quantiles});
+  request.parameters.hasStatistics = 1;
+  std::ranges::fill(request.parameters.statistics, 1);
+  request.parameters.statistics[5] = 0;
+  request.parameters.woeAdjust = 0.5;
+  const TransformReply reply = AskTransform(address, {"T"}, request);
   const std::vector<double> inThree{1, 1, 1, 2, 2, 3, 3, 3}, inFour{1, 1, 2, 2, 3, 3, 4, 4};
   EXPECT_EQ(Column(reply.made, U"equal_y"), inThree);
   EXPECT_EQ(Column(reply.made, U"quantiles_y"), inFour);
@@ -163,13 +163,13 @@ TEST_P(TransformTest, MatchesReferenceTestsOfBins) {
   }
   AddTable("T", {x, number, kind});
   const auto ask = [&](Text target, std::initializer_list<int> statistics) {
-    ColumnPhases phases{U"a", {U"x"}, {std::move(target)}};
+    ColumnTransformation phases{U"a", {U"x"}, {std::move(target)}};
     phases.options.binningMethod = static_cast<int>(Binning::Bucket);
     phases.options.nBinsRequested = 4;
-    TransformWish wish{{phases}};
-    wish.parameters.hasStatistics = 1;
-    for (const int statistic : statistics) wish.parameters.statistics[statistic] = 1;
-    return AskTransform(address, {"T"}, wish);
+    TransformRequest request{{phases}};
+    request.parameters.hasStatistics = 1;
+    for (const int statistic : statistics) request.parameters.statistics[statistic] = 1;
+    return AskTransform(address, {"T"}, request);
   };
   const TransformReply numbers = ask(U"number", {5}), classes = ask(U"class", {3, 4});
   const auto expect = [](const TransformReply& reply, TextView name, double value) {
@@ -195,7 +195,7 @@ TEST_P(TransformTest, ComputesRobustLocationsAndScales) {
   }
   AddTable("T", {row, x, y});
   const auto standardize = [](Text name, Text column, LocationType location, ScaleType scale) {
-    ColumnPhases phases{std::move(name), {std::move(column)}};
+    ColumnTransformation phases{std::move(name), {std::move(column)}};
     phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
     phases.options.funcLocType = static_cast<int>(location);
     phases.options.funcScaleType = static_cast<int>(scale);
@@ -218,7 +218,7 @@ TEST_P(TransformTest, ComputesRobustLocationsAndScales) {
 TEST_P(TransformTest, UsesTheDefaultFactorOfEachScale) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}}});
   const auto scaleOf = [&](ScaleType ofScores, double given) {
-    ColumnPhases phases{U"a", {U"x"}};
+    ColumnTransformation phases{U"a", {U"x"}};
     phases.options.outlierMethod = static_cast<int>(OutlierBounds::ZScore);
     phases.options.outlierScaleType = static_cast<int>(ofScores);
     phases.options.outlierScaleConst = given;
@@ -237,14 +237,14 @@ TEST_P(TransformTest, ReportsBothMeansOfATransformation) {
   for (int i = 1; i < 20; ++i) x.values.push_back(i);
   x.values.push_back(100);
   AddTable("T", {x});
-  ColumnPhases phases{U"a", {U"x"}};
+  ColumnTransformation phases{U"a", {U"x"}};
   TransSpecRequest& options = phases.options;
   options.outlierMethod = static_cast<int>(OutlierBounds::ZScore);
   options.funcMethod = static_cast<int>(FunctionType::Center);
   options.outlierLocType = options.funcLocType = static_cast<int>(LocationType::WinsorizedMean);
   options.outlierLowPerc = options.funcLocLowPerc = 5;
   options.outlierUppPerc = options.funcLocUppPerc = 95;
-  ColumnPhases again = phases;
+  ColumnTransformation again = phases;
   again.name = U"b";
   const TransformReply reply = AskTransform(address, {"T"}, {{phases, again}});
   EXPECT_EQ(reply.Table(U"NumVarSummary").Columns()[9].TextAt(0), "(5% - 95%, 12.5), (5% - 95%, 10)");
@@ -261,15 +261,15 @@ TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
     kind.texts.emplace_back(random > 0.6 || i % 7 == 0 ? "high" : "low");
   }
   AddTable("T", {row, price, share, kind});
-  std::vector<ColumnPhases> all;
+  std::vector<ColumnTransformation> all;
   const auto add = [&](auto change) {
     const std::string name = "t" + std::to_string(all.size());
-    ColumnPhases& phases =
+    ColumnTransformation& phases =
         all.emplace_back(Text(name.begin(), name.end()), std::vector<Text>{U"unit price", U"share"});
     change(phases);
   };
   for (int function = 1; function <= 14; ++function) {
-    add([&](ColumnPhases& phases) {
+    add([&](ColumnTransformation& phases) {
       phases.options.funcMethod = function;
       phases.options.imputeMethod = function % 7;
       if (phases.options.imputeMethod == 4) phases.options.imputeMethod = 0;
@@ -280,14 +280,14 @@ TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
   for (const Binning binning :
        {Binning::Bucket, Binning::BinLog, Binning::Quantile, Binning::Pkid, Binning::Mdlp, Binning::ChiSplit,
         Binning::Tree, Binning::ChiMerge, Binning::EChi2, Binning::Khiops, Binning::MonotoneEvidence}) {
-    add([&](ColumnPhases& phases) {
+    add([&](ColumnTransformation& phases) {
       phases.targets = {U"class"};
       phases.events = {"high"};
       phases.options.binningMethod = static_cast<int>(binning);
       phases.options.nBinsRequested = 7;
     });
   }
-  add([](ColumnPhases& phases) {
+  add([](ColumnTransformation& phases) {
     phases.options.imputeMethod = static_cast<int>(Imputation::Median);
     phases.options.outlierTreat = static_cast<int>(OutlierTreatment::Winsor);
     phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
@@ -295,51 +295,53 @@ TEST_P(TransformTest, WritesProgramsThatDoTheSame) {
     phases.options.nBinsRequested = 10;
   });
   std::vector<Text> results;
-  for (const ColumnPhases& phases : all) {
+  for (const ColumnTransformation& phases : all) {
     for (const Text& column : phases.columns) results.push_back(phases.name + U'_' + column);
   }
-  TransformWish wish = WithTable(all);
+  TransformRequest request = WithTable(all);
   for (const FirstBins first : {FirstBins::Bucket, FirstBins::Quantile, FirstBins::Exact}) {
-    wish.parameters.defaultBinningInit = static_cast<int>(first);
-    ExpectSame(AskTransform(address, {"T"}, wish), results);
+    request.parameters.defaultBinningInit = static_cast<int>(first);
+    ExpectSame(AskTransform(address, {"T"}, request), results);
   }
 }
 
 TEST_P(TransformTest, ReportsInvalidSteps) {
   AddTable("T", {{U"row", {0, 1, 2, 3}}, {U"x", {1, 2, 3, 4}}, {U"text", {}, {"a", "b", "a", "b"}}});
-  const auto reasonOf = [&](ColumnPhases phases, Text weight = {}) {
-    ColumnPhases usual{U"usual", {U"x"}};
-    TransformWish wish{{std::move(phases), usual}, {}, std::move(weight)};
-    const QJTable info = AskTransform(address, {"T"}, wish).Table(U"TransInfo");
+  const auto reasonOf = [&](ColumnTransformation phases, Text weight = {}) {
+    ColumnTransformation usual{U"usual", {U"x"}};
+    TransformRequest request{{std::move(phases), usual}, {}, std::move(weight)};
+    const QJTable info = AskTransform(address, {"T"}, request).Table(U"TransInfo");
     const auto column = std::ranges::find(info.Columns(), U"DeactivationReason", &QJTabColumn::Name);
     return column == info.Columns().end() ? "" : std::string(column->TextAt(0));
   };
   const auto with = [](auto change) {
-    ColumnPhases phases{U"a", {U"x"}};
+    ColumnTransformation phases{U"a", {U"x"}};
     change(phases);
     return phases;
   };
-  EXPECT_EQ(reasonOf(with([](ColumnPhases&) {})), "");
-  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.columns = {U"text"}; })),
+  EXPECT_EQ(reasonOf(with([](ColumnTransformation&) {})), "");
+  EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.columns = {U"text"}; })),
             "No variable is left for the transformation.");
-  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 7; })),
+  EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.binningMethod = 7; })),
             "The transformation needs a target.");
-  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 7, p.targets = {U"x"}; })),
+  EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.binningMethod = 7, p.targets = {U"x"}; })),
             "A target is also an input of its transformation.");
-  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 6, p.targets = {U"text"}; })),
-            "The binning method cannot be used here.");
-  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.binningMethod = 13, p.targets = {U"text"}; })),
-            "The text of the event is missing.");
-  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 2; }), U"row"),
+  EXPECT_EQ(
+      reasonOf(with([](ColumnTransformation& p) { p.options.binningMethod = 6, p.targets = {U"text"}; })),
+      "The binning method cannot be used here.");
+  EXPECT_EQ(
+      reasonOf(with([](ColumnTransformation& p) { p.options.binningMethod = 13, p.targets = {U"text"}; })),
+      "The text of the event is missing.");
+  EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.imputeMethod = 2; }), U"row"),
             "Quantiles cannot be computed with a weight variable.");
-  EXPECT_EQ(reasonOf(with([](ColumnPhases& p) { p.options.imputeMethod = 4; })),
+  EXPECT_EQ(reasonOf(with([](ColumnTransformation& p) { p.options.imputeMethod = 4; })),
             "Levels cannot be combined with imputation, outliers or a functional phase.");
 }
 
 TEST_P(TransformTest, ChoosesUniqueNames) {
   AddTable("T", {{U"row", {0, 1}}, {U"C", {1, 2}}, {U"B_C", {3, 4}}, {U"_numval_", {5, 6}}});
   const auto center = [](Text name, Text column) {
-    ColumnPhases phases{std::move(name), {std::move(column)}};
+    ColumnTransformation phases{std::move(name), {std::move(column)}};
     phases.options.funcMethod = static_cast<int>(FunctionType::Center);
     return phases;
   };
@@ -350,27 +352,28 @@ TEST_P(TransformTest, ChoosesUniqueNames) {
       results.emplace_back(names.TextAt(i));
     return results;
   };
-  TransformWish wish = WithTable({center(U"A", U"B_C"), center(U"A_B", U"C"), center(U"a", U"_numval_")});
-  const TransformReply first = AskTransform(address, {"T"}, wish);
+  TransformRequest request =
+      WithTable({center(U"A", U"B_C"), center(U"A_B", U"C"), center(U"a", U"_numval_")});
+  const TransformReply first = AskTransform(address, {"T"}, request);
   EXPECT_THAT(resultsOf(first), testing::UnorderedElementsAre("_TRAN1__numval_", "A_B_C", "A_B_v1"));
   EXPECT_THAT(Scored("T", first, U"_TRAN1__numval_"), ElementsAre(-0.5, 0.5));
   EXPECT_THAT(Scored("T", first, U"A_B_v1"), ElementsAre(-0.5, 0.5));
-  wish.phases = {center(U"A", U"B_C")};
-  const TransformReply again = AskTransform(address, {first.made}, wish);
+  request.phases = {center(U"A", U"B_C")};
+  const TransformReply again = AskTransform(address, {first.made}, request);
   EXPECT_THAT(resultsOf(again), ElementsAre("A_v1"));
   EXPECT_THAT(Scored(first.made, again, U"A_v1"), ElementsAre(-0.5, 0.5));
 }
 
 TEST_P(TransformTest, DistinguishesValuesWithoutBin) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2, 4, 4, 5, 100, _}}});
-  ColumnPhases phases{U"a", {U"x"}};
+  ColumnTransformation phases{U"a", {U"x"}};
   phases.options.outlierTreat = static_cast<int>(OutlierTreatment::Trim);
   phases.options.binningMethod = static_cast<int>(Binning::Bucket);
   phases.options.nBinsRequested = 2;
-  TransformWish wish = WithTable({phases});
+  TransformRequest request = WithTable({phases});
   for (const bool areInBinZero : {false, true}) {
-    wish.parameters.binMissing = areInBinZero;
-    const TransformReply reply = AskTransform(address, {"T"}, wish);
+    request.parameters.binMissing = areInBinZero;
+    const TransformReply reply = AskTransform(address, {"T"}, request);
     const double none = areInBinZero ? 0 : _;
     EXPECT_THAT(Column(reply.made, U"a_x"), ElementsAreArray(AllNear({none, 1, 1, 2, none, none})));
     EXPECT_THAT(Scored("T", reply, U"a_x"), ElementsAreArray(AllNear({none, 1, 1, 2, none, none})));
@@ -381,12 +384,12 @@ TEST_P(TransformTest, DistinguishesValuesWithoutBin) {
 
 TEST_P(TransformTest, UsesWeights) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4}}, {U"x", {1, 2, 6, 1000, _}}, {U"w", {1, 2, 1, _, 3}}});
-  ColumnPhases phases{U"a", {U"x"}};
+  ColumnTransformation phases{U"a", {U"x"}};
   phases.options.imputeMethod = static_cast<int>(Imputation::Mean);
   phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
-  TransformWish wish = WithTable({phases});
-  wish.weight = U"w";
-  const TransformReply reply = AskTransform(address, {"T"}, wish);
+  TransformRequest request = WithTable({phases});
+  request.weight = U"w";
+  const TransformReply reply = AskTransform(address, {"T"}, request);
   const QJTable& summary = reply.Table(U"NumVarSummary");
   EXPECT_THAT(Numbers(summary, U"N"), ElementsAre(4));
   EXPECT_THAT(Numbers(summary, U"NMiss"), ElementsAre(3));
@@ -404,7 +407,7 @@ TEST_P(TransformTest, LearnsOnlyFromSelectedGroups) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"g", {1, 1, 2, 2, 3, _}}, {U"x", {1, 2, 10, 30, _, 5}}});
   const std::string groups =
       AskGroupTable(address, {.table = "T", .by = {{U"g"}}}, {.by = Ranking::Statistic, .score = U"x"});
-  ColumnPhases phases{U"a", {U"x"}};
+  ColumnTransformation phases{U"a", {U"x"}};
   phases.options.imputeMethod = static_cast<int>(Imputation::Mean);
   const auto imputed = [&](const Grouping& by) {
     return Column(AskTransform(address, {.table = "T", .by = by}, WithTable({phases})).made, U"a_x");
@@ -420,18 +423,19 @@ TEST_P(TransformTest, LearnsOnlyFromSelectedGroups) {
 TEST_P(TransformTest, RefusesInvalidParameters) {
   AddTable("T", {{U"row", {0, 1}}, {U"x", {1, 2}}, {U"kind", {}, {"a", "b"}}});
   const auto expectRefusal = [&](auto change) {
-    TransformWish wish{{{U"a", {U"x"}}}};
-    change(wish);
-    EXPECT_THROW(AskTransform(address, {"T"}, wish), RequestFailed);
+    TransformRequest request{{{U"a", {U"x"}}}};
+    change(request);
+    EXPECT_THROW(AskTransform(address, {"T"}, request), RequestFailed);
   };
-  expectRefusal([](TransformWish& wish) { wish.phases[0].columns = {U"y"}; });
-  const TransformWish byText{{{U"a", {U"x"}}}, {}, U"kind"};
+  expectRefusal([](TransformRequest& request) { request.phases[0].columns = {U"y"}; });
+  const TransformRequest byText{{{U"a", {U"x"}}}, {}, U"kind"};
   EXPECT_EQ(FailureOf([&] { AskTransform(address, {"T"}, byText); }), ZOLT_E_SCORE_VAR_NOT_NUMERIC);
-  expectRefusal([](TransformWish& wish) { wish.phases[0].options.nFuncParms = 11; });
-  expectRefusal([](TransformWish& wish) { wish.phases[0].options.funcMethod = 15; });
-  expectRefusal([](TransformWish& wish) { wish.phases[0].options.nBinsRequested = 2'000'000'000; });
-  expectRefusal(
-      [](TransformWish& wish) { wish.phases[0].options.binningMethod = 7; });  // no partial result is left
+  expectRefusal([](TransformRequest& request) { request.phases[0].options.nFuncParms = 11; });
+  expectRefusal([](TransformRequest& request) { request.phases[0].options.funcMethod = 15; });
+  expectRefusal([](TransformRequest& request) { request.phases[0].options.nBinsRequested = 2'000'000'000; });
+  expectRefusal([](TransformRequest& request) {
+    request.phases[0].options.binningMethod = 7;
+  });  // no partial result is left
   EXPECT_THROW(AskTransform(address, {.table = "T", .by = {.columns = {U"row"}}}, {{{U"a", {U"x"}}}}),
                RequestFailed);
   // Lists shorter than their announced lengths.
@@ -455,13 +459,13 @@ TEST_P(TransformTest, CountsOnlyExistingTargetLevels) {
                  {U"text", {}, {"no", "yes", "", "no", "yes", "yes"}},
                  {U"number", {0, 1, _, 0, 1, 1}}});
   const auto ask = [&](Text target, std::string event) {
-    ColumnPhases phases{U"a", {U"x"}, {std::move(target)}, {std::move(event)}};
+    ColumnTransformation phases{U"a", {U"x"}, {std::move(target)}, {std::move(event)}};
     phases.options.nBinsRequested = 2;
-    TransformWish wish{{phases}};
-    wish.parameters.hasStatistics = 1;
-    std::fill_n(wish.parameters.statistics, 5, 1);
-    wish.parameters.woeAdjust = 0.5;
-    return AskTransform(address, {"T"}, wish);
+    TransformRequest request{{phases}};
+    request.parameters.hasStatistics = 1;
+    std::fill_n(request.parameters.statistics, 5, 1);
+    request.parameters.woeAdjust = 0.5;
+    return AskTransform(address, {"T"}, request);
   };
   for (const TransformReply& reply : {ask(U"text", "yes"), ask(U"text", "y"), ask(U"number", "1")}) {
     const QJTable& info = reply.Table(U"VarTransInfo");
@@ -473,11 +477,11 @@ TEST_P(TransformTest, CountsOnlyExistingTargetLevels) {
 TEST_P(TransformTest, DistinguishesTargetsWithACommonPrefix) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6, 7, 8}},
                  {U"answer", {}, {"k0", "k0", "k0", "k0", "k1", "k1", "k1", "k1"}}});
-  ColumnPhases phases{U"a", {U"x"}, {U"answer"}, {"k1"}};
+  ColumnTransformation phases{U"a", {U"x"}, {U"answer"}, {"k1"}};
   phases.options.binningMethod = static_cast<int>(Binning::ChiMerge);
-  TransformWish wish{{phases}};
-  wish.parameters.hasStatistics = wish.parameters.statistics[3] = 1;
-  const TransformReply reply = AskTransform(address, {"T"}, wish);
+  TransformRequest request{{phases}};
+  request.parameters.hasStatistics = request.parameters.statistics[3] = 1;
+  const TransformReply reply = AskTransform(address, {"T"}, request);
   EXPECT_THAT(Numbers(reply.Table(U"VarTransInfo"), U"NBins"), ElementsAre(2));
   EXPECT_THAT(Numbers(reply.Table(U"VarTransInfo"), U"ChiSqValue"), ElementsAre(Near(8)));
 }
@@ -487,17 +491,17 @@ TEST_P(TransformTest, HandlesEmptyTables) {
            {{U"row", {0, 1, 2}}, {U"x", {1, 2, 3}}, {U"text", {}, {"a", "b", "a"}}, {U"none", {_, _, _}}});
   for (const char32_t* const clause : {U"row > 5", U"row = 1", U"row >= 0"}) {
     for (int first = 1; first <= 3; ++first) {
-      std::vector<ColumnPhases> all;
+      std::vector<ColumnTransformation> all;
       for (int binning = 1; binning <= 13; ++binning) {
         const std::string name = "b" + std::to_string(binning);
-        ColumnPhases& phases =
+        ColumnTransformation& phases =
             all.emplace_back(Text(name.begin(), name.end()), std::vector<Text>{U"x", U"none"},
                              std::vector<Text>{U"text"}, std::vector<std::string>{"a"});
         phases.options.binningMethod = binning;
       }
       for (int function = 1; function <= 14; ++function) {
         const std::string name = "f" + std::to_string(function);
-        ColumnPhases& phases =
+        ColumnTransformation& phases =
             all.emplace_back(Text(name.begin(), name.end()), std::vector<Text>{U"x", U"none"},
                              std::vector<Text>{U"text"}, std::vector<std::string>{"a"});
         phases.options.funcMethod = function;
@@ -508,11 +512,11 @@ TEST_P(TransformTest, HandlesEmptyTables) {
         phases.options.outlierUppPerc = 90;
         phases.options.binningMethod = function % 4;
       }
-      TransformWish wish = WithTable(all);
-      wish.parameters.defaultBinningInit = first;
-      wish.parameters.hasStatistics = 1;
-      std::fill_n(wish.parameters.statistics, 5, 1);
-      const TransformReply reply = AskTransform(address, {.table = "T", .where = clause}, wish);
+      TransformRequest request = WithTable(all);
+      request.parameters.defaultBinningInit = first;
+      request.parameters.hasStatistics = 1;
+      std::fill_n(request.parameters.statistics, 5, 1);
+      const TransformReply reply = AskTransform(address, {.table = "T", .where = clause}, request);
       const std::string_view text = reply.Table(U"CodeGen").Columns()[0].Texts();
       const std::string made = AskScoredTable(address, {{"T"}, FromUtf8(text), {U"row"}, {U"b1_x", U"f2_x"}});
       EXPECT_EQ(Column(made, U"b1_x").size(), 3);
@@ -522,7 +526,7 @@ TEST_P(TransformTest, HandlesEmptyTables) {
 
 TEST_P(TransformTest, AvoidsClashesWithProgramVariables) {
   AddTable("T", {{U"row", {0, 1}}, {U"ntrans_", {1, 2}}, {U"vnames_", {4, 8}}});
-  ColumnPhases phases{U"_tnn", {U"ntrans_", U"vnames_"}};
+  ColumnTransformation phases{U"_tnn", {U"ntrans_", U"vnames_"}};
   phases.options.funcMethod = static_cast<int>(FunctionType::Center);
   const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases}));
   EXPECT_THAT(Scored("T", reply, U"_tnn_ntrans_"), ElementsAre(-0.5, 0.5));
@@ -532,7 +536,7 @@ TEST_P(TransformTest, AvoidsClashesWithProgramVariables) {
 TEST_P(TransformTest, FindsOutliersAmongSmallNumbers) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", {2e-8, 4e-8, 4e-8, 5e-8, 100e-8, _}}});
   for (const OutlierTreatment treatment : {OutlierTreatment::Trim, OutlierTreatment::Winsor}) {
-    ColumnPhases phases{U"a", {U"x"}};
+    ColumnTransformation phases{U"a", {U"x"}};
     phases.options.outlierTreat = static_cast<int>(treatment);
     phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
     ExpectSame(AskTransform(address, {"T"}, WithTable({phases})), {U"a_x"});
@@ -543,13 +547,13 @@ TEST_P(TransformTest, FindsBinsOfSmallNumbers) {
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5, 6, 7}},
                  {U"x", {1e-8, 2e-8, 3e-8, 4e-8, 5e-8, 6e-8, 7e-8, 8e-8}},
                  {U"answer", {}, {"no", "no", "no", "no", "no", "yes", "yes", "yes"}}});
-  ColumnPhases phases{U"a", {U"x"}, {U"answer"}};
+  ColumnTransformation phases{U"a", {U"x"}, {U"answer"}};
   const auto binsOf = [&](Binning binning, int width) {
     phases.options.binningMethod = static_cast<int>(binning);
     phases.options.nBinsRequested = 4;
-    TransformWish wish = WithTable({phases});
-    wish.parameters.formatWidth = width;
-    const TransformReply reply = AskTransform(address, {"T"}, wish);
+    TransformRequest request = WithTable({phases});
+    request.parameters.formatWidth = width;
+    const TransformReply reply = AskTransform(address, {"T"}, request);
     const std::vector<double> bins = Column(reply.made, U"a_x");
     EXPECT_THAT(Scored("T", reply, U"a_x"), ElementsAreArray(bins));
     EXPECT_EQ(reply.Table(U"BinDetails").Columns()[3].TextAt(0).substr(0, 7), "1E-8 - ");
@@ -564,7 +568,7 @@ TEST_P(TransformTest, FindsBinsOfSmallNumbers) {
 TEST_P(TransformTest, KeepsKindsOfMissingValues) {
   const std::vector<double> x{1, 2, skMissVal('A'), skMissVal('Z'), _, 6};
   AddTable("T", {{U"row", {0, 1, 2, 3, 4, 5}}, {U"x", x}});
-  ColumnPhases phases{U"a", {U"x"}};
+  ColumnTransformation phases{U"a", {U"x"}};
   phases.options.outlierTreat = 2;
   phases.options.funcMethod = static_cast<int>(FunctionType::Center);
   const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases}));
@@ -577,13 +581,13 @@ TEST_P(TransformTest, KeepsKindsOfMissingValues) {
 // Even very narrow ranges are divided, unless their ends differ only by rounding.
 TEST_P(TransformTest, DividesNarrowRanges) {
   AddTable("T", {{U"row", {0, 1, 2}}, {U"x", {1e9, 2e9, 4e9}}, {U"same", {0.3, 0.1 + 0.2, 0.3}}});
-  ColumnPhases phases{U"a", {U"x"}};
+  ColumnTransformation phases{U"a", {U"x"}};
   phases.options.funcMethod = static_cast<int>(FunctionType::Power);
   phases.options.nFuncParms = 1;
   phases.options.funcParms[0] = -2;
   phases.options.binningMethod = static_cast<int>(Binning::Bucket);
   phases.options.nBinsRequested = 4;
-  ColumnPhases plain{U"b", {U"same"}};
+  ColumnTransformation plain{U"b", {U"same"}};
   plain.options.binningMethod = phases.options.binningMethod;
   plain.options.nBinsRequested = 4;
   const TransformReply reply = AskTransform(address, {"T"}, WithTable({phases, plain}));
@@ -599,7 +603,7 @@ TEST_P(TransformTest, KeepsBinsClosedForOtherClients) {
   AddTable("NEW", {{U"row", {0, 1, 2, 3}}, {U"x", {1, 4, 7, _}}});
   const Relay others = ForOtherClients(address);
   for (const Binning binning : {Binning::Bucket, Binning::Quantile}) {
-    ColumnPhases phases{U"a", {U"x"}};
+    ColumnTransformation phases{U"a", {U"x"}};
     phases.options.binningMethod = static_cast<int>(binning);
     phases.options.nBinsRequested = 2;
     phases.options.imputeMethod = static_cast<int>(Imputation::Value);
@@ -624,16 +628,16 @@ TEST_P(TransformTest, KeepsExtremeValuesDespiteRounding) {
     negative.values.push_back(-1.23456789123456789e22 * (i + 1));
   }
   AddTable("T", {row, large, negative});
-  std::vector<ColumnPhases> all(3, {{}, {U"large", U"negative"}});
+  std::vector<ColumnTransformation> all(3, {{}, {U"large", U"negative"}});
   all[0].name = U"equal", all[0].options.binningMethod = static_cast<int>(Binning::Bucket);
   all[1].name = U"quantile", all[1].options.binningMethod = static_cast<int>(Binning::Quantile);
   all[2].name = U"trim", all[2].options.outlierMethod = static_cast<int>(OutlierBounds::Percentile);
   all[2].options.outlierLowPerc = 10, all[2].options.outlierUppPerc = 90;
   for (const int width : {0, 12}) {
-    TransformWish wish = WithTable(all);
-    wish.parameters.formatWidth = width;
-    const TransformReply reply = AskTransform(address, {"T"}, wish);
-    for (const ColumnPhases& phases : all) {
+    TransformRequest request = WithTable(all);
+    request.parameters.formatWidth = width;
+    const TransformReply reply = AskTransform(address, {"T"}, request);
+    for (const ColumnTransformation& phases : all) {
       for (const Text& column : phases.columns) {
         const Text result = phases.name + U'_' + column;
         const auto areMissing = [](std::vector<double> values) {
@@ -652,7 +656,7 @@ TEST_P(TransformTest, KeepsExtremeValuesDespiteRounding) {
 TEST_P(TransformTest, WeightsDistancesBetweenValues) {
   AddTable("T", {{U"x", {1, 2, 4, 9}}, {U"w", {2, 1, 3, 1}}});
   AddTable("R", {{U"x", {1, 1, 2, 4, 4, 4, 9}}});
-  ColumnPhases phases{U"a", {U"x"}};
+  ColumnTransformation phases{U"a", {U"x"}};
   phases.options.funcMethod = static_cast<int>(FunctionType::Standardize);
   phases.options.funcScaleType = static_cast<int>(ScaleType::GiniDifference);
   const auto scaleOf = [&](const std::string& table, const Text& weight) {
@@ -674,11 +678,11 @@ TEST(TransformLimitSlow, RefusesMoreBinsThanFitIntoMemory) {
   TableUpload upload(server.Address(), "T", *rows.Layout().Columns(), {.recordLength = length});
   upload.Send(rows.Bytes(0, 2));
   upload.Finish();
-  ColumnPhases phases;
+  ColumnTransformation phases;
   phases.options.binningMethod = static_cast<int>(Binning::Quantile);
   phases.options.nBinsRequested = 100'000;
-  const TransformWish wish{std::vector<ColumnPhases>(2000, phases)};
-  EXPECT_THROW(AskTransform(server.Address(), {"T"}, wish), RequestFailed);
+  const TransformRequest request{std::vector<ColumnTransformation>(2000, phases)};
+  EXPECT_THROW(AskTransform(server.Address(), {"T"}, request), RequestFailed);
 }
 
 INSTANTIATE_TEST_SUITE_P(Processes, TransformTest, kProcesses);

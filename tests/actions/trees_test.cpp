@@ -27,14 +27,14 @@ using Parms = QJPLIM_DTREE_PARMS;
 class TreesTest : public ServiceTest {
  protected:
   // Trains as for other clients, with bins of equal width. zolt::AskTree trains as for our own client.
-  static TreeReply AskTree(const ServerAddress& server, Selection rows, const TreeWish& wish) {
-    rows.asOtherClient = wish.model.empty();
-    return zolt::AskTree(server, rows, wish);
+  static TreeReply AskTree(const ServerAddress& server, Selection rows, const TreeRequest& request) {
+    rows.asOtherClient = request.model.empty();
+    return zolt::AskTree(server, rows, request);
   }
-  static ForestReply AskForest(const ServerAddress& server, Selection rows, const TreeWish& wish,
+  static ForestReply AskForest(const ServerAddress& server, Selection rows, const TreeRequest& request,
                                bool asTable = false) {
-    rows.asOtherClient = wish.model.empty();
-    return zolt::AskForest(server, rows, wish, asTable);
+    rows.asOtherClient = request.model.empty();
+    return zolt::AskForest(server, rows, request, asTable);
   }
 
   static Text ProgramOf(const QJTable& table) {
@@ -58,21 +58,21 @@ class TreesTest : public ServiceTest {
     AddTable("WEATHER", columns);
   }
 
-  static TreeWish Growing(TextView target, std::uint32_t flags = 0) {
-    TreeWish wish{.target = Text(target)};
-    wish.parameters.treeFlag = Parms::kGrow | flags;
-    wish.parameters.pruneThreshold = kMissing;
-    wish.parameters.confidence = 0.25;
-    return wish;
+  static TreeRequest Growing(TextView target, std::uint32_t flags = 0) {
+    TreeRequest request{.target = Text(target)};
+    request.parameters.treeFlag = Parms::kGrow | flags;
+    request.parameters.pruneThreshold = kMissing;
+    request.parameters.confidence = 0.25;
+    return request;
   }
 };
 INSTANTIATE_TEST_SUITE_P(Processes, TreesTest, kProcesses);
 
 TEST_P(TreesTest, SplitsWeatherByOutlook) {
   AddWeather();
-  TreeWish wish = Growing(U"play");
-  wish.parameters.maxBranches = 3;
-  const TreeReply tree = AskTree(address, {"WEATHER"}, wish);
+  TreeRequest request = Growing(U"play");
+  request.parameters.maxBranches = 3;
+  const TreeReply tree = AskTree(address, {"WEATHER"}, request);
   ASSERT_FALSE(tree.nodes.empty());
   const ReceivedNode& root = tree.nodes[0];
   EXPECT_EQ(FieldText(root.record.splitName), U"outlook");
@@ -82,8 +82,8 @@ TEST_P(TreesTest, SplitsWeatherByOutlook) {
   EXPECT_EQ(root.predicted.substr(0, 3), "yes");
   EXPECT_THAT(root.shares, ElementsAre(9.0 / 14, 5.0 / 14));
 
-  wish.parameters.treeFlag |= Parms::kTryAll;
-  const ReceivedNode other = AskTree(address, {"WEATHER"}, wish).nodes[0];
+  request.parameters.treeFlag |= Parms::kTryAll;
+  const ReceivedNode other = AskTree(address, {"WEATHER"}, request).nodes[0];
   EXPECT_EQ(other.record.children, 2);
   EXPECT_NEAR(other.record.gain, 0.26184, 1e-5);
 }
@@ -125,9 +125,9 @@ TEST_P(TreesTest, FindsTheBestGroupingOfLevelsForNumbers) {
   }
   AddTable("T", {{U"level", {}, texts}, {U"y", numbers}});
   for (const std::int32_t branches : {2, 3}) {
-    TreeWish wish = Growing(U"y", Parms::kRegression);
-    wish.parameters.maxBranches = branches;
-    const ReceivedNode root = AskTree(address, {"T"}, wish).nodes[0];
+    TreeRequest request = Growing(U"y", Parms::kRegression);
+    request.parameters.maxBranches = branches;
+    const ReceivedNode root = AskTree(address, {"T"}, request).nodes[0];
     const double best = BestBetween(levels, static_cast<std::size_t>(branches));
     EXPECT_NEAR(root.record.gain, best, 1e-7 * best);
     EXPECT_EQ(root.record.children, branches);
@@ -144,10 +144,10 @@ TEST_P(TreesTest, ReportsGainsOfBranches) {
     numbers.push_back(static_cast<double>(level * 7 % 40 + random() % 20));
   }
   AddTable("T", {{U"level", {}, texts}, {U"y", numbers}});
-  TreeWish wish = Growing(U"y", Parms::kRegression);
-  wish.parameters.maxBranches = 5;
-  wish.parameters.maxLevel = 2;
-  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+  TreeRequest request = Growing(U"y", Parms::kRegression);
+  request.parameters.maxBranches = 5;
+  request.parameters.maxLevel = 2;
+  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, request).nodes;
   ASSERT_THAT(nodes, SizeIs(6));
   double explained = 0;
   for (std::size_t i = 1; i < nodes.size(); ++i) {
@@ -166,13 +166,13 @@ TEST_P(TreesTest, PrunesSplitsOnNoise) {
     y.push_back((x.back() < 500) != (random() % 10 == 0));
   }
   AddTable("T", {{U"x", x}, {U"noise", noise}, {U"y", y}});
-  TreeWish wish = Growing(U"y", Parms::kTables);
-  wish.inputs = {U"x", U"noise"};
-  wish.parameters.bins = 8;
-  wish.parameters.multiVar = 1;
-  const std::size_t whole = AskTree(address, {"T"}, wish).nodes.size();
-  wish.parameters.pruneTree = 1;
-  const TreeReply pruned = AskTree(address, {"T"}, wish);
+  TreeRequest request = Growing(U"y", Parms::kTables);
+  request.inputs = {U"x", U"noise"};
+  request.parameters.bins = 8;
+  request.parameters.multiVar = 1;
+  const std::size_t whole = AskTree(address, {"T"}, request).nodes.size();
+  request.parameters.pruneTree = 1;
+  const TreeReply pruned = AskTree(address, {"T"}, request);
   EXPECT_GT(whole, 7U);
   EXPECT_LE(pruned.nodes.size(), 5U);
   EXPECT_EQ(FieldText(pruned.nodes[0].record.splitName), U"x");
@@ -243,13 +243,13 @@ TEST_P(TreesTest, CountsTheRowsOfLeaves) {
                  {U"flower", {}, flowers.kind},
                  {U"size", flowers.size},
                  {U"weight", flowers.weight}});
-  TreeWish wish = Growing(U"flower");
-  wish.parameters.multiVar = 1;
+  TreeRequest request = Growing(U"flower");
+  request.parameters.multiVar = 1;
   // The last case has so many counters that rows are sorted by node.
   for (const auto& [bins, hasNodeBins] : {std::pair(5, 0), std::pair(5, 1), std::pair(150, 1)}) {
-    wish.parameters.bins = bins;
-    wish.parameters.perNodeBins = hasNodeBins;
-    const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+    request.parameters.bins = bins;
+    request.parameters.perNodeBins = hasNodeBins;
+    const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, request).nodes;
     ASSERT_GT(nodes.size(), 10U);
     std::vector<std::int32_t> rows(nodes.size());
     for (std::size_t i = 0; i < flowers.size.size(); ++i) {
@@ -276,11 +276,11 @@ TEST_P(TreesTest, FindsFewLevelsAmongMany) {
   }
   AddTable("T", {{U"code", {}, codes}, {U"x", x}, {U"y", y}});
   for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{Parms::kRegression}}) {
-    TreeWish wish = Growing(U"y", flags);
-    wish.inputs = {U"code", U"x"};
-    wish.parameters.bins = 10;
-    wish.parameters.multiVar = 1;
-    const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+    TreeRequest request = Growing(U"y", flags);
+    request.inputs = {U"code", U"x"};
+    request.parameters.bins = 10;
+    request.parameters.multiVar = 1;
+    const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, request).nodes;
     ASSERT_GT(nodes.size(), 10U);
     std::vector<double> rows(nodes.size()), sums(nodes.size());
     for (std::size_t i = 0; i < x.size(); ++i) {
@@ -300,10 +300,10 @@ TEST_P(TreesTest, HasNoGapsBetweenBins) {
   std::vector<double> x, y;
   for (int i = -9; i <= 11; ++i) x.push_back(i / 5.0), y.push_back(i < 0 ? 0 : i == 0 ? 5 : 9);
   AddTable("T", {{U"x", x}, {U"y", y}});
-  TreeWish wish = Growing(U"y", Parms::kRegression);
-  wish.parameters.bins = 20;
-  wish.parameters.maxBranches = 3;
-  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+  TreeRequest request = Growing(U"y", Parms::kRegression);
+  request.parameters.bins = 20;
+  request.parameters.maxBranches = 3;
+  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, request).nodes;
   ASSERT_THAT(nodes, SizeIs(4));
   std::vector<double> rows(nodes.size());
   for (const double value : x) ++rows[static_cast<std::size_t>(Descend(nodes, {}, {{U"x", value}}))];
@@ -323,12 +323,12 @@ TEST_P(TreesTest, SplitsEndWhereAllNumbersAreEqual) {
     std::vector<double> y;
     for (const double i : group) y.push_back(unit * (i == 0 ? 100.1 : i == 1 ? 250.7 : 1033.3));
     AddTable("T", {{U"group", group}, {U"noise", noise}, {U"y", y}});
-    TreeWish wish = Growing(U"y", Parms::kRegression);
-    wish.parameters.multiVar = 1;
-    wish.parameters.bins = 8;
+    TreeRequest request = Growing(U"y", Parms::kRegression);
+    request.parameters.multiVar = 1;
+    request.parameters.bins = 8;
     for (const std::int32_t pruning : {0, 1}) {
-      wish.parameters.pruneTree = pruning;
-      EXPECT_THAT(AskTree(address, {"T"}, wish).nodes, SizeIs(5)) << unit << ' ' << pruning;
+      request.parameters.pruneTree = pruning;
+      EXPECT_THAT(AskTree(address, {"T"}, request).nodes, SizeIs(5)) << unit << ' ' << pruning;
     }
     AskDrop(address, "T");
   }
@@ -344,25 +344,25 @@ TEST_P(TreesTest, SavedTreesAndProgramsMatchTheirNodes) {
   };
   add("KNOWN", known);
   add("OTHER", other);
-  TreeWish wish = Growing(U"flower");
-  wish.parameters.bins = 10;
-  wish.parameters.multiVar = 1;
-  wish.parameters.maxBranches = 3;
-  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-  wish.scoreCode->formatWidth = 3;  // not enough digits for bin boundaries
-  const TreeReply tree = AskTree(address, {"KNOWN"}, wish);
+  TreeRequest request = Growing(U"flower");
+  request.parameters.bins = 10;
+  request.parameters.multiVar = 1;
+  request.parameters.maxBranches = 3;
+  request.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  request.scoreCode->formatWidth = 3;  // not enough digits for bin boundaries
+  const TreeReply tree = AskTree(address, {"KNOWN"}, request);
   ASSERT_GT(tree.nodes.size(), 10U);
   ASSERT_THAT(tree.tables, SizeIs(1));
   const Text program = ProgramOf(tree.tables[0]);
 
-  wish.scoreCode.reset();
-  wish.parameters.treeFlag |= Parms::kAsTable;
-  const TreeReply kept = AskTree(address, {"KNOWN"}, wish);
+  request.scoreCode.reset();
+  request.parameters.treeFlag |= Parms::kAsTable;
+  const TreeReply kept = AskTree(address, {"KNOWN"}, request);
   const QJTable numbers = AskRows(address, {.rows = {kept.model}, .columns = {U"_NodeID_"}});
   std::vector<double> inOrder(tree.nodes.size());
   std::iota(inOrder.begin(), inOrder.end(), 0);
   EXPECT_THAT(numbers.Columns()[0].Numbers(), testing::ElementsAreArray(inOrder));
-  TreeWish scoring{
+  TreeRequest scoring{
       .target = U"flower", .carried = {U"the colour", U"size", U"my weight"}, .model = kept.model};
   scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
   const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
@@ -382,7 +382,7 @@ TEST_P(TreesTest, SavedTreesAndProgramsMatchTheirNodes) {
   check(AskRows(address,
                 {.rows = {scored.scored}, .columns = {U"the colour", U"size", U"my weight", U"_DT_Leafid_"}}),
         U"_DT_Leafid_");
-  ScoreQuestion byProgram{
+  ScoreRequest byProgram{
       .rows = {"OTHER"}, .program = program, .columns = {U"the colour", U"size", U"my weight"}};
   byProgram.variables = {U"_leaf_id_", U"DT_flower"};
   check(Collect(*OpenScores(address, byProgram)), U"_leaf_id_");
@@ -403,16 +403,16 @@ TEST_P(TreesTest, IgnoresIncompleteRows) {
   for (int i = 0; i < 100; ++i) x.push_back(i), other.push_back(i % 3), y.push_back(i >= 50);
   x.push_back(1e9), other.push_back(kMissing), y.push_back(2);
   AddTable("T", {{U"x", x}, {U"other", other}, {U"y", y}});
-  TreeWish wish = Growing(U"y", Parms::kSkipMissing);
-  wish.inputs = {U"x", U"other"};
-  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+  TreeRequest request = Growing(U"y", Parms::kSkipMissing);
+  request.inputs = {U"x", U"other"};
+  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, request).nodes;
   ASSERT_THAT(nodes, SizeIs(3));
   EXPECT_EQ(nodes[0].record.rows, 100);
   EXPECT_THAT(nodes[0].targets, SizeIs(2));
   EXPECT_THAT(nodes[1].shares, testing::Contains(1));
-  wish.parameters.treeFlag |= Parms::kRegression;
-  wish.nominal = {U"y"};
-  EXPECT_THAT(AskTree(address, {"T"}, wish).nodes, SizeIs(3));
+  request.parameters.treeFlag |= Parms::kRegression;
+  request.nominal = {U"y"};
+  EXPECT_THAT(AskTree(address, {"T"}, request).nodes, SizeIs(3));
 }
 
 TEST_P(TreesTest, ExcludesUnjudgedRowsFromErrors) {
@@ -420,10 +420,10 @@ TEST_P(TreesTest, ExcludesUnjudgedRowsFromErrors) {
   AddTable("T", {{U"x", x}, {U"y", {0, 0, 0, 0, 1, 1, 1, 1}}});
   AddTable("OTHER", {{U"x", {1, 2, 7, 8, kMissing, kMissing}}, {U"y", {1, 0, 1, 1, 0, 1}}});
   for (const bool isNumber : {false, true}) {
-    TreeWish wish = Growing(
+    TreeRequest request = Growing(
         U"y", Parms::kAsTable | Parms::kDontScore | (isNumber ? std::uint32_t{Parms::kRegression} : 0));
-    wish.inputs = {U"x"};
-    TreeWish scoring{.target = U"y", .model = AskTree(address, {"T"}, wish).model};
+    request.inputs = {U"x"};
+    TreeRequest scoring{.target = U"y", .model = AskTree(address, {"T"}, request).model};
     scoring.parameters.treeFlag = Parms::kScore | Parms::kSkipMissing;
     const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
     EXPECT_EQ(scored.score->nRowsScored, 6);
@@ -433,8 +433,8 @@ TEST_P(TreesTest, ExcludesUnjudgedRowsFromErrors) {
 
 TEST_P(TreesTest, DistinguishesLeadingBlanks) {
   AddTable("T", {{U"x", {}, {"a", " a", "a", " a"}}, {U"y", {}, {"b", " b", "b", " b"}}});
-  const TreeWish wish = Growing(U"y", Parms::kAsTable);
-  const TreeReply tree = AskTree(address, {"T"}, wish);
+  const TreeRequest request = Growing(U"y", Parms::kAsTable);
+  const TreeReply tree = AskTree(address, {"T"}, request);
   EXPECT_EQ(tree.score->scoreError, 0);
   EXPECT_EQ(AskNumRows(address, {tree.scored, U"_TargetName_ = ' b'"}), 2);
 }
@@ -445,9 +445,9 @@ TEST_P(TreesTest, SummariesMatchTheScoredTable) {
   AddTable("OTHER", {{U"x", x},
                      {U"y", {1, 0, 0, kMissing, 1, 1, 1, 1}},  // the first is wrong
                      {U"c", {kMissing, 1, 1, kMissing, 1, 1, 1, 1}}});
-  TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
-  wish.inputs = {U"x"};
-  TreeWish scoring{.target = U"y", .carried = {U"c"}, .model = AskTree(address, {"T"}, wish).model};
+  TreeRequest request = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  request.inputs = {U"x"};
+  TreeRequest scoring{.target = U"y", .carried = {U"c"}, .model = AskTree(address, {"T"}, request).model};
   struct Case {
     std::uint32_t flags;
     int rows;
@@ -460,9 +460,9 @@ TEST_P(TreesTest, SummariesMatchTheScoredTable) {
     EXPECT_EQ(scored.score->nRowsScored, rows) << flags;
     EXPECT_EQ(scored.score->scoreError, 0) << flags;
   }
-  wish.parameters.treeFlag = 0;
-  wish.forest.nTree = 3;
-  scoring.model = AskForest(address, {"T"}, wish, true).made;
+  request.parameters.treeFlag = 0;
+  request.forest.nTree = 3;
+  scoring.model = AskForest(address, {"T"}, request, true).made;
   scoring.parameters.treeFlag = Parms::kSkipMissing;
   scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kKeepTarget;
   // Rows that keep their target may lack other values.
@@ -472,13 +472,13 @@ TEST_P(TreesTest, SummariesMatchTheScoredTable) {
 
 TEST_P(TreesTest, ReturnsClassProbabilitiesToOurClientOnly) {
   AddTable("T", {{U"x", {1, 2, 3, 4, 5, 6}}, {U"y", {}, {"a", "b", "a", "b", "a", "b"}}});
-  TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
-  wish.inputs = {U"x"};
-  TreeWish tree{.target = U"y", .model = AskTree(address, {"T"}, wish).model};
+  TreeRequest request = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  request.inputs = {U"x"};
+  TreeRequest tree{.target = U"y", .model = AskTree(address, {"T"}, request).model};
   tree.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
-  wish.parameters.treeFlag = 0;
-  wish.forest.nTree = 3;
-  TreeWish forest{.target = U"y", .model = AskForest(address, {"T"}, wish, true).made};
+  request.parameters.treeFlag = 0;
+  request.forest.nTree = 3;
+  TreeRequest forest{.target = U"y", .model = AskForest(address, {"T"}, request, true).made};
   forest.forest.flags = RandomForestOptions::kScore;
   const Relay others = ForOtherClients(address);
   const auto columns = [&](const std::string& table) { return AskColumnInfo(address, table).size(); };
@@ -508,8 +508,8 @@ TEST_P(TreesTest, KnownLevelsKeepTheirBranchAmongManyNewOnes) {
   }
   AddTable("T", {{U"level", {}, known}, {U"y", y}});
   AddTable("OTHER", {{U"level", {}, other}, {U"y", truth}});
-  const TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
-  TreeWish scoring{.target = U"y", .model = AskTree(address, {"T"}, wish).model};
+  const TreeRequest request = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  TreeRequest scoring{.target = U"y", .model = AskTree(address, {"T"}, request).model};
   scoring.parameters.treeFlag = Parms::kScore;
   const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
   EXPECT_EQ(scored.score->nRowsScored, 60'000);
@@ -547,25 +547,25 @@ TEST_P(TreesTest, ProgramsMatchThePredictionsOfForestsAndNumbers) {
     for (std::size_t i = 0; i < found.size(); ++i) ASSERT_NEAR(found[i], expected[i], 1e-9) << i;
   };
   for (const Kind& kind : kinds) {
-    TreeWish wish{.target = U"y", .inputs = {U"_numval_", U"_I_", U"on edges"}, .nominal = {U"_I_"}};
-    wish.parameters.treeFlag = Parms::kGrow | kind.flags;
-    wish.parameters.targetVarBins = kind.targetBins;
-    wish.parameters.bins = 12;
-    wish.parameters.multiVar = 1;
-    wish.parameters.pruneThreshold = kMissing;
-    wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-    const Text program = ProgramOf(AskTree(address, {"T"}, wish).tables[0]);
-    wish.scoreCode.reset();
-    wish.parameters.treeFlag |= Parms::kAsTable;
-    compare(program, kind.ofTree, AskTree(address, {"T"}, wish).scored, kind.kept);
+    TreeRequest request{.target = U"y", .inputs = {U"_numval_", U"_I_", U"on edges"}, .nominal = {U"_I_"}};
+    request.parameters.treeFlag = Parms::kGrow | kind.flags;
+    request.parameters.targetVarBins = kind.targetBins;
+    request.parameters.bins = 12;
+    request.parameters.multiVar = 1;
+    request.parameters.pruneThreshold = kMissing;
+    request.scoreCode = QJPLIM_CODEGEN_PARMS{};
+    const Text program = ProgramOf(AskTree(address, {"T"}, request).tables[0]);
+    request.scoreCode.reset();
+    request.parameters.treeFlag |= Parms::kAsTable;
+    compare(program, kind.ofTree, AskTree(address, {"T"}, request).scored, kind.kept);
 
-    wish.parameters.treeFlag = kind.flags;
-    wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-    wish.forest.nTree = 4;
-    wish.forest.seed = 5;
-    const ForestReply forest = AskForest(address, {"T"}, wish, true);
+    request.parameters.treeFlag = kind.flags;
+    request.scoreCode = QJPLIM_CODEGEN_PARMS{};
+    request.forest.nTree = 4;
+    request.forest.seed = 5;
+    const ForestReply forest = AskForest(address, {"T"}, request, true);
     ASSERT_THAT(forest.tables, SizeIs(3));
-    TreeWish scoring{.target = U"y", .model = forest.made};
+    TreeRequest scoring{.target = U"y", .model = forest.made};
     scoring.parameters.treeFlag = kind.flags;
     scoring.forest.flags = RandomForestOptions::kScore;
     compare(ProgramOf(forest.tables[2]), kind.ofForest, AskForest(address, {"T"}, scoring, true).made,
@@ -581,13 +581,13 @@ TEST_P(TreesTest, SavedForestsIncludeGainsOfLeaves) {
     y.values.push_back(i % 2 + i / 2 % 2 + i % 5 > 2);
   }
   AddTable("T", {a, b, y});
-  TreeWish wish{.target = U"y", .inputs = {U"a", U"b"}};
-  wish.forest.m = 2;
-  wish.parameters.maxLevel = 2;
-  wish.parameters.pruneThreshold = kMissing;
-  wish.forest.nTree = 1;
-  wish.forest.flags = RandomForestOptions::kAllRows;
-  const std::string forest = AskForest(address, {"T"}, wish, true).made;
+  TreeRequest request{.target = U"y", .inputs = {U"a", U"b"}};
+  request.forest.m = 2;
+  request.parameters.maxLevel = 2;
+  request.parameters.pruneThreshold = kMissing;
+  request.forest.nTree = 1;
+  request.forest.flags = RandomForestOptions::kAllRows;
+  const std::string forest = AskForest(address, {"T"}, request, true).made;
   EXPECT_GT(AskNumRows(address, {forest, U"_NodeType_ = 'LEAF' and _Gain_ > 0"}), 0);
 }
 
@@ -600,15 +600,15 @@ TEST_P(TreesTest, ComputesVariancesOfLargeNumbers) {
     y.values.push_back(2e9 + x.values.back() + static_cast<double>(random() % 9));
   }
   AddTable("T", {x, y});
-  TreeWish wish{.target = U"y", .inputs = {U"x"}};
-  wish.parameters.treeFlag = Parms::kRegression;
-  wish.parameters.bins = 10;
-  wish.parameters.maxLevel = 2;
-  wish.forest.nTree = 3;
-  wish.forest.seed = 1;
-  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-  const ForestReply forest = AskForest(address, {"T"}, wish, true);
-  TreeWish scoring{.target = U"y", .model = forest.made};
+  TreeRequest request{.target = U"y", .inputs = {U"x"}};
+  request.parameters.treeFlag = Parms::kRegression;
+  request.parameters.bins = 10;
+  request.parameters.maxLevel = 2;
+  request.forest.nTree = 3;
+  request.forest.seed = 1;
+  request.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  const ForestReply forest = AskForest(address, {"T"}, request, true);
+  TreeRequest scoring{.target = U"y", .model = forest.made};
   scoring.parameters.treeFlag = Parms::kRegression;
   scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
   const QJTable rows = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
@@ -635,12 +635,12 @@ TEST_P(TreesTest, ComputesVariancesOfLargeNumbers) {
 TEST_P(TreesTest, ForestsTruncateLongNamesConsistently) {
   const Text name = U"a_target_with_31_letters_in_all", cut = U"RF_a_target_with_31_letters_in_";
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {name, {0, 0, 1, 1}}});
-  TreeWish wish{.target = name, .inputs = {U"x"}};
-  wish.forest.nTree = 1;
-  wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-  const ForestReply forest = AskForest(address, {"T"}, wish, true);
+  TreeRequest request{.target = name, .inputs = {U"x"}};
+  request.forest.nTree = 1;
+  request.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  const ForestReply forest = AskForest(address, {"T"}, request, true);
   EXPECT_NE(ProgramOf(forest.tables[2]).find(cut + U" = "), Text::npos);
-  TreeWish scoring{.target = name, .model = forest.made};
+  TreeRequest scoring{.target = name, .model = forest.made};
   scoring.forest.flags = RandomForestOptions::kScore;
   const QJTable scored = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
   EXPECT_EQ(scored.Columns()[0].Name(), cut);
@@ -648,14 +648,14 @@ TEST_P(TreesTest, ForestsTruncateLongNamesConsistently) {
 
 TEST_P(TreesTest, RefusesInvalidTrees) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
-  TreeWish wish = Growing(U"y");
-  wish.inputs = {U"x"};
-  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+  TreeRequest request = Growing(U"y");
+  request.inputs = {U"x"};
+  const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, request).nodes;
   ASSERT_THAT(nodes, SizeIs(3));
   const auto score = [&](auto change) {
     std::vector<ReceivedNode> sent = nodes;
     change(sent);
-    TreeWish scoring{.target = U"y", .nodes = sent};
+    TreeRequest scoring{.target = U"y", .nodes = sent};
     scoring.parameters.treeFlag = Parms::kScore;
     scoring.parameters.rowOutput = 1;
     return AskTree(address, {"T"}, scoring);
@@ -674,7 +674,7 @@ TEST_P(TreesTest, RefusesInvalidTrees) {
   };
   EXPECT_EQ(fail(predictIntervals), ZOLT_E_DTREE_DAMAGED);
   AddTable("OTHER", {{U"x", {1}}});
-  TreeWish noModel{.target = U"y", .model = "OTHER"};
+  TreeRequest noModel{.target = U"y", .model = "OTHER"};
   noModel.parameters.treeFlag = Parms::kScore;
   EXPECT_EQ(Failure([&] { AskTree(address, {"T"}, noModel); }).status, ZOLT_E_MODEL_TABLE_LAYOUT);
   ExpectService();
@@ -682,9 +682,9 @@ TEST_P(TreesTest, RefusesInvalidTrees) {
 
 TEST_P(TreesTest, RefusesInvalidSavedTrees) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
-  TreeWish wish = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
-  wish.inputs = {U"x"};
-  const QJTable kept = AskRows(address, {.rows = {AskTree(address, {"T"}, wish).model}});
+  TreeRequest request = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  request.inputs = {U"x"};
+  const QJTable kept = AskRows(address, {.rows = {AskTree(address, {"T"}, request).model}});
   // `value` replaces the last node's value.
   const auto score = [&](const Text& name, double value) {
     std::vector<Column> columns;
@@ -698,7 +698,7 @@ TEST_P(TreesTest, RefusesInvalidSavedTrees) {
       for (std::size_t i = 0; i < kept.Rows(); ++i) columns.back().texts.emplace_back(column.TextAt(i));
     }
     AddTable("CHANGED", columns);
-    TreeWish scoring{.target = U"y", .model = "CHANGED"};
+    TreeRequest scoring{.target = U"y", .model = "CHANGED"};
     scoring.parameters.treeFlag = Parms::kScore;
     const Status status =
         FailureOf([&] { EXPECT_EQ(AskTree(address, {"T"}, scoring).score->scoreError, 0); });
@@ -744,36 +744,36 @@ TEST_P(TreesTest, ForestsAreReproducibleAndBetterThanATree) {
   };
   add("T", 6);
   add("OTHER", 7);
-  TreeWish wish{.target = U"y", .inputs = {U"a", U"b", U"c", U"d"}};
-  wish.parameters.bins = 16;
-  wish.parameters.maxLevel = 7;
-  wish.parameters.pruneThreshold = kMissing;
-  wish.forest.nTree = 40;
-  wish.forest.seed = 17;
-  wish.forest.flags = RandomForestOptions::kTreeInfo;
-  const ForestReply forest = AskForest(address, {"T"}, wish, true);
+  TreeRequest request{.target = U"y", .inputs = {U"a", U"b", U"c", U"d"}};
+  request.parameters.bins = 16;
+  request.parameters.maxLevel = 7;
+  request.parameters.pruneThreshold = kMissing;
+  request.forest.nTree = 40;
+  request.forest.seed = 17;
+  request.forest.flags = RandomForestOptions::kTreeInfo;
+  const ForestReply forest = AskForest(address, {"T"}, request, true);
   ASSERT_THAT(forest.tables, SizeIs(3));
   const auto values = Numbers(forest.tables[0], U"Value");
   ASSERT_THAT(values, SizeIs(13));
   EXPECT_EQ(values[3], 40);
   EXPECT_LT(values[12], 0.13);
   const auto errors = Numbers(forest.tables[2], U"CumOOBErr");
-  EXPECT_EQ(errors, Numbers(AskForest(address, {"T"}, wish).tables[2], U"CumOOBErr"));
-  wish.forest.seed = 18;
-  EXPECT_NE(errors, Numbers(AskForest(address, {"T"}, wish).tables[2], U"CumOOBErr"));
+  EXPECT_EQ(errors, Numbers(AskForest(address, {"T"}, request).tables[2], U"CumOOBErr"));
+  request.forest.seed = 18;
+  EXPECT_NE(errors, Numbers(AskForest(address, {"T"}, request).tables[2], U"CumOOBErr"));
 
-  TreeWish scoring{.target = U"y", .carried = {U"a", U"y"}, .model = forest.made};
+  TreeRequest scoring{.target = U"y", .carried = {U"a", U"y"}, .model = forest.made};
   scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
   const ForestReply report = AskForest(address, {"T"}, scoring);
   const auto counts = Numbers(report.tables[0], U"Value");
   EXPECT_EQ(counts[1], 4000);
-  TreeWish single = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
-  single.inputs = wish.inputs;
+  TreeRequest single = Growing(U"y", Parms::kAsTable | Parms::kDontScore);
+  single.inputs = request.inputs;
   single.parameters.bins = 16;
   single.parameters.maxLevel = 7;
   single.parameters.multiVar = 1;
   const std::string tree = AskTree(address, {"T"}, single).model;
-  TreeWish byTree{.target = U"y", .model = tree};
+  TreeRequest byTree{.target = U"y", .model = tree};
   byTree.parameters.treeFlag = Parms::kScore;
   const double alone = AskTree(address, {"OTHER"}, byTree).score->scoreError;
   EXPECT_LT(Numbers(AskForest(address, {"OTHER"}, scoring).tables[0], U"Value")[3], 0.75 * alone);
@@ -797,22 +797,22 @@ TEST_P(TreesTest, ForestsReportTheirErrorWithManyClasses) {
     y.values.push_back(i % 2 == 0 ? 0 : i);
   }
   AddTable("T", {x, y});
-  TreeWish wish{.target = U"y", .inputs = {U"x"}};
-  wish.parameters.pruneThreshold = kMissing;
-  wish.forest.nTree = 12;
-  wish.forest.seed = 1;
-  wish.forest.flags = RandomForestOptions::kTreeInfo;
-  const auto errors = Numbers(AskForest(address, {"T"}, wish).tables.back(), U"CumOOBErr");
+  TreeRequest request{.target = U"y", .inputs = {U"x"}};
+  request.parameters.pruneThreshold = kMissing;
+  request.forest.nTree = 12;
+  request.forest.seed = 1;
+  request.forest.flags = RandomForestOptions::kTreeInfo;
+  const auto errors = Numbers(AskForest(address, {"T"}, request).tables.back(), U"CumOOBErr");
   ASSERT_THAT(errors, SizeIs(12));
   EXPECT_NEAR(errors.back(), 0.5, 0.02);  // 0 is the best prediction everywhere
 }
 
 TEST_P(TreesTest, HandlesInvalidTargetIntervals) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 9, 9}}});
-  TreeWish wish = Growing(U"y");
-  wish.inputs = {U"x"};
-  wish.parameters.targetVarBins = 3;
-  TreeWish scoring{.target = U"y", .nodes = AskTree(address, {"T"}, wish).nodes};
+  TreeRequest request = Growing(U"y");
+  request.inputs = {U"x"};
+  request.parameters.targetVarBins = 3;
+  TreeRequest scoring{.target = U"y", .nodes = AskTree(address, {"T"}, request).nodes};
   scoring.parameters.treeFlag = Parms::kScore;
   scoring.parameters.rowOutput = 1;
   const TreeReply scored = AskTree(address, {"T"}, scoring);
@@ -830,11 +830,12 @@ TEST_P(TreesTest, HandlesTreesWithOnlyARoot) {
   AddTable("OTHER", {{U"level", {}, {"a", "b", "a", "a"}}, {U"x", {1, 2, 3, 9}}, {U"y", {4, 4, 4, 6}}});
   for (const TextView target : {U"level", U"y"}) {
     const bool isNumber = target == U"y";
-    TreeWish wish = Growing(target, isNumber ? std::uint32_t{Parms::kRegression} : 0);
-    const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, wish).nodes;
+    TreeRequest request = Growing(target, isNumber ? std::uint32_t{Parms::kRegression} : 0);
+    const std::vector<ReceivedNode> nodes = AskTree(address, {"T"}, request).nodes;
     ASSERT_THAT(nodes, SizeIs(1));
-    wish.parameters.treeFlag |= Parms::kAsTable | Parms::kDontScore;
-    TreeWish scoring{.target = Text(target), .carried = {U"x"}, .model = AskTree(address, {"T"}, wish).model};
+    request.parameters.treeFlag |= Parms::kAsTable | Parms::kDontScore;
+    TreeRequest scoring{
+        .target = Text(target), .carried = {U"x"}, .model = AskTree(address, {"T"}, request).model};
     scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
     const TreeReply scored = AskTree(address, {"OTHER"}, scoring);
     EXPECT_NEAR(scored.score->scoreError, isNumber ? 1 : 0.25, 1e-12);
@@ -844,9 +845,9 @@ TEST_P(TreesTest, HandlesTreesWithOnlyARoot) {
     EXPECT_EQ(AskNumRows(address, {scored.scored, U"_DT_Leafid_ = 0 and _NumNodes_ = 1 and _NodeList0_ = 0"}),
               4);
 
-    wish.parameters.treeFlag = isNumber ? std::uint32_t{Parms::kRegression} : 0;
-    wish.forest.nTree = 3;
-    scoring.model = AskForest(address, {"T"}, wish, true).made;
+    request.parameters.treeFlag = isNumber ? std::uint32_t{Parms::kRegression} : 0;
+    request.forest.nTree = 3;
+    scoring.model = AskForest(address, {"T"}, request, true).made;
     scoring.parameters.treeFlag = 0;
     scoring.forest.flags = RandomForestOptions::kScore;
     const std::string made = AskForest(address, {"OTHER"}, scoring, true).made;
@@ -864,23 +865,24 @@ TEST_P(TreesTest, HandlesEmptyTables) {
   };
   for (const auto& [target, flags, bins] :
        {Kind{U"level", 0, 0}, {U"y", 0, 0}, {U"y", 0, 4}, {U"y", Parms::kRegression, 0}}) {
-    TreeWish wish = Growing(target, flags | Parms::kTables);
-    wish.parameters.targetVarBins = bins;
-    wish.scoreCode = QJPLIM_CODEGEN_PARMS{};
-    const TreeReply tree = AskTree(address, {"T", U"x > 2"}, wish);
+    TreeRequest request = Growing(target, flags | Parms::kTables);
+    request.parameters.targetVarBins = bins;
+    request.scoreCode = QJPLIM_CODEGEN_PARMS{};
+    const TreeReply tree = AskTree(address, {"T", U"x > 2"}, request);
     ASSERT_THAT(tree.nodes, SizeIs(1));
     EXPECT_EQ(tree.nodes[0].record.rows, 0);
     EXPECT_THAT(tree.tables, SizeIs(3));
-    wish.parameters.treeFlag = flags;
-    wish.forest.nTree = 2;
-    EXPECT_THAT(AskForest(address, {"T", U"x > 2"}, wish, true).tables, SizeIs(3));
+    request.parameters.treeFlag = flags;
+    request.forest.nTree = 2;
+    EXPECT_THAT(AskForest(address, {"T", U"x > 2"}, request, true).tables, SizeIs(3));
     // Each row has a missing value, but all are scored.
-    wish.parameters.treeFlag = Parms::kGrow | Parms::kSkipMissing | Parms::kAsTable | Parms::kShares | flags;
-    EXPECT_EQ(AskTree(address, {"T"}, wish).score->nRowsRead, 2);
+    request.parameters.treeFlag =
+        Parms::kGrow | Parms::kSkipMissing | Parms::kAsTable | Parms::kShares | flags;
+    EXPECT_EQ(AskTree(address, {"T"}, request).score->nRowsRead, 2);
 
     // A saved or returned tree has no information either.
-    wish.parameters.treeFlag = Parms::kGrow | Parms::kAsTable | Parms::kDontScore | flags;
-    TreeWish scoring{.target = Text(target), .model = AskTree(address, {"T", U"x > 2"}, wish).model};
+    request.parameters.treeFlag = Parms::kGrow | Parms::kAsTable | Parms::kDontScore | flags;
+    TreeRequest scoring{.target = Text(target), .model = AskTree(address, {"T", U"x > 2"}, request).model};
     scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
     const auto score = [&] { return AskRows(address, {.rows = {AskTree(address, {"T"}, scoring).scored}}); };
     const QJTable scored = score();
@@ -892,8 +894,8 @@ TEST_P(TreesTest, HandlesEmptyTables) {
     scoring.nodes = tree.nodes;
     EXPECT_EQ(RowLines(score()), RowLines(scored));
 
-    wish.parameters.treeFlag = flags;
-    scoring = {.target = Text(target), .model = AskForest(address, {"T", U"x > 2"}, wish, true).made};
+    request.parameters.treeFlag = flags;
+    scoring = {.target = Text(target), .model = AskForest(address, {"T", U"x > 2"}, request, true).made};
     scoring.forest.flags = RandomForestOptions::kScore;
     const QJTable voted = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
     ASSERT_EQ(voted.Rows(), 2u);
@@ -920,17 +922,17 @@ TEST_P(TreesTest, EstimatesErrorsFromOutOfBagRows) {
   for (const auto& [target, areOurs] :
        std::vector<std::pair<TextView, bool>>{{U"y", false}, {U"c", false}, {U"y", true}, {U"c", true}}) {
     const bool isNumber = target == U"y";
-    TreeWish wish{.target = Text(target), .inputs = {U"x"}};
-    wish.parameters.treeFlag = isNumber ? std::uint32_t{Parms::kRegression} : 0;
-    wish.parameters.bins = kRows;
-    wish.parameters.maxLevel = kRows;
-    wish.parameters.pruneThreshold = kMissing;
-    wish.forest.nTree = kTrees;
-    wish.forest.seed = 3;
-    wish.forest.flags = RandomForestOptions::kTreeInfo;
+    TreeRequest request{.target = Text(target), .inputs = {U"x"}};
+    request.parameters.treeFlag = isNumber ? std::uint32_t{Parms::kRegression} : 0;
+    request.parameters.bins = kRows;
+    request.parameters.maxLevel = kRows;
+    request.parameters.pruneThreshold = kMissing;
+    request.forest.nTree = kTrees;
+    request.forest.seed = 3;
+    request.forest.flags = RandomForestOptions::kTreeInfo;
     const ForestReply forest =
-        zolt::AskForest(address, {.table = "T", .asOtherClient = !areOurs}, wish, true);
-    TreeWish scoring{.target = Text(target), .carried = {U"x"}, .model = forest.made};
+        zolt::AskForest(address, {.table = "T", .asOtherClient = !areOurs}, request, true);
+    TreeRequest scoring{.target = Text(target), .carried = {U"x"}, .model = forest.made};
     scoring.forest.flags = RandomForestOptions::kScore | RandomForestOptions::kTreeColumns;
     const QJTable scored = AskRows(address, {.rows = {AskForest(address, {"T"}, scoring, true).made}});
     const std::vector<double> rows = Numbers(scored, U"x");
@@ -975,12 +977,12 @@ TEST_P(TreesTest, ScoringIsIndependentOfTheDistribution) {
                      {U"size", flowers.size},
                      {U"weight", flowers.weight},
                      {U"id", id}}));
-    TreeWish wish = Growing(U"flower", Parms::kAsTable);
-    wish.inputs = {U"colour", U"size", U"weight"};
-    wish.carried = {U"id"};
-    wish.parameters.bins = 20;
-    wish.parameters.multiVar = 1;
-    const QJTable scored = AskRows(server, {.rows = {AskTree(server, {"T"}, wish).scored}});
+    TreeRequest request = Growing(U"flower", Parms::kAsTable);
+    request.inputs = {U"colour", U"size", U"weight"};
+    request.carried = {U"id"};
+    request.parameters.bins = 20;
+    request.parameters.multiVar = 1;
+    const QJTable scored = AskRows(server, {.rows = {AskTree(server, {"T"}, request).scored}});
     const auto ids = Numbers(scored, U"id"), found = Numbers(scored, U"_DT_Leafid_");
     for (std::size_t i = 0; i < ids.size(); ++i) ofServer[ids[i]] = found[i];
   }
@@ -995,7 +997,7 @@ TEST_P(TreesTest, TrainingIsIndependentOfTheDistribution) {
   for (const TextView name : {U"a", U"b", U"c", U"d", U"e", U"f", U"g", U"h", U"i", U"j", U"k", U"l"}) {
     columns.push_back({name, {}});
   }
-  TreeWish wish{.target = U"y", .nominal = {U"a", U"b"}};
+  TreeRequest request{.target = U"y", .nominal = {U"a", U"b"}};
   for (int row = 0; row < 3000; ++row) {
     double sum = 0;
     for (std::size_t i = 2; i < columns.size(); ++i) {
@@ -1009,20 +1011,20 @@ TEST_P(TreesTest, TrainingIsIndependentOfTheDistribution) {
   AddTable("T", columns);
   const ServerProgram alone;
   Upload(alone.Address(), "T", TestRows(columns));
-  wish.parameters.bins = 20;
-  wish.parameters.multiVar = 1;
-  wish.parameters.maxLevel = 6;
-  wish.forest.flags = RandomForestOptions::kTreeInfo;
-  wish.forest.nTree = 4;
-  wish.forest.seed = 3;
+  request.parameters.bins = 20;
+  request.parameters.multiVar = 1;
+  request.parameters.maxLevel = 6;
+  request.forest.flags = RandomForestOptions::kTreeInfo;
+  request.forest.nTree = 4;
+  request.forest.seed = 3;
   for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{Parms::kRegression}}) {
     for (std::int32_t hasNodeBins = flags == 0; hasNodeBins >= 0; --hasNodeBins) {
       std::vector<std::vector<double>> found;
       for (const ServerAddress& server : {address, alone.Address()}) {
         std::vector<double>& numbers = found.emplace_back();
-        wish.parameters.perNodeBins = hasNodeBins;
-        wish.parameters.treeFlag = Parms::kGrow | flags;
-        for (const ReceivedNode& node : AskTree(server, {"T"}, wish).nodes) {
+        request.parameters.perNodeBins = hasNodeBins;
+        request.parameters.treeFlag = Parms::kGrow | flags;
+        for (const ReceivedNode& node : AskTree(server, {"T"}, request).nodes) {
           numbers.insert(numbers.end(), {node.record.gain, node.record.mean, double(node.record.rows),
                                          double(node.record.splitVariable)});
           for (const auto* const list : {&node.lower, &node.upper, &node.shares}) {
@@ -1030,8 +1032,8 @@ TEST_P(TreesTest, TrainingIsIndependentOfTheDistribution) {
           }
           numbers.insert(numbers.end(), node.levels.begin(), node.levels.end());
         }
-        wish.parameters.treeFlag = flags;
-        for (const QJTable& table : AskForest(server, {"T"}, wish).tables) {
+        request.parameters.treeFlag = flags;
+        for (const QJTable& table : AskForest(server, {"T"}, request).tables) {
           for (const QJTabColumn& column : table.Columns()) {
             numbers.insert(numbers.end(), column.Numbers().begin(), column.Numbers().end());
           }
@@ -1061,13 +1063,13 @@ TEST_P(TreesTest, ForestsAreTheSameOnAnyNumberOfProcesses) {
     for (std::vector<double>& ofServer : found) {
       const ServerAddress server = &ofServer == found ? address : alone.Address();
       if (flags == 0) Upload(server, "T", TestRows({a, b, y}));
-      TreeWish wish{.target = U"y", .inputs = {U"a", U"b"}, .nominal = {U"a"}};
-      wish.parameters.treeFlag = flags;
-      wish.parameters.bins = 10;
-      wish.forest.nTree = 3;
-      wish.forest.seed = 21;
-      wish.forest.flags = RandomForestOptions::kTreeInfo;
-      for (const QJTable& table : AskForest(server, {"T"}, wish).tables) {
+      TreeRequest request{.target = U"y", .inputs = {U"a", U"b"}, .nominal = {U"a"}};
+      request.parameters.treeFlag = flags;
+      request.parameters.bins = 10;
+      request.forest.nTree = 3;
+      request.forest.seed = 21;
+      request.forest.flags = RandomForestOptions::kTreeInfo;
+      for (const QJTable& table : AskForest(server, {"T"}, request).tables) {
         for (const QJTabColumn& column : table.Columns()) {
           ofServer.insert(ofServer.end(), column.Numbers().begin(), column.Numbers().end());
         }
@@ -1136,11 +1138,11 @@ TEST_P(TreesTest, OurClientGetsTheBestCuts) {
   std::vector<Column> columns = numbers.columns;
   columns.push_back(numbers.target);
   AddTable("T", columns);
-  TreeWish wish = Growing(U"class", Parms::kTryAll | Parms::kByGain);
-  wish.parameters.bins = 1000;
-  wish.parameters.multiVar = 1;
-  wish.parameters.maxLevel = 40;
-  const std::vector<ReceivedNode> nodes = zolt::AskTree(address, {"T"}, wish).nodes;
+  TreeRequest request = Growing(U"class", Parms::kTryAll | Parms::kByGain);
+  request.parameters.bins = 1000;
+  request.parameters.multiVar = 1;
+  request.parameters.maxLevel = 40;
+  const std::vector<ReceivedNode> nodes = zolt::AskTree(address, {"T"}, request).nodes;
   EXPECT_GT(nodes.size(), 300);
   std::vector<std::vector<std::size_t>> rows(nodes.size());
   rows[0].resize(numbers.target.texts.size());
@@ -1172,11 +1174,11 @@ TEST_P(TreesTest, OurClientGetsGoodCutsOfSkewedColumns) {
   std::vector<Column> columns = numbers.columns;
   columns.push_back(numbers.target);
   AddTable("T", columns);
-  TreeWish wish = Growing(U"class", Parms::kTryAll | Parms::kByGain);
-  wish.inputs = {U"skewed", U"often"};
-  wish.parameters.bins = 20;
-  wish.parameters.maxLevel = 3;
-  wish.parameters.multiVar = 1;
+  TreeRequest request = Growing(U"class", Parms::kTryAll | Parms::kByGain);
+  request.inputs = {U"skewed", U"often"};
+  request.parameters.bins = 20;
+  request.parameters.maxLevel = 3;
+  request.parameters.multiVar = 1;
   const auto wrong = [](const TreeReply& tree) {
     double sum = 0;
     for (const ReceivedNode& node : tree.nodes) {
@@ -1184,9 +1186,9 @@ TEST_P(TreesTest, OurClientGetsGoodCutsOfSkewedColumns) {
     }
     return sum / tree.nodes[0].record.rows;
   };
-  const TreeReply ours = zolt::AskTree(address, {"T"}, wish);
+  const TreeReply ours = zolt::AskTree(address, {"T"}, request);
   EXPECT_LT(wrong(ours), 0.27);  // a quarter of the classes is random
-  EXPECT_GT(wrong(AskTree(address, {"T"}, wish)), 0.35);
+  EXPECT_GT(wrong(AskTree(address, {"T"}, request)), 0.35);
 }
 
 // The processes count and evaluate deep trees together.
@@ -1200,14 +1202,14 @@ TEST_P(TreesTest, OurForestsAreTheSameOnAnyNumberOfProcesses) {
     const ServerAddress server = &ofServer == found ? address : alone.Address();
     Upload(server, "T", TestRows(columns));
     for (const std::uint32_t flags : {std::uint32_t{0}, std::uint32_t{Parms::kRegression}}) {
-      TreeWish wish{.target = flags == 0 ? U"class" : U"equal"};
-      wish.parameters.treeFlag = flags | Parms::kTryAll | Parms::kByGain;
-      wish.parameters.bins = 255;
-      wish.parameters.maxLevel = 30;
-      wish.forest.nTree = 3;
-      wish.forest.seed = 21;
-      wish.forest.flags = RandomForestOptions::kTreeInfo;
-      for (const QJTable& table : zolt::AskForest(server, {"T"}, wish).tables) {
+      TreeRequest request{.target = flags == 0 ? U"class" : U"equal"};
+      request.parameters.treeFlag = flags | Parms::kTryAll | Parms::kByGain;
+      request.parameters.bins = 255;
+      request.parameters.maxLevel = 30;
+      request.forest.nTree = 3;
+      request.forest.seed = 21;
+      request.forest.flags = RandomForestOptions::kTreeInfo;
+      for (const QJTable& table : zolt::AskForest(server, {"T"}, request).tables) {
         for (const QJTabColumn& column : table.Columns()) {
           ofServer.insert(ofServer.end(), column.Numbers().begin(), column.Numbers().end());
         }
@@ -1227,11 +1229,11 @@ TEST_P(TreesTest, AcceptsAnySeed) {
     for (Column& column : columns) column.values.push_back(static_cast<double>(random() % 8));
   }
   AddTable("T", columns);
-  TreeWish wish{.target = U"y", .inputs = {U"a", U"b", U"c", U"d"}, .nominal = {U"a"}};
-  wish.forest.nTree = 4;
+  TreeRequest request{.target = U"y", .inputs = {U"a", U"b", U"c", U"d"}, .nominal = {U"a"}};
+  request.forest.nTree = 4;
   for (const double seed : {-2.0, 0.0, kMissing, 1.0, 17.0, 1e300}) {
-    wish.forest.seed = seed;
-    const std::vector<QJTable> tables = AskForest(address, {"T"}, wish).tables;
+    request.forest.seed = seed;
+    const std::vector<QJTable> tables = AskForest(address, {"T"}, request).tables;
     ASSERT_THAT(tables, SizeIs(2));
     ASSERT_EQ(tables[0].Columns()[1].TextAt(6), "Random seed");
     EXPECT_EQ(Numbers(tables[0], U"Value")[6], seed > 0 ? seed : 0);  // no valid seed given
@@ -1252,9 +1254,10 @@ TEST_P(TreesTest, ScoreRowsWithoutTheTarget) {
   for (const TextView target : {U"kind", U"y"}) {
     const bool isNumber = target == U"y";
     const std::uint32_t kind = isNumber ? Parms::kRegression : 0U;
-    TreeWish wish = Growing(target, Parms::kAsTable | Parms::kDontScore | kind);
-    wish.inputs = {U"a", U"b"};
-    TreeWish scoring{.target = {}, .carried = {U"a", U"b"}, .model = AskTree(address, {"T"}, wish).model};
+    TreeRequest request = Growing(target, Parms::kAsTable | Parms::kDontScore | kind);
+    request.inputs = {U"a", U"b"};
+    TreeRequest scoring{
+        .target = {}, .carried = {U"a", U"b"}, .model = AskTree(address, {"T"}, request).model};
     scoring.parameters.treeFlag = Parms::kScore | Parms::kAsTable;
     const auto rows = [&](const std::string& made, TextView column) {
       const QJTable all = AskRows(address, {{made}, {Text(column)}, 0, 200, {U"a", U"b"}});
@@ -1271,9 +1274,9 @@ TEST_P(TreesTest, ScoreRowsWithoutTheTarget) {
     EXPECT_EQ(fresh.score->scoreError, -1);
     EXPECT_EQ(fresh.score->nRowsScored, isNumber ? 0 : 200);
 
-    wish.parameters.treeFlag = kind;
-    wish.forest.nTree = 5;
-    scoring.model = AskForest(address, {"T"}, wish, true).made;
+    request.parameters.treeFlag = kind;
+    request.forest.nTree = 5;
+    scoring.model = AskForest(address, {"T"}, request, true).made;
     scoring.parameters.treeFlag = 0;
     scoring.forest.flags = RandomForestOptions::kScore;
     const TextView ofForest = isNumber ? U"_Vote_" : U"RF_kind";
@@ -1287,9 +1290,9 @@ TEST_P(TreesTest, RefuseGroups) {
   AddWeather();
   Selection rows{"WEATHER"};
   rows.by.columns = {U"windy"};
-  const TreeWish wish = Growing(U"play");
-  EXPECT_EQ(FailureOf([&] { AskTree(address, rows, wish); }), ZOLT_E_INVALID_OPTION);
-  EXPECT_EQ(FailureOf([&] { AskForest(address, rows, wish); }), ZOLT_E_INVALID_OPTION);
+  const TreeRequest request = Growing(U"play");
+  EXPECT_EQ(FailureOf([&] { AskTree(address, rows, request); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(FailureOf([&] { AskForest(address, rows, request); }), ZOLT_E_INVALID_OPTION);
 }
 
 }  // namespace

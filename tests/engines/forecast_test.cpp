@@ -137,15 +137,15 @@ TEST(ForecastTest, ShortSeriesAreContinued) {
 }
 
 TEST(ForecastTest, CovariatesExplainTheirPart) {
-  std::vector<double> helper, values;
+  std::vector<double> covariate, values;
   for (int i = 0; i < 40; ++i) {
-    helper.push_back(i * 7 % 11);
-    values.push_back(100 + 3 * helper.back() + 0.1 * std::sin(i * i));
+    covariate.push_back(i * 7 % 11);
+    values.push_back(100 + 3 * covariate.back() + 0.1 * std::sin(i * i));
   }
   values.back() = kMissing;  // to be forecast, although its covariate is known
-  const Helper helpers[] = {MakeHelper(helper, {.ahead = 1})};
-  const Forecast forecast = MakeForecast({values, helpers}, {.ahead = 1});
-  EXPECT_NEAR(forecast.predicted[39], 100 + 3 * helper.back(), 0.3);
+  const Covariate covariates[] = {ForecastCovariate(covariate, {.ahead = 1})};
+  const Forecast forecast = MakeForecast({values, covariates}, {.ahead = 1});
+  EXPECT_NEAR(forecast.predicted[39], 100 + 3 * covariate.back(), 0.3);
   EXPECT_LT(forecast.stdErr[39], 0.2);
   EXPECT_NEAR(forecast.stdErr[40], 3 * std::sqrt(10), 1);  // the standard deviation of 0 to 10
 }
@@ -161,8 +161,8 @@ TEST(ForecastTest, LimitsIncludeTheUncertaintyOfCovariates) {
       units.push_back(100 - 3 * price.back() + normal(engine));
       price.push_back(price.back() + normal(engine));
     }
-    const Helper helpers[] = {MakeHelper(std::span(price).first(kKnown), {.ahead = kAhead})};
-    const Forecast forecast = MakeForecast({std::span(units).first(kKnown), helpers}, {.ahead = kAhead});
+    const Covariate covariates[] = {ForecastCovariate(std::span(price).first(kKnown), {.ahead = kAhead})};
+    const Forecast forecast = MakeForecast({std::span(units).first(kKnown), covariates}, {.ahead = kAhead});
     for (std::size_t k = kKnown; k < units.size(); ++k) {
       held += forecast.lower[k] <= units[k] && units[k] <= forecast.upper[k];
     }
@@ -214,12 +214,12 @@ TEST(ForecastTest, HourlySeriesHaveDailyAndWeeklySeasons) {
 
 TEST(ForecastTest, FewValuesAreNotFittedByManyCovariates) {
   const std::vector<double> values{10, 12, 9, 11};
-  std::vector<Helper> helpers;
+  std::vector<Covariate> covariates;
   for (const std::vector<double>& each : {std::vector<double>{1, 0, 0, 5}, {0, 1, 0, 7}, {0, 0, 1, -9}}) {
-    helpers.push_back(MakeHelper(each, {.ahead = 1}));
+    covariates.push_back(ForecastCovariate(each, {.ahead = 1}));
   }
   const Forecast alone = MakeForecast({values}, {.ahead = 1});
-  const Forecast helped = MakeForecast({values, helpers}, {.ahead = 1});
+  const Forecast helped = MakeForecast({values, covariates}, {.ahead = 1});
   EXPECT_EQ(helped.predicted, alone.predicted);
   EXPECT_GT(helped.upper.back() - helped.lower.back(), 1);
 }

@@ -10,9 +10,9 @@
 #include <thread>
 
 #include "engines/graphs/edge_cut.h"
+#include "engines/graphs/graph_rows.h"
 #include "engines/graphs/measures.h"
 #include "engines/graphs/path_measures.h"
-#include "engines/graphs/rows.h"
 #include "host/api/interruption.h"
 #include "numeric/random/hash.h"
 #include "request/columns.h"
@@ -59,16 +59,16 @@ class GraphsAlone : public testing::Test {
   }
   template <typename Step>
   Status Refuse(int processes, int refusing, int allowed, Step step) {
-    std::atomic<int> questions = 0;
+    std::atomic<int> queries = 0;
     std::vector<Status> statuses(static_cast<std::size_t>(processes));
     const auto group = std::make_shared<ThreadCommunicator::Shared>(processes);
     const auto take = [&](int rank) {
       ThreadGrid grid(group, rank);
       const auto ask = [&, rank](std::size_t bytes) {
-        return bytes > 0 && rank == refusing && questions++ >= allowed ? ZOLT_E_MEMORY_LIMIT : Status();
+        return bytes > 0 && rank == refusing && queries++ >= allowed ? ZOLT_E_MEMORY_LIMIT : Status();
       };
       const Interruption asked(ask);
-      WorkerPool its(threads, 2, {}, ask);
+      ThreadPool its(threads, 2, {}, ask);
       statuses[static_cast<std::size_t>(rank)] = Attempt([&] { return step(grid.World(), its); });
     };
     {
@@ -81,7 +81,7 @@ class GraphsAlone : public testing::Test {
 
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
-  WorkerPool pool{threads, 3};
+  ThreadPool pool{threads, 3};
   const std::unique_ptr<QJGrid> itself = CreateLocalGrid();
 };
 
@@ -199,38 +199,38 @@ TEST_F(GraphsAlone, SupportStarsWithManyRays) {
 }
 
 TEST_F(GraphsAlone, CheckNoMemoryWhenTheyAreSmall) {
-  std::atomic<int> questions = 0;
-  WorkerPool asking(threads, 2, {}, [&](std::size_t) {
-    ++questions;
+  std::atomic<int> queries = 0;
+  ThreadPool asking(threads, 2, {}, [&](std::size_t) {
+    ++queries;
     return Status();
   });
   const GraphParts parts = Parts({{0, 1}, {1, 2}}, 3);
   std::vector<PathMeasures> paths(3);
   std::vector<Point> places(3);
-  const Status status = asking.Run(1, [&](Worker& worker) {
-    WorkerPool alone(worker);
+  const Status status = asking.Run(1, [&](PoolThread& worker) {
+    ThreadPool alone(worker);
     RETURN_IF_FAILED(MeasurePaths(alone, parts[0], paths));
-    return PlaceVertices(alone, parts[0], {.way = LayoutOptions::Distances}, places);
+    return LayOutGraph(alone, parts[0], {.way = LayoutOptions::Distances}, places);
   });
   EXPECT_TRUE(status.Ok());
   // There may be a million graphs, and each memory check takes longer than one of them.
-  EXPECT_EQ(questions, 0);
+  EXPECT_EQ(queries, 0);
 }
 
 TEST_F(GraphsAlone, EndInAllProcessesWhenOneIsTooLarge) {
   constexpr std::uint32_t kRays = 70'000;
   const std::vector<std::uint32_t> firstVertices{0, kRays + 1};
   for (const bool withPaths : {true, false}) {  // for shortest paths all processes get all edges
-    GraphWishes wishes{.places = true, .centrality = withPaths, .communities = true, .colors = true};
-    wishes.communityPlaces = wishes.colorStructure = wishes.communityStructure = !withPaths;
-    wishes.layout.mostRounds = 1;
-    ExpectCollectiveEnd(2, [&](Communicator& grid, WorkerPool& its) {
+    GraphQuery requests{.places = true, .centrality = withPaths, .communities = true, .colors = true};
+    requests.communityPlaces = requests.colorStructure = requests.communityStructure = !withPaths;
+    requests.layout.mostRounds = 1;
+    ExpectCollectiveEnd(2, [&](Communicator& grid, ThreadPool& its) {
       std::vector<std::vector<GraphEdge>> edges(1);
       for (std::uint32_t ray = 1; grid.Rank() == grid.Size() - 1 && ray <= kRays; ++ray) {
         edges[0].push_back({ray, 0, {}});
       }
-      GraphFindings found;
-      return MeasureGraph(grid, its, edges, firstVertices, wishes, found);
+      GraphResults found;
+      return MeasureGraph(grid, its, edges, firstVertices, requests, found);
     });
   }
 }
@@ -254,7 +254,7 @@ TEST_F(GraphsAlone, EndInAllProcessesWhenTextsAreTooLarge) {
       columns.columns.push_back({{.place = PlaceOf((*rows.Layout().Columns())[column])}});
     }
   }
-  ExpectCollectiveEnd(kProcesses, [&](Communicator& grid, WorkerPool& its) {
+  ExpectCollectiveEnd(kProcesses, [&](Communicator& grid, ThreadPool& its) {
     return GraphRows(its, columns).Read(grid, {.file = files[static_cast<std::size_t>(grid.Rank())].get()});
   });
 }
@@ -268,13 +268,13 @@ TEST_F(GraphsAlone, AreMeasuredIndependentlyOfTheProcesses) {
     all.push_back({i, i - 1, {}});
     if (i < kLarge) all.push_back({i, i * 7919 % i, {}}), all.push_back({i * 31 % kLarge, i, {}});
   }
-  GraphWishes wishes;
+  GraphQuery requests;
   const auto measure = [&](int processes, LayoutOptions::Way way) {
-    wishes.layout.mostRounds = 5;
-    wishes.layout.way = way;
-    std::vector<GraphFindings> found(static_cast<std::size_t>(processes));
+    requests.layout.mostRounds = 5;
+    requests.layout.way = way;
+    std::vector<GraphResults> found(static_cast<std::size_t>(processes));
     RunInGrid(processes, [&](Communicator& grid) {
-      WorkerPool own(threads, 2);
+      ThreadPool own(threads, 2);
       std::vector<std::vector<GraphEdge>> edges(1);
       for (std::size_t i = 0; i < all.size(); ++i) {  // distributed over all processes
         if (i % static_cast<std::size_t>(processes) == static_cast<std::size_t>(grid.Rank())) {
@@ -282,13 +282,13 @@ TEST_F(GraphsAlone, AreMeasuredIndependentlyOfTheProcesses) {
         }
       }
       const std::vector<std::uint32_t> firstVertices{0, kAll};
-      GraphFindings& its = found[static_cast<std::size_t>(grid.Rank())];
-      EXPECT_TRUE(MeasureGraph(grid, own, edges, firstVertices, wishes, its).Ok());
+      GraphResults& its = found[static_cast<std::size_t>(grid.Rank())];
+      EXPECT_TRUE(MeasureGraph(grid, own, edges, firstVertices, requests, its).Ok());
     });
     return found;
   };
   using Way = LayoutOptions::Way;
-  const std::pair<GraphWishes, Way> cases[] = {
+  const std::pair<GraphQuery, Way> cases[] = {
       {{.places = true, .centrality = true}, LayoutOptions::Springs},
       {{.places = true, .centrality = true}, LayoutOptions::Distances},
       // Without shortest paths, each process only gets some of the edges.
@@ -299,13 +299,13 @@ TEST_F(GraphsAlone, AreMeasuredIndependentlyOfTheProcesses) {
         .community = {.way = CommunityOptions::AllAtOnceOnThreads}},
        LayoutOptions::Springs}};
   for (const auto& [wanted, way] : cases) {
-    wishes = wanted;
-    const GraphFindings alone = std::move(measure(1, way)[0]);
-    if (wishes.centrality) {
+    requests = wanted;
+    const GraphResults alone = std::move(measure(1, way)[0]);
+    if (requests.centrality) {
       EXPECT_GT(std::ranges::max(alone.values[Measure::Betweenness]), 0);
     }
     for (const int processes : {2, 5}) {
-      for (const GraphFindings& found : measure(processes, way)) {
+      for (const GraphResults& found : measure(processes, way)) {
         for (int i = 0; i < static_cast<int>(Measure::Count); ++i) {
           ASSERT_EQ(found.Has(Measure(i)), alone.Has(Measure(i))) << processes << ' ' << i;
           for (std::uint32_t vertex = 0; found.Has(Measure(i)) && vertex < kAll; ++vertex) {
@@ -328,29 +328,29 @@ TEST_F(GraphsAlone, HaveTheSameResultsWithDistributedEdges) {
   }
   const GraphParts parts = Parts(pairs, kSize);
   ASSERT_EQ(parts.Count(), 1u);
-  const auto find = [&](const Team& team) {
-    const GraphView graph = team.IsLast() ? parts[0] : GraphView{kSize, nullptr, nullptr};
+  const auto find = [&](const TaskGroup& tasks) {
+    const GraphView graph = tasks.IsLast() ? parts[0] : GraphView{kSize, nullptr, nullptr};
     std::vector<std::vector<std::uint32_t>> communities;
     std::vector<std::vector<Point>> places;
     const auto both = [&]() -> Status {
       for (const std::int32_t way : {0, 1, 3}) {
         RETURN_IF_FAILED(
-            FindCommunities(team, graph, {.way = way, .mostRounds = 3}, communities.emplace_back(kSize)));
+            FindCommunities(tasks, graph, {.way = way, .mostRounds = 3}, communities.emplace_back(kSize)));
       }
       for (const bool isFlat : {true, false}) {
         const LayoutOptions options{.isFlat = isFlat, .extents = {80, 80, 80}, .mostRounds = 2};
-        RETURN_IF_FAILED(PlaceVertices(team, graph, options, places.emplace_back()));
+        RETURN_IF_FAILED(LayOutGraph(tasks, graph, options, places.emplace_back()));
       }
       return {};
     };
-    EXPECT_TRUE(team.Do(both).Ok());
+    EXPECT_TRUE(tasks.Do(both).Ok());
     return std::pair(communities, places);
   };
   const auto alone = find(pool);
   for (const int processes : {2, 5}) {
     RunInGrid(processes, [&](Communicator& grid) {
-      WorkerPool own(threads, 2);
-      EXPECT_TRUE(find(Team(own, &grid)) == alone) << processes;
+      ThreadPool own(threads, 2);
+      EXPECT_TRUE(find(TaskGroup(own, &grid)) == alone) << processes;
     });
   }
 }
@@ -420,11 +420,11 @@ TEST_F(GraphsAlone, ArePartitionedWithFewCutEdges) {
     }
     return count / 2;
   };
-  ASSERT_TRUE(DivideGraph(graph, 4, Border::None, found).Ok());
+  ASSERT_TRUE(PartitionGraph(graph, 4, Border::None, found).Ok());
   EXPECT_LT(countBetween(99), 2.3 * kSize);  // two straight cuts across the lattice would suffice
   for (std::uint32_t part = 0; part < 4; ++part)
     EXPECT_NEAR(std::ranges::count(found, part), kSize * kSize / 4, 10);
-  ASSERT_TRUE(DivideGraph(graph, 4, Border::OfVertices, found).Ok());
+  ASSERT_TRUE(PartitionGraph(graph, 4, Border::OfVertices, found).Ok());
   EXPECT_EQ(std::ranges::max(found), 3u);
   EXPECT_EQ(countBetween(3), 0u);
   EXPECT_LT(std::ranges::count(found, 3u), 2.3 * kSize);
@@ -440,7 +440,7 @@ TEST_F(GraphsAlone, ArePartitionedOnlyWithEnoughMemory) {
   const GraphParts parts = Parts(ring, kSize);
   const Interruption limit([](std::size_t bytes) { return bytes > 0 ? ZOLT_E_MEMORY_LIMIT : Status(); });
   std::vector<std::uint32_t> found(kSize);
-  EXPECT_EQ(Attempt([&] { return DivideGraph(parts[0], 4, Border::None, found); }), ZOLT_E_MEMORY_LIMIT);
+  EXPECT_EQ(Attempt([&] { return PartitionGraph(parts[0], 4, Border::None, found); }), ZOLT_E_MEMORY_LIMIT);
 }
 
 TEST_F(GraphsAlone, ArePartitionedAlikeInASeparateProcess) {
@@ -451,8 +451,8 @@ TEST_F(GraphsAlone, ArePartitionedAlikeInASeparateProcess) {
   const GraphView graph = parts[0];
   std::vector<std::uint32_t> here(kSize), beside(kSize);
   const std::vector<std::uint32_t> begins(graph.begins, graph.begins + kSize + 1);
-  ASSERT_TRUE(CutFewEdges(begins, {graph.neighbours, graph.Ends()}, kParts, here));
-  ASSERT_TRUE(DivideGraph(graph, kParts, Border::None, beside).Ok());
+  ASSERT_TRUE(CutGraph(begins, {graph.neighbours, graph.Ends()}, kParts, here));
+  ASSERT_TRUE(PartitionGraph(graph, kParts, Border::None, beside).Ok());
   EXPECT_EQ(here, beside);
   rusage ofPrograms;
   getrusage(RUSAGE_CHILDREN, &ofPrograms);
@@ -466,7 +466,7 @@ TEST_F(GraphsAlone, ArePartitionedWithFewVertices) {
     const GraphParts parts = Parts(star, size);
     for (std::uint32_t most = 1; most <= size; ++most) {
       std::vector<std::uint32_t> found(size);
-      ASSERT_TRUE(DivideGraph(parts[0], most, Border::None, found).Ok());
+      ASSERT_TRUE(PartitionGraph(parts[0], most, Border::None, found).Ok());
       const std::set<std::uint32_t> numbers(found.begin(), found.end());
       EXPECT_EQ(*numbers.rbegin() + 1, numbers.size());
       EXPECT_GE(numbers.size(), most * 3 / 4) << most << " of " << size;
@@ -488,11 +488,11 @@ TEST_F(GraphsAlone, AreLaidOutReadably) {
       for (const bool isFlat : {true, false}) {
         const LayoutOptions options{.way = way, .isFlat = isFlat, .extents = {80, 60, isFlat ? 0.0 : 40}};
         std::vector<Point> places(graph.size), again(graph.size);
-        ASSERT_TRUE(PlaceVertices(pool, graph, options, places).Ok());
-        WorkerPool alone(threads, 1);
-        ASSERT_TRUE(PlaceVertices(alone, graph, options, again).Ok());
+        ASSERT_TRUE(LayOutGraph(pool, graph, options, places).Ok());
+        ThreadPool alone(threads, 1);
+        ASSERT_TRUE(LayOutGraph(alone, graph, options, again).Ok());
         EXPECT_EQ(places, again);
-        KeepApart(places);
+        SeparatePoints(places);
         EXPECT_EQ(std::set<Point>(places.begin(), places.end()).size(), graph.size);
         double near = 0, far = 0;
         for (std::uint32_t a = 0; a < graph.size; ++a) {
@@ -524,7 +524,7 @@ TEST_F(GraphsAlone, PreserveDistancesInLargeLayouts) {
   const GraphParts parts = Parts(pairs, kSize);
   const LayoutOptions options{.way = LayoutOptions::Distances};
   std::vector<Point> places;
-  ASSERT_TRUE(PlaceVertices(pool, parts[0], options, places).Ok());
+  ASSERT_TRUE(LayOutGraph(pool, parts[0], options, places).Ok());
   std::vector<double> ratios;  // ratio of Euclidean to graph distance
   for (std::uint32_t a = 0; a < kSize; ++a) {
     const auto b = static_cast<std::uint32_t>(smix64(a) % kSize);
@@ -537,29 +537,29 @@ TEST_F(GraphsAlone, PreserveDistancesInLargeLayouts) {
   EXPECT_LT(ratios[kSize * 19 / 20], 1.6 * ratios[kSize / 20]);  // paths around corners are 1.4 times as long
   for (const int processes : {2, 5}) {
     RunInGrid(processes, [&](Communicator& grid) {
-      WorkerPool own(threads, 2);
-      const Team team(own, &grid);
-      const GraphView graph = team.IsLast() ? parts[0] : GraphView{kSize, nullptr, nullptr};
+      ThreadPool own(threads, 2);
+      const TaskGroup tasks(own, &grid);
+      const GraphView graph = tasks.IsLast() ? parts[0] : GraphView{kSize, nullptr, nullptr};
       std::vector<Point> its;
-      EXPECT_TRUE(team.Do([&] { return PlaceVertices(team, graph, options, its); }).Ok());
+      EXPECT_TRUE(tasks.Do([&] { return LayOutGraph(tasks, graph, options, its); }).Ok());
       EXPECT_TRUE(its == places) << processes;
     });
   }
 }
 
-TEST(KeepApart, FindsAPlaceForEach) {
+TEST(SeparatePoints, FindsAPlaceForEach) {
   std::vector<Point> places(1000, Point{1, 2, 0});
   places[7] = {1, std::nextafter(2.0, 3), 0};
-  KeepApart(places);
+  SeparatePoints(places);
   EXPECT_EQ(std::set<Point>(places.begin(), places.end()).size(), places.size());
 }
 
-TEST(SeeFromMiddle, TellsDistancesAndAngles) {
+TEST(ToPolarCoordinates, TellsDistancesAndAngles) {
   const std::vector<Point> places{{0, 0, 0}, {3, 0, 0}, {3, 4, 0}, {0, 4, 0}, {4, 7, 0}};
   const auto expect = [&](const AngleOptions& options, const std::vector<double>& angles) {
     constexpr double kDistances[] = {3.605551, 3.162278, 1.414214, 2.236068, 4.472136};
     std::vector<Point> seen = places;
-    SeeFromMiddle(options, seen);
+    ToPolarCoordinates(options, seen);
     for (std::size_t i = 0; i < seen.size(); ++i) {
       EXPECT_NEAR(seen[i][0], kDistances[i], 1e-6);
       EXPECT_NEAR(seen[i][1], angles[i], 1e-6);
@@ -569,11 +569,11 @@ TEST(SeeFromMiddle, TellsDistancesAndAngles) {
   expect({.isFlat = false}, {213.690068, 161.565051, 45, 296.565051, 26.565051});
   expect({.isTopLeft = true}, {326.163636, 18.485276, 135, 243.280526, 153.280526});
   std::vector<Point> raised{{0, 0, 0}, {0, 0, 2}};
-  SeeFromMiddle({.isFlat = false, .isTopLeft = true}, raised);
+  ToPolarCoordinates({.isFlat = false, .isTopLeft = true}, raised);
   EXPECT_THAT(raised[0], ElementsAre(1, 180, testing::DoubleNear(-90, 1e-6)));
   for (const double size : {1e-200, 1e200}) {  // squares would overflow or underflow
     std::vector<Point> seen{{0, 0, 0}, {6 * size, 0, 8 * size}};
-    SeeFromMiddle({.isFlat = false}, seen);
+    ToPolarCoordinates({.isFlat = false}, seen);
     EXPECT_THAT(seen[1], ElementsAre(testing::DoubleEq(5 * size), testing::DoubleNear(90, 1e-6),
                                      testing::DoubleNear(53.130102, 1e-6)));
   }

@@ -13,12 +13,12 @@ namespace {
 
 using testing::ElementsAre;
 
-std::vector<std::string> Pieces(std::string_view text) {
-  std::vector<std::string> pieces;
+std::vector<std::string> Chunks(std::string_view text) {
+  std::vector<std::string> chunks;
   Tokens tokens("en");
   tokens.Begin(text);
-  for (Token token; tokens.Next(token);) pieces.emplace_back(token.text);
-  return pieces;
+  for (Token token; tokens.Next(token);) chunks.emplace_back(token.text);
+  return chunks;
 }
 
 // Plain texts are tokenised without ICU, with the same result.
@@ -28,9 +28,9 @@ TEST(Tokens, AreTheSameForPlainTexts) {
   for (int i = 0; i < 3000; ++i) {
     std::string text;
     while (text.size() < 12) text += kCharacters[random() % kCharacters.size()];
-    std::vector<std::string> others = Pieces(text + " \u00e9");
+    std::vector<std::string> others = Chunks(text + " \u00e9");
     others.pop_back();
-    ASSERT_EQ(Pieces(text), others) << text;
+    ASSERT_EQ(Chunks(text), others) << text;
   }
 }
 
@@ -93,16 +93,16 @@ TEST(TextParser, FindsNamesAndGroups) {
 TEST(TextParser, DetectsSentiment) {
   TextKeys words;
   TextParser parser(Language::English, LoadLexicon(Language::English, {}), {}, words);
-  const auto praise = [&](std::string_view text) {
+  const auto sentiment = [&](std::string_view text) {
     (void)parser.Parse(text);
-    return parser.Praise();
+    return parser.PositiveProbability();
   };
-  EXPECT_GT(praise("A great film with wonderful actors."), 0.5);
-  EXPECT_LT(praise("It wasn't good."), 0.5);
-  EXPECT_LT(praise("It wasn\u2019t good."), 0.5);
-  EXPECT_LT(praise("The worst service ever, and rude staff."), 0.5);
-  EXPECT_EQ(praise("The film has two parts."), 0.5);
-  EXPECT_EQ(praise(""), 0.5);
+  EXPECT_GT(sentiment("A great film with wonderful actors."), 0.5);
+  EXPECT_LT(sentiment("It wasn't good."), 0.5);
+  EXPECT_LT(sentiment("It wasn\u2019t good."), 0.5);
+  EXPECT_LT(sentiment("The worst service ever, and rude staff."), 0.5);
+  EXPECT_EQ(sentiment("The film has two parts."), 0.5);
+  EXPECT_EQ(sentiment(""), 0.5);
 }
 
 // Without a dictionary, words aren't lemmatised.

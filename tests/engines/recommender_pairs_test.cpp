@@ -8,7 +8,7 @@
 #include <numeric>
 #include <random>
 
-#include "engines/recommender/method.h"
+#include "engines/recommender/recommender_method.h"
 #include "host/api/kernel.h"
 
 namespace zolt {
@@ -84,7 +84,7 @@ class RecommenderPairs : public testing::Test {
 
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
-  WorkerPool pool{threads, 3};
+  ThreadPool pool{threads, 3};
   std::mt19937_64 random{1};
 };
 
@@ -229,7 +229,7 @@ TEST_F(RecommenderPairs, SortRepeatedRatings) {
 TEST_F(RecommenderPairs, FailWithoutEnoughMemory) {
   const SharedRatings ratings = Learn(50, 600, 1500);
   std::atomic<std::size_t> taken = 0, most = std::numeric_limits<std::size_t>::max();
-  WorkerPool limited(threads, 2, {}, [&](std::size_t bytes) {
+  ThreadPool limited(threads, 2, {}, [&](std::size_t bytes) {
     return (taken += bytes) > most ? ZOLT_E_NO_MEMORY : Status();
   });
   const auto build = [&](bool bySimilarity) {

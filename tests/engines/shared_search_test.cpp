@@ -1,5 +1,5 @@
 // Searches that one process controls and all processes evaluate with their rows.
-#include "engines/search/shared_search.h"
+#include "engines/optimizer/shared_search.h"
 
 #include <gmock/gmock.h>
 
@@ -61,9 +61,9 @@ TEST(SharedSearch, SumsOverAllProcessesForAnyLength) {
       sums.lengths.clear();
       const Status status = sums.search.Run([&]() -> Status {
         for (const std::size_t length : lengths) {
-          std::vector<double> question(length);
-          std::iota(question.begin(), question.end(), 1);
-          RETURN_IF_FAILED(sums.search.Ask(question));
+          std::vector<double> query(length);
+          std::iota(query.begin(), query.end(), 1);
+          RETURN_IF_FAILED(sums.search.Ask(query));
           const auto n = static_cast<double>(length);
           EXPECT_EQ(sums.sum, kProcesses * n * (n + 1) / 2);
         }
@@ -77,9 +77,9 @@ TEST(SharedSearch, SumsOverAllProcessesForAnyLength) {
 
 TEST(SharedSearch, EndsInAllProcessesInEveryCase) {
   RunOnGrid([](Sums& sums) {
-    const auto run = [&](double question, const std::function<Status()>& then) {
+    const auto run = [&](double query, const std::function<Status()>& then) {
       return sums.search.Run([&]() -> Status {
-        RETURN_IF_FAILED(sums.search.Ask({&question, 1}));
+        RETURN_IF_FAILED(sums.search.Ask({&query, 1}));
         return then();
       });
     };

@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "groups/bytes.h"
+#include "groups/serialization.h"
 #include "tables/columns/row_layout.h"
 
 namespace zolt {

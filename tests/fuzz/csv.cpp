@@ -22,10 +22,10 @@ void FillAll(const CsvFile& file) {
     offsets.push_back(rowLength);
     rowLength += column.isNumeric ? sizeof(double) : column.width;
   }
-  for (const CsvFile::Piece& piece : file.Pieces()) {
-    if (piece.rows * rowLength > std::size_t{1} << 26) std::abort();
-    std::vector<std::byte> rows(piece.rows * rowLength);
-    file.Fill(piece, offsets, rowLength, rows.data());
+  for (const CsvFile::Chunk& chunk : file.Chunks()) {
+    if (chunk.rows * rowLength > std::size_t{1} << 26) std::abort();
+    std::vector<std::byte> rows(chunk.rows * rowLength);
+    file.Fill(chunk, offsets, rowLength, rows.data());
   }
 }
 

@@ -13,7 +13,7 @@ using namespace zolt;
 std::vector<std::byte> BytesOf(const QJTable& table) {
   std::vector<std::byte> bytes;
   TableBlob(table).Write(
-      [&](std::span<const std::byte> piece) { bytes.insert(bytes.end(), piece.begin(), piece.end()); });
+      [&](std::span<const std::byte> chunk) { bytes.insert(bytes.end(), chunk.begin(), chunk.end()); });
   return bytes;
 }
 

@@ -1,6 +1,6 @@
 // Compiles arbitrary texts. Valid programs must run without faults, with the same result row by row and in
 // batches.
-#include "host/api/row_programs.h"
+#include "row_language/row_programs.h"
 
 #include <cstdlib>
 #include <cstring>

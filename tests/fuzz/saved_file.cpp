@@ -25,9 +25,9 @@ void ReadFile(std::span<const std::byte> data, bool compress) {
   if (data.size() % 3 > 0) file.Hold(0, file.BlockCount(), {.percent = 100});
   for (std::size_t block = 0; block < std::min(file.BlockCount(), std::size_t{100}); ++block) {
     TableFile rows(file.Table().recordLength, {.percent = 100}, compress);
-    std::vector<RowPiece> pieces;
-    if (file.FindPieces(block, key, Sums::Ignore, rows.Limit(), pieces).Failed()) return;
-    if (ReadPieces(pieces, rows).Failed()) return;
+    std::vector<StoredChunk> chunks;
+    if (file.FindChunks(block, key, Sums::Ignore, rows.Limit(), chunks).Failed()) return;
+    if (ReadChunks(chunks, rows).Failed()) return;
   }
 }
 
@@ -37,8 +37,8 @@ void ReadBlock(std::span<const std::byte> data, bool compress) {
   if (block.Open(FileOf(data)).Failed()) return;
   if (!hasHeader) std::abort();
   TableFile rows(block.RecordLength(), {.percent = 100}, compress);
-  std::vector<RowPiece> pieces;
-  if (block.FindPieces(key, Sums::Ignore, rows.Limit(), pieces).Ok()) (void)ReadPieces(pieces, rows);
+  std::vector<StoredChunk> chunks;
+  if (block.FindChunks(key, Sums::Ignore, rows.Limit(), chunks).Ok()) (void)ReadChunks(chunks, rows);
 }
 
 }  // namespace

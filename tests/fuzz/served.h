@@ -26,7 +26,7 @@ struct FuzzedServer {
   }
 
   // Sends each piece, then zeros to complete a truncated record, and serves the client.
-  void Answer(std::initializer_list<std::span<const std::byte>> pieces) {
+  void Answer(std::initializer_list<std::span<const std::byte>> chunks) {
     // The last input may have stopped the server.
     instance.end.reading = {};
     instance.end.writing = {};
@@ -34,7 +34,7 @@ struct FuzzedServer {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) std::abort();
     QJSocket client(ends[0]);
-    for (const auto piece : pieces) (void)client.WriteAll(piece);
+    for (const auto chunk : chunks) (void)client.WriteAll(chunk);
     (void)client.WriteAll(std::array<std::byte, 2048>{});
     (void)client.ShutdownWrite();
     Serve(instance, admission, std::make_shared<QJSocket>(ends[1]), false);

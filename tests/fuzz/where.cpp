@@ -1,5 +1,5 @@
 // Compiles arbitrary clauses. Both ways to evaluate a valid clause must select the same rows.
-#include "host/api/where.h"
+#include "row_language/where.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -41,12 +41,12 @@ const std::string& Rows() {
   return rows;
 }
 
-std::optional<ValuePlace> Resolve(TextView name) {
+std::optional<ValueLocation> Resolve(TextView name) {
   switch (name.size() == 1 ? name[0] | 0x20 : 0) {
-    case 'x': return ValuePlace{.isText = false, .offset = 1};
-    case 'y': return ValuePlace{.isText = false, .isComputed = true, .offset = 9};
-    case 'a': return ValuePlace{.isText = true, .offset = 17, .length = 6};
-    case 'b': return ValuePlace{.isText = true, .isComputed = true, .offset = 23, .length = 3};
+    case 'x': return ValueLocation{.isText = false, .offset = 1};
+    case 'y': return ValueLocation{.isText = false, .isComputed = true, .offset = 9};
+    case 'a': return ValueLocation{.isText = true, .offset = 17, .length = 6};
+    case 'b': return ValueLocation{.isText = true, .isComputed = true, .offset = 23, .length = 3};
     default: return {};
   }
 }

@@ -4,7 +4,7 @@
 #include <map>
 #include <numeric>
 
-#include "groups/pass.h"
+#include "groups/hash_aggregation.h"
 #include "host/api/missing.h"
 #include "tests/marked_file.h"
 #include "tests/scan/scan_fixture.h"
@@ -14,10 +14,10 @@ namespace {
 
 // Rows with a number, a slowly changing number, a text with few values and one with many.
 constexpr std::size_t kLength = 61;
-constexpr ValuePlace kValue{.isText = false, .offset = 5};
-constexpr ValuePlace kSlow{.isText = false, .offset = 13};
-constexpr ValuePlace kFew{.isText = true, .offset = 0, .length = 5};
-constexpr ValuePlace kMany{.isText = true, .offset = 30, .length = 7};
+constexpr ValueLocation kValue{.isText = false, .offset = 5};
+constexpr ValueLocation kSlow{.isText = false, .offset = 13};
+constexpr ValueLocation kFew{.isText = true, .offset = 0, .length = 5};
+constexpr ValueLocation kMany{.isText = true, .offset = 30, .length = 7};
 constexpr double kDeletedFrom = 2000, kDeletedTo = 9000;
 
 std::vector<std::byte> RowsFrom(std::int64_t first, std::int64_t count) {
@@ -92,15 +92,15 @@ class KeptColumnsTest : public ScanTest {
  protected:
   Seen Read(const TableFile& file, const WhereClause* where = nullptr) {
     Seen seen;
-    EXPECT_TRUE(RowScan(pool, RowSource{&file, where}, Cut{1, 7}).Run(seen).Ok());
+    EXPECT_TRUE(RowScan(pool, RowSource{&file, where}, ChunkSizes{1, 7}).Run(seen).Ok());
     return seen;
   }
   std::map<std::string, double> Count(const TableFile& file, const std::vector<KeyColumn>& keys,
                                       const WhereClause* where) {
     const RowSource source{&file, where};
-    const PartPerGroup<zolt::RowCount> fresh;
-    Groups<PartPerGroup<zolt::RowCount>> found(keys, fresh, 5);
-    GroupPass<PartPerGroup<zolt::RowCount>> pass(pool, source, keys);
+    const StatePerGroup<zolt::RowCount> fresh;
+    Groups<StatePerGroup<zolt::RowCount>> found(keys, fresh, 5);
+    HashAggregation<StatePerGroup<zolt::RowCount>> pass(pool, source, keys);
     EXPECT_TRUE(pass.Run(found, fresh, [](const GroupKeys&) { return true; }).Ok());
     std::map<std::string, double> counts;
     for (const auto& [groups, parts] : found.partitions) {
@@ -163,13 +163,13 @@ TEST_F(KeptColumnsTest, MatchRowCountsByRow) {
   const std::shared_ptr<TableFile> plain = MakeTable({20'000, 3, 4096, 30'001});
   const std::shared_ptr<TableFile> some =
       MarkRows(*plain, [](std::size_t row) { return row % 7 < 3 ? RowMark::Deleted : RowMark::Live; });
-  const ValuePlace lastDigit{.isText = true, .offset = 36, .length = 1};
+  const ValueLocation lastDigit{.isText = true, .offset = 36, .length = 1};
   // Too many combinations to count by dictionary codes.
-  const ValuePlace lastThree{.isText = true, .offset = 34, .length = 3};
-  for (const std::vector<ValuePlace>& places :
+  const ValueLocation lastThree{.isText = true, .offset = 34, .length = 3};
+  for (const std::vector<ValueLocation>& places :
        {std::vector{kFew}, {kFew, lastDigit}, {kFew, lastThree}, {lastDigit, kMany}}) {
     std::vector<KeyColumn> keys;
-    for (const ValuePlace& place : places) {
+    for (const ValueLocation& place : places) {
       keys.push_back({.place = place, .width = static_cast<std::size_t>(place.length)});
     }
     for (const auto& where : {std::shared_ptr<const WhereClause>(), Compile(U"number > 300")}) {
@@ -179,7 +179,7 @@ TEST_F(KeptColumnsTest, MatchRowCountsByRow) {
           if (file == some && row % 7 < 3) continue;
           const std::vector<std::byte> bytes = RowsFrom(row, 1);
           std::string texts;
-          for (const ValuePlace& place : places) {
+          for (const ValueLocation& place : places) {
             texts.append(reinterpret_cast<const char*>(bytes.data()) + place.offset,
                          static_cast<std::size_t>(place.length));
           }
@@ -208,21 +208,21 @@ TEST_F(KeptColumnsTest, StayValidWhenRowsAreAdded) {
 }
 
 TEST_F(KeptColumnsTest, AreCreatedBySecondScansAndFreedWithTheirBlocks) {
-  const std::size_t before = BlockColumns::AllBytes();
+  const std::size_t before = CachedColumns::AllBytes();
   std::shared_ptr<TableFile> file = MakeTable({50'000, 50'000});
   const Seen first = Read(*file);
   (void)Read(*file);
   (void)Read(*file);
   const std::size_t bytes = BytesOf(*file);
   EXPECT_GE(bytes, 100'000u * (8 + 2 + 7));
-  EXPECT_EQ(BlockColumns::AllBytes(), before + bytes);
-  BlockColumns::GiveBack();
+  EXPECT_EQ(CachedColumns::AllBytes(), before + bytes);
+  CachedColumns::ReleaseUnused();
   EXPECT_EQ(BytesOf(*file), 0u);
   EXPECT_TRUE(Read(*file) == first);
   (void)Read(*file);
   EXPECT_GT(BytesOf(*file), 0u);
   file = nullptr;
-  EXPECT_EQ(BlockColumns::AllBytes(), 0u);
+  EXPECT_EQ(CachedColumns::AllBytes(), 0u);
 }
 
 TEST_F(KeptColumnsTest, AreNotCreatedByASingleScan) {
@@ -234,7 +234,7 @@ TEST_F(KeptColumnsTest, AreNotCreatedByASingleScan) {
       ASSERT_TRUE(reader.Open({&file->Blocks()[0], begin, begin == 100 ? 30'000 : 50'000}).Ok());
       double values[SelectedRows::kMost];
       while (const SelectedRows* const rows = reader.Next()) {
-        for (const ValuePlace& column : {kValue, kSlow}) rows->Gather(column, values);
+        for (const ValueLocation& column : {kValue, kSlow}) rows->Gather(column, values);
       }
     }
     EXPECT_EQ(BytesOf(*file) > 0, isAgain);

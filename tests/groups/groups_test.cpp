@@ -9,8 +9,8 @@
 #include <thread>
 
 #include "groups/by_value.h"
-#include "groups/over_grid.h"
-#include "groups/pass.h"
+#include "groups/hash_aggregation.h"
+#include "groups/merge_groups.h"
 #include "host/api/missing.h"
 #include "numeric/statistics/summary_stats.h"
 #include "tables/columns/row_layout.h"
@@ -66,19 +66,19 @@ struct Rows {
   RowLayout layout;
   std::unique_ptr<TableFile> file;
 };
-constexpr ValuePlace kText{.isText = true, .offset = 0, .length = 11}, kX{.isText = false, .offset = 16},
+constexpr ValueLocation kText{.isText = true, .offset = 0, .length = 11}, kX{.isText = false, .offset = 16},
     kY{.isText = false, .offset = 24};
 
 class GroupsTest : public testing::Test {
  protected:
-  Groups<PartPerGroup<RowCount>> Find(const Rows& rows, const std::vector<KeyColumn>& keys,
-                                      std::size_t threads = 3, std::size_t partitions = 64) {
+  Groups<StatePerGroup<RowCount>> Find(const Rows& rows, const std::vector<KeyColumn>& keys,
+                                       std::size_t threads = 3, std::size_t partitions = 64) {
     ThreadCache cache(*host);
-    WorkerPool pool(cache, threads);
+    ThreadPool pool(cache, threads);
     const RowSource source{rows.file.get()};
-    const PartPerGroup<RowCount> fresh;
-    Groups<PartPerGroup<RowCount>> groups(keys, fresh, partitions);
-    GroupPass<PartPerGroup<RowCount>> pass(pool, source, keys);
+    const StatePerGroup<RowCount> fresh;
+    Groups<StatePerGroup<RowCount>> groups(keys, fresh, partitions);
+    HashAggregation<StatePerGroup<RowCount>> pass(pool, source, keys);
     EXPECT_TRUE(pass.Run(groups, fresh, [](const GroupKeys&) { return true; }).Ok());
     return groups;
   }
@@ -86,7 +86,7 @@ class GroupsTest : public testing::Test {
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
 };
 
-std::vector<std::string> TextsOf(const Groups<PartPerGroup<RowCount>>& groups,
+std::vector<std::string> TextsOf(const Groups<StatePerGroup<RowCount>>& groups,
                                  const std::vector<LevelOrder>& order) {
   std::vector<std::string> texts;
   for (const GroupPlace group : OrderGroups(groups, order)) {
@@ -135,7 +135,7 @@ TEST_F(GroupsTest, MatchASimpleLoopForManyGroups) {
   Rows rows = Rows::Random(200'000, 50'000, 60'000);
   for (std::size_t i = 0; i < rows.rows.size(); i += 4) rows.rows[i].text = rows.rows[i].y > 9000 ? "" : "t0";
   rows = Rows(rows.rows);
-  const std::vector<ValuePlace> columns{kX, kY};
+  const std::vector<ValueLocation> columns{kX, kY};
   const ColumnsPerGroup<SummaryStats> fresh(columns);
   const auto check = [&](const KeyColumn& key, auto keyOf) {
     std::map<std::string, std::array<SummaryStats, 2>> expected;
@@ -147,11 +147,11 @@ TEST_F(GroupsTest, MatchASimpleLoopForManyGroups) {
     }
     for (const std::size_t threads : {1, 3}) {
       ThreadCache cache(*host);
-      WorkerPool pool(cache, threads);
+      ThreadPool pool(cache, threads);
       const RowSource source{rows.file.get()};
       const std::vector<KeyColumn> keys{key};
       Groups<ColumnsPerGroup<SummaryStats>> groups(keys, fresh, 64);
-      GroupPass<ColumnsPerGroup<SummaryStats>> pass(pool, source, keys);
+      HashAggregation<ColumnsPerGroup<SummaryStats>> pass(pool, source, keys);
       ASSERT_TRUE(pass.Run(groups, fresh, [](const GroupKeys&) { return true; }).Ok());
       ASSERT_EQ(groups.Size(), expected.size());
       for (const GroupPlace group : OrderGroups(groups, std::vector<LevelOrder>(1))) {
@@ -264,8 +264,8 @@ TEST_P(TextsOfValuesTest, DistinguishGroups) {
   const std::vector<KeyColumn> byValue = KeysByValue(groupBy);
   ASSERT_EQ(byValue.size(), 2u);
   ThreadCache cache(*host);
-  WorkerPool pool(cache, 3);
-  Groups<PartPerGroup<RowCount>> groups(groupBy.keys, {}, 64);
+  ThreadPool pool(cache, 3);
+  Groups<StatePerGroup<RowCount>> groups(groupBy.keys, {}, 64);
   auto values = Find(rows, byValue);
   const std::size_t valueCount = values.Size();
   ASSERT_TRUE(GroupByTexts(pool, values, groups).Ok());
@@ -292,7 +292,7 @@ TEST_F(GroupsTest, AreOrderedIndependentlyOfThreads) {
   const std::vector<KeyColumn> all{{.place = kText, .width = 11}, {.place = kY}};
   const std::vector<std::vector<KeyColumn>> cases{{all[0]}, {all[0], all[1]}, std::vector(5, all[0])};
   ThreadCache cache(*host);
-  WorkerPool pool(cache, 3);
+  ThreadPool pool(cache, 3);
   for (const std::vector<KeyColumn>& keys : cases) {
     const auto groups = Find(rows, keys);
     ASSERT_GT(groups.Size(), 16'384u);  // fewer are sorted by one thread
@@ -321,10 +321,10 @@ TEST_F(GroupsTest, AreOrderedAcrossPartitions) {
     for (const Rows::Row& row : rows.rows) expected.emplace(row.text, row.y);
     for (const std::size_t threads : {1, 3}) {
       ThreadCache cache(*host);
-      WorkerPool pool(cache, threads);
+      ThreadPool pool(cache, threads);
       const RowSource source{rows.file.get()};
       Groups<KeysAlone> groups(keys, {}, 64);
-      GroupPass<KeysAlone> pass(pool, source, keys);
+      HashAggregation<KeysAlone> pass(pool, source, keys);
       ASSERT_TRUE(pass.Run(groups, {}, [](const GroupKeys&) { return true; }).Ok());
       ASSERT_EQ(groups.Size(), expected.size());
       const std::vector<LevelOrder> order(2, {.byValue = true});
@@ -374,8 +374,8 @@ TEST_F(GroupsTest, KeepTheirNumbersWhileLevelsAreAdded) {
 TEST_F(GroupsTest, AreMergedByTextAcrossProcesses) {
   const std::vector<KeyColumn> keys{{.place = kX, .format = std::make_shared<Whole>(), .width = 3},
                                     {.place = kText, .width = 11}};
-  const PartPerGroup<RowCount> fresh;
-  Groups<PartPerGroup<RowCount>> groups(keys, fresh, 64);
+  const StatePerGroup<RowCount> fresh;
+  Groups<StatePerGroup<RowCount>> groups(keys, fresh, 64);
   const std::vector<std::vector<Rows::Row>> processes{{{"a", 1.5, 0}, {"d", 2.25, 0}, {"c", 1.5, 0}},
                                                       {{"b", 1.25, 0}, {"e", 2, 0}, {"d", 1.75, 0}}};
   for (const auto& rows : processes) {
@@ -409,12 +409,12 @@ TEST_F(GroupsTest, AreMergedOverProcesses) {
         }
         if (rank == size - 1) mine.clear();
         ThreadCache cache(*host);
-        WorkerPool pool(cache, 2);
+        ThreadPool pool(cache, 2);
         const std::size_t partitions = PartitionCount(grid);
         auto groups = Find(Rows(mine), keys, 2, partitions);
-        std::vector<ByGroup<PartPerGroup<RowCount>>*> partitionsOf;
+        std::vector<GroupedStates<StatePerGroup<RowCount>>*> partitionsOf;
         for (auto& partition : groups.partitions) partitionsOf.push_back(&partition);
-        const std::span<ByGroup<PartPerGroup<RowCount>>* const> each = partitionsOf;
+        const std::span<GroupedStates<StatePerGroup<RowCount>>* const> each = partitionsOf;
         const auto owner = [&](std::size_t partition) { return static_cast<int>(partition) % (size - 1); };
         EXPECT_TRUE(MovePartitions(grid, pool, each, owner).Ok());
         for (std::size_t i = 0; i < partitions; ++i) {

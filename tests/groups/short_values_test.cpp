@@ -127,7 +127,7 @@ class ShortValuesTest : public testing::Test {
         const bool hasRows = rank == 0 || rank < processes - 1;
         const auto file = hasRows ? rows.Some(static_cast<std::size_t>(rank), sharers) : nullptr;
         ThreadCache cache(*host);
-        WorkerPool pool(cache, 3);
+        ThreadPool pool(cache, 3);
         const std::vector<KeyColumn> by = rows.Columns(0, groups[0].empty() ? 0 : 1, false);
         GroupKeys keys(by);
         for (const std::string& each : groups) {
@@ -182,7 +182,7 @@ TEST_F(ShortValuesTest, OfManyColumnsAreCountedInTurns) {
   };
   ThreadCommunicator alone(std::make_shared<ThreadCommunicator::Shared>(1), 0);
   ThreadCache cache(*host);
-  WorkerPool pool(cache, 3, {}, look);
+  ThreadPool pool(cache, 3, {}, look);
   std::vector<ValueCounts> counts(kColumns);
   GroupKeys all({});
   std::span<const std::byte> noKeys;
@@ -204,7 +204,7 @@ TEST_F(ShortValuesTest, FailWithoutMemory) {
   ASSERT_TRUE(file.AddBufToFile(std::as_bytes(std::span(values))).Ok());
   ThreadCommunicator alone(std::make_shared<ThreadCommunicator::Shared>(1), 0);
   ThreadCache cache(*host);
-  WorkerPool pool(cache, 1);
+  ThreadPool pool(cache, 1);
   const GroupKeys all = OneGroup();
   const KeyColumn column{.place = {}, .byValue = true};
   ValueCounts counts;

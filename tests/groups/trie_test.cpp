@@ -214,7 +214,7 @@ TEST(Trie, IsMergedAndSharedByProcesses) {
       Trie<Count, Key>& trie = tries[static_cast<std::size_t>(rank)];
       EXPECT_TRUE(MergeObjects(grid, trie).Ok());
       if (rank < kMembers - 1) trie = {};
-      EXPECT_TRUE(ShareObject(grid, trie).Ok());
+      EXPECT_TRUE(BroadcastObject(grid, trie).Ok());
       EXPECT_EQ(CountsOf(trie), all);
     });
   }

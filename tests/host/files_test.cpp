@@ -194,7 +194,7 @@ TEST(CheckSums, AreCorrectAndCanBeCombined) {
   for (std::size_t first = 0; first <= kText.size(); ++first) {
     const std::uint32_t before = CheckSum(Bytes(kText.substr(0, first)));
     const std::uint32_t after = CheckSum(Bytes(kText.substr(first)));
-    EXPECT_EQ(after ^ SumInWhole(before, kText.size() - first), 0xCBF43926);
+    EXPECT_EQ(after ^ ChecksumInWhole(before, kText.size() - first), 0xCBF43926);
     EXPECT_EQ(CheckSum(Bytes(kText.substr(first)), before), 0xCBF43926);
   }
 }

@@ -161,7 +161,7 @@ TEST_F(Sockets, SelectorsReportReadySockets) {
 }
 
 // Simulates a thread that may not query the system for sockets.
-void RefuseQuestions() {
+void RefuseQueries() {
   sock_filter rules[] = {
       BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
       BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
@@ -187,14 +187,14 @@ TEST(Users, AreIdentifiedByConnections) {
     if (!client) continue;  // IPv4 or IPv6 isn't available
     std::unique_ptr<QJSocket> server;
     As(user, [&] { server = listener->Accept(); }).join();
-    EXPECT_EQ(UserBehind(*client), user) << host;
-    EXPECT_EQ(UserBehind(*server), geteuid()) << host;
+    EXPECT_EQ(PeerUser(*client), user) << host;
+    EXPECT_EQ(PeerUser(*server), geteuid()) << host;
     std::thread([&client = *client, user] {
-      RefuseQuestions();
-      EXPECT_EQ(UserBehind(client), user);
+      RefuseQueries();
+      EXPECT_EQ(PeerUser(client), user);
     }).join();
     server.reset();
-    EXPECT_EQ(UserBehind(*client), static_cast<uid_t>(-1));
+    EXPECT_EQ(PeerUser(*client), static_cast<uid_t>(-1));
   }
 }
 

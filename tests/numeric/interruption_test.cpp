@@ -10,9 +10,9 @@
 #include "numeric/linear/solvers.h"
 #include "numeric/linear/sums.h"
 #include "numeric/linear/sweep.h"
-#include "numeric/networks/loops.h"
+#include "numeric/networks/recurrent_network.h"
 #include "numeric/optimize/constrained.h"
-#include "numeric/splines/smoother.h"
+#include "numeric/splines/penalized_spline.h"
 #include "numeric/trees/splits.h"
 
 namespace zolt {
@@ -83,7 +83,7 @@ TEST(LargeSystems, CanBeInterrupted) {
                               .hasLoops = true,
                               .mostSweeps = 200'000};
         const double x = 0;
-        LoopRoom(network).Run(network, {{-1}, {0, 1}}, {&x, 1, 1});
+        RecurrentNetwork(network).Run(network, {{-1}, {0, 1}}, {&x, 1, 1});
       },
   };
   for (const auto& step : steps) {

@@ -425,21 +425,21 @@ TEST(Lbfgs, StartsAtTheSolution) {
 // Each variable is attracted to its own target, often outside its bounds, and their sum to 0. Many are equal,
 // so they reach their bounds at the same time.
 TEST(Lbfgs, IsIndependentOfTheDistributionOfVariables) {
-  constexpr std::int64_t kPiece = 150, kPieces = 6;
-  const auto run = [](const std::vector<std::int64_t>& firstPieces) {
-    const std::size_t size = firstPieces.size() - 1;
+  constexpr std::int64_t kChunk = 150, kChunks = 6;
+  const auto run = [](const std::vector<std::int64_t>& firstChunks) {
+    const std::size_t size = firstChunks.size() - 1;
     std::vector<std::vector<double>> told(size), found(size);
     std::barrier meeting(static_cast<std::ptrdiff_t>(size));
     const auto search = [&](std::size_t rank) {
-      Variables variables{{}, firstPieces[rank] * kPiece, [&](std::vector<double>& numbers) {
+      Variables variables{{}, firstChunks[rank] * kChunk, [&](std::vector<double>& numbers) {
                             told[rank] = std::exchange(numbers, {});
                             meeting.arrive_and_wait();
                             for (const auto& its : told)
                               numbers.insert(numbers.end(), its.begin(), its.end());
                             meeting.arrive_and_wait();
                           }};
-      const std::int64_t count = (firstPieces[rank + 1] - firstPieces[rank]) * kPiece;
-      for (std::int64_t i = 0; i < count; i += kPiece) variables.chunks.push_back({i, kPiece});
+      const std::int64_t count = (firstChunks[rank + 1] - firstChunks[rank]) * kChunk;
+      for (std::int64_t i = 0; i < count; i += kChunk) variables.chunks.push_back({i, kChunk});
       const std::vector<double> ones(count, 1);
       const auto function = [&](const std::vector<double>& x, std::vector<double>& g) {
         const double sum = variables.Dot(x.data(), ones.data()) / 30;
@@ -455,7 +455,7 @@ TEST(Lbfgs, IsIndependentOfTheDistributionOfVariables) {
       for (std::int64_t i = 0; i < count; ++i) {
         if ((variables.first + i) % 401 < 300) problem.Bound(i, -1, 1.5);
       }
-      problem.state.dealt = &variables;
+      problem.state.distributed = &variables;
       EXPECT_EQ(problem.Run(), 0);
       EXPECT_LT(problem.state.projGradNorm, 1e-3);
       EXPECT_GT(problem.reports.back().activeCount, 100);
@@ -468,9 +468,9 @@ TEST(Lbfgs, IsIndependentOfTheDistributionOfVariables) {
       found[0].insert(found[0].end(), found[rank].begin(), found[rank].end());
     return found[0];
   };
-  const std::vector<double> alone = run({0, kPieces});
-  EXPECT_EQ(run({0, 0, kPieces}), alone);
-  EXPECT_EQ(run({0, 1, 4, 4, kPieces}), alone);
+  const std::vector<double> alone = run({0, kChunks});
+  EXPECT_EQ(run({0, 0, kChunks}), alone);
+  EXPECT_EQ(run({0, 1, 4, 4, kChunks}), alone);
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 #include "host/api/missing.h"
 #include "numeric/likelihood/family.h"
-#include "numeric/likelihood/many_rows.h"
+#include "numeric/likelihood/vectorized.h"
 #include "numeric/optimize/newton.h"
 
 namespace zolt {

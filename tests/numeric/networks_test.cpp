@@ -7,7 +7,7 @@
 
 #include "numeric/networks/activations.h"
 #include "numeric/networks/layers.h"
-#include "numeric/networks/loops.h"
+#include "numeric/networks/recurrent_network.h"
 
 namespace zolt {
 namespace {
@@ -155,7 +155,7 @@ TEST(Networks, RecurrentNetworksConverge) {
   Network network = Chain(true);
   const NetworkWeights weights{{0.5, 0.5, 2}, {0, 0.1, -1}};
   const double expected[] = {-0.8, 0.1433399, 0.4186609};
-  LoopRoom loops(network);
+  RecurrentNetwork loops(network);
   for (std::int32_t sweeps = 1; sweeps <= 3; ++sweeps) {
     network.mostSweeps = sweeps;
     loops.Run(network, weights, rows);

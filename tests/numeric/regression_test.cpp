@@ -102,8 +102,8 @@ TEST_P(ManyLevels, AreFittedLikeFewLevels) {
     ASSERT_EQ(found.explained.size(), expected.explained.size());
     for (std::size_t i = 0; i < found.explained.size(); ++i) {
       EXPECT_EQ(found.explained[i].column, expected.explained[i].column);
-      for (std::size_t k = 0; k < found.explained[i].shares.size(); ++k) {
-        EXPECT_NEAR(found.explained[i].shares[k], expected.explained[i].shares[k], 1e-9);
+      for (std::size_t k = 0; k < found.explained[i].coefficients.size(); ++k) {
+        EXPECT_NEAR(found.explained[i].coefficients[k], expected.explained[i].coefficients[k], 1e-9);
       }
     }
   };
@@ -184,8 +184,9 @@ TEST(Regression, SlopesOfManyLevelsAreFittedLikeFew) {
     ASSERT_EQ(found.explained.size(), expected.explained.size());
     for (std::size_t i = 0; i < found.explained.size(); ++i) {
       EXPECT_EQ(found.explained[i].column, expected.explained[i].column);
-      for (std::size_t k = 0; k < found.explained[i].shares.size(); ++k) {
-        EXPECT_NEAR(found.explained[i].shares[k], expected.explained[i].shares[k], 1e-8) << i << ' ' << k;
+      for (std::size_t k = 0; k < found.explained[i].coefficients.size(); ++k) {
+        EXPECT_NEAR(found.explained[i].coefficients[k], expected.explained[i].coefficients[k], 1e-8)
+            << i << ' ' << k;
       }
     }
 

@@ -22,7 +22,7 @@ TEST(SelectionTest, PartitionsValuesByRank) {
       for (const std::vector<double>& values : {drawn, ascending, organPipe}) {
         for (std::size_t place = 0; place < size; place += 1 + size / 20) {
           std::vector<double> divided = values;
-          PutInPlace(divided, place);
+          SelectNth(divided, place);
           const auto at = divided.begin() + static_cast<std::ptrdiff_t>(place);
           ASSERT_EQ(*at, ascending[place]) << size << ' ' << different << ' ' << place;
           ASSERT_TRUE(std::all_of(divided.begin(), at, [&](double value) { return value <= *at; }));

@@ -26,9 +26,9 @@ TEST(SummaryStatsTest, MatchesCertifiedValuesForAnySplit) {
     for (const std::size_t part : {1, 3, 100, 256, 5000}) {
       SummaryStats total, oneByOne;
       for (std::size_t begin = 0; begin < set.values.size(); begin += part) {
-        SummaryStats piece;
-        piece.Add(std::span(set.values).subspan(begin, std::min(part, set.values.size() - begin)));
-        total.Merge(piece);
+        SummaryStats chunk;
+        chunk.Add(std::span(set.values).subspan(begin, std::min(part, set.values.size() - begin)));
+        total.Merge(chunk);
       }
       for (const double value : set.values) oneByOne.Add(value);
       for (const SummaryStats& stats : {total, oneByOne}) {

@@ -22,7 +22,7 @@ class ClientLinkTest : public testing::Test {
     return {heard, client->PeerHasClosed()};
   }
 
-  EndOfService end;
+  ShutdownSignals end;
   std::optional<ClientLink> link;
   std::optional<QJSocket> client;
 };

@@ -6,7 +6,7 @@
 
 #include <future>
 
-#include "request/terms.h"
+#include "request/request_state.h"
 #include "tables/columns/row_layout.h"
 #include "tables/table.h"
 
@@ -24,7 +24,7 @@ class ColumnsTest : public testing::Test {
     table->wideName = U"STAFF";
     table->encoding = CreateTranscoder(kUtf8);
     table->columns = layout.Columns();
-    TermsOf(ccx).work.table = std::move(table);
+    MutableStateOf(ccx).visible.table = std::move(table);
   }
 
   static std::shared_ptr<QJSocket> Connect(std::unique_ptr<QJSocket>& other) {
@@ -38,7 +38,7 @@ class ColumnsTest : public testing::Test {
     return static_cast<std::int32_t>(text.size());
   }
   void Grant(std::initializer_list<Text> columns) {
-    TermsOf(ccx).work.grant = std::make_shared<const zolt::Grant>(zolt::Grant{{}, columns});
+    MutableStateOf(ccx).visible.grant = std::make_shared<const zolt::Grant>(zolt::Grant{{}, columns});
   }
 
   const std::unique_ptr<QJHandle> host = CreateHostHandle();
@@ -65,7 +65,7 @@ TEST_F(ColumnsTest, HaveTheRequestedFormats) {
 }
 
 TEST_F(ColumnsTest, CanBeNamedAMillionTimes) {
-  link.Trust({.percent = 100});
+  link.SetAuthenticated({.percent = 100});
   Text names;
   for (int i = 0; i < 1'000'000; ++i) names += {U'a', U'g', U'e', U'\0'};
   for (const Status status : {Status(), ZOLT_E_NO_MEMORY}) {

@@ -10,7 +10,7 @@ TEST(ProgressTest, IsReportedUntilTheStepEnds) {
   int ends[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
   QJSocket client(ends[0]);
-  const EndOfService end;
+  const ShutdownSignals end;
   ClientLink link(std::make_shared<QJSocket>(ends[1]), end);
   std::int32_t word = 0;
   const auto read = [&] {

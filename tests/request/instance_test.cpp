@@ -4,9 +4,9 @@
 #include <fstream>
 
 #include "request/request.h"
-#include "runtime/process/heap.h"
 #include "runtime/process/machine_memory.h"
-#include "workers/pool.h"
+#include "runtime/process/memory_cache.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -19,9 +19,9 @@ double ResidentMegabytes() {
 }
 
 // Each thread allocates and frees 32 MB in small blocks.
-Status AllocateMuch(Worker&) {
-  std::vector<std::vector<char>> pieces;
-  while (pieces.size() < 32) pieces.emplace_back(1 << 20, 'x');
+Status AllocateMuch(PoolThread&) {
+  std::vector<std::vector<char>> chunks;
+  while (chunks.size() < 32) chunks.emplace_back(1 << 20, 'x');
   return {};
 }
 
@@ -36,9 +36,9 @@ TEST(InstanceTest, MemoryOfThreadsIsReleasedAfterALongRequest) {
   const double before = ResidentMegabytes();
   {
     RequestContext ccx(instance, nobody);
-    ASSERT_TRUE(ccx.Workers().Run(AllocateMuch).Ok());
+    ASSERT_TRUE(ccx.Threads().Run(AllocateMuch).Ok());
     for (int i = 0; i < 3; ++i) instance.Housekeep();
-    ASSERT_TRUE(ccx.Workers().Run(AllocateMuch).Ok());
+    ASSERT_TRUE(ccx.Threads().Run(AllocateMuch).Ok());
   }
   for (int i = 0; i < 2; ++i) instance.Housekeep();
   EXPECT_LT(ResidentMegabytes() - before, 16);
@@ -52,12 +52,12 @@ TEST(InstanceTest, MemoryStaysCachedWhileClientsConnect) {
   ClientLink nobody(nullptr, instance.end);
   for (int client = 0; client < 3; ++client) {
     const RequestContext ccx(instance, nobody);
-    FreeArea(TakeArea(kBytes), kBytes);
+    FreeArea(AllocateLargeArea(kBytes), kBytes);
     instance.Housekeep();
-    EXPECT_GE(MemoryAtHand(), kBytes);
+    EXPECT_GE(CachedMemory(), kBytes);
   }
   for (int i = 0; i < 2; ++i) instance.Housekeep();
-  EXPECT_EQ(MemoryAtHand(), 0);
+  EXPECT_EQ(CachedMemory(), 0);
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ struct Record {
   std::int32_t bins;
 };
 
-struct Question : Record {
+struct Query : Record {
   std::vector<Text> names;
   std::vector<double> cuts;
 
@@ -43,19 +43,19 @@ struct Asked {
 
   const std::vector<double> cuts{1.5, 2};
   LocalRequest request;
-  Parameters<Question> question{request.ccx};
+  Parameters<Query> query{request.ccx};
 };
 
 TEST(ParametersTest, ReadsWhatIsDescribedAndShowsIt) {
   Asked all({4, 2, 2, 0});
-  ASSERT_TRUE(all.question.Read().Ok());
-  EXPECT_EQ(all.question.names, (std::vector<Text>{U"a", U"b"}));
-  EXPECT_EQ(all.question.cuts, all.cuts);
+  ASSERT_TRUE(all.query.Read().Ok());
+  EXPECT_EQ(all.query.names, (std::vector<Text>{U"a", U"b"}));
+  EXPECT_EQ(all.query.cuts, all.cuts);
   EXPECT_EQ(all.request.ccx.logRecord.received, UR"( "names=a,b" "cuts=1.5,2" "all=0")");
 
   Asked some({4, 1, 0, 0});
-  ASSERT_TRUE(some.question.Read().Ok());
-  EXPECT_EQ(some.question.names, std::vector<Text>{U"a"});
+  ASSERT_TRUE(some.query.Read().Ok());
+  EXPECT_EQ(some.query.names, std::vector<Text>{U"a"});
 }
 
 TEST(ParametersTest, ValidatesCounts) {
@@ -66,7 +66,7 @@ TEST(ParametersTest, ValidatesCounts) {
   };
   for (const auto& [record, status] : odd) {
     Asked asked(record);
-    EXPECT_EQ(asked.question.Read(), status) << record.nameChars << ' ' << record.nameCount;
+    EXPECT_EQ(asked.query.Read(), status) << record.nameChars << ' ' << record.nameCount;
     EXPECT_EQ(asked.request.ccx.logRecord.received, U"");
   }
 }

@@ -2,9 +2,9 @@
 
 #include "request/action.h"
 #include "request/request.h"
-#include "request/terms.h"
+#include "request/request_state.h"
 #include "tables/file.h"
-#include "workers/pool.h"
+#include "threads/pool.h"
 
 namespace zolt {
 namespace {
@@ -14,10 +14,10 @@ struct Asking {
       : action{.code = 1, .run = kUnknownAction.run, .effort = effort},
         link(nullptr, instance.end),
         ccx(instance, link) {
-    TermsOf(ccx).action = &action;
-    TermsOf(ccx).work.file = std::make_shared<TableFile>(std::size_t{8}, MemoryLimit());
+    MutableStateOf(ccx).action = &action;
+    MutableStateOf(ccx).visible.file = std::make_shared<TableFile>(std::size_t{8}, MemoryLimit());
   }
-  std::size_t Threads() { return ccx.Workers().Size(); }
+  std::size_t Threads() { return ccx.Threads().Size(); }
 
   const Action action;
   ClientLink link;

@@ -24,7 +24,7 @@ TEST_F(GridTest, CompressesTheRowsOfAllProcesses) {
     }
     upload.Finish();
   }
-  const PackedTable packed = AskPacking(address, {"T"}, Packing::Compress);
+  const CompressionResult packed = AskCompression(address, {"T"}, CompressionMode::Compress);
   std::size_t stored = 0;
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     SharedTable table;

@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "request/reply.h"
+#include "request/request_state.h"
 #include "request/tables.h"
-#include "request/terms.h"
 #include "results/layout.h"
 #include "results/send.h"
 #include "results/table_records.h"
@@ -181,7 +181,7 @@ TEST(SendResultTables, CompleteOrNotAtAllWhenMemoryRunsOut) {
 }
 
 // New threads, since the first request of a thread needs more memory.
-TEST(Perform, SurvivesAFailedAllocation) {
+TEST(RunAndReply, SurvivesAFailedAllocation) {
   bool hasFailed = true;
   int answers = 0;
   for (int successes = 0; hasFailed; ++successes) {
@@ -189,7 +189,7 @@ TEST(Perform, SurvivesAFailedAllocation) {
     LocalRequest request;
     std::thread([&] {
       const FailingMemory failing(successes);
-      (void)Perform(request.ccx, [] { return ZOLT_E_TABLE_NOT_FOUND; });
+      (void)RunAndReply(request.ccx, [] { return ZOLT_E_TABLE_NOT_FOUND; });
       hasFailed = FailingMemory::HasFailed();
     }).join();
     (void)request.End();
@@ -218,7 +218,7 @@ TEST(ResultLayout, BeginsWithSourceAndKey) {
   LocalRequest request;
   auto source = std::make_shared<ServerTable>(NewTable(request.instance, "SALES"));
   source->encoding = CreateTranscoder(kLatin1);
-  TermsOf(request.ccx).work.table = source;
+  MutableStateOf(request.ccx).visible.table = source;
   QJTable table = MakeQJTab(request.ccx, U"Means",
                             {.partitionKey = "2026",
                              .groups = {{U"region",

@@ -15,7 +15,7 @@ using testing::IsEmpty;
 std::vector<std::byte> BytesOf(const TableBlob& blob) {
   std::vector<std::byte> bytes;
   blob.Write(
-      [&](std::span<const std::byte> piece) { bytes.insert(bytes.end(), piece.begin(), piece.end()); });
+      [&](std::span<const std::byte> chunk) { bytes.insert(bytes.end(), chunk.begin(), chunk.end()); });
   EXPECT_EQ(bytes.size(), blob.Length());
   return bytes;
 }

@@ -46,9 +46,9 @@ TEST(ExportedSockets, TransferAllBytesOrReturnTheirNumber) {
     return ::safeRead(&ends.server, buffer, length, &detail);
   };
   std::jthread writer([&] {
-    for (const char* const piece : {"ab", "cde", "f"}) {
-      std::uint64_t length = std::string_view(piece).size();
-      EXPECT_EQ(::safeWrite(&ends.client, piece, &length, &detail), 0u);
+    for (const char* const chunk : {"ab", "cde", "f"}) {
+      std::uint64_t length = std::string_view(chunk).size();
+      EXPECT_EQ(::safeWrite(&ends.client, chunk, &length, &detail), 0u);
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
     (void)ends.client.ShutdownWrite();
@@ -60,7 +60,7 @@ TEST(ExportedSockets, TransferAllBytesOrReturnTheirNumber) {
   EXPECT_EQ(::safeWrite(nullptr, "abcde", &length, &detail), 0u);
 }
 
-TEST(ExportedSockets, CollectSmallPieces) {
+TEST(ExportedSockets, CollectSmallChunks) {
   Ends ends;
   const auto stage = std::make_unique<WriteStage>();
   const std::string some(20'000, 'x');

@@ -19,7 +19,7 @@
 namespace zolt {
 namespace {
 
-TEST(ExportedStrings, JoinPieces) {
+TEST(ExportedStrings, JoinChunks) {
   const auto join = [](std::int64_t capacity, std::int32_t separator) {
     Text target(12, U'#');
     const std::int64_t length =

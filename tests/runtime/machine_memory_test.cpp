@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "runtime/process/heap.h"
+#include "runtime/process/memory_cache.h"
 
 namespace zolt {
 namespace {
@@ -72,67 +72,67 @@ TEST_F(ControlGroups, CanBeTheRoot) {
 // Adjacent small free areas must be merged to serve a large allocation, in whatever order they were freed.
 TEST(FreedAreas, AreMerged) {
   constexpr std::size_t kSmall = (std::size_t{3} << 20) + 100;
-  KeepMemoryAtHand();
-  GiveBackMemory();
+  CacheFreedMemory();
+  ReleaseCachedMemory();
   std::vector<void*> areas;
-  for (int i = 0; i < 8; ++i) areas.push_back(TakeArea(kSmall));
+  for (int i = 0; i < 8; ++i) areas.push_back(AllocateLargeArea(kSmall));
   for (std::size_t i = 0; i < areas.size(); ++i) std::memset(areas[i], static_cast<int>(i), kSmall);
   for (std::size_t i = 0; i < areas.size(); ++i) {
     EXPECT_EQ(static_cast<const char*>(areas[i])[kSmall - 1], static_cast<char>(i));
   }
   for (const std::size_t i : {3u, 1u, 2u, 7u, 0u, 5u, 6u, 4u}) FreeArea(areas[i], kSmall);
-  const double all = MemoryAtHand();
+  const double all = CachedMemory();
   ASSERT_GT(all, 8 * kSmall);
 
-  void* const whole = TakeArea(static_cast<std::size_t>(all));
-  EXPECT_EQ(MemoryAtHand(), 0);
+  void* const whole = AllocateLargeArea(static_cast<std::size_t>(all));
+  EXPECT_EQ(CachedMemory(), 0);
   std::memset(whole, 1, static_cast<std::size_t>(all));
   FreeArea(whole, static_cast<std::size_t>(all));
-  EXPECT_EQ(MemoryAtHand(), all);
-  GiveBackMemory();
-  EXPECT_EQ(MemoryAtHand(), 0);
+  EXPECT_EQ(CachedMemory(), all);
+  ReleaseCachedMemory();
+  EXPECT_EQ(CachedMemory(), 0);
 }
 
 // Releasing part of a large page would make the system split it.
 TEST(FreedAreas, DontSplitPagesInUse) {
   constexpr std::size_t kBytes = std::size_t{5} << 20, kPage = std::size_t{2} << 20;
-  KeepMemoryAtHand();
-  GiveBackMemory();
-  void* const kept = TakeArea(kBytes);
+  CacheFreedMemory();
+  ReleaseCachedMemory();
+  void* const kept = AllocateLargeArea(kBytes);
   std::memset(kept, 1, kBytes);
-  void* const freed = TakeArea(kBytes);
+  void* const freed = AllocateLargeArea(kBytes);
   FreeArea(freed, kBytes);
-  GiveBackMemory();
-  EXPECT_EQ(MemoryAtHand(), kPage - kBytes % kPage);
-  void* const next = TakeArea(kPage / 4);
+  ReleaseCachedMemory();
+  EXPECT_EQ(CachedMemory(), kPage - kBytes % kPage);
+  void* const next = AllocateLargeArea(kPage / 4);
   EXPECT_EQ(next, freed);
   std::memset(next, 2, kPage / 4);
   EXPECT_TRUE(std::ranges::all_of(std::span(static_cast<const char*>(kept), kBytes),
                                   [](char each) { return each == 1; }));
   FreeArea(next, kPage / 4);
   FreeArea(kept, kBytes);
-  GiveBackMemory();
-  EXPECT_EQ(MemoryAtHand(), 0);
+  ReleaseCachedMemory();
+  EXPECT_EQ(CachedMemory(), 0);
 }
 
 // The system limits the number of mappings per process, and refuses memory beyond it.
 TEST(FreedAreas, DontFragmentMappings) {
   constexpr std::size_t kBytes = std::size_t{64} << 10, kCount = 2000;
   const auto countAreas = [] { return std::ranges::count(ReadReport("/proc/self/maps"), '\n'); };
-  KeepMemoryAtHand();
-  GiveBackMemory();
+  CacheFreedMemory();
+  ReleaseCachedMemory();
   std::vector<void*> areas;
-  for (std::size_t i = 0; i < kCount; ++i) areas.push_back(TakeArea(kBytes));
+  for (std::size_t i = 0; i < kCount; ++i) areas.push_back(AllocateLargeArea(kBytes));
   const auto most = static_cast<std::size_t>(TotalMemory() / 8) - 64 * kBytes;
-  FreeArea(TakeArea(most), most);  // the cache hardly accepts more
-  ASSERT_GE(MemoryAtHand(), most);
+  FreeArea(AllocateLargeArea(most), most);  // the cache hardly accepts more
+  ASSERT_GE(CachedMemory(), most);
   const auto before = countAreas();
   for (const std::size_t first : {0, 1}) {
     for (std::size_t i = first; i < kCount; i += 2) FreeArea(areas[i], kBytes);
     EXPECT_LT(countAreas(), before + 100);  // instead of a thousand
   }
-  GiveBackMemory();
-  EXPECT_EQ(MemoryAtHand(), 0);
+  ReleaseCachedMemory();
+  EXPECT_EQ(CachedMemory(), 0);
 }
 
 }  // namespace

@@ -13,17 +13,17 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kLength = 52;
-constexpr ValuePlace kFew{.isText = false, .offset = 1};
-constexpr ValuePlace kMany{.isText = false, .offset = 9};
-constexpr ValuePlace kOdd{.isText = false, .offset = 17};  // contains every kind of value
-constexpr ValuePlace kWord{.isText = true, .offset = 25, .length = 3};
-constexpr ValuePlace kCode{.isText = true, .offset = 28, .length = 8};
-constexpr ValuePlace kLong{.isText = true, .offset = 36, .length = 16};
+constexpr ValueLocation kFew{.isText = false, .offset = 1};
+constexpr ValueLocation kMany{.isText = false, .offset = 9};
+constexpr ValueLocation kOdd{.isText = false, .offset = 17};  // contains every kind of value
+constexpr ValueLocation kWord{.isText = true, .offset = 25, .length = 3};
+constexpr ValueLocation kCode{.isText = true, .offset = 28, .length = 8};
+constexpr ValueLocation kLong{.isText = true, .offset = 36, .length = 16};
 
 const TextView kNames[] = {U"few", U"many", U"odd", U"word", U"code", U"long"};
-constexpr ValuePlace kPlaces[] = {kFew, kMany, kOdd, kWord, kCode, kLong};
+constexpr ValueLocation kPlaces[] = {kFew, kMany, kOdd, kWord, kCode, kLong};
 
-std::optional<ValuePlace> Resolve(TextView name) {
+std::optional<ValueLocation> Resolve(TextView name) {
   for (std::size_t i = 0; i < std::size(kNames); ++i) {
     if (name == kNames[i]) return kPlaces[i];
   }
@@ -138,7 +138,7 @@ TEST_F(ClausesTest, SelectTheSameRowsByRanksAsByValues) {
     }
     for (int again = 0; again < 3; ++again) {
       SelectedNumbers found;
-      ASSERT_TRUE(RowScan(pool, RowSource{file.get(), clause.get()}, Cut{1, 7}).Run(found).Ok());
+      ASSERT_TRUE(RowScan(pool, RowSource{file.get(), clause.get()}, ChunkSizes{1, 7}).Run(found).Ok());
       ASSERT_TRUE(found.rows == expected.rows) << text;
     }
   }
@@ -152,7 +152,7 @@ TEST_F(ClausesTest, GiveFrequentValuesSeparateRanks) {
   ASSERT_TRUE(file.AddBufToFile(MakeRows(random, kRows)).Ok());
   const FileBlock& block = *file.Blocks()[0].block;
   const auto* const rows = reinterpret_cast<const char*>(block.stored.data());
-  for (const ValuePlace& place : {kFew, kMany, kOdd, kWord, kCode}) {
+  for (const ValueLocation& place : {kFew, kMany, kOdd, kWord, kCode}) {
     BatchColumns columns({0, 0});
     ValueRanks ranks;
     for (int again = 0; again < 3; ++again) {

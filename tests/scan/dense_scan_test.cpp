@@ -73,7 +73,7 @@ TEST_F(ScanTest, DenseRowsAreTheSameInEachPassWhateverTheMemory) {
         std::fill_n(found, rows.Size(), 7);
       };
       DenseScan scan(
-          {std::vector<ValuePlace>(kColumns, kNumber), {findLevels}, onlyComplete, {1, 1, findMore}}, pool,
+          {std::vector<ValueLocation>(kColumns, kNumber), {findLevels}, onlyComplete, {1, 1, findMore}}, pool,
           RowSource{&file, where.get()});
       for (int pass = 0; pass < 3; ++pass) {
         reads = 0;

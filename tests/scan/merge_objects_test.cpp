@@ -40,7 +40,7 @@ void MergeAndShare(int size, const std::vector<Words>& words, const Words& all, 
       EXPECT_EQ(MergeObjects(grid, found), status);
       if (status.Failed()) return;
       if (rank < size - 1) found = {};
-      EXPECT_TRUE(ShareObject(grid, found).Ok());
+      EXPECT_TRUE(BroadcastObject(grid, found).Ok());
       EXPECT_EQ(found.counts, all.counts);
     });
   }
@@ -85,7 +85,7 @@ TEST(MergedObjects, FailInAllProcessesWhenOneLacksMemory) {
           const Interruption asked(refuse);
           EXPECT_EQ(MergeObjects(grid, found), receives ? ZOLT_E_NO_MEMORY : Status());
           found = rank == kMembers - 1 ? large : Words();
-          EXPECT_EQ(ShareObject(grid, found), refusing < kMembers - 1 ? ZOLT_E_NO_MEMORY : Status());
+          EXPECT_EQ(BroadcastObject(grid, found), refusing < kMembers - 1 ? ZOLT_E_NO_MEMORY : Status());
         }
         found = {{{"small", 1}}};
         EXPECT_TRUE(MergeObjects(grid, found).Ok());

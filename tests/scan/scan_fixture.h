@@ -13,7 +13,7 @@ namespace zolt {
 
 // Rows of an unaligned number, which is the row number, and three other bytes.
 inline constexpr std::size_t kRowLength = 11;
-inline constexpr ValuePlace kNumber{.isText = false, .offset = 3};
+inline constexpr ValueLocation kNumber{.isText = false, .offset = 3};
 
 inline std::unique_ptr<TableFile> MakeFile(const std::vector<std::int64_t>& blocks, bool compress) {
   static const MemoryLimit noLimit{0, 0};
@@ -34,7 +34,7 @@ class ScanTest : public testing::Test {
  protected:
   std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache cache{*host};
-  WorkerPool pool{cache, 5};
+  ThreadPool pool{cache, 5};
 };
 
 }  // namespace zolt

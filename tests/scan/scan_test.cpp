@@ -8,7 +8,7 @@
 namespace zolt {
 namespace {
 
-constexpr ValuePlace kComputed{.isText = false, .isComputed = true, .offset = 8};
+constexpr ValueLocation kComputed{.isText = false, .isComputed = true, .offset = 8};
 
 // Two computed columns; the second is the square of the number.
 std::shared_ptr<const ComputedValues> Squares(const std::shared_ptr<TableFile>& file) {
@@ -73,9 +73,9 @@ TEST_F(ScanTest, ReturnsEverySelectedRowOnceAndInOrder) {
             if (!(deletes && isDeleted(row)) && (!clause || isSelected(number))) expected.push_back(number);
           }
           const RowSource source{file.get(), clause, computed};
-          for (const std::size_t pieces : {1, 2, 3, 7, 128}) {
+          for (const std::size_t chunks : {1, 2, 3, 7, 128}) {
             Numbers found;
-            ASSERT_TRUE(RowScan(pool, source, Cut{1, pieces}).Run(found).Ok());
+            ASSERT_TRUE(RowScan(pool, source, ChunkSizes{1, chunks}).Run(found).Ok());
             EXPECT_EQ(found.values, expected);
             for (double& number : expected) number *= number;
             EXPECT_EQ(found.computed, expected);
@@ -88,20 +88,20 @@ TEST_F(ScanTest, ReturnsEverySelectedRowOnceAndInOrder) {
 }
 
 TEST_F(ScanTest, DistributesRowsEvenlyAndCompressedBlocksWhole) {
-  const auto sizes = [](const std::vector<Share>& shares) {
+  const auto sizes = [](const std::vector<RowChunk>& shares) {
     std::vector<std::int64_t> rows;
-    for (const Share& share : shares) {
-      rows.push_back(
-          std::accumulate(share.begin(), share.end(), std::int64_t{0},
-                          [](std::int64_t sum, const RowRun& run) { return sum + run.end - run.begin; }));
+    for (const RowChunk& share : shares) {
+      rows.push_back(std::accumulate(
+          share.begin(), share.end(), std::int64_t{0},
+          [](std::int64_t sum, const BlockRowRange& run) { return sum + run.end - run.begin; }));
     }
     return rows;
   };
   using Sizes = std::vector<std::int64_t>;
-  EXPECT_EQ(sizes(DealRows({MakeFile({1000}, false).get()}, 4)), (Sizes{250, 250, 250, 250}));
-  EXPECT_EQ(sizes(DealRows({MakeFile({10, 900, 90}, false).get()}, 4)), (Sizes{250, 250, 250, 250}));
-  EXPECT_EQ(sizes(DealRows({MakeFile({2}, false).get()}, 4)), (Sizes{0, 1, 0, 1}));
-  EXPECT_EQ(sizes(DealRows({MakeFile({100, 100, 100, 100, 100, 100, 100}, true).get()}, 3)),
+  EXPECT_EQ(sizes(DivideRowsEvenly({MakeFile({1000}, false).get()}, 4)), (Sizes{250, 250, 250, 250}));
+  EXPECT_EQ(sizes(DivideRowsEvenly({MakeFile({10, 900, 90}, false).get()}, 4)), (Sizes{250, 250, 250, 250}));
+  EXPECT_EQ(sizes(DivideRowsEvenly({MakeFile({2}, false).get()}, 4)), (Sizes{0, 1, 0, 1}));
+  EXPECT_EQ(sizes(DivideRowsEvenly({MakeFile({100, 100, 100, 100, 100, 100, 100}, true).get()}, 3)),
             (Sizes{300, 200, 200}));
 }
 
@@ -124,8 +124,8 @@ struct Roots {
 TEST_F(ScanTest, SumsAreTheSameForAnyNumberOfThreads) {
   const auto file = MakeFile({30'000, 1, 70'000}, false);
   std::vector<double> sums;
-  for (const std::size_t workers : {1, 3, 8}) {
-    WorkerPool some(cache, workers);
+  for (const std::size_t threads : {1, 3, 8}) {
+    ThreadPool some(cache, threads);
     RowScan scan(some, RowSource{file.get()});
     for (int pass = 0; pass < 20; ++pass) {
       Roots roots;
@@ -138,12 +138,12 @@ TEST_F(ScanTest, SumsAreTheSameForAnyNumberOfThreads) {
 
 TEST_F(ScanTest, ChunksCanHaveAnySize) {
   const auto file = MakeFile({100, 200, 300}, false);
-  std::vector<Share> pieces;
+  std::vector<RowChunk> chunks;
   for (const TableFile::Place& place : file->Blocks()) {
-    if (place.firstRow != 100) pieces.push_back({{&place, 0, place.block->rows}});
+    if (place.firstRow != 100) chunks.push_back({{&place, 0, place.block->rows}});
   }
   Numbers found;
-  ASSERT_TRUE(RowScan(pool, RowSource{file.get()}, pieces).Run(found).Ok());
+  ASSERT_TRUE(RowScan(pool, RowSource{file.get()}, chunks).Run(found).Ok());
   ASSERT_EQ(found.values.size(), 400u);
   EXPECT_EQ(found.values[99], 99);
   EXPECT_EQ(found.values[100], 300);

@@ -11,7 +11,7 @@
 namespace zolt {
 namespace {
 
-class AbandonedRequestsTest : public AskingTest {
+class AbandonedRequestsTest : public EveryActionFixture {
  protected:
   // Total of all processes, which are threads of this one.
   static double ProcessorSeconds() {
@@ -49,18 +49,19 @@ TEST_P(AbandonedRequestsTest, EndWithinASecond) {
     return std::string(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(QJChar));
   };
   const QJPLIM_COMPUTEDCOL_PARMS column{{U'e'}, static_cast<std::int32_t>(program.size()), {}};
-  const Way way{.flags = flag::computedColumns, .whereLength = static_cast<std::int32_t>(clause.size())};
-  const std::string body = words(clause) + Says(column) + words(program);
+  const RequestForm way{.flags = flag::computedColumns,
+                        .whereLength = static_cast<std::int32_t>(clause.size())};
+  const std::string body = words(clause) + RawBytes(column) + words(program);
   int abandoned = 0;
-  for (const Smallest& question : AllSmallest()) {
-    SCOPED_TRACE("action " + std::to_string(question.action));
+  for (const SmallestRequest& query : AllSmallestRequests()) {
+    SCOPED_TRACE("action " + std::to_string(query.action));
     bool isAtWork = false;
     try {
       Connection connection(address);
-      connection.Write(HeaderFor(question.action, way));
+      connection.Write(HeaderFor(query.action, way));
       connection.Write(std::as_bytes(std::span(body)));
-      connection.ProveRight();
-      connection.Write(std::as_bytes(std::span(question.parameters)));
+      connection.Authenticate();
+      connection.Write(std::as_bytes(std::span(query.parameters)));
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
       isAtWork = !IsIdle();
     } catch (const std::exception&) {  // the action doesn't support this table

@@ -52,7 +52,7 @@ TEST_F(AccessTest, RequiresTheKeyOfEveryTable) {
   {
     Connection connection = AskWith({"two\0", 4});
     EXPECT_EQ(connection.Read<std::uint32_t>(), ZOLT_E_TABLE_RIGHT_WANTED.Code());
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
   }
   {
@@ -103,7 +103,7 @@ struct Creation {
 
 Status Create(Connection connection, const Creation& table) {
   const QJPLIM_CREATECOLUMN columns[] = {Column(U"id", 1), Column(U"kind", 2, table.kindLength)};
-  connection.ProveRight();
+  connection.Authenticate();
   QJPLIM_CREATETABLE record{};
   record.options = table.options;
   record.columnCount = 2;
@@ -166,7 +166,7 @@ TEST_F(AccessTest, RemovesTablesButNoStoredColumns) {
     header.subAction = what;
     std::copy(column.begin(), column.end(), header.firstColumn);
     Connection connection = Ask(header);
-    if (what != 5) connection.ProveRight();  // without an action to revert no right is needed
+    if (what != 5) connection.Authenticate();  // without an action to revert no right is needed
     return connection.ReadStatus().status;
   };
   EXPECT_EQ(remove(26, U"x"), ZOLT_E_VAR_NOT_COMPUTED);

@@ -44,7 +44,7 @@ TEST_F(AnnouncementTest, ReportsWhetherTheClientHasDisconnected) {
   auto peer = std::make_unique<QJSocket>(ends[0]);
   ClientLink link(std::make_shared<QJSocket>(ends[1]), server->Instance().end);
   RequestContext ccx(server->Instance(), link);
-  (void)Perform(ccx, [&] {
+  (void)RunAndReply(ccx, [&] {
     EXPECT_EQ(check(), 0u);
     peer.reset();
     EXPECT_EQ(check(), ZOLT_E_CLIENT_IO.Code());

@@ -343,8 +343,8 @@ TEST_F(ClientProgram, RefusesInvalidPatternOptions) {
   for (const std::string tree : {"tree", "forest"}) {
     EXPECT_EQ(Run("zolt " + tree + " t nobody").text, "There is no column nobody.\n") << tree;
   }
-  for (const std::string wish : {"--confidence 50", "--support -1", "--size 1"}) {
-    EXPECT_EQ(Run("zolt rules t --basket n --item n " + wish).exitCode, 2) << wish;
+  for (const std::string request : {"--confidence 50", "--support -1", "--size 1"}) {
+    EXPECT_EQ(Run("zolt rules t --basket n --item n " + request).exitCode, 2) << request;
   }
 }
 

@@ -16,7 +16,7 @@ class Dates : public ClientProgram {
     Run("zolt load " + file + " t");
   }
 
-  std::string Show(const std::string& question) const { return Run("zolt " + question + " --csv").text; }
+  std::string Show(const std::string& query) const { return Run("zolt " + query + " --csv").text; }
 };
 
 TEST_F(Dates, ReportIgnoredTimeZones) {

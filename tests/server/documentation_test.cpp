@@ -3,7 +3,7 @@
 #include <set>
 #include <sstream>
 
-#include "host/extensions/row_language/function_names.h"
+#include "row_language/function_names.h"
 #include "tests/server/client_program.h"
 
 namespace zolt {

@@ -24,10 +24,10 @@
 namespace zolt {
 
 // Sorted, so that the order doesn't depend on the linker.
-inline const std::vector<Smallest>& AllSmallest() {
-  static const std::vector<Smallest> all = [] {
-    std::vector<Smallest> sorted = SmallestRequests::Known();
-    std::ranges::sort(sorted, {}, &Smallest::action);
+inline const std::vector<SmallestRequest>& AllSmallestRequests() {
+  static const std::vector<SmallestRequest> all = [] {
+    std::vector<SmallestRequest> sorted = SmallestRequests::Known();
+    std::ranges::sort(sorted, {}, &SmallestRequest::action);
     return sorted;
   }();
   return all;
@@ -55,11 +55,11 @@ inline bool IsSame(const std::string& a, const std::string& b) {
 }
 
 // The parameter is the number of processes.
-class AskingTest : public GridTest, public testing::WithParamInterface<int> {
+class EveryActionFixture : public GridTest, public testing::WithParamInterface<int> {
  protected:
   static constexpr std::uint64_t kSigningKey = 4711;
 
-  explicit AskingTest(int threads = 2) {
+  explicit EveryActionFixture(int threads = 2) {
     std::filesystem::create_directories(folder);
     EXPECT_TRUE(host->SetNamedValue(U"OSENV.QJMPI_MAPRHDFSPREFIX", FromAscii(folder)).Ok());
     const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
@@ -69,15 +69,15 @@ class AskingTest : public GridTest, public testing::WithParamInterface<int> {
     Start({.threads = threads, .signingKey = kSigningKey, .memoryPercent = 100}, GetParam() - 1);
   }
 
-  ~AskingTest() override { std::filesystem::remove_all(folder); }
+  ~EveryActionFixture() override { std::filesystem::remove_all(folder); }
 
   // A request for table T: how it selects rows, and the text that follows the header for this.
-  struct Way {
+  struct RequestForm {
     std::uint32_t flags = 0, flags2 = 0;
     std::int32_t whereLength = 0;
     std::function<std::string(std::int32_t action)> body = [](std::int32_t) { return std::string(); };
   };
-  static QJPLIM_ACTION HeaderFor(std::int32_t action, const Way& way) {
+  static QJPLIM_ACTION HeaderFor(std::int32_t action, const RequestForm& way) {
     QJPLIM_ACTION header = MakeHeader(action, "T");
     header.flags |= way.flags;
     header.flags2 |= way.flags2;
@@ -89,8 +89,8 @@ class AskingTest : public GridTest, public testing::WithParamInterface<int> {
     return header;
   }
 
-  std::string Ask(const Smallest& question, const Way& way) {
-    return AskServer(HeaderFor(question.action, way), way.body(question.action), question.parameters);
+  std::string Ask(const SmallestRequest& query, const RequestForm& way) {
+    return AskServer(HeaderFor(query.action, way), way.body(query.action), query.parameters);
   }
 
   // Returns the data after the proof of the right, and the contents of a created file, or the reason for a
@@ -101,7 +101,7 @@ class AskingTest : public GridTest, public testing::WithParamInterface<int> {
     connection.Write(std::as_bytes(std::span(body)));
     std::string answer;
     try {
-      connection.ProveRight();
+      connection.Authenticate();
       connection.Write(std::as_bytes(std::span(parameters)));
       for (;;) answer += connection.Read<char>();
     } catch (const RequestFailed& failure) {

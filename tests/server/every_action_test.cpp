@@ -8,7 +8,7 @@
 #include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "request/signature.h"
-#include "request/sources.h"
+#include "request/source_keys.h"
 #include "request/tables.h"
 #include "server/actions.h"
 #include "tables/columns/row_layout.h"
@@ -17,7 +17,7 @@
 namespace zolt {
 namespace {
 
-class EveryActionTest : public AskingTest {
+class EveryActionTest : public EveryActionFixture {
  protected:
   struct Row {
     const char* kind;
@@ -68,23 +68,23 @@ class EveryActionTest : public AskingTest {
   }
 
   // Compares the replies for `kSeen` with additional invisible rows and for `kSeen` alone.
-  void Compare(const Way& way, TextView partitionBy, const std::function<void()>& hide,
+  void Compare(const RequestForm& way, TextView partitionBy, const std::function<void()>& hide,
                std::span<const Row> seen = kSeen) {
     std::vector<std::string> answers;
     for (const bool isAlone : {false, true}) {
       Load(seen, isAlone ? std::span<const Row>() : kHidden, partitionBy);
       if (!isAlone) hide();
       std::size_t next = 0;
-      for (const Smallest& question : AllSmallest()) {
-        const std::string answer = Ask(question, way);
+      for (const SmallestRequest& query : AllSmallestRequests()) {
+        const std::string answer = Ask(query, way);
         const bool mayFail =
-            question.dependsOnStorage || seen.empty() || (question.needsPartitions && partitionBy.empty());
-        EXPECT_TRUE(answer.starts_with(Says(question.begin)) || mayFail) << "action " << question.action;
-        EXPECT_EQ(answer.find(Says(kHidden[0].x)), answer.npos) << "action " << question.action;
+            query.dependsOnStorage || seen.empty() || (query.needsPartitions && partitionBy.empty());
+        EXPECT_TRUE(answer.starts_with(RawBytes(query.begin)) || mayFail) << "action " << query.action;
+        EXPECT_EQ(answer.find(RawBytes(kHidden[0].x)), answer.npos) << "action " << query.action;
         if (!isAlone) {
           answers.push_back(answer);
-        } else if (!question.dependsOnStorage) {
-          EXPECT_TRUE(IsSame(answers[next], answer)) << "action " << question.action;
+        } else if (!query.dependsOnStorage) {
+          EXPECT_TRUE(IsSame(answers[next], answer)) << "action " << query.action;
         }
         ++next;
       }
@@ -103,21 +103,21 @@ TEST(Actions, HaveCodesOfTheirOwn) {
 
 TEST_P(EveryActionTest, HasASmallestRequest) {
   for (const Action& known : Actions()) {
-    const bool isAsked = std::ranges::count(AllSmallest(), known.code, &Smallest::action) == 1;
+    const bool isAsked = std::ranges::count(AllSmallestRequests(), known.code, &SmallestRequest::action) == 1;
     EXPECT_EQ(isAsked, known.use == TableUse::Read)
         << "Say in tests/server/smallest_FOLDER.cpp what the smallest request for " << known.name << " is.";
   }
 }
 
 TEST_P(EveryActionTest, SeesOnePartition) {
-  const auto key = [](std::int32_t) { return Says(std::int32_t{1}, 'a'); };
+  const auto key = [](std::int32_t) { return RawBytes(std::int32_t{1}, 'a'); };
   Compare({.flags2 = flag2::partitionKey, .body = key}, {U"kind\0", 5}, [] {});
 }
 
 TEST_P(EveryActionTest, SeesTheRowsOfItsGrant) {
   const auto token = [](std::int32_t action) {
     const std::string made = MakeToken(kSigningKey, {.action = action, .rowFilter = U"kind = 'a'"});
-    return Says(static_cast<std::int32_t>(made.size())) + made;
+    return RawBytes(static_cast<std::int32_t>(made.size())) + made;
   };
   Compare({.flags = flag::isSigned, .body = token}, {}, [] {});
 }
@@ -129,12 +129,12 @@ TEST_P(EveryActionTest, BeginsAndEndsPartitionsWithVisibleRows) {
       const std::string token = MakeToken(kSigningKey, {.action = action, .rowFilter = U"x > 1 and x < 5"});
       const QJPLIM_COMPUTEDCOL_PARMS column{{U'e'}, static_cast<std::int32_t>(end.size()), {}};
       const std::string program(reinterpret_cast<const char*>(end.data()), end.size() * sizeof(QJChar));
-      return Says(static_cast<std::int32_t>(token.size())) + token +
-             Says(std::array{U'e', U'>', U'0'}, column) + program;
+      return RawBytes(static_cast<std::int32_t>(token.size())) + token +
+             RawBytes(std::array{U'e', U'>', U'0'}, column) + program;
     };
     const std::string answer = Ask(
         {action::numRows}, {.flags = flag::isSigned | flag::computedColumns, .whereLength = 3, .body = body});
-    EXPECT_EQ(answer, Says(std::int32_t{0}, std::array<std::int32_t, 2>{1, 0}));
+    EXPECT_EQ(answer, RawBytes(std::int32_t{0}, std::array<std::int32_t, 2>{1, 0}));
   }
 }
 
@@ -150,24 +150,24 @@ TEST_P(EveryActionTest, HandlesEmptyTables) {
 TEST_P(EveryActionTest, HasTheSameResultInTheGeneralAlone) {
   const auto token = [](std::int32_t action) {
     const std::string made = MakeToken(kSigningKey, {.action = action, .rowFilter = U"x > 1", .columns = {}});
-    return Says(static_cast<std::int32_t>(made.size())) + made;
+    return RawBytes(static_cast<std::int32_t>(made.size())) + made;
   };
   std::int64_t& mostBytes = general->Instance().Kept<TableCopies>().mostBytes;
   Load(kSeen, kHidden);
   Delete('b');
   int alone = 0;
-  for (const Way& way : {Way(), Way{.flags = flag::isSigned, .body = token}}) {
-    for (const Smallest& question : AllSmallest()) {
+  for (const RequestForm& way : {RequestForm(), RequestForm{.flags = flag::isSigned, .body = token}}) {
+    for (const SmallestRequest& query : AllSmallestRequests()) {
       mostBytes = 0;
-      const std::string answer = Ask(question, way);
+      const std::string answer = Ask(query, way);
       mostBytes = 1000;
       for (int time = 1; time <= 3; ++time) {
         const std::int64_t before = Process(0).connections;
-        const std::string next = Ask(question, way);
+        const std::string next = Ask(query, way);
         alone += Process(0).connections == before;
         // Counts requests.
-        const bool counts = question.dependsOnStorage || question.action == action::addSortOrder;
-        EXPECT_TRUE(counts || IsSame(next, answer)) << "action " << question.action;
+        const bool counts = query.dependsOnStorage || query.action == action::addSortOrder;
+        EXPECT_TRUE(counts || IsSame(next, answer)) << "action " << query.action;
       }
     }
   }
@@ -179,10 +179,9 @@ TEST_P(EveryActionTest, HasTheSameResultInTheGeneralAlone) {
 TEST_P(EveryActionTest, RunsWithoutFreeMemory) {
   Load(kSeen, {}, {U"kind\0", 5});
   for (std::size_t rank = 0; rank <= captains.size(); ++rank) Process(rank).memoryPercent = 1e-6;
-  for (const Smallest& question : AllSmallest()) {
-    const bool makesRows = question.dependsOnStorage || question.action == action::score;
-    EXPECT_TRUE(makesRows || Ask(question, {}).starts_with(Says(question.begin)))
-        << "action " << question.action;
+  for (const SmallestRequest& query : AllSmallestRequests()) {
+    const bool makesRows = query.dependsOnStorage || query.action == action::score;
+    EXPECT_TRUE(makesRows || Ask(query, {}).starts_with(RawBytes(query.begin))) << "action " << query.action;
   }
 }
 
@@ -200,12 +199,12 @@ TEST_P(EveryActionTest, SendsFixedDataAfterFailures) {
   Load(kSeen, {});
   std::ofstream(toFail) << GetParam() - 1 << ' ' << 2 << ' ' << ZOLT_E_NO_MEMORY.Code();
   int failures = 0;
-  for (const Smallest& question : AllSmallest()) {
-    SCOPED_TRACE("action " + std::to_string(question.action));
+  for (const SmallestRequest& query : AllSmallestRequests()) {
+    SCOPED_TRACE("action " + std::to_string(query.action));
     Connection connection(address);
-    connection.Write(HeaderFor(question.action, {}));
-    connection.ProveRight();
-    connection.Write(std::as_bytes(std::span(question.parameters)));
+    connection.Write(HeaderFor(query.action, {}));
+    connection.Authenticate();
+    connection.Write(std::as_bytes(std::span(query.parameters)));
     const Status said(connection.Read<std::uint32_t>());
     if (said != ZOLT_E_NO_MEMORY) continue;  // it has no such step
     connection.ReadMessage(said);
@@ -214,7 +213,7 @@ TEST_P(EveryActionTest, SendsFixedDataAfterFailures) {
       for (;;) rest += connection.Read<char>();
     } catch (const ConnectionLost&) {
     }
-    const auto its = bytes.find(question.action);
+    const auto its = bytes.find(query.action);
     EXPECT_EQ(rest, std::string(its == bytes.end() ? kUsual : its->second, '\0'));
     ++failures;
   }
@@ -228,12 +227,12 @@ TEST_P(EveryActionTest, ProtectsDerivedTables) {
   SharedTable source;
   ASSERT_TRUE(tables.Find("T", source).Ok());
   int made = 0;
-  for (const Smallest& question : AllSmallest()) {
+  for (const SmallestRequest& query : AllSmallestRequests()) {
     for (const std::uint32_t flags : {0u, flag2::resultAsTable}) {
-      (void)Ask(question, {.flags2 = flags});
+      (void)Ask(query, {.flags2 = flags});
       for (const SharedTable& table : tables.All()) {
         if (table == source) continue;
-        EXPECT_EQ(KeysToRead(*table), source->keys) << "action " << question.action;
+        EXPECT_EQ(KeysToRead(*table), source->keys) << "action " << query.action;
         AskDrop(address, table->name);
         ++made;
       }
@@ -246,12 +245,12 @@ TEST_P(EveryActionTest, HandlesDisconnectedClients) {
   Load(kSeen, kHidden);
   for (const Action& known : Actions()) {
     Connection(address).Write(HeaderFor(known.code, {}));
-    const auto question = std::ranges::find(AllSmallest(), known.code, &Smallest::action);
-    if (question == AllSmallest().end()) continue;
+    const auto query = std::ranges::find(AllSmallestRequests(), known.code, &SmallestRequest::action);
+    if (query == AllSmallestRequests().end()) continue;
     Connection connection(address);
     connection.Write(HeaderFor(known.code, {}));
-    connection.ProveRight();
-    connection.Write(std::as_bytes(std::span(question->parameters)));
+    connection.Authenticate();
+    connection.Write(std::as_bytes(std::span(query->parameters)));
   }
   EXPECT_EQ(AskTables(address).size(), 1u);
 }

@@ -6,7 +6,7 @@
 
 #include "request/action_codes.h"
 #include "request/reply.h"
-#include "request/terms.h"
+#include "request/request_state.h"
 #include "server/serve.h"
 #include "tests/server/server_fixture.h"
 
@@ -22,7 +22,7 @@ class FailureTest : public ServerTest {
     QJSocket peer(ends[0]);
     ClientLink link(std::make_shared<QJSocket>(ends[1]), instance.end);
     RequestContext ccx(instance, link);
-    (void)Perform(ccx, [&] { return step(ccx); });
+    (void)RunAndReply(ccx, [&] { return step(ccx); });
     std::vector<std::uint32_t> answer(peer.BytesAvailable() / 4);
     EXPECT_TRUE(peer.ReadExactly(std::as_writable_bytes(std::span(answer))).status.Ok());
     return answer;
@@ -54,7 +54,7 @@ TEST_F(FailureTest, SendsTheFirstMessageOnly) {
 
 TEST_F(FailureTest, NamesTheTable) {
   const auto answer = AnswerOf([](RequestContext& ccx) {
-    TermsOf(ccx).header = MakeHeader(action::summary, "SALES");
+    MutableStateOf(ccx).header = MakeHeader(action::summary, "SALES");
     return ZOLT_E_TABLE_NOT_FOUND;
   });
   EXPECT_EQ(Text(answer.begin() + 3, answer.end()), RenderMessage(ZOLT_E_TABLE_NOT_FOUND, {"SALES"}));

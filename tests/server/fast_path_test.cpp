@@ -51,7 +51,7 @@ class FastPathTest : public GridTest {
   }
   // Distributes the rows over all processes.
   void Distribute(const std::string& from, const std::string& name) {
-    AskPromote(address, AskPartition(address, {from}), name);
+    AskRename(address, AskPartition(address, {from}), name);
   }
   std::ptrdiff_t CountKeys(std::string_view table) const {
     return std::ranges::count_if(std::filesystem::directory_iterator(directory), [&](const auto& file) {
@@ -71,11 +71,11 @@ TEST_F(FastPathTest, LeavesOrderDependentProgramsToAllProcesses) {
   Distribute("FEW", "OWN");
   const Relay others = ForOtherClients(address);  // our own client can't create such columns
   AskAddColumn(others.address, "OWN", U"c", U"n + x; c = n;");
-  const Selection questions[] = {
+  const Selection queries[] = {
       {"OWN"}, {"SPREAD", {}, {U"c"}, U"n + x; c = n;"}, {"SPREAD", U"c > 0", {U"c"}, U"c = __rankid;"}};
-  for (const Selection& question : questions) {
+  for (const Selection& query : queries) {
     const std::vector<Text> columns{U"c"};
-    const auto ask = [&] { return AskSummary(others.address, question, columns).front(); };
+    const auto ask = [&] { return AskSummary(others.address, query, columns).front(); };
     SetSmall(0);
     const QJPLIM_VARINFO expected = ask();
     SetSmall(1000);
@@ -119,13 +119,13 @@ TEST_F(FastPathTest, FitsModelsOfSmallTables) {
   }
   const auto requests = [this] { return Process(0).connections.load(); };
   const auto sizeOf = [&](const std::string& table) { return AskNumRows(address, {table}); };
-  ModelQuestion fit{.response = U"y", .effects = {{U"x"}}};
+  ModelRequest fit{.response = U"y", .effects = {{U"x"}}};
   fit.parameters.selectTables = model_table::parameterEstimates;
   const auto estimate = [&] {
-    const ModelAnswer answer = AskFitModel(address, {"FEW"}, fit);
+    const ModelResult answer = AskFitModel(address, {"FEW"}, fit);
     return Numbers(*answer.Find(U"ParameterEstimates", 0), U"Estimate").at(1);
   };
-  TreeWish tree{.target = U"y", .inputs = {U"x"}};
+  TreeRequest tree{.target = U"y", .inputs = {U"x"}};
   tree.parameters.treeFlag = QJPLIM_DTREE_PARMS::kGrow | QJPLIM_DTREE_PARMS::kRegression;
   SetSmall(0);
   const double slope = estimate();
@@ -139,7 +139,7 @@ TEST_F(FastPathTest, FitsModelsOfSmallTables) {
   EXPECT_EQ(requests(), before);
 
   fit.parameters.fitModelFlags |= QJPLIM_FITMODEL_PARMS::kScore;
-  const ModelAnswer scored = AskFitModel(address, {"FEW"}, fit);
+  const ModelResult scored = AskFitModel(address, {"FEW"}, fit);
   ASSERT_EQ(scored.kept.size(), 1u);
   tree.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kAsTable;
   const TreeReply kept = AskTree(address, {"FEW"}, tree);
@@ -165,24 +165,24 @@ class LocalTablesTest : public FastPathTest {
   }
 
   std::string Members(ClusterParms::Method method) {
-    ClusterWish wish;
-    wish.parameters.method = method;
-    wish.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
-    wish.parameters.seed = 1;
-    wish.parameters.clusterEps = wish.parameters.groupMaxDistance = 3;
-    if (method != ClusterParms::kGroups) wish.parameters.groupMaxDistance = 0;
-    return AskClusters(address, {"FEW"}, wish).members;
+    ClusterRequest request;
+    request.parameters.method = method;
+    request.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
+    request.parameters.seed = 1;
+    request.parameters.clusterEps = request.parameters.groupMaxDistance = 3;
+    if (method != ClusterParms::kGroups) request.parameters.groupMaxDistance = 0;
+    return AskClusters(address, {"FEW"}, request).members;
   }
   std::int64_t Requests() { return Process(0).connections; }
   std::size_t CountTables(std::size_t rank) { return Process(rank).Kept<LoadedTables>().list.All().size(); }
 };
 
 TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
-  TreeWish trees{.target = U"y", .inputs = {U"x"}};
+  TreeRequest trees{.target = U"y", .inputs = {U"x"}};
   trees.parameters.treeFlag = QJPLIM_DTREE_PARMS::kGrow | QJPLIM_DTREE_PARMS::kRegression |
                               QJPLIM_DTREE_PARMS::kAsTable | QJPLIM_DTREE_PARMS::kDontScore;
   const auto scores = [&] {
-    TreeWish scoring{.target = U"y", .model = AskTree(address, {"FEW"}, trees).model};
+    TreeRequest scoring{.target = U"y", .model = AskTree(address, {"FEW"}, trees).model};
     scoring.parameters.treeFlag = QJPLIM_DTREE_PARMS::kScore | QJPLIM_DTREE_PARMS::kAsTable;
     const std::string scored = AskTree(address, {"FEW"}, scoring).scored;
     AskDrop(address, scoring.model);
@@ -206,7 +206,7 @@ TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
     AskDrop(address, dropped);
     EXPECT_EQ(FailureOf([&] { (void)AskNumRows(address, {dropped}); }), ZOLT_E_TABLE_NOT_FOUND);
     EXPECT_EQ(Requests(), before);
-    AskPromote(address, kept, "KEPT");
+    AskRename(address, kept, "KEPT");
     EXPECT_EQ(RowLines(AskRows(address, {{"KEPT"}})), expected);
     AskDrop(address, "KEPT");
   }
@@ -237,7 +237,7 @@ TEST_F(LocalTablesTest, FailOnlyRequestsThatNeedThemWhenTheyCannotBeMoved) {
   AskDrop(address, ofAll);
   Connection purge(address);
   purge.Write(MakeHeader(action::purgeTemptables));
-  purge.ProveRight();
+  purge.Authenticate();
   purge.Expect();
   EXPECT_EQ(purge.Read<std::int64_t>(), 2);
   EXPECT_EQ(FailureOf([&] { (void)AskNumRows(address, {stuck}); }), ZOLT_E_TABLE_NOT_FOUND);
@@ -265,12 +265,12 @@ TEST_F(FastPathTest, ReservesTheSameRowsForValidation) {
   Load("FEW", {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20});
   AskAddColumn(address, "FEW", U"y", U"y = mod(x, 7)");
   EXPECT_EQ(AskDeleteRows(address, {"FEW", U"mod(x, 5) = 2"}).deleted, 4);
-  ModelQuestion fit{.response = U"x", .effects = {{U"y"}}};
+  ModelRequest fit{.response = U"x", .effects = {{U"y"}}};
   fit.parameters.selectTables = model_table::parameterEstimates;
   fit.parameters.validationFraction = 0.5;
   fit.parameters.validationSeed = 1;
   const auto estimate = [&] {
-    const ModelAnswer answer = AskFitModel(address, {"FEW"}, fit);
+    const ModelResult answer = AskFitModel(address, {"FEW"}, fit);
     return Numbers(*answer.Find(U"ParameterEstimates", 0), U"Estimate").at(1);
   };
   const double slope = estimate();

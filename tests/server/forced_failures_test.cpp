@@ -13,7 +13,7 @@
 #include "client/files.h"
 #include "client/frequencies.h"
 #include "client/groups.h"
-#include "client/hand_over.h"
+#include "client/parallel_upload.h"
 #include "client/results.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -104,7 +104,7 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
     AskDrop(address, "NEW");
   };
   const auto pack = [&](Status forced) {
-    DropCopy(AskPacking(address, {"OLD"}, Packing::Compress).copy, forced);
+    DropCopy(AskCompression(address, {"OLD"}, CompressionMode::Compress).copy, forced);
   };
   for (const Status forced : {ZOLT_E_NO_MEMORY, ZOLT_E_WHERE_INVALID, ZOLT_E_CLIENT_IO}) {
     FailEachStep(forced, [&] { AskSummary(address, {"OLD", U"x > 3"}); });
@@ -174,7 +174,7 @@ TEST_F(ForcedFailures, EndRequestsOfEveryKind) {
     Connection connection(address);
     connection.Write(header);
     (connection.Write(words), ...);
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
   };
   const auto loadPartitions = [&] {
@@ -198,10 +198,10 @@ TEST_F(ForcedFailures, EndRequestsOfEveryKind) {
 
     std::vector<std::string> copies;
     for (int rank = 0; rank <= kWorkers; ++rank) {
-      copies.push_back(AskPacking(address, {"OLD"}, Packing::Compress).copy);
+      copies.push_back(AskCompression(address, {"OLD"}, CompressionMode::Compress).copy);
     }
     FailEachStep(forced, [&] {
-      AskPromote(address, copies.back(), "KEPT");
+      AskRename(address, copies.back(), "KEPT");
       copies.pop_back();
       AskDrop(address, "KEPT");
     });
@@ -241,7 +241,7 @@ TEST_F(ForcedFailures, EndUploadsFromOtherGrids) {
     RunInGrid(kWorkers + 1, [&](Communicator& world) {
       const auto give = [&](const SendRows& send) { send(RowWriter(layout).Add(world.Rank()).Take()); };
       try {
-        HandOver(world, address, "NEW", {*layout.Columns(), {.recordLength = 8}, give});
+        UploadInParallel(world, address, "NEW", {*layout.Columns(), {.recordLength = 8}, give});
       } catch (const RequestFailed&) {
         told[static_cast<std::size_t>(world.Rank())] = std::current_exception();
       } catch (const std::exception&) {
@@ -343,15 +343,15 @@ TEST_F(ForcedFailures, EndRequestsThatReturnRows) {
         }
       });
     };
-    const auto fetch = [&](RowQuestion question) {
-      question.rows = rows;
-      FailEachStep(forced, [&] { EXPECT_EQ(AskRows(address, question).Rows(), 6u); });
+    const auto fetch = [&](RowRequest query) {
+      query.rows = rows;
+      FailEachStep(forced, [&] { EXPECT_EQ(AskRows(address, query).Rows(), 6u); });
     };
     fetch({});
     fetch({.order = {U"-x"}});
     fetch({.keptOrder = kept});
     FailEachStep(forced, [&] { AskSortOrder(address, {"MORE"}, {U"x"}); });
-    const ScoreQuestion program{rows, U"y = x;"};
+    const ScoreRequest program{rows, U"y = x;"};
     orLost([&] { EXPECT_EQ(Collect(*OpenScores(address, program)).Rows(), 6u); });
     FailEachStep(forced, [&] { DropCopy(AskScoredTable(address, program), forced); });
     orLost([&] {
@@ -412,7 +412,7 @@ TEST_F(ForcedFailures, EndASearchForClusters) {
   TableUpload upload(address, "MANY", *layout.Columns(), {.recordLength = 8});
   upload.Send(rows.Take());
   upload.Finish();
-  ClusterWish wish{.columns = {U"x"}};
+  ClusterRequest wish{.columns = {U"x"}};
   wish.parameters.method = ClusterParms::kDensity;
   wish.parameters.clusterEps = 1;
   wish.parameters.numSamples = 1;

@@ -24,7 +24,7 @@
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
-#include "tests/server/crowd.h"
+#include "tests/server/concurrent_clients.h"
 #include "tests/server/grid_fixture.h"
 
 namespace zolt {
@@ -94,13 +94,13 @@ TEST_F(GridTablesTest, KeepsRowsInTheirOrder) {
   TableUpload upload(address, "rows", *layout.Columns(), {.recordLength = 8});
   for (int count = 1; next + count <= kRows; count = count * 3 + 1) upload.Send(rowsOf(count));
   upload.Finish();
-  const auto expect = [&](const RowQuestion& question, const std::function<bool(int)>& isThere) {
+  const auto expect = [&](const RowRequest& query, const std::function<bool(int)>& isThere) {
     std::vector<double> expected;
     for (int i = 0; i < next; ++i) {
       if (isThere(i)) expected.push_back(i);
     }
-    const auto found = AskRows(address, question);
-    EXPECT_TRUE(std::ranges::equal(found.Columns()[0].Numbers(), expected)) << question.rows.table;
+    const auto found = AskRows(address, query);
+    EXPECT_TRUE(std::ranges::equal(found.Columns()[0].Numbers(), expected)) << query.rows.table;
   };
   const auto all = [](int) { return true; };
   expect({{"rows"}}, all);
@@ -182,7 +182,7 @@ TEST_F(GridTablesTest, LimitsASignedRequestInAllProcesses) {
     connection.Write(header);
     connection.Write(static_cast<std::int32_t>(token.size()));
     connection.Write(std::as_bytes(std::span(token)));
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
     EXPECT_EQ(connection.Read<std::int64_t>(), 10);
   }
@@ -195,7 +195,7 @@ TEST_F(GridTablesTest, ChangesASettingInAllProcesses) {
     parameters.value = percent;
     Connection connection(address);
     connection.Write(MakeHeader(action::setParm));
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Write(parameters);
     connection.Expect();
   }
@@ -276,7 +276,7 @@ TEST_F(GridTablesTest, SendsKeepAlivesToUnwatchedClients) {
   header.flags2 = flag2::probeClient;
   Connection connection(address);
   connection.Write(header);
-  connection.ProveRight();
+  connection.Authenticate();
   EXPECT_EQ(connection.Read<std::int32_t>(), 0x0F0F0F0F);
   EXPECT_TRUE(connection.ReadStatus().status.Ok());
 }
@@ -338,7 +338,7 @@ class DirectClient {
   // Describes a table with one column. Returns the keys of the table.
   std::array<std::uint64_t, 3> BeginTable() {
     std::array<std::uint64_t, 3> keys;
-    general.ProveRight();
+    general.Authenticate();
     for (std::uint64_t& key : keys) {
       general.Read<Text>(general.Read<std::int32_t>());
       key = general.Read<std::uint64_t>();
@@ -485,15 +485,15 @@ TEST_F(GridTablesTest, AsksForFurtherGrantsOnce) {
   for (const auto& captain : client.captains) DirectClient::Write(*captain, std::uint64_t{0});
   client.general.AnswerChallenge(0);
 
-  const auto question = static_cast<std::int32_t>(ZOLT_E_SIGNATURE_WANTED.Code());
+  const auto query = static_cast<std::int32_t>(ZOLT_E_SIGNATURE_WANTED.Code());
   EXPECT_THAT((client.general.Read<std::array<std::int32_t, 5>>()),
-              ElementsAre(question, 0, 0, action::fetchRows, 4));
+              ElementsAre(query, 0, 0, action::fetchRows, 4));
   EXPECT_EQ(client.general.Read<std::string>(4), "MORE");
   client.WriteToken(MakeToken(kSigningKey, {.action = action::fetchRows, .rowFilter = U"x > 1"}));
   client.general.Expect();
   client.general.Expect();
   for (const auto& captain : client.captains) {
-    EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0, 0, question, 0, 0));
+    EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0, 0, query, 0, 0));
   }
 }
 
@@ -559,7 +559,7 @@ TEST_F(GridTablesTest, SendsResultsToClientsThatConnectToTheWorkers) {
 
   DirectClient purge(address, MakeHeader(action::purgeTemptables));
   for (const auto& captain : purge.captains) DirectClient::Write(*captain, std::uint64_t{0});
-  purge.general.ProveRight();
+  purge.general.Authenticate();
   for (const auto& captain : purge.captains) {
     EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0, 0, 0, 0, 1, 0));  // the copy is dropped
   }
@@ -600,7 +600,7 @@ TEST_F(GridTablesTest, ServesActiveClientsBeforeSilentOnes) {
 
   DirectClient honest(address, header);
   for (const auto& captain : honest.captains) DirectClient::Write(*captain, std::uint64_t{0});
-  honest.general.ProveRight();
+  honest.general.Authenticate();
   honest.general.Expect();
   EXPECT_EQ(honest.general.Read<std::int64_t>(), 0);
 }
@@ -669,14 +669,14 @@ TEST_F(GridTablesTest, ReadsARequestDespiteSilentClients) {
   const std::uint64_t token = DrawToken(header);
   Connection asking(address);
   asking.Write(header);
-  std::vector<std::unique_ptr<QJSocket>> strangers;
+  std::vector<std::unique_ptr<QJSocket>> unauthenticated;
   std::vector<Connection> clients;
   for (const std::int32_t port : asking.ReadPorts()) {
     if (port == 0) continue;
     const ServerAddress worker{.port = static_cast<std::uint16_t>(port)};
-    for (int i = 0; i < 40; ++i) strangers.push_back(QJSocket::Connect(worker.host, worker.port));
-    clients.push_back(Connection::ToWorker(worker, token + 1));
-    clients.push_back(Connection::ToWorker(worker, token));
+    for (int i = 0; i < 40; ++i) unauthenticated.push_back(QJSocket::Connect(worker.host, worker.port));
+    clients.push_back(Connection::ToWorkerProcess(worker, token + 1));
+    clients.push_back(Connection::ToWorkerProcess(worker, token));
   }
   EXPECT_EQ(asking.ReadStatus().status, ZOLT_E_TABLE_NOT_FOUND);
 }

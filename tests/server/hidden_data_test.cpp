@@ -21,9 +21,9 @@
 namespace zolt {
 namespace {
 
-class HiddenDataTest : public AskingTest {
+class HiddenDataTest : public EveryActionFixture {
  protected:
-  HiddenDataTest() : AskingTest(1) {}  // more threads write rows in any order
+  HiddenDataTest() : EveryActionFixture(1) {}  // more threads write rows in any order
 
   struct Row {
     const char* kind;
@@ -79,37 +79,38 @@ class HiddenDataTest : public AskingTest {
   }
 
   // Fields are in the order of request/body.h.
-  std::string Ask(const Smallest& question, const Options& options, TextView columns) {
+  std::string Ask(const SmallestRequest& query, const Options& options, TextView columns) {
     QJPLIM_ACTION header =
-        HeaderFor(question.action, {.flags = flag::isSigned | options.flags, .flags2 = options.flags2});
+        HeaderFor(query.action, {.flags = flag::isSigned | options.flags, .flags2 = options.flags2});
     const std::string token = MakeToken(
         kSigningKey,
-        {.action = question.action, .tableName = "T", .rowFilter = options.rowFilter, .columns = columns});
+        {.action = query.action, .tableName = "T", .rowFilter = options.rowFilter, .columns = columns});
     std::string body =
-        Says(static_cast<std::int32_t>(token.size())) + token + Bytes(options.where) + Bytes(options.by);
+        RawBytes(static_cast<std::int32_t>(token.size())) + token + Bytes(options.where) + Bytes(options.by);
     header.whereLength = static_cast<std::int32_t>(options.where.size());
     header.groupLength = static_cast<std::int32_t>(options.by.size());
     header.actionCount = options.actionCount;
     if (options.isDirect) header.flags &= ~flag::readByGeneral;
     if (!options.order.empty()) {
       header.flags |= flag::orderBy;
-      body += Says(1, static_cast<std::int32_t>(options.order.size())) + Bytes(options.order) + Says('\1', 0);
+      body += RawBytes(1, static_cast<std::int32_t>(options.order.size())) + Bytes(options.order) +
+              RawBytes('\1', 0);
     }
     if (!options.partition.empty()) {
       header.flags2 |= flag2::partitionKey;
-      body += Says(static_cast<std::int32_t>(options.partition.size())) + options.partition;
+      body += RawBytes(static_cast<std::int32_t>(options.partition.size())) + options.partition;
     }
     if (!options.column.empty()) {
       header.flags |= flag::computedColumns;
       QJPLIM_COMPUTEDCOL_PARMS column{{}, static_cast<std::int32_t>(options.column.size()), {}};
       FillField(column.name, options.columnName);
-      body += Says(column) + Bytes(options.column);
+      body += RawBytes(column) + Bytes(options.column);
     }
     for (;;) {
       std::filesystem::remove(folder + "/t.ulbhdat");  // no grant allows replacing it
-      std::string answer = AskServer(header, body, question.parameters);
+      std::string answer = AskServer(header, body, query.parameters);
       if (options.isLong) return answer;
-      if (question.action == action::saveTable) SortFile(answer);
+      if (query.action == action::saveTable) SortFile(answer);
       if (HasUsualNames(answer)) return WithTables(answer);
     }
   }
@@ -149,7 +150,7 @@ class HiddenDataTest : public AskingTest {
     static const std::regex text("[A-Z][a-z]{2} [A-Z][a-z]{2} [ 0-9]{2} [0-9]{2}:[0-9]{2}:[0-9]{2} [0-9]{4}");
     answer = std::regex_replace(answer, text, "time");
     for (const double secondsAgo : {0, 60}) {  // the first bytes of a time change rarely
-      const std::string time = Says(qjzdttme() - secondsAgo).substr(4);
+      const std::string time = RawBytes(qjzdttme() - secondsAgo).substr(4);
       for (std::size_t at = 4; (at = answer.find(time, at)) != answer.npos; ++at)
         answer.replace(at - 4, 8, "time");
     }
@@ -163,7 +164,7 @@ class HiddenDataTest : public AskingTest {
     for (std::sregex_iterator found(answer.begin(), answer.end(), kName), end; found != end; ++found) {
       all.append(rest, answer.begin() + found->position());
       QJPLIM_ACTION header = MakeHeader(action::fetchRows, found->str());
-      all += "<" + AskServer(header, {}, Says(QJPLIM_FETCH_PARMS{.to = 100'000})) + ">";
+      all += "<" + AskServer(header, {}, RawBytes(QJPLIM_FETCH_PARMS{.to = 100'000})) + ">";
       rest = answer.begin() + found->position() + found->length();
     }
     return WithoutTimes(all.append(rest, answer.end()));
@@ -184,13 +185,12 @@ class HiddenDataTest : public AskingTest {
         Load(*hidden, partitionBy);
         for (const Options& options : AllOptions()) {
           if (options.partitionBy != partitionBy || (options.isDirect && GetParam() > 1)) continue;
-          for (const Smallest& question : AllSmallest()) {
-            const std::string answer = Ask(question, options, columns);
+          for (const SmallestRequest& query : AllSmallestRequests()) {
+            const std::string answer = Ask(query, options, columns);
             const std::string& known =
-                answers.try_emplace({options.name, question.action}, answer).first->second;
-            EXPECT_TRUE(IsSame(known, answer))
-                << options.name << ", action " << question.action << " from byte "
-                << std::ranges::mismatch(known, answer).in2 - answer.begin();
+                answers.try_emplace({options.name, query.action}, answer).first->second;
+            EXPECT_TRUE(IsSame(known, answer)) << options.name << ", action " << query.action << " from byte "
+                                               << std::ranges::mismatch(known, answer).in2 - answer.begin();
           }
         }
         AskDrop(address, "T");
@@ -258,10 +258,10 @@ TEST_P(HiddenDataTest, DoesNotChangeResultsForManyGroups) {
     const Selection whole{.table = "T", .by = {.columns = {U"x"}}};
     for (int i = 0; i < 3; ++i) AskDrop(address, AskAggregateTable(address, whole, {.items = {{U"y"}}}));
     std::vector<std::string> answers;
-    for (const Smallest& question : AllSmallest()) {
-      if (question.action != action::aggregate && question.action != action::distinctCount) continue;
+    for (const SmallestRequest& query : AllSmallestRequests()) {
+      if (query.action != action::aggregate && query.action != action::distinctCount) continue;
       answers.push_back(
-          Ask(question, {.name = "many", .by = kX, .rowFilter = U"kind ne 'b'", .isLong = true}, {}));
+          Ask(query, {.name = "many", .by = kX, .rowFilter = U"kind ne 'b'", .isLong = true}, {}));
       EXPECT_GT(answers.back().size(), 8u * std::min(groups, kRows / 2));
     }
     AskDrop(address, "T");
@@ -275,12 +275,12 @@ TEST_P(HiddenDataTest, DoesNotAffectTheChoiceOfBins) {
   const auto ask = [&](const Hidden& hidden, TextView rowFilter) {
     std::vector<std::string> answers;
     Load(hidden, {});
-    for (const Smallest& question : AllSmallest()) {
-      if (question.action != action::histogram && question.action != action::scatterPlot) continue;
+    for (const SmallestRequest& query : AllSmallestRequests()) {
+      if (query.action != action::histogram && query.action != action::scatterPlot) continue;
       for (const Text& where : {Text(), Text(U"x > 4")}) {
         answers.push_back(
-            Ask(question,
-                {.name = "bins", .where = where, .flags2 = flag2::noUnitBins, .rowFilter = rowFilter}, {}));
+            Ask(query, {.name = "bins", .where = where, .flags2 = flag2::noUnitBins, .rowFilter = rowFilter},
+                {}));
       }
     }
     AskDrop(address, "T");
@@ -293,9 +293,9 @@ TEST_P(HiddenDataTest, DoesNotAffectTheChoiceOfBins) {
 // would reveal that position.
 TEST_P(HiddenDataTest, IsNotRevealedByHeldOutRows) {
   Load({kFew, 5, 10}, {});
-  const Smallest fit{
+  const SmallestRequest fit{
       action::fitModel,
-      Says(
+      RawBytes(
           QJPLIM_FITMODEL_PARMS{
               .effectCount = 1, .responseVar = U"y", .validationSeed = 1, .validationFraction = 0.5},
           QJPLIM_EFFECT_PARMS{.varCount = 1}, std::int32_t{2}, std::int32_t{0})};
@@ -307,8 +307,8 @@ TEST_P(HiddenDataTest, IsNotRevealedByHeldOutRows) {
 // A client that guesses names can't find out which columns the table has, whatever action it uses.
 TEST_P(HiddenDataTest, IsNotRevealedByGuessedNames) {
   Load({kFew, 5, 10}, {});
-  const auto ask = [&](const Smallest& question, const Options& options, const Text& name) {
-    return WithoutName(Ask(question, options, TextView(U"kind\0x\0y\0", 9)), name);
+  const auto ask = [&](const SmallestRequest& query, const Options& options, const Text& name) {
+    return WithoutName(Ask(query, options, TextView(U"kind\0x\0y\0", 9)), name);
   };
   const auto optionsFor = [](const Text& name) -> std::vector<Options> {
     const Text list = name + U'\0', own = name + U" = x + 2000";
@@ -336,21 +336,21 @@ TEST_P(HiddenDataTest, IsNotRevealedByGuessedNames) {
     return all;
   };
   const std::vector<Options> hidden = optionsFor(U"salary"), absent = optionsFor(U"celery");
-  for (const Smallest& question : AllSmallest()) {
-    if (question.action == action::addSortOrder) continue;  // its result is a serial number
+  for (const SmallestRequest& query : AllSmallestRequests()) {
+    if (query.action == action::addSortOrder) continue;  // its result is a serial number
     for (std::size_t i = 0; i < hidden.size(); ++i) {
-      const std::string answer = ask(question, hidden[i], U"salary");
-      EXPECT_TRUE(IsSame(answer, ask(question, absent[i], U"celery")))
-          << hidden[i].name << ", action " << question.action;
+      const std::string answer = ask(query, hidden[i], U"salary");
+      EXPECT_TRUE(IsSame(answer, ask(query, absent[i], U"celery")))
+          << hidden[i].name << ", action " << query.action;
       const bool isOwn = !hidden[i].columnName.starts_with(U'z');
-      EXPECT_FALSE(isOwn && question.action == action::fetchRows && answer.starts_with("refused")) << answer;
+      EXPECT_FALSE(isOwn && query.action == action::fetchRows && answer.starts_with("refused")) << answer;
     }
-    const std::vector<std::string> other = parametersWith(question.parameters, U"bobs");
+    const std::vector<std::string> other = parametersWith(query.parameters, U"bobs");
     for (std::size_t i = 0; i < other.size(); ++i) {
-      const Smallest known{question.action, parametersWith(question.parameters, U"boss")[i]};
+      const SmallestRequest known{query.action, parametersWith(query.parameters, U"boss")[i]};
       for (const Options& options : {Options{"alone"}, {.name = "table", .flags2 = flag2::resultAsTable}}) {
-        EXPECT_TRUE(IsSame(ask(known, options, U"boss"), ask({question.action, other[i]}, options, U"bobs")))
-            << options.name << ", parameter " << i << " of action " << question.action;
+        EXPECT_TRUE(IsSame(ask(known, options, U"boss"), ask({query.action, other[i]}, options, U"bobs")))
+            << options.name << ", parameter " << i << " of action " << query.action;
       }
     }
   }
@@ -374,7 +374,7 @@ TEST_P(HiddenDataTest, DoesNotOrderColumnsOfTheSameName) {
                           .partitionBy = kKind,
                           .flags = flag::byPartition,
                           .columnName = name};
-    return WithoutName(Ask({action::aggregate, Says(parameters)}, options, TextView(U"kind\0x\0y\0", 9)),
+    return WithoutName(Ask({action::aggregate, RawBytes(parameters)}, options, TextView(U"kind\0x\0y\0", 9)),
                        name);
   };
   const std::string answer = ask(U"celery");
@@ -387,10 +387,10 @@ TEST_P(HiddenDataTest, DoesNotOrderColumnsOfTheSameName) {
 TEST_P(HiddenDataTest, IsNotNamedInMessages) {
   Load({kFew, 5, 10}, {});
   for (const Options& options : {Options{"alone"}, {.name = "table", .flags2 = flag2::resultAsTable}}) {
-    for (const Smallest& question : AllSmallest()) {
-      const std::string answer = Ask(question, options, TextView(U"kind\0x\0y\0", 9));
+    for (const SmallestRequest& query : AllSmallestRequests()) {
+      const std::string answer = Ask(query, options, TextView(U"kind\0x\0y\0", 9));
       for (const std::string& name : {Bytes(U"salary"), std::string("salary")}) {
-        EXPECT_EQ(answer.find(name), answer.npos) << options.name << ", action " << question.action;
+        EXPECT_EQ(answer.find(name), answer.npos) << options.name << ", action " << query.action;
       }
     }
   }
@@ -399,9 +399,10 @@ TEST_P(HiddenDataTest, IsNotNamedInMessages) {
 
 TEST_P(HiddenDataTest, DoesNotAffectChangesOfTheTable) {
   const Text program = U"y = 2 * x;";
-  const Smallest update{action::update, Says(QJPLIM_APPEND_PARMS{.options = QJPLIM_APPEND_PARMS::kProgram},
-                                             static_cast<std::int32_t>(program.size())) +
-                                            Bytes(program)};
+  const SmallestRequest update{action::update,
+                               RawBytes(QJPLIM_APPEND_PARMS{.options = QJPLIM_APPEND_PARMS::kProgram},
+                                        static_cast<std::int32_t>(program.size())) +
+                                   Bytes(program)};
   const auto ask = [&](const Hidden& hidden) {
     Load(hidden, {}, false);
     std::vector<std::string> answers{Ask(update, {"update"}, {})};
@@ -415,7 +416,7 @@ TEST_P(HiddenDataTest, DoesNotAffectChangesOfTheTable) {
   };
   const std::vector<std::string> answers = ask({kFew, 5, 10});
   EXPECT_EQ(answers, ask({Many(), 5, 10}));
-  for (const std::string& answer : answers) EXPECT_TRUE(answer.starts_with(Says(0, 1)));
+  for (const std::string& answer : answers) EXPECT_TRUE(answer.starts_with(RawBytes(0, 1)));
 }
 
 INSTANTIATE_TEST_SUITE_P(Processes, HiddenDataTest, testing::Values(1, 4));

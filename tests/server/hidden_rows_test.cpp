@@ -47,7 +47,7 @@ class HiddenRows : public GridTest, public testing::WithParamInterface<int> {
     return std::string(reinterpret_cast<const char*>(&length), sizeof length) + token;
   };
 };
-INSTANTIATE_TEST_SUITE_P(Workers, HiddenRows, testing::Values(0, 3));
+INSTANTIATE_TEST_SUITE_P(Threads, HiddenRows, testing::Values(0, 3));
 
 TEST_P(HiddenRows, DoNotAffectClusters) {
   Start({.signingKey = kSigningKey, .memoryPercent = 100}, GetParam());
@@ -57,15 +57,15 @@ TEST_P(HiddenRows, DoNotAffectClusters) {
     std::vector<std::string> first;
     for (const int hidden : {0, 1, 5}) {
       Load(900, hidden);
-      ClusterWish wish{.columns = {U"x"}};
-      wish.parameters.method = method;
-      wish.parameters.seed = 7;
-      wish.parameters.numClusters = 5;
-      if (method == ClusterParms::kGroups) wish.parameters.groupMaxDistance = 2;
-      wish.parameters.clusterEps = 0.2;
-      wish.parameters.clusterMinPoints = 4;
+      ClusterRequest request{.columns = {U"x"}};
+      request.parameters.method = method;
+      request.parameters.seed = 7;
+      request.parameters.numClusters = 5;
+      if (method == ClusterParms::kGroups) request.parameters.groupMaxDistance = 2;
+      request.parameters.clusterEps = 0.2;
+      request.parameters.clusterMinPoints = 4;
       std::vector<std::string> found;
-      for (const ReceivedCluster& cluster : AskClusters(granted.address, {"T"}, wish).clusters) {
+      for (const ReceivedCluster& cluster : AskClusters(granted.address, {"T"}, request).clusters) {
         found.push_back(std::to_string(cluster.record.frequency) + ' ' + NumberToText(cluster.centre[0], 9));
       }
       EXPECT_GT(found.size(), 2u) << method;

@@ -151,7 +151,7 @@ TEST_F(Imports, KeepTheOldTableWithoutRoomForBoth) {
     setting.value = percent;
     Connection connection(grid.Address());
     connection.Write(MakeHeader(action::setParm));
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Write(setting);
     connection.Expect();
   };

@@ -95,7 +95,7 @@ class LoadCubeTest : public GridTest {
       bool isByCell, const std::function<void(CubeFileRecord&)>& change = [](auto&) {}) {
     Connection connection(address);
     connection.Write(MakeHeader(action::loadCube, "CUBE"));
-    connection.ProveRight();
+    connection.Authenticate();
     CubeRecord cube{};
     cube.dimensionCount = 2;
     cube.fileCount = static_cast<std::int32_t>(files.size());

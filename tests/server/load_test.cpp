@@ -360,9 +360,9 @@ TEST_F(LoadTest, UsesLittleMemoryForRowsWithOneLongText) {
   for (std::size_t row = 1; row < kRows; ++row) std::ofstream(path, std::ios::app) << "1,a\n";
   const CsvFile file(path, *CreatePuddle(2));
   std::size_t rows = 0;
-  for (const CsvFile::Piece& piece : file.Pieces()) {
-    EXPECT_LT(piece.rows * kLength, std::size_t{32} << 20);
-    rows += piece.rows;
+  for (const CsvFile::Chunk& chunk : file.Chunks()) {
+    EXPECT_LT(chunk.rows * kLength, std::size_t{32} << 20);
+    rows += chunk.rows;
   }
   EXPECT_EQ(rows, kRows);
 }
@@ -377,9 +377,9 @@ std::string ReadAll(const std::string& path, Communicator& readers) {
     rowLength += column.isNumeric ? sizeof(double) : column.width;
   }
   std::string rows;
-  for (const CsvFile::Piece& piece : file.Pieces()) {
-    std::vector<std::byte> some(piece.rows * rowLength);
-    file.Fill(piece, offsets, rowLength, some.data());
+  for (const CsvFile::Chunk& chunk : file.Chunks()) {
+    std::vector<std::byte> some(chunk.rows * rowLength);
+    file.Fill(chunk, offsets, rowLength, some.data());
     rows.append(reinterpret_cast<const char*>(some.data()), some.size());
   }
   return rows;
@@ -415,7 +415,7 @@ TEST_F(LoadTest, DetectsThatAFileChanges) {
     const CsvFile file(path, *CreatePuddle(1));
     std::vector<std::byte> rows(2 * kRowLength);
     const auto fill = [&] {
-      file.Fill(file.Pieces()[0], std::array<std::size_t, 2>{0, 8}, kRowLength, rows.data());
+      file.Fill(file.Chunks()[0], std::array<std::size_t, 2>{0, 8}, kRowLength, rows.data());
     };
     fill();
     std::ofstream(path) << changed;

@@ -144,9 +144,9 @@ class MachinesSlow : public testing::Test {
     (void)pclose(server);
     return said;
   }
-  Outcome Ask(const Machine& from, const std::string& question) const {
+  Outcome Ask(const Machine& from, const std::string& query) const {
     return RunCommand(from.Enter() + Quoted(programs / "zolt") + " --host alpha --port " +
-                      std::to_string(port) + " " + question);
+                      std::to_string(port) + " " + query);
   }
   static std::string Quoted(const fs::path& path) { return "'" + path.string() + "'"; }
   fs::path OwnOf(const Machine& machine) const { return machine.Root() / own.relative_path(); }

@@ -35,7 +35,7 @@ struct Digest {
 };
 std::ostream& operator<<(std::ostream& out, const Digest& digest) { return out << digest.rows << " rows"; }
 
-struct Question {
+struct Query {
   const char* name;
   std::function<Digest(const ServerAddress& address, const Selection& rows)> ask;
 };
@@ -49,7 +49,7 @@ Digest Drop(const ServerAddress& address, const std::string& table, const std::v
   return digest;
 }
 
-const std::vector<Question> kQuestions{
+const std::vector<Query> kQueries{
     {"sums",
      [](const ServerAddress& address, const Selection& rows) {
        return Drop(address, AskAggregateTable(address, rows, {.items = {{.column = U"b"}}}), {});
@@ -111,13 +111,13 @@ TEST_F(ManyGroupsTest, FindsTheSameSmallGroupsAsOneProcess) {
     byKind.by.columns = {U"kind"};
     byKind.by.withMissing = true;
     std::vector<Digest> found;
-    const auto ask = [&](const Selection& some, const Question& question) {
-      found.push_back(question.ask(address, some));
-      EXPECT_GT(found.back().rows, 200'000u) << question.name;
+    const auto ask = [&](const Selection& some, const Query& query) {
+      found.push_back(query.ask(address, some));
+      EXPECT_GT(found.back().rows, 200'000u) << query.name;
     };
     const Selection byKey{.table = "T", .by = {.columns = {U"key"}}};
-    for (const Question& question : kQuestions) ask(byKey, question);
-    const Question& sums = kQuestions[0];
+    for (const Query& query : kQueries) ask(byKey, query);
+    const Query& sums = kQueries[0];
     ask({.table = "T", .where = U"low < 990", .by = {.columns = {U"key"}, .withMissing = true}}, sums);
     ask({.table = "T", .by = {.columns = {U"text"}}}, sums);
     ask({.table = "T", .by = {.columns = {U"high", U"low"}}}, sums);  // each column has few levels
@@ -137,9 +137,9 @@ void AddNumbers(const QJTable& estimates, std::size_t row, std::vector<double>& 
   }
 }
 
-Models AskModels(const ServerAddress& address, const Selection& rows, const ModelQuestion& question) {
+Models AskModels(const ServerAddress& address, const Selection& rows, const ModelRequest& query) {
   Models found;
-  for (const ModelAnswer::Group& group : AskFitModel(address, rows, question).groups) {
+  for (const ModelResult::Group& group : AskFitModel(address, rows, query).groups) {
     EXPECT_EQ(group.tables.size(), 1u);
     const double key = group.key.empty() ? 0 : std::stod(group.key);
     EXPECT_TRUE(found.empty() || found.rbegin()->first < key) << "not in the order of the groups";
@@ -149,8 +149,8 @@ Models AskModels(const ServerAddress& address, const Selection& rows, const Mode
 }
 
 // The same from a result table on the server.
-Models AskModelTable(const ServerAddress& address, const Selection& rows, const ModelQuestion& question) {
-  const std::string made = AskFitModel(address, AsTable(rows), question).kept.at(0);
+Models AskModelTable(const ServerAddress& address, const Selection& rows, const ModelRequest& query) {
+  const std::string made = AskFitModel(address, AsTable(rows), query).kept.at(0);
   const QJTable table = AskRows(address, {.rows = {made}, .columns = {U"group", U"Estimate", U"StdErr"}});
   AskDrop(address, made);
   const std::vector<double> keys = Numbers(table, U"group"), estimates = Numbers(table, U"Estimate"),
@@ -194,16 +194,16 @@ TEST_F(ManyGroupsTest, FitsTheSameModelsAsOneProcess) {
       Selection byGroup{"T"};
       byGroup.by.columns = {U"group"};
       for (const std::int32_t distribution : {Family::kNone, Family::kBinary}) {
-        ModelQuestion question{.response = U"event", .effects = {{U"x"}}};
-        question.parameters.distribution = distribution;
-        question.parameters.selectTables = model_table::parameterEstimates;
-        const Models found = AskModels(address, byGroup, question);
+        ModelRequest query{.response = U"event", .effects = {{U"x"}}};
+        query.parameters.distribution = distribution;
+        query.parameters.selectTables = model_table::parameterEstimates;
+        const Models found = AskModels(address, byGroup, query);
         EXPECT_EQ(found.size(), models - models / 100);
-        ExpectNear(AskModelTable(address, byGroup, question), found);
+        ExpectNear(AskModelTable(address, byGroup, query), found);
         expected.try_emplace(distribution, found);
         ExpectNear(found, expected[distribution]);
         // A group has the same model as if it were fitted alone.
-        const Models alone = AskModels(address, {"T", U"group = 7"}, question);
+        const Models alone = AskModels(address, {"T", U"group = 7"}, query);
         ExpectNear({{0, found.at(7)}}, alone);
       }
     }

@@ -148,12 +148,12 @@ TEST_F(ModelCommands, SmoothWithCubicSplines) {
   for (int i = 0; i < 200; ++i)
     lines += std::to_string(i) + ',' + std::to_string(std::sin(i / 20.0) + i * 7919 % 100 / 100.0) + '\n';
   Load(lines);
-  SmoothingQuestion question{.columns = {U"y", U"x"}, .onlyFirst = true};
-  question.parameters.points = 3;
-  question.parameters.order = 3;
-  question.parameters.diffOrder = 2;
+  SmoothingRequest query{.columns = {U"y", U"x"}, .onlyFirst = true};
+  query.parameters.points = 3;
+  query.parameters.order = 3;
+  query.parameters.diffOrder = 2;
   std::string expected = "x,y\n";
-  const SmoothedPair pair = AskSmoothCurves(address, {"t"}, question).at(0);
+  const SmoothedPair pair = AskSmoothCurves(address, {"t"}, query).at(0);
   const std::string shown = TextOf("zolt smooth t y = x --points 3 --csv");
   for (const double value : pair.y) {
     std::ostringstream text;

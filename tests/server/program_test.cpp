@@ -16,7 +16,7 @@
 #include "request/signature.h"
 #include "request/wire.h"
 #include "tables/columns/row_layout.h"
-#include "tables/saved/names.h"
+#include "tables/saved/table_file_names.h"
 #include "tests/await.h"
 #include "tests/failure.h"
 #include "tests/low_limit.h"
@@ -114,7 +114,7 @@ TEST(ProgramTest, AppliesItsOptions) {
 
 TEST(ProgramTest, ServesManyClientsDespiteLowShellLimits) {
   const auto start = [] {
-    const LowLimit descriptors(RLIMIT_NOFILE, 64), fileSize(RLIMIT_FSIZE, 1024);
+    const LoweredLimit descriptors(RLIMIT_NOFILE, 64), fileSize(RLIMIT_FSIZE, 1024);
     return ServerProgram();
   };
   const ServerProgram server = start();

@@ -8,7 +8,7 @@
 #include "client/rows.h"
 #include "client/statistics.h"
 #include "client/tables.h"
-#include "tables/columns/block_columns.h"
+#include "tables/columns/cached_columns.h"
 #include "tables/columns/row_layout.h"
 #include "tests/server/grid_fixture.h"
 #include "tests/upload.h"
@@ -131,10 +131,10 @@ TEST_F(RandomPrograms, HaveTheSameResultsForCopiedColumns) {
     ProgramMaker maker(seed);
     const Text program = maker.Program(), where = maker.Truth(2);
     SCOPED_TRACE(ToUtf8(program + U" -- where " + where));
-    (void)BlockColumns::GiveBack();
+    (void)CachedColumns::ReleaseUnused();
     const std::string fromRows = Results(program, where);
     for (int again = 0; again < 2; ++again) ASSERT_TRUE(Results(program, where) == fromRows);
-    ASSERT_GT(BlockColumns::AllBytes(), 0u);
+    ASSERT_GT(CachedColumns::AllBytes(), 0u);
   }
 }
 

@@ -1,7 +1,7 @@
 // Authorization of requests about recommenders, and lifetime of their data.
 #include <gmock/gmock.h>
 
-#include "actions/recommender/kept.h"
+#include "actions/recommender/stored_recommender.h"
 #include "client/recommender.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
@@ -45,19 +45,19 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
     return connection;
   }
 
-  std::vector<std::shared_ptr<KeptRecommender>> Kept(std::size_t process) {
-    return Process(process).Kept<KeptRecommenders>().All();
+  std::vector<std::shared_ptr<StoredRecommender>> Kept(std::size_t process) {
+    return Process(process).Kept<StoredRecommenders>().All();
   }
-  KeptRecommender& AtClients() { return *Kept(static_cast<std::size_t>(GetParam()) - 1).at(0); }
+  StoredRecommender& AtClients() { return *Kept(static_cast<std::size_t>(GetParam()) - 1).at(0); }
 
   // Returns the tables and methods of R in all processes.
   std::vector<const void*> TablesAndMethods() {
     std::vector<const void*> all;
     for (std::size_t i = 0; i < static_cast<std::size_t>(GetParam()); ++i) {
-      const KeptRecommender::SharedKnowledge known = Kept(i).at(0)->Now();
+      const StoredRecommender::SharedKnowledge known = Kept(i).at(0)->Now();
       all.push_back(known->ratings.get());
-      for (const KeptTable& each : known->tables) all.push_back(each.work.table.get());
-      for (const SharedKeptMethod& each : known->methods) all.push_back(each.get());
+      for (const SourceTable& each : known->tables) all.push_back(each.visible.table.get());
+      for (const SharedStoredMethod& each : known->methods) all.push_back(each.get());
     }
     return all;
   }
@@ -70,18 +70,18 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
   }
 
   // Sends the request up to the challenge for the right to R.
-  Connection BeginAddTable(TaughtBy content) {
+  Connection BeginAddTable(RecommenderSource content) {
     Connection connection = Ask(recommender::addTable, "T", nullptr);
     connection.Expect();
     RecommenderCreate record{};
     record.recNameLength = FillField(record.recName, "R");
-    if (content == TaughtBy::Items) record.itemColumnName[0] = U'i';
-    if (content == TaughtBy::Users) record.userColumnName[0] = U'u';
+    if (content == RecommenderSource::Items) record.itemColumnName[0] = U'i';
+    if (content == RecommenderSource::Users) record.userColumnName[0] = U'u';
     connection.Write(record);
-    connection.ProveRight();
+    connection.Authenticate();
     return connection;
   }
-  Status AddTable(TaughtBy content, Right right) {
+  Status AddTable(RecommenderSource content, Right right) {
     return FailureOf([&] {
       Connection connection = BeginAddTable(content);
       Prove(connection, right);
@@ -112,12 +112,12 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
     connection.Write(parameters);
     connection.Write(std::as_bytes(std::span(label)));
     if (build.kind == MethodKind::Cluster) {
-      ClusterWish wish;
-      wish.columns = {U"salary"};
-      wish.parameters.numClusters = 2;
-      wish.parameters.maxIterations = 5;
-      wish.parameters.seed = 1;
-      WriteWish(connection, wish);
+      ClusterRequest request;
+      request.columns = {U"salary"};
+      request.parameters.numClusters = 2;
+      request.parameters.maxIterations = 5;
+      request.parameters.seed = 1;
+      WriteClusterRequest(connection, request);
     }
     if (build.kind == MethodKind::Arm) connection.Write(UsualRecommenderRules());
     return connection;
@@ -163,7 +163,7 @@ TEST_P(RecommenderRights, AcceptsGrantsForTheirActionsOnly) {
 
   // Access to the recommender may end, and so may access to its tables.
   const auto change = [&](std::int32_t wanted, const GrantTerms& grant) {
-    return FailureOf([&] { Ask(wanted, "R", &grant).ProveRight(); });
+    return FailureOf([&] { Ask(wanted, "R", &grant).Authenticate(); });
   };
   const GrantTerms ofSome{.action = action::recommender, .tableName = "R", .rowFilter = U"rate > 1"};
   EXPECT_EQ(change(recommender::createAgain, ofRecommender), ZOLT_E_NOT_AUTHORIZED);
@@ -179,8 +179,8 @@ TEST_P(RecommenderRights, AcceptsGrantsForTheirActionsOnly) {
       RecommenderCreate record{};
       record.recNameLength = FillField(record.recName, "R");
       connection.Write(record);
-      connection.ProveRight();
-      connection.ProveRight();
+      connection.Authenticate();
+      connection.Authenticate();
       connection.Expect();
     });
   };
@@ -189,20 +189,21 @@ TEST_P(RecommenderRights, AcceptsGrantsForTheirActionsOnly) {
 }
 
 TEST_P(RecommenderRights, RequireTheRightToChangeForFurtherTables) {
-  using enum TaughtBy;
+  using enum RecommenderSource;
   EXPECT_EQ(AddTable(Items, kQuery), Status());
   EXPECT_EQ(AddTable(Items, kQuery), ZOLT_E_NOT_AUTHORIZED);
   EXPECT_EQ(AddTable(Ratings, kQuery), Status());
   const std::vector<const void*> before = TablesAndMethods();
-  for (const TaughtBy content : {Ratings, Items, Users}) {
+  for (const RecommenderSource content : {Ratings, Items, Users}) {
     EXPECT_EQ(AddTable(content, kQuery), ZOLT_E_NOT_AUTHORIZED);
   }
   EXPECT_EQ(TablesAndMethods(), before);
-  for (const TaughtBy content : {Ratings, Items, Users}) EXPECT_EQ(AddTable(content, kChange), Status());
+  for (const RecommenderSource content : {Ratings, Items, Users})
+    EXPECT_EQ(AddTable(content, kChange), Status());
 }
 
 TEST_P(RecommenderRights, RequireTheRightToChangeForExistingMethods) {
-  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
   // Clients other than our own aren't asked for a key before every build.
   const struct {
     Build build;
@@ -227,11 +228,11 @@ TEST_P(RecommenderRights, RequireTheRightToChangeForExistingMethods) {
                      << (isOurs ? ", our client" : "") << (goesOn ? ", going on" : ""));
         build.isOurs = isOurs;
         build.goesOn = goesOn;
-        const bool expectsQuestion = isOurs || (goesOn ? isAskedToContinue : isAsked);
-        const bool changes = expectsQuestion && (isOurs || goesOn || build.kind != MethodKind::Svd);
+        const bool expectsQuery = isOurs || (goesOn ? isAskedToContinue : isAsked);
+        const bool changes = expectsQuery && (isOurs || goesOn || build.kind != MethodKind::Svd);
         const std::vector<const void*> before = TablesAndMethods();
         const auto run = [&](Right right) {
-          return Run(build, expectsQuestion ? std::optional(right) : std::nullopt);
+          return Run(build, expectsQuery ? std::optional(right) : std::nullopt);
         };
         EXPECT_EQ(run(kQuery), changes ? ZOLT_E_NOT_AUTHORIZED : Status());
         EXPECT_EQ(TablesAndMethods(), before);
@@ -245,7 +246,7 @@ TEST_P(RecommenderRights, RequireTheRightToChangeForExistingMethods) {
 
 // Requests with only a label would otherwise use the new method.
 TEST_P(RecommenderRights, RequireTheRightToChangeForLabelsOfRules) {
-  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
   EXPECT_EQ(Run({.kind = MethodKind::Arm, .label = "X"}, kQuery), Status());
   // The method is new.
   EXPECT_EQ(Run({.kind = MethodKind::Knn, .isOurs = true, .label = "Y"}, kQuery), Status());
@@ -255,9 +256,9 @@ TEST_P(RecommenderRights, RequireTheRightToChangeForLabelsOfRules) {
 
 // A method that was new when the server asked the client for a key may exist when the client answers.
 TEST_P(RecommenderRights, ProtectMethodsCreatedDuringARequest) {
-  Connection adding = BeginAddTable(TaughtBy::Ratings);
+  Connection adding = BeginAddTable(RecommenderSource::Ratings);
   Await([&] { return adding.HasAnswer(); });
-  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
   Connection building = BeginBuild({.kind = MethodKind::SlopeOne, .isOurs = true});
   Await([&] { return building.HasAnswer(); });
   (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::SlopeOne));
@@ -269,11 +270,11 @@ TEST_P(RecommenderRights, ProtectMethodsCreatedDuringARequest) {
 
 // A client that may ask for recommendations can't find out what other columns the table of ratings has.
 TEST_P(RecommenderRights, RevealNoOtherColumnsToGrants) {
-  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
   const GrantTerms grant{.action = action::recommender, .tableName = "R"};
   const auto build = [&](TextView where, MethodKind kind, TextView basket = {}) {
     Connection connection = Ask(recommender::build, "R", &grant, where);
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Write(UsualRecommendParms(kind));
     if (kind == MethodKind::Arm) {
       RecommenderRules rules = UsualRecommenderRules();
@@ -281,7 +282,7 @@ TEST_P(RecommenderRights, RevealNoOtherColumnsToGrants) {
       connection.Write(rules);
     }
     return FailureOf([&] {
-      connection.ProveRight();
+      connection.Authenticate();
       connection.Expect();
     });
   };
@@ -291,10 +292,11 @@ TEST_P(RecommenderRights, RevealNoOtherColumnsToGrants) {
 }
 
 TEST_P(RecommenderRights, FreeUnusedData) {
-  TeachRecommender(address, "R", TaughtBy::Ratings, {"T"});
+  AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
   const auto processes = static_cast<std::size_t>(GetParam());
   std::vector<std::weak_ptr<const void>> known;
-  for (std::size_t i = 0; i < processes; ++i) known.push_back(Kept(i).at(0)->Now()->tables.at(0).work.file);
+  for (std::size_t i = 0; i < processes; ++i)
+    known.push_back(Kept(i).at(0)->Now()->tables.at(0).visible.file);
   std::vector<SharedRatings> readers;  // each process has the ratings of its users
   for (std::size_t i = 0; i < processes; ++i) readers.push_back(Kept(i).at(0)->Now()->ratings);
   AskDrop(address, "T");

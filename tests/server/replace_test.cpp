@@ -46,7 +46,7 @@ TEST_P(ReplaceTest, ShowsEitherTableAtAnyTime) {
   });
   clients.emplace_back([&] {
     for (int i = 0; i < kTimes; ++i) {
-      EXPECT_NO_THROW(KeepTables(address, {{AskPartition(address, {"T"}), "T"}}, true));
+      EXPECT_NO_THROW(RenameTemporaries(address, {{AskPartition(address, {"T"}), "T"}}, true));
     }
     --writing;
   });
@@ -98,8 +98,8 @@ TEST_P(ReplaceTest, IsRefusedToOtherClients) {
   header.mayReplace = 1;
   Connection connection = Ask(header);
   const auto ask = [&] {
-    connection.ProveRight();  // to the temporary table
-    connection.ProveRight();  // to add tables
+    connection.Authenticate();  // to the temporary table
+    connection.Authenticate();  // to add tables
   };
   EXPECT_EQ(FailureOf(ask), ZOLT_E_TABLE_NAME_IN_USE);
   const TestRows rows = RowsOf(2);
@@ -141,7 +141,7 @@ TEST_P(ReplaceTest, AppendsWidenTheKeysOfPartitions) {
   Selection rows{"ROWS"};
   rows.by.columns = {U"word"};
   rows.by.order = {{U"n"}};
-  KeepTable(address, AskPartition(address, rows), "T");
+  RenameTemporary(address, AskPartition(address, rows), "T");
   (void)AskDeleteRows(address, {"T", U"n = 4"});
   const auto append = [&](double number, std::string word) {
     std::vector<std::byte> row(sizeof number + word.size());

@@ -348,7 +348,7 @@ TEST_F(SignatureTest, LimitsRulesOfBasketScoring) {
     Connection connection(address);
     Begin(connection, action::arm, "BASKETS",
           {.action = action::fetchRows, .tableName = table, .columns = granted});
-    ARMParms parameters = BasketQuestion::UsualParameters();
+    ARMParms parameters = BasketRequest::UsualParameters();
     FillField(parameters.tranName, U"basket");
     FillField(parameters.itemName, U"item");
     parameters.flags = flags;
@@ -471,7 +471,7 @@ TEST_F(SignatureTest, RenamesNoPermanentTable) {
   for (const std::string_view name : {"", "MINE", "STAFF"}) {
     Connection connection(address);
     (void)Begin(connection, header, MakeToken(kKey, {.action = action::promote, .tableName = name}), {});
-    EXPECT_EQ(FailureOf([&] { connection.ProveRight(); }), ZOLT_E_TABLE_NOT_TEMPORARY);
+    EXPECT_EQ(FailureOf([&] { connection.Authenticate(); }), ZOLT_E_TABLE_NOT_TEMPORARY);
   }
   EXPECT_TRUE(HasTable(address, "STAFF"));
 }

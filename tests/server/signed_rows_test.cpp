@@ -66,7 +66,7 @@ class SignedRows : public GridTest, public testing::WithParamInterface<int> {
       connection.WriteText(own);
     }
     if (action == action::streamScore) connection.Write(tables);
-    connection.ProveRight();
+    connection.Authenticate();
     return connection;
   }
 
@@ -215,7 +215,7 @@ TEST_P(SignedRows, RunNoProgramsInDescribeRequests) {
       connection.Write(QJPLIM_COMPUTEDCOL_PARMS{{U'z'}, static_cast<std::int32_t>(program.size()), {}});
       connection.WriteText(program);
     }
-    return FailureOf([&] { connection.ProveRight(); });
+    return FailureOf([&] { connection.Authenticate(); });
   };
   EXPECT_EQ(look(0, 0, {}, {}), Status());
   EXPECT_EQ(look(0, 0, U"salary > 500", {}), ZOLT_E_AUTH_FAILED);
@@ -240,7 +240,7 @@ TEST_P(SignedRows, AreFilteredByFormatsOfTheTable) {
     connection.Write(static_cast<std::int32_t>(token.size()));
     connection.Write(std::as_bytes(std::span(token)));
     connection.WriteText(catalog);
-    return FailureOf([&] { connection.ProveRight(); });
+    return FailureOf([&] { connection.Authenticate(); });
   };
   EXPECT_EQ(count(U"put(age, 2.) = '20'"), Status());
   EXPECT_EQ(count(U"put(age, secret2.) = 'ok'"), ZOLT_E_WHERE_INVALID);

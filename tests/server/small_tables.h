@@ -31,7 +31,7 @@ class SmallTables : public Fixture {
   Connection BeginByHand(const QJPLIM_ACTION& header, std::span<const std::byte> body = {}) {
     Connection connection = this->Ask(header);
     connection.Write(body);
-    connection.ProveRight();
+    connection.Authenticate();
     for (int right = 0; right < 3; ++right) {
       ProtectionEntry entry;
       entry.name = connection.Read<Text>(connection.Read<std::int32_t>());

@@ -6,7 +6,7 @@ namespace {
 
 const SmallestRequests kClusters{
     {action::cluster,
-     Says(ClusterParms{.varNamesLength = 4, .initType = 3}, std::array<QJChar, 4>{U'x', 0, U'y', 0})},
+     RawBytes(ClusterParms{.varNamesLength = 4, .initType = 3}, std::array<QJChar, 4>{U'x', 0, U'y', 0})},
 };
 
 }  // namespace

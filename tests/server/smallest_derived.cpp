@@ -5,9 +5,9 @@ namespace zolt {
 namespace {
 
 const SmallestRequests kDerived{
-    {action::partitionTable, Says(QJPLIM_PARTITION_PARMS{}), true},
-    {action::deriveTable, Says(QJPLIM_DERIVE_PARMS{}), true},
-    {action::defineSchema, Says(QJPLIM_SCHEMA_PARMS{}), true},
+    {action::partitionTable, RawBytes(QJPLIM_PARTITION_PARMS{}), true},
+    {action::deriveTable, RawBytes(QJPLIM_DERIVE_PARMS{}), true},
+    {action::defineSchema, RawBytes(QJPLIM_SCHEMA_PARMS{}), true},
 };
 
 }  // namespace

@@ -6,11 +6,11 @@ namespace zolt {
 namespace {
 
 const SmallestRequests kDistributions{
-    {action::histogram, Says(QJPLIM_HISTOGRAM_PARMS{.var = U"x", .xMin = kMissing, .xMax = kMissing})},
+    {action::histogram, RawBytes(QJPLIM_HISTOGRAM_PARMS{.var = U"x", .xMin = kMissing, .xMax = kMissing})},
     {action::kernelDensityEstimation,
-     Says(QJPLIM_KDE_PARMS{.var = U"x", .lowerBound = kMissing, .upperBound = kMissing})},
-    {action::boxPlot, Says(QJPLIM_BOXPLOT_PARMS{.outlierBins = 2})},
-    {action::percentiles, Says(QJPLIM_PERCENTILE_PARMS{})},
+     RawBytes(QJPLIM_KDE_PARMS{.var = U"x", .lowerBound = kMissing, .upperBound = kMissing})},
+    {action::boxPlot, RawBytes(QJPLIM_BOXPLOT_PARMS{.outlierBins = 2})},
+    {action::percentiles, RawBytes(QJPLIM_PERCENTILE_PARMS{})},
 };
 
 }  // namespace

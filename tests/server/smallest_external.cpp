@@ -6,8 +6,8 @@ namespace {
 
 const SmallestRequests kExternal{
     {action::executeExternal,
-     Says(QJPLIM_EXTERNAL_PARMS{.moduleChars = 8},
-          std::array{U't', U'r', U'i', U'e', U'd', U'.', U's', U'o'}),
+     RawBytes(QJPLIM_EXTERNAL_PARMS{.moduleChars = 8},
+              std::array{U't', U'r', U'i', U'e', U'd', U'.', U's', U'o'}),
      true},
 };
 

@@ -5,9 +5,9 @@ namespace zolt {
 namespace {
 
 const SmallestRequests kFiles{
-    {action::saveTable, Says(QJPLIM_SAVE_PARMS{.path = U"t", .replace = 1, .fullPath = 1}, FileKeyHead{}),
+    {action::saveTable, RawBytes(QJPLIM_SAVE_PARMS{.path = U"t", .replace = 1, .fullPath = 1}, FileKeyHead{}),
      true},
-    {action::exportTable, Says(std::int32_t{0}, std::int32_t{0}), true},
+    {action::exportTable, RawBytes(std::int32_t{0}, std::int32_t{0}), true},
 };
 
 }  // namespace

@@ -28,9 +28,9 @@ QJPLIM_HYPGRPWHERE_PARMS Values() {
 constexpr std::array<QJChar, 5> kKind{U'k', U'i', U'n', U'd'};
 
 const SmallestRequests kGraphs{
-    {action::hypergroup, Says(Links(), U'x', U'\0', U'y', U'\0'), true},
-    {action::graph, Says(Edges(), kKind, kKind)},
-    {action::hypGrpWhere, Says(Values(), U'x', U'\0', U'y', U'\0')},
+    {action::hypergroup, RawBytes(Links(), U'x', U'\0', U'y', U'\0'), true},
+    {action::graph, RawBytes(Edges(), kKind, kKind)},
+    {action::hypGrpWhere, RawBytes(Values(), U'x', U'\0', U'y', U'\0')},
 };
 
 }  // namespace

@@ -5,15 +5,15 @@ namespace zolt {
 namespace {
 
 const SmallestRequests kNetworks{
-    {action::neural, Says(ANNParms{.targetVarName = U"y",
-                                   .neuralFlags = ANNParms::kTrain,
-                                   .missing = 1,
-                                   .lowerBound = -10,
-                                   .upperBound = 10,
-                                   .biasValue = 1,
-                                   .seed = 1,
-                                   .fConv = 1e-5,
-                                   .gConv = 1e-5})},
+    {action::neural, RawBytes(ANNParms{.targetVarName = U"y",
+                                       .neuralFlags = ANNParms::kTrain,
+                                       .missing = 1,
+                                       .lowerBound = -10,
+                                       .upperBound = 10,
+                                       .biasValue = 1,
+                                       .seed = 1,
+                                       .fConv = 1e-5,
+                                       .gConv = 1e-5})},
 };
 
 }  // namespace

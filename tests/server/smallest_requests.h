@@ -18,13 +18,13 @@ namespace zolt {
 
 // The bytes that follow the header and the authorization: the arguments, one after the other.
 template <typename... Parts>
-std::string Says(const Parts&... parts) {
+std::string RawBytes(const Parts&... parts) {
   std::string bytes;
   (bytes.append(reinterpret_cast<const char*>(&parts), sizeof parts), ...);
   return bytes;
 }
 
-struct Smallest {
+struct SmallestRequest {
   std::int32_t action;
   std::string parameters{};
   bool dependsOnStorage = false;  // the result depends on how rows are stored
@@ -34,10 +34,12 @@ struct Smallest {
 
 // Registers requests for the tests that cover every action.
 struct SmallestRequests {
-  SmallestRequests(std::initializer_list<Smallest> requests) { Known().insert(Known().end(), requests); }
+  SmallestRequests(std::initializer_list<SmallestRequest> requests) {
+    Known().insert(Known().end(), requests);
+  }
 
-  static std::vector<Smallest>& Known() {
-    static std::vector<Smallest> known;
+  static std::vector<SmallestRequest>& Known() {
+    static std::vector<SmallestRequest> known;
     return known;
   }
 };

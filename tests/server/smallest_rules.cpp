@@ -6,17 +6,17 @@ namespace zolt {
 namespace {
 
 const SmallestRequests kRules{
-    {action::arm, Says(ARMParms{.itemName = U"x",
-                                .tranName = U"y",
-                                .maxNumItems = 2,
-                                .minSupport = kMissing,
-                                .maxSupport = kMissing,
-                                .ruleMaxConf = kMissing,
-                                .timeName = U"y",
-                                .sequMaxDuration = kMissing,
-                                .sequMaxWindow = kMissing,
-                                .sequMaxSupport = kMissing,
-                                .flags = ARMParms::kRules | ARMParms::kSequences})},
+    {action::arm, RawBytes(ARMParms{.itemName = U"x",
+                                    .tranName = U"y",
+                                    .maxNumItems = 2,
+                                    .minSupport = kMissing,
+                                    .maxSupport = kMissing,
+                                    .ruleMaxConf = kMissing,
+                                    .timeName = U"y",
+                                    .sequMaxDuration = kMissing,
+                                    .sequMaxWindow = kMissing,
+                                    .sequMaxSupport = kMissing,
+                                    .flags = ARMParms::kRules | ARMParms::kSequences})},
 };
 
 }  // namespace

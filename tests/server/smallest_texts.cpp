@@ -5,7 +5,8 @@ namespace zolt {
 namespace {
 
 const SmallestRequests kTexts{
-    {action::txtParse, Says(TxtParseParms{.textVarName = U"kind", .documentVarName = U"x", .reduceFreq = 1}),
+    {action::txtParse,
+     RawBytes(TxtParseParms{.textVarName = U"kind", .documentVarName = U"x", .reduceFreq = 1}),
      true},  // returns the name of the table that it creates
 };
 

@@ -5,7 +5,7 @@ namespace zolt {
 namespace {
 
 const SmallestRequests kTransform{
-    {action::transform, Says(TransRequestParms{}, std::int32_t{0})},
+    {action::transform, RawBytes(TransRequestParms{}, std::int32_t{0})},
 };
 
 }  // namespace

@@ -6,10 +6,10 @@ namespace {
 
 const SmallestRequests kTrees{
     {action::decisionTree,
-     Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y", .treeFlag = QJPLIM_DTREE_PARMS::kGrow})},
+     RawBytes(QJPLIM_DTREE_PARMS{.targetVarName = U"y", .treeFlag = QJPLIM_DTREE_PARMS::kGrow})},
     {action::randomForest,
-     Says(QJPLIM_DTREE_PARMS{.targetVarName = U"y"},
-          RandomForestOptions{.flags = RandomForestOptions::kTreeInfo, .nTree = 3, .seed = 1})},
+     RawBytes(QJPLIM_DTREE_PARMS{.targetVarName = U"y"},
+              RandomForestOptions{.flags = RandomForestOptions::kTreeInfo, .nTree = 3, .seed = 1})},
 };
 
 }  // namespace

@@ -9,7 +9,7 @@
 #include "request/wire.h"
 #include "runtime/varlist/blob.h"
 #include "tests/await.h"
-#include "tests/server/crowd.h"
+#include "tests/server/concurrent_clients.h"
 #include "tests/server/small_tables.h"
 #include "tests/service_fixture.h"
 
@@ -44,7 +44,7 @@ class TableServiceTest : public SmallTables<ServiceTest> {
     Connection connection = Ask(header);
     connection.Write(static_cast<std::int32_t>(key.size()));
     connection.Write(std::as_bytes(std::span(key)));
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
     return connection;
   }
@@ -82,7 +82,7 @@ TEST_P(TableServiceTest, TakesTheOwnerFromLinksInsteadOfTheirTargets) {
   std::ofstream(theirs) << "Dear";
   if (chown(theirs.c_str(), 1, 1) != 0) GTEST_SKIP() << "Only root gives files away.";
   Connection connection = Ask(MakeHeader(action::addTable, "sales"));
-  connection.ProveRight();
+  connection.Authenticate();
   for (int right = 0; right < 3; ++right) {
     ProtectionEntry entry;
     entry.name = connection.Read<Text>(connection.Read<std::int32_t>());
@@ -260,7 +260,7 @@ TEST_P(TableServiceTest, AcceptsAPartitionKeyInEveryRequest) {
       connection.WriteText(where);
       connection.Write(std::int32_t{1});
       connection.Write('c');
-      connection.ProveRight();
+      connection.Authenticate();
       connection.Expect();
       EXPECT_THROW(for (;;) connection.Read<char>(), ConnectionLost);
       ExpectService();
@@ -271,7 +271,7 @@ TEST_P(TableServiceTest, AcceptsAPartitionKeyInEveryRequest) {
 TEST_P(TableServiceTest, DistributesRowsToTheWorkers) {
   Load("sales");
   Connection connection = Ask(MakeHeader(action::distributionInfo, "sales"));
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
   const std::vector<std::int64_t> expected[] = {{}, {10}, {10}, {}, {}, {3, 3, 2, 2}};
   EXPECT_EQ(ReadRowCounts(connection), expected[GetParam()]);

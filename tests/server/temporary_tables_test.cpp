@@ -14,7 +14,7 @@
 #include "request/flags.h"
 #include "request/log_table.h"
 #include "request/program_log.h"
-#include "request/terms.h"
+#include "request/request_state.h"
 #include "tests/await.h"
 #include "tests/failure.h"
 #include "tests/memory_peak.h"
@@ -103,7 +103,7 @@ TEST_F(TemporaryTablesTest, ContainTheOutputOfPrograms) {
   EXPECT_TRUE(FinishDebugTempTable(ccx).Ok());  // no client has requested it
   EXPECT_THAT(Tables().All(), IsEmpty());
 
-  TermsOf(ccx).header.flags2 = flag2::debugTable;
+  MutableStateOf(ccx).header.flags2 = flag2::debugTable;
   CreateDebugTempTable(ccx);
   dumpLogToTempTable(ccx, *journal, 3);
   EXPECT_FALSE(journal->HasMessages());
@@ -128,8 +128,8 @@ TEST_F(TemporaryTablesTest, BecomePermanentUnderANewName) {
   std::copy(name.begin(), name.end(), header.tableName + temporary.size() + 1);
   const auto promote = [&] {
     Connection connection = Ask(header);
-    connection.ProveRight();
-    connection.ProveRight();  // to add tables
+    connection.Authenticate();
+    connection.Authenticate();  // to add tables
     connection.Expect();
   };
   promote();
@@ -159,10 +159,10 @@ TEST_F(TemporaryTablesTest, AreNotRenamedToANameTakenMeanwhile) {
   const std::string_view name = "results";
   std::copy(name.begin(), name.end(), header.tableName + slow.size() + 1);
   Connection connection = Ask(header);
-  connection.ProveRight();
+  connection.Authenticate();
   Await([&] { return connection.HasAnswer(); });  // the server has asked for the right to add tables
-  AskPromote(address, fast, name);
-  connection.ProveRight();
+  AskRename(address, fast, name);
+  connection.Authenticate();
   const StatusReply reply = connection.ReadStatus();
   EXPECT_EQ(reply.status, ZOLT_E_TABLE_NAME_IN_USE);
   EXPECT_THAT(ToUtf8(reply.message), testing::HasSubstr("\"RESULTS\""));
@@ -173,7 +173,7 @@ TEST_F(TemporaryTablesTest, AreAllDroppedByAPurge) {
   MakeOne(server->Instance(), layout);
   MakeOne(server->Instance(), layout);
   Connection connection = Ask(MakeHeader(action::purgeTemptables));
-  connection.ProveRight();
+  connection.Authenticate();
   connection.Expect();
   EXPECT_EQ(connection.Read<std::int64_t>(), 2);
   EXPECT_THAT(Tables().All(), IsEmpty());
@@ -185,10 +185,10 @@ TEST_F(TemporaryTablesTest, AreDroppedWhenTheyExpire) {
     QJPLIM_ACTION header = MakeHeader(action::setTableLifetime, name);
     header.value1 = value;
     Connection connection = Ask(header);
-    connection.ProveRight();
+    connection.Authenticate();
     connection.Expect();
   };
-  TableLife& life = *Tables().All().front()->life;
+  TableIdentity& life = *Tables().All().front()->life;
   setLifetime(0.5);
   EXPECT_EQ(life.lifetime, 0);  // unlimited
   setLifetime(3600);
@@ -214,7 +214,7 @@ TEST_F(TemporaryTablesTest, OfTheCommandLineExpireWhenIdle) {
   ASSERT_TRUE(Tables().Find(made, table).Ok());
   EXPECT_FALSE(table->life->IsOver(table->life->lastUsed + 599));
   EXPECT_TRUE(table->life->IsOver(table->life->lastUsed + 601));
-  AskPromote(address, made, "KEPT");
+  AskRename(address, made, "KEPT");
   EXPECT_FALSE(table->life->IsOver(table->life->lastUsed + 601));
 }
 
@@ -259,13 +259,13 @@ TEST_F(TemporaryTablesTest, FreeTheirMemoryWhenDropped) {
   std::int64_t before, taken;
   Await([&] {  // threads may still be freeing the memory of the request before
     giveBack(made);
-    before = Look(getpid(), "VmRSS:");
+    before = ReadProcessStatus(getpid(), "VmRSS:");
     made = summarize();
-    taken = Look(getpid(), "VmRSS:") - before;
+    taken = ReadProcessStatus(getpid(), "VmRSS:") - before;
     return taken > kGroups * 14 * 8 / 1024;
   });
   giveBack(made);
-  Await([&] { return (Look(getpid(), "VmRSS:") - before) * 10 < taken; });
+  Await([&] { return (ReadProcessStatus(getpid(), "VmRSS:") - before) * 10 < taken; });
 }
 
 TEST_F(TemporaryTablesTest, DescribeTheServer) {

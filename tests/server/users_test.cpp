@@ -41,7 +41,7 @@ TEST_P(UsersTest, ServersOfOtherUsersGetNoKeys) {
   (void)LoadCsv(address, rows, "MORE");
 
   using Server = ServerAddress;
-  const std::pair<std::string, std::function<void(const Server&)>> questions[] = {
+  const std::pair<std::string, std::function<void(const Server&)>> queries[] = {
       {"read", [](const Server& server) { (void)AskNumRows(server, {"T"}); }},
       {"load", [&](const Server& server) { (void)LoadCsv(server, rows, "NEW"); }},
       {"change", [](const Server& server) { AskAddColumn(server, "T", U"r", U"r = rating * 2;"); }},
@@ -51,13 +51,14 @@ TEST_P(UsersTest, ServersOfOtherUsersGetNoKeys) {
        [](const Server& server) {
          MakeRecommender(server, "R", {.user = U"user", .item = U"item", .rating = U"rating"});
        }},
-      {"teach", [](const Server& server) { TeachRecommender(server, "R", TaughtBy::Ratings, {"MORE"}); }},
-      {"renew", [](const Server& server) { RenewRecommender(server, "R"); }},
+      {"teach",
+       [](const Server& server) { AddToRecommender(server, "R", RecommenderSource::Ratings, {"MORE"}); }},
+      {"renew", [](const Server& server) { RebuildRecommender(server, "R"); }},
       {"forget", [](const Server& server) { DropRecommender(server, "R"); }},
       {"drop", [](const Server& server) { AskDrop(server, "T"); }},
   };
   const Relay thief(kOtherUser, address), honest(geteuid(), address);
-  for (const auto& [name, ask] : questions) {
+  for (const auto& [name, ask] : queries) {
     try {
       ask(thief.address);
       ADD_FAILURE() << name;
@@ -256,10 +257,10 @@ TEST(ServiceOfMany, ServesAllUsersByDefault) {
     FILE* const server = popen(as(kOtherUser, "exec " + start).c_str(), "r");
     int port = 0;
     ASSERT_EQ(std::fscanf(server, "port %d", &port), 1);
-    const auto ask = [&](uid_t user, const std::string& question, const std::string& before = "") {
+    const auto ask = [&](uid_t user, const std::string& query, const std::string& before = "") {
       const std::string line =
           before + '"' + (programs / "zolt").string() + "\" --port " + std::to_string(port) + " ";
-      FILE* const output = popen(as(user, line + question).c_str(), "r");
+      FILE* const output = popen(as(user, line + query).c_str(), "r");
       std::string said;
       for (int character; (character = std::fgetc(output)) != EOF;) said += static_cast<char>(character);
       return pclose(output) == 0 ? "" : said;

@@ -34,7 +34,7 @@ TEST(ColumnNames, AreUniqueAndDescriptive) {
       EXPECT_EQ(column.name, expected);
       const bool isWhole = column.name == wanted.Whole();
       EXPECT_EQ(column.label, isWhole ? Text() : wanted.Whole());
-      EXPECT_EQ(StandsFor(column.name, column.label), !isWhole);
+      EXPECT_EQ(IsShortenedFrom(column.name, column.label), !isWhole);
     }
   }
 }
@@ -47,7 +47,7 @@ TEST(ColumnNames, AreFoundAmongThousands) {
 
 TEST(ColumnNames, AbbreviateNoUnrelatedLabels) {
   for (const TextView label : {U"", U"price", U"price in euro", U"What it costs", U"Price"}) {
-    EXPECT_FALSE(StandsFor(U"price", label));
+    EXPECT_FALSE(IsShortenedFrom(U"price", label));
   }
 }
 

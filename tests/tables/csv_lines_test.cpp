@@ -17,16 +17,16 @@ std::string LineOf(const RowLayout& layout, const RowWriter& row) {
   RowWriter writer = row;
   const std::vector<std::byte> bytes = writer.Take();
   std::string line;
-  CsvLines(*layout.Columns()).AddRow(reinterpret_cast<const char*>(bytes.data()), line);
+  CsvRowWriter(*layout.Columns()).AddRow(reinterpret_cast<const char*>(bytes.data()), line);
   return line;
 }
 
-TEST(CsvLines, QuoteAmbiguousValues) {
+TEST(CsvRowWriter, QuoteAmbiguousValues) {
   RowLayout layout;
   layout.AddChrVar(U"größe, \"netto\"", 12);
   layout.AddNumVar(U"n");
   std::string names;
-  CsvLines(*layout.Columns()).AddNames(*CreateTranscoder(kUtf8), names);
+  CsvRowWriter(*layout.Columns()).AddNames(*CreateTranscoder(kUtf8), names);
   EXPECT_EQ(names, "\"größe, \"\"netto\"\"\",n\n");
   const struct {
     std::string_view text;
@@ -49,7 +49,7 @@ TEST(CsvLines, QuoteAmbiguousValues) {
   EXPECT_EQ(LineOf(single, RowWriter(single).Add(MissingOfRank(0))), "\"\"\n");
 }
 
-TEST(CsvLines, MayHaveDates) {
+TEST(CsvRowWriter, MayHaveDates) {
   RowLayout layout;
   for (const auto& [name, format] : {std::pair(U"day", U"DATE"), {U"at", U"DATETIME"}, {U"n", U"COMMA"}}) {
     qjVar column = NumericColumn(name);
@@ -57,19 +57,19 @@ TEST(CsvLines, MayHaveDates) {
     column.formatD = 2;
     layout.AddVar(std::move(column));
   }
-  const auto lineOf = [&](CsvLines::Dates dates, double value) {
+  const auto lineOf = [&](CsvRowWriter::Dates dates, double value) {
     const std::vector<std::byte> row =
         RowWriter(layout).Add(value).Add(86400 * value + 5.25).Add(value).Take();
     std::string line;
-    CsvLines(*layout.Columns(), dates).AddRow(reinterpret_cast<const char*>(row.data()), line);
+    CsvRowWriter(*layout.Columns(), dates).AddRow(reinterpret_cast<const char*>(row.data()), line);
     return line;
   };
-  EXPECT_EQ(lineOf(CsvLines::Dates::AsNumbers, -1), "-1,-86394.75,-1\n");
-  EXPECT_EQ(lineOf(CsvLines::Dates::AsDates, -1), "1959-12-31,1959-12-31T00:00:05.25,-1\n");
-  EXPECT_EQ(lineOf(CsvLines::Dates::AsDates, MissingOfRank(0)), ",,\n");
+  EXPECT_EQ(lineOf(CsvRowWriter::Dates::AsNumbers, -1), "-1,-86394.75,-1\n");
+  EXPECT_EQ(lineOf(CsvRowWriter::Dates::AsDates, -1), "1959-12-31,1959-12-31T00:00:05.25,-1\n");
+  EXPECT_EQ(lineOf(CsvRowWriter::Dates::AsDates, MissingOfRank(0)), ",,\n");
 }
 
-TEST(CsvLines, KeepNumbersExactly) {
+TEST(CsvRowWriter, KeepNumbersExactly) {
   RowLayout layout;
   layout.AddNumVar(U"n");
   const auto textOf = [&](double value) { return LineOf(layout, RowWriter(layout).Add(value)); };

@@ -16,8 +16,8 @@
 #include <random>
 #include <thread>
 
-#include "runtime/process/heap.h"
 #include "runtime/process/machine_memory.h"
+#include "runtime/process/memory_cache.h"
 #include "tests/memory_peak.h"
 
 namespace zolt {
@@ -154,16 +154,16 @@ TEST(MemoryLimit, AppliesToAllProcessesTogether) {
 
 // Small allocations can't use large areas that were freed.
 TEST(MemoryLimit, IgnoresCachedMemoryThatCannotBeUsed) {
-  constexpr std::size_t kPiece = 1 << 20;
-  const auto used = [] { return 1024. * static_cast<double>(Look(getpid(), "VmSize:")); };
+  constexpr std::size_t kChunk = 1 << 20;
+  const auto used = [] { return 1024. * static_cast<double>(ReadProcessStatus(getpid(), "VmSize:")); };
   const auto isKept = [&] {
-    KeepMemoryAtHand();
-    { const RowMemory freed(100 * kPiece); }
-    if (MemoryAtHand() < 100. * kPiece) return false;
-    const MemoryLimit limit{.percent = 100, .virtualBytes = used() + 20. * kPiece};
+    CacheFreedMemory();
+    { const RowMemory freed(100 * kChunk); }
+    if (CachedMemory() < 100. * kChunk) return false;
+    const MemoryLimit limit{.percent = 100, .virtualBytes = used() + 20. * kChunk};
     for (std::vector<std::unique_ptr<char[]>> taken; taken.size() < 80;
-         taken.push_back(std::make_unique_for_overwrite<char[]>(kPiece))) {
-      if (limit.CheckMemLimit(kPiece).Failed() || used() > limit.virtualBytes + 5. * kPiece) return false;
+         taken.push_back(std::make_unique_for_overwrite<char[]>(kChunk))) {
+      if (limit.CheckMemLimit(kChunk).Failed() || used() > limit.virtualBytes + 5. * kChunk) return false;
     }
     return true;
   };
@@ -178,18 +178,18 @@ TEST(MemoryLimit, IgnoresCachedMemoryThatCannotBeUsed) {
 TEST(MemoryLimit, CountsReleasedMemoryOnce) {
   constexpr std::size_t kAtHand = 100 << 20, kWanted = 110 << 20;
   const auto countServed = [] {
-    KeepMemoryAtHand();
+    CacheFreedMemory();
     { std::memset(RowMemory(kAtHand).data(), 1, kAtHand); }
     std::vector<RowMemory> taken(6);
     MemoryLimit limit;
     std::barrier together(std::ssize(taken), [&]() noexcept {
-      const double used = 1024. * static_cast<double>(Look(getpid(), "VmSize:"));
+      const double used = 1024. * static_cast<double>(ReadProcessStatus(getpid(), "VmSize:"));
       limit = {.percent = 100, .virtualBytes = used + 0.3 * kAtHand};
     });
     std::vector<std::jthread> threads;
     for (RowMemory& area : taken) {
       threads.emplace_back([&] {
-        (void)Look(getpid(), "VmSize:");  // creates the heap of this thread
+        (void)ReadProcessStatus(getpid(), "VmSize:");  // creates the heap of this thread
         together.arrive_and_wait();
         if (limit.CheckMemLimit(kWanted).Failed()) return;
         std::this_thread::sleep_for(std::chrono::milliseconds(20));  // pages are touched one by one

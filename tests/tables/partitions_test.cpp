@@ -58,7 +58,7 @@ class Partitions : public testing::Test {
 
   std::unique_ptr<QJHandle> host = CreateHostHandle();
   ThreadCache threads{*host};
-  WorkerPool workers{threads, 4};
+  ThreadPool workers{threads, 4};
   RowLayout layout;
   ServerTable table;
 };
@@ -211,7 +211,7 @@ TEST_F(Partitions, CountTheirKeysTowardsTheMemoryLimit) {
   table.file = std::make_shared<TableFile>(codes.RowLength(), limit);
   ASSERT_TRUE(table.file->AddBufToFile(std::as_bytes(std::span(rows))).Ok());
   const auto mayTake = [&](std::size_t bytes) { return limit.CheckMemLimit(static_cast<double>(bytes)); };
-  WorkerPool limited(threads, 4, {}, mayTake);
+  ThreadPool limited(threads, 4, {}, mayTake);
   EXPECT_EQ(PartitionTable(limited, table, *CreateLocale(U"en_US"), Collation::RUX, false),
             ZOLT_E_MEMORY_LIMIT);
 }

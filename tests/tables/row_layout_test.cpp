@@ -38,7 +38,7 @@ TEST(RowLayout, DetectsColumnsOutsideTheRow) {
   }
 }
 
-TEST(SettleColumns, MakesNamesUnique) {
+TEST(CompleteColumns, MakesNamesUnique) {
   qjVarList received(qjVarList::Namesakes::Keep);
   for (const TextView name : {U"a b", U"A B", U"A B_2", U"a b"}) {
     qjVar column = NumericColumn(name);
@@ -46,7 +46,8 @@ TEST(SettleColumns, MakesNamesUnique) {
     received.AddVar(std::move(column));
   }
   std::vector<std::pair<Text, Text>> names;  // and labels
-  for (const qjVar& column : SettleColumns(received, 32, true)) names.emplace_back(column.name, column.label);
+  for (const qjVar& column : CompleteColumns(received, 32, true))
+    names.emplace_back(column.name, column.label);
   EXPECT_EQ(names, (std::vector<std::pair<Text, Text>>{
                        {U"a b", U""}, {U"A B_2", U"A B"}, {U"A B_2_2", U"A B_2"}, {U"a b_3", U"a b"}}));
 }

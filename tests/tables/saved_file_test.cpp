@@ -12,9 +12,9 @@
 
 #include "tables/columns/row_layout.h"
 #include "tables/saved/block_file.h"
+#include "tables/saved/block_rows.h"
 #include "tables/saved/block_writer.h"
 #include "tables/saved/passwords.h"
-#include "tables/saved/row_area.h"
 
 namespace zolt {
 namespace {
@@ -51,7 +51,7 @@ class SavedFiles : public testing::Test {
         .flags = flags, .recordLength = layout.RowLength(), .blockSize = 4096, .label = U"Table"};
     for (const qjVar& column : *layout.Columns()) table.columns.AddVar(column);
     std::int64_t place = -4096;
-    FileOfBlocks blocks(table, file);
+    BlockFileWriter blocks(table, file);
     BlockWriter writer(
         table, {.headerLength = blocks.HeaderLength(),
                 .secret = key,
@@ -63,14 +63,14 @@ class SavedFiles : public testing::Test {
     const std::size_t third = rows.size() / 3;
     for (std::size_t turn = 0; turn < 3; ++turn) {
       const std::span some = std::span<const std::byte>(rows).subspan(turn * third, third);
-      BlockWriter::Rows added{.pieces = {{some, kRows / 3}}, .together = 4096};
+      BlockWriter::Rows added{.chunks = {{some, kRows / 3}}, .together = 4096};
       if (table.Has(BlockHead::kCompressed)) {
-        const std::size_t half = third / 2, room = PieceBound(half);
+        const std::size_t half = third / 2, room = ChunkBound(half);
         added.memory = std::make_unique<std::byte[]>(2 * room);
-        added.pieces.clear();
+        added.chunks.clear();
         for (const std::size_t i : {0, 1}) {
           const std::span target(added.memory.get() + i * room, room);
-          added.pieces.push_back({WritePiece(some.subspan(i * half, half), target), kRows / 6});
+          added.chunks.push_back({WriteChunk(some.subspan(i * half, half), target), kRows / 6});
         }
       }
       ASSERT_TRUE(writer.Add(turn, std::move(added)).Ok());
@@ -99,11 +99,11 @@ class SavedFiles : public testing::Test {
     if (hold) file.Hold(0, file.BlockCount(), {.percent = 100});
     for (std::size_t block = 0; block < file.BlockCount(); ++block) {
       TableFile some(file.Table().recordLength, {.percent = 100});
-      std::vector<RowPiece> pieces;
-      RETURN_IF_FAILED(file.FindPieces(block, secret, Sums::Check, some.Limit(), pieces));
-      RETURN_IF_FAILED(ReadPieces(pieces, some));
+      std::vector<StoredChunk> chunks;
+      RETURN_IF_FAILED(file.FindChunks(block, secret, Sums::Check, some.Limit(), chunks));
+      RETURN_IF_FAILED(ReadChunks(chunks, some));
       for (const TableFile::Place& place : some.Blocks()) {
-        EXPECT_EQ(place.block->stored.IsInFile(), hold && !(file.Table().flags & ~BlockHead::kReplaced));
+        EXPECT_EQ(place.block->stored.IsMapped(), hold && !(file.Table().flags & ~BlockHead::kReplaced));
       }
       std::ranges::copy(RowsOf(some), std::back_inserter(found));
     }
@@ -230,9 +230,9 @@ TEST_F(SavedFiles, CanBeReadFromHadoop) {
       RETURN_IF_FAILED(some.Open(OpenFile(path)));
       RETURN_IF_FAILED(some.CheckSecret(key));
       TableFile target(some.RecordLength(), {.percent = 100});
-      std::vector<RowPiece> pieces;
-      RETURN_IF_FAILED(some.FindPieces(key, Sums::Check, target.Limit(), pieces));
-      RETURN_IF_FAILED(ReadPieces(pieces, target));
+      std::vector<StoredChunk> chunks;
+      RETURN_IF_FAILED(some.FindChunks(key, Sums::Check, target.Limit(), chunks));
+      RETURN_IF_FAILED(ReadChunks(chunks, target));
       found = RowsOf(target);
       return {};
     };

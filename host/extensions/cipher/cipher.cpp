@@ -73,14 +73,14 @@ Status Run(const Secret& secret, std::span<const std::byte> salt, std::span<std:
     return ZOLT_E_CRYPT_WRONG_KEY;
   }
   while (!data.empty()) {
-    const std::span piece = data.first(std::min(data.size(), kMost));
+    const std::span chunk = data.first(std::min(data.size(), kMost));
     int written = 0;
-    if (!CRYPTO(EVP_CipherUpdate)(cipher.get(), Raw(piece.data()), &written, Raw(piece.data()),
-                                  static_cast<int>(piece.size()))) {
+    if (!CRYPTO(EVP_CipherUpdate)(cipher.get(), Raw(chunk.data()), &written, Raw(chunk.data()),
+                                  static_cast<int>(chunk.size()))) {
       return ZOLT_E_CRYPT_WRONG_KEY;
     }
-    if (static_cast<std::size_t>(written) != piece.size()) return ZOLT_E_CRYPT_BLOCK_LENGTH;
-    data = data.subspan(piece.size());
+    if (static_cast<std::size_t>(written) != chunk.size()) return ZOLT_E_CRYPT_BLOCK_LENGTH;
+    data = data.subspan(chunk.size());
   }
   return {};
 }
@@ -129,14 +129,14 @@ KeyPair::KeyPair() : pair(CRYPTO(EVP_PKEY_Q_keygen)(nullptr, nullptr, "X25519"))
 
 KeyPair::~KeyPair() { CRYPTO(EVP_PKEY_free)(pair); }
 
-KeyPair::OpenHalf KeyPair::Open() const {
-  OpenHalf half{};
+KeyPair::PublicKey KeyPair::Open() const {
+  PublicKey half{};
   std::size_t length = half.size();
   if (pair) (void)CRYPTO(EVP_PKEY_get_raw_public_key)(pair, Raw(half.data()), &length);
   return half;
 }
 
-Secret KeyPair::SharedWith(const OpenHalf& other) const {
+Secret KeyPair::SharedWith(const PublicKey& other) const {
   const Owned<EVP_PKEY> peer(
       CRYPTO(EVP_PKEY_new_raw_public_key)(EVP_PKEY_X25519, nullptr, Raw(other.data()), other.size()));
   const Owned<EVP_PKEY_CTX> exchange(CRYPTO(EVP_PKEY_CTX_new)(pair, nullptr));

@@ -24,7 +24,7 @@ std::uint32_t CheckSum(std::span<const std::byte> bytes, std::uint32_t before) {
   return libdeflate_crc32(before, bytes.data(), bytes.size());
 }
 
-std::uint32_t SumInWhole(std::uint32_t ofPart, std::size_t following) {
+std::uint32_t ChecksumInWhole(std::uint32_t ofPart, std::size_t following) {
   for (std::uint32_t power = kByte; following != 0; following >>= 1) {
     if (following & 1) ofPart = Multiply(power, ofPart);
     power = Multiply(power, power);

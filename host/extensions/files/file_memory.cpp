@@ -132,7 +132,7 @@ std::shared_ptr<const FileMemory> FileMemory::Hold(const Descriptor& file, std::
   // Opened again, because a lease belongs to one open file and ends with it.
   Descriptor own = OpenFile("/proc/self/fd/" + std::to_string(file.Number()));
   const auto end = begin + static_cast<std::int64_t>(bytes);
-  if (!own || !IsOnThisMachine(own) || !own.HoldBackWriters() || own.Size() < end) return nullptr;
+  if (!own || !IsOnThisMachine(own) || !own.AcquireLease() || own.Size() < end) return nullptr;
   const auto memory = std::make_shared<MappedFile>(std::move(own), begin, bytes, std::move(hasRoom));
   if (memory->Bytes().empty()) return nullptr;
   static FileWatch watch;

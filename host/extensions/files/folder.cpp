@@ -128,9 +128,9 @@ Status Descriptor::ReadAt(std::int64_t offset, std::span<std::byte> target) cons
 
 Status Descriptor::WriteAt(std::int64_t offset, std::span<const std::byte> data) const {
   // The system allows only one thread at a time to write to a file.
-  constexpr std::size_t kPiece = std::size_t{1} << 20;
+  constexpr std::size_t kChunk = std::size_t{1} << 20;
   while (!data.empty()) {
-    const ssize_t put = pwrite(number, data.data(), std::min(data.size(), kPiece), offset);
+    const ssize_t put = pwrite(number, data.data(), std::min(data.size(), kChunk), offset);
     if (put == 0 || (put < 0 && errno != EINTR)) return Written(false);
     if (put < 0) continue;
     data = data.subspan(static_cast<std::size_t>(put));
@@ -146,7 +146,7 @@ void Descriptor::BeginFlush(std::int64_t offset, std::size_t bytes) const {
 }
 
 // The system announces waiting writers by a signal. The default one would end the process; SIGURG is ignored.
-bool Descriptor::HoldBackWriters() const {
+bool Descriptor::AcquireLease() const {
   return fcntl(number, F_SETSIG, SIGURG) == 0 && fcntl(number, F_SETLEASE, F_RDLCK) == 0;
 }
 

@@ -128,21 +128,21 @@ bool send_fd(const Descriptor& receiver, const Descriptor& file) {
   return DescriptorMessage(words).Send(receiver.Number(), file.Number());
 }
 
-bool SendBeside(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words) {
+bool SendConnection(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words) {
   const std::span sent(const_cast<std::byte*>(words.data()), words.size());  // isn't modified
-  return words.size() <= kMostBeside &&
+  return words.size() <= kMaxAttachedBytes &&
          DescriptorMessage(sent).Send(receiver.Descriptor(), connection.Descriptor());
 }
 
-std::unique_ptr<QJSocket> ReceiveBeside(const QJSocket& sender, std::vector<std::byte>& words) {
-  std::byte room[kMostBeside];
+std::unique_ptr<QJSocket> ReceiveConnection(const QJSocket& sender, std::vector<std::byte>& words) {
+  std::byte room[kMaxAttachedBytes];
   int number;
   const ssize_t count = DescriptorMessage(room).Receive(sender.Descriptor(), number);
   words.assign(room, room + std::max(count, ssize_t{0}));
   return number < 0 ? nullptr : std::make_unique<QJSocket>(number);
 }
 
-std::unique_ptr<QJSocket> SpeakOver(const Descriptor& connection) {
+std::unique_ptr<QJSocket> SocketOf(const Descriptor& connection) {
   return std::make_unique<QJSocket>(fcntl(connection.Number(), F_DUPFD_CLOEXEC, 0));
 }
 

@@ -86,7 +86,7 @@ uid_t SearchForUser(const End& from, const End& to) {
   return kNobody;
 }
 
-uid_t UserBehind(int connection) {
+uid_t PeerUser(int connection) {
   ucred other{};
   socklen_t length = sizeof other;
   int domain = 0;
@@ -103,8 +103,8 @@ uid_t UserBehind(int connection) {
 
 }  // namespace
 
-uid_t UserBehind(const Descriptor& connection) { return UserBehind(connection.Number()); }
+uid_t PeerUser(const Descriptor& connection) { return PeerUser(connection.Number()); }
 
-uid_t UserBehind(const QJSocket& connection) { return UserBehind(connection.Descriptor()); }
+uid_t PeerUser(const QJSocket& connection) { return PeerUser(connection.Descriptor()); }
 
 }  // namespace zolt

@@ -30,7 +30,7 @@ namespace zolt {
 namespace {
 
 constexpr std::size_t kMaxBuffered = 4000;            // in bytes; MPI sends such messages in one step
-constexpr std::size_t kPiece = std::size_t{8} << 20;  // bytes of a broadcast that are forwarded together
+constexpr std::size_t kChunk = std::size_t{8} << 20;  // bytes of a broadcast that are forwarded together
 // Up to this number of members each one sends directly to all others, which avoids forwarding.
 constexpr int kFewMembers = 16;
 constexpr unsigned kLastSeconds = 30;
@@ -117,7 +117,7 @@ class MpiCommunicator final : public Communicator {
   void Broadcast(Room data, int root) noexcept override {
     if (size <= kFewMembers && data.size() <= kMaxBuffered) return BroadcastDirectly(root, data);
     while (!data.empty()) {
-      const std::size_t bytes = std::min(data.size(), kPiece);
+      const std::size_t bytes = std::min(data.size(), kChunk);
       MPI_Request request;
       MPI_Ibcast(data.data(), static_cast<int>(bytes), MPI_BYTE, root, messages, &request);
       Finish(request);

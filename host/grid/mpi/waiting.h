@@ -7,7 +7,7 @@
 #include <functional>
 #include <vector>
 
-#include "host/grid/mpi/signals.h"
+#include "host/grid/mpi/machine_datagrams.h"
 
 namespace zolt {
 

@@ -4,17 +4,17 @@
 #include <thread>
 #include <vector>
 
-#include "engines/external/message_line.h"
+#include "engines/external/message_connection.h"
 
 namespace zolt {
 namespace {
 
 struct Invited {
-  InvitationMessage invitation;
+  ProgramStartMessage invitation;
   ProcessSecret secret;
 
-  std::unique_ptr<MessageLine> Open() const {
-    auto line = std::make_unique<MessageLine>(
+  std::unique_ptr<MessageConnection> Open() const {
+    auto line = std::make_unique<MessageConnection>(
         QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(invitation.port)));
     (void)line->Write(secret);
     return line;
@@ -31,31 +31,31 @@ Record Begin(const Message& message) {
 }
 
 template <typename Answer>
-Answer Ask(MessageLine& server, Question question, std::span<const std::byte> data = {}) {
-  question.head.length = static_cast<std::int32_t>(sizeof question + data.size());
+Answer Ask(MessageConnection& server, ModuleRequest query, std::span<const std::byte> data = {}) {
+  query.head.length = static_cast<std::int32_t>(sizeof query + data.size());
   Answer answer{};
-  (void)server.Write(question);
+  (void)server.Write(query);
   (void)server.Write(data);
   (void)server.Read(std::as_writable_bytes(std::span(&answer, 1)));
   return answer;
 }
 
-void RunOn(MessageLine& server, Handle thread, std::size_t columns) {
-  const Handle rows = Ask<LongAnswer>(server, {{0, message::getRawRowIterator}, thread, 0}).record;
+void RunOn(MessageConnection& server, Handle thread, std::size_t columns) {
+  const Handle rows = Ask<HandleReply>(server, {{0, message::getRawRowIterator}, thread, 0}).record;
   std::vector<double> values;
   for (Handle row = 0;;) {
-    const auto answer = Ask<RowsAnswer>(server, {{0, message::getNextRows}, rows, row});
+    const auto answer = Ask<RowsReply>(server, {{0, message::getNextRows}, rows, row});
     (void)server.Read(values, static_cast<std::int64_t>(columns) * answer.count);
     for (double& value : values) value *= 2;
     const auto bytes = std::as_bytes(std::span(values));
-    if (!values.empty()) (void)Ask<ShortAnswer>(server, {{0, message::addBufToFile}, thread, 0}, bytes);
+    if (!values.empty()) (void)Ask<StatusReply>(server, {{0, message::addBufToFile}, thread, 0}, bytes);
     if ((row = answer.row) == 0) break;
   }
-  (void)Ask<ShortAnswer>(server, {{0, message::releaseRowIterator}, rows, 0});
+  (void)Ask<StatusReply>(server, {{0, message::releaseRowIterator}, rows, 0});
   (void)server.Write(RunReply());
 }
 
-int Fail(MessageLine& server, TextView why) {
+int Fail(MessageConnection& server, TextView why) {
   FailureReply reply;
   reply.head.length += static_cast<std::int32_t>(why.size() * sizeof(QJChar));
   reply.textChars = static_cast<std::int32_t>(why.size());
@@ -68,7 +68,7 @@ int Serve() {
   Invited invited;
   QJSocket orders(STDIN_FILENO);
   if (orders.ReadExactly(std::as_writable_bytes(std::span(&invited, 1))).status.Failed()) return 1;
-  const std::unique_ptr<MessageLine> server = invited.Open();
+  const std::unique_ptr<MessageConnection> server = invited.Open();
   Message order;
   if (server->Read(order).Failed() || order.head.length != kInitOfProgram) return 1;
   const auto init = Begin<InitProcess>(order);
@@ -92,7 +92,7 @@ int Serve() {
   std::vector<std::jthread> threads;
   while (server->Read(order).Ok() && order.head.code == message::runThread) {
     if (order.head.length != kRunOfProgram) return 1;
-    std::shared_ptr<MessageLine> own = invited.Open();
+    std::shared_ptr<MessageConnection> own = invited.Open();
     (void)server->Write(RunReply());
     threads.emplace_back(
         [&, own, thread = Begin<RunThread>(order).thread] { RunOn(*own, thread, columns.size()); });

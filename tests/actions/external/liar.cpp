@@ -5,7 +5,7 @@
 #include <map>
 #include <string>
 
-#include "engines/external/message_line.h"
+#include "engines/external/message_connection.h"
 
 namespace zolt {
 namespace {
@@ -24,49 +24,49 @@ const std::map<std::string, InitReply> kDeclarations{
 
 // On the connection of a module thread.
 struct Thread {
-  MessageLine& line;
+  MessageConnection& line;
   const Handle handle;
 
   template <typename Answer>
   Answer Ask(std::int32_t code, Handle of, Handle other = 0) const {
     Answer answer{};
-    (void)line.Write(Question{{sizeof(Question), code}, of, other});
+    (void)line.Write(ModuleRequest{{sizeof(ModuleRequest), code}, of, other});
     (void)line.Read(std::as_writable_bytes(std::span(&answer, 1)));
     return answer;
   }
-  Handle Open() const { return Ask<LongAnswer>(message::getRawRowIterator, handle).record; }
+  Handle Open() const { return Ask<HandleReply>(message::getRawRowIterator, handle).record; }
 };
 
 bool IsRefused(std::uint32_t status) { return Status(status) == QJ_E_SERVICE_REFUSED; }
 
 // Return whether the server reacts correctly.
-const std::map<std::string, std::function<bool(const Thread&)>> kQuestions{
+const std::map<std::string, std::function<bool(const Thread&)>> kQueries{
     {"unknown records",
      [](const Thread& thread) {
        const Handle rows = thread.Open();
-       return IsRefused(thread.Ask<RowsAnswer>(message::getNextRows, 4711).status) &&
-              IsRefused(thread.Ask<RowsAnswer>(message::getNextRows, thread.handle).status) &&
-              IsRefused(thread.Ask<RowsAnswer>(message::getNextRows, rows, rows).status) &&
-              IsRefused(thread.Ask<LongAnswer>(message::getRowIterator, rows).status) &&
-              IsRefused(thread.Ask<LongAnswer>(message::getRawRowIterator, thread.handle + 1).status) &&
-              IsRefused(thread.Ask<ShortAnswer>(message::addBufToFile, 4711).status);
+       return IsRefused(thread.Ask<RowsReply>(message::getNextRows, 4711).status) &&
+              IsRefused(thread.Ask<RowsReply>(message::getNextRows, thread.handle).status) &&
+              IsRefused(thread.Ask<RowsReply>(message::getNextRows, rows, rows).status) &&
+              IsRefused(thread.Ask<HandleReply>(message::getRowIterator, rows).status) &&
+              IsRefused(thread.Ask<HandleReply>(message::getRawRowIterator, thread.handle + 1).status) &&
+              IsRefused(thread.Ask<StatusReply>(message::addBufToFile, 4711).status);
      }},
     {"released records",
      [](const Thread& thread) {
        const Handle rows = thread.Open();
-       return thread.Ask<ShortAnswer>(message::releaseRowIterator, rows).status == 0 &&
-              IsRefused(thread.Ask<ShortAnswer>(message::releaseRowIterator, rows).status) &&
-              IsRefused(thread.Ask<ShortAnswer>(message::seek, rows).status);
+       return thread.Ask<StatusReply>(message::releaseRowIterator, rows).status == 0 &&
+              IsRefused(thread.Ask<StatusReply>(message::releaseRowIterator, rows).status) &&
+              IsRefused(thread.Ask<StatusReply>(message::seek, rows).status);
      }},
     {"locations",
      [](const Thread& thread) {
        const Handle rows = thread.Open();
-       const Handle location = thread.Ask<LongAnswer>(message::getRowLocation, rows).record;
-       return location != 0 && thread.Ask<ShortAnswer>(message::releaseRowLocation, location).status == 0;
+       const Handle location = thread.Ask<HandleReply>(message::getRowLocation, rows).record;
+       return location != 0 && thread.Ask<StatusReply>(message::releaseRowLocation, location).status == 0;
      }},
     {"short question",
      [](const Thread& thread) {
-       return thread.line.Write(MessageHead{8, message::getNextRows}).Ok();
+       return thread.line.Write(MessageHeader{8, message::getNextRows}).Ok();
      }},
     {"wrapped length",
      [](const Thread& thread) {
@@ -74,8 +74,9 @@ const std::map<std::string, std::function<bool(const Thread&)>> kQuestions{
      }},
 };
 
-std::unique_ptr<MessageLine> ConnectTo(std::int32_t port, const ProcessSecret& secret) {
-  auto line = std::make_unique<MessageLine>(QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port)));
+std::unique_ptr<MessageConnection> ConnectTo(std::int32_t port, const ProcessSecret& secret) {
+  auto line =
+      std::make_unique<MessageConnection>(QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port)));
   (void)line->Write(secret);
   return line;
 }
@@ -88,12 +89,12 @@ void RunOne(const RunThread& run, std::int32_t port, const ProcessSecret& secret
     strangers.push_back(QJSocket::Connect("127.0.0.1", static_cast<std::uint16_t>(port)));
   }
   const auto line = ConnectTo(port, secret);
-  const auto question = kQuestions.find(lie);
-  const bool isRight = question == kQuestions.end() || question->second({*line, run.thread});
+  const auto query = kQueries.find(lie);
+  const bool isRight = query == kQueries.end() || query->second({*line, run.thread});
   (void)line->Write(RunReply{.status = isRight ? 0 : ZOLT_E_EXCEPTION.Code()});
 }
 
-void Serve(MessageLine& server) {
+void Serve(MessageConnection& server) {
   ProcessSecret secret;
   Message order;
   InitProcess init;
@@ -131,7 +132,7 @@ int Run() {
   if (QJListener::Listen(0, QJListener::Reach::ThisHost, listener).Failed()) return 1;
   const std::int32_t port = listener->Port();
   (void)orders.WriteAll(std::as_bytes(std::span(&port, 1)));
-  MessageLine server(listener->Accept());
+  MessageConnection server(listener->Accept());
   Serve(server);
   return 0;
 }

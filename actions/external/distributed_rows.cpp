@@ -1,0 +1,134 @@
+#include "actions/external/distributed_rows.h"
+
+#include <algorithm>
+#include <cstdint>
+
+#include "request/tables.h"
+#include "scan/visible_rows.h"
+#include "tables/partitions.h"
+
+namespace zolt {
+namespace {
+
+std::int64_t CountRows(const RowChunk& share) {
+  std::int64_t rows = 0;
+  for (const BlockRowRange& run : share) rows += run.end - run.begin;
+  return rows;
+}
+
+}  // namespace
+
+Status DistributedRows::Distribute(RequestContext& ccx) {
+  const std::size_t threads = ccx.Threads().Size();
+  ofThreads.assign(threads, {});
+  isPartitioned = ccx.visible.table->partitions != nullptr;
+  RETURN_IF_FAILED(OpenVisibleRows(ccx, ccx.visible, source));
+  if (!isPartitioned) {
+    std::vector<RowChunk> shares = DivideRowsEvenly(source, threads);
+    for (std::size_t thread = 0; thread < threads; ++thread) ofThreads[thread] = {std::move(shares[thread])};
+    return {};
+  }
+  // Assigns each partition to the thread with the fewest rows so far.
+  std::vector<std::int64_t> rows(threads);
+  for (RowChunk& partition : WholePartitions(*ccx.visible.table, *source.file)) {
+    const std::int64_t count = CountRows(partition);
+    if (count == 0) continue;
+    const auto least = static_cast<std::size_t>(std::ranges::min_element(rows) - rows.begin());
+    rows[least] += count;
+    ofThreads[least].push_back(std::move(partition));
+  }
+  return {};
+}
+
+// The rows of some blocks.
+class RowsForModuleThread::Rows final : public RowSupply {
+ public:
+  Rows(RowsForModuleThread& itsOwner, RowChunk itsShare)
+      : owner(itsOwner), share(std::move(itsShare)), reader(owner.all.source) {}
+
+  Status Next(ModuleRowBatch& rows) override {
+    RETURN_IF_FAILED(owner.CheckGoingOn());
+    for (;;) {
+      const SelectedRows* const some = next > 0 ? reader.Next() : nullptr;
+      if (some && some->Size() == 0) continue;
+      if (some) {
+        const bool areAll = some->Size() == some->count;
+        rows = {some->Size(),   some->first,          some->rowLength,
+                some->computed, some->computedLength, areAll ? nullptr : some};
+        owner.all.form.Narrow(*some, room, rows);
+        return {};
+      }
+      if (next == share.size()) return {};
+      RETURN_IF_FAILED(reader.Open(share[next++]));
+    }
+  }
+  Status Restart() override { return next = 0, Status(); }
+
+ private:
+  RowsForModuleThread& owner;
+  const RowChunk share;
+  RowReader reader;
+  std::vector<char> room;
+  std::size_t next = 0;  // index of the next row range
+};
+
+class RowsForModuleThread::Group final : public PartitionRows {
+ public:
+  Group(RowsForModuleThread& itsOwner, const RowChunk& itsShare) : owner(itsOwner), share(itsShare) {}
+  Status Open(std::unique_ptr<RowSupply>& rows) override {
+    rows = std::make_unique<Rows>(owner, share);
+    return {};
+  }
+
+ private:
+  RowsForModuleThread& owner;
+  const RowChunk& share;
+};
+
+class RowsForModuleThread::Groups final : public PartitionSupply {
+ public:
+  explicit Groups(RowsForModuleThread& itsOwner) : owner(itsOwner) {}
+  Status Next(std::unique_ptr<PartitionRows>& partition) override {
+    if (next < owner.mine.size()) partition = std::make_unique<Group>(owner, owner.mine[next++]);
+    return {};
+  }
+
+ private:
+  RowsForModuleThread& owner;
+  std::size_t next = 0;
+};
+
+RowsForModuleThread::RowsForModuleThread(RequestContext& request, const DistributedRows& distributed,
+                                         PoolThread& itsThread, TableFile& itsTarget)
+    : ccx(request),
+      all(distributed),
+      thread(itsThread),
+      target(itsTarget),
+      mine(all.ofThreads[thread.Index()]) {}
+
+// A module may store what it reads, so memory is checked while it reads.
+Status RowsForModuleThread::CheckGoingOn() {
+  constexpr std::chrono::milliseconds kLookEvery{100};
+  if (thread.MustStop()) return ZOLT_E_CLIENT_IO;  // the pool knows the reason
+  if (const auto now = std::chrono::steady_clock::now(); now >= nextLook) {
+    nextLook = now + kLookEvery;
+    const MemoryLimit limit{ccx.instance.streamPercent};
+    KeepFirst(failure, limit.CheckMemLimit(static_cast<double>(ccx.visible.file->RowLength())));
+  }
+  return failure;
+}
+
+Status RowsForModuleThread::Open(std::unique_ptr<RowSupply>& rows) {
+  RowChunk share;
+  for (const RowChunk& group : mine) share.insert(share.end(), group.begin(), group.end());
+  rows = std::make_unique<Rows>(*this, std::move(share));
+  return {};
+}
+
+Status RowsForModuleThread::Open(std::unique_ptr<PartitionSupply>& partitions) {
+  if (!all.isPartitioned) return ZOLT_E_EXTACTION_NOT_PARTITIONED;
+  partitions = std::make_unique<Groups>(*this);
+  return {};
+}
+
+}  // namespace zolt

@@ -1,0 +1,203 @@
+#include "actions/external/module_server.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "runtime/process/agree.h"
+
+namespace zolt {
+
+// By message code, from logErrorMessage on.
+const ModuleServer::Answer ModuleServer::kAnswers[] = {
+    &ModuleServer::LogErrorMessage,      &ModuleServer::AddBufToFile,
+    &ModuleServer::GetPartitionIterator, &ModuleServer::GetNextPartition,
+    &ModuleServer::GetRawRowIterator,    &ModuleServer::GetRowIterator,
+    &ModuleServer::GetRowLocation,       &ModuleServer::Seek,
+    &ModuleServer::GetNextRows,          &ModuleServer::Release<Partitions>,
+    &ModuleServer::Release<Partition>,   &ModuleServer::Release<Rows>,
+    &ModuleServer::Release<Row>,         &ModuleServer::Release<Location>,
+};
+
+ModuleServer::ModuleServer(ServedRequest& itsRequest, MessageConnection& itsLine, Handle itsThread,
+                           RowsForModuleThread& itsRows, const PackedRows& itsPacking,
+                           std::size_t itsBatchSize)
+    : request(itsRequest),
+      line(itsLine),
+      thread(itsThread),
+      rows(&itsRows),
+      packing(&itsPacking),
+      batchSize(itsBatchSize),
+      batch(std::make_unique_for_overwrite<std::byte[]>(batchSize)) {}
+
+Status ModuleServer::Serve(Message& last) {
+  static_assert(std::size(kAnswers) == message::releaseRowLocation - message::logErrorMessage + 1);
+  for (;;) {
+    RETURN_IF_FAILED(Await());
+    RETURN_IF_FAILED(line.Read(last));
+    const std::int64_t place = std::int64_t{last.head.code} - message::logErrorMessage;
+    if (place < 0 || place >= std::ssize(kAnswers)) return {};
+    ModuleRequest query;
+    if (!last.Read(query)) return QJ_E_SERVICE_REFUSED;
+    RETURN_IF_FAILED((this->*kAnswers[place])(query, last.DataAfter<ModuleRequest>()));
+  }
+}
+
+// If the request is cancelled, the module has a moment to stop by itself: the next request for rows returns
+// an error.
+Status ModuleServer::Await() {
+  constexpr std::chrono::seconds kMoment{1};
+  constexpr Milliseconds kLookEvery{100};
+  for (;;) {
+    const bool isThere = line.WaitReadable(kLookEvery);
+    const Status status = Attempt([] { return CheckInterruption(), Status(); });
+    if (status.Failed()) {
+      const auto now = std::chrono::steady_clock::now();
+      end = std::min(end, now + kMoment);
+      if (now >= end) return status;
+    }
+    if (isThere) return {};
+  }
+}
+
+template <typename Kind>
+Kind* ModuleServer::Find(Handle handle) {
+  const auto found = records.find(handle);
+  return found == records.end() ? nullptr : std::get_if<Kind>(&found->second);
+}
+
+Handle ModuleServer::Keep(Handle older, Record made) {
+  const Handle handle = older != 0 ? older : ++request.lastHandle;
+  records.insert_or_assign(handle, std::move(made));
+  Forget(handle);
+  return handle;
+}
+
+Status ModuleServer::Say(const ModuleRequest& query, Status status) {
+  return line.Write(StatusReply{{sizeof(StatusReply), query.head.code + message::result}, status.Code()});
+}
+
+// Opens a record and replies with its handle, or without one at the end.
+template <typename Kind, typename Step>
+Status ModuleServer::Open(const ModuleRequest& query, bool isKnown, Step step) {
+  HandleReply result{{sizeof(HandleReply), query.head.code + message::result}};
+  const auto open = [&]() -> Status {
+    if (!isKnown || !MayReplace<Kind>(query.older)) return QJ_E_SERVICE_REFUSED;
+    Kind made{};
+    const Status status = Attempt([&] { return step(made); });
+    bool isMade = status.Ok();
+    if constexpr (!std::is_empty_v<Kind>) isMade = isMade && made;
+    if (isMade) {
+      result.record = Keep(query.older, std::move(made));
+    } else {
+      records.erase(query.older);
+    }
+    return status;
+  };
+  result.status = open().Code();
+  return line.Write(result);
+}
+
+Status ModuleServer::LogErrorMessage(const ModuleRequest& query, std::span<const std::byte> data) {
+  if (query.older != request.handle) return Say(query, QJ_E_SERVICE_REFUSED);
+  (void)request.context.Fail(ZOLT_E_EXTACTION_MESSAGE, TextOf(data));
+  return Say(query, {});
+}
+
+Status ModuleServer::AddBufToFile(const ModuleRequest& query, std::span<const std::byte> data) {
+  const bool isKnown = query.of == 0 ? query.older == request.handle : query.of == thread;
+  return Say(query, isKnown ? request.context.AddRows(data) : QJ_E_SERVICE_REFUSED);
+}
+
+Status ModuleServer::GetPartitionIterator(const ModuleRequest& query, std::span<const std::byte>) {
+  const bool isKnown = rows && query.of == thread;
+  return Open<Partitions>(query, isKnown,
+                          [&](Partitions& made) { return request.context.OpenPartitions(*rows, made); });
+}
+
+Status ModuleServer::GetNextPartition(const ModuleRequest& query, std::span<const std::byte>) {
+  Partitions* const partitions = Find<Partitions>(query.of);
+  return Open<Partition>(query, partitions, [&](Partition& made) { return (*partitions)->Next(made); });
+}
+
+Status ModuleServer::GetRawRowIterator(const ModuleRequest& query, std::span<const std::byte>) {
+  return Open<Rows>(query, rows && query.of == thread, [&](Rows& made) -> Status {
+    std::unique_ptr<RowSupply> supply;
+    RETURN_IF_FAILED(rows->Open(supply));
+    made = std::make_unique<RowCursor>(std::move(supply));
+    return {};
+  });
+}
+
+Status ModuleServer::GetRowIterator(const ModuleRequest& query, std::span<const std::byte>) {
+  Partition* const partition = Find<Partition>(query.of);
+  return Open<Rows>(query, partition, [&](Rows& made) -> Status {
+    std::unique_ptr<RowSupply> supply;
+    RETURN_IF_FAILED((*partition)->Open(supply));
+    made = std::make_unique<RowCursor>(std::move(supply));
+    return {};
+  });
+}
+
+Status ModuleServer::GetRowLocation(const ModuleRequest& query, std::span<const std::byte>) {
+  return Open<Location>(query, Find<Rows>(query.of), [](Location&) { return Status(); });
+}
+
+Status ModuleServer::Seek(const ModuleRequest& query, std::span<const std::byte>) {
+  Rows* const found = Find<Rows>(query.of);
+  const bool isStart = static_cast<std::int32_t>(query.older) == 0;
+  if (isStart) Forget(query.of);
+  return Say(query, found && isStart ? (*found)->Restart() : QJ_E_SERVICE_REFUSED);
+}
+
+// Prefetches rows into the batch, after the space for its header.
+void ModuleServer::Prepare(Handle of, RowCursor& cursor) {
+  ready = {of, 0, batch.get() + sizeof(RowsReply), false};
+  const std::byte* const last = batch.get() + batchSize - packing->Length();  // last position for a row
+  const std::size_t length = packing->Length();
+  while (ready.end <= last && !(ready.isOver = !cursor.Next())) {
+    const char* const row = cursor.Row();
+    std::size_t count = 1;
+    if (packing->AreWhole()) {
+      count += cursor.TakeBehind(length, static_cast<std::size_t>(last - ready.end) / length);
+      std::memcpy(ready.end, row, count * length);
+      ready.end += count * length;
+    } else {
+      ready.end = packing->Write(row, cursor.Computed(), ready.end);
+    }
+    ready.count += static_cast<std::int32_t>(count);
+  }
+}
+
+Status ModuleServer::GetNextRows(const ModuleRequest& query, std::span<const std::byte>) {
+  RowsReply result;
+  Rows* const found = Find<Rows>(query.of);
+  if (!found || !MayReplace<Row>(query.older)) {
+    result.status = QJ_E_SERVICE_REFUSED.Code();
+    return line.Write(result);
+  }
+  if (ready.of != query.of) Prepare(query.of, **found);
+  result.count = ready.count;
+  if (ready.isOver) {
+    result.status = (*found)->Outcome().Code();
+    records.erase(query.older);
+  } else {
+    result.row = Keep(query.older, Row());
+  }
+  std::memcpy(batch.get(), &result, sizeof result);
+  RETURN_IF_FAILED(line.Write({batch.get(), ready.end}));
+  // Prefetches the next rows while the module processes these.
+  const bool hasMore = !std::exchange(ready, {}).isOver;
+  if (hasMore) Prepare(query.of, **found);
+  return {};
+}
+
+template <typename Kind>
+Status ModuleServer::Release(const ModuleRequest& query, std::span<const std::byte>) {
+  const bool isKnown = Find<Kind>(query.of);
+  if (isKnown) records.erase(query.of);
+  Forget(query.of);
+  return Say(query, isKnown ? Status() : QJ_E_SERVICE_REFUSED);
+}
+
+}  // namespace zolt

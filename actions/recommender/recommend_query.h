@@ -1,0 +1,68 @@
+// Parameters of recommender requests.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "actions/recommender/wire.h"
+#include "engines/clusters/cluster_query.h"
+#include "engines/recommender/held_out.h"
+#include "request/parameters.h"
+
+namespace zolt {
+
+struct CreationQuery : RecommenderCreate {
+  std::string name, label;
+
+  void Describe(ParameterList& list) {
+    list.Record<RecommenderCreate>(*this);
+    if (!list.Check(recNameLength >= 0 && recNameLength <= 64 && recLabelLength >= 0 &&
+                    recLabelLength <= 128)) {
+      return;
+    }
+    name.assign(recName, static_cast<std::size_t>(recNameLength));
+    label.assign(recLabel, static_cast<std::size_t>(recLabelLength));
+    list.Item("recName=", name);
+    list.Item("recLabel=", label);
+    list.Item("itemColumnName=", itemColumnName);
+    list.Item("userColumnName=", userColumnName);
+    list.Item("ratingColumnName=", ratingColumnName);
+    list.Item("creationFlags=", creationFlags);
+  }
+};
+
+struct RecommendQuery : RecommendParms {
+  std::string users, other, label, labels;  // users and labels are terminated by NULs
+
+  // Only sent by requests that build a method.
+  bool isToBuild = false;
+  ClusterQuery clusters{};
+  Text clusterColumns{}, clusterFormats{};
+  RecommenderRules itemRules{};
+
+  void Describe(ParameterList& list) {
+    list.Record<RecommendParms>(*this);
+    list.Elements(users, userListLength);
+    list.Elements(other, text1Length);
+    list.Elements(label, methodLabelLength);
+    list.Elements(labels, memberLabelsLength);
+    if (isToBuild && methodKind == MethodKind::Cluster) {
+      clusters.Describe(list, clusterColumns, clusterFormats);
+    }
+    if (isToBuild && methodKind == MethodKind::Arm) list.Record(itemRules);
+    Show(list);
+  }
+
+  void Show(ParameterList& list) const;  // for the action log
+
+  bool Has(std::uint32_t flag) const { return recomFlags & flag; }
+  std::string LabelOf(MethodKind kind) const;  // the default label of this kind if there is none
+  HoldOutRules HoldOut() const;
+  NeighbourRules Neighbours() const;
+  void KeepNeighbours(const RecommendQuery& first);  // keep the rules with which the method was built
+  FactorRules Factors() const;
+  EnsembleRules Ensemble() const { return {Has(kShares), likeThreshold}; }
+  bool ClustersUsers() const { return clusterSide == kUsers || clusterSide == kRatingsOfUsers; }
+};
+
+}  // namespace zolt

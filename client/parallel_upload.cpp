@@ -1,0 +1,167 @@
+#include "client/parallel_upload.h"
+
+#include <exception>
+#include <optional>
+#include <vector>
+
+#include "actions/tables/wire.h"
+#include "client/administration.h"
+#include "client/collective_steps.h"
+#include "host/api/messages.h"
+#include "request/action_codes.h"
+#include "request/flags.h"
+#include "request/wire.h"
+#include "runtime/process/process_items.h"
+#include "tables/saved/saved_file.h"
+#include "tables/saved/table_file_names.h"
+
+namespace zolt {
+namespace {
+
+// Throws an error. Worker processes return no messages, so a condition is inserted here.
+void Check(Status status, TextView where = {}) {
+  if (status.Failed()) throw RequestFailed({.status = status, .message = RenderMessage(status, {where})});
+}
+
+// Information for connecting to all processes of the server.
+struct Meeting {
+  std::uint64_t token = 0;
+  std::vector<std::int32_t> ports;
+  std::vector<std::string> machines;
+};
+
+// The coordinator sends the request and reads the ports for the other processes.
+Connection Ask(const ServerAddress& server, std::string_view name, const UploadOptions& options,
+               Meeting& meeting) {
+  std::vector<std::int32_t>& ports = meeting.ports;
+  meeting.machines = AskServer(server).machines;
+  QJPLIM_ACTION header = MakeHeader(action::addTable, name);
+  meeting.token = DrawToken(header);
+  header.flags = options.withLevels ? 0 : upload::plainTexts;
+  header.whereLength = static_cast<std::int32_t>(options.where.size());
+  header.keyAccess = static_cast<std::int16_t>(options.access);
+  header.mayReplace = options.mayReplace;
+  Connection feed(server);
+  feed.Write(header);
+  const std::size_t mine = ports.size();
+  ports = feed.ReadPorts();
+  if (ports.size() == mine) return feed;
+  throw std::runtime_error("The server has " + std::to_string(ports.size()) +
+                           " processes, but this program has " + std::to_string(mine) +
+                           ". Start the same number with mpiexec -n.");
+}
+
+void Share(Communicator& grid, Meeting& meeting) {
+  const int general = grid.Size() - 1;
+  grid.Broadcast(meeting.token, general);
+  grid.Broadcast(std::as_writable_bytes(std::span(meeting.ports)), general);
+  meeting.machines.resize(meeting.ports.size());
+  for (std::string& machine : meeting.machines) BroadcastWhole(grid, general, machine);
+}
+
+// After a failure, the server is informed, too: it waits for the final status of each process before it drops
+// the table.
+void Send(Connection& feed, const ParallelUpload& table) {
+  UploadOptions options = table.options;
+  if (table.giveNumbered) options.flags |= upload::numbered;
+  DescribeTable(feed, table.columns, options);
+  const auto send = [&](std::span<const std::byte> rows, std::int64_t number) {
+    if (rows.empty()) return;  // an empty block would terminate the table
+    feed.Write(static_cast<std::int64_t>(rows.size()));
+    if (table.giveNumbered) feed.Write(number);
+    feed.Write(rows);
+  };
+  std::exception_ptr failure;
+  try {
+    table.giveNumbered ? table.giveNumbered(send)
+                       : table.give([&](std::span<const std::byte> rows) { send(rows, -1); });
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  try {
+    feed.Write(std::int64_t{0});
+    feed.Write(failure ? ZOLT_E_DATA_SOURCE : Status());
+    Check(feed.ReadCode(), table.options.where);
+  } catch (const std::exception&) {
+    if (!failure) throw;
+  }
+  if (failure) std::rethrow_exception(failure);
+}
+
+}  // namespace
+
+void UploadInParallel(Communicator& grid, const ServerAddress& server, std::string_view name,
+                      const ParallelUpload& table) {
+  const int general = grid.Size() - 1;
+  const bool isGeneral = grid.Rank() == general;
+  std::optional<Connection> feed;  // to the server process with the same rank
+  Meeting meeting;
+  meeting.ports.resize(static_cast<std::size_t>(grid.Size()));
+  RunCollectively(grid, [&] {
+    if (!isGeneral) return;
+    feed = Ask(server, name, table.options, meeting);
+  });
+  Share(grid, meeting);
+  RunCollectively(grid, [&] {
+    const auto own = static_cast<std::size_t>(grid.Rank());
+    const std::string host = HostsOfProcesses(server, meeting.machines).at(own);
+    const auto port = static_cast<std::uint16_t>(meeting.ports[own]);
+    if (!isGeneral) feed = Connection::ToWorkerProcess({host, port}, meeting.token);
+    feed->WriteText(table.options.where);
+    isGeneral ? feed->Authenticate() : Check(feed->Read<Status>());
+  });
+  Status keys;
+  RunCollectively(grid, [&] {
+    if (isGeneral) return void(keys = ReceiveKeys(*feed, table.options.access));
+    for (int right = 0; right < 3; ++right) {
+      (void)feed->Read<std::int32_t>();  // length of an empty name
+      (void)feed->Read<std::uint64_t>();
+    }
+  });
+  keys = ReconcileStatus(grid, keys);
+  RunCollectively(grid, [&] {
+    feed->Write(keys.Code());
+    Check(keys);
+    Send(*feed, table);
+    if (isGeneral && table.options.mayReplace) DeleteKeyFiles(*feed);
+  });
+}
+
+void UploadSavedInParallel(Communicator& grid, const ServerAddress& server, std::string_view name,
+                           const Folder& folder, const std::string& path, const KeyOfFile& keyOf,
+                           const LoadOptions& requests) {
+  SavedFile file;
+  Secret key;
+  RunCollectively(grid, [&] {
+    Descriptor opened = folder.Open(TableFileName(WithoutExtension(path)));
+    if (!opened) throw std::runtime_error(path + " can't be read.");
+    if (file.Open(std::move(opened)).Failed()) throw std::runtime_error(path + " isn't a saved table.");
+    if (file.Table().Has(BlockHead::kEncrypted)) key = keyOf(file.Table());
+    Check(file.CheckSecret(key));
+  });
+  CheckIsSameFile(grid, file.File().Identity());
+  const StoredTable& stored = file.Table();
+  const auto give = [&](const SendNumbered& send) {
+    const ItemRange blocks = ItemsOfProcess(grid, file.BlockCount());
+    for (std::size_t block = blocks.begin; block < blocks.end; ++block) {
+      std::vector<StoredChunk> chunks;
+      Check(file.FindChunks(block, key, Sums::Check, {}, chunks));
+      for (const StoredChunk& chunk : chunks) {
+        TableFile rows(stored.recordLength, {});
+        Check(chunk.Read(rows));
+        for (const TableFile::Place& place : rows.Blocks()) {
+          const std::int64_t number = chunk.number < 0 ? -1 : chunk.number + place.firstRow;
+          send(std::span<const std::byte>(place.block->stored.data(), place.block->bytes), number);
+        }
+      }
+    }
+  };
+  // Tables that arrive over several connections can't be partitioned.
+  UploadOptions options = MakeUpload(requests, stored.recordLength);
+  options.encoding = stored.encoding;
+  options.compress |= stored.Has(BlockHead::kCompressed);
+  if (options.label.empty()) options.label = stored.label;
+  UploadInParallel(grid, server, name, {stored.columns, options, {}, give});
+}
+
+}  // namespace zolt

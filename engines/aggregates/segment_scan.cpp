@@ -1,0 +1,366 @@
+#include "engines/aggregates/segment_scan.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "engines/aggregates/step_finder.h"
+
+namespace zolt {
+namespace {
+
+// A sampled step and the number of rows of this process that it represents.
+struct StepSample {
+  double step, rows;
+};
+
+double RowsOf(std::span<const StepSample> samples) {
+  double rows = 0;
+  for (const StepSample& sample : samples) rows += sample.rows;
+  return rows;
+}
+
+// Samples rows of the whole table.
+Status SampleSteps(const RowSource& source, const KeyColumn& time, std::vector<StepSample>& samples) {
+  constexpr std::size_t kMostPlaces = 128, kMostPacked = 8, kRowsForPlace = 4096, kOfPlace = 16;
+  if (!source.file || source.file->LocalRows() == 0) return {};
+  const auto all = static_cast<std::size_t>(source.file->LocalRows());
+  const std::size_t most = source.file->Blocks().front().block->compressed ? kMostPacked : kMostPlaces;
+  RowReader reader(source);
+  for (const RowChunk& share : DivideRowsEvenly(source, std::min(all / kRowsForPlace + 1, most))) {
+    if (share.empty()) continue;
+    RETURN_IF_FAILED(reader.Open(share.front()));
+    const SelectedRows* const rows = reader.Next();
+    if (!rows || rows->Size() == 0) continue;
+    double times[SelectedRows::kMost];
+    rows->Gather(time.place, times);
+    const std::size_t count = std::min(rows->Size(), kOfPlace);
+    const double each =
+        static_cast<double>(RowsIn(share) * rows->Size()) / static_cast<double>(rows->count * count);
+    for (std::size_t i = 0; i < count; ++i) {
+      const double step = time.axis->StepOf(times[i * rows->Size() / count]);
+      if (!IsMissing(step)) samples.push_back({step, each});
+    }
+  }
+  return {};
+}
+
+// Returns the first steps of `parts` segments with about equal numbers of rows, then `end`.
+std::vector<double> EdgesOfParts(std::vector<StepSample> samples, std::size_t parts, double end) {
+  std::ranges::stable_sort(samples, {}, &StepSample::step);
+  const double all = RowsOf(samples);
+  double before = 0;
+  std::vector<double> edges{0};
+  for (const auto& [step, rows] : samples) {
+    while (edges.size() < parts &&
+           before * static_cast<double>(parts) >= all * static_cast<double>(edges.size())) {
+      edges.push_back(std::clamp(step, 0.0, end - 1));
+    }
+    before += rows;
+  }
+  edges.resize(parts, end - 1);
+  edges.push_back(end);
+  return edges;
+}
+
+// Threads read one row chunk after another. If a chunk has many rows for each step, they aggregate these
+// first; otherwise they buffer the rows. After some chunks everything is sent to its segment, in whichever
+// process, and always in the same order, so the result doesn't depend on the number of threads.
+class SegmentScan {
+ public:
+  SegmentScan(RequestContext& request, const SeriesQuery& itsQuery, SeriesSegments& itsLine)
+      : ccx(request), query(itsQuery), line(itsLine) {}
+
+  Status Run() {
+    std::vector<StepSample> samples;
+    const auto sample = [&] {
+      RETURN_IF_FAILED(OpenVisibleRows(ccx, ccx.visible, source));
+      return pool.Run(1, [&](PoolThread&) { return SampleSteps(source, time, samples); });
+    };
+    RETURN_IF_FAILED(Agreed(ccx, sample));
+    line.owners = static_cast<std::size_t>(std::max(grid.Size() - 1, 1));
+    const auto rows = static_cast<std::size_t>(grid.Sum(source.file ? source.file->LocalRows() : 0));
+    RETURN_IF_FAILED(Agreed(ccx, [&] {
+      ChooseChunks(rows / line.owners);
+      // If all steps take the same work, only the total number of rows matters.
+      if (AreStepsAlike()) samples = {{0, RowsOf(samples)}};
+      return Status();
+    }));
+    const std::vector<std::vector<StepSample>> ofAll = GatherLists(grid, samples);
+    RETURN_IF_FAILED(Agreed(ccx, [&] { return ChooseParts(ofAll), Status(); }));
+    for (std::span<const RowChunk> rest = chunks; !rest.empty();) {
+      const auto some = rest.first(std::min(ofRound, rest.size()));
+      rest = rest.subspan(some.size());
+      RETURN_IF_FAILED(Agreed(ccx, [&] { return RunRound(some); }));
+      if (line.owners > 1) RETURN_IF_FAILED(mail.Exchange(grid, line.Count()));
+    }
+    return Agreed(ccx, [&] {
+      RETURN_IF_FAILED(AddMail());
+      found.clear();
+      return ForParts(
+          [&](std::size_t i) { return line.IsMine(i) ? line.parts[i].Finish() : void(), Status(); });
+    });
+  }
+
+ private:
+  struct Chunk {
+    std::vector<BufferedRows> kept;     // by segment
+    std::optional<SeriesSegment> sums;  // otherwise
+  };
+
+  struct ChunkAccumulator {
+    const SegmentScan& pass;
+    StepFinder& stepOf;
+    Chunk& chunk;
+    std::vector<char> dropped =
+        std::vector<char>(pass.stride);  // buffer for rows without a step, which are dropped
+
+    void Add(const SelectedRows& rows) {
+      double room[SelectedRows::kMost];
+      RowTime marks[SelectedRows::kMost];
+      const std::span<const double> times = rows.Numbers(pass.time.place, room);
+      for (std::size_t i = 0; i < times.size(); ++i) marks[i].step = stepOf(times[i]);
+      for (std::size_t i = 0; pass.query.ofEachRow && i < times.size(); ++i) {
+        if (IsMissing(marks[i].step)) continue;
+        marks[i].place = pass.time.axis->PlaceOf(times[i]);
+        marks[i].number = rows.GlobalRowNumber(i);
+      }
+      chunk.sums ? chunk.sums->Add(rows, marks) : Keep(rows, marks);
+    }
+
+    void Keep(const SelectedRows& rows, const RowTime* marks) {
+      std::uint32_t parts[SelectedRows::kMost];
+      pass.FindParts(marks, {parts, rows.Size()});
+      char* places[SelectedRows::kMost];
+      const std::size_t length = pass.stride;
+      const bool ofEachRow = pass.query.ofEachRow;
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        char* const row = IsMissing(marks[i].step) ? dropped.data() : chunk.kept[parts[i]].Add(length);
+        ofEachRow ? std::memcpy(row, &marks[i], sizeof marks[i])
+                  : std::memcpy(row, &marks[i].step, sizeof(double));
+        places[i] = row + RowTime::Length(ofEachRow);
+      }
+      pass.fresh.Keep(rows, places);
+    }
+  };
+
+  bool HasFewSums() const { return hasFewSteps && !fresh.StoresValues(); }
+  bool AreStepsAlike() const { return HasFewSums() && query.gaps == Gaps::Fill; }
+
+  // Depends on the average number of rows per process, so that all processes choose alike.
+  void ChooseChunks(std::size_t rows) {
+    constexpr std::size_t kUsual = 64, kFew = 16;                                          // chunks
+    constexpr std::size_t kLeastRows = 1 << 12, kKeptRows = 1 << 15, kMostRows = 1 << 18;  // per chunk
+    // Minimum number of rows per step for direct aggregation: each list of values takes memory of its own.
+    const double enough = steps * (fresh.StoresValues() ? 256 : 8);
+    const auto countFor = [&](std::size_t most, std::size_t mostRows) {
+      return std::max(std::clamp(rows / kLeastRows, std::size_t{1}, most), rows / mostRows);
+    };
+    const auto addsUp = [&](std::size_t count) {
+      return !query.ofEachRow && static_cast<double>(rows / count) >= enough;
+    };
+    std::size_t count = countFor(kUsual, kMostRows);
+    if (!addsUp(count) && addsUp(countFor(kFew, kMostRows))) count = countFor(kFew, kMostRows);
+    hasFewSteps = addsUp(count);
+    keepsRows = !hasFewSteps && fresh.MayBufferRows();
+    if (keepsRows) count = countFor(kUsual, kKeptRows);
+    chunks = DivideRowsEvenly(source, count);
+    rowsOfChunk = rows / count;
+
+    // Data for other processes is copied several times, so it must fit into a cache.
+    const std::size_t mostWaiting = std::size_t{line.owners > 1 ? 4u : 64u} << 20;  // bytes
+    const std::size_t ofSteps = (hasFewSteps ? static_cast<std::size_t>(steps) : rowsOfChunk) *
+                                (fresh.BytesPerGroup() + sizeof(WindowItem));
+    const std::size_t ofValues = fresh.StoresValues() ? rowsOfChunk * sizeof(double) : 0;
+    atOnce = mostWaiting / (1 + (keepsRows ? rowsOfChunk * stride : ofSteps + ofValues)) + 1;
+    ofRound = atOnce;
+    // Sums of few steps take no more memory for more chunks, so they are sent once.
+    if (HasFewSums()) ofRound = count, atOnce = std::min(atOnce, pool.Size() * pool.Size());
+    threads = rows / kLeastRows + 1;
+  }
+
+  void ChooseParts(std::span<const std::vector<StepSample>> ofAll) {
+    constexpr double kFew = 1024, kMost = 1 << 30;  // steps
+    std::vector<StepSample> samples;
+    for (const std::vector<StepSample>& some : ofAll) samples.insert(samples.end(), some.begin(), some.end());
+    const double rows = RowsOf(samples);
+    if (AreStepsAlike()) samples.clear();
+    WeighSteps(samples);
+    const std::size_t count = CountParts();
+    line.edges = EdgesOfParts(std::move(samples), count, steps);
+    line.each = count / line.owners;
+    line.rank = static_cast<std::size_t>(grid.Rank());
+    searched.assign(line.edges.begin(), line.edges.end() - 1);
+    searched.resize(std::bit_ceil(count), HUGE_VAL);
+    // The steps of a segment are an array unless most of them would have no rows.
+    const double most = std::min(2 * rows / static_cast<double>(count) + kFew, kMost);
+    for (std::size_t i = 0; i < count; ++i) {
+      SeriesSegment& part = line.parts.emplace_back(fresh, query.ofEachRow);
+      const double width = line.edges[i + 1] - line.edges[i], expected = width <= most ? width : 0;
+      if (HasFewSums() && line.owners > 1)
+        remoteSums.emplace_back(fresh, false).ExpectSteps(line.edges[i], expected);
+      if (!line.IsMine(i)) continue;
+      part.ExpectSteps(line.edges[i], expected);
+      part.ExpectRows(rows / static_cast<double>(count));
+    }
+  }
+
+  // If one window contains all steps, each segment needs all values of those before it, so fewer segments are
+  // less work.
+  std::size_t CountParts() const {
+    constexpr std::size_t kForFewest = 64;
+    const bool isOneWindow =
+        query.window.kind == WindowRule::ToDate && IsInWindow(*time.axis, query.window, 0, steps - 1);
+    return PartitionCount(grid, isOneWindow && fresh.StoresValues() ? kForFewest : 1);
+  }
+
+  // If the result contains all steps, each costs as much as some rows, and more if its window begins in
+  // another segment.
+  void WeighSteps(std::vector<StepSample>& samples) const {
+    constexpr double kRowsForStep = 4, kRowsForReached = 2, kMostPlaces = 1024;
+    const double places = std::min(steps, kMostPlaces),
+                 length = static_cast<double>(time.axis->WindowLength());
+    const bool isLong =
+        query.window.kind == WindowRule::Moving && length * static_cast<double>(line.owners) > steps / 2;
+    for (double i = 0; i < places; ++i) {
+      const double step = std::floor(i / places * steps);
+      const double all = steps * (kRowsForStep + (isLong && step >= length ? kRowsForReached : 0));
+      samples.push_back({step, (query.gaps == Gaps::Fill ? all : 1) / places});
+    }
+  }
+
+  // Binary searches for all rows in lockstep, so that none waits for the one before.
+  void FindParts(const RowTime* marks, std::span<std::uint32_t> parts) const {
+    const double* const edges = searched.data();
+    std::ranges::fill(parts, 0);
+    for (auto half = static_cast<std::uint32_t>(searched.size() / 2); half > 0; half /= 2) {
+      for (std::size_t i = 0; i < parts.size(); ++i) {
+        parts[i] += half & -std::uint32_t{edges[parts[i] + half] <= marks[i].step};
+      }
+    }
+  }
+
+  template <typename Job>
+  Status ForParts(Job job) {
+    return RunJobs(pool, line.Count(), threads, job);
+  }
+
+  // Reads the chunks between two exchanges.
+  Status RunRound(std::span<const RowChunk> shares) {
+    RETURN_IF_FAILED(AddMail());
+    mail.out.resize(static_cast<std::size_t>(grid.Size()));
+    std::vector<std::vector<std::byte>> messages(line.Count());
+    for (std::size_t first = 0; source.file && first < shares.size(); first += atOnce) {
+      RETURN_IF_FAILED(
+          ReadAndDistribute(shares.subspan(first, std::min(atOnce, shares.size() - first)), messages));
+    }
+    for (std::size_t i = 0; i < messages.size(); ++i) {
+      if (!remoteSums.empty()) {
+        remoteSums[i].Finish();
+        remoteSums[i].Save(remoteSums[i].Items(), messages[i]);
+      }
+      if (!messages[i].empty()) mail.out[i / line.each].push_back({i, std::move(messages[i])});
+      if (!keepsRows || line.IsMine(i)) continue;
+      for (const Chunk& chunk : found) mail.Lend(i / line.each, i, chunk.kept[i]);
+    }
+    return {};
+  }
+
+  Status ReadAndDistribute(std::span<const RowChunk> shares, std::span<std::vector<std::byte>> messages) {
+    found.clear();  // frees their memory for the next ones
+    found = std::vector<Chunk>(shares.size());
+    std::atomic<std::size_t> next = 0;
+    const auto read = [&](PoolThread& thread) -> Status {
+      for (std::size_t i; (i = next++) < shares.size();) RETURN_IF_FAILED(Read(thread, shares[i], found[i]));
+      return {};
+    };
+    RETURN_IF_FAILED(pool.Run(std::min(shares.size(), pool.Size()), read));
+    return ForParts([&](std::size_t i) { return AddToSegment(i, messages[i]), Status(); });
+  }
+
+  Status Read(PoolThread& thread, const RowChunk& share, Chunk& chunk) {
+    if (keepsRows) {
+      chunk.kept = BufferedRows::CreateMany(line.Count(), RowsIn(share), stride);
+    } else {
+      chunk.sums.emplace(fresh, query.ofEachRow);
+    }
+    if (hasFewSteps) {
+      chunk.sums->ExpectSteps(0, steps);
+      chunk.sums->parts.Expect(rowsOfChunk / static_cast<std::size_t>(steps) * 3 / 4);
+    }
+    ChunkAccumulator inWork{*this, finders.Of(thread, *time.axis), chunk};
+    RETURN_IF_FAILED(AddRows(thread, readers.Of(thread, source), share, inWork));
+    if (chunk.sums) chunk.sums->Finish();
+    return {};
+  }
+
+  // Adds what the chunks have for segment i to it, or writes it to the message for its owner.
+  void AddToSegment(std::size_t i, std::vector<std::byte>& message) {
+    SeriesSegment* const part = line.IsMine(i)       ? &line.parts[i]
+                                : remoteSums.empty() ? nullptr
+                                                     : &remoteSums[i];
+    if (!part && !keepsRows) {
+      std::size_t bytes = 0;
+      for (const Chunk& chunk : found) bytes += SeriesSegment::BytesOf(ItemsIn(i, chunk.sums->Items()));
+      message.reserve(bytes);
+    }
+    for (const auto& [kept, sums] : found) {
+      if (sums) {
+        const std::span<const WindowItem> items = ItemsIn(i, sums->Items());
+        part ? part->Merge(*sums, items) : sums->Save(items, message);
+      } else if (part) {
+        kept[i].ForEach([&](const char* rows, std::size_t bytes) {
+          part->AddBuffered(std::as_bytes(std::span(rows, bytes)));
+        });
+      }
+    }
+  }
+  std::span<const WindowItem> ItemsIn(std::size_t part, std::span<const WindowItem> all) const {
+    const auto at = [&](std::size_t i) {
+      return std::ranges::lower_bound(all, line.edges[i], {}, &WindowItem::step);
+    };
+    return {part == 0 ? all.begin() : at(part), part + 1 == line.Count() ? all.end() : at(part + 1)};
+  }
+
+  Status AddMail() {
+    const PartitionExchange come = std::exchange(mail, {});
+    if (come.in.empty()) return {};
+    return ForParts([&](std::size_t i) -> Status {
+      for (const std::span<const std::byte> message : come.in[i]) {
+        if (keepsRows) line.parts[i].AddBuffered(message);
+        if (!keepsRows) RETURN_IF_FAILED(line.parts[i].Merge(message));
+      }
+      return {};
+    });
+  }
+
+  RequestContext& ccx;
+  const SeriesQuery& query;
+  SeriesSegments& line;
+  Communicator& grid = ccx.Grid();
+  ThreadPool& pool = ccx.Threads();
+  const KeyColumn& time = query.Time();
+  const Aggregates& fresh = query.fresh;
+  const double steps = static_cast<double>(time.axis->Last()) + 1;
+  const std::size_t stride = SeriesSegment::BufferedLength(fresh, query.ofEachRow);
+  RowSource source;
+  std::vector<RowChunk> chunks;  // the same number in each process
+  std::size_t rowsOfChunk = 0;
+  std::size_t atOnce = 1, ofRound = 1;  // chunks
+  std::size_t threads = 1;              // number of threads that the work justifies
+  bool hasFewSteps = false, keepsRows = false;
+  std::vector<double> searched;  // first steps of segments, padded with infinity to a power of two
+  PerThread<RowReader> readers{pool};
+  PerThread<StepFinder> finders{pool};
+  std::deque<SeriesSegment> remoteSums;  // by segment, if sums are sent once
+  std::vector<Chunk> found;              // the last chunks, whose buffers are lent to the exchange
+  PartitionExchange mail;
+};
+
+}  // namespace
+
+Status ScanSeriesSegments(RequestContext& ccx, const SeriesQuery& query, SeriesSegments& line) {
+  return SegmentScan(ccx, query, line).Run();
+}
+
+}  // namespace zolt

@@ -1,0 +1,347 @@
+#include "engines/clusters/dbscan.h"
+
+#include <atomic>
+#include <iterator>
+#include <limits>
+#include <numeric>
+#include <utility>
+
+#include "host/api/interruption.h"
+
+namespace zolt {
+namespace {
+
+using Node = PointTree::Node;
+using QueryPoint = PointTree::QueryPoint;
+
+constexpr std::size_t kJobs = 256;
+
+// Lock-free union-find over positions in the tree. The smallest position of a set is its representative.
+class DisjointSets {
+ public:
+  explicit DisjointSets(std::size_t size) : parents(size) {
+    for (std::size_t i = 0; i < size; ++i) parents[i].store(static_cast<std::uint32_t>(i), kRelaxed);
+  }
+
+  std::uint32_t Find(std::uint32_t place) {
+    for (;;) {
+      std::uint32_t parent = parents[place].load(kRelaxed);
+      const std::uint32_t next = parents[parent].load(kRelaxed);
+      if (next == parent) return parent;
+      parents[place].compare_exchange_weak(parent, next, kRelaxed);  // path halving
+      place = next;
+    }
+  }
+  void Join(std::uint32_t a, std::uint32_t b) {
+    for (;;) {
+      a = Find(a), b = Find(b);
+      if (a == b) return;
+      if (a < b) std::swap(a, b);
+      std::uint32_t root = a;
+      if (parents[a].compare_exchange_strong(root, b, kRelaxed)) return;
+    }
+  }
+
+ private:
+  static constexpr auto kRelaxed = std::memory_order_relaxed;
+  std::vector<std::atomic<std::uint32_t>> parents;
+};
+
+class DensitySearch {
+ public:
+  DensitySearch(const DistributedPoints& distributedPoints, const PointTree& ofPoints,
+                std::span<const double> furtherRows, const DensityRules& itsRules)
+      : distributed(distributedPoints),
+        taskGroup(distributed.Others()),
+        tree(ofPoints),
+        boxes(tree.Cut(kJobs)),
+        rules{tree.Bound(itsRules.radius), itsRules.leastRows},
+        rowsBefore(tree.Size() + 1),
+        isDense(tree.Size()),
+        denseBefore(tree.Size() + 1),
+        joined(tree.Size()),
+        areOne(tree.NodeCount()) {
+    for (std::size_t place = 0; place < tree.Size(); ++place) {
+      const double further = furtherRows.empty() ? 0 : furtherRows[tree.PointAt(place)];
+      rowsBefore[place + 1] = rowsBefore[place] + further + 1;
+    }
+  }
+
+  Status Run(DenseClusters& found) {
+    RETURN_IF_FAILED(ForEachBox([&](Node box) { MarkDense(box); }));
+    RETURN_IF_FAILED(UpdateCopiesByPosition(isDense));
+    for (std::size_t place = 0; place < tree.Size(); ++place) {
+      denseBefore[place + 1] = denseBefore[place] + isDense[place];
+      if (isDense[place]) dense.push_back(static_cast<std::uint32_t>(place));
+    }
+    RETURN_IF_FAILED(ForEachBox([&](Node box) { JoinWithin(box); }));
+    RETURN_IF_FAILED(ForEachOwn([&](const QueryPoint& seeker) {
+      if (isDense[seeker.place]) JoinNeighbours(tree.Root(), seeker);
+    }));
+    RETURN_IF_FAILED(NumberClusters(found.count));
+    found.clusters.resize(tree.Size());
+    RETURN_IF_FAILED(ForEachOwn([&](const QueryPoint& seeker) {
+      std::int32_t cluster = isDense[seeker.place] ? ClusterOf(seeker.place) : kNone;
+      if (!isDense[seeker.place]) FindFirstCluster(tree.Root(), seeker, cluster);
+      found.clusters[tree.PointAt(seeker.place)] = cluster == kNone ? found.kNoise : cluster;
+    }));
+    return distributed.UpdateCopies(found.clusters);
+  }
+
+ private:
+  static constexpr std::int32_t kNone = std::numeric_limits<std::int32_t>::max();
+
+  struct Neighbourhood {
+    double rows = 0;
+    std::size_t points = 0;
+  };
+
+  template <typename VisibleTable>
+  Status ForEachBox(VisibleTable visible) {
+    return RunJobs(taskGroup.Threads(), boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
+      visible(boxes[i]);
+      return Status();
+    });
+  }
+  template <typename VisibleTable>
+  Status ForEachOwn(VisibleTable visible) {
+    return ForEachBox([&](Node box) {
+      tree.ForEachPoint(box, [&](const QueryPoint& seeker) {
+        if (distributed.IsLocal(tree.PointAt(seeker.place))) visible(seeker);
+      });
+    });
+  }
+  // Replaces the values of copies with those that their owners computed.
+  template <typename Value>
+  Status UpdateCopiesByPosition(std::vector<Value>& ofPlaces) const {
+    if (taskGroup.IsAlone()) return {};
+    std::vector<Value> ofPoints(tree.Size());
+    for (std::size_t i = 0; i < ofPlaces.size(); ++i) ofPoints[tree.PointAt(i)] = ofPlaces[i];
+    RETURN_IF_FAILED(distributed.UpdateCopies(ofPoints));
+    for (std::size_t i = 0; i < ofPlaces.size(); ++i) ofPlaces[i] = ofPoints[tree.PointAt(i)];
+    return {};
+  }
+  bool IsEnough(const Neighbourhood& found) const {
+    return found.points > 1 && found.rows - 1 >= rules.leastRows;
+  }
+  Neighbourhood AllOf(Node node) const {
+    const std::size_t begin = tree.Begin(node), end = tree.End(node);
+    return {rowsBefore[end] - rowsBefore[begin], end - begin};
+  }
+
+  // If all points of a box are neighbours of each other, none needs a search of its own.
+  void MarkDense(Node box) {
+    if (tree.Width(box) <= rules.radius && IsEnough(AllOf(box))) {
+      std::fill(&isDense[tree.Begin(box)], &isDense[tree.Begin(box)] + AllOf(box).points, true);
+    } else if (!box.IsLeaf()) {
+      MarkDense(box.Left());
+      MarkDense(box.Right());
+    } else {
+      tree.ForEachPoint(box, [&](const QueryPoint& seeker) {
+        if (!distributed.IsLocal(tree.PointAt(seeker.place))) return;
+        Neighbourhood found;
+        isDense[seeker.place] = FindsEnough(tree.Root(), seeker, found);
+      });
+    }
+  }
+  bool FindsEnough(Node node, const QueryPoint& seeker, Neighbourhood& found) const {
+    if (tree.Nearest(node, seeker.point) > rules.radius) return false;
+    if (tree.Farthest(node, seeker.point) <= rules.radius) {
+      const Neighbourhood all = AllOf(node);
+      found.rows += all.rows;
+      found.points += all.points;
+      return IsEnough(found);
+    }
+    if (!node.IsLeaf()) {
+      return FindsEnough(node.Left(), seeker, found) || FindsEnough(node.Right(), seeker, found);
+    }
+    tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
+      if (!(distance <= rules.radius) || IsEnough(found))
+        return;  // an infinite distance is no distance from itself
+      found.rows += rowsBefore[place + 1] - rowsBefore[place];
+      ++found.points;
+    });
+    return IsEnough(found);
+  }
+
+  // The positions of a node's dense points.
+  std::span<const std::uint32_t> DenseOf(Node node) const {
+    const std::size_t begin = denseBefore[tree.Begin(node)];
+    return {dense.data() + begin, denseBefore[tree.End(node)] - begin};
+  }
+  bool AreOne(Node node) const { return areOne[node.number].load(std::memory_order_acquire); }
+  // Records that all dense points of the node are in one set, which never changes again.
+  void SetOne(Node node) { areOne[node.number].store(true, std::memory_order_release); }
+  void JoinAll(Node node) {
+    const std::span<const std::uint32_t> places = DenseOf(node);
+    for (const std::uint32_t place : places) joined.Join(places[0], place);
+    for (std::uint32_t i = node.number; i < node.EndNumber(); ++i) {
+      areOne[i].store(true, std::memory_order_release);
+    }
+  }
+  void JoinWithin(Node box) {
+    if (tree.Width(box) <= rules.radius) return JoinAll(box);
+    if (box.IsLeaf()) return;
+    JoinWithin(box.Left());
+    JoinWithin(box.Right());
+  }
+
+  void JoinNeighbours(Node node, const QueryPoint& seeker) {
+    const std::span<const std::uint32_t> places = DenseOf(node);
+    if (places.empty()) return;
+    const bool isOne = AreOne(node);
+    if (isOne && joined.Find(places[0]) == joined.Find(seeker.place)) return;
+    if (tree.Nearest(node, seeker.point) > rules.radius) return;
+    if (tree.Farthest(node, seeker.point) <= rules.radius) {
+      if (!isOne) JoinAll(node);
+      joined.Join(places[0], seeker.place);
+      return;
+    }
+    if (node.IsLeaf()) {
+      tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
+        if (distance <= rules.radius && isDense[place]) joined.Join(place, seeker.place);
+      });
+      if (!isOne && IsOneSet(places)) SetOne(node);
+      return;
+    }
+    JoinNeighbours(node.Left(), seeker);
+    JoinNeighbours(node.Right(), seeker);
+    const auto isDone = [&](Node half) { return DenseOf(half).empty() || AreOne(half); };
+    if (isOne || !isDone(node.Left()) || !isDone(node.Right())) return;
+    if (joined.Find(places.front()) == joined.Find(places.back())) SetOne(node);
+  }
+  bool IsOneSet(std::span<const std::uint32_t> places) {
+    return std::ranges::all_of(
+        places, [&](std::uint32_t place) { return joined.Find(place) == joined.Find(places[0]); });
+  }
+
+  // Merges the sets that processes have found: those that share a point, owned or copied, are one cluster.
+  Status NumberClusters(std::size_t& count) {
+    const std::vector<std::uint32_t> first = FindSets();
+    std::vector<double> points;  // smallest point of each set
+    for (const std::uint32_t place : first) {
+      for (std::size_t i = 0; i < tree.Dimension(); ++i) points.push_back(tree.Coordinate(place, i));
+    }
+    std::size_t begin = 0;  // number of the first set of this process
+    if (!taskGroup.IsAlone()) {
+      RETURN_IF_FAILED(taskGroup.Agree());
+      const std::vector<std::size_t> counts = GatherOverGrid(*taskGroup.Grid(), first.size());
+      begin = std::accumulate(counts.begin(), counts.begin() + taskGroup.Rank(), begin);
+      RETURN_IF_FAILED(taskGroup.Gather(points));
+    }
+    DisjointSets sets(points.size() / tree.Dimension());
+    RETURN_IF_FAILED(JoinOverCopies(begin, sets));
+    const std::vector<std::int32_t> clusters = OrderClusters(points, sets, count);
+    for (std::size_t i = 0; i < first.size(); ++i) numbers[joined.Find(first[i])] = clusters[begin + i];
+    return {};
+  }
+  // Numbers the clusters by their smallest points. Returns the cluster of each set.
+  std::vector<std::int32_t> OrderClusters(std::span<const double> points, DisjointSets& sets,
+                                          std::size_t& count) const {
+    const std::size_t dimension = tree.Dimension();
+    const auto pointOf = [&](std::uint32_t set) { return points.subspan(set * dimension, dimension); };
+    const auto isBefore = [&](std::uint32_t a, std::uint32_t b) {
+      return std::ranges::lexicographical_compare(pointOf(a), pointOf(b));
+    };
+    std::vector<std::uint32_t> smallest(points.size() / dimension), clusters;
+    for (std::uint32_t set = 0; set < smallest.size(); ++set) {
+      const std::uint32_t all = sets.Find(set);  // representative of the merged sets
+      if (all == set) clusters.push_back(set);
+      if (all == set || isBefore(set, smallest[all])) smallest[all] = set;
+    }
+    std::ranges::sort(clusters, isBefore, [&](std::uint32_t cluster) { return smallest[cluster]; });
+    count = clusters.size();
+    std::vector<std::int32_t> ofSets(smallest.size());
+    for (std::size_t i = 0; i < count; ++i) ofSets[clusters[i]] = static_cast<std::int32_t>(i);
+    for (std::uint32_t set = 0; set < ofSets.size(); ++set) ofSets[set] = ofSets[sets.Find(set)];
+    return ofSets;
+  }
+  // Numbers the sets of this process. Returns the position of the smallest point of each.
+  std::vector<std::uint32_t> FindSets() {
+    const auto isBefore = [&](std::uint32_t a, std::uint32_t b) {
+      for (std::size_t i = 0; i < tree.Dimension(); ++i) {
+        const double x = tree.Coordinate(a, i), y = tree.Coordinate(b, i);
+        if (x != y) return x < y;
+      }
+      return false;
+    };
+    numbers.assign(tree.Size(), kNone);
+    std::vector<std::uint32_t> first;
+    for (const std::uint32_t place : dense) {
+      std::int32_t& number = numbers[joined.Find(place)];
+      if (number == kNone) {
+        number = static_cast<std::int32_t>(first.size());
+        first.push_back(place);
+      } else if (isBefore(place, first[static_cast<std::size_t>(number)])) {
+        first[static_cast<std::size_t>(number)] = place;
+      }
+    }
+    return first;
+  }
+  Status JoinOverCopies(std::size_t begin, DisjointSets& sets) {
+    if (taskGroup.IsAlone()) return {};
+    struct Pair {
+      std::uint32_t set, other;
+      auto operator<=>(const Pair&) const = default;
+    };
+    const auto setOf = [&](std::uint32_t place) {
+      return static_cast<std::uint32_t>(begin) + static_cast<std::uint32_t>(ClusterOf(place));
+    };
+    std::vector<std::uint32_t> ofOwners(tree.Size());
+    for (const std::uint32_t place : dense) ofOwners[place] = setOf(place);
+    RETURN_IF_FAILED(UpdateCopiesByPosition(ofOwners));
+    std::vector<Pair> pairs;
+    for (const std::uint32_t place : dense) {
+      const Pair pair{ofOwners[place], setOf(place)};
+      if (pair.set != pair.other && (pairs.empty() || pairs.back() != pair)) pairs.push_back(pair);
+    }
+    std::ranges::sort(pairs);
+    pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
+    RETURN_IF_FAILED(taskGroup.Gather(pairs));
+    for (const auto& [set, other] : pairs) sets.Join(set, other);
+    return {};
+  }
+  std::int32_t ClusterOf(std::uint32_t densePlace) { return numbers[joined.Find(densePlace)]; }
+
+  void FindFirstCluster(Node node, const QueryPoint& seeker, std::int32_t& first) {
+    const std::span<const std::uint32_t> places = DenseOf(node);
+    if (places.empty() || (AreOne(node) && ClusterOf(places[0]) >= first)) return;
+    if (tree.Nearest(node, seeker.point) > rules.radius) return;
+    if (AreOne(node) && tree.Farthest(node, seeker.point) <= rules.radius) {
+      first = ClusterOf(places[0]);
+      return;
+    }
+    if (node.IsLeaf()) {
+      tree.ForEachDistance(node, seeker.point, [&](std::uint32_t place, double distance) {
+        if (distance <= rules.radius && isDense[place]) first = std::min(first, ClusterOf(place));
+      });
+      return;
+    }
+    FindFirstCluster(node.Left(), seeker, first);
+    FindFirstCluster(node.Right(), seeker, first);
+  }
+
+  const DistributedPoints& distributed;
+  const TaskGroup& taskGroup;
+  const PointTree& tree;
+  const std::vector<Node> boxes;  // jobs for the threads
+  const DensityRules rules;
+  // By position in the tree.
+  std::vector<double> rowsBefore;
+  std::vector<std::uint8_t> isDense;
+  std::vector<std::uint32_t> denseBefore, dense;
+  DisjointSets joined;
+  std::vector<std::int32_t> numbers;      // of the sets' clusters, by representative
+  std::vector<std::atomic<bool>> areOne;  // by node
+};
+
+}  // namespace
+
+Status FindDenseClusters(const DistributedPoints& distributed, const PointTree& tree,
+                         std::span<const double> furtherRows, const DensityRules& rules,
+                         DenseClusters& found) {
+  CheckInterruption(tree.Size() * 64);
+  return DensitySearch(distributed, tree, furtherRows, rules).Run(found);
+}
+
+}  // namespace zolt

@@ -1,0 +1,424 @@
+#include "engines/recommender/recommender_method.h"
+
+#include <algorithm>
+#include <atomic>
+#include <numeric>
+
+#include "engines/recommender/batches.h"
+#include "engines/recommender/held_out.h"
+#include "engines/recommender/shared_users.h"
+#include "host/api/interruption.h"
+#include "numeric/random/seeds.h"
+#include "sparse/move_records.h"
+
+namespace zolt {
+namespace {
+
+class Means final : public RecommenderMethod {
+ public:
+  using RecommenderMethod::RecommenderMethod;
+
+  void Predict(const Profile& user, std::span<const std::uint32_t> items,
+               std::span<double> predicted) const override {
+    const auto count = static_cast<double>(user.values.size());
+    std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
+      const RatingMean& its = ratings->ofItems[item];
+      return its.count == 0 ? user.mean : (user.mean * count + its.mean * its.count) / (count + its.count);
+    });
+  }
+  bool KnowsAllItems() const override { return true; }
+};
+
+}  // namespace
+
+Status AgreeOnSeed(const TaskGroup& taskGroup, double& seed) {
+  seed = std::trunc(seed);
+  if (!(seed > 0 && std::isfinite(seed))) seed = zrngi31();
+  return taskGroup.BroadcastInPlace(std::span(&seed, 1));
+}
+
+SharedMethod MeanMethod(SharedRatings ratings) { return std::make_shared<Means>(std::move(ratings)); }
+
+void Profile::Show(std::uint32_t number, const SparseRow<double>& itsRow, double itsMean) {
+  items.clear();
+  values.clear();
+  factors.clear();
+  items.reserve(itsRow.columns.size());
+  values.reserve(itsRow.columns.size());
+  user = number;
+  row = itsRow;
+  mean = std::isnan(itsMean) ? ratings.ofAll.mean : itsMean;
+  for (std::size_t i = 0; i < row.columns.size(); ++i) {
+    if (std::isnan(row.values[i])) continue;
+    items.push_back(row.columns[i]);
+    values.push_back(row.values[i]);
+  }
+}
+
+void RecommenderMethod::PredictAll(std::span<const Profile> users, const LocalItems& mine,
+                                   std::span<double> predicted) const {
+  for (std::size_t i = 0; i < users.size(); ++i) {
+    if (users[i].items.size() < std::min(FewestRatings(), std::size_t{1})) continue;
+    Predict(users[i], mine.All(), predicted.subspan(i * mine.Size(), mine.Size()));
+  }
+}
+
+Status RecommenderMethod::PredictKnown(const TaskGroup& taskGroup, const RatingRows& known,
+                                       std::vector<double>& predicted) const {
+  return PredictRatings(taskGroup, *this, ListRatings(known.byUser, known.first), known, predicted,
+                        Fallback::Nothing);
+}
+
+// The error is that of rounding to single precision.
+Status RecommenderMethod::PredictApproximately(ThreadPool& pool, std::span<const Profile> users,
+                                               const LocalItems& mine, ApproximateRatings& seen) const {
+  constexpr std::size_t kTogether = 16;
+  constexpr double kShare = 0x1p-23;
+  const std::size_t items = mine.Size(), chunks = (users.size() + kTogether - 1) / kTogether;
+  return RunJobs(pool, chunks, chunks, [&](std::size_t chunk) {
+    const std::size_t first = chunk * kTogether, end = std::min(first + kTogether, users.size());
+    std::vector<double> predicted((end - first) * items);
+    PredictAll(users.subspan(first, end - first), mine, predicted);
+    for (std::size_t user = first, i = 0; user < end; ++user) {
+      double largest = 0;
+      for (std::size_t item = 0; item < items; ++item, ++i) {
+        const bool isSaid = !std::isnan(predicted[i]);
+        seen.ratings[user * items + item] =
+            isSaid ? static_cast<float>(predicted[i]) : ApproximateRatings::kNothing;
+        if (isSaid) largest = std::max(largest, std::abs(predicted[i]));
+      }
+      seen.errors[user] = largest * kShare;
+    }
+    return Status();
+  });
+}
+
+void RecommenderMethod::PredictAny(const Profile& user, std::span<const std::uint32_t> items,
+                                   std::span<double> predicted) const {
+  if (user.items.size() >= FewestRatings()) return Predict(user, items, predicted);
+  std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) { return user.Guess(item); });
+}
+
+void BestItems::Offer(std::uint32_t item, double rating) {
+  if (!(rating > least) || most == 0) return;
+  if (entries.size() == most) {
+    std::ranges::pop_heap(entries, IsBetter);
+    entries.pop_back();
+  }
+  entries.push_back({item, rating});
+  std::ranges::push_heap(entries, IsBetter);
+  if (entries.size() == most) least = entries.front().rating;
+}
+
+std::vector<BestItems::Entry> BestItems::Take() {
+  std::ranges::sort_heap(entries, IsBetter);
+  return std::move(entries);
+}
+
+// Skips groups of items of which none is good enough, which are most.
+template <typename Number>
+void BestItems::OfferAll(std::span<const Number> ratings) {
+  constexpr std::size_t kTogether = 32;
+  for (std::size_t first = 0; first < ratings.size(); first += kTogether) {
+    const std::size_t end = std::min(first + kTogether, ratings.size());
+    const auto bar = static_cast<Number>(least);
+    int good = 0;
+    for (std::size_t i = first; i < end; ++i) good += ratings[i] > bar;
+    for (std::size_t i = first; good > 0 && i < end; ++i) Offer(static_cast<std::uint32_t>(i), ratings[i]);
+  }
+}
+
+namespace {
+
+using List = std::vector<BestItems::Entry>;
+
+// Selects the best of this process's items for a user.
+class Picker {
+ public:
+  Picker(const RecommenderMethod& itsMethod, const LocalItems& itsItems, std::size_t itsMost,
+         const std::vector<char>& itsWanted)
+      : method(itsMethod), mine(itsItems), most(itsMost), isWanted(itsWanted) {}
+
+  List Pick(const Profile& user, std::span<double> predicted) const {
+    const bool isNew = user.items.size() < method.FewestRatings();
+    if (isNew) {
+      std::ranges::transform(mine.All(), predicted.begin(),
+                             [&](std::uint32_t item) { return user.Guess(item); });
+    }
+    HideKnown(user, predicted);
+    List found = Pick(predicted);
+    if (isNew || found.empty() || !method.RoundsTogether()) return found;
+    constexpr double kNear = 1e-9;  // far more than rounding errors
+    const double error = kNear * method.ratings->largest;
+    return Pick<double>(user, predicted, found.size() < most ? kLowest : found.back().rating - error);
+  }
+  // Selects the most popular items.
+  List PickPopular(const Profile& user, bool hidesKnown) const {
+    std::vector<double> popularity;
+    for (const std::uint32_t item : mine.All()) popularity.push_back(method.Popularity()[item]);
+    if (hidesKnown) HideKnown(user, std::span(popularity));
+    return Pick(popularity);
+  }
+
+  // Returns lower bounds for the ratings of the best items after the approximate prediction. Hides known and
+  // unwanted items in `seen`.
+  List Glimpse(const Profile& user, std::span<float> seen, double error) const {
+    HideKnown(user, seen);
+    HideUnwanted(seen);
+    BestItems likely(most);
+    likely.OfferAll(std::span<const float>(seen));
+    List found = likely.Take();
+    for (auto& [item, rating] : found) rating -= error;
+    return found;
+  }
+  // Predicts all items exactly that may reach `least`.
+  template <typename Number>
+  List Pick(const Profile& user, std::span<const Number> seen, double least) const {
+    least = std::max(least, kLowest);
+    std::vector<std::uint32_t> items;
+    for (std::size_t place = 0; place < seen.size(); ++place) {
+      if (!(seen[place] < least)) items.push_back(mine.All()[place]);
+    }
+    std::vector<double> predicted(items.size());
+    method.Predict(user, items, predicted);
+    BestItems best(most);
+    for (std::size_t i = 0; i < items.size(); ++i) best.Offer(items[i], predicted[i]);
+    return best.Take();
+  }
+
+ private:
+  template <typename Number>
+  static constexpr Number kHidden = -std::numeric_limits<Number>::infinity();
+  static constexpr double kLowest = std::numeric_limits<double>::lowest();
+
+  template <typename Number>
+  void HideKnown(const Profile& user, std::span<Number> predicted) const {
+    for (const std::uint32_t item : user.row.columns) {
+      if (mine.Has(item)) predicted[mine.PlaceOf(item)] = kHidden<Number>;
+    }
+  }
+  template <typename Number>
+  void HideUnwanted(std::span<Number> predicted) const {
+    for (std::size_t place = 0; place < predicted.size() && !isWanted.empty(); ++place) {
+      if (!isWanted[mine.All()[place]]) predicted[place] = kHidden<Number>;
+    }
+  }
+  List Pick(std::span<double> predicted) const {
+    HideUnwanted(predicted);
+    BestItems best(most);
+    best.OfferAll(std::span<const double>(predicted));
+    List found = best.Take();
+    for (auto& [item, rating] : found) item = mine.All()[item];
+    return found;
+  }
+
+  const RecommenderMethod& method;
+  const LocalItems& mine;
+  const std::size_t most;
+  const std::vector<char>& isWanted;
+};
+
+// Recommends items to batches of users. Each process selects the best of its items for all users, or the best
+// of all items for the users assigned to it; the process that asked for a user merges the results.
+class ListMaker {
+ public:
+  ListMaker(const TaskGroup& itsTaskGroup, const RecommenderMethod& itsMethod, std::size_t itsMost,
+            const std::vector<char>& isWanted, bool dealsUsers)
+      : taskGroup(itsTaskGroup),
+        method(itsMethod),
+        areDistributed(dealsUsers),
+        mine(TaskGroup(taskGroup.Threads(), areDistributed ? nullptr : taskGroup.Grid()),
+             method.ratings->ItemCount()),
+        most(itsMost),
+        picker(method, mine, most, isWanted) {}
+
+  // `begins` has the first user of each process. Only that process gets their lists.
+  Status Run(std::span<const std::uint32_t> users, const std::vector<std::size_t>& begins,
+             std::vector<List>& found) const {
+    SharedUsers known;
+    RETURN_IF_FAILED(known.Gather(taskGroup, method, method.ratings->rows, users, areDistributed));
+    const std::size_t first = areDistributed ? taskGroup.BeginOf(taskGroup.Rank(), users.size()) : 0,
+                      end = areDistributed ? taskGroup.BeginOf(taskGroup.Rank() + 1, users.size())
+                                           : users.size();
+    std::vector<Profile> profiles(end - first, Profile(*method.ratings));
+    for (std::size_t i = first; i < end; ++i) known.Show(i, profiles[i - first]);
+    found.assign(users.size(), {});
+    RETURN_IF_FAILED(method.HasApproximation() ? PredictApproximately(profiles, begins, found)
+                                               : Predict(profiles, std::span(found).subspan(first)));
+    RETURN_IF_FAILED(Merge(begins, found));
+    if (!method.Popularity().empty()) RETURN_IF_FAILED(FillEmpty(profiles, first, begins, found));
+    return {};
+  }
+
+ private:
+  // Uses approximate predictions for all items first.
+  Status PredictApproximately(std::span<const Profile> users, const std::vector<std::size_t>& begins,
+                              std::vector<List>& found) const {
+    CheckInterruption(users.size() * mine.Size() * sizeof(float));
+    ApproximateRatings seen(users.size(), mine.Size());
+    RETURN_IF_FAILED(method.PredictApproximately(taskGroup.Threads(), users, mine, seen));
+    const auto ofUser = [&](std::size_t i) {
+      return std::span(seen.ratings).subspan(i * mine.Size(), mine.Size());
+    };
+    const auto isNew = [&](std::size_t i) { return users[i].items.size() < method.FewestRatings(); };
+    std::vector<List> likely(users.size());
+    RETURN_IF_FAILED(RunJobs(taskGroup.Threads(), users.size(), users.size(), [&](std::size_t i) {
+      if (!isNew(i)) likely[i] = picker.Glimpse(users[i], ofUser(i), seen.errors[i]);
+      return Status();
+    }));
+    std::vector<double> least;
+    RETURN_IF_FAILED(FindLeast(begins, likely, least));
+    return RunJobs(taskGroup.Threads(), users.size(), users.size(), [&](std::size_t i) {
+      if (isNew(i)) {
+        std::vector<double> predicted(mine.Size());
+        found[i] = picker.Pick(users[i], predicted);
+      } else {
+        found[i] = picker.Pick<float>(users[i], ofUser(i), least[i] - seen.errors[i]);
+      }
+      return Status();
+    });
+  }
+  // Finds the minimum rating of items that can be among the best of all processes.
+  Status FindLeast(const std::vector<std::size_t>& begins, std::vector<List>& likely,
+                   std::vector<double>& least) const {
+    RETURN_IF_FAILED(Merge(begins, likely));
+    for (const List& list : likely) {
+      least.push_back(list.size() < most ? std::numeric_limits<double>::lowest() : list.back().rating);
+    }
+    RETURN_IF_FAILED(taskGroup.Agree());
+    taskGroup.ShareRange(std::span(least), begins);
+    return {};
+  }
+
+  Status Predict(std::span<const Profile> users, std::span<List> found) const {
+    constexpr std::size_t kTogether = 16;
+    if (users.size() < taskGroup.Threads().Size()) {
+      std::vector<double> predicted(mine.Size());
+      for (std::size_t i = 0; i < users.size(); ++i) {
+        const bool isKnown = users[i].items.size() >= method.FewestRatings();
+        if (isKnown) RETURN_IF_FAILED(PredictTogether(users[i], predicted));
+        found[i] = picker.Pick(users[i], predicted);
+      }
+      return {};
+    }
+    const std::size_t chunks = (users.size() + kTogether - 1) / kTogether;
+    std::atomic<std::size_t> next = 0;
+    return taskGroup.Threads().Run(
+        std::min(chunks, taskGroup.Threads().Size()), [&](PoolThread& thread) -> Status {
+          std::vector<double> predicted(std::min(users.size(), kTogether) * mine.Size());
+          for (std::size_t chunk; (chunk = next++) < chunks && !thread.MustStop();) {
+            const std::size_t first = chunk * kTogether, count = std::min(users.size() - first, kTogether);
+            method.PredictAll(users.subspan(first, count), mine, predicted);
+            for (std::size_t i = 0; i < count; ++i) {
+              found[first + i] =
+                  picker.Pick(users[first + i], std::span(predicted).subspan(i * mine.Size(), mine.Size()));
+            }
+          }
+          return {};
+        });
+  }
+
+  // Distributes the items over all threads, for a single user.
+  Status PredictTogether(const Profile& user, std::span<double> predicted) const {
+    constexpr std::size_t kItems = 2560;
+    const std::size_t chunks = (mine.Size() + kItems - 1) / kItems;
+    return RunJobs(taskGroup.Threads(), chunks, chunks, [&](std::size_t chunk) {
+      const std::size_t first = chunk * kItems, count = std::min(kItems, mine.Size() - first);
+      method.Predict(user, mine.All().subspan(first, count), predicted.subspan(first, count));
+      return Status();
+    });
+  }
+
+  // `users` are those from `first` on.
+  Status FillEmpty(std::span<const Profile> users, std::size_t first, const std::vector<std::size_t>& begins,
+                   std::vector<List>& found) const {
+    for (const bool hidesKnown : {true, false}) {
+      std::vector<char> areEmpty;
+      for (const List& list : found) areEmpty.push_back(list.empty());
+      RETURN_IF_FAILED(taskGroup.Agree());
+      taskGroup.ShareRange(std::span(areEmpty), begins);
+      std::vector<List> popular(found.size());
+      for (std::size_t i = 0; i < users.size(); ++i) {
+        if (areEmpty[first + i]) popular[first + i] = picker.PickPopular(users[i], hidesKnown);
+      }
+      RETURN_IF_FAILED(Merge(begins, popular));
+      for (std::size_t i = 0; i < found.size(); ++i) {
+        if (found[i].empty()) found[i] = std::move(popular[i]);
+      }
+    }
+    return {};
+  }
+
+  // Merges the selections of all processes, on the process that asked for a user.
+  Status Merge(const std::vector<std::size_t>& begins, std::vector<List>& found) const {
+    if (taskGroup.IsAlone()) return {};
+    struct Choice {
+      std::uint32_t user, item;
+      double rating;
+    };
+    std::vector<std::vector<Choice>> choices(begins.size() - 1);
+    for (std::size_t process = 0; process < choices.size(); ++process) {
+      for (std::size_t user = begins[process]; user < begins[process + 1]; ++user) {
+        for (const auto& [item, rating] : std::exchange(found[user], {})) {
+          choices[process].push_back({static_cast<std::uint32_t>(user), item, rating});
+        }
+      }
+    }
+    RETURN_IF_FAILED(taskGroup.Agree());
+    RETURN_IF_FAILED(ExchangeLists(*taskGroup.Grid(), choices));
+    std::vector<std::size_t> next(choices.size());
+    const auto rank = static_cast<std::size_t>(taskGroup.Rank());
+    for (std::size_t user = begins[rank]; user < begins[rank + 1]; ++user) {
+      BestItems best(most);
+      std::vector<Choice> his;
+      for (std::size_t i = 0; i < choices.size(); ++i) {
+        for (; next[i] < choices[i].size() && choices[i][next[i]].user == user; ++next[i]) {
+          his.push_back(choices[i][next[i]]);
+        }
+      }
+      std::ranges::sort(his, {}, &Choice::item);  // equal ratings are ordered by item
+      for (const auto& [number, item, rating] : his) best.Offer(item, rating);
+      found[user] = best.Take();
+    }
+    return {};
+  }
+
+  const TaskGroup& taskGroup;
+  const RecommenderMethod& method;
+  const bool areDistributed;  // users, instead of items
+  const LocalItems mine;
+  const std::size_t most;
+  const Picker picker;
+};
+
+}  // namespace
+
+Status Recommend(const TaskGroup& taskGroup, const RecommenderMethod& method,
+                 std::span<const std::uint32_t> users, std::size_t most, const std::vector<char>& isWanted,
+                 std::vector<std::vector<BestItems::Entry>>& found) {
+  constexpr std::size_t kNumbers = std::size_t{1} << 26, kUsers = std::size_t{1} << 14;
+  std::vector<std::uint32_t> order(users.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](std::uint32_t place) { return users[place]; });
+  const std::size_t together = std::clamp(kNumbers / (method.ratings->ItemCount() + 1), std::size_t{1},
+                                          std::min(kUsers, method.MostAtOnce()));
+  found.resize(users.size());
+  RETURN_IF_FAILED(taskGroup.Agree());
+  Batches batches(taskGroup, users.size(), together);
+  const bool areMany = !taskGroup.IsAlone() && std::cmp_greater_equal(batches.Total(), taskGroup.Size());
+  const ListMaker maker(taskGroup, method, most, isWanted,
+                        areMany && method.KnowsAllItems() && !method.HasApproximation());
+  std::vector<List> lists;
+  while (batches.Next()) {
+    const std::span<const std::uint32_t> places = std::span(order).subspan(batches.first, batches.size);
+    std::vector<std::uint32_t> some;
+    for (const std::uint32_t place : places) some.push_back(users[place]);
+    RETURN_IF_FAILED(taskGroup.Gather(some));
+    RETURN_IF_FAILED(maker.Run(some, batches.begins, lists));
+    const std::size_t own = batches.begins[static_cast<std::size_t>(taskGroup.Rank())];
+    for (std::size_t i = 0; i < places.size(); ++i) found[places[i]] = std::move(lists[own + i]);
+  }
+  return {};
+}
+
+}  // namespace zolt

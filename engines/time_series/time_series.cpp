@@ -1,0 +1,77 @@
+#include "engines/time_series/time_series.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <utility>
+
+#include "engines/values/min_max.h"
+#include "host/api/messages.h"
+#include "runtime/text/format.h"
+
+namespace zolt {
+
+Status ParseInterval(TextView name, QJIntervalDesc& interval) {
+  if (name.empty()) return {};
+  return ParseInterval(name, {}, interval) == kIntervalParsed ? Status() : ZOLT_E_BIN_INTERVAL;
+}
+
+Status FindTimeAxis(RequestContext& ccx, const VisibleTable& visible, const qjVar& column, TextView interval,
+                    std::shared_ptr<const Axis>& axis) {
+  TimeSteps steps;
+  RETURN_IF_FAILED(ParseInterval(interval, steps.interval));
+  RETURN_IF_FAILED(FindEnds(ccx, visible, column, steps.first, steps.last));
+  if (IsMissing(steps.first)) return ccx.journal->Report(ZOLT_E_ID_VAR_EMPTY, {TextView(column.name)});
+  return MakeTimeAxis(steps, axis);
+}
+
+TimeSeries::TimeSeries(const GroupKeys& keys) {
+  const std::size_t keyColumns = keys.ColumnCount() - 1;
+  Numbering known(keyColumns * sizeof(std::uint32_t));
+  std::vector<std::uint32_t> levels(keyColumns + 1);
+  struct Place {
+    std::uint32_t line;
+    std::uint32_t group;
+    double step;
+  };
+  ReserveMemory(std::vector<Place>(), keys.Size());
+  std::vector<Place> places;
+  places.reserve(keys.Size());
+  for (std::uint32_t group = 0; group < keys.Size(); ++group) {
+    for (std::size_t i = 0; i < keyColumns; ++i) levels[i] = keys.Level(group, i);
+    places.push_back(
+        {known.FindOrAdd(reinterpret_cast<const char*>(levels.data())), group, keys.StepOf(group)});
+  }
+  const auto order = [](const Place& place) { return std::pair(place.line, place.step); };
+  if (!std::ranges::is_sorted(places, {}, order)) std::ranges::sort(places, {}, order);
+  ends.resize(known.Size());
+  for (const Place& place : places) {
+    groups.push_back(place.group);
+    ends[place.line] = groups.size();
+  }
+}
+
+Status CheckSteps(RequestContext& ccx, const GroupBy& groupBy, double groups, std::size_t bytesPerGroup) {
+  constexpr double kOfKey = 64;       // approximate bytes
+  constexpr double kEnough = 0x1p40;  // beyond any limit, but small enough to be summed over processes
+  constexpr double kMostNumbers = std::numeric_limits<std::int32_t>::max();
+  constexpr std::int64_t kMany = 1'000'000;  // steps; tables hardly ever have rows in so many
+  const std::int64_t all = ccx.Grid().Sum(static_cast<std::int64_t>(std::min(groups, kEnough)));
+  if (groupBy.IsTooMany(static_cast<std::size_t>(all))) return ZOLT_W_GROUP_LIMIT;
+  return Agreed(ccx, [&] {
+    const double bytes = groups * (static_cast<double>(bytesPerGroup) + kOfKey);
+    if (groups <= kMostNumbers && TablesOf(ccx).Limit().CheckTemporaryMemory(bytes).Ok()) return Status();
+    const std::int64_t steps = groupBy.keys.back().axis->Last() + 1;
+    if (steps >= kMany) {
+      const TextView column = groupBy.columns.back().column->name;
+      ccx.journal->Message(
+          StatusLevel::Error,
+          qjzFormat("There are %lld steps between the first and the last value of \"%s\". Leave out "
+                    "values that are far from all others, or choose larger steps.",
+                    {steps, column}));
+    }
+    return ZOLT_E_MEMORY_LIMIT;
+  });
+}
+
+}  // namespace zolt

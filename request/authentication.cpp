@@ -1,0 +1,96 @@
+#include "request/authentication.h"
+
+#include <algorithm>
+#include <span>
+
+#include "host/api/files.h"
+#include "request/flags.h"
+#include "request/request_state.h"
+#include "request/wire.h"
+#include "runtime/process/users.h"
+
+namespace zolt {
+namespace {
+
+bool HasCopies(const RequestContext& ccx) {
+  return ccx.header.flags2 & flag2::zoltClient && ccx.header.keyAccess != 0;
+}
+
+// Clients on other machines, or connected through a tunnel, can't read the files of new keys but may have
+// copies of the server's own key files. Returns one of these keys if all who can read its file can also read
+// the file of `entry`, otherwise null.
+const ProtectionEntry* FindKnownKey(const RequestContext& ccx, const ProtectionEntry& entry) {
+  // The grid of this replica knows all keys, wherever it is.
+  const bool isChild = ccx.instance.options.parent.port != 0;
+  const bool maySeeFiles = !ccx.client.IsRemote() && !HasCopies(ccx);
+  if (isChild || maySeeFiles || entry.name.empty() || !ccx.instance.TalksToClients()) return nullptr;
+  const std::span<const ProtectionEntry> ours = ccx.instance.protection;
+  if (std::ranges::find(ours, entry.key, &ProtectionEntry::key) != ours.end()) return nullptr;
+  const Readers readers(ToSystemPath(entry.name));
+  const auto isReadableByAll = [&](const ProtectionEntry& known) {
+    return readers.Include(Readers(ToSystemPath(known.name)));
+  };
+  const auto found = std::ranges::find_if(ours, isReadableByAll);
+  return found == ours.end() ? nullptr : &*found;
+}
+
+// Clients with copies may nevertheless run on this machine, or have newer copies: they get both names.
+Text NameFor(const RequestContext& ccx, const ProtectionEntry& entry, const ProtectionEntry* known) {
+  constexpr std::size_t kLongest = 1023;  // limit of the clients
+  if (!known) return entry.name;
+  const Text both = entry.name + U'\0' + known->name;
+  return HasCopies(ccx) && both.size() <= kLongest ? both : known->name;
+}
+
+}  // namespace
+
+// Only the process that talks to clients has keys; the others accept any reply, and the caller makes all
+// agree.
+Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
+  ccx.client.Write(std::int32_t{0});
+  const ProtectionEntry* const known = FindKnownKey(ccx, entry);
+  const Text name = NameFor(ccx, entry, known);
+  ccx.client.Write(static_cast<std::int32_t>(name.size()));
+  ccx.client.WriteText(name);
+  // The client must read this before it can reply; a failure shows up in the next read.
+  (void)ccx.client.Flush();
+  std::uint64_t answer;
+  RETURN_IF_FAILED(ccx.client.Read(answer));
+  const bool knowsKeys = ccx.instance.TalksToClients();
+  const bool isRight = answer == entry.key || (known && answer == known->key);
+  if (!isRight && knowsKeys) return ZOLT_E_NOT_AUTHORIZED;
+  MutableStateOf(ccx).provedKey = entry.key;
+  return {};
+}
+
+Status CheckProvedKey(RequestContext& ccx, const ProtectionEntry& entry, TextView name) {
+  const std::optional<std::uint64_t> shown = MutableStateOf(ccx).provedKey;
+  if (ccx.header.flags & flag::isSigned || !shown || shown == entry.key) return {};
+  ccx.journal->Message(StatusLevel::Error,
+                       U"Fewer people may use " + Text(name) + U" since a moment ago. Please ask again.");
+  return ZOLT_E_TABLE_IN_CHANGE;
+}
+
+const ProtectionEntry& KeyUnlessSigned(const RequestContext& ccx, const ProtectionEntry& entry) {
+  static const ProtectionEntry open;
+  return ccx.header.flags & flag::isSigned ? open : entry;
+}
+
+Status ChallengeByAllProcesses(RequestContext& ccx, const ProtectionEntry& entry, Status refusal,
+                               TextView words) {
+  if (ccx.hasServerRight) return {};
+  const Status status = AskForKey(ccx, entry);
+  if (status != ZOLT_E_NOT_AUTHORIZED) return status;
+  if (ccx.header.flags & flag::isSigned) return {};
+  if (words.empty()) return ccx.journal->Report(refusal);
+  ccx.journal->Message(StatusLevel::Error, words);
+  return refusal;
+}
+
+Status Challenge(RequestContext& ccx, const ProtectionEntry& entry, Status refusal, TextView words) {
+  if (!ccx.instance.TalksToClients() || ccx.hasServerRight) return {};
+  const ClientLink::LocalReads alone(ccx.client);
+  return ChallengeByAllProcesses(ccx, entry, refusal, words);
+}
+
+}  // namespace zolt

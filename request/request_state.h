@@ -1,0 +1,26 @@
+// Write access to what a request has received and may see. Only code that receives requests or checks rights
+// includes this file, before the action begins, and tests. To change the behaviour of an engine, actions use
+// its parameters instead.
+#pragma once
+
+#include "request/action.h"
+#include "request/body.h"
+#include "request/request.h"
+
+namespace zolt {
+
+// The data behind the constant references in RequestContext.
+struct RequestState {
+  RequestState() { visible.needsComputedColumns = std::make_shared<std::atomic<bool>>(false); }
+
+  const Action* action = &kUnknownAction;  // selected by the header
+  QJPLIM_ACTION header{};
+  RequestBody body;
+  VisibleTable visible;
+  bool mayContinue = false;                // the client has been told to continue
+  std::optional<std::uint64_t> provedKey;  // the last key that the client has proved
+};
+
+inline RequestState& MutableStateOf(RequestContext& ccx) { return *ccx.terms; }
+
+}  // namespace zolt

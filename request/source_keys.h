@@ -1,0 +1,45 @@
+// Protection of derived tables: a table doesn't give users access to data of source tables that they can't
+// read, whatever its own keys are.
+//
+// A request collects the keys to everything that it reads. The tables that it creates store the most
+// restrictive of these keys, which replace their own keys wherever those would admit further users. Only the
+// process that talks to clients has this information.
+#pragma once
+
+#include <cstddef>
+
+#include "request/request.h"
+#include "runtime/process/users.h"
+#include "tables/table.h"
+
+namespace zolt {
+
+// The users who can read the key file of a right.
+Readers UsersWithKey(const SharedPublishedKeys& keys, std::size_t right = 0);
+
+// Returns the keys that protect a right: the table's own, unless these admit users who can't read the source
+// keys.
+const SharedPublishedKeys& KeysTo(std::size_t right, const SharedPublishedKeys& own,
+                                  const SharedPublishedKeys& sources);
+// Null: everybody who knows the name of the table may read it.
+const SharedPublishedKeys& KeysToRead(const ServerTable& table);
+
+// The more restrictive of two sets of keys. If neither includes the other, creates new keys that only the
+// server's user can read.
+SharedPublishedKeys StricterKeys(RequestContext& ccx, const SharedPublishedKeys& one,
+                                 const SharedPublishedKeys& other);
+// Creates keys for the users who can read a file.
+SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file);
+
+// Whether a client that has proved the right to change a table may also read it. Key files may admit some
+// users only to change it.
+bool ChangersMayRead(const RequestContext& ccx, const ServerTable& table);
+
+// Prevents that a table's owner loses access to it because data is added that the owner may not read.
+Status CheckOwner(RequestContext& ccx, TextView name, const SharedPublishedKeys& own,
+                  const SharedPublishedKeys& sources);
+
+// Stores in a new table, or the next state of one, the keys to everything that the request has read.
+void StoreSourceKeys(RequestContext& ccx, ServerTable& made);
+
+}  // namespace zolt

@@ -1,0 +1,257 @@
+#include "row_language/foreign_syntax.h"
+
+#include <algorithm>
+
+#include "host/api/language.h"
+#include "row_language/lexer.h"
+
+namespace zolt::programs {
+namespace {
+
+// An operator of other languages that consists of two adjacent tokens.
+struct ForeignSign {
+  std::string_view first, second;
+  TextView instead, explanation;
+};
+constexpr ForeignSign kSigns[] = {
+    {"=", "=", U"=", U"Use \"=\" for equality: "},
+    {"!", "=", U"~=", U"Use \"~=\" or \"<>\" for inequality: "},
+    {"&", "&", U"and", U"Use \"and\": "},
+    {"=", ">", U">=", U"Use \">=\": "},
+    {"=", "<", U"<=", U"Use \"<=\": "},
+};
+
+// A phrase of other languages that follows a name. In `words`, a question mark stands for a value and three
+// dots for the rest of the statement. In `instead`, #0 is the name, and #1 and #2 are the values.
+struct ForeignPhrase {
+  std::string_view words;
+  TextView instead, explanation;
+};
+constexpr TextView kRange = U"To select a range, write: ", kGap = U"To test for missing values, write: ",
+                   kPart = U"To search in a text, write: ", kChange = U"Write the assignment as: ";
+constexpr ForeignPhrase kPhrases[] = {
+    {"between ? and ?", U"#1 <= #0 <= #2", kRange},
+    {"not between ? and ?", U"not (#1 <= #0 <= #2)", kRange},
+    {"in ( ? : ? )", U"#1 <= #0 <= #2", kRange},
+    {"not in ( ? : ? )", U"not (#1 <= #0 <= #2)", kRange},
+    {"is null", U"missing(#0)", kGap},
+    {"is missing", U"missing(#0)", kGap},
+    {"is not null", U"not missing(#0)", kGap},
+    {"is not missing", U"not missing(#0)", kGap},
+    {"like ?", U"index(#0, #1) > 0", kPart},
+    {"not like ?", U"index(#0, #1) = 0", kPart},
+    {"contains ?", U"index(#0, #1) > 0", kPart},
+    {"not contains ?", U"index(#0, #1) = 0", kPart},
+    {"+ = ...", U"#0 = #0 + #1", kChange},
+    {"- = ...", U"#0 = #0 - (#1)", kChange},
+    {"* = ...", U"#0 = #0 * (#1)", kChange},
+    {"/ = ...", U"#0 = #0 / (#1)", kChange},
+};
+
+constexpr TextView kByChance = U"mod(price * 100, 10) < 7, which selects rows by the last digit of a number",
+                   kAsNumber = U"+ 0, which converts text to a number";
+
+constexpr std::pair<std::string_view, TextView> kWords[] = {
+    {"rand", kByChance},
+    {"random", kByChance},
+    {"ranuni", kByChance},
+    {"runif", kByChance},
+    {"uniform", kByChance},
+    {"cast", kAsNumber},
+    {"float", kAsNumber},
+    {"input", kAsNumber},
+    {"to_number", kAsNumber},
+    {"len", U"length"},
+    {"strlen", U"length"},
+    {"nchar", U"length"},
+    {"ucase", U"upper"},
+    {"toupper", U"upper"},
+    {"uppercase", U"upper"},
+    {"lcase", U"lower"},
+    {"tolower", U"lower"},
+    {"lowercase", U"lower"},
+    {"strip", U"trim"},
+    {"avg", U"mean"},
+    {"average", U"mean"},
+    {"ceiling", U"ceil"},
+    {"ln", U"log"},
+    {"trunc", U"int"},
+    {"truncate", U"int"},
+    {"substring", U"substr"},
+    {"mid", U"substr"},
+    {"find", U"index"},
+    {"instr", U"index"},
+    {"strpos", U"index"},
+    {"asin", U"arsin"},
+    {"isnull", U"missing"},
+    {"is_null", U"missing"},
+    {"isna", U"missing"},
+    {"isnan", U"missing"},
+    {"null", U"."},
+    {"na", U"."},
+    {"nan", U"."},
+    {"none", U"."},
+    {"true", U"1"},
+    {"false", U"0"},
+};
+
+class PhraseMatch {
+ public:
+  // `at` must be at the name.
+  PhraseMatch(TextView itsText, const Lexer& at, const ForeignPhrase& phrase)
+      : text(itsText), lexer(at), values{Spelling(at.Current())} {
+    begin = end = at.Current().position;
+    lexer.Next();
+    for (std::string_view rest = phrase.words; fits && !rest.empty();) {
+      const std::string_view word = rest.substr(0, rest.find(' '));
+      rest.remove_prefix(std::min(word.size() + 1, rest.size()));
+      word == "..." ? TakeRest() : word == "?" ? TakeValue() : TakeWord(word);
+    }
+  }
+
+  explicit operator bool() const { return fits; }
+  Correction Written(const ForeignPhrase& phrase) const {
+    Text instead(phrase.instead);
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      const Text mark{U'#', static_cast<QJChar>(U'0' + i)};
+      for (std::size_t at = 0; (at = instead.find(mark, at)) != instead.npos; at += values[i].size()) {
+        instead.replace(at, mark.size(), values[i]);
+      }
+    }
+    if (isBeginning && instead.ends_with(U"> 0")) instead.replace(instead.size() - 3, 3, U"= 1");
+    return {begin, end, instead};
+  }
+
+ private:
+  Text Spelling(const Token& token) const {
+    return Text(text.substr(token.position, token.end - token.position));
+  }
+  void Advance() {
+    end = lexer.Current().end;
+    lexer.Next();
+  }
+  void TakeWord(std::string_view word) {
+    fits = lexer.Current().Is(word);
+    if (fits) Advance();
+  }
+  void TakeValue() {
+    Text value;
+    if (lexer.Current().Is("-")) value = U"-", Advance();
+    const Token& token = lexer.Current();
+    fits = token.kind != Token::End && token.kind != Token::Symbol;
+    if (!fits) return;
+    value += Spelling(token);
+    // The pattern 'E%' matches the beginning of a text, '%st%' any part of it.
+    isBeginning = value.size() > 2 && value[1] != U'%' && value[value.size() - 2] == U'%';
+    std::erase(value, U'%');
+    values.push_back(value);
+    Advance();
+  }
+  void TakeRest() {
+    const std::size_t from = lexer.Current().position;
+    end = std::min(text.find_first_of(U";\n", from), text.size());
+    values.emplace_back(text.substr(from, end - from));
+    fits = end > from;
+  }
+
+  const TextView text;
+  Lexer lexer;
+  std::vector<Text> values;
+  std::size_t begin = 0, end = 0;
+  bool fits = true, isBeginning = false;
+};
+
+std::optional<Text> ExplainPhrase(TextView text, const Lexer& name) {
+  for (const ForeignPhrase& phrase : kPhrases) {
+    const PhraseMatch match(text, name, phrase);
+    if (!match) continue;
+    return Text(phrase.explanation) +
+           ApplyCorrections(text, name.Current().position, {match.Written(phrase)});
+  }
+  return {};
+}
+
+std::optional<Text> ExplainSign(TextView text, const Token& before, const Token& sign) {
+  const auto with = [&](TextView explanation, TextView instead) {
+    return Text(explanation) +
+           ApplyCorrections(text, sign.position, {Replace(text, sign.position, sign.end, instead)});
+  };
+  if (sign.Is("!")) return with(U"Use \"not\": ", U"not ");
+  if (sign.Is("^")) return with(U"Use \"**\" for powers: ", U"**");
+  if (sign.Is("%")) return U"Use mod(a, b) for the remainder of a division.";
+  if (!sign.Is("{") && !sign.Is("[")) return {};
+  if (before.Is("in")) {
+    const std::size_t end = std::min(text.find_first_of(U"]}", sign.end), text.size() - 1);
+    return U"Use parentheses for lists: " +
+           ApplyCorrections(text, sign.position, {{sign.position, sign.end, U"("}, {end, end + 1, U")"}});
+  }
+  const bool isElement = before.kind == Token::Name && !before.Is("then") && !before.Is("else");
+  if (isElement) return {};  // of an array
+  return U"Enclose a block of statements in \"do;\" and \"end;\".";
+}
+
+}  // namespace
+
+Text ApplyCorrections(TextView text, std::size_t place, const std::vector<Correction>& corrections) {
+  constexpr TextView kEnds = U";\n";
+  const std::size_t before = text.substr(0, place).find_last_of(kEnds);
+  std::size_t at = before == text.npos ? 0 : before + 1;
+  at = std::min(text.find_first_not_of(U' ', at), place);
+  const std::size_t end = std::min(text.find_first_of(kEnds, place), text.size());
+  Text correct;
+  for (const Correction& each : corrections) {
+    if (each.begin < at || each.end > end) continue;
+    correct.append(text.substr(at, each.begin - at)).append(each.text);
+    at = each.end;
+  }
+  return correct.append(TrimRight(text.substr(at, end - at)));
+}
+
+Correction Replace(TextView text, std::size_t begin, std::size_t end, TextView word) {
+  const bool isWord = IsAsciiLetter(word.front());
+  const bool touches = isWord && begin > 0 && text[begin - 1] != U' ';
+  const bool isTouched = isWord && end < text.size() && text[end] != U' ' && !word.ends_with(U' ');
+  return {begin, end, (touches ? U" " : U"") + Text(word) + (isTouched ? U" " : U"")};
+}
+
+// Texts with && probably use || for `or`, which is corrected, too.
+std::optional<Text> ExplainForeignOperators(TextView text) {
+  const ForeignSign* found = nullptr;
+  std::size_t place = 0;
+  std::vector<Correction> corrections;
+  for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token token = lexer.Current(), next = lexer.Peek();
+    if (token.Is("||")) corrections.push_back(Replace(text, token.position, token.end, U"or"));
+    const auto* const sign = std::ranges::find_if(kSigns, [&](const ForeignSign& each) {
+      return token.Is(each.first) && next.Is(each.second) && next.position == token.end;
+    });
+    if (sign == std::end(kSigns)) continue;
+    corrections.push_back(Replace(text, token.position, next.end, sign->instead));
+    if (!found) found = sign, place = token.position;
+    lexer.Next();
+  }
+  if (!found) return {};
+  return Text(found->explanation) + ApplyCorrections(text, place, corrections);
+}
+
+std::optional<Text> ExplainForeignSyntax(TextView text) {
+  Token before;
+  for (Lexer lexer(text); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
+    const Token& token = lexer.Current();
+    const bool isName = token.kind == Token::Name || token.kind == Token::QuotedName;
+    std::optional<Text> found = isName                        ? ExplainPhrase(text, lexer)
+                                : token.kind == Token::Symbol ? ExplainSign(text, before, token)
+                                                              : std::nullopt;
+    if (found) return found;
+  }
+  return {};
+}
+
+TextView EquivalentName(TextView foreign) {
+  const Text folded = FoldCase(foreign);
+  const auto isIt = [&](const auto& word) { return FromAscii(word.first) == folded; };
+  const auto* const found = std::ranges::find_if(kWords, isIt);
+  return found == std::end(kWords) ? TextView() : found->second;
+}
+
+}  // namespace zolt::programs

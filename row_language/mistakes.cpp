@@ -1,0 +1,439 @@
+#include "row_language/mistakes.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "host/api/formats.h"
+#include "row_language/analyzed_text.h"
+#include "row_language/expression_parser.h"
+#include "row_language/foreign_syntax.h"
+#include "row_language/function_names.h"
+#include "row_language/lexer.h"
+#include "row_language/nearest_name.h"
+
+namespace zolt {
+namespace {
+
+using namespace programs;
+
+bool IsPlainName(TextView name) {
+  const auto isPart = [](QJChar each) {
+    return IsAsciiLetter(each) || IsAsciiDigit(each) || each == U'_' || each >= 0x80;
+  };
+  return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
+}
+
+// Whether a text stands for a missing number: empty or a dot.
+bool IsMissingText(const std::string& text) { return text.find_first_not_of(" .") == text.npos; }
+
+bool IsTruth(const Node& node) {
+  const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
+  return isTest || node.kind == Node::And || node.kind == Node::Or || node.kind == Node::Not;
+}
+bool IsJoin(const Node& node) { return node.kind == Node::Operation && node.opcode == Opcode::Join; }
+bool IsList(const Node& node) {
+  return node.kind == Node::Operation && node.opcode == Opcode::IsAmongNumbers;
+}
+
+// 'East' || 'West', which is unlikely to mean 'EastWest'.
+bool JoinsLiterals(const Node& node) {
+  const Node* first = &node;
+  while (IsJoin(*first) && IsLiteral(*first->arguments[1])) first = first->arguments[0];
+  return IsJoin(node) && IsLiteral(*first);
+}
+
+const Node& FirstLeaf(const Node& node) {
+  const Node* leaf = &node;
+  while (leaf->arguments[0]) leaf = leaf->arguments[0];
+  return *leaf;
+}
+
+// The comparison next to the other operand of `and` or `or`.
+const Node* FindComparison(const Node& condition) {
+  const Node* node = &condition;
+  while (node->kind == Node::And || node->kind == Node::Or) {
+    node = node->arguments[IsLiteral(*node->arguments[1]) ? 0 : 1];
+  }
+  return IsComparison(*node) ? node : nullptr;
+}
+
+class MistakeFinder {
+ public:
+  explicit MistakeFinder(const SourceText& itsText)
+      : written(itsText), text(itsText.text), analysis(written) {}
+
+  std::vector<Text> Find() {
+    if (!analysis.Compiles()) return ExplainFailure(), std::move(mistakes);
+    if (analysis.Clause() && analysis.Clause()->kind == Node::Text)
+      AddLoneLiteral(*analysis.Clause(), nullptr);
+    for (const Symbol& symbol : analysis.Parsed().symbols.ReorderBuffer()) AddUnknown(symbol);
+    for (const Node& node : analysis.Parsed().tree.nodes) {
+      AddJoinForOr(node);
+      AddLoneLiterals(node);
+      AddNamesInFunctions(node);
+      AddComparison(node);
+      AddMembership(node);
+    }
+    for (const Statement& statement : analysis.Parsed().statements) AddAssignment(statement);
+    return std::move(mistakes);
+  }
+
+ private:
+  void Add(Text sentence) { mistakes.push_back(std::move(sentence)); }
+  Correction ReplaceLeaf(const Node& leaf, const Text& instead) const {
+    return {leaf.position, leaf.position + analysis.Spelling(leaf).size(), instead};
+  }
+
+  // A column whose name appears at `place` without the quotes that it needs.
+  const KnownColumn* FindBareName(std::size_t place) const {
+    const auto isIt = [&](const KnownColumn& column) {
+      return !IsPlainName(column.name) &&
+             FoldCase(text.substr(place, column.name.size())) == FoldCase(column.name);
+    };
+    const auto found = std::ranges::find_if(written.columns, isIt);
+    return found == written.columns.end() ? nullptr : &*found;
+  }
+  void AddNameWithBlanks(const KnownColumn& column) {
+    Add(U"Write a name with spaces as '" + column.name + U"'n.");
+  }
+  void ExplainFailure() {
+    AddNames();
+    if (!mistakes.empty()) return;
+    if (std::optional<Text> foreign = ExplainForeignSyntax(text)) return Add(std::move(*foreign));
+    const std::optional<CompileError>& failure = analysis.Failure();
+    if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME) AddUnknownFunction(failure->position);
+  }
+  void AddUnknownFunction(std::size_t place) {
+    const Text name(Lexer(text.substr(place)).Spelling()), own(EquivalentName(name));
+    Add(U"There is no function " + name + U"." +
+        Suggest(own.empty() ? NearestName(name, FunctionNames()) : own));
+  }
+  static Text Suggest(const Text& name) { return name.empty() ? Text() : U" Did you mean " + name + U"?"; }
+  void AddNames() {
+    for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+      if (lexer.Current().kind != Token::Name) continue;
+      if (const KnownColumn* const column = FindBareName(lexer.Current().position)) {
+        return AddNameWithBlanks(*column);
+      }
+    }
+  }
+
+  bool IsComparedWithTexts(const Symbol& symbol) const {
+    return std::ranges::any_of(analysis.Parsed().tree.nodes, [&](const Node& node) {
+      return IsComparison(node) && node.arguments[0]->isText && node.arguments[1]->symbol == &symbol;
+    });
+  }
+  void AddUnknown(const Symbol& symbol) {
+    if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
+    const bool isLost = symbol.isAssigned && !symbol.isRead && written.purpose == Purpose::Update;
+    if (!isLost && (symbol.isAssigned || !symbol.isRead)) return;
+    if (const KnownColumn* const column = FindBareName(symbol.position)) return AddNameWithBlanks(*column);
+    if (AddForeignValue(symbol)) return;
+    Text sentence = U"There is no column " + symbol.name + U".";
+    std::vector<Text> names;
+    for (const Symbol& each : analysis.Parsed().symbols.ReorderBuffer()) {
+      if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
+    }
+    const Text near = NearestName(symbol.name, names);
+    if (!near.empty()) {
+      sentence += Suggest(near);
+    } else if (IsComparedWithTexts(symbol)) {
+      const Correction inQuotes{symbol.position, symbol.position + symbol.name.size(),
+                                U'"' + symbol.name + U'"'};
+      sentence += U" Put text in quotes: " + ApplyCorrections(text, symbol.position, {inQuotes});
+    }
+    Add(std::move(sentence));
+  }
+
+  // price = null, active = true
+  bool AddForeignValue(const Symbol& symbol) {
+    const Text own(EquivalentName(symbol.name));
+    if (own.empty() || IsAsciiLetter(own.front())) return false;
+    const std::size_t end = symbol.position + symbol.name.size();
+    for (const Node& node : analysis.Parsed().tree.nodes) {
+      const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
+      if (!isGap || !analysis.ColumnOf(*node.arguments[0])) continue;
+      const Correction query{node.arguments[0]->position, end,
+                             (node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(") +
+                                 Text(analysis.Spelling(*node.arguments[0])) + U")"};
+      Add(U"To test for missing values, write: " + ApplyCorrections(text, symbol.position, {query}));
+      return true;
+    }
+    Add(U"Use \"" + own + U"\" instead of " + symbol.name + U": " +
+        ApplyCorrections(text, symbol.position, {{symbol.position, end, own}}));
+    return true;
+  }
+
+  // region = 'East' || 'West'
+  bool ComparesWithJoin(const Node& node) const {
+    return IsComparison(node) && analysis.ColumnOf(*node.arguments[0]) && JoinsLiterals(*node.arguments[1]);
+  }
+  // The text to insert before the literal behind a `||`, so that it is compared by itself.
+  Text MissingAfter(std::size_t join) const {
+    for (const Node& node : analysis.Parsed().tree.nodes) {
+      if (!ComparesWithJoin(node)) continue;
+      const Node& joined = *node.arguments[1];
+      const std::size_t begin = node.arguments[0]->position, first = FirstLeaf(joined).position;
+      if (first < join && join < joined.arguments[1]->position)
+        return Text(text.substr(begin, first - begin));
+    }
+    return {};
+  }
+  // In `x = a || b = y`, the operator || is applied to `a` and `b`, since it has a higher precedence than
+  // comparisons.
+  void AddJoinForOr(const Node& node) {
+    bool isForOr = ComparesWithJoin(node);
+    if (IsJoin(node)) {
+      isForOr = IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1]);
+    } else if (IsComparison(node) && !isForOr) {
+      const Node &first = *node.arguments[0], &second = *node.arguments[1];
+      isForOr = (IsJoin(first) && first.isShared) || (IsJoin(second) && !first.isText);
+    } else if (IsList(node) && IsComparison(*node.arguments[0])) {
+      isForOr = IsJoin(*node.arguments[0]->arguments[1]);
+    }
+    if (!isForOr) return;
+    std::vector<Correction> corrections;
+    for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
+      const Token& token = lexer.Current();
+      if (!token.Is("||")) continue;
+      corrections.push_back(Replace(text, token.position, token.end, U"or"));
+      const std::size_t next = lexer.Peek().position;
+      if (Text missing = MissingAfter(token.position); !missing.empty()) {
+        corrections.push_back({next, next, std::move(missing)});
+      }
+    }
+    Add(U"\"||\" concatenates texts. Use \"or\": " +
+        ApplyCorrections(text, FirstLeaf(node).position, corrections));
+  }
+
+  // Inserts the column and operator of the comparison `other` before a literal.
+  std::optional<Correction> Complete(const Node& literal, const Node* other) const {
+    const Node* const comparison = other ? FindComparison(*other) : nullptr;
+    if (!comparison || !analysis.ColumnOf(*comparison->arguments[0]) ||
+        !IsLiteral(*comparison->arguments[1])) {
+      return {};
+    }
+    const std::size_t begin = comparison->arguments[0]->position, end = comparison->arguments[1]->position;
+    return Correction{literal.position, literal.position, Text(text.substr(begin, end - begin))};
+  }
+  std::vector<Correction> CompleteAll() const {
+    std::vector<Correction> corrections;
+    for (const Node& node : analysis.Parsed().tree.nodes) {
+      if (node.kind != Node::And && node.kind != Node::Or) continue;
+      const Node *const first = node.arguments[0], *const second = node.arguments[1];
+      for (const auto& [literal, other] : {std::pair(first, second), std::pair(second, first)}) {
+        const std::optional<Correction> missing =
+            IsLiteral(*literal) ? Complete(*literal, other) : std::nullopt;
+        if (missing) corrections.push_back(*missing);
+      }
+    }
+    std::ranges::sort(corrections, {}, &Correction::begin);
+    return corrections;
+  }
+
+  // region = 'East' or 'West'
+  void AddLoneLiterals(const Node& node) {
+    if (node.kind != Node::And && node.kind != Node::Or && node.kind != Node::Not) return;
+    const Node *const first = node.arguments[0], *const second = node.arguments[1];
+    // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
+    const auto isNeutral = [&](const Node& each) {
+      return each.kind == Node::Number && each.number == (node.kind == Node::And ? 1 : 0);
+    };
+    if (IsLiteral(*first) && !isNeutral(*first)) AddLoneLiteral(*first, second);
+    const bool isEnd = second && isNeutral(*second) && !Complete(*second, first);
+    if (second && IsLiteral(*second) && !isEnd) AddLoneLiteral(*second, first);
+  }
+  void AddLoneLiteral(const Node& literal, const Node* other) {
+    // The clause 1 selects all rows.
+    if (literal.kind == Node::Number && !(other && FindComparison(*other))) return;
+    Text sentence = Text(analysis.Spelling(literal)) + U" isn't a condition.";
+    if (Complete(literal, other))
+      sentence += U" Write: " + ApplyCorrections(text, literal.position, CompleteAll());
+    Add(std::move(sentence));
+  }
+
+  // 'unit price' > 3, where a text literal is analysis as a name.
+  bool AddNameInQuotes(const Node& literal) {
+    const Text name = written.encoding.Decode(literal.text);
+    const auto isIt = [&](const KnownColumn& column) { return FoldCase(column.name) == FoldCase(name); };
+    const auto column = std::ranges::find_if(written.columns, isIt);
+    if (column == written.columns.end()) return false;
+    if (!IsPlainName(name)) return AddNameWithBlanks(*column), true;
+    Add(U"Write column names without quotes: " +
+        ApplyCorrections(text, literal.position, {ReplaceLeaf(literal, name)}));
+    return true;
+  }
+
+  // missing('units')
+  void AddNamesInFunctions(const Node& node) {
+    if (node.kind != Node::Operation || IsComparison(node) || IsList(node)) return;
+    const Signature signature = SignatureOf(node.opcode);
+    for (std::size_t i = 0; i < node.arguments.size(); ++i) {
+      const Node* const each = node.arguments[i];
+      const bool isText = each && each->kind == Node::Text && signature.operands[i] == OperandKind::Number;
+      if (isText && AddNameInQuotes(*each)) return;
+    }
+  }
+
+  void AddTextsWithNumber(const KnownColumn& column) {
+    Add(U"\"" + column.name + U"\" contains text, but is compared with a number. Put text in quotes.");
+  }
+  // Whether `value` can be converted to a number of the column.
+  bool IsValueOf(const KnownColumn& column, const std::string& value) const {
+    if (IsMissingText(value)) return true;
+    return column.isDate ? column.isDate(written.encoding.Decode(value)) : TextToNumber(value).has_value();
+  }
+  void AddNoDate(const std::string& value) {
+    Add(U"\"" + written.encoding.Decode(value) + U"\" isn't a date. Write dates as '2005-01-31'.");
+  }
+  void AddNumbersWithText(const KnownColumn& column, const std::string& value) {
+    if (IsValueOf(column, value)) return;
+    if (column.isDate) return AddNoDate(value);
+    Add(U"\"" + column.name + U"\" contains numbers, but is compared with \"" +
+        written.encoding.Decode(value) + U"\".");
+  }
+
+  // when > 2005, which means a day in 1965
+  template <typename Word>
+  static bool IsYear(const Word& word) {
+    constexpr double kFirst = 1900, kLast = 2100;
+    return word.kind == Word::Number && word.number >= kFirst && word.number <= kLast;
+  }
+  bool AddYear(const Node& dates, const Node& number) {
+    const KnownColumn* const column = analysis.ColumnOf(dates);
+    if (!column || !column->isDate || !IsYear(number)) return false;
+    AddNoDate(ToUtf8(analysis.Spelling(number)));
+    return true;
+  }
+  // year(when) > '2005-01-31'
+  void AddNoNumber(const Node& literal) {
+    if (IsMissingText(literal.text) || TextToNumber(literal.text)) return;
+    const std::vector<DatePosition> dates = FindDates(written);
+    if (std::ranges::find(dates, literal.position, &DatePosition::begin) != dates.end()) return;
+    Add(U"\"" + written.encoding.Decode(literal.text) + U"\" is compared with a number, but isn't one.");
+  }
+
+  void AddComparison(const Node& node) {
+    if (!IsComparison(node)) return;
+    const Node &first = *node.arguments[0], &second = *node.arguments[1];
+    if (AddYear(first, second) || AddYear(second, first)) return;
+    const bool areLiterals = IsLiteral(first) && IsLiteral(second);
+    if (first.isText == second.isText && !areLiterals) return;
+    for (const Node* const side : {&first, &second}) {
+      if (side->kind == Node::Text && AddNameInQuotes(*side)) return;
+    }
+    if (first.isText == second.isText) return;
+    const Node &ofText = first.isText ? first : second, &ofNumber = first.isText ? second : first;
+    if (areLiterals) return Add(U"There is no column " + written.encoding.Decode(ofText.text) + U".");
+    const KnownColumn *const texts = analysis.ColumnOf(ofText), *const numbers = analysis.ColumnOf(ofNumber);
+    if (texts) return AddTextsWithNumber(*texts);
+    if (ofText.kind != Node::Text) return;
+    if (numbers) return AddNumbersWithText(*numbers, ofText.text);
+    if (ofNumber.kind == Node::Operation) AddNoNumber(ofText);
+  }
+
+  void AddMembership(const Node& node) {
+    if (!IsList(node)) return;
+    const Node& value = *node.arguments[0];
+    if (value.kind == Node::Text) return (void)AddNameInQuotes(value);
+    const KnownColumn* const column = analysis.ColumnOf(value);
+    if (!column) return;
+    column->isDate ? AddYears(node) : AddRange(node);
+    for (const Constant& constant : analysis.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
+      const auto* const each = std::get_if<std::string>(&constant);
+      if (column->isText && !each) return AddTextsWithNumber(*column);
+      if (!column->isText && each) AddNumbersWithText(*column, *each);
+    }
+  }
+  // when in (2005), but 2005-01-31 is a date
+  void AddYears(const Node& list) {
+    for (Lexer lexer(text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
+      const Token& each = lexer.Current();
+      if (IsYear(each) && !lexer.Peek().Is("-")) return AddNoDate(ToUtf8(lexer.Spelling()));
+    }
+  }
+
+  // (1-5) and (1 - 5) are lists of 1 and -5, and (1..5) is one of 1 and 0.5.
+  void AddRange(const Node& list) {
+    Lexer lexer(text.substr(list.position));
+    for (Token before; !lexer.Current().Is(")"); before = lexer.Current(), lexer.Next()) {
+      const Token &sign = lexer.Current(), last = lexer.Peek();
+      const auto spelled = [&](const Token& number) {
+        const TextView all = text.substr(list.position + number.position, number.end - number.position);
+        const std::size_t begin = all.starts_with(U'.'), end = all.size() - all.ends_with(U'.');
+        return Text(all.substr(begin, end - begin));
+      };
+      if (before.kind != Token::Number) continue;
+      if (sign.kind == Token::Number && sign.position == before.end) {
+        return AddRange(list, spelled(before), spelled(sign));
+      }
+      const bool isSign = sign.position > before.end && last.position == sign.end;  // 1 -5
+      if (sign.Is("-") && last.kind == Token::Number && !isSign) {
+        return AddRange(list, spelled(before), spelled(last));
+      }
+    }
+  }
+  void AddRange(const Node& list, const Text& from, const Text& to) {
+    Add(U"A list can't contain a range. Write: " + from + U" <= " +
+        Text(analysis.Spelling(*list.arguments[0])) + U" <= " + to);
+  }
+
+  void AddAssignment(const Statement& statement) {
+    if (statement.kind != Statement::Assign || AddYear(*statement.target, *statement.value)) return;
+    const KnownColumn* const column = analysis.ColumnOf(*statement.target);
+    const std::string& value = statement.value->text;
+    if (!column) return AddTextsForNumbers(*statement.target, *statement.value);
+    if (statement.value->kind != Node::Text) return;
+    if (column->isText) return AddLongText(*column, value);
+    if (IsValueOf(*column, value)) return;
+    if (column->isDate) return AddNoDate(value);
+    Add(U"\"" + column->name + U"\" contains numbers, but \"" + written.encoding.Decode(value) +
+        U"\" isn't a number.");
+  }
+  // if units > 2 then size = 1; else size = region
+  void AddTextsForNumbers(const Node& target, const Node& value) {
+    const KnownColumn* const column = analysis.ColumnOf(value);
+    if (!column || !column->isText || target.kind != Node::Variable) return;
+    const Symbol& variable = *target.symbol;
+    const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
+    if (variable.isText || variable.isDeclared || isOfServer) return;
+    const Text spelled(analysis.Spelling(value));
+    Add(U"\"" + variable.name + U"\" is assigned a number elsewhere, but \"" + column->name +
+        U"\" contains text. To convert it to numbers, write: " + spelled + U" + 0");
+  }
+  void AddLongText(const KnownColumn& column, const std::string& value) {
+    if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;
+    Add(U"\"" + written.encoding.Decode(value) + U"\" doesn't fit into \"" + column.name +
+        U"\", which holds " + FromAscii(std::to_string(column.length)) +
+        (column.length == 1 ? U" byte." : U" bytes."));
+  }
+
+  const SourceText& written;
+  const TextView text;
+  const AnalyzedText analysis;
+  std::vector<Text> mistakes;
+};
+
+}  // namespace
+
+bool MayLeaveUnset(const SourceText& program, TextView variable) {
+  const AnalyzedText analysis(program);
+  const Symbol* const symbol = analysis.Compiles() ? analysis.Parsed().symbols.Find(variable) : nullptr;
+  if (!symbol || symbol->isText || symbol->isRetained) return false;
+  for (const Statement& statement : analysis.Parsed().statements) {
+    if (statement.kind == Statement::Assign && statement.target->symbol == symbol) return false;
+    if (statement.kind != Statement::Assign && statement.kind != Statement::Bind) return true;
+  }
+  return true;
+}
+
+std::vector<Text> FindMistakes(const SourceText& written) {
+  try {
+    if (std::optional<Text> foreign = ExplainForeignOperators(written.text)) return {std::move(*foreign)};
+    return MistakeFinder(written).Find();
+  } catch (const CompileError&) {  // unterminated quotes or comments
+    return {};
+  }
+}
+
+}  // namespace zolt

@@ -1,0 +1,57 @@
+// Finds likely mistakes in texts of the row language, and interprets dates in them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "host/api/language.h"
+#include "host/api/text.h"
+#include "row_language/row_programs.h"
+
+namespace zolt {
+
+struct KnownColumn {
+  Text name;
+  bool isText;
+  std::int32_t length;  // bytes
+  // For columns with dates or times: whether a text is a valid value in the column's format.
+  bool (*isDate)(TextView text) = nullptr;
+  bool hasTimes = false;
+};
+
+// Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns
+// are lost.
+enum class Purpose { Clause, Program, Update };
+
+// A text for the rows of a table with these columns.
+struct SourceText {
+  TextView text;
+  Purpose purpose;
+  std::span<const KnownColumn> columns;
+  const Transcoder& encoding;
+  std::span<const LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
+};
+
+// Returns a sentence for each mistake: unknown columns, texts that are compared with numbers or too long for
+// their columns, invalid dates, operators of other languages. Returns nothing if the compiler reports the
+// error more precisely.
+std::vector<Text> FindMistakes(const SourceText& written);
+
+// Whether a program may leave a variable without a value in some rows, where a computed column would be 0.
+bool MayLeaveUnset(const SourceText& program, TextView variable);
+
+// A position where a date can be written, with or without quotes, because it is compared with a date column.
+// Or such a column itself, if it contains times and a function such as year() expects dates.
+struct DatePosition {
+  std::size_t begin, end;  // without quotes the date may be longer
+  bool hasTimes;
+  bool isColumn;
+};
+std::vector<DatePosition> FindDates(const SourceText& written);  // in the order of the text
+
+// Columns for which a clause also selects rows with missing values without mentioning it, as `x < 5` does.
+std::vector<Text> FindImplicitlyMissing(const SourceText& clause);
+
+}  // namespace zolt

@@ -1,0 +1,129 @@
+#include "row_language/program_units.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "host/api/missing.h"
+
+namespace zolt::programs {
+namespace {
+
+// Unit of a value. Missing values are compatible with any.
+struct Unit {
+  enum Kind : std::uint8_t { Any, OfColumn, None } kind = Any;
+  ProgramUnit unit{};
+
+  friend bool operator==(const Unit&, const Unit&) = default;
+};
+
+constexpr Unit kNoUnit{Unit::None};
+
+// Unit of a value that is either of two.
+Unit Common(Unit a, Unit b) {
+  if (a.kind == Unit::Any) return b;
+  if (b.kind == Unit::Any) return a;
+  const bool isSame = a.kind == Unit::OfColumn && b.kind == Unit::OfColumn && a.unit.kind == b.unit.kind;
+  return isSame ? a : kNoUnit;
+}
+
+class UnitFinder {
+ public:
+  explicit UnitFinder(const Program& itsProgram) : program(itsProgram) {}
+
+  // Makes one pass over the program. Returns whether any variable's unit has changed.
+  bool Read() {
+    hasChanged = false;
+    auto node = program.tree.nodes.begin();
+    std::size_t read = 0;
+    for (const Statement& statement : program.statements) {
+      for (; read < statement.nodesEnd; ++read, ++node) {
+        if (const Unit unit = UnitOf(*node); unit != kNoUnit) units[&*node] = unit;
+      }
+      if (statement.kind != Statement::Assign) continue;
+      const Node& target = *statement.target;
+      if (target.kind == Node::Variable) Merge(*target.symbol, Of(statement.value));
+      if (target.kind != Node::Element) continue;
+      for (const Symbol* const member : target.array->members) Merge(*member, kNoUnit);
+    }
+    return hasChanged;
+  }
+  ProgramUnit Of(const Symbol& variable) { return variables[&variable].unit; }
+
+ private:
+  Unit Of(const Node* node) const {
+    const auto known = units.find(node);
+    return known == units.end() ? kNoUnit : known->second;
+  }
+
+  Unit UnitOf(const Node& node) {
+    if (node.isText) return kNoUnit;
+    if (node.kind == Node::Number) return IsMissing(node.number) ? Unit() : kNoUnit;
+    if (node.kind == Node::Variable) return OfVariable(*node.symbol);
+    if (node.kind != Node::Operation) return kNoUnit;
+    const Node *const first = node.arguments[0], *const second = node.arguments[1];
+    switch (node.opcode) {
+      case Opcode::Add: return UnitOfSum(Of(first), Of(second));
+      case Opcode::Subtract: return Of(second).kind == Unit::OfColumn ? kNoUnit : Of(first);
+      case Opcode::Minimum:
+      case Opcode::Maximum: return Common(UnitAsOperand(*first), UnitAsOperand(*second));
+      case Opcode::Copy:
+      case Opcode::Truncate:
+      case Opcode::Floor:
+      case Opcode::Ceiling: return Of(first);
+      case Opcode::LookUp: {
+        const ProgramUnit unit = program.tree.linkedValues[static_cast<std::size_t>(node.constant)].unit;
+        return unit.kind != 0 ? Unit{Unit::OfColumn, unit} : kNoUnit;
+      }
+      default: return kNoUnit;
+    }
+  }
+
+  // A number that is compared with days is a day: in max(day, '2015-01-31') the date has already been
+  // converted.
+  Unit UnitAsOperand(const Node& node) const { return node.kind == Node::Number ? Unit() : Of(&node); }
+
+  Unit OfVariable(const Symbol& symbol) {
+    if (symbol.unit.kind != 0) return {Unit::OfColumn, symbol.unit};
+    return symbol.isAssigned ? variables[&symbol] : kNoUnit;
+  }
+
+  // Unit of a sum: a day plus a number of days is a day, the sum of two days isn't.
+  static Unit UnitOfSum(Unit a, Unit b) {
+    if (a.kind == Unit::OfColumn && b.kind == Unit::OfColumn) return kNoUnit;
+    return a.kind == Unit::OfColumn || b.kind == Unit::Any ? a : b.kind == Unit::OfColumn ? b : a;
+  }
+
+  void Merge(const Symbol& variable, Unit value) {
+    Unit& its = variables[&variable];
+    const bool startsAsNumber = variable.initial || variable.start;
+    const Unit now = Common(its, startsAsNumber ? kNoUnit : value);
+    hasChanged |= now != its;
+    its = now;
+  }
+
+  const Program& program;
+  std::unordered_map<const Node*, Unit> units;  // without those whose unit is None
+  std::unordered_map<const Symbol*, Unit> variables;
+  bool hasChanged = false;
+};
+
+}  // namespace
+
+void FindUnits(Program& program) {
+  const auto hasUnit = [](const auto& column) { return column.unit.kind != 0; };
+  if (std::ranges::none_of(program.symbols.ReorderBuffer(), hasUnit) &&
+      std::ranges::none_of(program.tree.linkedValues, hasUnit)) {
+    return;
+  }
+  // Values may flow back to the beginning of a loop. If that needs more rounds, no variable gets a unit.
+  constexpr int kMostRounds = 4;
+  UnitFinder finder(program);
+  for (int round = 0; finder.Read(); ++round) {
+    if (round == kMostRounds) return;
+  }
+  for (Symbol& symbol : program.symbols.ReorderBuffer()) {
+    if (symbol.isAssigned && symbol.unit.kind == 0) symbol.unit = finder.Of(symbol);
+  }
+}
+
+}  // namespace zolt::programs

@@ -1,0 +1,12 @@
+// Propagates units such as days from columns to variables: next = day + 1.
+#pragma once
+
+#include "row_language/program.h"
+
+namespace zolt::programs {
+
+// Sets `unit` of each variable whose values all have the unit of one column or looked-up column. Variables
+// for which that can't be determined get none.
+void FindUnits(Program& program);
+
+}  // namespace zolt::programs

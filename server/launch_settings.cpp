@@ -1,0 +1,174 @@
+#include "server/launch_settings.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <thread>
+
+#include "client/launch.h"
+#include "request/flags.h"
+#include "request/records.h"
+
+namespace zolt {
+
+// Reads the values of a setting in the order in which they were sent. The caller has checked that there are
+// enough.
+class SettingReader {
+ public:
+  explicit SettingReader(std::string_view said) : rest(said) {}
+
+  template <typename Number>
+  Number Take() {
+    Number number;
+    std::memcpy(&number, rest.data(), sizeof number);
+    rest.remove_prefix(sizeof number);
+    return number;
+  }
+  std::int32_t Int() { return Take<std::int32_t>(); }
+  std::int64_t Long() { return Take<std::int64_t>(); }
+  std::string Bytes() {
+    const auto length = static_cast<std::size_t>(Int());
+    const std::string bytes(rest.substr(0, length));
+    rest.remove_prefix(length);
+    return bytes;
+  }
+  Text Characters() {
+    Text text(static_cast<std::size_t>(Int()), U'\0');
+    std::memcpy(text.data(), rest.data(), text.size() * sizeof(QJChar));
+    rest.remove_prefix(text.size() * sizeof(QJChar));
+    return text;
+  }
+  std::int32_t Last() const {
+    std::int32_t number;
+    std::memcpy(&number, rest.data() + rest.size() - sizeof number, sizeof number);
+    return number;
+  }
+
+ private:
+  std::string_view rest;
+};
+
+namespace {
+
+Text Decode(const LaunchSettings& terms, const std::string& bytes) {
+  return CreateTranscoder(terms.options.encoding)->Decode(bytes);
+}
+
+void SetFolder(LaunchSettings& terms, SettingReader& values) {
+  const std::string folder = values.Bytes();
+  if (folder.starts_with('!')) {
+    const Text locale = Decode(terms, folder.substr(1));
+    if (CreateLocale(locale)) terms.options.locale = locale;
+  } else if (!folder.empty()) {
+    terms.options.directory =
+        folder == "." ? std::filesystem::current_path().u32string() : Decode(terms, folder);
+  }
+}
+
+void SetFlags(LaunchSettings& terms, SettingReader& values) {
+  const auto flags = values.Take<std::uint32_t>();
+  if (flags & ServerHello::kLogs && terms.options.log.form == ActionLogOptions::Form::None) {
+    terms.options.log.form = ActionLogOptions::Form::Standard;
+  }
+  terms.options.log.keep |= (flags & ServerHello::kKeepsLog) != 0;
+  terms.options.pinThreads |= (flags & ServerHello::kPinsThreads) != 0;
+  terms.withLevels = !(flags & upload::plainTexts);
+}
+
+// The octal mode is sent as decimal digits, for example 750.
+unsigned ReadMode(std::int32_t digits) {
+  unsigned mode = 0;
+  for (int shift = 0; shift < 9; shift += 3, digits /= 10)
+    mode |= static_cast<unsigned>(digits % 10 & 7) << shift;
+  return mode;
+}
+
+void SetPercent(std::optional<double>& percent, double value) {
+  if (value > 0 && value <= 100) percent = value;
+}
+
+// For settings that only other hosts need.
+void Forget(LaunchSettings&, SettingReader&) {}
+
+constexpr Setting kSettings[] = {
+    {launch::attach, "n", false, Forget},
+    {launch::folder, "t", false, SetFolder},
+    {launch::mode, "i", true,
+     [](LaunchSettings& terms, SettingReader& values) { terms.mode = values.Int(); }},
+    {launch::flags, "i", true, SetFlags},
+    {launch::ports, "p", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       terms.options.port = static_cast<std::uint16_t>(values.Last());
+     }},
+    {launch::threads, "i", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       const auto processors = static_cast<std::int32_t>(std::thread::hardware_concurrency());
+       terms.options.threads = std::clamp(values.Int(), 0, processors);
+     }},
+    {26, "l", false, Forget},
+    {launch::where, "t", true,
+     [](LaunchSettings& terms, SettingReader& values) { terms.where = Decode(terms, values.Bytes()); }},
+    {launch::tableFile, "tti", true,
+     [](LaunchSettings& terms, SettingReader& values) { terms.tableFile = values.Bytes(); }},
+    {33, "l", false, Forget},
+    {launch::label, "u", true,
+     [](LaunchSettings& terms, SettingReader& values) { terms.label = values.Characters(); }},
+    {launch::logFolder, "t", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       terms.options.log.directory = Decode(terms, values.Bytes());
+     }},
+    {launch::logSize, "l", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       if (const std::int64_t bytes = values.Long(); bytes > 0) terms.options.log.largestFile = bytes;
+     }},
+    {launch::oldLogs, "i", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       if (const std::int32_t files = values.Int(); files > 0) terms.options.log.oldFiles = files;
+     }},
+    {launch::port, "i", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       terms.options.port = static_cast<std::uint16_t>(values.Int());
+     }},
+    {39, "l", false, Forget},
+    {launch::access, "l", false,
+     [](LaunchSettings& terms, SettingReader& values) { terms.options.access = ReadMode(values.Int()); }},
+    {launch::maxConcurrent, "i", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       terms.options.maxConcurrent = std::max(values.Int(), 1);
+     }},
+    {44, "i", false, Forget},
+    {launch::memoryPercents, "ll", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       SetPercent(terms.options.memoryPercent, values.Take<double>());
+       SetPercent(terms.options.streamPercent, values.Take<double>());
+     }},
+    {launch::tableOptions, "i", true,
+     [](LaunchSettings& terms, SettingReader& values) {
+       terms.compress = (values.Take<std::uint32_t>() & upload::compress) != 0;
+     }},
+    {launch::addresses, "l", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       terms.options.virtualBytes = std::max(static_cast<double>(values.Long()), 0.0) * 1024 * 1024;
+     }},
+    {51, "it", false, Forget},
+    {launch::children, "i", false,
+     [](LaunchSettings& terms, SettingReader& values) {
+       terms.options.children = std::max(values.Int(), 0);
+     }},
+    {53, "t", false, Forget},
+};
+
+}  // namespace
+
+const Setting* FindSetting(const LaunchSettings& terms, std::int32_t code) {
+  const auto* const found = std::ranges::find(kSettings, code, &Setting::code);
+  const bool isQuery = code == launch::ports && terms.ReportsPorts();
+  return found == std::end(kSettings) || isQuery ? nullptr : found;
+}
+
+void Apply(const Setting& setting, std::string_view said, LaunchSettings& terms) {
+  SettingReader values(said);
+  setting.apply(terms, values);
+}
+
+}  // namespace zolt

@@ -1,0 +1,45 @@
+// Settings that the launching program can send before the server starts.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "host/api/server.h"
+
+namespace zolt {
+
+struct LaunchSettings {
+  static constexpr std::int32_t kLoadsFile = 2;
+  static constexpr std::int32_t kHandsOver = 3;
+
+  ServerOptions options;
+  std::int32_t mode = 0;
+  // For the table that is loaded.
+  std::string tableFile;
+  Text where;
+  Text label;
+  bool withLevels = true;  // text columns become class columns
+  bool compress = false;
+
+  bool ReportsPorts() const {
+    return mode == 1 || mode == kLoadsFile;
+  }  // otherwise the program sets the ports
+};
+
+class SettingReader;
+
+struct Setting {
+  std::int32_t code;
+  // Format of the values: i and l are numbers of 4 and 8 bytes; t, u and n are bytes, characters and
+  // KeyFileNames after their number; p is an i for each process.
+  std::string_view values;
+  bool isForTables;  // false: the setting has no effect once the server has started
+  void (*apply)(LaunchSettings& terms, SettingReader& values);
+};
+
+// Null if the code is no setting.
+const Setting* FindSetting(const LaunchSettings& terms, std::int32_t code);
+void Apply(const Setting& setting, std::string_view said, LaunchSettings& terms);
+
+}  // namespace zolt

@@ -1,0 +1,181 @@
+// Mistakes that the command line explains before it sends a request.
+#include "row_language/mistakes.h"
+
+#include <gtest/gtest.h>
+
+namespace zolt {
+namespace {
+
+bool IsDate(TextView text) { return text.size() == 10 && text[4] == U'-'; }
+
+const std::vector<KnownColumn> kColumns{{U"region", true, 5},
+                                        {U"product", true, 5},
+                                        {U"Units", false, 8},
+                                        {U"price", false, 8},
+                                        {U"US Gross", false, 8},
+                                        {U"when", false, 8, &IsDate},
+                                        {U"at", false, 8, &IsDate, true}};
+
+SourceText Written(TextView text, Purpose purpose) {
+  return {text, purpose, kColumns, *CreateTranscoder(kUtf8)};
+}
+Text Mistake(TextView text, Purpose purpose = Purpose::Clause) {
+  const std::vector<Text> found = FindMistakes(Written(text, purpose));
+  return found.empty() ? Text() : found.front();
+}
+
+TEST(Mistakes, InClausesAreExplainedWithACorrection) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"region == 'East' || price>3&&price != 4",
+       U"Use \"=\" for equality: region = 'East' or price>3 and price ~= 4"},
+      {U"price != 3", U"Use \"~=\" or \"<>\" for inequality: price ~= 3"},
+      {U"units > 3 && price < 5", U"Use \"and\": units > 3 and price < 5"},
+      {U"price < 3 || price > 9", U"\"||\" concatenates texts. Use \"or\": price < 3 or price > 9"},
+      {U"region = 'East'||missing(price)",
+       U"\"||\" concatenates texts. Use \"or\": region = 'East' or missing(price)"},
+      {U"price > 3 || region in ('East')",
+       U"\"||\" concatenates texts. Use \"or\": price > 3 or region in ('East')"},
+      {U"region = 'East' or 'West'", U"'West' isn't a condition. Write: region = 'East' or region = 'West'"},
+      {U"units = 3 or 4 or price = 2", U"4 isn't a condition. Write: units = 3 or units = 4 or price = 2"},
+      {U"region = 'East' or 'West' or 'North'",
+       U"'West' isn't a condition. Write: region = 'East' or region = 'West' or region = 'North'"},
+      {U"region = 'East' || 'West'",
+       U"\"||\" concatenates texts. Use \"or\": region = 'East' or region = 'West'"},
+      {U"region = 'East' || 'West' or product = 'Tea' || 'Milk'",
+       U"\"||\" concatenates texts. Use \"or\": region = 'East' or region = 'West' or product = 'Tea' or "
+       U"product = 'Milk'"},
+      {U"units = 0 and 1", U"1 isn't a condition. Write: units = 0 and units = 1"},
+      {U"mod(units, 2) = 0 and 1", U""},
+      {U"units in (1..5)", U"A list can't contain a range. Write: 1 <= units <= 5"},
+      {U"when in (2005)", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
+      {U"when in (2005-01-31, 7) and units in (.5 2.5)", U""},
+      {U"units in (1 - 5)", U"A list can't contain a range. Write: 1 <= units <= 5"},
+      {U"when > 2005", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
+      {U"year(when) > '2005-01-31'", U"\"2005-01-31\" is compared with a number, but isn't one."},
+      {U"missing('units')", U"Write column names without quotes: missing(units)"},
+      {U"not units in (1-5)", U"A list can't contain a range. Write: 1 <= units <= 5"},
+      {U"when >= '2005'", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
+      {U"when not in ('2005-01-31' '2005-02')", U"\"2005-02\" isn't a date. Write dates as '2005-01-31'."},
+      {U"'US Gross' > 3", U"Write a name with spaces as 'US Gross'n."},
+      {U"us gross > 3", U"Write a name with spaces as 'US Gross'n."},
+      {U"'price' > 3", U"Write column names without quotes: price > 3"},
+      {U"'pryce' > 3", U"There is no column pryce."},
+      {U"region = East and price > 1",
+       U"There is no column East. Put text in quotes: region = \"East\" and price > 1"},
+      {U"sold > 3", U"There is no column sold."},
+      {U"region > 5", U"\"region\" contains text, but is compared with a number. Put text in quotes."},
+      {U"price in (3 'x')", U"\"price\" contains numbers, but is compared with \"x\"."},
+      {U"pryce > 3", U"There is no column pryce. Did you mean price?"},
+      {U"units => 3 and price =< 5", U"Use \">=\": units >= 3 and price <= 5"},
+      {U"region = 'East' and units between -3 and 5",
+       U"To select a range, write: region = 'East' and -3 <= units <= 5"},
+      {U"units not in (1:5)", U"To select a range, write: not (1 <= units <= 5)"},
+      {U"region like 'E%'", U"To search in a text, write: index(region, 'E') = 1"},
+      {U"region not like '%as%'", U"To search in a text, write: index(region, 'as') = 0"},
+      {U"'US Gross'n is not null", U"To test for missing values, write: not missing('US Gross'n)"},
+      {U"price != null", U"Use \"~=\" or \"<>\" for inequality: price ~= null"},
+      {U"price ~= null", U"To test for missing values, write: not missing(price)"},
+      {U"region in {'East', 'West'}", U"Use parentheses for lists: region in ('East', 'West')"},
+      {U"!missing(price)", U"Use \"not\": not missing(price)"},
+      {U"len(region) > 3", U"There is no function len. Did you mean length?"},
+      {U"sqr(units) > 3", U"There is no function sqr. Did you mean sqrt?"},
+      {U"rand(1) < 0.7",
+       U"There is no function rand. Did you mean mod(price * 100, 10) < 7, which selects rows by the last "
+       U"digit of a number?"},
+      {U"region", U""},
+      {U"1", U""},
+      {U"1 and region = 'East'", U""},
+      {U"0 or units > 3", U""},
+      {U"when > 2005-01-31 and when + 30 > '2005-01-31' and year(when) = '2005'", U""},
+      {U"1 <= units <= 5 and not (region in ('East' 'West') or missing(price))", U""},
+      {U"region || 'x' = 'Eastx' and trim(region) || units ~= 'a'", U""},
+      {U"units in (1 -5, 3) and price = '3' and price ~= '' and 'US Gross'n > .", U""},
+      {U"when > '2005-01-31' and at < '2005-01-31' and when > 5", U""},
+      {U"price >", U""},  // reported by the compiler
+      {U"region = 'East", U""},
+  };
+  for (const auto& [clause, sentence] : kCases) EXPECT_EQ(Mistake(clause), sentence) << ToUtf8(clause);
+}
+
+TEST(Mistakes, InProgramsAreShownInTheirStatements) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"half = price / 2; if half == 3 then big = 1; else big = 0;",
+       U"Use \"=\" for equality: if half = 3 then big = 1"},
+      {U"half = cost / 2", U"There is no column cost."},
+      {U"when = '2005'", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
+      {U"when = 2005", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
+      {U"price = 'x'", U"\"price\" contains numbers, but \"x\" isn't a number."},
+      {U"half = price / 2; half += units * 2;", U"Write the assignment as: half = half + units * 2"},
+      {U"if price > 3 { half = 1 }", U"Enclose a block of statements in \"do;\" and \"end;\"."},
+      {U"half = price / 2; more = haf + 1", U"There is no column haf. Did you mean half?"},
+      {U"array sums{2} one two; sums{1} = = 1", U""},
+      {U"region = 'Northern'", U"\"Northern\" doesn't fit into \"region\", which holds 5 bytes."},
+      {U"half = price / 2; if half > 3 or half < 1 then half = 'none';", U""},
+      {U"if price > 3 then size = 1; else size = region;",
+       U"\"size\" is assigned a number elsewhere, but \"region\" contains text. To convert it to numbers, "
+       U"write: region + 0"},
+      {U"if price > 3 then size = 1; else size = region + 0;", U""},
+  };
+  for (const auto& [program, sentence] : kCases) {
+    EXPECT_EQ(Mistake(program, Purpose::Program), sentence) << ToUtf8(program);
+  }
+  EXPECT_EQ(Mistake(U"half = price", Purpose::Program), U"");
+  EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
+}
+
+TEST(Mistakes, VariablesMayBeUnassigned) {
+  constexpr std::pair<TextView, bool> kCases[] = {
+      {U"if price > 3 then size = 1;", true},
+      {U"select (region); when ('East') size = 1; end;", true},
+      {U"size = price; if price > 3 then size = 1;", false},
+      {U"n = 2; size = price * n;", false},
+      {U"if price > 3 then size = 'a';", false},             // otherwise blank
+      {U"retain size; if price > 3 then size = 1;", false},  // keeps its last value
+      {U"if price > 3 then size + 1;", false},
+  };
+  for (const auto& [program, maySkip] : kCases) {
+    EXPECT_EQ(MayLeaveUnset(Written(program, Purpose::Program), U"SIZE"), maySkip) << ToUtf8(program);
+  }
+}
+
+// The mistakes that are found are marked with braces.
+TEST(Mistakes, DatesAreFoundByTheirColumns) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"when not in ('2005-01-31', 7) and price = '2005'",
+       U"when not in ({'2005-01-31'}, {7}) and price = '2005'"},
+      {U"'a' < region and \"2005-01-31\" < when", U"'a' < region and {\"2005-01-31\"} < when"},
+      {U"max(when + 1, '2005-01-31') > 2005-02-01", U"max(when + {1}, {'2005-01-31'}) > {2005}-02-01"},
+      {U"put(when, E8601DA10.) = '2005-01-31'", U"put(when, E8601DA10.) = '2005-01-31'"},
+      {U"year(at) = 2005 and year(when) = 2005", U"year({at}) = 2005 and year(when) = 2005"},
+  };
+  for (const auto& [clause, marked] : kCases) {
+    Text found(clause);
+    std::vector<DatePosition> places = FindDates(Written(clause, Purpose::Clause));
+    for (; !places.empty(); places.pop_back()) {
+      found.insert(places.back().end, U"}");
+      found.insert(places.back().begin, U"{");
+    }
+    EXPECT_EQ(found, marked) << ToUtf8(clause);
+  }
+}
+
+TEST(Mistakes, MissingValuesInComparisons) {
+  const std::pair<TextView, std::vector<Text>> kCases[] = {
+      {U"price < 3 and units > 5", {U"price"}},
+      {U"3 > price", {U"price"}},
+      {U"region ~= 'East'", {U"region"}},
+      {U"not (price > 3 or units in (1 2))", {U"Units", U"price"}},
+      {U"price < 3 and not missing(price)", {}},
+      {U"price < 3 and price ~= .", {}},
+      {U"price > 3 or region = 'East'", {}},
+      {U"abs(price - 5) < 1", {U"price"}},
+      {U"5 > price / units", {U"Units", U"price"}},
+      {U"max(price, 3) < 5 or price / units > 5", {}},
+  };
+  for (const auto& [clause, names] : kCases) {
+    EXPECT_EQ(FindImplicitlyMissing(Written(clause, Purpose::Clause)), names) << ToUtf8(clause);
+  }
+}
+
+}  // namespace
+}  // namespace zolt
