@@ -236,7 +236,7 @@ TEST_F(Traps, ReportTheStackTraceOfFaultsOnce) {
   std::smatch frame;
   ASSERT_TRUE(std::regex_search(told, frame, std::regex(R"(at\n  (.+)\+(0x[0-9a-f]+) .*ReadForbidden\(\))")))
       << told;
-  EXPECT_THAT(told, testing::HasSubstr("TellOnceWhereFaultsAre"));  // the caller
+  EXPECT_THAT(told, testing::HasSubstr("ReportTheStackTraceOfFaultsOnce"));  // the caller
   EXPECT_THAT(OutputOf("addr2line -e '" + frame.str(1) + "' " + frame.str(2)),
               testing::HasSubstr("kernel_test.cpp:"));
 

@@ -54,9 +54,9 @@ class FastPathTest : public GridTest {
     AskRename(address, AskPartition(address, {from}), name);
   }
   std::ptrdiff_t CountKeys(std::string_view table) const {
-    return std::ranges::count_if(std::filesystem::directory_iterator(directory), [&](const auto& file) {
-      return file.path().filename().string().starts_with(table);
-    });
+    return std::ranges::count_if(
+        std::filesystem::recursive_directory_iterator(directory),
+        [&](const auto& file) { return file.path().filename().string().starts_with(table); });
   }
 
   const std::filesystem::path directory =

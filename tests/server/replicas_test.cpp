@@ -323,10 +323,11 @@ TEST_F(ChildrenTest, GetKeysFromOtherMachines) {
     struct {
       ServerHello hello;
       std::int32_t status, length;
-      QJChar store[7];
-    } query;
-    ASSERT_TRUE(channel->ReadExactly(std::as_writable_bytes(std::span(&query, 1))).status.Ok());
-    EXPECT_EQ(Text(query.store, 7), U"/tmp/T.");
+    } challenge;
+    ASSERT_TRUE(channel->ReadExactly(std::as_writable_bytes(std::span(&challenge, 1))).status.Ok());
+    Text store(static_cast<std::size_t>(challenge.length), U' ');
+    ASSERT_TRUE(channel->ReadExactly(std::as_writable_bytes(std::span(store))).status.Ok());
+    EXPECT_NE(store.find(U"/T."), Text::npos) << ToUtf8(store);
   }
 }
 
