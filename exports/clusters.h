@@ -5,6 +5,7 @@
 
 #include "host/api/export.h"
 
+// How similar two points are, and the distance between them.
 struct ClusterSimilarity {
   double similarity, distance;
 };

@@ -23,7 +23,7 @@ double Align(const CustomInterval& interval, QJChar alignment) {
   return FlagsOf(interval) == 0 ? (interval.begin + interval.end) * 0.5 : kMissing;
 }
 
-// Results of the loop over the values.
+// Summary of all values that MapValues has mapped: the range of their identifiers, and flags.
 struct MappedValues {
   std::int64_t smallest = -1;  // identifiers; -1 if no value has been mapped
   std::int64_t largest = -1;

@@ -358,7 +358,7 @@ std::int32_t DropEffect(EffectModel* model, ModelEffect* effectOrKey, std::uint8
   return 0;
 }
 
-// The members of an effect for class variables or for continuous ones.
+// Pointers to the members of ModelEffect that list its class variables, or to those for continuous ones.
 struct Kind {
   qjVar** ModelEffect::*vars;
   std::int32_t ModelEffect::*count;

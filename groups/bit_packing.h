@@ -66,7 +66,8 @@ class BitPacking {
  private:
   static constexpr int kBits = 64;
 
-  struct Run {  // adjacent bits
+  // Adjacent bits of a value that are copied to a word together.
+  struct Run {
     std::uint64_t mask;
     std::size_t word;
     int inValue, inWord;  // shifts

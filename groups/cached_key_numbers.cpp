@@ -20,6 +20,7 @@ std::string NameOfNumbers(const RowSource& rows, const GroupKeys& keys) {
 
 }  // namespace
 
+// The numbers as they are cached beside the table file.
 struct CachedKeyNumbers::Kept final : CachedData {
   explicit Kept(const CachedKeyNumbers& all)
       : CachedData(all.numbers->Bytes() + all.used->size() + all.ofRows.size()),

@@ -48,6 +48,7 @@ class FirstNumbers {
   std::vector<double> numbers;  // heap
 };
 
+// The smallest and the largest numbers that one thread has found.
 struct Ends {
   explicit Ends(const TopGroupsQuery& wanted) : smallest(wanted.bottom), largest(wanted.top) {}
 

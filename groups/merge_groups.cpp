@@ -22,6 +22,7 @@ struct MessageHeader {
 
   bool IsShort() const { return length < 16 << 10; }
 };
+// Size of the messages to one process: short ones are sent within the list, long ones separately.
 struct MailSize {
   std::uint64_t ofList = 0, ofLongMessages = 0;  // in bytes
 };

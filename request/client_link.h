@@ -219,6 +219,7 @@ class ClientLink {
   static constexpr std::size_t kFirstChunk = 64 * 1024;  // bytes
   static constexpr std::size_t kMuch = 1024 * 1024;
 
+  // Stop callbacks for ShutdownSignals: they shut down the socket, so that pending reads and writes return.
   struct EndReading {
     const std::stop_source& over;
     QJSocket* socket;

@@ -1,5 +1,5 @@
 // Columns as a request may use them: those of a table and those that the request has brought. A signed
-// request sees only the columns of its grant. Overloads without a Work use the request's own table.
+// request sees only the columns of its grant. Overloads without a VisibleTable use the request's own table.
 #pragma once
 
 #include <memory>

@@ -58,6 +58,7 @@ class ReadReplicas final : public InstanceData {
     const std::size_t rank;
   };
 
+  // A copy of a table, or of a state of it, that the server no longer has; to be dropped from the replica.
   struct StaleCopy {
     std::string host;
     std::uint16_t port;
@@ -109,6 +110,7 @@ class ReadReplicas final : public InstanceData {
   std::mutex renewing;
 
  private:
+  // The copies of one table in all replicas.
   struct Copies {
     std::weak_ptr<const ServerTable> table;
     std::string name;

@@ -2,15 +2,15 @@
 // it.
 //
 // Only the code that reads an action's parameters looks at the header and the body. Engines get parameters
-// and a Work, the table that they read, so they also run on tables that no request names:
+// and a VisibleTable, the table that they read, so they also run on tables that no request names:
 //
-//   const Work ratings = WholeTable(made.table);  // or BindNamedTable, which checks the client's right
+//   const VisibleTable ratings = WholeTable(made.table);  // or BindNamedTable, which checks the right
 //   GroupBy users;
 //   RETURN_IF_FAILED(Agreed(ccx, [&] { return users.AddTexts(ccx, ratings, user); }));
 //   Groups<StatePerGroup<RowCount>> found;
 //   RETURN_IF_FAILED(ScanGroups(ccx, ratings, users, StatePerGroup<RowCount>(), found, GroupsAt::General));
 //
-// Overloads without a Work are for actions and use the table of the request.
+// Overloads without a VisibleTable are for actions and use the table of the request.
 #pragma once
 
 #include <atomic>

@@ -1,11 +1,11 @@
 // Distributes independent jobs over the processes of a grid, all of which have the input data. Each process
 // runs a contiguous range of the jobs and shares its results with the other processes.
 //
-//   Team tasks(pool, &grid);
-//   return team.Do([&]() -> Status {
+//   TaskGroup tasks(pool, &grid);
+//   return tasks.Do([&]() -> Status {
 //     const auto find = [&](std::size_t job) { return found[job] = ..., Status(); };
-//     RETURN_IF_FAILED(team.RunJobs(found.size(), found.size(), find));
-//     team.ShareResults(found.size(), std::span(found), std::identity());
+//     RETURN_IF_FAILED(tasks.RunJobs(found.size(), found.size(), find));
+//     tasks.ShareResults(found.size(), std::span(found), std::identity());
 //     ...
 //   });
 #pragma once

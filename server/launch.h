@@ -35,12 +35,14 @@ class Launch final : public ServerExtension {
   QJEvent& Ended() override { return server->Ended(); }
 
  private:
+  // Maps the code of a command to the function that executes it.
   struct Query {
     std::int32_t code;
     void (Launch::*answer)();
     bool isForServer;
   };
-  // Ends the wait for commands when the server ends.
+  // Stop callback that shuts down the connection to the launching program, which ends the wait for commands
+  // when the server ends.
   struct HangUp {
     int descriptor;
     void operator()() const noexcept;

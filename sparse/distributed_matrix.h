@@ -1,9 +1,10 @@
 // A sparse matrix distributed by rows over the processes of a grid, for passes that give the same result as
 // in a single process. Each process begins with some of the entries and receives the rows of its chunks.
 //
-//   DistributedMatrix<double> dealt;
-//   RETURN_IF_FAILED(dealt.Distribute(team, mine, first, total));  // mine: rows from `first` on, of `total`
-//   RETURN_IF_FAILED(dealt.Run(team, squares));
+//   DistributedMatrix<double> matrix;
+//   // `mine` contains rows from `first` on, of `total`.
+//   RETURN_IF_FAILED(matrix.Distribute(tasks, mine, first, total));
+//   RETURN_IF_FAILED(matrix.Run(tasks, squares));
 #pragma once
 
 #include <algorithm>
@@ -77,6 +78,7 @@ class DistributedMatrix {
   // Splits all rows into the same chunks as a single process would.
   Status Cut(const TaskGroup& tasks, const SparseMatrix<Value>& mine, std::uint32_t first,
              std::uint32_t total, std::size_t rowCost) {
+    // Number of entries before a row: first those of this process, after merging those of all.
     struct Place {
       std::size_t begin;
       void Merge(const Place& other) { begin += other.begin; }
@@ -99,7 +101,7 @@ class DistributedMatrix {
     return {};
   }
 
-  // Half-open.
+  // Half-open range of the records that are sent to one process.
   struct Range {
     std::size_t begin, end;
   };

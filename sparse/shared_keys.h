@@ -4,7 +4,7 @@
 // their final numbers in sorted order:
 //
 //   SharedKeys words(pool);
-//   pool.Run([&](Worker& thread) {
+//   pool.Run([&](PoolThread& thread) {
 //     TextKeys& mine = words.Of(thread);
 //     for (...) found.Of(thread).push_back(mine.FindOrAdd({word, role}));
 //   });
@@ -209,8 +209,8 @@ class SharedKeys {
 
   // Assigns provisional numbers to buffered keys. Not collective.
   Status Number(std::span<BufferedKeys> waiting);
-  // The same for keys that Deal will distribute and of which each process would encounter most: each key is
-  // numbered only by the process determined by its hash. Collective.
+  // The same for keys that Distribute will distribute and of which each process would encounter most: each
+  // key is numbered only by the process determined by its hash. Collective.
   Status NumberByOwners(Communicator& grid, std::span<BufferedKeys> waiting);
 
   // Assigns the final numbers. All processes get all keys. Collective.
@@ -235,6 +235,7 @@ class SharedKeys {
   }
 
  private:
+  // The keys that one thread has found, and their final numbers.
   struct alignas(64) Found {  // a cache line of its own
     ThreadKeys keys;
     AreaVector<std::uint32_t> numbers;

@@ -71,6 +71,7 @@ struct RowRange {
 
 class TableFile {
  public:
+  // A block of the table with the numbers and marks of its rows.
   struct Place {
     std::shared_ptr<const FileBlock> block;
     std::int64_t firstRow;                  // its number in this process

@@ -94,6 +94,7 @@ void ReleaseRetained(const MemoryLimit& limit) {
   }
 }
 
+// A request for memory that exceeded a limit, for the message to the client.
 struct Refusal {
   double requested, available, most, total;  // bytes
   bool isByPercent;

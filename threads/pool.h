@@ -2,14 +2,14 @@
 // over few rows wake no other threads.
 //
 //   PerThread<Tree> trees(pool);
-//   Status status = pool.Run([&](Worker& thread) { return Grow(trees.Of(thread)); });
+//   Status status = pool.Run([&](PoolThread& thread) { return Grow(trees.Of(thread)); });
 //
 // Passes follow each other within microseconds, and per-thread state persists between them.
 //
 // Algorithms take the pool as an argument. To process one of many groups on a single thread, a task creates a
 // pool that consists only of its own thread:
 //
-//   pool.Run([&](Worker& thread) {
+//   pool.Run([&](PoolThread& thread) {
 //     ThreadPool alone(thread);
 //     return Fit(alone, group);
 //   });

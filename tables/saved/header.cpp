@@ -21,7 +21,7 @@ constexpr std::int32_t kNumberWidth = 12;
 
 TextView UsualFormat(bool isNumeric) { return isNumeric ? U"BEST" : U"$"; }
 
-// Precedes the runs of a block.
+// Precedes the list of StoredRun in the header of a block.
 struct RunsHead {
   static constexpr char kMagic[] = {'R', 'O', 'W', ' ', 'R', 'U', 'N', 'S'};
 
