@@ -30,6 +30,7 @@ namespace zolt {
 
 class LaunchChannel;
 
+// How to reach a server: by host and port, or as a server that this program has launched.
 struct ServerAddress {
   std::string host = "127.0.0.1";  // doesn't depend on name resolution
   std::uint16_t port = 0;
@@ -43,6 +44,7 @@ struct ConnectionLost : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+// The status with which the server begins a reply, and its error message.
 struct StatusReply {
   Status status;
   StatusLevel level = StatusLevel::Plain;

@@ -96,6 +96,7 @@ inline bool IsCode(std::string_view text) {
 // Order of year, month and day. That of 1/2/2015 can only be determined from other dates of the column.
 enum DateOrder : std::uint8_t { kYearFirst = 1, kDayFirst = 2, kMonthFirst = 4, kAnyOrder = 7 };
 
+// In which orders of day, month and year a text is a date.
 struct DateOrders {
   std::uint8_t possible = 0;  // orders in which the text is a valid date
   bool hasTime = false;

@@ -15,6 +15,7 @@ namespace zolt {
 std::string AskPartition(const ServerAddress& server, const Selection& rows,
                          const std::vector<Text>& columns = {}, std::optional<bool> compress = {});
 
+// How to create a table from the rows of another one.
 struct Derivation {
   Selection rows;               // `furtherTables` are those that the program looks up
   std::vector<Text> columns{};  // columns to include, after those of the program

@@ -20,6 +20,7 @@ struct SaveRequest {
   Secret password{};  // empty: the default password of the server, if any
 };
 
+// The file of a saved table, and its number of rows.
 struct SavedTableInfo {
   std::string path;
   std::int64_t rows;
@@ -46,6 +47,7 @@ void ExportTable(const ServerAddress& server, const std::string& table, TextView
 void ImportTable(const ServerAddress& server, const std::string& path, std::string_view table,
                  bool mayReplace = false, unsigned access = 0);
 
+// A computed column.
 struct TableFormula {
   Text column;
   Text program;

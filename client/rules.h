@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// Columns and parameters of a search for item sets, rules or sequences.
 struct BasketRequest {
   Text basket, item;
   Text time{}, weight{};         // for sequences, and for weighted item sets
@@ -22,6 +23,7 @@ struct BasketRequest {
   static ARMParms UsualParameters();  // without bounds
 };
 
+// Summary of the search, and the tables that it created.
 struct BasketResult {
   QJTable summary;
   // Names of the temporary tables that were created, in this order: item sets, rules, sequences, scored

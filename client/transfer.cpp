@@ -77,6 +77,7 @@ class Stream {
   std::vector<std::byte> buffer = std::vector<std::byte>(kFileChunk);
 };
 
+// Writes the stream that a connection receives to a file.
 class ToFile final : public Stream {
  public:
   ToFile(const Descriptor& target, const std::string& itsPath) : file(target), path(itsPath) {}
@@ -128,6 +129,7 @@ class ToFile final : public Stream {
   std::vector<std::byte> packed;
 };
 
+// Reads the stream from a file and sends it to one or more connections.
 class FromFile final : public Stream {
  public:
   // A block of rows in the file.
@@ -210,7 +212,7 @@ class FromFile final : public Stream {
   std::uint32_t sum = 0;
 };
 
-// The rows of one process, received in blocks of any length.
+// Receives the rows that one process sends, in blocks of any length.
 class SentRows {
  public:
   explicit SentRows(Connection& itsSource) : source(&itsSource) {}

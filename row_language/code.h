@@ -67,6 +67,7 @@ struct InitialNumber {
   double value;
   std::int32_t count = 1;  // number of registers
 };
+// The value that a text register has before the first run.
 struct InitialText {
   std::int32_t index;
   std::string value;
@@ -157,6 +158,7 @@ const std::remove_cvref_t<T>& Code::Shared(std::size_t index) const {
   }
 }
 
+// Types of the result and the operands of an operation.
 struct Signature {
   OperandKind result;  // None for tests and effects
   std::array<OperandKind, 4> operands;

@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// A column that texts may refer to.
 struct KnownColumn {
   Text name;
   bool isText;

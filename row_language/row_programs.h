@@ -30,6 +30,7 @@ struct ProgramUnit {
   friend bool operator==(const ProgramUnit&, const ProgramUnit&) = default;
 };
 
+// A variable of a program, or a derivative that was added to it.
 struct ProgramSymbol {
   enum Kind : char {
     Declared = ' ',  // not used by any statement
@@ -59,6 +60,7 @@ struct ProgramSymbol {
   bool IsUnknown() const { return isRead && !isAssigned && !isRetained && !isInput && !isSpecial; }
 };
 
+// The symbol that contains the derivative of a function by a variable.
 struct DerivativeEntry {
   ProgramSymbol* symbol;
   std::size_t function;  // indexes in the lists passed to Differentiate

@@ -2,7 +2,7 @@
 // items, callers and callees.
 //
 //   KeyPairs<double> ratings(ccx.Threads());
-//   RETURN_IF_FAILED(ratings.Read(ccx, ccx.work, {user, item, rating}, GroupsAt::Owners));
+//   RETURN_IF_FAILED(ratings.Read(ccx, ccx.visible, {user, item, rating}, GroupsAt::Owners));
 //   const auto [items, values] = ratings.matrix[5];
 //   ratings.rows->All()[5].text;              // name of the user
 //   ratings.columns->All()[items[0]].text;

@@ -70,6 +70,7 @@ qjVarList Columns() {
   return columns;
 }
 
+// A server with the tables of the queries.
 class TestServer {
  public:
   TestServer() {

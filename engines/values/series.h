@@ -7,7 +7,7 @@
 //     void Merge(const Largest& other);
 //   };
 //
-//   SeriesScan scan(ccx, ccx.work, groups, columns);
+//   SeriesScan scan(ccx, ccx.visible, groups, columns);
 //   RETURN_IF_FAILED(scan.Run(largest));
 //
 // An optional Prefetch(series) may prefetch what Add will need. Each thread has a single copy of the

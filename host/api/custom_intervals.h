@@ -24,6 +24,7 @@ inline bool IsPlace(double value, double place) {
   return std::bit_cast<std::uint64_t>(value) == std::bit_cast<std::uint64_t>(place);
 }
 
+// The columns of such a table, and the format of its values.
 struct CustomIntervalTable {
   std::vector<double> begin;
   std::vector<double> end;     // empty if the table has no such column

@@ -1,7 +1,7 @@
 // Cooperative interruption: long computations regularly check whether they should continue, and an exception
 // ends them if they shouldn't, because the client has gone, the time limit is over or memory is short.
 //
-//   const Interruption asked([&](std::size_t bytes) { return MayGoOn(bytes); });
+//   const Interruption interruption([&](std::size_t bytes) { return MayContinue(bytes); });
 //   Compile(text);  // calls CheckInterruption
 #pragma once
 

@@ -19,6 +19,7 @@
 
 namespace zolt {
 
+// A named value of a store.
 struct Item {
   template <typename Value>
   requires std::is_trivially_copyable_v<Value> Item(std::string_view itemName, const Value& itemValue)

@@ -28,6 +28,7 @@ namespace zolt {
 
 enum class CellType { Numeric, Character };
 
+// Description of a new column.
 struct cDesc {
   TextView name;
   CellType type = CellType::Numeric;

@@ -1,3 +1,4 @@
+// Event that threads wait for, with a status.
 #pragma once
 
 #include <condition_variable>

@@ -1,3 +1,4 @@
+// Messages of a request, server or thread, in memory.
 #pragma once
 
 #include <deque>

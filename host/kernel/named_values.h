@@ -1,3 +1,4 @@
+// Thread-safe map of named values, which begins with the environment variables of the process.
 #pragma once
 
 #include <functional>

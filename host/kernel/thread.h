@@ -1,3 +1,4 @@
+// Thread of the host process with an event for its end.
 #pragma once
 
 #include <functional>

@@ -5,6 +5,7 @@
 
 #include "host/api/export.h"
 
+// Parameters and results of a call: a mixture, and the point or the probability at which it is evaluated.
 struct NormalMixtureRecord {
   std::int32_t flags;    // 1: the components have been checked; clear it when they change
   std::int32_t request;  // 0: the logarithms at x; 2: x from prob; 4: x from upperProb

@@ -21,6 +21,7 @@ struct TestedEffect {
   Standing standing;
 };
 
+// Linear functions of the parameters that are 0 under the hypothesis.
 struct Hypothesis {
   std::vector<std::int32_t> columns;      // columns with weights in the hypothesis
   std::vector<std::vector<double>> rows;  // weights of these columns in each function

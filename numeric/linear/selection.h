@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// An effect of the full model.
 struct SelectableEffect {
   ColumnRange columns;
   bool isRemovable = true;

@@ -39,6 +39,7 @@ enum LbfgsStatus : std::int32_t {
   kLbfgsLastStop = 10003
 };
 
+// State after an iteration, for a callback that logs the progress.
 struct LbfgsReport {
   void* user;
   // A search has ended with a higher value since the last report, and the method was restarted.

@@ -19,6 +19,7 @@ struct Trial {
   double slope = 0;
 };
 
+// Parameters of the function that chooses the next step by cubic interpolation.
 struct CubicStepArgs {
   std::int32_t bracketed;  // whether there is a minimum between `best` and `other`
   double newStep;

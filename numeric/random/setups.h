@@ -58,6 +58,7 @@ struct PoissonSetup {
   double remainderZero;      // the probability of 0 for the mean lambda - mode
 };
 
+// What a stream caches between calls.
 struct VariateState {
   GammaSetup gamma;
   BetaSetup beta;

@@ -1,7 +1,8 @@
 // Search for the best grouping of the levels of a column into the branches of a tree node.
 //
-// Levels are represented by sums over their rows, and a judge evaluates a branch only by the sums of its
-// levels. Its opinions of all branches are added up, so that unchanged branches needn't be evaluated again:
+// Levels are represented by sums over their rows. The split criterion, called Judge, evaluates a branch by
+// the sums of its levels. What it returns for each branch is added up to the merit of the grouping, so that
+// unchanged branches needn't be evaluated again:
 //
 //   struct Opinion { void operator+=(const Opinion& ofAnother); };
 //   Opinion Of(std::span<const double> branch) const;
@@ -23,6 +24,7 @@
 
 namespace zolt {
 
+// Sums over the rows of each level, such as the number of rows of each class.
 struct LevelSums {
   std::size_t width;  // numbers per level
   std::span<const double> numbers;
@@ -31,6 +33,7 @@ struct LevelSums {
   std::span<const double> Of(std::size_t level) const { return numbers.subspan(level * width, width); }
 };
 
+// How well a grouping separates the rows.
 struct Merit {
   double gain = 0;
   double tie = 1;            // tie-breaker for equal gains: smaller is better
@@ -42,6 +45,7 @@ struct Merit {
   }
 };
 
+// The best grouping so far: the branch of each level.
 struct Branching {
   Merit merit;
   std::int32_t branches = 1;

@@ -35,6 +35,7 @@ double Entropy(std::span<const double> classes, double rows) {
   return entropy;
 }
 
+// Split criterion for classes: information gain, or gain ratio.
 class ClassJudge {
  public:
   ClassJudge(const LevelSums& levels, const SplitRules& itsRules, bool itHasRanges = false)
@@ -47,6 +48,7 @@ class ClassJudge {
     entropy = Entropy(target, rows) / rows;
   }
 
+  // Terms of the criterion, summed over branches.
   struct Opinion {
     double inBranches = 0, ofSplit = 0, tie = 0;
     std::size_t branches = 0, large = 0;
@@ -87,8 +89,9 @@ class ClassJudge {
   double entropy;  // of the target in all rows
 };
 
-// Evaluates branches by their number of rows, sum and sum of squares.
+// Split criterion for numbers: the reduction of the sum of squared errors.
 struct MeanJudge {
+  // Terms of the criterion, summed over branches.
   struct Opinion {
     double rows = 0, sum = 0, squares = 0;
     bool isPossible = true;

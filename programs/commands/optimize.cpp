@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// Values for a parameter, such as its start values or a bound.
 struct Setting {
   std::string parameter;
   std::vector<double> values;

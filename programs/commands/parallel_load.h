@@ -5,6 +5,7 @@
 
 namespace zolt {
 
+// A file and the options of the command that loads it.
 struct FileToLoad : LoadArguments {
   std::string path, passwordFile;
   std::string folder;  // of saved tables; by default that of the environment

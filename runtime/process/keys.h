@@ -15,6 +15,7 @@
 
 namespace zolt {
 
+// Reference to a key: the path of its item store, and the key that a client has read there.
 struct ProtectionEntry {
   static constexpr std::uint64_t kNoKey = ~std::uint64_t{0};  // sent by clients without a key
 

@@ -20,6 +20,7 @@ class SecretListener {
   std::unique_ptr<QJSocket> AcceptExpected(Milliseconds limit);
 
  private:
+  // A client that may not have sent the whole secret yet.
   struct Client {
     std::unique_ptr<QJSocket> socket;
     std::vector<std::byte> received{};

@@ -16,6 +16,7 @@ void NextBanker(SubsetMask mask, std::size_t n);
 // A subset as ascending element numbers from 0 to n - 1. The next subset has the same size.
 void NextBankerIdx(std::span<std::int64_t> members, std::int64_t n);
 
+// Where two subsets differ first.
 struct BankerDifference {
   std::size_t first;   // first element that is in only one of the subsets; n if they are equal
   std::size_t before;  // number of preceding elements of the first subset

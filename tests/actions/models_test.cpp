@@ -9,6 +9,7 @@ namespace {
 
 INSTANTIATE_TEST_SUITE_P(Processes, ModelsTest, kProcesses);
 
+// A row of the analysis of variance.
 struct Source {
   std::string_view name;
   double ss, df, f, p;

@@ -230,6 +230,7 @@ std::vector<TestColumn> SomeFlowers(unsigned seed, std::size_t count, bool hasNe
   return columns;
 }
 
+// A kind of network to train.
 struct Form {
   const char* name;
   Text target;

@@ -78,6 +78,7 @@ TEST(KernelDensity, WrongArguments) {
   EXPECT_EQ(zkerfit(1, 0, transform, density, 12, 1, 3, 3), 2);
 }
 
+// Bounds, and the expected status and density.
 struct Folded {
   double a, b;
   std::int32_t status;

@@ -30,6 +30,7 @@ inline std::unique_ptr<TableFile> MakeFile(const std::vector<std::int64_t>& bloc
   return file;
 }
 
+// Provides a pool of five threads for scans.
 class ScanTest : public testing::Test {
  protected:
   std::unique_ptr<QJHandle> host = CreateHostHandle();

@@ -114,7 +114,7 @@ TEST_F(DocumentationSlow, HasExamplesThatRunInReadingOrder) {
   EXPECT_EQ(server.Wait(), 0);  // an example has stopped it
 }
 
-// A table on the page about functions.
+// A row of the tables on the page about functions.
 struct FunctionRow {
   std::string name, example, value;
 };

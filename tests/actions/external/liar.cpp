@@ -22,7 +22,7 @@ const std::map<std::string, InitReply> kDeclarations{
     {"endless texts", {.columnTextBytes = 0x7FFFFFFC, .batchSize = 4096}},
 };
 
-// On the connection of a module thread.
+// A module thread, which sends requests to the server over its connection.
 struct Thread {
   MessageConnection& line;
   const Handle handle;
