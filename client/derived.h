@@ -25,6 +25,7 @@ struct Derivation {
 };
 std::string AskDerive(const ServerAddress& server, const Derivation& derivation);
 
+// A dimension table, and the columns by which it is joined to the fact table.
 struct StarDimension {
   std::string table;
   Text factKey;

@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// A level of a column: its formatted value, and the number of its rows.
 struct Level {
   std::string text;
   double value;  // of a number, or the middle of a bin

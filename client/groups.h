@@ -73,6 +73,7 @@ struct GroupsRequest {
   double lowestScore = kMissing, highestScore = kMissing;
   std::vector<std::string> lowestKey{}, highestKey{};
 };
+// The first groups in the requested order, and the number of all groups.
 struct ListedGroups {
   std::int64_t count;  // of all groups
   QJTable best;

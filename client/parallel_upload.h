@@ -23,6 +23,7 @@ using SendRows = std::function<void(std::span<const std::byte> rows)>;  // compl
 // `number` is the position of the first row in the table, or -1.
 using SendNumbered = std::function<void(std::span<const std::byte> rows, std::int64_t number)>;
 
+// What a process uploads: the options, and a function that sends its rows.
 struct ParallelUpload {
   const qjVarList& columns;
   UploadOptions options;

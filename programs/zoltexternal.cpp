@@ -87,6 +87,7 @@ class Held {
   const std::int32_t releaseCode;
 };
 
+// Lengths of the stored and the computed columns of a row.
 struct RowForm {
   std::size_t storedBytes, computedBytes;
   std::size_t Length() const { return storedBytes + computedBytes; }

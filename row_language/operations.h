@@ -61,12 +61,14 @@ struct ElementRegisters {
   }
 };
 
+// Operand for the elements of a numeric array.
 struct NumberArray {
   const ElementRegisters& places;
   double* numbers;   // points to register 0
   bool& wasOutside;  // set when an element outside the bounds is read
 };
 
+// Operand for the elements of a text array.
 struct TextArray {
   const ElementRegisters& places;
   Slice* texts;

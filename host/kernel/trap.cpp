@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// A signal for processor faults, with the handler that it had before.
 struct TrappedSignal {
   int number;
   Fault::Kind kind;

@@ -27,6 +27,7 @@ struct TextLess {
 using NumberRanges = RangeMap<double, NumberLess>;
 using TextRanges = RangeMap<Text, TextLess>;
 
+// The ranges of a format with their labels.
 struct LabelSet {
   bool numeric = true;
   NumberRanges numbers;

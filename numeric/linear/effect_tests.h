@@ -16,6 +16,7 @@ namespace zolt {
 // Relation of an effect to the tested one.
 enum class Standing { Tested, Contains, Other };
 
+// The columns of an effect, and its relation to the tested one.
 struct TestedEffect {
   ColumnRange columns;
   Standing standing;

@@ -26,6 +26,7 @@ inline constexpr double kLittleLeft = 1e-7;
 // A value is certainly significant if it exceeds its typical rounding error by this factor.
 inline constexpr double kBeyondRounding = 1e4;
 
+// Cross-products of the columns and the response.
 struct PreciseProblem {
   enum Kind : char { Number, Slope, Level };
 

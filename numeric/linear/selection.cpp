@@ -49,6 +49,7 @@ struct SweptModel {
   std::vector<double> work{};
 };
 
+// What the removal of an effect costs: the increase of the error sum of squares, and the removed columns.
 struct Loss {
   double ss = 0;
   double df = 0;

@@ -56,6 +56,7 @@ class SplineSums {
   std::vector<double> first, numbers;
 };
 
+// Parameters of the search for the best penalty, lambda, which begins at `firstPrice`.
 struct SmoothingRules {
   std::int32_t differences = 1;  // order of the differences; 0: no smoothing
   double firstPrice = 0.001;
@@ -66,6 +67,7 @@ struct SmoothingRules {
   std::int32_t mostSteps = 15;
 };
 
+// A fitted curve with its penalty.
 struct SmoothCurve {
   double price = kMissing;  // lambda
   double criterion = kMissing;

@@ -14,6 +14,7 @@
 
 namespace zolt {
 
+// A row of the lift table for events.
 struct LiftBin {
   double depth, rows, events, eventsBest;
   // In each pair, the second value belongs to predictions that rank all events first.
@@ -37,6 +38,7 @@ struct ValueRange {
     max = other.max > max ? other.max : max;
   }
 };
+// Statistics of some rows with a prediction and a target.
 struct PredictedRows {
   double rows = 0;
   ValueRange prediction, target;
@@ -49,6 +51,7 @@ struct PredictedRows {
     target.Merge(other.target);
   }
 };
+// A row of the lift table for numbers.
 struct LiftRegBin {
   double depth, rows;
   double meanP, minP, maxP, meanT, minT, maxT;
@@ -59,6 +62,7 @@ double RootMeanSquareError(std::span<const PredictedRows> segments);  // missing
 // From 0 in steps of `step` while they are below 1.
 std::vector<double> CutOffs(double step);
 
+// Classification measures for a cut-off.
 struct RocPoint {
   double cutOff, tp, fp, fn, tn;
   double sensitivity, specificity;

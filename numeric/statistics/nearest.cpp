@@ -11,6 +11,7 @@ namespace {
 constexpr std::size_t kPoints = PointColumnsView::kTogether, kHalf = kPoints / 2;
 using Lanes = double __attribute__((vector_size(kHalf * sizeof(double))));
 
+// A number for each of eight points.
 struct Eight {
   Lanes low{}, high{};
 };

@@ -18,6 +18,7 @@ namespace zolt {
 // For columns with at least this many levels, not all groupings are tried.
 constexpr std::size_t kManyLevels = 1024;
 
+// Limits for the branches, and the split criterion.
 struct SplitRules {
   double leastRows = 1;  // minimum rows per branch
   std::size_t mostBranches = 2;

@@ -42,7 +42,7 @@ Status WriteKey(const ProtectionEntry& entry, int right, unsigned access = 0, st
 // Returns the key in the item store of this path, or kNoKey.
 std::uint64_t getKeyFromStore(TextView path);
 
-// The same with the users who have the right in any case. Servers write the files of their own rights. The
+// A key with the users who have its right in any case. Servers write the files of their own rights. The
 // files of a table's rights are owned by the client that has loaded it, and contain the server's user in the
 // item kServerUser.
 inline constexpr std::string_view kServerUser = "ServerUser";

@@ -16,6 +16,7 @@ constexpr std::int64_t FloorModulo(std::int64_t number, std::int64_t divisor) {
   return number - FloorDivide(number, divisor) * divisor;
 }
 
+// The time between two dates.
 struct DayCount {
   std::int64_t days;
   double years;  // each day counts as 1/365 or 1/366, depending on its year

@@ -15,6 +15,7 @@
 
 namespace zolt {
 
+// A column or variable with its properties.
 struct qjVar {
   static constexpr std::int32_t kCharacter = 0;
   static constexpr std::int32_t kNumeric = 1;

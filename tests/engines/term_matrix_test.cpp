@@ -34,6 +34,7 @@ class TextCellsTest : public testing::Test {
     }
   }
 
+  // An expected entry of the matrix.
   struct Place {
     std::uint32_t text, term;
     double value;

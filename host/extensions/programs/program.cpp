@@ -38,6 +38,7 @@ class DefaultSignals {
   posix_spawnattr_t attributes;
 };
 
+// Redirects the standard input and output of a new process to a stream.
 class Streams {
  public:
   explicit Streams(int stream) {

@@ -18,6 +18,7 @@
 namespace zolt {
 namespace {
 
+// Address of a Unix socket.
 struct PathAddress {
   sockaddr_un address{};
   socklen_t length = 0;

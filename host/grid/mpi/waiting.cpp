@@ -111,6 +111,7 @@ class SharedPoll {
   }
 
  private:
+  // A thread that waits for data.
   struct Waiter {
     const Test& test;
     const Arrival arrival;
