@@ -153,10 +153,10 @@ class MistakeFinder {
     for (const Node& node : analysis.Parsed().tree.nodes) {
       const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
       if (!isGap || !analysis.ColumnOf(*node.arguments[0])) continue;
-      const Correction query{node.arguments[0]->position, end,
-                             (node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(") +
-                                 Text(analysis.Spelling(*node.arguments[0])) + U")"};
-      Add(U"To test for missing values, write: " + ApplyCorrections(text, symbol.position, {query}));
+      const Correction missingTest{node.arguments[0]->position, end,
+                                   (node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(") +
+                                       Text(analysis.Spelling(*node.arguments[0])) + U")"};
+      Add(U"To test for missing values, write: " + ApplyCorrections(text, symbol.position, {missingTest}));
       return true;
     }
     Add(U"Use \"" + own + U"\" instead of " + symbol.name + U": " +

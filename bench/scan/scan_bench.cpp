@@ -41,6 +41,7 @@ const TableFile& File() {
   return file;
 }
 
+// Reads all bytes of the rows, as a baseline.
 struct Bytes {
   std::uint64_t sum = 0;
   void Add(const SelectedRows& rows) {

@@ -4,6 +4,7 @@
 namespace zolt {
 namespace {
 
+// The seed of a design, and its expected results.
 struct Design {
   std::uint64_t seed;
   double rank, errorSS;

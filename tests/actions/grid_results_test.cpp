@@ -15,6 +15,7 @@
 namespace zolt {
 namespace {
 
+// All texts and numbers of a reply.
 struct Answer {
   std::vector<std::string> texts{};
   std::vector<double> numbers{};

@@ -44,6 +44,7 @@ class LikelihoodModelsTest : public ModelsTest {
 };
 INSTANTIATE_TEST_SUITE_P(Processes, LikelihoodModelsTest, kProcesses);
 
+// A model and its expected estimates.
 struct Outcome {
   Family::Kind family;
   Link::Kind link;

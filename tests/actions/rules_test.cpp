@@ -282,6 +282,7 @@ TEST_P(RulesTest, RecognisesNumbersInWiderColumns) {
   EXPECT_EQ(Lines(scored.kept.at(0), {U"basket"}).size(), 4u);
 }
 
+// How many baskets contain an item set, with the sum and the minimum of its weight in them.
 struct Expected {
   double count = 0, sum = 0, least = kMissing;
 };
@@ -367,6 +368,7 @@ TEST_P(RulesTest, FindsAllSetsHoweverFullBasketsAre) {
 // Processes receive only the ends of short baskets, but complete long ones. Items occur twice, and each third
 // one is too rare.
 TEST_P(RulesTest, MatchesASimpleLoopForLongBaskets) {
+  // Size of random baskets, and of the item sets to find.
   struct Case {
     std::uint32_t baskets, longest, items;
     std::int32_t size;

@@ -163,6 +163,7 @@ class Expected {
   std::vector<Pair> pairs;
 };
 
+// Size of random data.
 struct Amounts {
   std::uint32_t users, items;
   std::size_t ratings;

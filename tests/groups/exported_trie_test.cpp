@@ -16,15 +16,15 @@ using testing::ElementsAre;
 // Customers by name, and their purchases by number.
 struct Customer {
   char name[4];
-  std::int32_t chunks;
+  std::int32_t units;
 };
 struct Bought {
   double product;
-  std::int32_t chunks;
+  std::int32_t units;
 };
 
 struct Total {
-  std::int32_t chunks;
+  std::int32_t units;
 };
 
 template <typename Data>
@@ -42,10 +42,10 @@ class ExportedTrie : public testing::Test {
   ~ExportedTrie() override { ::qjTrieDestroy(trie, 0); }
 
   void Create() { ASSERT_NE(trie = ::qjTrieCreate(nullptr, &parameters, nullptr), nullptr); }
-  qjTrieNode* Add(const char (&name)[4], double product, std::int32_t chunks, std::int32_t* isNew = nullptr) {
-    Customer customer{{}, chunks};
+  qjTrieNode* Add(const char (&name)[4], double product, std::int32_t units, std::int32_t* isNew = nullptr) {
+    Customer customer{{}, units};
     std::memcpy(customer.name, name, sizeof customer.name);
-    const Bought bought{product, chunks};
+    const Bought bought{product, units};
     const std::array<const void*, 2> path{&customer, &bought};
     std::uint32_t status = 1;
     qjTrieNode* const added = ::qjTrieAdd2(trie, nullptr, path.data(), nullptr, 2, 1, &status, isNew);
@@ -57,7 +57,7 @@ class ExportedTrie : public testing::Test {
     for (qjTrieNode* node = ::qjTrieFirstAtLevel(of, 2); node; node = ::qjTrieNextAtLevel(of, 2, node)) {
       paths.push_back(std::string(DataOf<Customer>(node->parent).name) + " " +
                       std::to_string(static_cast<int>(DataOf<Bought>(node).product)) + " " +
-                      std::to_string(DataOf<Bought>(node).chunks));
+                      std::to_string(DataOf<Bought>(node).units));
     }
     return paths;
   }
@@ -72,11 +72,11 @@ class ExportedTrie : public testing::Test {
 
 TEST_F(ExportedTrie, SortsPathsByKey) {
   const auto addTotal = [](void* target, void* source, void*, std::int32_t mode) {
-    static_cast<Total*>(target)->chunks += (mode == 0 ? 1 : -1) * static_cast<Customer*>(source)->chunks;
+    static_cast<Total*>(target)->units += (mode == 0 ? 1 : -1) * static_cast<Customer*>(source)->units;
     return 0;
   };
   const auto addBought = [](void* target, void* source, void*, std::int32_t) {
-    static_cast<Bought*>(target)->chunks += static_cast<Bought*>(source)->chunks;
+    static_cast<Bought*>(target)->units += static_cast<Bought*>(source)->units;
     return 0;
   };
   const std::array<qjTrieUpdateDataCB, 3> update{nullptr, addTotal, nullptr},
@@ -94,7 +94,7 @@ TEST_F(ExportedTrie, SortsPathsByKey) {
   Add("Eve", 2, 5);
   Add("Bob", 7, 1);
   EXPECT_THAT(Paths(trie), ElementsAre("Ann -1 1", "Ann 9 1", "Bob 7 1", "Eve 2 5", "Eve 10 3"));
-  EXPECT_EQ(DataOf<Total>(::qjTrieFirst(trie)).chunks, 11);
+  EXPECT_EQ(DataOf<Total>(::qjTrieFirst(trie)).units, 11);
   EXPECT_EQ(*static_cast<double*>(::qjTrieNodeKey(trie, first)), 10);
   EXPECT_EQ(::qjTrieNodeKey(trie, ::qjTrieFirst(trie)), nullptr);
   int nodes = 0;
@@ -109,7 +109,7 @@ TEST_F(ExportedTrie, SortsPathsByKey) {
   EXPECT_EQ(::qjTrieFind(trie, nullptr, none.data(), 2), nullptr);
   EXPECT_EQ(::qjTrieRemove(trie, nullptr, none.data(), 1), 0);
   EXPECT_EQ(::qjTrieRemove(trie, nullptr, eve.data(), 1), 1);
-  EXPECT_EQ(DataOf<Total>(::qjTrieFirst(trie)).chunks, 10);  // without the amount of the removed path
+  EXPECT_EQ(DataOf<Total>(::qjTrieFirst(trie)).units, 10);  // without the amount of the removed path
   EXPECT_THAT(Paths(trie), ElementsAre("Ann -1 1", "Ann 9 1", "Bob 7 1"));
   EXPECT_EQ(::qjTrieNumNodesAtLevel(trie, 1), 2);
   EXPECT_EQ(::qjTrieNumNodesAtLevel(trie, 3), -1);

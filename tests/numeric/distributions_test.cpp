@@ -35,6 +35,7 @@ const TailsRow kTails[] = {
 #undef TAILS
 };
 
+// Logarithms of the lower and upper probabilities and of the density.
 struct Logs {
   double lower, upper, density;
 };
@@ -215,6 +216,7 @@ TEST(Distributions, PValues) {
   }
 }
 
+// Result on the ordinary scale.
 struct Plain {
   std::int32_t status;
   double lower, upper, density;

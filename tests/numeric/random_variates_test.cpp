@@ -26,6 +26,7 @@ MRStruct Start(const char* engine, double seed) {
   return random;
 }
 
+// A distribution with its parameters, as text and as a function that draws a value.
 struct Variate {
   const char* text;
   Draw draw;

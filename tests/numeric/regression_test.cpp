@@ -46,6 +46,7 @@ TEST(Regression, CertifiedEstimates) {
   }
 }
 
+// Order of the columns in a design.
 struct Order {
   bool clerksFirst;      // before the stores, of which there are more
   bool clerksInRegions;  // so that earlier columns explain several stores

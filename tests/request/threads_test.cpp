@@ -9,6 +9,7 @@
 namespace zolt {
 namespace {
 
+// A request for an action with this effort.
 struct Asking {
   Asking(InstanceState& instance, Action::Effort effort)
       : action{.code = 1, .run = kUnknownAction.run, .effort = effort},

@@ -93,6 +93,7 @@ QJPLIM_CREATECOLUMN Column(TextView name, std::int32_t type, std::int32_t length
   return column;
 }
 
+// How a test creates its table.
 struct Creation {
   Text partitionBy{};
   Text orderBy{};

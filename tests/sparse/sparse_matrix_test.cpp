@@ -103,6 +103,7 @@ TEST_F(SparseMatrixTest, HasManyColumns) {
   EXPECT_EQ(ToDense(other), ToDense(matrix));
 }
 
+// Counts entries, and checks the order of the rows.
 struct Cells {
   std::size_t entries = 0, last = 0;
   bool isInOrder = true;

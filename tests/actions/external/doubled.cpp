@@ -9,6 +9,7 @@
 namespace zolt {
 namespace {
 
+// What the server tells a program that it starts: the port to connect to, and a secret.
 struct Invited {
   ProgramStartMessage invitation;
   ProcessSecret secret;
