@@ -288,8 +288,8 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
   AddBy(command, arguments->by);
   CLI::Option* const time =
       command.add_option("--time", arguments->time,
-                         "Aggregate by time step, such as day:month, or by intervals of a number, such as "
-                         "price:10. Without --by, steps without rows are shown, too. Time steps: " +
+                         "Column and time step, such as day:month, or column and width of its intervals, "
+                         "such as price:10. Without --by, steps without rows are shown, too. Time steps: " +
                              TimeStepNames());
   command
       .add_option("--window", arguments->window, "Moving window that ends with each step, such as quarter")

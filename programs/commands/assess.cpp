@@ -68,13 +68,14 @@ void CheckAreChances(const ServerAddress& server, const std::string& table, cons
   for (const Text& prediction : predictions) {
     const std::string name = Encode(prediction);
     if (isText(prediction)) {
-      throw InvalidCommand(name + " contains classes, not probabilities. To compare them, write: crosstab " +
+      throw InvalidCommand(name +
+                           " contains classes, not probabilities. To compare them, write: zolt crosstab " +
                            table + ' ' + wanted + ' ' + name);
     }
     if (hasEvents || !isText(target)) continue;
     const bool isNamed = IsSameName(prediction.substr(0, kChanceOf.size()), kChanceOf);
-    throw InvalidCommand("Which value of " + wanted + " does " + name + " predict? Write: assess " + table +
-                         ' ' + wanted + " = " + name + " --event " +
+    throw InvalidCommand("Which value of " + wanted + " does " + name + " predict? Write: zolt assess " +
+                         table + ' ' + wanted + " = " + name + " --event " +
                          (isNamed ? Encode(prediction.substr(kChanceOf.size())) : "VALUE"));
   }
 }
@@ -267,7 +268,7 @@ void AddAssess(CLI::App& command, const ServerAddress& server) {
     const Text& target = model.target;
     const std::vector<Text> predictions = model.Inputs("assess");
     if (predictions.empty()) {
-      throw InvalidCommand("The column that predicts " + Encode(target) + " is missing. Write: assess " +
+      throw InvalidCommand("The column that predicts " + Encode(target) + " is missing. Write: zolt assess " +
                            arguments->table + ' ' + Encode(target) + " = " + Encode(target) + "_predicted");
     }
     CheckAreChances(server, arguments->table, target, predictions, !arguments->events.empty());

@@ -49,11 +49,13 @@ Command::Add Marking(DeleteMode mode, const char* whatHappened) {
     });
   };
 }
-const Command kDeleteRows("delete-rows", "Delete rows", Marking(DeleteMode::Delete, "deleted"), Topic::Rows,
+const Command kDeleteRows("delete-rows", "Delete rows; they can be restored until they are purged",
+                          Marking(DeleteMode::Delete, "deleted"), Topic::Rows,
                           "delete-rows sales --where 'units < 2'");
 const Command kRestoreRows("restore-rows", "Restore deleted rows", Marking(DeleteMode::Restore, "restored"),
                            Topic::Rows, "restore-rows sales");
-const Command kPurgeRows("purge-rows", "Remove rows permanently: by default the deleted ones",
+const Command kPurgeRows("purge-rows",
+                         "Remove rows permanently: the deleted ones, or with --where all that match",
                          Marking(DeleteMode::Purge, "purged"), Topic::Rows, "purge-rows sales");
 
 // Checks that the columns of source tables fit into the target table, as for rows from a file.
@@ -141,7 +143,7 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
   auto* what = command.add_option_group("what")->require_option(1);
   what->add_option("file", arguments->file, "CSV file whose first line names columns of the table");
   auto* from = AddList(*what, "--from", arguments->sources, "Tables whose rows to append");
-  command.add_flag("--move", arguments->moves, "Drop these tables afterwards")
+  command.add_flag("--move", arguments->moves, "Drop the tables of --from afterwards")
       ->needs(from)
       ->excludes("--where");  // rows that don't match would be lost
   command.callback([&server, arguments] {

@@ -114,8 +114,9 @@ void TableRows::CheckHaveNumbers(const ServerAddress& server, const std::vector<
   for (const std::string& name : names) {
     const ColumnInfo* const column = FindColumn(columns, Decode(name));
     if (!column || column->record.type == QJPLIM_COLINFO::kNumeric) continue;
-    throw std::runtime_error(name + " contains texts. " + command + " requires numbers; count " + table +
-                             " --by " + name + " counts texts.");
+    throw std::runtime_error(name + " contains text, but " + command +
+                             " requires numbers. To count its values, write: zolt count " + table + " --by " +
+                             name);
   }
 }
 
@@ -141,7 +142,7 @@ void AddWhere(CLI::App& command, std::string& where) {
 
 CLI::Option* AddPassword(CLI::App& command, std::string& file) {
   return command
-      .add_option("--password", file, "File whose first line is the password of the encrypted table")
+      .add_option("--password", file, "File whose first line is the password that encrypts the saved table")
       ->type_name("FILE");
 }
 

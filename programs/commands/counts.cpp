@@ -278,7 +278,7 @@ void FillCells(const CountArguments& arguments, CrossTabResult& answer) {
   if (all > kMany) {
     const std::string text = "The table would have " + std::to_string(height) + " rows and " +
                              std::to_string(width) +
-                             " columns. To list only the pairs of values that occur, write: count " +
+                             " columns. To list only the pairs of values that occur, write: zolt count " +
                              arguments.table + " --by " + arguments.columns[0] + ' ' + arguments.columns[1];
     if (all > kMost) throw std::runtime_error(text);
     PrintInfo(text);

@@ -154,7 +154,8 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
   command
       .add_option("--with", arguments->dimensions,
                   "Lookup table and key column, such as products:item, or products:item=id if the key is "
-                  "called id there. Column price of products becomes products_price")
+                  "called id there. Column price of products becomes products_price; it is missing in rows "
+                  "without a match")
       ->required();
   command.add_flag("--view", arguments->asView,
                    "Create a view, which joins the rows when they are read and takes little memory");

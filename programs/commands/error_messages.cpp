@@ -41,6 +41,7 @@ constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
     {"aggregate --order", "--along for first and last, or the command top"},
     {"append --drop", "--move"},
     {"cluster --density", "--radius"},
+    {"cluster -k", "--clusters"},
     {"columns --name", "--only"},
     {"columns --remove", "--drop"},
     {"crosstab --mean", "--cells price:mean"},
@@ -55,6 +56,7 @@ constexpr std::pair<std::string_view, const char*> kOtherWords[] = {
     {"load --classes", "--levels"},
     {"load --table", "load FILE TABLE"},
     {"network --decay", "--penalty"},
+    {"network --epochs", "--iterations"},
     {"network --from", "--start"},
     {"rows --first", "--skip"},
     {"rules --all", "--details"},
@@ -117,6 +119,13 @@ std::string SuggestOption(const CLI::App& app, const CLI::App& command, const st
 const CLI::App& Innermost(const CLI::App& app) {
   const auto within = app.get_subcommands();
   return within.empty() ? app : Innermost(*within.front());
+}
+
+// Empty for the commands of another command: "recommender drop" isn't "drop".
+std::string WriteExample(const CLI::App& app) {
+  const CLI::App& command = Innermost(app);
+  const std::string example = command.get_parent() == &app ? Command::ExampleOf(command.get_name()) : "";
+  return example.empty() ? "" : " Write: zolt " + example;
 }
 
 // The names that a server message has in quotes.
@@ -230,6 +239,11 @@ std::string WrongValue(const CLI::Error& error) {
 
 std::string NoColumn(const std::string& name, const std::vector<ColumnInfo>& columns,
                      const std::string& table) {
+  const std::size_t colon = name.rfind(':');
+  if (colon != name.npos && FindColumn(columns, Decode(name.substr(0, colon)))) {
+    return "Unknown statistic, time step or format \"" + WithoutControls(name.substr(colon + 1)) + "\" in " +
+           WithoutControls(name) + ". 'zolt help clauses' explains them.";
+  }
   std::vector<Text> names;
   for (const ColumnInfo& column : columns) names.emplace_back(FieldText(column.record.name));
   return "There is no column " + WithoutControls(name) + (table.empty() ? "" : " in " + table) + "." +
@@ -254,7 +268,7 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
   if (&command != &app && !parts.empty()) {
     return "Missing command after " + command.get_name() + ". Use one of " + parts + '.';
   }
-  const std::string example = isIncomplete ? Command::ExampleOf(command.get_name()) : "";
+  const std::string example = isIncomplete ? WriteExample(app) : "";
   std::string text = error.what();
   constexpr std::string_view kOneOf = "Exactly 1 option from [";
   if (text.starts_with(kOneOf) && text.ends_with(" is required")) {
@@ -271,7 +285,7 @@ std::string ExplainParsing(const CLI::App& app, const CLI::Error& error) {
   const std::size_t end = text.find(" is required");
   const bool isWord = end == text.find(' ') && end != text.npos && !text.starts_with('-');
   if (isWord) text = "Missing argument: " + text.substr(0, end) + '.';
-  return text + (example.empty() ? "" : (isWord ? " Write: " : ". Write: ") + example);
+  return text + (example.empty() || isWord ? "" : ".") + example;
 }
 
 void CheckAreKnown(const CLI::App& app) {
@@ -281,8 +295,10 @@ void CheckAreKnown(const CLI::App& app) {
   if (const std::string unknown = UnknownOption(app); !unknown.empty()) fail(unknown);
   const std::vector<std::string> others = app.remaining();
   const bool hasCommand = &Innermost(app) != &app;
-  if (!others.empty())
-    fail(hasCommand ? "Unexpected word: \"" + others.front() + "\"." : NoCommand(app, others.front()));
+  if (!others.empty()) {
+    if (!hasCommand) fail(NoCommand(app, others.front()));
+    fail("Unexpected word: \"" + others.front() + "\"." + WriteExample(app));
+  }
   if (!hasCommand) fail("The command is missing. 'zolt --help' lists all commands.");
 }
 

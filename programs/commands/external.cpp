@@ -30,7 +30,7 @@ void AddExternal(CLI::App& command, const ServerAddress& server) {
                    "Run the module in a separate process, so that a crash doesn't affect the server");
   command
       .add_option("--seconds", arguments->limit,
-                  "Time limit in seconds; with --beside the module is then ended")
+                  "Time limit in seconds; only with --beside does it also stop a module that never returns")
       ->check(AtLeast(1));
   AddInto(command, arguments->into);
   arguments->output.AddTo(command);

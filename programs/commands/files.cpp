@@ -44,7 +44,7 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
   const bool isArrow = EndsWith(file, ".arrow") || EndsWith(file, ".arrows");
   const bool isForOthers = isArrow || EndsWith(file, ".csv");
   if (!isForOthers && !EndsWith(file, ".zolt")) {
-    const std::string save = "save " + rows.table + ' ' + file;
+    const std::string save = "zolt save " + rows.table + ' ' + file;
     throw InvalidCommand(
         file + " has an unknown extension: use .zolt, .csv or .arrow. For a file on this machine, write: " +
         save + ".zolt\nFor a file in the server's folder: " + save + " --on-server");
@@ -106,7 +106,8 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
                  arguments->isOnServer, arguments->compress);
     if (!isOnServer) {
       if (file.empty())
-        throw InvalidCommand("The file is missing. Write: save " + rows.table + ' ' + rows.table + ".zolt");
+        throw InvalidCommand("The file is missing. Write: zolt save " + rows.table + ' ' + rows.table +
+                             ".zolt");
       return SaveHere(server, rows.Selected(), file);
     }
     const bool isCsv = EndsWith(file, ".csv");

@@ -107,8 +107,9 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   const ModelFormula model = ParseModel(arguments.formula);
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
   if (!model.hasEquals && model.effects.empty()) {
-    throw InvalidCommand("Missing predictors of " + Encode(model.target) + ". Write: fit " + arguments.table +
-                         ' ' + Encode(model.target) + " =" + ColumnsAfter(model.target, columns, 2));
+    throw InvalidCommand("Missing predictors of " + Encode(model.target) + ". Write: zolt fit " +
+                         arguments.table + ' ' + Encode(model.target) + " =" +
+                         ColumnsAfter(model.target, columns, 2));
   }
   const ColumnInfo* const response = FindColumn(columns, model.target);
   request.response = response ? Text(FieldText(response->record.name)) : model.target;

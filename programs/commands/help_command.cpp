@@ -14,23 +14,30 @@ constexpr std::pair<std::string_view, std::string_view> kPages[] = {
 void AddHelp(CLI::App& command, const ServerAddress&) {
   std::string pages;
   for (const auto& [name, text] : kPages) (pages += pages.empty() ? "" : ", ") += name;
-  const auto word = std::make_shared<std::string>();
-  command.add_option("topic", *word, "A command, or one of these topics: " + pages);
-  command.callback([&command, word] {
-    CLI::App& all = *command.get_parent();
-    if (word->empty()) {  // app.help() would describe the current command
+  const auto words = std::make_shared<std::vector<std::string>>();
+  command.add_option("topic", *words,
+                     "A command, such as fit or recommender build, or one of these topics: " + pages);
+  command.callback([&command, words] {
+    const CLI::App& all = *command.get_parent();
+    if (words->empty()) {  // app.help() would describe the current command
       const std::string text = all.get_formatter()->make_help(&all, "zolt", CLI::AppFormatMode::Normal);
       return static_cast<void>(std::fputs(text.c_str(), stdout));
     }
     const auto* const page =
-        std::ranges::find(kPages, *word, &std::pair<std::string_view, std::string_view>::first);
+        std::ranges::find(kPages, words->front(), &std::pair<std::string_view, std::string_view>::first);
     if (page != std::end(kPages)) {
       return static_cast<void>(std::fwrite(page->second.data(), 1, page->second.size(), stdout));
     }
-    const std::vector<CLI::App*> commands =
-        all.get_subcommands([&](const CLI::App* each) { return each->check_name(*word); });
-    if (commands.empty()) throw InvalidCommand(NoCommand(all, *word));
-    std::fputs(commands.front()->help("zolt").c_str(), stdout);
+    const CLI::App* found = &all;
+    std::string parents;
+    for (const std::string& word : *words) {
+      const std::vector<const CLI::App*> commands =
+          found->get_subcommands([&](const CLI::App* each) { return each->check_name(word); });
+      if (commands.empty()) throw InvalidCommand(NoCommand(*found, word));
+      parents += found == &all ? "zolt" : ' ' + found->get_name();
+      found = commands.front();
+    }
+    std::fputs(found->help(parents).c_str(), stdout);
   });
 }
 const Command kHelp("help", "Show help for a command or topic", AddHelp, Topic::Others, "help fit");

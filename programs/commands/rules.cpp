@@ -164,7 +164,8 @@ std::string WhyNothing(const ServerAddress& server, const RulesOptions& options,
 void AddRules(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<RulesOptions>();
   AddRows(command, *options);
-  command.add_option("--basket", options->basket, "Column with the basket, or with the customer")->required();
+  command.add_option("--basket", options->basket, "Column with the basket, or with --time the customer")
+      ->required();
   command.add_option("--item", options->item, "Column with the item")->required();
   command
       .add_option(

@@ -251,7 +251,7 @@ void AddScatter(CLI::App& command, const ServerAddress& server) {
     std::vector<Text> columns = model.Inputs("scatter");
     if (columns.size() != 1) {
       const std::string y = Encode(model.target);
-      throw InvalidCommand(y + " requires a column for the horizontal axis. Write: scatter " +
+      throw InvalidCommand(y + " requires a column for the horizontal axis. Write: zolt scatter " +
                            arguments->table + ' ' + y + " =" +
                            ColumnsAfter(model.target, AskColumnInfo(server, arguments->table), 1));
     }

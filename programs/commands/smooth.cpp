@@ -31,8 +31,8 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
     SmoothingRequest request{.columns = model.Inputs("smooth"), .onlyFirst = true};
     if (request.columns.empty()) {
       const std::string y = Encode(model.target);
-      throw InvalidCommand(y + " requires a predictor. Write: smooth " + options->table + ' ' + y + " =" +
-                           ColumnsAfter(model.target, AskColumnInfo(server, options->table), 1));
+      throw InvalidCommand(y + " requires a predictor. Write: zolt smooth " + options->table + ' ' + y +
+                           " =" + ColumnsAfter(model.target, AskColumnInfo(server, options->table), 1));
     }
     request.columns.insert(request.columns.begin(), model.target);
     request.parameters.points = options->points;
@@ -43,7 +43,7 @@ void AddSmooth(CLI::App& command, const ServerAddress& server) {
       const TextView name = FieldText(pair.record.xName);
       const std::string x = Encode(name);
       if (pair.record.isExcluded) {
-        std::fprintf(stderr, "%s has no curve: all its values are the same.\n", x.c_str());
+        std::fprintf(stderr, "%s has no curve: it has fewer than two distinct values.\n", x.c_str());
         continue;
       }
       if (!NamedTables::Begin(x)) continue;

@@ -221,8 +221,12 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
           "Replace missing values by a number or a statistic of the column: " + Choices(kImputations) +
               ". Imputed values don't affect the location and scale of --function")
       ->check(CheckImputation);
-  word("--outliers", options->outliers, kTreatments,
-       "Treatment of outliers, values more than 1.5 interquartile ranges outside the quartiles");
+  command
+      .add_option(
+          "--outliers", options->outliers,
+          "Treatment of outliers, which are more than 1.5 interquartile ranges outside the quartiles: "
+          "trim makes them missing, winsor replaces them by the nearest limit")
+      ->transform(OneOf(kTreatments));
   command
       .add_option("--at", options->percents,
                   "Define outliers as values below and above these percentiles instead")

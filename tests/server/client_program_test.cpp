@@ -174,9 +174,9 @@ TEST_F(ClientProgram, ReportsTheErrorOfNumericPredictions) {
             "1\n\nbins\nPrediction  Depth, %  Rows  Predicted  Actual\np                 50     1          3 "
             "      4\np                100     1          2       1\n");
   EXPECT_THAT(Run("zolt assess t kind = kind_predicted").text,
-              testing::HasSubstr("write: crosstab t kind kind_predicted"));
+              testing::HasSubstr("write: zolt crosstab t kind kind_predicted"));
   EXPECT_THAT(Run("zolt assess t kind = p").text,
-              testing::HasSubstr("Write: assess t kind = p --event VALUE"));
+              testing::HasSubstr("Write: zolt assess t kind = p --event VALUE"));
 }
 
 TEST_F(ClientProgram, PredictsWithoutTheInputsOfOtherFormulas) {
@@ -1279,15 +1279,21 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt crosstab t a b --mean n", 2, "crosstab has no option --mean. Did you mean --cells price:mean?"},
       {"zolt fit t a = b --csv --table effects", 2, "fit has no option --table. Did you mean --show?"},
       {"zolt count t --by", 2, "--by requires a value."},
-      {"zolt derive t", 2, "Missing argument: program. Write: derive sales"},
-      {"zolt fit s n", 2, "Missing predictors of n. Write: fit s n = größe\n"},
+      {"zolt derive t", 2, "Missing argument: program. Write: zolt derive sales"},
+      {"zolt update t n = 3", 2, "Unexpected word: \"=\". Write: zolt update sales 'price = "},
+      {"zolt cluster t n -k 2", 2, "cluster has no option -k. Did you mean --clusters?"},
+      {"zolt fit s n", 2, "Missing predictors of n. Write: zolt fit s n = größe\n"},
       {"zolt fit s 'n = größe *'", 2, "Invalid model"},
-      {"zolt scatter s n", 2, "n requires a column for the horizontal axis. Write: scatter s n = größe\n"},
+      {"zolt scatter s n", 2,
+       "n requires a column for the horizontal axis. Write: zolt scatter s n = größe\n"},
       {"zolt aggregate s n --into u", 2, "--by or --time"},
       {"zolt append s " + file + " --where 'n > 1'", 2, "--where"},
       {"env -u ZOLT_PORT zolt --help", 0, "UINT=7000"},
       {"zolt load " + file + " t; zolt derive t 'm = n' --keep x", 1, "There is no column x."},
-      {"zolt cluster t n größe", 1, "größe contains texts. cluster requires numbers"},
+      {"zolt cluster t n größe", 1, "größe contains text, but cluster requires numbers"},
+      {"zolt top t n --rank n:median", 1, "Unknown statistic, time step or format \"median\" in n:median."},
+      {"zolt help recommender build", 0, "Usage: zolt recommender build [OPTIONS] name [method]"},
+      {"zolt recommender drop", 2, "Missing argument: name.\n"},
       {"zolt aggregate t größe", 1, "Texts can't be summed. Write größe:n, for example.\n"},
       {"zolt fit t 'n = m'", 1, "no column \"m\""},
       {"zolt optimize t '_objfnc_ = 3*m;' --start m=0", 1, "limit of"},
