@@ -9,6 +9,7 @@
 #include "client/files.h"
 #include "client/tables.h"
 #include "programs/commands/command.h"
+#include "programs/commands/error_messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/text_table.h"
 #include "runtime/time/date_formats.h"
@@ -110,7 +111,8 @@ void CheckJoin(const ServerAddress& server, const std::string& table,
     const Text& itsName = dimension.key.empty() ? dimension.factKey : dimension.key;
     const ColumnInfo *const key = FindColumn(facts, dimension.factKey), *const its =
                                                                             FindColumn(columns, itsName);
-    if (!key || !its) continue;
+    if (!key) throw std::runtime_error(NoColumn(Encode(dimension.factKey), facts, table));
+    if (!its) throw std::runtime_error(NoColumn(Encode(itsName), columns, dimension.table));
     const DateKind kind = DatesOfFormat(FieldText(key->record.formatName)),
                    itsKind = DatesOfFormat(FieldText(its->record.formatName));
     if (kind != DateKind::None && itsKind != DateKind::None && kind != itsKind) {

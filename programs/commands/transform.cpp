@@ -262,8 +262,8 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
     // default pre-binning is nearly as good and much faster.
     constexpr std::int64_t kFewRows = 100'000;
     if (count <= kFewRows) request.parameters.defaultNBins = 1000;
-    const TransformReply reply = AskTransform(server, rows, request);
     WarnOfTexts(server, *options);
+    const TransformReply reply = AskTransform(server, rows, request);
     if (!request.phases[0].events.empty() && !HasColumn(reply.Table(U"VarTransInfo"), U"IV")) {
       if (!reply.made.empty()) AskDrop(server, reply.made);
       throw CLI::ValidationError("--event", "no row has this value, or all rows have it.");

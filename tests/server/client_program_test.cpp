@@ -1292,6 +1292,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt load " + file + " t; zolt derive t 'm = n' --keep x", 1, "There is no column x."},
       {"zolt cluster t n größe", 1, "größe contains text, but cluster requires numbers"},
       {"zolt top t n --rank n:median", 1, "Unknown statistic, time step or format \"median\" in n:median."},
+      {"zolt join t --with s:x --into u", 1, "There is no column x in t."},
       {"zolt help recommender build", 0, "Usage: zolt recommender build [OPTIONS] name [method]"},
       {"zolt recommender drop", 2, "Missing argument: name.\n"},
       {"zolt aggregate t größe", 1, "Texts can't be summed. Write größe:n, for example.\n"},

@@ -122,7 +122,7 @@ TEST_F(Imports, RefuseFilesThatWouldLoseData) {
       {"update t 'n = upper(word)'", "A text that is not a number doesn't fit into \"n\"."},
       {"update t 'n = word * 2' --where 'n = 2'", "A text that is not a number doesn't fit into \"n\"."},
       {"delete-rows t --where ''", "The condition of --where is empty"},
-      {"save t other", "save t other.zolt\nFor a file in the server's folder: save t other --on-server"},
+      {"save t other", "zolt save t other.zolt\nFor a file in the server's folder: zolt save t other --on-server"},
       {"save t other.txt", "unknown extension: use .zolt, .csv or .arrow"},
       {"save t nowhere/t.csv", "there is no directory"},
       {"save t /sys/t.zolt", "/sys/t.zolt can't be written: /sys: "},
