@@ -13,6 +13,7 @@
 namespace zolt {
 namespace {
 
+// Numbers of rows by their new mark, and of rows whose mark has changed.
 struct Counts {
   std::atomic<std::int64_t> live = 0, deleted = 0, purged = 0, changed = 0;
 
@@ -49,6 +50,7 @@ class Marker {
   const bool hasClause;
 };
 
+// Marks the selected rows of a block, and removes purged ones.
 class BlockMarker final : public BlockChanger {
  public:
   BlockMarker(const RequestContext& ccx, const RowSource& source, Counts& total)

@@ -1,15 +1,13 @@
 // Points distributed over processes by location. Each process owns about the same number of points and gets
 // copies of all others within a radius of them, so it finds all neighbours of its own points.
 //
-//     DistributedPoints distributed(team);
-//     RETURN_IF_FAILED(dealt.Distribute(distances, radius, points));  // points of this process become those
-//     it
-//   owns
-//     RETURN_IF_FAILED(dealt.Bring(weights));                   // moves values of the same points
-//     ...                                                       // find clusters[i] for i < dealt.Own()
-//     RETURN_IF_FAILED(dealt.UpdateCopies(clusters));             // updates the values of copies everywhere
-//     RETURN_IF_FAILED(dealt.ReturnToOrigin(clusters));               // returns them to where the points
-//     came from
+//   DistributedPoints distributed(taskGroup);
+//   // Replaces the points of this process by those that it owns, and moves their weights likewise.
+//   RETURN_IF_FAILED(distributed.Distribute(distances, radius, points));
+//   RETURN_IF_FAILED(distributed.Bring(weights));
+//   ...  // find clusters[i] for i < distributed.Own()
+//   RETURN_IF_FAILED(distributed.UpdateCopies(clusters));    // in all processes
+//   RETURN_IF_FAILED(distributed.ReturnToOrigin(clusters));  // to the processes that had the points first
 //
 // If the radius reaches all points, or the distance isn't related to coordinates, each process has copies of
 // all points that it doesn't own. Equal points have the same owner.
@@ -31,7 +29,7 @@ namespace zolt {
 
 class DistributedPoints {
  public:
-  // Until Deal is called, this process works by itself on its own points.
+  // Until Distribute is called, this process works by itself on its own points.
   explicit DistributedPoints(const TaskGroup& itsTaskGroup)
       : taskGroup(itsTaskGroup), alone(itsTaskGroup.Threads()) {}
 

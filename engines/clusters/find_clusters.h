@@ -1,11 +1,11 @@
 // Clusters the rows of any table: by k-means, by distance or by density (DBSCAN).
 //
-//   ClusterQuery question;
-//   question.columns = FormatColumns(columns, {}, true);
-//   question.clusterFlag = question.kMembers;
-//   RETURN_IF_FAILED(question.Complete());
+//   ClusterQuery query;
+//   query.columns = FormatColumns(columns, {}, true);
+//   query.clusterFlag = query.kMembers;
+//   RETURN_IF_FAILED(query.Complete());
 //   ClusterResult result;
-//   RETURN_IF_FAILED(FindClusters(ccx, work, question, result));
+//   RETURN_IF_FAILED(FindClusters(ccx, visible, query, result));
 #pragma once
 
 #include <cstdint>

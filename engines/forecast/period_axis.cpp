@@ -9,10 +9,12 @@
 namespace zolt {
 namespace {
 
+// The range of times with the same text.
 struct Period {
   double first, last;
 };
 
+// An axis with one step for each period, in ascending order.
 class PeriodAxis : public Axis {
  public:
   explicit PeriodAxis(std::vector<Period> itsPeriods) : periods(std::move(itsPeriods)) {

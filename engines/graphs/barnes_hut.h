@@ -22,7 +22,8 @@ class BarnesHutForces {
   // exact forces.
   BarnesHutForces(std::span<const std::uint32_t> weights, double itsFarAway);
 
-  // All processes of the team have all places. Each builds a part of the tree and sends it to the others.
+  // All processes of the task group have all places. Each builds a part of the tree and sends it to the
+  // others.
   Status Read(const TaskGroup& taskGroup, std::span<const Place> places);
   // Computes the forces on the points from `first` on. Points at the same place don't act on each other.
   Status Find(ThreadPool& pool, std::size_t first, std::span<Place> forces) const;

@@ -272,7 +272,7 @@ class LabelPropagation {
   std::atomic<bool> hasChanged = false;
 };
 
-// Only the last process of the team gets the final labels.
+// Only the last process of the task group gets the final labels.
 Status PropagateLabels(const TaskGroup& taskGroup, GraphView graph, const CommunityOptions& options,
                        std::vector<Label>& labels) {
   UpdateSchedule turns;

@@ -26,8 +26,8 @@ struct CommunityOptions {
   bool keepsOwn = false;  // a vertex keeps its label if no other is more frequent
 };
 
-// Finds the community of each vertex, numbered from 0 without gaps. Only the last process of the team needs
-// the edges; it sends the others those of their vertices. All processes get the result.
+// Finds the community of each vertex, numbered from 0 without gaps. Only the last process of the task group
+// needs the edges; it sends the others those of their vertices. All processes get the result.
 Status FindCommunities(const TaskGroup& taskGroup, const GraphView& graph, const CommunityOptions& options,
                        std::span<std::uint32_t> found);
 

@@ -33,8 +33,8 @@ std::vector<std::vector<std::uint32_t>> ListNeighbours(const TaskGroup& taskGrou
   return lists;
 }
 
-// The last process of a team has all edges of `graph` and keeps them. In the others `graph` becomes a view of
-// `own`, in which only their own vertices have neighbours. `ownerOf` must be the same function in all
+// The last process of a task group has all edges of `graph` and keeps them. In the others `graph` becomes a
+// view of `own`, in which only their own vertices have neighbours. `ownerOf` must be the same function in all
 // processes.
 template <typename OwnerOf>
 Status DistributeVertices(const TaskGroup& taskGroup, OwnerOf ownerOf, GraphView& graph, Adjacency& own) {

@@ -1,5 +1,5 @@
-// A graph distributed over the processes of a team: each has the edges of a range of vertices. It can be
-// coarsened without any process having all edges.
+// A graph distributed over the processes of a task group: each has the edges of a range of vertices. It can
+// be coarsened without any process having all edges.
 #pragma once
 
 #include <cstddef>
@@ -17,7 +17,7 @@ class DistributedGraph {
   // Processes own whole blocks of this size, whatever their number.
   static constexpr std::size_t kBlock = 256;
 
-  // Only the last process of the team needs the edges of `whole`, which must stay valid there.
+  // Only the last process of the task group needs the edges of `whole`, which must stay valid there.
   Status Distribute(const TaskGroup& taskGroup, const GraphView& whole);
   // Coarsens the graph by matching: pairs of neighbours become one vertex, and a vertex without a free
   // neighbour joins a matched one. `groups` returns the coarse vertex of each vertex, in all processes.

@@ -274,7 +274,7 @@ struct DistributedDistances {
   std::vector<std::uint32_t> toOwn;     // to the vertices of this process
   std::vector<std::uint32_t> toPivots;  // to the pivots
 
-  // The last process of the team computes them, since paths can lead anywhere, and distributes them.
+  // The last process of the task group computes them, since paths can lead anywhere, and distributes them.
   Status Find(const TaskGroup& taskGroup, const GraphView& graph, const Pivots& pivots,
               std::span<const std::size_t> firsts) {
     const std::size_t rank = static_cast<std::size_t>(taskGroup.Rank()),

@@ -30,7 +30,7 @@ struct LayoutOptions {
 };
 
 // Returns finite, distinct points, which are always the same for the same graph. Only the last process of the
-// team needs the edges; it sends the others those of their vertices. All processes get the places.
+// task group needs the edges; it sends the others those of their vertices. All processes get the places.
 Status LayOutGraph(const TaskGroup& taskGroup, const GraphView& graph, const LayoutOptions& options,
                    std::vector<Point>& places);
 

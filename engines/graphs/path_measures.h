@@ -18,7 +18,7 @@ struct PathMeasures {
       0;  // sum over all pairs of the proportion of their shortest paths that pass through the vertex
 };
 
-// `found` has an element for each vertex. All processes of the team have the graph and get the result.
+// `found` has an element for each vertex. All processes of the task group have the graph and get the result.
 Status MeasurePaths(const TaskGroup& taskGroup, const GraphView& graph, std::span<PathMeasures> found);
 
 }  // namespace zolt

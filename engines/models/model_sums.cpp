@@ -568,6 +568,8 @@ struct Mean {
   }
 };
 
+// Weighted means of the response and the numeric columns over the first rows of a table, from which shifts
+// are chosen.
 struct FirstRows {
   DesignRows rows;
   const SearchStart* start;

@@ -14,6 +14,7 @@
 namespace zolt {
 namespace {
 
+// A model that is being refitted.
 struct IllConditionedModel {
   FittedModel& model;
   DesignColumns columns;

@@ -15,6 +15,7 @@ bool IsIllConditioned(const ModelDesign& design, const ClassColumns& classes, co
 // Whether any process has an ill-conditioned model. Collective.
 bool HaveIllConditioned(RequestContext& ccx, const FittedModels& fitted);
 
+// Options and starting point of a maximum-likelihood fit.
 struct LikelihoodSearch {
   const LikelihoodOptions& options;
   const SearchStart& start;

@@ -103,9 +103,9 @@ Status ChangeInOrder(RequestContext& ccx, const VisibleTable& visible, const New
 }
 
 Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next) {
-  // Computed columns are evaluated now, so that an endless formula for a new row fails here and not for
-  // everybody who reads the column later. Formulas that carry values from row to row must start again, which
-  // is left to the first reader.
+  // Computed columns are evaluated now, so that an endless formula for a new row fails here and not in
+  // each later request that reads the column. Formulas that carry values from row to row must start again,
+  // which is left to the first reader.
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     const bool isSoon = next->computed && !next->computed->program->NeedsRowOrder();
     // This process has no new rows, but others read the same file as part of the old table.

@@ -41,7 +41,7 @@ class DerivedRows final : public RowMaker {
   Status Make(const SelectedRows& rows, NewRows& made) override {
     target = &made;
     if (canRunTogether) {
-      RETURN_IF_FAILED(RunOnAllProcesses(rows));
+      RETURN_IF_FAILED(RunBatch(rows));
     } else {
       for (std::size_t i = 0; i < rows.Size(); ++i) RETURN_IF_FAILED(Run(rows, i));
     }
@@ -63,7 +63,7 @@ class DerivedRows final : public RowMaker {
   double* Find(TextView name) { return FindAutomatic(*derived.program, *program, name); }
 
   // Runs the program over a whole batch, for programs that write at most one row per input row.
-  Status RunOnAllProcesses(const SelectedRows& rows) {
+  Status RunBatch(const SelectedRows& rows) {
     std::byte* first;
     RETURN_IF_FAILED(target->Add(rows.Size(), first));
     char* const made = reinterpret_cast<char*>(first);

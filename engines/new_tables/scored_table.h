@@ -1,9 +1,9 @@
 // Creates a table with results for each row that a request sees, together with columns of these rows:
 //
 //   ScoredTable scored(ccx);
-//   for (const qjVar* column : question.carried) scored.Carry(*column);
+//   for (const qjVar* column : query.carried) scored.Carry(*column);
 //   scored.layout.AddNumVar(U"_Cluster_");
-//   return scored.Make([&](Worker&) { return ClusterFinder(clusters); }, made);
+//   return scored.Make([&](PoolThread&) { return ClusterFinder(clusters); }, made);
 //
 // Each thread has its own scorer. It gets a batch of rows, and then writes the results for each: usually one
 // row of the new table, but it can be several or none.

@@ -42,7 +42,7 @@ class RowsByProcess {
  public:
   explicit RowsByProcess(std::size_t threads) : parts(threads) {}
 
-  // `chosen` has a destination for each row of all pieces.
+  // `chosen` has a destination for each row of all chunks.
   Status Sort(std::span<const std::span<const std::byte>> chunks, std::size_t rowLength,
               std::span<const std::uint32_t> chosen, const MemoryLimit& limit);
   std::span<const std::byte> Of(std::size_t thread) const {

@@ -1,9 +1,9 @@
-// Processes the queries of all processes of a team in common batches, since each process answers for its own
-// items only.
+// Processes the queries of all processes of a task group in common batches, since each process answers for
+// its own items only.
 //
-//   Batches batches(team, questions.size(), 1000);
+//   Batches batches(taskGroup, queries.size(), 1000);
 //   while (batches.Next()) {
-//     const std::span mine = std::span(questions).subspan(batches.first, batches.size);
+//     const std::span mine = std::span(queries).subspan(batches.first, batches.size);
 //     ...
 //   }
 #pragma once

@@ -20,7 +20,7 @@ struct DistributedFactors {
   std::vector<std::size_t> begins;  // first element of each process, then the end
   std::span<double> own;
 
-  // The following functions are steps of the team. Copies elements to an array that is distributed
+  // The following functions are steps of the task group. Copies elements to an array that is distributed
   // differently.
   Status CopyTo(const TaskGroup& taskGroup, const DistributedFactors& to) const;
   // Copies the elements from `begin` on to all processes.
@@ -43,7 +43,7 @@ struct FitErrors {
   FitHistory::Errors Means() const;
 };
 
-// All functions are steps of the team.
+// All functions are steps of the task group.
 struct FactorFit {
   const TaskGroup& taskGroup;
   const FactorRules& rules;

@@ -15,8 +15,8 @@ ZOLT_CLONES void AddTimes(double times, const double* __restrict values, std::si
   for (std::size_t i = 0; i < count; ++i) sums[i] += times * values[i];
 }
 
-// The variables are the factors of the users, followed by those of the items. They are distributed over
-// processes in pieces, together with the state of the search.
+// Fits the factors by L-BFGS. The variables are the factors of the users, followed by those of the items.
+// Each process has a range of them, with the state of the search for it.
 class FactorSearch {
  public:
   explicit FactorSearch(FactorFit& itsFit) : fit(itsFit) {}

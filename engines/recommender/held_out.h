@@ -29,13 +29,16 @@ struct RatingErrors {
   FitHistory::Errors Means() const;
 };
 
+// What replaces ratings that the method itself can't predict: means, or missing values.
+enum class Fallback { Means, Nothing };
+
 // Predicts ratings, which must be sorted by user, from `known`. Each process passes its own. Must be called
-// within a step of the team, like the following functions.
-enum class Fallback { Means, Nothing };  // Nothing: ratings that the method itself can't predict are missing
+// within a step of the task group, like the following functions.
 Status PredictRatings(const TaskGroup& taskGroup, const RecommenderMethod& method,
                       std::span<const Rating> some, const RatingRows& known, std::vector<double>& told,
                       Fallback fallback = Fallback::Means);
 
+// Ratings that are held out, and how well a method predicts them.
 struct HeldOut {
   HoldOutRules rules;
   std::int64_t users = 0, count = 0;  // number of users and ratings in all processes

@@ -52,7 +52,7 @@ class ItemPairs {
   }
 
   // Calls `add(sums, rating, otherRating)` for all users who have rated both items, and sets the value to
-  // `make(item, other, sums)`. Must be called within a step of the team.
+  // `make(item, other, sums)`. Must be called within a step of the task group.
   template <typename Sums, typename Add, typename Make>
   Status Build(const TaskGroup& taskGroup, const RatingRows& known, Add add, Make make);
 
@@ -79,12 +79,12 @@ class ItemPairs {
   static constexpr std::size_t kManyStrips = 100;  // worth releasing their memory
   static constexpr std::uint32_t kAll = (1u << kLanes) - 1;
 
-  // For each later item a word with its position in its piece and a bit for each lane, followed by the values
+  // For each later item a word with its position in its chunk and a bit for each lane, followed by the values
   // of these lanes. If many lanes have one, all are stored, which is much faster to read.
   struct Strip {
     std::size_t first = 0, end = 0;     // range of items in the list
-    int shift = 0;                      // a piece has 1 << shift items
-    std::vector<std::uint32_t> begins;  // of the pieces, then the end
+    int shift = 0;                      // a chunk has 1 << shift items
+    std::vector<std::uint32_t> begins;  // of the chunks, then the end
     AreaVector<std::uint32_t> words;
   };
 
@@ -107,7 +107,7 @@ class ItemPairs {
     }
   }
   // Calls use(item, row) for the items from `begin` to `end` in a strip's list, which must be in the same
-  // piece. Returns an item before which there is no other one.
+  // chunk. Returns an item before which there is no other one.
   template <typename Use>
   static std::size_t Read(const Strip& its, std::size_t begin, std::size_t end, Use use) {
     const std::size_t chunk = (begin - its.first) >> its.shift;

@@ -40,7 +40,7 @@ class PairExchange {
   }
 
   // A message starts with the offsets of the records for each strip, then the end. Must be called within a
-  // step of the team.
+  // step of the task group.
   Status Exchange() {
     messages.resize(size);
     for (Words& message : messages)

@@ -1,7 +1,7 @@
 // Passes all ratings to all processes in blocks of items, so that no process needs memory for much more than
 // its part. The ratings of its own items are stored.
 //
-//   RatingBlocks blocks(team, mine, known);
+//   RatingBlocks blocks(taskGroup, mine, known);
 //   RETURN_IF_FAILED(blocks.Cut());
 //   while (blocks.HasNext()) {
 //     RETURN_IF_FAILED(blocks.Next());
@@ -22,7 +22,7 @@ class RatingBlocks {
   RatingBlocks(const TaskGroup& itsTaskGroup, const LocalItems& itsItems, const RatingRows& itsRatings)
       : taskGroup(itsTaskGroup), mine(itsItems), known(itsRatings) {}
 
-  // The following functions are steps of the team.
+  // The following functions are steps of the task group.
   Status Cut();
   Status Next();
 

@@ -164,6 +164,7 @@ class RatingsByItem {
 
  private:
   static constexpr std::size_t kTurns = 16;
+  // The ratings that are sent to one process.
   struct ForOne {
     std::vector<std::uint32_t> items;
     std::vector<double> values;
@@ -375,6 +376,7 @@ Status Ratings::Find(const TaskGroup& taskGroup, const Ratings& some, RatingRows
 }
 
 Status Ratings::Describe(const TaskGroup& taskGroup) {
+  // Computes the mean rating of each user, and sums the ratings of each item.
   struct Sums {
     PerThread<std::vector<CompensatedSum>>* all;
     AreaVector<RatingMean>* ofUsers;
@@ -398,6 +400,7 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
     }
     void Merge(const Sums&) {}
   };
+  // The number of ratings and the largest absolute rating.
   struct Size {
     double largest = 0, count = 0;
     void Add(std::uint32_t, const SparseRow<double>& row) {

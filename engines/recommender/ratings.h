@@ -50,7 +50,8 @@ struct RatingRows {
   Status Without(ThreadPool& pool, std::span<const Rating> some, RatingRows& left) const;
   // Returns the matrix with transformed values.
   Status Mapped(ThreadPool& pool, const std::function<double(const Rating&)>& value, RatingRows& made) const;
-  // The same for all users, restricted to this process's items. Must be called within a step of the team.
+  // The same for all users, restricted to this process's items. Must be called within a step of the task
+  // group.
   Status MappedByItem(const TaskGroup& taskGroup, const DistributedNumbers& users,
                       const std::function<double(const Rating&)>& value, SparseMatrix<double>& made) const;
 };
@@ -126,7 +127,7 @@ struct Ratings {
   // Collective.
   Status Read(RequestContext& ccx, const VisibleTable& visible, const RatingColumns& names);
 
-  // The following functions are steps of a team. Joins the ratings of two tables.
+  // The following functions are steps of a task group. Joins the ratings of two tables.
   Status Join(const TaskGroup& taskGroup, const Ratings& first, const Ratings& second);
   // Returns the same users and items with a part of the ratings.
   Status Choose(const TaskGroup& taskGroup, RatingRows some, Ratings& made) const;
@@ -167,11 +168,11 @@ struct Ratings {
 std::vector<Rating> ListRatings(const SparseMatrix<double>& byUser, std::uint32_t first);
 
 // Distributes the distinct names of all processes evenly over those that have rows, in ascending order. Must
-// be called within a step of the team.
+// be called within a step of the task group.
 Status DistributeNames(const TaskGroup& taskGroup, TextKeys names, std::vector<std::string>& own);
 
 // Returns the number of distinct users in both lists, which are distributed. Must be called within a step of
-// the team.
+// the task group.
 Status CountTogether(const TaskGroup& taskGroup, const TextKeys& some, const TextKeys& others,
                      std::uint32_t& count);
 

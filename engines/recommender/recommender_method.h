@@ -113,7 +113,7 @@ class RecommenderMethod {
   virtual void PredictAll(std::span<const Profile> users, const LocalItems& mine,
                           std::span<double> predicted) const;
   // Predicts each known rating of this process's users from their other ratings, by user and item. Missing if
-  // the method itself can't predict it. A step of the team.
+  // the method itself can't predict it. A step of the task group.
   virtual Status PredictKnown(const TaskGroup& taskGroup, const RatingRows& known,
                               std::vector<double>& predicted) const;
   // Whether PredictAll rounds differently than Predict. Listed items are then predicted again, since results
@@ -131,7 +131,7 @@ class RecommenderMethod {
   // Adds the user factors that predictions need.
   virtual void AddFactors(std::vector<const UserFactors*>&) const {}
   // Finds similar users in all processes, before predictions for these users. All processes must pass the
-  // same ones, within a step of the team. MostAtOnce() is the number of users for which there is enough
+  // same ones, within a step of the task group. MostAtOnce() is the number of users for which there is enough
   // memory.
   virtual Status FindSimilar(const TaskGroup&, std::span<const std::uint32_t>,
                              std::vector<SimilarUsers>&) const {
@@ -153,14 +153,14 @@ class RecommenderMethod {
 };
 
 // Replaces an unspecified seed by a random one, the same in all processes. Must be called within a step of
-// the team.
+// the task group.
 Status AgreeOnSeed(const TaskGroup& taskGroup, double& seed);
 
 // Predicts the mean of the user's and the item's ratings, weighted by their numbers.
 SharedMethod MeanMethod(SharedRatings ratings);
 
 // The following functions build methods from `known`, which may contain fewer ratings than `ratings`. They
-// are steps of a team; each process gets what it needs to predict its items.
+// are steps of a task group; each process gets what it needs to predict its items.
 
 // Slope One: uses the mean differences between the ratings of pairs of items.
 Status BuildSlopeOne(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
@@ -299,7 +299,8 @@ class BestItems {
 };
 
 // Recommends for each user the best items that the user hasn't rated. `isWanted` selects items; if it is
-// empty, all are candidates. Each process passes its own users and gets their results. A step of the team.
+// empty, all are candidates. Each process passes its own users and gets their results. A step of the task
+// group.
 Status Recommend(const TaskGroup& taskGroup, const RecommenderMethod& method,
                  std::span<const std::uint32_t> users, std::size_t most, const std::vector<char>& isWanted,
                  std::vector<std::vector<BestItems::Entry>>& found);

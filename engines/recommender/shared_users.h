@@ -2,7 +2,7 @@
 // it.
 //
 //   SharedUsers users;
-//   RETURN_IF_FAILED(users.Gather(team, method, known, {&number, 1}));
+//   RETURN_IF_FAILED(users.Gather(taskGroup, method, known, {&number, 1}));
 //   Profile profile(*method.ratings);
 //   users.Show(0, profile);
 #pragma once
@@ -20,7 +20,7 @@ class SharedUsers {
  public:
   // All processes must pass the same users, in any order, and `known`, which may contain fewer ratings than
   // the method and must outlive this object. With `areDistributed`, each process only gets the users that it
-  // processes, distributed like the jobs of a team. Must be called within a step of the team.
+  // processes, distributed like the jobs of a task group. Must be called within a step of the task group.
   Status Gather(const TaskGroup& taskGroup, const RecommenderMethod& method, const RatingRows& known,
                 std::span<const std::uint32_t> users, bool areDistributed = false);
   void Show(std::size_t place, Profile& profile) const;

@@ -69,6 +69,7 @@ Language FindLanguage(std::string_view name);
 std::vector<std::string> LanguageNames();
 const char* CodeOf(Language language);  // such as "en"
 
+// Folders with the dictionaries of English and of all other languages.
 struct DictionaryFolders {
   std::string english = "/usr/share/wordnet", others = "/usr/share/hunspell";
 };

@@ -31,8 +31,8 @@ struct Percentiles {
   AreaVector<double> values;       // for each of these one per quantile; missing without values
 };
 
-// Who gets the result: only the coordinator (others may get nothing), all processes, or each process the
-// groups that it owns.
+// The processes that get the result: the coordinator (others may get nothing), all processes, or each process
+// the groups that it owns.
 enum class ResultPlace { General, All, Owners };
 
 // Fails like ScanGroups. Collective.
