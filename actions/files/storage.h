@@ -24,9 +24,10 @@ struct FileKey {
   Salt salt{};    // of a password, stored in the file; zeros: the installation's key was used
 };
 
+enum class KeyFor { Reading, Writing };
+
 // Derives the key of a file with this salt. Without a salt, the derivation also uses the key of the
 // installation, from the file that the settings name or from the folder of older files.
-enum class KeyFor { Reading, Writing };
 Status FindFileKey(QJHandle& host, KeyFor use, const Secret& password, const Salt& salt, Secret& key);
 
 // The key that a client sends to encrypt or read a file. Without one, the server's own password is used, if

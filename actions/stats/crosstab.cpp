@@ -46,6 +46,7 @@ struct Side {
   double lowest, highest;
 };
 
+// The checked parameters of a request.
 struct Plan {
   std::optional<Side> rows, columns;
   const qjVar* weight = nullptr;
@@ -191,6 +192,7 @@ void WriteStatistics(ClientLink& client, const std::vector<SummaryStats>& cells,
   }
 }
 
+// The fields of a reply that describe the rows or the columns of a table.
 struct SideFields {
   QJChar (&name)[36];
   std::int32_t &nameLength, &type, &valueWidth, &labelWidth, &count;

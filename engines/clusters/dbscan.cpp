@@ -47,6 +47,7 @@ class DisjointSets {
   std::vector<std::atomic<std::uint32_t>> parents;
 };
 
+// Finds the clusters of the points of this process, and joins those that extend over several processes.
 class DensitySearch {
  public:
   DensitySearch(const DistributedPoints& distributedPoints, const PointTree& ofPoints,
@@ -91,23 +92,24 @@ class DensitySearch {
  private:
   static constexpr std::int32_t kNone = std::numeric_limits<std::int32_t>::max();
 
+  // Numbers of rows and points within the radius of a point.
   struct Neighbourhood {
     double rows = 0;
     std::size_t points = 0;
   };
 
-  template <typename VisibleTable>
-  Status ForEachBox(VisibleTable visible) {
+  template <typename Visit>
+  Status ForEachBox(Visit visit) {
     return RunJobs(taskGroup.Threads(), boxes.size(), tree.Size() / 256 + 1, [&](std::size_t i) {
-      visible(boxes[i]);
+      visit(boxes[i]);
       return Status();
     });
   }
-  template <typename VisibleTable>
-  Status ForEachOwn(VisibleTable visible) {
+  template <typename Visit>
+  Status ForEachOwn(Visit visit) {
     return ForEachBox([&](Node box) {
       tree.ForEachPoint(box, [&](const QueryPoint& seeker) {
-        if (distributed.IsLocal(tree.PointAt(seeker.place))) visible(seeker);
+        if (distributed.IsLocal(tree.PointAt(seeker.place))) visit(seeker);
       });
     });
   }
@@ -280,6 +282,7 @@ class DensitySearch {
   }
   Status JoinOverCopies(std::size_t begin, DisjointSets& sets) {
     if (taskGroup.IsAlone()) return {};
+    // Numbers of two sets that have a dense point in common.
     struct Pair {
       std::uint32_t set, other;
       auto operator<=>(const Pair&) const = default;

@@ -89,7 +89,7 @@ class GroupSearch {
 };
 
 // Runs the searches of one or several groups. `run(part)` advances them until none is running, using one row
-// in `part`; `forEach(visible)` calls visible(search) for each.
+// in `part`; `forEach(visit)` calls visit(search) for each.
 template <typename Run, typename ForEach>
 Status RunSearches(const ModelDesign& design, const FitOptions& options, bool haveManyRows, Run run,
                    ForEach forEach) {

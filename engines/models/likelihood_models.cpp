@@ -99,15 +99,13 @@ class LikelihoodFitter {
   Status SearchAll() {
     return RunSearches(
         design, options, HaveManyRows(), [this](std::size_t part) { return Search(part); },
-        [this](auto visible) {
-          return ForEachSearch([&](GroupSearch& each, std::size_t) { visible(each); });
-        });
+        [this](auto visit) { return ForEachSearch([&](GroupSearch& each, std::size_t) { visit(each); }); });
   }
 
-  template <typename VisibleTable>
-  Status ForEachSearch(VisibleTable visible) {
+  template <typename Visit>
+  Status ForEachSearch(Visit visit) {
     return RunJobs(ccx.Threads(), searches.size(), searches.size(),
-                   [&](std::size_t i) { return visible(*searches[i], i), Status(); });
+                   [&](std::size_t i) { return visit(*searches[i], i), Status(); });
   }
 
   // Advances all models by one step per pass over the rows, of which one in `part` is used.

@@ -50,8 +50,8 @@ class PreciseFitter {
     }));
     if (!likelihood) return {};
     return passes.Run([&] {
-      const auto forEach = [this](auto visible) {
-        return ForEachModel([&](std::size_t i) { models[i].search ? visible(*models[i].search) : void(); });
+      const auto forEach = [this](auto visit) {
+        return ForEachModel([&](std::size_t i) { models[i].search ? visit(*models[i].search) : void(); });
       };
       return RunSearches(
           design, options, false, [this](std::size_t) { return Search(); }, forEach);
@@ -59,10 +59,10 @@ class PreciseFitter {
   }
 
  private:
-  template <typename VisibleTable>
-  Status ForEachModel(VisibleTable visible) {
+  template <typename Visit>
+  Status ForEachModel(Visit visit) {
     return RunJobs(ccx.Threads(), models.size(), models.size(),
-                   [&](std::size_t i) { return visible(i), Status(); });
+                   [&](std::size_t i) { return visit(i), Status(); });
   }
 
   Status ChooseModels() {

@@ -82,11 +82,13 @@ std::vector<SizeChunk> SplitBySize(std::uint32_t smallest, std::uint32_t largest
 // Atomically sets `largest` to the maximum of both.
 void UpdateMaximum(std::atomic<std::uint32_t>& largest, std::uint32_t next);
 
+// Whether each process passes the same chunks, or its own.
+enum class Chunks { SameForAll, OfEachProcess };
+using TableChunkWriter = std::function<std::int64_t(std::size_t chunk, RowWriter* rows)>;
+
 // Creates the rows of a table in chunks, on all threads of all processes. Each process stores the rows that
 // it has created. If the chunks are the same for all processes, the table has them in their order. Without a
 // layout, rows are only counted. `write` returns the number of rows of a chunk. Collective.
-enum class Chunks { SameForAll, OfEachProcess };
-using TableChunkWriter = std::function<std::int64_t(std::size_t chunk, RowWriter* rows)>;
 Status WriteTableChunks(RequestContext& ccx, const RowLayout* layout, Chunks whose, std::size_t chunks,
                         const TableChunkWriter& write, std::int64_t& count, TemporaryTable& newTable);
 

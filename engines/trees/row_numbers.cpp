@@ -127,6 +127,7 @@ class RowNumberer {
   }
   static void Answer(std::size_t range, std::span<std::span<const std::byte>> queries,
                      PartitionExchange& results) {
+    // Rows of a process with the same key, and where their first number is written.
     struct Asked {
       KeyCount count;
       std::uint64_t* place;
