@@ -19,6 +19,7 @@ using namespace zolt;
 
 namespace zolt::tries {
 
+// Payload of the trie: owns the node that other modules see.
 struct HeldNode {
   std::shared_ptr<qjTrieNode> node;
   void Merge(const HeldNode& other) { node = other.node; }
@@ -26,6 +27,7 @@ struct HeldNode {
 
 char* DataOf(qjTrieNode* node) { return reinterpret_cast<char*>(node) + kNodeHead; }
 
+// Compares the keys of a level, which are bytes, integers or doubles.
 struct KeyOrder {
   QJEAVLParms keys;
 

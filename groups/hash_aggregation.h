@@ -141,6 +141,7 @@ class HashAggregation {
   static constexpr std::size_t kNearCache = std::size_t{1} << 20, kRowsOfGroup = 16;
   static constexpr std::size_t kFewPairs = 4;  // pairs of rows with equal keys in a sample
 
+  // The groups that a thread has found in a row chunk, and the rows that it has buffered.
   struct FinishedChunk {
     ThreadGroups* thread;
     ChunkGroups groups;

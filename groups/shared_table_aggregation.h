@@ -30,6 +30,7 @@ class NumberedKeys {
     std::uint64_t hash;
     std::uint32_t number;
   };
+  // The keys of one range of numbers, and their distribution over the partitions.
   struct OfRange {
     std::vector<Entry> entries;
     PartitionLists byPartition;

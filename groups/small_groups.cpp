@@ -9,6 +9,7 @@
 namespace zolt {
 namespace {
 
+// Estimates from a sample of the rows how many belong to the largest group.
 struct Sample {
   const RowSource& rows;
   const GroupBy& groupBy;

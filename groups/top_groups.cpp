@@ -9,6 +9,7 @@
 namespace zolt {
 namespace {
 
+// A group that may be among the top or bottom ones.
 struct Candidate {
   double score;
   const GroupKeys* keys;
@@ -105,6 +106,7 @@ struct Finalists {
   }
 };
 
+// Checks whether groups are within the ScoreBounds of a query.
 class Bounds {
  public:
   Bounds(const ScoreBounds& itsBounds, const GroupBy& groupBy, const ScoreRule& rule)

@@ -207,6 +207,7 @@ Status BindLocally(RequestContext& ccx, TableUse use, TableResult result, std::u
 // must use BindTable.
 Status BindAndCompare(RequestContext& ccx, TableUse use, TableResult result, Status heard,
                       bool& isSameState) {
+  // What one process has found: the state of the table, and whether the request may use it.
   struct Seen {
     std::uint64_t change;
     std::int64_t status;

@@ -64,6 +64,7 @@ struct ObjectiveOptions {
 // The compiled objective function. Its third area holds the parameters, the fourth one the results: the
 // objective and those derivatives that change from row to row.
 struct ObjectiveProgram {
+  // A derivative of the objective: a result of the program, or a constant.
   struct Derivative {
     std::size_t place;  // index among the results; 0: constant
     double value;       // of a constant derivative

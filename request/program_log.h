@@ -14,6 +14,7 @@ namespace zolt {
 
 class ProgramLog {
  public:
+  // A message and the thread that reported it.
   struct Line {
     std::size_t thread;
     Text text;

@@ -54,6 +54,7 @@ else _numval_ = log(_numval_);)";
   }
 }
 
+// Generates the statements that transform one value: imputation, outlier treatment, function and binning.
 class Logic {
  public:
   Logic(const TransformPlan& itsPlan, bool areBoundsExact, ProgramLines& itsText)

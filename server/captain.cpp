@@ -52,6 +52,7 @@ class Captain::RequestThread {
   }
 
  private:
+  // A request that this thread is processing or has yet to process.
   struct Request {
     Request(const CaptainCommand& theCall, const ShutdownSignals& end)
         : call(theCall), client(nullptr, end) {}

@@ -22,6 +22,7 @@ struct CaptainCommand;
 // host names, or all fail. Collective.
 Status CompleteStart(InstanceState& instance, Status mine);
 
+// The communicator pool of the General.
 class Lines final : public InstanceData {
  public:
   explicit Lines(InstanceState& instance) : grid(instance.grid) {}

@@ -61,6 +61,7 @@ class Message {
   std::vector<std::byte> bytes;
 };
 
+// A replica's decision whether the request may continue.
 struct Decision {
   std::int32_t status;
   std::int32_t length;  // characters of what follows

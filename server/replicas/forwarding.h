@@ -53,6 +53,7 @@ class ReplicaChannels final : public InstanceData {
   void Keep(std::uint16_t port, std::unique_ptr<QJSocket> way);
 
  private:
+  // Idle connections to one replica.
   struct Idle {
     std::vector<std::unique_ptr<QJSocket>> ways;  // the last one is used first
     std::size_t unused = 0;

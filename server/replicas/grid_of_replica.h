@@ -24,6 +24,7 @@ class GridOfReplica final : public InstanceData {
   Connection Ask(QJPLIM_ACTION header);
   void ReportDropped(const std::string& name);
 
+  // A temporary table to which the grid has assigned a name.
   struct Named {
     std::string name;
     bool isMissed = false;  // at the last check; a table that has just got its name isn't in the list yet

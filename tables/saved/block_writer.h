@@ -82,11 +82,13 @@ class BlockWriter {
     std::atomic<int> users = 1;  // the last user writes the block
   };
   using SharedBlock = std::shared_ptr<Block>;
+  // Bytes that must be copied to a place in a block.
   struct Copy {
     SharedBlock block;
     std::size_t offset;
     std::span<const std::byte> bytes;
   };
+  // The rows of a turn, once their places in the blocks are known.
   struct Arranged {
     std::unique_ptr<std::byte[]> memory;
     std::vector<Copy> copies;
