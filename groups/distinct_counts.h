@@ -23,7 +23,7 @@ struct DistinctQuery {
   std::vector<ValueLocation> Places() const;
 };
 
-// `places` must be question.Places(); `groupBy` is unchanged on return. Collective.
+// `places` must be query.Places(); `groupBy` is unchanged on return. Collective.
 Status CountDistinct(RequestContext& ccx, const VisibleTable& visible, const DistinctQuery& query,
                      const std::vector<ValueLocation>& places, GroupBy& groupBy, DistinctGroups& groups,
                      GroupsAt place = GroupsAt::General);

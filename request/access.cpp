@@ -36,7 +36,7 @@ bool IsStatistics(std::string_view name, TableUse use) {
   return IsAboutServer(name) && isRead;
 }
 
-// Whether everybody may send this request to a table about the server. It must have no effect but its reply:
+// Whether any client may send this request to a table about the server. It must have no effect but its reply:
 // no file, no table and no program of the client, and no groups, which may be many and need memory for each.
 bool IsOpenToAll(const RequestContext& ccx, TableUse use) {
   constexpr std::uint32_t kMore = flag2::resultAsTable | flag2::debugTable | flag2::multiTable;

@@ -12,7 +12,7 @@ namespace zolt {
 // How an action uses the table that its request names, and the right that this requires.
 enum class TableUse {
   None,        // none, or the action finds its table itself
-  Look,        // reads what everybody may know; no table is needed when none is named
+  Look,        // reads what any client may know; no table is needed when none is named
   Read,        // requires the right of key 0
   Modify,      // requires the right of key 1
   Manage,      // the same, but no table is needed when none is named

@@ -67,7 +67,7 @@ struct Action {
   bool needsRows = true;  // false: the name of the table is enough
   // Views show rows of other tables: rows can't be added, moved or written.
   bool takesViews = !ChangesTable(use);
-  // The action has no effect but its reply, so everybody may run it on the tables about the server.
+  // The action has no effect but its reply, so any client may run it on the tables about the server.
   bool isPlain = false;
   // The result tells how many rows a clause selects, so that the client also needs the right to read the
   // table.

@@ -60,7 +60,7 @@ class ClientLink {
   void Connect(std::shared_ptr<QJSocket> own);
   bool IsReadByAll() const { return isReadByAll; }
 
-  // While this object exists the process reads without the others.
+  // While this object exists the process reads without the other processes of the grid.
   class LocalReads {
    public:
     explicit LocalReads(ClientLink& client) : link(client), others(std::exchange(client.group, nullptr)) {}

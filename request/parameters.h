@@ -1,7 +1,7 @@
 // Parameters of actions. One description of each parameter record serves to read it from the client, to check
 // it, and to show it in the action log.
 //
-//   struct Question : QJPLIM_EXAMPLE_PARMS {
+//   struct ExampleQuery : QJPLIM_EXAMPLE_PARMS {
 //     std::vector<const qjVar*> columns;
 //     std::vector<double> cuts;
 //
@@ -13,8 +13,8 @@
 //     }
 //   };
 //
-//   Parameters<Question> query(ccx);
-//   RETURN_IF_FAILED(question.Read());
+//   Parameters<ExampleQuery> query(ccx);
+//   RETURN_IF_FAILED(query.Read());
 #pragma once
 
 #include <concepts>

@@ -62,8 +62,8 @@ struct VisibleTable {
   std::string partitionKey{};                       // of that partition
   std::shared_ptr<const Grant> grant;               // null: the whole table
   std::shared_ptr<const ComputedColumns> computed;  // null: only the table's own columns
-  // Set once the request refers to a computed column of the table; otherwise nobody needs the values of these
-  // columns. Null: the request may need them at any time.
+  // Set once the request refers to a computed column of the table; otherwise the values of these columns
+  // aren't needed. Null: the request may need them at any time.
   std::shared_ptr<std::atomic<bool>> needsComputedColumns{};
 };
 

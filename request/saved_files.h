@@ -16,7 +16,7 @@ std::string SharedFolder(QJHandle& host);
 std::string OwnerOf(const Descriptor& file);
 
 // The right that a client must prove to load the file named in the header: to add tables and to read this
-// file. The table can be used by those who can read the file.
+// file. The table can be used by all users who can read the file.
 const ProtectionEntry& RightToLoad(RequestContext& ccx);
 // Checks that the loaded file is the one that was checked before, as it may have been replaced in the
 // meantime. A file that a user has saved with access for its owner only can be loaded if the keys of the new

@@ -32,7 +32,7 @@ SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file) {
   constexpr mode_t kToRead = 0744;
   const auto keys = std::make_shared<PublishedKeys>();
   const Status made = keys->Create(ccx.instance.host, ccx.instance.Kept<KeyFolder>().Path(), "sources");
-  // Without key files nobody can prove the right.
+  // Without key files no client can prove the right.
   if (made.Ok()) (void)keys->Publish(file.Limit(kToRead, UsersWithKey(keys).Group()));
   TablesOf(ccx).AddKeys(keys);
   return keys;

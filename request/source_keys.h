@@ -21,7 +21,7 @@ Readers UsersWithKey(const SharedPublishedKeys& keys, std::size_t right = 0);
 // keys.
 const SharedPublishedKeys& KeysTo(std::size_t right, const SharedPublishedKeys& own,
                                   const SharedPublishedKeys& sources);
-// Null: everybody who knows the name of the table may read it.
+// Null: every client that knows the name of the table may read it.
 const SharedPublishedKeys& KeysToRead(const ServerTable& table);
 
 // The more restrictive of two sets of keys. If neither includes the other, creates new keys that only the

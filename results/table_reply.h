@@ -2,14 +2,14 @@
 // server, and the client gets their names.
 //
 //   TableReply answer;
-//   const Status status = Compute(ccx, question, answer);
+//   const Status status = Compute(ccx, query, answer);
 //   return SendTableReply(ccx, status, answer, AfterFailure::Zero);
 //
 // An action with additional results, or in a different order, writes the reply itself:
 //
-//   return SendTableReply(ccx, status, answer.kept, AfterFailure::Zero, [&] {
+//   return SendTableReply(ccx, status, answer.stored, AfterFailure::Zero, [&] {
 //     ccx.client.Write(record);
-//     SendTemporaryTables(ccx, answer.kept);
+//     SendTemporaryTables(ccx, answer.stored);
 //   });
 #pragma once
 

@@ -24,7 +24,7 @@ Admission::Place Admission::Enter(const RequestContext& ccx) {
     return nullptr;
   }
   guard.unlock();
-  // Impatient clients may repeat a request many times: don't run those that nobody waits for.
+  // Impatient clients may repeat a request many times: don't run those whose client has gone.
   Place place(this);
   return CheckClient(ccx).Ok() ? std::move(place) : nullptr;
 }

@@ -66,7 +66,7 @@ Status AddRankTempTable(RequestContext& ccx) {
   PublishTable(ccx, std::move(made.name), made.table);
   if (ccx.instance.TalksToClients()) {
     std::vector<ReadReplicas::Keys> keys(static_cast<std::size_t>(ccx.Grid().Size()));
-    // Everybody who knows the name may use it.
+    // Every client that knows the name may use it.
     keys[static_cast<std::size_t>(rank)].fill(ProtectionEntry::kNoKey);
     ccx.instance.Kept<ReadReplicas>().Add(made.table, ReadReplicas::kNotMeasured, std::move(keys));
   }
