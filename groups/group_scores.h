@@ -16,8 +16,8 @@ struct Score {
   double statistic = kMissing;
 };
 
-// Rows have weight 1 or the value of a weight column. Rows with a missing value or a negative weight are
-// ignored.
+// Defines the score of a group and computes it. Rows have weight 1 or the value of a weight column. Rows with
+// a missing value or a negative weight are ignored.
 struct ScoreRule {
   enum Statistic : std::int32_t { Rows = 0x1, Sum = 0x8, Mean = 0x10, Minimum = 0x8000, Maximum = 0x10000 };
   enum Kind : std::int32_t { None = 0, ByRows = 1, ByStatistic = 2 };

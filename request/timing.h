@@ -19,7 +19,7 @@
 
 namespace zolt {
 
-// Used only by the thread that runs the request.
+// The times of an action and of its phases. Used only by the thread that runs the request.
 class TimingObject {
  public:
   static constexpr std::size_t kMostTags = 4096;

@@ -10,7 +10,7 @@
 
 namespace zolt {
 
-// Copies of columns for faster scans, which are dropped when memory is needed.
+// Releases the cached columns of the tables when memory is needed.
 struct ColumnCaches final : ReclaimableMemory {
   bool ReleaseUnused() override;
 };
