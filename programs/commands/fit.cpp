@@ -375,9 +375,10 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
                      "successes. R-square then treats each trial as a row; its rescaled form is larger than "
                      "in other programs, as the likelihood includes the binomial coefficients");
   command
-      .add_option(
-          "--distribution", arguments->distribution,
-          "Distribution of the response; without it, ordinary least squares: " + Choices(kDistributions))
+      .add_option("--distribution", arguments->distribution,
+                  "Distribution of the response. By default, numbers are fitted by ordinary least squares, "
+                  "and text with two values by logistic regression. Choices: " +
+                      Choices(kDistributions))
       ->transform(ValueOf(kDistributions))
       ->type_name("WORD");
   command.add_option("--link", arguments->link, "Link function: " + Choices(kLinks))
