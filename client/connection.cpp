@@ -10,7 +10,7 @@
 #include <fstream>
 #include <random>
 
-#include "client/mail_road.h"
+#include "client/launched_server.h"
 #include "client/tables.h"
 #include "host/api/descriptors.h"
 #include "host/api/files.h"
@@ -28,7 +28,7 @@ namespace {
 std::string PlaceOf(const ServerAddress& server) { return server.host + ":" + std::to_string(server.port); }
 
 std::unique_ptr<QJSocket> Open(const ServerAddress& server) {
-  if (server.road) return server.road->Connect();
+  if (server.channel) return server.channel->Connect();
   auto socket = QJSocket::Connect(server.host, server.port);
   if (socket) return socket;
   throw ConnectionLost("Can't connect to " + PlaceOf(server) + ". Is zoltserver running there?");

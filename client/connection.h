@@ -34,7 +34,7 @@ class LaunchChannel;
 struct ServerAddress {
   std::string host = "127.0.0.1";  // doesn't depend on name resolution
   std::uint16_t port = 0;
-  LaunchChannel* road = nullptr;  // if set, connects to a server that this program has launched
+  LaunchChannel* channel = nullptr;  // if set, connects to a server that this program has launched
   // Copies of the server's keys, for servers on other machines or whose key files aren't readable: a single
   // file, or a folder in which they have their original names.
   std::string keys{};

@@ -213,9 +213,9 @@ class FromFile final : public Stream {
 };
 
 // Receives the rows that one process sends, in blocks of any length.
-class SentRows {
+class ReceivedRows {
  public:
-  explicit SentRows(Connection& itsSource) : source(&itsSource) {}
+  explicit ReceivedRows(Connection& itsSource) : source(&itsSource) {}
 
   // Appends up to this number of bytes. Returns fewer at the end; if the process has failed, its status
   // contains the error.
@@ -377,10 +377,10 @@ void ReceiveRows(std::span<Connection> all, std::span<const ExportedRange> turns
   const std::int64_t rowLength = std::max(header.recordLength, std::int64_t{1}),
                      most = std::min<std::int64_t>(header.largestBlock, kFileChunk),
                      blockLength = std::max(most / rowLength, std::int64_t{1}) * rowLength;
-  std::vector<SentRows> sources(all.begin(), all.end());
+  std::vector<ReceivedRows> sources(all.begin(), all.end());
   std::vector<std::byte> block;
   for (const auto& [process, rows] : turns) {
-    SentRows& source = sources.at((static_cast<std::size_t>(process) + 1) % all.size());
+    ReceivedRows& source = sources.at((static_cast<std::size_t>(process) + 1) % all.size());
     std::int64_t taken = 1;
     for (std::int64_t left = rows * rowLength; left > 0 && taken > 0; left -= taken) {
       taken = source.Take(std::min(left, blockLength - std::ssize(block)), block);
@@ -388,7 +388,7 @@ void ReceiveRows(std::span<Connection> all, std::span<const ExportedRange> turns
     }
   }
   stream.WriteBlock(block, rowLength);
-  for (SentRows& source : sources) source.ReadEnd();
+  for (ReceivedRows& source : sources) source.ReadEnd();
 }
 
 }  // namespace

@@ -149,8 +149,8 @@ class HashAggregation {
     std::vector<BufferedRows> buffered;  // by partition; empty if there are few groups
   };
   // Layout of a buffered row.
-  struct KeptForm {
-    KeptForm(const ThreadGroups& thread, const States& parts)
+  struct BufferedRowLayout {
+    BufferedRowLayout(const ThreadGroups& thread, const States& parts)
         : keyLength(thread.BufferedLength()), stride((keyLength + parts.BufferedLength() + 7) / 8 * 8) {}
     std::size_t keyLength, stride;
   };
@@ -184,7 +184,7 @@ class HashAggregation {
       }
     }
     void Keep(const SelectedRows& rows) {
-      const KeptForm form(thread, parts);
+      const BufferedRowLayout form(thread, parts);
       if (buffered.empty())
         buffered = BufferedRows::CreateMany(partitions, rowCount, form.stride);  // most rows will follow
       char* places[SelectedRows::kMost];
@@ -290,7 +290,7 @@ class HashAggregation {
       }
       if constexpr (CanBufferRows<States>) {
         if (chunk->buffered.empty()) continue;
-        const KeptForm form(*chunk->thread, target.parts);
+        const BufferedRowLayout form(*chunk->thread, target.parts);
         std::exchange(chunk->buffered[partition], {}).ForEach([&](const char* rows, std::size_t bytes) {
           const std::size_t count = bytes / form.stride;
           target.parts.AddBuffered(rows + form.keyLength, form.stride, {ofRows, count});
@@ -303,7 +303,7 @@ class HashAggregation {
   static void FindBuffered(const FinishedChunk& chunk, std::size_t partition, GroupedStates<States>& target,
                            std::vector<std::uint32_t>& groups) {
     if constexpr (CanBufferRows<States>) {
-      const KeptForm form(*chunk.thread, target.parts);
+      const BufferedRowLayout form(*chunk.thread, target.parts);
       chunk.buffered[partition].ForEach([&](const char* rows, std::size_t bytes) {
         for (std::size_t left = bytes / form.stride, many; left > 0; left -= many) {
           many = std::min(left, SelectedRows::kMost);

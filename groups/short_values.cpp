@@ -130,11 +130,11 @@ class DistinctValueScan {
     return {};
   }
 
-  template <typename VisibleTable>
-  Status ForEachSet(std::size_t threads, VisibleTable visible) {
+  template <typename Visit>
+  Status ForEachSet(std::size_t threads, Visit visit) {
     std::atomic<std::size_t> nextSet = 0;
     return pool.Run(std::clamp(threads, std::size_t{1}, pool.Size()), [&](PoolThread& thread) {
-      for (std::size_t i; (i = nextSet++) < setCount && !thread.MustStop();) visible(thread, i);
+      for (std::size_t i; (i = nextSet++) < setCount && !thread.MustStop();) visit(thread, i);
       return Status();
     });
   }

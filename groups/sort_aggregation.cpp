@@ -142,11 +142,11 @@ Status PredictSortAggregation(RequestContext& ccx, const VisibleTable& visible, 
   return {};
 }
 
-SortAggregation::SortAggregation(RequestContext& request, const VisibleTable& itsWork,
+SortAggregation::SortAggregation(RequestContext& request, const VisibleTable& itsVisible,
                                  const GroupBy& itsGroupBy, const GroupForecast& forecast)
     : ccx(request),
       pool(ccx.Threads()),
-      visible(itsWork),
+      visible(itsVisible),
       groupBy(itsGroupBy),
       owners(static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1))),
       keys(groupBy, forecast.haveFewLevels, pool) {}

@@ -29,7 +29,7 @@ Status PredictSortAggregation(RequestContext& ccx, const VisibleTable& visible, 
 class SortAggregation {
  public:
   // The caller owns all arguments.
-  SortAggregation(RequestContext& request, const VisibleTable& itsWork, const GroupBy& itsGroupBy,
+  SortAggregation(RequestContext& request, const VisibleTable& itsVisible, const GroupBy& itsGroupBy,
                   const GroupForecast& forecast);
   ~SortAggregation();
 

@@ -54,7 +54,7 @@ class InstanceState {
   // Returns the only object of a InstanceData class. It is created by the first call, with the instance as
   // argument, and destroyed before all objects that it has used in its constructor.
   template <typename State>
-  State& Kept();
+  State& Data();
   void Housekeep();
   void ReleaseUnused();  // releases threads and memory that only a burst of requests has needed
 
@@ -106,7 +106,7 @@ class InstanceState {
 };
 
 template <typename State>
-State& InstanceState::Kept() {
+State& InstanceState::Data() {
   const std::lock_guard guard(keptLock);
   for (const auto& [type, state] : kept) {
     if (type == typeid(State)) return static_cast<State&>(*state);

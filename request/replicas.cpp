@@ -123,7 +123,7 @@ std::vector<ReadReplicas::StaleCopy> ReadReplicas::TakeStale() {
   // the list is read: otherwise other threads could add copies of tables that aren't in it.
   std::vector<SharedTable> listed;
   const std::lock_guard guard(lock);
-  listed = server.Kept<LoadedTables>().list.All();
+  listed = server.Data<LoadedTables>().list.All();
   std::ranges::sort(listed);
   for (auto& [life, each] : copies) {
     // A request may still read an old state and keep it alive, but new requests can't find it.
@@ -149,7 +149,7 @@ std::vector<ReadReplicas::CopySize> ReadReplicas::CopySizes() const {
 }
 
 const ProtectionEntry& KeyOfReplica(const RequestContext& ccx) {
-  return ccx.instance.Kept<ReadReplicas>().RightOf(ccx.header.actionCount);
+  return ccx.instance.Data<ReadReplicas>().RightOf(ccx.header.actionCount);
 }
 
 Status ReportLostReplica(RequestContext& ccx) {

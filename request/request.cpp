@@ -37,7 +37,7 @@ struct ActiveRequests final : InstanceData {
 std::size_t ThreadCount(RequestContext& ccx) {
   constexpr std::size_t kSmall = std::size_t{64} << 20;  // bytes of rows: some milliseconds of work
   const std::size_t all = ThreadCount(ccx.instance.options);
-  const std::size_t others = ccx.instance.Kept<ActiveRequests>().requests;
+  const std::size_t others = ccx.instance.Data<ActiveRequests>().requests;
   const TableFile* const file = ccx.visible.file.get();
   const bool isSmall = file && ccx.action->effort == Action::Effort::Little &&
                        static_cast<std::size_t>(file->LocalRows()) * file->RowLength() < kSmall;
@@ -80,7 +80,7 @@ RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
 // All processes release the table together, while they can still communicate.
 RequestContext::~RequestContext() {
   changing.reset();
-  if (workers) --instance.Kept<ActiveRequests>().requests;
+  if (workers) --instance.Data<ActiveRequests>().requests;
   ++instance.ended;
 }
 
@@ -92,7 +92,7 @@ ThreadPool& RequestContext::Threads() {
         [limit = TablesOf(*this).Limit()](std::size_t bytes) {
           return limit.CheckMemLimit(static_cast<double>(bytes));
         });
-    ++instance.Kept<ActiveRequests>().requests;
+    ++instance.Data<ActiveRequests>().requests;
   }
   return *workers;
 }

@@ -4,7 +4,7 @@
 
 namespace zolt {
 
-std::unique_ptr<RequestContext> StepAside(RequestContext& ccx) {
+std::unique_ptr<RequestContext> MakeSingleProcessContext(RequestContext& ccx) {
   auto apart = std::make_unique<RequestContext>(ccx.instance, ccx.client);
   MutableStateOf(*apart) = MutableStateOf(ccx);
   apart->started = ccx.started;

@@ -31,7 +31,7 @@ SharedPublishedKeys StricterKeys(RequestContext& ccx, const SharedPublishedKeys&
 SharedPublishedKeys MakeKeysFor(RequestContext& ccx, const Readers& file) {
   constexpr mode_t kToRead = 0744;
   const auto keys = std::make_shared<PublishedKeys>();
-  const Status made = keys->Create(ccx.instance.host, ccx.instance.Kept<KeyFolder>().Path(), "sources");
+  const Status made = keys->Create(ccx.instance.host, ccx.instance.Data<KeyFolder>().Path(), "sources");
   // Without key files no client can prove the right.
   if (made.Ok()) (void)keys->Publish(file.Limit(kToRead, UsersWithKey(keys).Group()));
   TablesOf(ccx).AddKeys(keys);

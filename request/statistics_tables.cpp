@@ -50,7 +50,7 @@ double AllocatedBytes(const ServerTable& table) {
 // Size of each table in the read replica beside this process. Collective.
 std::map<std::string, double> BytesInReplica(RequestContext& ccx) {
   std::vector<ReadReplicas::CopySize> all;
-  if (ccx.instance.TalksToClients()) all = ccx.instance.Kept<ReadReplicas>().CopySizes();
+  if (ccx.instance.TalksToClients()) all = ccx.instance.Data<ReadReplicas>().CopySizes();
   BroadcastWhole(ccx.Grid(), ccx.Grid().Size() - 1, all);
   std::map<std::string, double> own;
   for (const ReadReplicas::CopySize& copied : all) {
@@ -75,7 +75,7 @@ void AddProcess(RequestContext& ccx, const std::map<std::string, double>& copies
   double copiedBytes = 0;
   for (const auto& [name, bytes] : copies) copiedBytes += bytes;
   const ProcessMemory replica =
-      ReadProcessMemory(std::to_string(ccx.instance.Kept<ReadReplicas>().replicaProcess));
+      ReadProcessMemory(std::to_string(ccx.instance.Data<ReadReplicas>().replicaProcess));
   rows.Add(copiedBytes).Add(replica.all).Add(replica.resident);
 }
 

@@ -15,7 +15,7 @@ namespace zolt {
 Status MakeKeys(RequestContext& ccx, ServerTable& table) {
   auto keys = std::make_shared<PublishedKeys>();
   if (ccx.instance.TalksToClients()) {
-    RETURN_IF_FAILED(keys->Create(ccx.instance.host, ccx.instance.Kept<KeyFolder>().Path(), table.name));
+    RETURN_IF_FAILED(keys->Create(ccx.instance.host, ccx.instance.Data<KeyFolder>().Path(), table.name));
     TablesOf(ccx).AddKeys(keys);
   }
   table.keys = std::move(keys);

@@ -34,7 +34,7 @@ class LoadedTables final : public InstanceData, public TableCatalog {
   InstanceState& server;
 };
 
-inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Kept<LoadedTables>(); }
+inline LoadedTables& TablesOf(RequestContext& ccx) { return ccx.instance.Data<LoadedTables>(); }
 
 // Whether there is memory for results of this size: one for all rows and one for each thread.
 inline Status CheckForResults(RequestContext& ccx, double bytes) {

@@ -82,12 +82,12 @@ Status RunOnAllProcesses(RequestContext& ccx, Accumulator& total, Pass pass) {
 // Base class of scans: the row chunks and the threads that process them.
 class ScanBase {
  public:
-  // Scans the rows that the request sees in all processes, of its own table or of `itsWork`. Neither may
+  // Scans the rows that the request sees in all processes, of its own table or of `itsVisible`. Neither may
   // change until the last pass.
   explicit ScanBase(RequestContext& request, ChunkSizes howFine = {})
       : ScanBase(request, request.visible, howFine) {}
-  ScanBase(RequestContext& request, const VisibleTable& itsWork, ChunkSizes howFine = {})
-      : ccx(&request), visible(&itsWork), cut(howFine), pool(request.Threads()) {}
+  ScanBase(RequestContext& request, const VisibleTable& itsVisible, ChunkSizes howFine = {})
+      : ccx(&request), visible(&itsVisible), cut(howFine), pool(request.Threads()) {}
   // Scans any rows of this process.
   ScanBase(ThreadPool& threads, const RowSource& rows, ChunkSizes howFine = {})
       : ScanBase(threads, rows, SplitIntoChunks(rows, howFine)) {}

@@ -79,7 +79,7 @@ Status Apply(const WantedSetting& parameters, InstanceState& instance) {
       return {};
     case QJPLIM_SETPARM::kHadoopHome:
       if (parameters.string.empty()) return {};
-      instance.Kept<HadoopPortCache>().Forget();
+      instance.Data<HadoopPortCache>().Forget();
       return instance.host.SetNamedValue(U"OSENV.HADOOP_HOME", parameters.string);
     default: return {};
   }
@@ -123,7 +123,7 @@ Status ServerInfo(RequestContext& ccx) {
   client.Write(info);
   if (ccx.header.flags & flag::shortServerInfo) return {};
   for (const std::string& name : instance.hosts) WriteCounted(client, name);
-  client.Write(instance.Kept<HadoopPortCache>().Find(ccx));
+  client.Write(instance.Data<HadoopPortCache>().Find(ccx));
   WriteCounted(client, instance.transcoder.Encode(Option(instance.host, U"OSENV.QJMPI_MAPRHDFSPREFIX")));
   return {};
 }

@@ -138,7 +138,7 @@ Status Captain::Listen() {
   }
 }
 
-// Called in step with Lines::AddCommunicator.
+// Called in step with CommunicatorPool::AddCommunicator.
 void Captain::AddCommunicator() {
   const std::shared_ptr<Communicator> members = instance.grid.World().Duplicate();
   std::unique_ptr<RequestThread> line;

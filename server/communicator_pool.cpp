@@ -22,10 +22,10 @@ Status CompleteStart(InstanceState& instance, Status mine) {
   return QJ_E_OTHER_PROCESS_FAILED;
 }
 
-Lines::~Lines() { Tell({.order = CaptainCommand::kEnd}); }
+CommunicatorPool::~CommunicatorPool() { Tell({.order = CaptainCommand::kEnd}); }
 
-Status Lines::Open(CaptainCommand call, std::span<const std::byte> heard, std::function<bool()> isWanted,
-                   std::shared_ptr<Communicator>& members) {
+Status CommunicatorPool::Open(CaptainCommand call, std::span<const std::byte> heard,
+                              std::function<bool()> isWanted, std::shared_ptr<Communicator>& members) {
   const auto place = std::make_shared<Place>(*this);
   const std::lock_guard guard(lock);
   if (free.empty()) RETURN_IF_FAILED(AddCommunicator());
@@ -44,7 +44,7 @@ Status Lines::Open(CaptainCommand call, std::span<const std::byte> heard, std::f
   return {};
 }
 
-Lines::Place::~Place() {
+CommunicatorPool::Place::~Place() {
   if (line.empty()) return;
   const std::lock_guard guard(lines.lock);
   lines.communicators[static_cast<std::size_t>(line.value())]->onLongWait = nullptr;
@@ -53,7 +53,7 @@ Lines::Place::~Place() {
 
 // Releases communicators that only a burst of requests has needed, even if no request follows. One always
 // stays.
-void Lines::Housekeep() {
+void CommunicatorPool::Housekeep() {
   constexpr int kMostQuiet = 2;  // after so many quiet intervals nothing is left to release
   const std::lock_guard guard(lock);
   quiet = mostUsed > 0 ? 0 : quiet + 1;
@@ -67,7 +67,7 @@ void Lines::Housekeep() {
   if (quiet > 0) Tell({.order = CaptainCommand::kRelease});
 }
 
-Status Lines::AddCommunicator() {
+Status CommunicatorPool::AddCommunicator() {
   // After the message to the Captains nothing may fail in this process.
   std::set<std::int32_t> added{static_cast<std::int32_t>(communicators.size())};
   communicators.reserve(communicators.size() + 1);
@@ -79,12 +79,12 @@ Status Lines::AddCommunicator() {
   return {};
 }
 
-void Lines::Abandon(std::int32_t line) {
+void CommunicatorPool::Abandon(std::int32_t line) {
   const std::lock_guard guard(lock);
   Tell({.order = CaptainCommand::kCancel, .line = line});
 }
 
-void Lines::Tell(const CaptainCommand& call, std::span<const std::byte> heard) {
+void CommunicatorPool::Tell(const CaptainCommand& call, std::span<const std::byte> heard) {
   Communicator& world = grid.World();
   const auto* const record = reinterpret_cast<const std::byte*>(&call);
   std::vector<std::byte> message(record, record + sizeof call);

@@ -23,10 +23,10 @@ struct CaptainCommand;
 Status CompleteStart(InstanceState& instance, Status mine);
 
 // The communicator pool of the General.
-class Lines final : public InstanceData {
+class CommunicatorPool final : public InstanceData {
  public:
-  explicit Lines(InstanceState& instance) : grid(instance.grid) {}
-  ~Lines() override;
+  explicit CommunicatorPool(InstanceState& instance) : grid(instance.grid) {}
+  ~CommunicatorPool() override;
   void Housekeep() override;
 
   // Starts a request in the Captains and returns its communicator, which returns to the pool when it is
@@ -38,12 +38,12 @@ class Lines final : public InstanceData {
  private:
   // Ownership of a communicator.
   struct Place {
-    explicit Place(Lines& owner) : lines(owner) {}
+    explicit Place(CommunicatorPool& owner) : lines(owner) {}
     ~Place();
     Place(const Place&) = delete;
     Place& operator=(const Place&) = delete;
 
-    Lines& lines;
+    CommunicatorPool& lines;
     std::set<std::int32_t>::node_type line;
   };
 

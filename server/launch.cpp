@@ -247,7 +247,7 @@ void Launch::Load() {
 }
 
 void Launch::SendKeyFile() {
-  const TableList& tables = general->Instance().Kept<LoadedTables>().list;
+  const TableList& tables = general->Instance().Data<LoadedTables>().list;
   SharedTable table;
   if (tables.Find(loaded, table).Failed()) {
     if (const std::vector<SharedTable> all = tables.All(); !all.empty()) table = all.front();

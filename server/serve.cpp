@@ -82,7 +82,7 @@ Status Gather(RequestContext& ccx, const CaptainCommand& call) {
   if (ccx.instance.role == Role::Soloist) {
     members = ccx.instance.alone->World().Duplicate();
   } else {
-    RETURN_IF_FAILED(ccx.instance.Kept<Lines>().Open(
+    RETURN_IF_FAILED(ccx.instance.Data<CommunicatorPool>().Open(
         call, heard, [&ccx] { return ccx.answered || CheckClient(ccx).Ok(); }, members));
   }
   ccx.Join(std::move(members));

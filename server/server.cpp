@@ -91,9 +91,9 @@ Server::~Server() {
 Status Server::Start() {
   instance.request = [this](const QJPLIM_ACTION& header) { ServeInternal(instance, header); };
   instance.fetchFromReplica = FetchFromReplica;
-  if (instance.role == Role::General) instance.localTables = &instance.Kept<LocalTables>();
+  if (instance.role == Role::General) instance.localTables = &instance.Data<LocalTables>();
   if (instance.options.parent.port != 0) {
-    instance.requestTemporaryName = [&parent = instance.Kept<GridOfReplica>()](const RequestContext& ccx,
+    instance.requestTemporaryName = [&parent = instance.Data<GridOfReplica>()](const RequestContext& ccx,
                                                                                std::string& name) {
       return parent.NameTable(ccx, name);
     };
@@ -109,7 +109,7 @@ Status Server::Start() {
     (void)instance.host.Journal().Report(status, {port, instance.grid.ProcessorName()});
   }
   RETURN_IF_FAILED(CompleteStart(instance, status));
-  instance.Kept<Lines>();  // which ends the Captains, even if there is never a request
+  instance.Data<CommunicatorPool>();  // which ends the Captains, even if there is never a request
   announcement.emplace(instance.host, *this);
   thread = instance.host.CreateThread("SoloistThread", [this] { return SocketServer(); });
   if (instance.options.parent.port != 0) ServeForwardedClients();
@@ -172,8 +172,8 @@ Status Server::SocketServer() {
 // for it.
 void Server::RemoveNames() {
   keys.Withdraw();
-  instance.Kept<LoadedTables>().WithdrawKeys();
-  instance.Kept<KeyFolder>().Remove();
+  instance.Data<LoadedTables>().WithdrawKeys();
+  instance.Data<KeyFolder>().Remove();
   figures.Unlink();
   announcement.reset();
 }

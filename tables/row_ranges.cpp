@@ -9,20 +9,20 @@
 
 namespace zolt {
 
-void AddRowRange(std::vector<ProcessRowRange>& stretches, RowRange numbers, std::int64_t rows) {
-  if (stretches.empty()) return stretches.push_back({numbers, rows});
-  ProcessRowRange& last = stretches.back();
+void AddRowRange(std::vector<ProcessRowRange>& rowRanges, RowRange numbers, std::int64_t rows) {
+  if (rowRanges.empty()) return rowRanges.push_back({numbers, rows});
+  ProcessRowRange& last = rowRanges.back();
   if (numbers.IsKnown()) numbers.begin = std::max(numbers.begin, last.numbers.end);
-  if (numbers.begin != last.numbers.end) return stretches.push_back({numbers, rows});
+  if (numbers.begin != last.numbers.end) return rowRanges.push_back({numbers, rows});
   last.numbers.end = std::max(numbers.end, last.numbers.end);
   last.rows += rows;
 }
 
 namespace {
 
-void SetFirstRows(std::vector<PlacedRowRange>& stretches) {
+void SetFirstRows(std::vector<PlacedRowRange>& rowRanges) {
   std::int64_t next = 0;
-  for (PlacedRowRange& stretch : stretches) stretch.first = std::exchange(next, next + stretch.rows);
+  for (PlacedRowRange& rowRange : rowRanges) rowRange.first = std::exchange(next, next + rowRange.rows);
 }
 
 }  // namespace
@@ -37,9 +37,9 @@ std::vector<PlacedRowRange> OrderRowRanges(Communicator& grid, const std::vector
   const std::vector<std::vector<ProcessRowRange>> all = GatherLists(grid, mine);
   for (std::size_t owner = 0; owner < all.size(); ++owner) {
     for (std::size_t i = 0; i < all[owner].size(); ++i) {
-      const ProcessRowRange& stretch = all[owner][i];
-      areKnown = areKnown && stretch.numbers.IsKnown();
-      entries.push_back({stretch.numbers.begin, {static_cast<int>(owner), i, 0, stretch.rows}});
+      const ProcessRowRange& rowRange = all[owner][i];
+      areKnown = areKnown && rowRange.numbers.IsKnown();
+      entries.push_back({rowRange.numbers.begin, {static_cast<int>(owner), i, 0, rowRange.rows}});
     }
   }
   if (areKnown) std::ranges::stable_sort(entries, {}, &Entry::number);
@@ -53,8 +53,8 @@ std::vector<PlacedRowRange> OrderRowRanges(Communicator& grid, const std::vector
                                            const std::vector<char>& keys, std::size_t keyLength) {
   std::vector<PlacedRowRange> placed = OrderRowRanges(grid, mine);
   const std::vector<std::vector<char>> all = GatherLists(grid, keys);
-  const auto keyOf = [&](const PlacedRowRange& stretch) {
-    return std::string_view(all[static_cast<std::size_t>(stretch.owner)].data() + stretch.index * keyLength,
+  const auto keyOf = [&](const PlacedRowRange& rowRange) {
+    return std::string_view(all[static_cast<std::size_t>(rowRange.owner)].data() + rowRange.index * keyLength,
                             keyLength);
   };
   std::ranges::stable_sort(placed, {}, keyOf);
@@ -63,12 +63,12 @@ std::vector<PlacedRowRange> OrderRowRanges(Communicator& grid, const std::vector
 }
 
 std::vector<ProcessRowRange> RowRangesOf(const TableFile& file, CountedRows counted) {
-  std::vector<ProcessRowRange> stretches;
+  std::vector<ProcessRowRange> rowRanges;
   for (const TableFile::Place& place : file.Blocks()) {
-    AddRowRange(stretches, place.numbers,
+    AddRowRange(rowRanges, place.numbers,
                 counted == CountedRows::Live ? place.LiveRows() : place.block->rows);
   }
-  return stretches;
+  return rowRanges;
 }
 
 namespace {
@@ -97,9 +97,9 @@ std::int64_t NumberRows(Communicator& grid, TableFile& file, const PartitionInde
       partitions ? OrderRowRanges(grid, file, *partitions, mine) : OrderRowRanges(grid, mine);
   std::vector<std::int64_t> firsts(mine.size());
   std::int64_t count = 0;
-  for (const PlacedRowRange& stretch : order) {
-    count += stretch.rows;
-    if (stretch.owner == grid.Rank()) firsts[stretch.index] = stretch.first;
+  for (const PlacedRowRange& rowRange : order) {
+    count += rowRange.rows;
+    if (rowRange.owner == grid.Rank()) firsts[rowRange.index] = rowRange.first;
   }
   std::size_t block = 0;
   for (std::size_t i = 0; i < mine.size(); ++i) {

@@ -19,7 +19,7 @@ struct ProcessRowRange {
 };
 
 // Appends rows to the ranges of a process, extending the last range if possible.
-void AddRowRange(std::vector<ProcessRowRange>& stretches, RowRange numbers, std::int64_t rows);
+void AddRowRange(std::vector<ProcessRowRange>& rowRanges, RowRange numbers, std::int64_t rows);
 
 // The position of a range among those of all processes.
 struct PlacedRowRange {

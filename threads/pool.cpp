@@ -52,8 +52,8 @@ ThreadPool::ThreadPool(PoolThread& thread)
           thread.pool.room) {}
 
 void ThreadPool::Release() {
-  cache.Return(std::move(helpers));
-  helpers.clear();
+  cache.Return(std::move(cachedThreads));
+  cachedThreads.clear();
 }
 
 Status ThreadPool::Run(std::size_t count, const Task& task) {
@@ -65,15 +65,15 @@ Status ThreadPool::Run(std::size_t count, const Task& task) {
 }
 
 Status ThreadPool::RunAlone(std::size_t count, const Task& task) {
-  RETURN_IF_FAILED(cache.Take(helpers, count - 1));
-  cache.Spread(std::span(helpers).first(count - 1));
+  RETURN_IF_FAILED(cache.Take(cachedThreads, count - 1));
+  cache.Spread(std::span(cachedThreads).first(count - 1));
   current = &task;
   workers = count;
   present = count * kPresent;
   failure = 0;
   running = count - 1;
   const std::uint32_t before = done.Count();
-  for (std::size_t helper = 0; helper + 1 < count; ++helper) helpers[helper]->Start(jobs[helper]);
+  for (std::size_t helper = 0; helper + 1 < count; ++helper) cachedThreads[helper]->Start(jobs[helper]);
   VisibleTable(0);
   while (count > 1 && !done.Wait(before, kWatchEvery)) AskWatch();
   return Status(failure);

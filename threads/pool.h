@@ -95,7 +95,7 @@ class ThreadPool {
   const std::size_t size;
   const Watch watch;
   const Room room;
-  ThreadCache::Helpers helpers;
+  ThreadCache::CachedThreads cachedThreads;
   std::vector<std::function<void()>> jobs;
 
   // State of the current pass.

@@ -39,20 +39,20 @@ void StayOn(unsigned number) {
 
 }  // namespace
 
-ThreadCache::Helper::Helper(QJHandle& host, std::optional<unsigned> processor)
+ThreadCache::CachedThread::CachedThread(QJHandle& host, std::optional<unsigned> processor)
     : thread(host.CreateThread("qjplimThread", [=, this] { return Serve(processor); })) {}
 
-ThreadCache::Helper::~Helper() {
+ThreadCache::CachedThread::~CachedThread() {
   job = nullptr;
   go.Give();
 }
 
-void ThreadCache::Helper::WakeOn(std::size_t processor, const cpu_set_t& allowed) {
+void ThreadCache::CachedThread::WakeOn(std::size_t processor, const cpu_set_t& allowed) {
   Bind(number, processor);
   allowedLater = allowed;
 }
 
-Status ThreadCache::Helper::Serve(std::optional<unsigned> processor) {
+Status ThreadCache::CachedThread::Serve(std::optional<unsigned> processor) {
   number = gettid();
   if (processor) StayOn(*processor);
   for (std::uint32_t jobs = 0;;) {
@@ -67,17 +67,17 @@ Status ThreadCache::Helper::Serve(std::optional<unsigned> processor) {
   return {};
 }
 
-Status ThreadCache::Take(Helpers& helpers, std::size_t count) {
-  if (helpers.size() < count) {
+Status ThreadCache::Take(CachedThreads& cachedThreads, std::size_t count) {
+  if (cachedThreads.size() < count) {
     const std::lock_guard guard(lock);
-    for (; helpers.size() < count && !idle.empty(); idle.pop_back())
-      helpers.push_back(std::move(idle.back()));
+    for (; cachedThreads.size() < count && !idle.empty(); idle.pop_back())
+      cachedThreads.push_back(std::move(idle.back()));
     unneeded = std::min(unneeded, idle.size());
   }
-  while (helpers.size() < count) {
+  while (cachedThreads.size() < count) {
     auto helper = StartThread();
     if (!helper->HasThread()) return ZOLT_E_NO_MEMORY;
-    helpers.push_back(std::move(helper));
+    cachedThreads.push_back(std::move(helper));
   }
   return {};
 }
@@ -85,27 +85,27 @@ Status ThreadCache::Take(Helpers& helpers, std::size_t count) {
 // In virtual machines the scheduler often considers idle processors busy. It then wakes several threads on
 // one processor and distributes them only milliseconds later, when many passes could be complete. If there
 // are as many threads as processors, each thread gets a processor.
-void ThreadCache::Spread(std::span<const std::unique_ptr<Helper>> helpers) const {
-  if (pins || std::ranges::none_of(helpers, &Helper::IsAsleep)) return;
+void ThreadCache::Spread(std::span<const std::unique_ptr<CachedThread>> cachedThreads) const {
+  if (pins || std::ranges::none_of(cachedThreads, &CachedThread::IsAsleep)) return;
   cpu_set_t allowed;
   if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return;
-  if (static_cast<std::size_t>(CPU_COUNT(&allowed)) != helpers.size() + 1) return;
+  if (static_cast<std::size_t>(CPU_COUNT(&allowed)) != cachedThreads.size() + 1) return;
   const std::vector<std::size_t> processors = ProcessorsOf(allowed);
   const int mine = sched_getcpu();
-  for (std::size_t i = 0; i < helpers.size(); ++i) {
+  for (std::size_t i = 0; i < cachedThreads.size(); ++i) {
     const std::size_t its = std::cmp_equal(processors[i], mine) ? processors.back() : processors[i];
-    if (helpers[i]->IsAsleep()) helpers[i]->WakeOn(its, allowed);
+    if (cachedThreads[i]->IsAsleep()) cachedThreads[i]->WakeOn(its, allowed);
   }
 }
 
-std::unique_ptr<ThreadCache::Helper> ThreadCache::StartThread() {
+std::unique_ptr<ThreadCache::CachedThread> ThreadCache::StartThread() {
   std::optional<unsigned> processor;
   if (pins) processor = ++started;
-  return std::make_unique<Helper>(host, processor);
+  return std::make_unique<CachedThread>(host, processor);
 }
 
 void ThreadCache::ReleaseUnused() {
-  Helpers ending;
+  CachedThreads ending;
   const std::lock_guard guard(lock);
   const auto last = idle.begin() + static_cast<std::ptrdiff_t>(unneeded);
   ending.assign(std::move_iterator(idle.begin()), std::move_iterator(last));
@@ -113,9 +113,9 @@ void ThreadCache::ReleaseUnused() {
   unneeded = idle.size();
 }
 
-void ThreadCache::Return(Helpers helpers) {
+void ThreadCache::Return(CachedThreads cachedThreads) {
   const std::lock_guard guard(lock);
-  for (auto& helper : helpers) {
+  for (auto& helper : cachedThreads) {
     if (idle.size() < kMostIdle) idle.push_back(std::move(helper));
   }
 }

@@ -19,10 +19,10 @@ namespace zolt {
 class ThreadCache {
  public:
   // A thread that runs one job after another for its current owner.
-  class Helper {
+  class CachedThread {
    public:
-    Helper(QJHandle& host, std::optional<unsigned> processor);  // to bind the thread to, if any
-    ~Helper();
+    CachedThread(QJHandle& host, std::optional<unsigned> processor);  // to bind the thread to, if any
+    ~CachedThread();
     bool HasThread() const { return thread != nullptr; }
 
     bool IsAsleep() const { return go.HasSleeper(); }
@@ -43,28 +43,28 @@ class ThreadCache {
     std::optional<cpu_set_t> allowedLater;       // processors allowed after waking up
     std::unique_ptr<QJThread> thread;
   };
-  using Helpers = std::vector<std::unique_ptr<Helper>>;
+  using CachedThreads = std::vector<std::unique_ptr<CachedThread>>;
 
   explicit ThreadCache(QJHandle& theHost, bool pinThreads = false) : host(theHost), pins(pinThreads) {}
 
   // Adds threads until there are `count`. Returns ZOLT_E_NO_MEMORY if the system refuses another thread.
-  Status Take(Helpers& helpers, std::size_t count);
+  Status Take(CachedThreads& cachedThreads, std::size_t count);
   // Assigns sleeping threads to different processors before they start to work beside the calling thread.
-  void Spread(std::span<const std::unique_ptr<Helper>> helpers) const;
+  void Spread(std::span<const std::unique_ptr<CachedThread>> cachedThreads) const;
   // Returns threads that have finished their jobs.
-  void Return(Helpers helpers);
+  void Return(CachedThreads cachedThreads);
   // Ends the threads that haven't been used since the last call.
   void ReleaseUnused();
 
   QJHandle& host;
 
  private:
-  std::unique_ptr<Helper> StartThread();
+  std::unique_ptr<CachedThread> StartThread();
 
   const bool pins;
   std::atomic<unsigned> started = 0;
   std::mutex lock;
-  Helpers idle;
+  CachedThreads idle;
   std::size_t unneeded = 0;  // the first ones in `idle`, unused since the last ReleaseUnused
 };
 

@@ -83,7 +83,7 @@ Status ReadForAll(RequestContext& ccx, ExternalQuery& query) {
 
 Status RunBeside(RequestContext& ccx, const ExternalQuery& query, const TemporaryTable& newTable,
                  std::int32_t& number) {
-  ModuleProcesses& processes = ccx.instance.Kept<ModuleProcesses>();
+  ModuleProcesses& processes = ccx.instance.Data<ModuleProcesses>();
   std::shared_ptr<ModuleProcess> process;
   const bool isProgram = IsProgram(query.code);
   if (isProgram) {
@@ -138,7 +138,7 @@ Status Send(RequestContext& ccx, Status status, TemporaryTable& newTable, std::i
 
 Status ExecuteExternal(RequestContext& ccx) {
   if (!ccx.visible.table) {  // without a table, the request ends module processes
-    ccx.instance.Kept<ModuleProcesses>().End(ccx, ccx.header.actionCount);
+    ccx.instance.Data<ModuleProcesses>().End(ccx, ccx.header.actionCount);
     ccx.answered = true;  // by the end of the connection
     return {};
   }

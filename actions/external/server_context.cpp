@@ -8,8 +8,8 @@
 namespace zolt {
 namespace {
 
-struct KeptByModules final : InstanceData, ModuleState {
-  explicit KeptByModules(InstanceState&) {}
+struct ModuleStates final : InstanceData, ModuleState {
+  explicit ModuleStates(InstanceState&) {}
 };
 
 ModuleContext::ModuleRequest Describe(RequestContext& ccx, const ExternalQuery& requested) {
@@ -29,7 +29,7 @@ ModuleContext::ModuleRequest Describe(RequestContext& ccx, const ExternalQuery& 
 
 ServerContext::ServerContext(RequestContext& request, const ExternalQuery& requested,
                              const TemporaryTable& itsTable)
-    : ModuleContext(request.instance.host, request.instance.Kept<KeptByModules>(),
+    : ModuleContext(request.instance.host, request.instance.Data<ModuleStates>(),
                     Describe(request, requested)),
       ccx(request),
       newTable(itsTable) {

@@ -108,9 +108,9 @@ std::vector<Chunk> FindChunks(RequestContext& ccx, std::span<const Partition> pa
 Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, StoredTable& stored) {
   constexpr int kSeveral = 3;  // processes, one of which has no rows
   if (ccx.Grid().Size() < kSeveral || ccx.visible.table->partitions) return {};
-  std::vector<ProcessRowRange> stretches;
+  std::vector<ProcessRowRange> rowRanges;
   struct Place {
-    std::size_t stretch;
+    std::size_t rowRange;
     std::int64_t before;  // rows in the range before the chunk
   };
   std::vector<Place> places;  // of the chunks
@@ -126,20 +126,20 @@ Status NumberRows(RequestContext& ccx, std::vector<std::int64_t>& numbers, Store
     }));
     for (std::size_t i = 0; i < chunks.size(); ++i) {
       const auto& [place, begin, end] = chunks[i].rows;
-      AddRowRange(stretches, place->NumbersOf(begin, end), rows[i]);
-      places.push_back({stretches.size() - 1, stretches.back().rows - rows[i]});
+      AddRowRange(rowRanges, place->NumbersOf(begin, end), rows[i]);
+      places.push_back({rowRanges.size() - 1, rowRanges.back().rows - rows[i]});
     }
     return {};
   });
   RETURN_IF_FAILED(counted);
-  std::vector<std::int64_t> firsts(stretches.size());
-  for (const PlacedRowRange& stretch : OrderRowRanges(ccx.Grid(), stretches)) {
-    if (stretch.owner == ccx.Grid().Rank()) firsts[stretch.index] = stretch.first;
+  std::vector<std::int64_t> firsts(rowRanges.size());
+  for (const PlacedRowRange& rowRange : OrderRowRanges(ccx.Grid(), rowRanges)) {
+    if (rowRange.owner == ccx.Grid().Rank()) firsts[rowRange.index] = rowRange.first;
   }
-  for (const auto& [stretch, before] : places) numbers.push_back(firsts[stretch] + before);
+  for (const auto& [rowRange, before] : places) numbers.push_back(firsts[rowRange] + before);
   // Ranges with hidden rows only don't count, because this would reveal how many there are.
   const std::int64_t runs =
-      std::ranges::count_if(stretches, [](const ProcessRowRange& each) { return each.rows > 0; });
+      std::ranges::count_if(rowRanges, [](const ProcessRowRange& each) { return each.rows > 0; });
   stored.mostRuns = static_cast<std::size_t>(ccx.Grid().Maximum(runs));
   return {};
 }

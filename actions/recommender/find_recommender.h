@@ -13,7 +13,7 @@
 namespace zolt {
 
 inline StoredRecommenders& RecommendersOf(RequestContext& ccx) {
-  return ccx.instance.Kept<StoredRecommenders>();
+  return ccx.instance.Data<StoredRecommenders>();
 }
 
 // Runs a step in the process that talks to the client. All processes get its status.

@@ -271,14 +271,14 @@ struct ResultHead {
 static_assert(sizeof(RecordHead) == 12 && sizeof(ResultHead) == 12);
 
 // Tells the other processes from which table rows are needed, and finally to stop.
-class Errands {
+class TableTasks {
  public:
   static constexpr std::int32_t kNone = -1;
 
-  explicit Errands(Communicator& processes) : grid(processes) {}
-  ~Errands() { Tell(kNone); }
-  Errands(const Errands&) = delete;
-  Errands& operator=(const Errands&) = delete;
+  explicit TableTasks(Communicator& processes) : grid(processes) {}
+  ~TableTasks() { Tell(kNone); }
+  TableTasks(const TableTasks&) = delete;
+  TableTasks& operator=(const TableTasks&) = delete;
 
   void Tell(std::int32_t table) { grid.Broadcast(table, grid.Size() - 1); }
 
@@ -286,12 +286,12 @@ class Errands {
   Communicator& grid;
 };
 
-Status RunErrands(RequestContext& ccx, std::deque<State>& states) {
+Status RunTableTasks(RequestContext& ccx, std::deque<State>& states) {
   for (;;) {
     const ClientLink::ClientWait silence(ccx.client);
     std::int32_t table;
     ccx.Grid().Broadcast(table, ccx.Grid().Size() - 1);
-    if (table == Errands::kNone) return {};
+    if (table == TableTasks::kNone) return {};
     (void)states[static_cast<std::size_t>(table)].rows.Fetch({});  // the coordinator handles errors
   }
 }
@@ -307,7 +307,7 @@ class Stream {
 
   // The end of the connection is a normal end of the stream.
   Status Run() {
-    Errands errands(ccx.Grid());
+    TableTasks tableTasks(ccx.Grid());
     std::size_t used = 0, count;
     while (ccx.client.ReadSome(std::span(room).subspan(used), count).Ok()) {
       used += count;
@@ -321,7 +321,7 @@ class Stream {
         if (isOver || used - at < recordLength) break;
         records.push_back(&room[at]);
       }
-      RETURN_IF_FAILED(Fetch(errands, records));
+      RETURN_IF_FAILED(Fetch(tableTasks, records));
       RETURN_IF_FAILED(Supervise(ccx, [&] { return Score(records); }));
       if (isOver) break;
       std::copy(room.begin() + static_cast<std::ptrdiff_t>(at),
@@ -342,7 +342,7 @@ class Stream {
   }
 
   // Fetches the rows of all new keys.
-  Status Fetch(Errands& errands, const std::vector<std::byte*>& records) {
+  Status Fetch(TableTasks& tableTasks, const std::vector<std::byte*>& records) {
     for (std::size_t i = 0; i < states.size(); ++i) {
       std::unordered_set<std::string> missing;
       std::string keys;
@@ -351,7 +351,7 @@ class Stream {
         if (!states[i].rows.Knows(key) && missing.emplace(key).second) keys += key;
       }
       if (keys.empty()) continue;
-      errands.Tell(static_cast<std::int32_t>(i));
+      tableTasks.Tell(static_cast<std::int32_t>(i));
       RETURN_IF_FAILED(states[i].rows.Fetch(std::move(keys)));
     }
     return {};
@@ -421,7 +421,7 @@ Status StreamScore(RequestContext& ccx) {
 
   SendRCAndMessages(ccx, {});
   scorer.WriteDescription(ccx.client);
-  if (!ccx.instance.TalksToClients()) return RunErrands(ccx, states);
+  if (!ccx.instance.TalksToClients()) return RunTableTasks(ccx, states);
   const Status status = Attempt([&] { return Stream(ccx, states, scorer, recordLength).Run(); });
   if (status.Ok()) ccx.client.Write(std::int32_t{0});
   return status;

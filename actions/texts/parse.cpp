@@ -145,7 +145,7 @@ Status Compute(RequestContext& ccx, Parameters<TextQuery>& query, TableReply& re
   RETURN_IF_FAILED(query.Complete(ccx));
   std::unique_lock<std::timed_mutex> turn;
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    return ccx.instance.TalksToClients() ? ccx.instance.Kept<TextRequestLock>().Wait(ccx, turn) : Status();
+    return ccx.instance.TalksToClients() ? ccx.instance.Data<TextRequestLock>().Wait(ccx, turn) : Status();
   }));
   ParsedTexts texts(ccx);
   RETURN_IF_FAILED(texts.Parse(query.Request()));

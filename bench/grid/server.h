@@ -39,7 +39,7 @@ void WithServer(Client client, int threads = ThreadsEach(), int children = 0, st
     return ReleaseCachedMemory();  // otherwise the next benchmark would seem to need less
   }
   Server server(*Exported_QJHandle, *ownGrid, options);
-  server.Instance().Kept<TableCopies>().mostBytes = small;
+  server.Instance().Data<TableCopies>().mostBytes = small;
   if (server.Start().Ok()) client(ServerAddress{.port = server.Port()});
 }
 

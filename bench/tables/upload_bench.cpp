@@ -52,7 +52,7 @@ void Upload(benchmark::State& state) {
     state.PauseTiming();
     state.counters["memory/data"] = (ResidentBytes() - before) / kBytes;
     SharedTable table;
-    (void)running.server.Instance().Kept<LoadedTables>().list.Find("ROWS", table);
+    (void)running.server.Instance().Data<LoadedTables>().list.Find("ROWS", table);
     if (Sum(*table->file) !=
         Sum(chunk.data(), chunk.size()) * (kUploadedRows / static_cast<std::size_t>(state.range(0)))) {
       state.SkipWithError("The rows have changed.");

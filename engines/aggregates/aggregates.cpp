@@ -266,7 +266,9 @@ class Accumulation final : public Accumulator {
     }
   }
 
-  std::size_t BufferedLength() const override { return codes.Column().isText ? 0 : KeptLengthOfNumbers(); }
+  std::size_t BufferedLength() const override {
+    return codes.Column().isText ? 0 : BufferedLengthOfNumbers();
+  }
   void Keep(const SelectedRows& rows, char* const* places, std::size_t offset) const override {
     BufferValues(rows, {&codes.Column().column.place, 1}, places, offset);
     if (options->edge) BufferValues(rows, {&*options->edge, 1}, places, offset + sizeof(double));
@@ -276,7 +278,7 @@ class Accumulation final : public Accumulator {
     if (TakesAllNumbers()) return AddAllKept(rows, stride, groups);
     for (const std::uint32_t group : groups) {
       double row[2] = {};
-      std::memcpy(row, rows, KeptLengthOfNumbers());
+      std::memcpy(row, rows, BufferedLengthOfNumbers());
       rows += stride;
       const bool isInRange = !hasBounds || codes.IsInRange(row[0]);
       states[group].Add({row[0], IsMissing(row[0]), isInRange, row[1]}, codes, *options);
@@ -375,7 +377,7 @@ class Accumulation final : public Accumulator {
     }
   }
 
-  std::size_t KeptLengthOfNumbers() const { return options->edge ? 2 * sizeof(double) : sizeof(double); }
+  std::size_t BufferedLengthOfNumbers() const { return options->edge ? 2 * sizeof(double) : sizeof(double); }
 
   ValueCodes codes;
   const std::shared_ptr<const StatisticOptions> options;

@@ -18,8 +18,8 @@ namespace zolt {
 class KeyedRows {
  public:
   // A key is the stored value of the column. If several rows have the same key, the first one is used.
-  KeyedRows(RequestContext& request, const VisibleTable& itsWork, const ValueLocation& itsKey)
-      : ccx(request), visible(itsWork), key(itsKey), here{key.offset, Numbering(KeyLength())} {}
+  KeyedRows(RequestContext& request, const VisibleTable& itsVisible, const ValueLocation& itsKey)
+      : ccx(request), visible(itsVisible), key(itsKey), here{key.offset, Numbering(KeyLength())} {}
 
   // Indexes the rows of this process. Computed columns are only included if requested. Not collective.
   Status Index(bool withComputed);

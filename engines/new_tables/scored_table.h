@@ -66,7 +66,7 @@ class ScoredTable {
  public:
   explicit ScoredTable(RequestContext& request) : ScoredTable(request, request.visible) {}
   // For the rows of another table.
-  ScoredTable(RequestContext& request, const VisibleTable& itsWork) : ccx(request), visible(itsWork) {}
+  ScoredTable(RequestContext& request, const VisibleTable& itsVisible) : ccx(request), visible(itsVisible) {}
 
   // Copies a column, unless that is done already. Returns false if the request may not use the column.
   bool Carry(const qjVar& column);

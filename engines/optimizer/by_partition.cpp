@@ -108,7 +108,7 @@ void SearchOwnPartitions(RequestContext& ccx, const OptimizationPlan& plan,
   std::unique_ptr<RequestContext> apart;
   std::optional<ObjectiveRows> rows;
   const Status begun = Attempt([&] {
-    apart = StepAside(ccx);
+    apart = MakeSingleProcessContext(ccx);
     rows.emplace(*apart, plan.objective);
     return Status();
   });

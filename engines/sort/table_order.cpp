@@ -96,22 +96,22 @@ Status TableOrder::Count(PoolThread& thread, OrderedRowRange& chunk) {
 }
 
 void TableOrder::Join(Communicator& grid) {
-  std::vector<ProcessRowRange> stretches;
+  std::vector<ProcessRowRange> rowRanges;
   for (const auto& [run, first, count] : chunks) {
-    AddRowRange(stretches, run.place->NumbersOf(run.begin, run.end), count);
+    AddRowRange(rowRanges, run.place->NumbersOf(run.begin, run.end), count);
   }
-  order = OrderRowRanges(grid, stretches);
+  order = OrderRowRanges(grid, rowRanges);
   std::vector<std::int64_t> ofProcesses(static_cast<std::size_t>(grid.Size()));
-  for (const PlacedRowRange& stretch : order) {
-    ofProcesses[static_cast<std::size_t>(stretch.owner)] += stretch.rows;
+  for (const PlacedRowRange& rowRange : order) {
+    ofProcesses[static_cast<std::size_t>(rowRange.owner)] += rowRange.rows;
   }
   OrderedRows::Join(grid, std::move(ofProcesses));
 }
 
 std::int64_t TableOrder::CountAmong(std::int64_t count) {
   std::int64_t found = 0;
-  for (const PlacedRowRange& stretch : order) {
-    if (stretch.owner == rank) found += std::clamp(count - stretch.first, std::int64_t{0}, stretch.rows);
+  for (const PlacedRowRange& rowRange : order) {
+    if (rowRange.owner == rank) found += std::clamp(count - rowRange.first, std::int64_t{0}, rowRange.rows);
   }
   return found;
 }

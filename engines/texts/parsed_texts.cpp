@@ -165,7 +165,7 @@ Status ParsedTexts::Parse(const ParseOptions& request) {
   PerThread<Finder> finders(ccx.Threads());
   Pass pass{&request, nullptr, ccx.visible.table->encoding, &*words, &finders};
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    pass.lexicon = ccx.instance.Kept<Lexicons>().Get(request.language);
+    pass.lexicon = ccx.instance.Data<Lexicons>().Get(request.language);
     return Status();
   }));
   constexpr ChunkSizes kFine{.leastRows = 256};

@@ -125,10 +125,10 @@ struct FoundValues {
 
 class ValueCounter {
  public:
-  ValueCounter(RequestContext& request, const VisibleTable& itsWork,
+  ValueCounter(RequestContext& request, const VisibleTable& itsVisible,
                std::span<const ValueLocation> itsColumns, const RequestedQuantiles& wanted,
                std::span<const double> itsLimits, const RowKinds& itsKinds)
-      : ccx(request), visible(itsWork), cuts(wanted), limits(itsLimits), kinds(itsKinds) {
+      : ccx(request), visible(itsVisible), cuts(wanted), limits(itsLimits), kinds(itsKinds) {
     for (const ValueLocation& place : itsColumns) {
       CountedColumn& column = columns.emplace_back();
       column.place = place;
@@ -364,14 +364,14 @@ class ValueCounter {
     for (const ValueLists& each : found) collected.Append(each);
     return {};
   }
-  std::span<const std::vector<double>> KeptOf(std::size_t neighbour) const {
+  std::span<const std::vector<double>> BufferedOf(std::size_t neighbour) const {
     return std::span(collected.lists).subspan(neighbour * kinds.count, kinds.count);
   }
   bool AreAllKept() const {
     for (std::size_t i = 0; i < neighbours.size(); ++i) {
       const auto [column, range, begin, end] = neighbours[i];
       std::int64_t found = 0;
-      for (const std::vector<double>& values : KeptOf(i)) found += std::ssize(values);
+      for (const std::vector<double>& values : BufferedOf(i)) found += std::ssize(values);
       if (found != end - begin && !columns[column].IsOneValue(range)) return false;
     }
     return true;
@@ -401,7 +401,7 @@ class ValueCounter {
       return;
     }
     std::vector<double> values;
-    for (const std::vector<double>& each : KeptOf(neighbour)) {
+    for (const std::vector<double>& each : BufferedOf(neighbour)) {
       values.insert(values.end(), each.begin(), each.end());
     }
     places.Fill(counts[column], begin, values, slots);
@@ -433,7 +433,7 @@ class ValueCounter {
     const Neighbours& here = neighbours[neighbour];
     if (!IsDivided(columns[here.column], here.range, counted)) return;
     for (std::size_t kind = 0; kind < kinds.count; ++kind) {
-      const std::vector<double>& values = KeptOf(neighbour)[kind];
+      const std::vector<double>& values = BufferedOf(neighbour)[kind];
       std::vector<std::uint32_t> ranges(values.size());
       counted.ranges.Find(values, ranges.data());
       for (const std::uint32_t range : ranges) ++counted.rows[range * kinds.count + kind];

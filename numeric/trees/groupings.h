@@ -59,11 +59,12 @@ struct Branching {
   }
 };
 
-template <typename Judge>
+template <typename SplitScorer>
 class GroupingSearch {
  public:
   // `present` are the levels to be grouped; other levels belong to no branch.
-  GroupingSearch(const LevelSums& itsSums, std::span<const std::int32_t> itsPresent, const Judge& itsJudge)
+  GroupingSearch(const LevelSums& itsSums, std::span<const std::int32_t> itsPresent,
+                 const SplitScorer& itsJudge)
       : sums(itsSums), present(itsPresent), judge(itsJudge), branchOf(sums.Size(), -1) {}
 
   // Tries all groupings if there are few levels; otherwise splits one branch after the other, considering
@@ -107,12 +108,12 @@ class GroupingSearch {
   }
   // The merit of the current grouping; 0 if it is invalid.
   Merit Try(std::size_t count) {
-    typename Judge::Opinion all;
+    typename SplitScorer::SplitTerms all;
     for (std::size_t i = 0; i < count; ++i) all += judge.Of(Branch(i));
     effort.Spend(count * sums.width);
     return Try(count, all);
   }
-  Merit Try(std::size_t count, const typename Judge::Opinion& all) {
+  Merit Try(std::size_t count, const typename SplitScorer::SplitTerms& all) {
     const std::optional<Merit> merit = judge(all);
     if (!merit || std::abs(merit->gain) <= merit->noise) return {};
     best.Offer(*merit, count, branchOf);
@@ -155,7 +156,8 @@ class GroupingSearch {
     for (std::size_t count = 1; count < present.size(); ++count) {
       const std::span<const double> level = sums.Of(static_cast<std::size_t>(present[count - 1]));
       for (std::size_t i = 0; i < first.size(); ++i) first[i] += level[i];
-      typename Judge::Opinion all = judge.Of(std::span(rests).subspan(count * sums.width, sums.width));
+      typename SplitScorer::SplitTerms all =
+          judge.Of(std::span(rests).subspan(count * sums.width, sums.width));
       all += judge.Of(first);
       const std::optional<Merit> merit = judge(all);
       if (!merit || std::abs(merit->gain) <= merit->noise || !merit->IsBetterThan(best.merit)) continue;
@@ -183,7 +185,7 @@ class GroupingSearch {
         return std::span<const double>(rests[group]).subspan(count * sums.width, sums.width);
       };
       for (std::size_t group = 0; group < groups.size(); ++group) {
-        typename Judge::Opinion others;
+        typename SplitScorer::SplitTerms others;
         for (std::size_t i = 0; i < groups.size(); ++i) {
           if (i != group) others += judge.Of(restOf(i, 0));
         }
@@ -192,7 +194,7 @@ class GroupingSearch {
           const std::int32_t level = groups[group][count - 1];
           put(level, groups.size());
           std::ranges::transform(first, sums.Of(static_cast<std::size_t>(level)), first.begin(), std::plus());
-          typename Judge::Opinion all = others;
+          typename SplitScorer::SplitTerms all = others;
           all += judge.Of(restOf(group, count));
           all += judge.Of(first);
           effort.Spend(2 * sums.width);
@@ -229,7 +231,7 @@ class GroupingSearch {
 
   const LevelSums sums;
   const std::span<const std::int32_t> present;
-  const Judge& judge;
+  const SplitScorer& judge;
   std::vector<std::int32_t> branchOf;
   std::vector<double> branches, saved;
   std::size_t most = 0;

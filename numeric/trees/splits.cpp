@@ -36,9 +36,9 @@ double Entropy(std::span<const double> classes, double rows) {
 }
 
 // Split criterion for classes: information gain, or gain ratio.
-class ClassJudge {
+class ClassSplitScorer {
  public:
-  ClassJudge(const LevelSums& levels, const SplitRules& itsRules, bool itHasRanges = false)
+  ClassSplitScorer(const LevelSums& levels, const SplitRules& itsRules, bool itHasRanges = false)
       : rules(itsRules), classes(levels.width), hasRanges(itHasRanges) {
     std::vector<double> target(classes);
     for (std::size_t level = 0; level < levels.Size(); ++level) {
@@ -49,11 +49,11 @@ class ClassJudge {
   }
 
   // Terms of the criterion, summed over branches.
-  struct Opinion {
+  struct SplitTerms {
     double inBranches = 0, ofSplit = 0, tie = 0;
     std::size_t branches = 0, large = 0;
 
-    void operator+=(const Opinion& other) {
+    void operator+=(const SplitTerms& other) {
       inBranches += other.inBranches;
       ofSplit += other.ofSplit;
       tie += other.tie;
@@ -62,7 +62,7 @@ class ClassJudge {
     }
   };
 
-  Opinion Of(std::span<const double> branch) const {
+  SplitTerms Of(std::span<const double> branch) const {
     const double count = Total(branch);
     const std::size_t isLarge = count >= rules.leastRows;
     if (count == 0) return {.branches = 1, .large = isLarge};
@@ -73,7 +73,7 @@ class ClassJudge {
     }
     return {Entropy(branch, count), -count * std::log2(count / rows), branch.back() / count, 1, isLarge};
   }
-  std::optional<Merit> operator()(const Opinion& all) const {
+  std::optional<Merit> operator()(const SplitTerms& all) const {
     const std::size_t needed = rules.isStrict ? all.branches : rules.byGainAlone ? 0 : 2;
     if (all.large < needed) return {};
     const double gain = entropy - all.inBranches / rows, ofSplit = all.ofSplit / rows;
@@ -90,13 +90,13 @@ class ClassJudge {
 };
 
 // Split criterion for numbers: the reduction of the sum of squared errors.
-struct MeanJudge {
+struct MeanSplitScorer {
   // Terms of the criterion, summed over branches.
-  struct Opinion {
+  struct SplitTerms {
     double rows = 0, sum = 0, squares = 0;
     bool isPossible = true;
 
-    void operator+=(const Opinion& other) {
+    void operator+=(const SplitTerms& other) {
       rows += other.rows;
       sum += other.sum;
       squares += other.squares;
@@ -106,11 +106,11 @@ struct MeanJudge {
 
   const SplitRules& rules;
 
-  Opinion Of(std::span<const double> branch) const {
+  SplitTerms Of(std::span<const double> branch) const {
     if (branch[0] < rules.leastRows || branch[0] == 0) return {.isPossible = false};
     return {branch[0], branch[1], branch[1] * branch[1] / branch[0]};
   }
-  std::optional<Merit> operator()(const Opinion& all) const {
+  std::optional<Merit> operator()(const SplitTerms& all) const {
     if (!all.isPossible) return {};
     return Merit{.gain = all.squares - all.sum * all.sum / all.rows,
                  .noise = RoundingOf(all.rows, all.squares)};
@@ -215,7 +215,7 @@ class ClassClusters {
         double* const target = &branches[static_cast<std::size_t>(Of(level)) * classes];
         std::transform(rows.begin(), rows.end(), target, target, std::plus());
       }
-      ClassJudge::Opinion all;
+      ClassSplitScorer::SplitTerms all;
       for (std::size_t i = 0; i < count; ++i)
         all += judge.Of(std::span(branches).subspan(i * classes, classes));
       best.Offer(judge(all).value_or(Merit()), count, clusterOf);
@@ -297,7 +297,7 @@ class ClassClusters {
   const SplitColumn& column;
   const SplitRules& rules;
   const std::size_t classes;
-  const ClassJudge judge;
+  const ClassSplitScorer judge;
   std::vector<std::int32_t> present, order, clusterOf;
   std::vector<double> shares, centers;
   Effort effort;
@@ -313,13 +313,13 @@ double LogWorth(double pValue) {
 
 Branching FindClassSplit(const SplitColumn& column, const SplitRules& rules) {
   if (column.hasRanges || (rules.triesAll && column.rows.Size() < kManyLevels)) {
-    return TryGroupings(column, rules, true, ClassJudge(column.rows, rules, column.hasRanges));
+    return TryGroupings(column, rules, true, ClassSplitScorer(column.rows, rules, column.hasRanges));
   }
   return ClassClusters(column, rules).Find();
 }
 
 Branching FindMeanSplit(const SplitColumn& column, const SplitRules& rules) {
-  return TryGroupings(column, rules, false, MeanJudge{rules});
+  return TryGroupings(column, rules, false, MeanSplitScorer{rules});
 }
 
 SplitStats TestClassSplit(const SplitColumn& column, const Branching& split) {

@@ -38,7 +38,7 @@ bool HasLocalResult(const RequestContext& ccx) {
 // created all of them.
 bool FindFurtherTables(RequestContext& ccx, std::vector<VisibleTable>& further) {
   for (std::size_t i = 0; ccx.body.tables && i < ccx.body.tables->names.size(); ++i) {
-    const SharedTable table = ccx.instance.Kept<LocalTables>().Find(ccx.body.tables->names[i]);
+    const SharedTable table = ccx.instance.Data<LocalTables>().Find(ccx.body.tables->names[i]);
     if (!table) return false;
     further.push_back(
         {.where = {}, .clause = {}, .table = table, .file = table->file, .grant = {}, .computed = {}});
@@ -96,10 +96,10 @@ SharedTable FindLocalTable(RequestContext& ccx, bool& isWanted) {
   isWanted = false;
   const SharedTable table = ccx.visible.table;
   if (ccx.instance.role != Role::General || !table || !HasLocalResult(ccx)) return nullptr;
-  TableCopies& tables = ccx.instance.Kept<TableCopies>();
+  TableCopies& tables = ccx.instance.Data<TableCopies>();
   const bool isSmall = ccx.action->use == TableUse::Read && ccx.action->effort != Action::Effort::Any;
   if (table->isTemporary && tables.mostBytes > 0 && (isSmall || IsDrop(ccx))) {
-    return ccx.instance.Kept<LocalTables>().Find(table->name);
+    return ccx.instance.Data<LocalTables>().Find(table->name);
   }
   if (!isSmall || table->partitions || !CanBeCopied(*table) || !CopyGivesSameResult(ccx)) return nullptr;
   if (tables.mostBytes > 0 && NeedsNoRows(ccx)) return table;
@@ -114,7 +114,7 @@ std::optional<Status> AnswerLocally(RequestContext& ccx, const SharedTable& tabl
                                     std::vector<std::byte>& readAhead) {
   std::vector<VisibleTable> further;
   if (!FindFurtherTables(ccx, further)) return {};
-  LocalTables& lone = ccx.instance.Kept<LocalTables>();
+  LocalTables& lone = ccx.instance.Data<LocalTables>();
   const RequestState original = MutableStateOf(ccx);
   ccx.started = std::chrono::steady_clock::now();
   // The copy has no keys for tables that are derived from it.
@@ -145,7 +145,7 @@ std::optional<Status> AnswerLocally(RequestContext& ccx, const SharedTable& tabl
 SharedTable CopySmallTable(RequestContext& ccx) {
   std::vector<std::byte> rows;
   if (FetchRows(ccx, rows).Failed()) return nullptr;
-  return ccx.instance.Kept<TableCopies>().Keep(ccx.visible.table, rows);
+  return ccx.instance.Data<TableCopies>().Keep(ccx.visible.table, rows);
 }
 
 }  // namespace zolt

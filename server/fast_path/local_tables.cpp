@@ -15,8 +15,8 @@ constexpr auto kNameOfEntry = [](const auto& entry) -> std::string_view { return
 }  // namespace
 
 // Creates LoadedTables first, so that the reserved names are released before their list is destroyed.
-LocalTables::LocalTables(InstanceState& instance) : copies(instance.Kept<TableCopies>()) {
-  instance.Kept<LoadedTables>();
+LocalTables::LocalTables(InstanceState& instance) : copies(instance.Data<TableCopies>()) {
+  instance.Data<LoadedTables>();
 }
 
 void LocalTables::Add(TableList::Reservation name, SharedTable table) {

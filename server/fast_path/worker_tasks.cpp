@@ -35,7 +35,7 @@ Status WithCaptains(RequestContext& ccx, CaptainCommand::Order order, Step step)
   std::shared_ptr<Communicator> grid;
   const auto isWanted = [] { return true; };  // the task is short
   RETURN_IF_FAILED(
-      ccx.instance.Kept<Lines>().Open({.order = order, .header = ccx.header}, {}, isWanted, grid));
+      ccx.instance.Data<CommunicatorPool>().Open({.order = order, .header = ccx.header}, {}, isWanted, grid));
   return RunTask(ccx.instance, *grid, [&] { return step(*grid); });
 }
 
@@ -58,9 +58,9 @@ Status GatherRows(Communicator& grid, const TableFile& file, RowBytes& rows) {
   RETURN_IF_FAILED(status);
   return Attempt([&] {
     std::vector<std::size_t> taken(ofProcesses.size());
-    for (const PlacedRowRange& stretch : order) {
-      const auto owner = static_cast<std::size_t>(stretch.owner);
-      const std::size_t bytes = static_cast<std::size_t>(stretch.rows) * file.RowLength();
+    for (const PlacedRowRange& rowRange : order) {
+      const auto owner = static_cast<std::size_t>(rowRange.owner);
+      const std::size_t bytes = static_cast<std::size_t>(rowRange.rows) * file.RowLength();
       const std::span some = std::span(ofProcesses[owner]).subspan(taken[owner], bytes);
       rows.insert(rows.end(), some.begin(), some.end());
       taken[owner] += bytes;
@@ -74,7 +74,7 @@ Status SendRows(InstanceState& instance, Communicator& grid, std::string_view na
                 RowBytes& rows) {
   SharedTable table;
   {
-    const TableLock tables(instance.Kept<LoadedTables>().list, grid);
+    const TableLock tables(instance.Data<LoadedTables>().list, grid);
     const auto find = [&] {
       RETURN_IF_FAILED(tables->Find(name, table));
       return !asked || asked == table ? Status() : ZOLT_E_TABLE_IN_CHANGE;
@@ -122,7 +122,7 @@ struct TableDescription {
 // null in the Captains. Collective.
 Status DistributeTable(InstanceState& instance, Communicator& grid, TableList::Reservation& name,
                        const ServerTable* local) {
-  LoadedTables& tables = instance.Kept<LoadedTables>();
+  LoadedTables& tables = instance.Data<LoadedTables>();
   TableDescription description;
   const Status described =
       local ? Attempt([&] { return description = description.Of(*local), Status(); }) : Status();
@@ -164,7 +164,7 @@ Status FetchRows(RequestContext& ccx, RowBytes& rows) {
 }
 
 Status PublishNamedTables(RequestContext& ccx) {
-  LocalTables& local = ccx.instance.Kept<LocalTables>();
+  LocalTables& local = ccx.instance.Data<LocalTables>();
   RETURN_IF_FAILED(local.HandOver(ccx.header.TableName(), ToCaptains(ccx)));
   if (!ccx.body.tables) return {};
   for (const std::string& name : ccx.body.tables->names)
@@ -173,7 +173,7 @@ Status PublishNamedTables(RequestContext& ccx) {
 }
 
 void PublishLocalTables(RequestContext& ccx) {
-  ccx.instance.Kept<LocalTables>().HandOverAll(ToCaptains(ccx));
+  ccx.instance.Data<LocalTables>().HandOverAll(ToCaptains(ccx));
 }
 
 void RunWorkerTask(InstanceState& instance, const CaptainCommand& call, Communicator& grid) {

@@ -68,7 +68,7 @@ Status AddRankTempTable(RequestContext& ccx) {
     std::vector<ReadReplicas::Keys> keys(static_cast<std::size_t>(ccx.Grid().Size()));
     // Every client that knows the name may use it.
     keys[static_cast<std::size_t>(rank)].fill(ProtectionEntry::kNoKey);
-    ccx.instance.Kept<ReadReplicas>().Add(made.table, ReadReplicas::kNotMeasured, std::move(keys));
+    ccx.instance.Data<ReadReplicas>().Add(made.table, ReadReplicas::kNotMeasured, std::move(keys));
   }
   ccx.answered = true;  // the reply begins with the length of the name instead of a status
   ccx.client.Write(static_cast<std::int32_t>(made.table->name.size()));

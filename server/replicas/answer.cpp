@@ -148,7 +148,7 @@ std::optional<Status> AnswerByReplica(RequestContext& ccx, const QJPLIM_ACTION& 
                                       ClientSocket& connection, std::vector<std::byte>& readAhead) {
   if (ccx.instance.role != Role::General || !IsForReplica(ccx)) return {};
   const ServerTable& table = *ccx.visible.table;
-  while (const auto visit = ccx.instance.Kept<ReadReplicas>().Find(table)) {
+  while (const auto visit = ccx.instance.Data<ReadReplicas>().Find(table)) {
     const Message message(ccx, header, visit->keys[0]);
     // If only the replica has the table, the client must get the reason for a refusal.
     const bool isNear = visit->At().host == ServerAddress().host && !table.isInReplica;

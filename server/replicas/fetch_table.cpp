@@ -165,7 +165,7 @@ Status FetchFromReplica(RequestContext& ccx, std::string_view name) {
   RETURN_IF_FAILED(FindTable(ccx, name, old));
   if (!old->isInReplica) return {};  // another request has fetched the rows
 
-  ReadReplicas& replicas = ccx.instance.Kept<ReadReplicas>();
+  ReadReplicas& replicas = ccx.instance.Data<ReadReplicas>();
   std::unique_ptr<ReadReplicas::ReplicaUse> replica;
   std::optional<Source> source;
   Description description;

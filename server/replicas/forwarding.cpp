@@ -121,7 +121,7 @@ ForwardingResult ForwardToReplica(RequestContext& ccx, std::uint16_t port, const
   if (said.size() > kMaxAttachedBytes || ccx.client.Flush().Failed()) return ForwardingResult::Nowhere;
   const std::optional<TrafficCount> before = CountTraffic(client);
   if (!before) return ForwardingResult::Nowhere;
-  ReplicaChannels& ways = ccx.instance.Kept<ReplicaChannels>();
+  ReplicaChannels& ways = ccx.instance.Data<ReplicaChannels>();
   std::unique_ptr<QJSocket> way = ways.Take(port);
   if (!way) return ForwardingResult::Nowhere;
   std::optional<Report> report;

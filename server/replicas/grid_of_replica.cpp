@@ -40,7 +40,7 @@ void GridOfReplica::Housekeep() {
     const std::lock_guard guard(lock);
     std::erase_if(tables, [&](Named& table) {
       SharedTable found;
-      const bool isThere = server.Kept<LoadedTables>().list.Find(table.name, found) != ZOLT_E_TABLE_NOT_FOUND;
+      const bool isThere = server.Data<LoadedTables>().list.Find(table.name, found) != ZOLT_E_TABLE_NOT_FOUND;
       const bool wasMissed = std::exchange(table.isMissed, !isThere);
       if (!isThere && wasMissed) dropped.push_back(table.name);
       return !isThere && wasMissed;

@@ -163,7 +163,7 @@ ReplicaSetUp DescribeGrid(const InstanceState& general) {
 Status StartReplicas(RequestContext& ccx) {
   Communicator& grid = ccx.Grid();
   const int general = grid.Size() - 1;
-  ReadReplicas& replicas = ccx.instance.Kept<ReadReplicas>();
+  ReadReplicas& replicas = ccx.instance.Data<ReadReplicas>();
   const GridLock lock(replicas.starting, grid);
   bool hasReplicas = replicas.HasReplicas();
   grid.Broadcast(hasReplicas, general);
@@ -172,7 +172,7 @@ Status StartReplicas(RequestContext& ccx) {
   ReplicaSetUp setUp{};
   if (ccx.instance.TalksToClients()) setUp = DescribeGrid(ccx.instance);
   grid.Broadcast(setUp, general);
-  LocalReplica& own = ccx.instance.Kept<LocalReplica>();
+  LocalReplica& own = ccx.instance.Data<LocalReplica>();
   const Status status = Agreed(grid, [&] { return own.Start(setUp); });
   if (status.Failed()) {
     own.End();

@@ -13,7 +13,7 @@ namespace zolt {
 class LocalReplica final : public InstanceData {
  public:
   explicit LocalReplica(InstanceState& instance)
-      : server(instance), replicas(instance.Kept<ReadReplicas>()) {}
+      : server(instance), replicas(instance.Data<ReadReplicas>()) {}
   ~LocalReplica() override { End(); }
 
   // Starts the replica and returns when it is ready.

@@ -35,7 +35,7 @@ std::int32_t CopiesWanted(const InstanceState& instance, const ServerTable& tabl
 bool NeedsCopy(InstanceState& instance, const ServerTable& table) {
   const bool isWanted = CopiesWanted(instance, table) > 0 && table.file->liveRows > 0 && CanBeCopied(table);
   if (!isWanted) return false;
-  switch (instance.Kept<ReadReplicas>().Knows(table)) {
+  switch (instance.Data<ReadReplicas>().Knows(table)) {
     case ReadReplicas::Known::Never: return true;
     case ReadReplicas::Known::Earlier:
       return BytesOf(table) <= kSmallTable || std::abs(qjzdttme() - table.modified) > kQuiet;
@@ -65,9 +65,9 @@ void DropOldCopies(ReadReplicas& replicas) {
 // `maker` exists.
 std::string TakeOutdated(InstanceState& instance, const std::shared_ptr<const void>& maker) {
   std::string names;
-  for (const SharedTable& table : instance.Kept<LoadedTables>().list.All()) {
+  for (const SharedTable& table : instance.Data<LoadedTables>().list.All()) {
     if (!NeedsCopy(instance, *table)) continue;
-    instance.Kept<ReadReplicas>().Add(table, 0, {}, maker);  // without copies yet
+    instance.Data<ReadReplicas>().Add(table, 0, {}, maker);  // without copies yet
     (names += table->name) += '\0';
   }
   return names;
@@ -78,7 +78,7 @@ std::string TakeOutdated(InstanceState& instance, const std::shared_ptr<const vo
 class OwnCopy {
  public:
   OwnCopy(RequestContext& ccx, const ServerTable& table) {
-    const LocalReplica& child = ccx.instance.Kept<LocalReplica>();
+    const LocalReplica& child = ccx.instance.Data<LocalReplica>();
     Try([&] {
       copy.emplace(ServerAddress{.port = child.Port()}, child.Rights()[InstanceState::kAddTables], table);
     });
@@ -118,8 +118,8 @@ Status SendToReplicas(Communicator& grid, const TableFile& file, std::span<const
                       std::optional<OwnCopy>& copy) {
   Status status;
   std::span<const TableFile::Place> left = file.Blocks();
-  for (const PlacedRowRange& stretch : OrderRowRanges(grid, RowRangesOf(file, CountedRows::All))) {
-    const int origin = stretch.owner;
+  for (const PlacedRowRange& rowRange : OrderRowRanges(grid, RowRangesOf(file, CountedRows::All))) {
+    const int origin = rowRange.owner;
     const auto send = [&](std::span<const std::byte> rows) {
       for (int holder = 0; holder < grid.Size(); ++holder) {
         if (holder != origin && holders[static_cast<std::size_t>(holder)])
@@ -128,7 +128,7 @@ Status SendToReplicas(Communicator& grid, const TableFile& file, std::span<const
     };
     if (grid.Rank() == origin) {
       KeepFirst(status, Attempt([&] {
-                  const auto mine = TakeRows(file, left, stretch.rows);
+                  const auto mine = TakeRows(file, left, rowRange.rows);
                   return StreamRows({.file = mine.get()}, [&](std::span<const std::byte> rows) {
                     send(rows);
                     if (copy) copy->Write(rows);
@@ -153,7 +153,7 @@ Status SendToReplicas(Communicator& grid, const TableFile& file, std::span<const
 
 // Marks replicas that have ended, even if no request has used them since, so that they get no copies.
 void MarkEnded(RequestContext& ccx) {
-  ReadReplicas& replicas = ccx.instance.Kept<ReadReplicas>();
+  ReadReplicas& replicas = ccx.instance.Data<ReadReplicas>();
   const std::vector<char> hasReplicas = GatherOverGrid(ccx.Grid(), char(replicas.replicaProcess != 0));
   if (!ccx.instance.TalksToClients()) return;
   for (std::size_t rank = 0; rank < hasReplicas.size(); ++rank) {
@@ -165,7 +165,7 @@ void CopyToReplicas(RequestContext& ccx, std::string_view name) {
   SharedTable table;
   if (FindTable(ccx, name, table).Failed()) return;
   Communicator& grid = ccx.Grid();
-  ReadReplicas& replicas = ccx.instance.Kept<ReadReplicas>();
+  ReadReplicas& replicas = ccx.instance.Data<ReadReplicas>();
   std::vector<char> holders(static_cast<std::size_t>(grid.Size()));
   if (ccx.instance.TalksToClients()) holders = replicas.Choose(CopiesWanted(ccx.instance, *table));
   grid.Broadcast(std::as_writable_bytes(std::span(holders)), grid.Size() - 1);
@@ -213,7 +213,7 @@ void UpdateReplicas(RequestContext& ccx) {
   const auto maker = std::make_shared<int>();
   if (ccx.instance.TalksToClients()) {
     SetCopyCount(ccx);
-    ReadReplicas& replicas = ccx.instance.Kept<ReadReplicas>();
+    ReadReplicas& replicas = ccx.instance.Data<ReadReplicas>();
     const std::lock_guard turn(replicas.renewing);
     names = TakeOutdated(ccx.instance, maker);
     // Including copies of tables that are copied again, because a replica can't have two tables of the same
@@ -231,11 +231,11 @@ void UpdateReplicas(RequestContext& ccx) {
 void MaintainReplicas(InstanceState& instance) {
   if (instance.role != Role::General) return;
   {
-    ReadReplicas& replicas = instance.Kept<ReadReplicas>();
+    ReadReplicas& replicas = instance.Data<ReadReplicas>();
     const std::lock_guard turn(replicas.renewing);
     DropOldCopies(replicas);
   }
-  const std::vector<SharedTable> tables = instance.Kept<LoadedTables>().list.All();
+  const std::vector<SharedTable> tables = instance.Data<LoadedTables>().list.All();
   const bool isWaiting =
       std::ranges::any_of(tables, [&](const SharedTable& table) { return NeedsCopy(instance, *table); });
   if (!isWaiting) return;

@@ -53,7 +53,7 @@ class ActionsTest : public testing::Test {
 
   // Marks rows of a table as deleted, by number.
   void Delete(const std::string& name, const std::vector<std::size_t>& rows) {
-    TableList& tables = instance->Kept<LoadedTables>().list;
+    TableList& tables = instance->Data<LoadedTables>().list;
     SharedTable table;
     ASSERT_TRUE(tables.Find(name, table).Ok());
     auto next = std::make_shared<ServerTable>(*table);
@@ -67,7 +67,7 @@ class ActionsTest : public testing::Test {
   std::shared_ptr<ServerTable> Publish(const std::string& name, const RowLayout& layout,
                                        const std::vector<std::vector<std::byte>>& blocks,
                                        bool compress = false) {
-    auto& tables = instance->Kept<LoadedTables>();
+    auto& tables = instance->Data<LoadedTables>();
     const auto table = std::make_shared<ServerTable>();
     table->name = name;
     table->encoding = CreateTranscoder(kUtf8);

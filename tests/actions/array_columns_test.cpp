@@ -55,7 +55,7 @@ class ArrayColumns : public ActionsTest {
 
   void ExpectAll(const std::string& name, std::int64_t rows, TextView many = U"many") {
     SharedTable table;
-    ASSERT_TRUE(instance->Kept<LoadedTables>().list.Find(name, table).Ok());
+    ASSERT_TRUE(instance->Data<LoadedTables>().list.Find(name, table).Ok());
     const qjVar *const x = table->columns->FindName(U"x"), *const values = table->columns->FindName(many);
     ASSERT_TRUE(x && values);
     ASSERT_EQ(CountValues(*table->columns, *values, table->file->RowLength()), 3);

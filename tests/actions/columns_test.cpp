@@ -50,7 +50,7 @@ class ColumnsTest : public ActionsTest {
   std::int64_t Count(const Text& where) const { return AskNumRows(address, {"T", where}); }
   double Sum(const Text& column) const { return AskSummary(address, {"T"}, std::array{column}).at(0).sum; }
 
-  TableList& Tables() const { return instance->Kept<LoadedTables>().list; }
+  TableList& Tables() const { return instance->Data<LoadedTables>().list; }
   SharedTable Find(std::string_view name) const {
     SharedTable table;
     EXPECT_TRUE(Tables().Find(name, table).Ok());
@@ -250,7 +250,7 @@ TEST_F(ColumnsTest, AreComputedForNewRowsOnly) {
   const char* const values = before->computed->CachedValues()->Of(firstBlock);
 
   auto grown = std::make_shared<ServerTable>(*before);
-  grown->file = std::make_shared<TableFile>(layout.RowLength(), instance->Kept<LoadedTables>().Limit());
+  grown->file = std::make_shared<TableFile>(layout.RowLength(), instance->Data<LoadedTables>().Limit());
   grown->file->ShareBlock(firstBlock);
   ASSERT_TRUE(grown->file->AddBufToFile(MakeRows(5000, 10'000)).Ok());
   grown->file->liveRows = grown->file->LocalRows();

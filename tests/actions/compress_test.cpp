@@ -49,7 +49,7 @@ class CompressTest : public ActionsTest {
 
   SharedTable Find(const std::string& name) {
     SharedTable table;
-    EXPECT_TRUE(instance->Kept<LoadedTables>().list.Find(name, table).Ok()) << name;
+    EXPECT_TRUE(instance->Data<LoadedTables>().list.Find(name, table).Ok()) << name;
     return table;
   }
 

@@ -314,7 +314,7 @@ TEST_P(NetworksTest, ProgramsMatchTheServersPredictions) {
 }
 
 // A network as another server may have saved it: y = 0.5 x + 0.5.
-std::vector<TestColumn> KeptLine() {
+std::vector<TestColumn> SavedNetworkRows() {
   return {{U"_StdData_", {2, kMissing}}, {U"_NodeType_", {1, 3}},        {U"_VarName_", {}, {"x", "y"}},
           {U"_VarMin_", {1, 1}},         {U"_VarMax_", {4, 5}},          {U"_VarMean_", {2.5, 2.75}},
           {U"_VarStd_", {1, 1}},         {U"_NodeID_", {0, 1}},          {U"_LayerID_", {0, 1}},
@@ -324,7 +324,7 @@ std::vector<TestColumn> KeptLine() {
 
 TEST_P(NetworksTest, ContinueTrainingSavedOnes) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {1, 3, 2, 5}}});
-  AddTable("KEPT", KeptLine());
+  AddTable("KEPT", SavedNetworkRows());
   NetworkRequest request = Training(U"y", {U"x"});
   request.model = "KEPT";
   request.parameters.neuralFlags |= ANNParms::kGoOn;
@@ -347,7 +347,7 @@ TEST_P(NetworksTest, ContinueTrainingSavedOnes) {
 
 TEST_P(NetworksTest, ScoredRowsMayKeepTheirTargets) {
   AddTable("T", {{U"x", {1, 2, kMissing, kMissing}}, {U"y", {7, kMissing, 3, kMissing}}});
-  AddTable("KEPT", KeptLine());
+  AddTable("KEPT", SavedNetworkRows());
   NetworkRequest request{.carried = {U"x", U"y"}, .model = "KEPT"};
   const auto predict = [&](std::int32_t flags, std::int32_t missing) {
     request.parameters.neuralFlags = ANNParms::kScore | flags;
@@ -436,9 +436,9 @@ TEST_P(NetworksTest, DamagedOnesAreRefused) {
     AskDrop(address, "KEPT");
     return found;
   };
-  EXPECT_TRUE(status(KeptLine()).Ok());
+  EXPECT_TRUE(status(SavedNetworkRows()).Ok());
   const auto place = [](TextView name) {
-    const std::vector<TestColumn> columns = KeptLine();
+    const std::vector<TestColumn> columns = SavedNetworkRows();
     return static_cast<std::size_t>(std::ranges::find(columns, name, &TestColumn::name) - columns.begin());
   };
   struct Damage {
@@ -460,17 +460,17 @@ TEST_P(NetworksTest, DamagedOnesAreRefused) {
                                            {U"_ConnTo_", 0, 0},
                                            {U"_ConnTo_", 0, 1e18},
                                            {U"_Weight0_", 0, kMissing}}) {
-    std::vector<TestColumn> damaged = KeptLine();
+    std::vector<TestColumn> damaged = SavedNetworkRows();
     damaged[place(column)].values[row] = value;
     EXPECT_EQ(status(damaged), ZOLT_E_MODEL_TABLE_LAYOUT) << ToUtf8(column) << ' ' << value;
   }
-  for (std::size_t i = 0; i < KeptLine().size(); ++i) {
-    std::vector<TestColumn> damaged = KeptLine();
+  for (std::size_t i = 0; i < SavedNetworkRows().size(); ++i) {
+    std::vector<TestColumn> damaged = SavedNetworkRows();
     damaged.erase(damaged.begin() + static_cast<std::ptrdiff_t>(i));
     EXPECT_EQ(status(damaged), ZOLT_E_MODEL_TABLE_LAYOUT) << i;
   }
   EXPECT_EQ(status({{U"x", {1, 2}}}), ZOLT_E_MODEL_TABLE_LAYOUT);
-  std::vector<TestColumn> foreign = KeptLine();
+  std::vector<TestColumn> foreign = SavedNetworkRows();
   foreign[2].texts[0] = "z";
   EXPECT_EQ(status(foreign), ZOLT_E_VAR_NOT_FOUND);
 }
@@ -522,7 +522,7 @@ TEST_P(NetworksTest, RefuseTooLargeOnes) {
   constexpr int kNodes = 200'000;  // per hidden layer
   const std::map<TextView, double> hidden{{U"_NodeType_", 2}, {U"_Activation_", 1}, {U"_Combination_", 2},
                                           {U"_Bias0_", 0},    {U"_ConnTo_", 1},     {U"_Weight0_", 1}};
-  std::vector<TestColumn> kept = KeptLine();
+  std::vector<TestColumn> kept = SavedNetworkRows();
   for (auto& [name, values, texts] : kept) {
     if (!texts.empty()) {
       texts.insert(texts.begin() + 1, 2 * kNodes, "");

@@ -123,7 +123,7 @@ TEST_F(StatisticsInside, FindRangesOfColumns) {
            {{U"x", {5, -2, kMissing, 9}}, {U"y", {1, 2, 3, kMissing}}, {U"none", std::vector(4, kMissing)}});
   ClientLink nobody(nullptr, instance->end);
   RequestContext ccx(*instance, nobody);
-  ASSERT_TRUE(instance->Kept<LoadedTables>().list.Find("T", MutableStateOf(ccx).visible.table).Ok());
+  ASSERT_TRUE(instance->Data<LoadedTables>().list.Find("T", MutableStateOf(ccx).visible.table).Ok());
   MutableStateOf(ccx).visible.file = ccx.visible.table->file;
   const qjVarList& columns = *ccx.visible.table->columns;
   const auto expect = [&](std::initializer_list<std::size_t> chosen, bool areComplete,

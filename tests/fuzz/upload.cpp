@@ -61,7 +61,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
                  keysAreKept, std::span(columnList).first(data[0] & 2 ? columnList.size() : 0),
                  std::as_bytes(std::span(data, size).subspan(1))});
 
-  TableList& tables = server.instance.Kept<LoadedTables>().list;
+  TableList& tables = server.instance.Data<LoadedTables>().list;
   for (const SharedTable& table : tables.All()) {
     ReadAll(*table);
     (void)tables.Remove(*table);

@@ -88,7 +88,7 @@ struct Seen {
   Levels ofMany{KeyColumn{.place = kMany, .width = 7}};
 };
 
-class KeptColumnsTest : public ScanTest {
+class CachedColumnsTest : public ScanTest {
  protected:
   Seen Read(const TableFile& file, const WhereClause* where = nullptr) {
     Seen seen;
@@ -128,7 +128,7 @@ class KeptColumnsTest : public ScanTest {
   }
 };
 
-TEST_F(KeptColumnsTest, MatchRowsWithClausesAndDeletions) {
+TEST_F(CachedColumnsTest, MatchRowsWithClausesAndDeletions) {
   const std::vector<std::int64_t> blocks{20'000, 3, 4096, 30'001};
   const std::shared_ptr<const WhereClause> clauses[] = {
       nullptr, Compile(U"number > 5000 and number <= 40000"), Compile(U"few = 'id007' or many < '0000100'"),
@@ -159,7 +159,7 @@ TEST_F(KeptColumnsTest, MatchRowsWithClausesAndDeletions) {
   }
 }
 
-TEST_F(KeptColumnsTest, MatchRowCountsByRow) {
+TEST_F(CachedColumnsTest, MatchRowCountsByRow) {
   const std::shared_ptr<TableFile> plain = MakeTable({20'000, 3, 4096, 30'001});
   const std::shared_ptr<TableFile> some =
       MarkRows(*plain, [](std::size_t row) { return row % 7 < 3 ? RowMark::Deleted : RowMark::Live; });
@@ -191,7 +191,7 @@ TEST_F(KeptColumnsTest, MatchRowCountsByRow) {
   }
 }
 
-TEST_F(KeptColumnsTest, StayValidWhenRowsAreAdded) {
+TEST_F(CachedColumnsTest, StayValidWhenRowsAreAdded) {
   const std::shared_ptr<TableFile> before = MakeTable({});
   ASSERT_TRUE(before->AppendRows(RowsFrom(0, 20'000)).Ok());
   ASSERT_TRUE(before->AppendRows(RowsFrom(20'000, 8'000)).Ok());
@@ -207,7 +207,7 @@ TEST_F(KeptColumnsTest, StayValidWhenRowsAreAdded) {
   }
 }
 
-TEST_F(KeptColumnsTest, AreCreatedBySecondScansAndFreedWithTheirBlocks) {
+TEST_F(CachedColumnsTest, AreCreatedBySecondScansAndFreedWithTheirBlocks) {
   const std::size_t before = CachedColumns::AllBytes();
   std::shared_ptr<TableFile> file = MakeTable({50'000, 50'000});
   const Seen first = Read(*file);
@@ -225,7 +225,7 @@ TEST_F(KeptColumnsTest, AreCreatedBySecondScansAndFreedWithTheirBlocks) {
   EXPECT_EQ(CachedColumns::AllBytes(), 0u);
 }
 
-TEST_F(KeptColumnsTest, AreNotCreatedByASingleScan) {
+TEST_F(CachedColumnsTest, AreNotCreatedByASingleScan) {
   const std::shared_ptr<TableFile> file = MakeTable({50'000});
   RowReader reader(RowSource{file.get()});
   for (const bool isAgain : {false, true}) {
@@ -241,7 +241,7 @@ TEST_F(KeptColumnsTest, AreNotCreatedByASingleScan) {
   }
 }
 
-TEST_F(KeptColumnsTest, RespectTheMemoryLimit) {
+TEST_F(CachedColumnsTest, RespectTheMemoryLimit) {
   const std::shared_ptr<TableFile> full = MakeTable({50'000}, {0, 0});
   // The same rows, with a memory limit that is exhausted.
   const auto file = std::make_shared<TableFile>(kLength, MemoryLimit{.percent = 0, .virtualBytes = 1});

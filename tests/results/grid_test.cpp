@@ -28,7 +28,7 @@ TEST_F(GridTest, CompressesTheRowsOfAllProcesses) {
   std::size_t stored = 0;
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     SharedTable table;
-    ASSERT_TRUE(Process(rank).Kept<LoadedTables>().list.Find(packed.copy, table).Ok());
+    ASSERT_TRUE(Process(rank).Data<LoadedTables>().list.Find(packed.copy, table).Ok());
     EXPECT_EQ(table->file->LocalRows() > 0, rank < kWorkers);
     stored += table->file->StoredBytes();
   }

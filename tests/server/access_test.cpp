@@ -27,7 +27,7 @@ class AccessTest : public ServerTest {
 
   SharedTable Find(std::string_view name) {
     SharedTable table;
-    (void)server->Instance().Kept<LoadedTables>().list.Find(name, table);
+    (void)server->Instance().Data<LoadedTables>().list.Find(name, table);
     return table;
   }
 

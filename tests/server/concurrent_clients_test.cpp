@@ -64,7 +64,7 @@ class ConcurrentClientsTest : public ServerTest {
   // is started.
   Connection StartLongRequest(const std::string& tableName) {
     SharedTable table;
-    EXPECT_TRUE(server->Instance().Kept<LoadedTables>().list.Find(tableName, table).Ok());
+    EXPECT_TRUE(server->Instance().Data<LoadedTables>().list.Find(tableName, table).Ok());
     QJPLIM_ACTION header = MakeHeader(action::numRows, tableName);
     header.flags |= flag::computedColumns;
     header.whereLength = 5;

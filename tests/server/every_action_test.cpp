@@ -48,7 +48,7 @@ class EveryActionTest : public EveryActionFixture {
     std::vector<std::shared_ptr<ServerTable>> changed;
     std::int64_t left = 0;
     for (std::size_t rank = 0; rank <= captains.size(); ++rank) {
-      TableList& tables = Process(rank).Kept<LoadedTables>().list;
+      TableList& tables = Process(rank).Data<LoadedTables>().list;
       SharedTable table;
       ASSERT_TRUE(tables.Find("T", table).Ok());
       std::string kinds;
@@ -152,7 +152,7 @@ TEST_P(EveryActionTest, HasTheSameResultInTheGeneralAlone) {
     const std::string made = MakeToken(kSigningKey, {.action = action, .rowFilter = U"x > 1", .columns = {}});
     return RawBytes(static_cast<std::int32_t>(made.size())) + made;
   };
-  std::int64_t& mostBytes = general->Instance().Kept<TableCopies>().mostBytes;
+  std::int64_t& mostBytes = general->Instance().Data<TableCopies>().mostBytes;
   Load(kSeen, kHidden);
   Delete('b');
   int alone = 0;
@@ -223,7 +223,7 @@ TEST_P(EveryActionTest, SendsFixedDataAfterFailures) {
 TEST_P(EveryActionTest, ProtectsDerivedTables) {
   constexpr unsigned kPrivate = 0700;
   Load(kSeen, {}, {U"kind\0", 5}, kPrivate);
-  const TableList& tables = general->Instance().Kept<LoadedTables>().list;
+  const TableList& tables = general->Instance().Data<LoadedTables>().list;
   SharedTable source;
   ASSERT_TRUE(tables.Find("T", source).Ok());
   int made = 0;

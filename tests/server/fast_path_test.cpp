@@ -43,7 +43,7 @@ class FastPathTest : public GridTest {
     std::filesystem::remove_all(directory);
   }
 
-  void SetSmall(std::int64_t bytes) { general->Instance().Kept<TableCopies>().mostBytes = bytes; }
+  void SetSmall(std::int64_t bytes) { general->Instance().Data<TableCopies>().mostBytes = bytes; }
   void Load(const std::string& name, const std::vector<double>& values) {
     TableUpload upload(address, name, *layout.Columns(), {.recordLength = 8});
     upload.Send(std::as_bytes(std::span(values)));
@@ -174,7 +174,7 @@ class LocalTablesTest : public FastPathTest {
     return AskClusters(address, {"FEW"}, request).members;
   }
   std::int64_t Requests() { return Process(0).connections; }
-  std::size_t CountTables(std::size_t rank) { return Process(rank).Kept<LoadedTables>().list.All().size(); }
+  std::size_t CountTables(std::size_t rank) { return Process(rank).Data<LoadedTables>().list.All().size(); }
 };
 
 TEST_F(LocalTablesTest, MatchTheResultsOfAllProcesses) {
@@ -230,7 +230,7 @@ TEST_F(LocalTablesTest, FailOnlyRequestsThatNeedThemWhenTheyCannotBeMoved) {
   const std::string ofAll = AskPartition(address, {"FEW"});
   const std::string stuck = Members(ClusterParms::kMeans), behind = Members(ClusterParms::kMeans);
   TableList::Reservation obstacle;
-  ASSERT_TRUE(Process(1).Kept<LoadedTables>().list.Reserve(stuck, obstacle).Ok());
+  ASSERT_TRUE(Process(1).Data<LoadedTables>().list.Reserve(stuck, obstacle).Ok());
   EXPECT_EQ(FailureOf([&] { (void)AskRows(address, {{stuck}}); }), ZOLT_E_TABLE_EXISTS);
   EXPECT_EQ(AskNumRows(address, {stuck}), 60);
   EXPECT_EQ(AskRows(address, {{behind}}).Rows(), 60);
@@ -286,9 +286,9 @@ TEST_F(FastPathTest, ReleasesTheKeysOfDroppedTables) {
   {
     InstanceState& server = general->Instance();
     SharedTable table;
-    ASSERT_TRUE(server.Kept<LoadedTables>().list.Find("FEW", table).Ok());
+    ASSERT_TRUE(server.Data<LoadedTables>().list.Find("FEW", table).Ok());
     bool isWanted;
-    copy = server.Kept<TableCopies>().Find(table, false, isWanted);
+    copy = server.Data<TableCopies>().Find(table, false, isWanted);
     ASSERT_TRUE(copy);
   }
   AskDrop(address, "FEW");

@@ -115,7 +115,7 @@ TEST_F(ForcedFailures, EndARequestInAllProcesses) {
     FailEachStep(forced, [&] { pack(forced); });
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
-    const auto tables = Process(rank).Kept<LoadedTables>().list.All();
+    const auto tables = Process(rank).Data<LoadedTables>().list.All();
     ASSERT_EQ(tables.size(), 1u);
     EXPECT_EQ(tables[0]->computed, nullptr);
   }
@@ -208,7 +208,7 @@ TEST_F(ForcedFailures, EndRequestsOfEveryKind) {
   }
   constexpr std::size_t kLogs = 2 * (kWorkers + 1);  // for successful requests
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
-    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 1 + kLogs);
+    EXPECT_EQ(Process(rank).Data<LoadedTables>().list.All().size(), 1 + kLogs);
   }
 }
 
@@ -229,7 +229,7 @@ TEST_F(ForcedFailures, EndRequestsThatDeriveTables) {
     FailEachStep(forced, [&] { DropCopy(AskJoin(address, {"OLD"}, {{"MORE", U"x"}}), forced); });
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
-    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
+    EXPECT_EQ(Process(rank).Data<LoadedTables>().list.All().size(), 2u);
   }
 }
 
@@ -302,7 +302,7 @@ TEST_F(ForcedFailures, EndGroupingRequests) {
   FailEachStep(forced, [&] { EXPECT_EQ(AskFrequencies(address, chosen, x).at(0).levels.size(), 2u); });
   FailEachStep(forced, [&] { EXPECT_EQ(AskCrossTab(address, chosen, {.rows = {U"x"}}).size(), 2u); });
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
-    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
+    EXPECT_EQ(Process(rank).Data<LoadedTables>().list.All().size(), 2u);
   }
 }
 
@@ -323,7 +323,7 @@ TEST_F(ForcedFailures, EndRequestsWithManyGroups) {
   FailEachStep(forced, [&] { DropCopy(AskAggregateTable(address, all, {.items = {{U"x"}}}), forced); });
   FailEachStep(forced, [&] { EXPECT_EQ(AskDistinct(address, first, std::array{Text(U"x")}).size(), 3u); });
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
-    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
+    EXPECT_EQ(Process(rank).Data<LoadedTables>().list.All().size(), 2u);
   }
 }
 
@@ -364,7 +364,7 @@ TEST_F(ForcedFailures, EndRequestsThatReturnRows) {
     });
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
-    EXPECT_EQ(Process(rank).Kept<LoadedTables>().list.All().size(), 2u);
+    EXPECT_EQ(Process(rank).Data<LoadedTables>().list.All().size(), 2u);
   }
 }
 

@@ -29,7 +29,7 @@ class GridTest : public testing::Test {
     }
     general = std::make_unique<Server>(*host, *grids.back(), options);
     // Else the General would answer queries about small tables itself.
-    general->Instance().Kept<TableCopies>().mostBytes = 0;
+    general->Instance().Data<TableCopies>().mostBytes = 0;
     std::vector<std::jthread> starting;
     for (const auto& captain : captains) starting.emplace_back([&] { EXPECT_TRUE(captain->Start().Ok()); });
     EXPECT_TRUE(general->Start().Ok());

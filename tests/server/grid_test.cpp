@@ -42,7 +42,7 @@ constexpr std::uint64_t kSigningKey = 4711;
 class GridTablesTest : public GridTest {
  protected:
   GridTablesTest() { Start({.signingKey = kSigningKey, .memoryPercent = 100}); }
-  std::vector<SharedTable> Tables(std::size_t rank) { return Process(rank).Kept<LoadedTables>().list.All(); }
+  std::vector<SharedTable> Tables(std::size_t rank) { return Process(rank).Data<LoadedTables>().list.All(); }
 };
 
 TEST_F(GridTablesTest, DistributesTheRowsOfATable) {
@@ -135,7 +135,7 @@ TEST_F(GridTablesTest, RedistributesRowsEvenlyOrByKeys) {
   upload.Finish();
   const auto find = [&](std::size_t rank, const std::string& name) {
     SharedTable table;
-    EXPECT_TRUE(Process(rank).Kept<LoadedTables>().list.Find(name, table).Ok());
+    EXPECT_TRUE(Process(rank).Data<LoadedTables>().list.Find(name, table).Ok());
     return table;
   };
   // The first worker process has most of the rows.
@@ -615,7 +615,7 @@ TEST_F(GridTablesTest, DiscardsAFailedUpload) {
   }
   for (std::size_t rank = 0; rank <= kWorkers; ++rank) {
     TableList::Reservation name;
-    Await([&] { return Process(rank).Kept<LoadedTables>().list.Reserve("ROWS", name).Ok(); });
+    Await([&] { return Process(rank).Data<LoadedTables>().list.Reserve("ROWS", name).Ok(); });
   }
 }
 

@@ -13,7 +13,7 @@
 #include "client/administration.h"
 #include "client/columns.h"
 #include "client/files.h"
-#include "client/mail_road.h"
+#include "client/launched_server.h"
 #include "client/models.h"
 #include "client/rows.h"
 #include "client/statistics.h"
@@ -132,8 +132,8 @@ INSTANTIATE_TEST_SUITE_P(Own, LaunchedServerTest, testing::Values(1, 3));
 
 TEST_P(LaunchedServerTest, ServesTheProgramThatHasLaunchedTheServer) {
   const TestServer server(GetParam());
-  EXPECT_EQ(server.Road().Ask(launch::processCount), GetParam());
-  server.Road().SendCommand(launch::threads, std::int32_t{2});
+  EXPECT_EQ(server.Channel().Ask(launch::processCount), GetParam());
+  server.Channel().SendCommand(launch::threads, std::int32_t{2});
   AddLine(server.Address(), "T");
 
   const Selection rows{.table = "T"};
@@ -181,8 +181,8 @@ TEST_P(LaunchedServerTest, HasTheSameResultsAsAPort) {
   const std::string folder = testing::TempDir() + "mail_road_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   const TestServer server(GetParam(), {"--files", folder});
-  server.Road().SendCommand(launch::mode, std::int32_t{1});
-  const auto port = static_cast<std::uint16_t>(server.Road().AskList<std::int32_t>(launch::ports).back());
+  server.Channel().SendCommand(launch::mode, std::int32_t{1});
+  const auto port = static_cast<std::uint16_t>(server.Channel().AskList<std::int32_t>(launch::ports).back());
   const ServerAddress roads[] = {server.Address(), {.port = port}};
   AddLine(server.Address(), "T");
   for (const Action& action : Actions()) {
@@ -190,12 +190,12 @@ TEST_P(LaunchedServerTest, HasTheSameResultsAsAPort) {
     const auto smallest = std::ranges::find(known, action.code, &SmallestRequest::action);
     const SmallestRequest* const query = smallest == known.end() ? nullptr : &*smallest;
     std::vector<std::string> answers;
-    for (const ServerAddress& road : roads) {
+    for (const ServerAddress& channel : roads) {
       if (query) {  // it may change how the rows are stored
-        AskDrop(road, "T");
-        AddLine(road, "T");
+        AskDrop(channel, "T");
+        AddLine(channel, "T");
       }
-      answers.push_back(ReadReply(road, action.code, query));
+      answers.push_back(ReadReply(channel, action.code, query));
     }
     // New tables have names and times of their own.
     const bool variesWithTime =
@@ -219,26 +219,26 @@ TEST_P(LaunchedServerTest, TakesSettingsBeforeTheServerStarts) {
   std::filesystem::create_directories(folder);
   {
     const TestServer server(GetParam());
-    LaunchChannel& road = server.Road();
-    EXPECT_EQ(road.AskList<MachineName>(launch::machines).size(), static_cast<std::size_t>(GetParam()));
-    EXPECT_EQ((road.Ask<std::array<std::int32_t, 4>>(launch::version)), (std::array{1, 0, 9, 13}));
-    EXPECT_EQ(road.Ask(launch::journalLevel), 0);
-    road.SendCommand(launch::folder, std::string_view("!de_DE"));
-    road.SendCommand(launch::folder, std::string_view(folder));
-    road.SendCommand(launch::addresses, std::int64_t{1});
-    road.SendCommand(launch::memoryPercents, 0.0, 150.0);  // invalid percentages, which are ignored
-    EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::logFolder, std::string_view("/nowhere"))),
+    LaunchChannel& channel = server.Channel();
+    EXPECT_EQ(channel.AskList<MachineName>(launch::machines).size(), static_cast<std::size_t>(GetParam()));
+    EXPECT_EQ((channel.Ask<std::array<std::int32_t, 4>>(launch::version)), (std::array{1, 0, 9, 13}));
+    EXPECT_EQ(channel.Ask(launch::journalLevel), 0);
+    channel.SendCommand(launch::folder, std::string_view("!de_DE"));
+    channel.SendCommand(launch::folder, std::string_view(folder));
+    channel.SendCommand(launch::addresses, std::int64_t{1});
+    channel.SendCommand(launch::memoryPercents, 0.0, 150.0);  // invalid percentages, which are ignored
+    EXPECT_EQ(Status(channel.Ask<std::uint32_t>(launch::logFolder, std::string_view("/nowhere"))),
               ZOLT_E_LOG_FOLDER);
-    EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::logFolder, std::string_view(folder))), Status());
-    road.SendCommand(17);  // an unknown command
+    EXPECT_EQ(Status(channel.Ask<std::uint32_t>(launch::logFolder, std::string_view(folder))), Status());
+    channel.SendCommand(17);  // an unknown command
 
     EXPECT_EQ(FieldText(AskServer(server.Address()).info.locale), U"de_DE");
     EXPECT_FALSE(std::filesystem::is_empty(folder));
     EXPECT_EQ(FailureOf([&] { AddLine(server.Address(), "T"); }), ZOLT_E_MEMORY_LIMIT);
-    road.SendCommand(launch::addresses, std::int64_t{0});
-    EXPECT_THAT(road.AskMessages(), testing::SizeIs(2));
-    EXPECT_THAT(road.AskMessages(), testing::IsEmpty());
-    EXPECT_EQ(road.Ask(launch::journalLevel), static_cast<std::int32_t>(StatusLevel::Error));
+    channel.SendCommand(launch::addresses, std::int64_t{0});
+    EXPECT_THAT(channel.AskMessages(), testing::SizeIs(2));
+    EXPECT_THAT(channel.AskMessages(), testing::IsEmpty());
+    EXPECT_EQ(channel.Ask(launch::journalLevel), static_cast<std::int32_t>(StatusLevel::Error));
   }
   std::filesystem::remove_all(folder);
 }
@@ -247,8 +247,8 @@ TEST_P(LaunchedServerTest, ReportsWhyTheServerCannotStart) {
   std::unique_ptr<QJListener> other;
   ASSERT_TRUE(QJListener::Listen(0, QJListener::Reach::Everywhere, other).Ok());
   const TestServer server(GetParam());
-  server.Road().SendCommand(launch::port, std::int32_t{other->Port()});
-  EXPECT_EQ(FailureOf([&] { server.Road().Start(); }), ZOLT_E_PORT_IN_USE);
+  server.Channel().SendCommand(launch::port, std::int32_t{other->Port()});
+  EXPECT_EQ(FailureOf([&] { server.Channel().Start(); }), ZOLT_E_PORT_IN_USE);
 }
 
 TEST_P(LaunchedServerTest, LoadsSavedTables) {
@@ -258,17 +258,17 @@ TEST_P(LaunchedServerTest, LoadsSavedTables) {
   const TestServer server(GetParam(), {"--files", folder});
   AddLine(server.Address(), "T");
   (void)AskSave(server.Address(), {.table = "T"}, {.path = "saved"});
-  LaunchChannel& road = server.Road();
-  road.SendCommand(launch::where, std::string_view("x > 4"));
-  road.SendCommand(launch::label, TextView(U"Saved"));
-  road.SendCommand(launch::tableFile, std::string_view("saved.ulbhdat"), std::string_view(),
-                   std::int32_t{kUtf8});
-  road.SendCommand(launch::mode, std::int32_t{2});
-  EXPECT_EQ(Status(road.Ask<std::uint32_t>(launch::load)), Status());
+  LaunchChannel& channel = server.Channel();
+  channel.SendCommand(launch::where, std::string_view("x > 4"));
+  channel.SendCommand(launch::label, TextView(U"Saved"));
+  channel.SendCommand(launch::tableFile, std::string_view("saved.ulbhdat"), std::string_view(),
+                      std::int32_t{kUtf8});
+  channel.SendCommand(launch::mode, std::int32_t{2});
+  EXPECT_EQ(Status(channel.Ask<std::uint32_t>(launch::load)), Status());
   EXPECT_EQ(AskTable(server.Address(), "HADOOP.SAVED").label, U"Saved");
   EXPECT_EQ(AskNumRows(server.Address(), {.table = "HADOOP.SAVED"}), 6);
   AddLine(server.Address(), "LATER");
-  const std::vector<QJChar> file = road.AskList<QJChar>(launch::keyFile);
+  const std::vector<QJChar> file = channel.AskList<QJChar>(launch::keyFile);
   EXPECT_THAT(ToUtf8(Text(file.begin(), file.end())), testing::HasSubstr("SAVED"));
   std::filesystem::remove_all(folder);
 }
@@ -281,22 +281,22 @@ TEST_P(LaunchedServerTest, EndsServersThatListenOnNoPort) {
       const TestServer server(GetParam());
       AddLine(server.Address(), "T");
       members = server.Members();
-      if (isTold) server.Road().SendCommand(launch::leave);
+      if (isTold) server.Channel().SendCommand(launch::leave);
     }
     ExpectNoTraces(members);
   }
   {
     const TestServer unneeded(GetParam());
-    EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
+    EXPECT_EQ(unneeded.Channel().Ask(launch::processCount), GetParam());
   }
   EXPECT_THAT(descendants.New(), testing::IsEmpty());
 }
 
 TEST_P(LaunchedServerTest, EndsOnASignalBeforeItServes) {
   const TestServer unneeded(GetParam());
-  EXPECT_EQ(unneeded.Road().Ask(launch::processCount), GetParam());
+  EXPECT_EQ(unneeded.Channel().Ask(launch::processCount), GetParam());
   for (const pid_t member : unneeded.Members()) kill(member, SIGTERM);
-  EXPECT_THROW((void)unneeded.Road().Ask(launch::processCount), ConnectionLost);
+  EXPECT_THROW((void)unneeded.Channel().Ask(launch::processCount), ConnectionLost);
 }
 
 TEST(LaunchChannel, SurvivesALackOfFileDescriptors) {

@@ -140,7 +140,7 @@ class LoadCubeTest : public GridTest {
     const std::size_t workers = std::max(captains.size(), std::size_t{1});
     for (std::size_t rank = 0; rank < workers; ++rank) {
       SharedTable table;
-      ASSERT_TRUE(Process(rank).Kept<LoadedTables>().list.Find("CUBE", table).Ok());
+      ASSERT_TRUE(Process(rank).Data<LoadedTables>().list.Find("CUBE", table).Ok());
       EXPECT_EQ(table->file->LocalRows(), (kCells + workers - 1 - rank) / workers);
       EXPECT_EQ(table->file->globalRows, kCells);
       const qjVarList& columns = *table->columns;

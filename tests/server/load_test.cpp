@@ -28,7 +28,7 @@ class LoadTest : public ServerTest {
     const std::string name = "T" + std::to_string(++tables);
     LoadCsv(address, path, name, {}, options);
     SharedTable table;
-    EXPECT_TRUE(server->Instance().Kept<LoadedTables>().list.Find(name, table).Ok());
+    EXPECT_TRUE(server->Instance().Data<LoadedTables>().list.Find(name, table).Ok());
     return table;
   }
 

@@ -49,7 +49,7 @@ class ParallelUploadTest : public GridTest, public testing::WithParamInterface<i
   }
   SharedTable Find(std::size_t rank, const std::string& table) {
     SharedTable found;
-    EXPECT_TRUE(Process(rank).Kept<LoadedTables>().list.Find(table, found).Ok());
+    EXPECT_TRUE(Process(rank).Data<LoadedTables>().list.Find(table, found).Ok());
     return found;
   }
   // Returns the rows that clients see, sorted as texts.
@@ -65,7 +65,7 @@ class ParallelUploadTest : public GridTest, public testing::WithParamInterface<i
   std::size_t CountTables() {
     std::size_t count = 0;
     for (std::size_t rank = 0; rank < grids.size(); ++rank) {
-      count += Process(rank).Kept<LoadedTables>().list.All().size();
+      count += Process(rank).Data<LoadedTables>().list.All().size();
     }
     return count;
   }

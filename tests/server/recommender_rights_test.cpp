@@ -46,7 +46,7 @@ class RecommenderRights : public GridTest, public testing::WithParamInterface<in
   }
 
   std::vector<std::shared_ptr<StoredRecommender>> Kept(std::size_t process) {
-    return Process(process).Kept<StoredRecommenders>().All();
+    return Process(process).Data<StoredRecommenders>().All();
   }
   StoredRecommender& AtClients() { return *Kept(static_cast<std::size_t>(GetParam()) - 1).at(0); }
 

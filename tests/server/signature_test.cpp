@@ -52,7 +52,7 @@ class SignatureTest : public ServerTest {
     ASSERT_TRUE(keys->Create(*host, directory.u32string(), "STAFF").Ok());
     table->keys = std::move(keys);
     TableList::Reservation name;
-    TableList& tables = server->Instance().Kept<LoadedTables>().list;
+    TableList& tables = server->Instance().Data<LoadedTables>().list;
     ASSERT_TRUE(tables.Reserve("STAFF", name).Ok());
     tables.Publish(std::move(name), std::move(table));
   }

@@ -24,7 +24,7 @@ TEST_F(GridTest, KeepsSortOrdersWhenMemoryIsRefused) {
   const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
   for (std::size_t rank = 0; rank <= captains.size(); ++rank) {
     Process(rank).memoryPercent = 1e-6;
-    EXPECT_EQ(Process(rank).Kept<LoadedTables>().Limit().CheckMemLimit(1), ZOLT_E_MEMORY_LIMIT);
+    EXPECT_EQ(Process(rank).Data<LoadedTables>().Limit().CheckMemLimit(1), ZOLT_E_MEMORY_LIMIT);
     Process(rank).memoryPercent = 100;
   }
   EXPECT_THAT(RowLines(AskRows(address, {.rows = {"T"}, .columns = {U"a"}, .keptOrder = number})),
@@ -39,7 +39,7 @@ TEST_F(GridTest, DiscardsSortOrdersOfPurgedRows) {
   const std::int32_t number = AskSortOrder(address, {"T"}, {U"a"});
   const auto lifeAt = [&](std::size_t rank) {
     SharedTable table;
-    EXPECT_TRUE(Process(rank).Kept<LoadedTables>().list.Find("T", table).Ok());
+    EXPECT_TRUE(Process(rank).Data<LoadedTables>().list.Find("T", table).Ok());
     return table->life;
   };
   std::vector<SortOrders::Order> orders;

@@ -108,7 +108,7 @@ TEST_P(Sources, ProtectDerivedTables) {
        [&](auto& table) { return AskJoin(address, {"OPEN"}, {{.table = table, .factKey = U"of"}}, true); }},
       {"clusters of a table at hand",
        [&](auto& table) {
-         std::int64_t& mostBytes = general->Instance().Kept<TableCopies>().mostBytes;
+         std::int64_t& mostBytes = general->Instance().Data<TableCopies>().mostBytes;
          mostBytes = 1000;
          ClusterRequest request{.columns = {U"x"}};
          request.parameters.clusterFlag = ClusterParms::kMembers | ClusterParms::kCopyColumns;
@@ -296,7 +296,7 @@ TEST_P(Sources, ProtectTheirRecommenders) {
     parts.rules.maxItems = 2;
     parts.rules.flags = ARMParms::kItemsetTable;
     (void)BuildMethod(address, "R", UsualRecommendParms(MethodKind::Arm), {}, parts);
-    const auto recommenders = general->Instance().Kept<StoredRecommenders>().All();
+    const auto recommenders = general->Instance().Data<StoredRecommenders>().All();
     const std::string kept = recommenders.at(0)->Now()->methods.at(0)->tables.at(0)->table->name;
 
     const auto recommend = [&] {

@@ -25,7 +25,7 @@ using testing::IsEmpty;
 
 class TablesTest : public SmallTables<ServerTest> {
  protected:
-  TableList& Tables() { return server->Instance().Kept<LoadedTables>().list; }
+  TableList& Tables() { return server->Instance().Data<LoadedTables>().list; }
   SharedTable Find(std::string_view name) {
     SharedTable table;
     EXPECT_TRUE(Tables().Find(name, table).Ok());

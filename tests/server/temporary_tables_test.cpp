@@ -34,7 +34,7 @@ class TemporaryTablesTest : public ServerTest {
     layout.AddNumVar(U"x");
   }
 
-  TableList& Tables() { return server->Instance().Kept<LoadedTables>().list; }
+  TableList& Tables() { return server->Instance().Data<LoadedTables>().list; }
   RowLayout layout;
 };
 
@@ -118,7 +118,7 @@ TEST_F(TemporaryTablesTest, ContainTheOutputOfPrograms) {
 
 std::string MakeOne(InstanceState& instance, const RowLayout& layout) {
   RunAction(instance, layout, {}, [](Status status, QJSocket&) { EXPECT_TRUE(status.Ok()); });
-  return instance.Kept<LoadedTables>().list.All().back()->name;
+  return instance.Data<LoadedTables>().list.All().back()->name;
 }
 
 TEST_F(TemporaryTablesTest, BecomePermanentUnderANewName) {

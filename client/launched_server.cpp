@@ -1,4 +1,4 @@
-#include "client/mail_road.h"
+#include "client/launched_server.h"
 
 #include <unistd.h>
 
@@ -81,15 +81,15 @@ LaunchedServer::LaunchedServer(std::vector<std::string> words) {
   }
   unlink(path.c_str());
   if (!server) throw ConnectionLost(words.front() + " doesn't start a server.");
-  road = std::make_unique<LaunchChannel>(std::move(server));
+  channel = std::make_unique<LaunchChannel>(std::move(server));
 }
 
 std::uint16_t LaunchedServer::LetServe() {
   constexpr std::int32_t kTellPorts = 1;
-  road->SendCommand(launch::mode, kTellPorts);
-  const std::int32_t port = road->AskList<std::int32_t>(launch::ports).back();
-  road->Start();
-  (void)road->Ask(launch::serve);
+  channel->SendCommand(launch::mode, kTellPorts);
+  const std::int32_t port = channel->AskList<std::int32_t>(launch::ports).back();
+  channel->Start();
+  (void)channel->Ask(launch::serve);
   program->Detach();
   return static_cast<std::uint16_t>(port);
 }

@@ -2,7 +2,7 @@
 // can be used for all requests:
 //
 //   const LaunchedServer server({"/usr/bin/mpiexec", "-n", "4", "zoltserver"});
-//   server.Road().SendCommand(launch::threads, std::int32_t{2});
+//   server.Channel().SendCommand(launch::threads, std::int32_t{2});
 //   LoadCsv(server.Address(), "sales.csv", "SALES");
 //
 // The server ends when this object is destroyed, or when the program ends for any other reason.
@@ -83,14 +83,14 @@ class LaunchedServer {
   // `words` is the command line of the server.
   explicit LaunchedServer(std::vector<std::string> words);
 
-  LaunchChannel& Road() const { return *road; }
-  ServerAddress Address() const { return {.road = road.get()}; }
+  LaunchChannel& Channel() const { return *channel; }
+  ServerAddress Address() const { return {.channel = channel.get()}; }
   // Lets the server listen on a port and continue after this program has ended. Returns the port.
   std::uint16_t LetServe();
 
  private:
   std::unique_ptr<QJProgram> program;
-  std::unique_ptr<LaunchChannel> road;  // is destroyed first, which ends the server
+  std::unique_ptr<LaunchChannel> channel;  // is destroyed first, which ends the server
 };
 
 template <typename Record>
