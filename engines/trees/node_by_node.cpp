@@ -105,9 +105,10 @@ class TreeGrower::NodeByNode {
     std::int32_t level = std::numeric_limits<std::int32_t>::max();
     for (const Part& part : again) level = std::min(level, part.level);
     if (!splitLevels.contains(level - 1)) return;
-    const auto others = std::ranges::partition(again, [&](const Part& part) { return part.level != level; });
-    std::ranges::move(others, std::back_inserter(next));
-    again.erase(others.begin(), others.end());
+    const auto first =
+        std::partition(again.begin(), again.end(), [&](const Part& part) { return part.level != level; });
+    std::move(first, again.end(), std::back_inserter(next));
+    again.erase(first, again.end());
   }
 
   void ReadRows(std::span<const Row> ofNode) {
