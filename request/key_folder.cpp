@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <filesystem>
+
 #include "host/api/files.h"
 #include "runtime/process/keys.h"
 
@@ -11,7 +13,7 @@ Text KeyFolder::Path() {
   const std::lock_guard guard(lock);
   const bool isThere = !path.empty() && CheckPath(path).Ok();  // or /tmp was cleaned
   if (!isThere && !isOver) Create();
-  return path.empty() ? server.options.directory : path;
+  return isOver || path.empty() ? server.options.directory : path;
 }
 
 void KeyFolder::Create() {
@@ -25,8 +27,8 @@ void KeyFolder::Create() {
 void KeyFolder::Remove() {
   const std::lock_guard guard(lock);
   isOver = true;
-  if (!path.empty()) (void)RemovePath(path);
-  path.clear();
+  std::error_code ignored;  // a client may write a key at the same time
+  if (!path.empty()) std::filesystem::remove_all(ToSystemPath(path), ignored);
 }
 
 }  // namespace zolt

@@ -16,7 +16,7 @@ class KeyFolder final : public InstanceData {
 
   // Creates the folder if it doesn't exist. Thread-safe.
   Text Path();
-  // Called when the server stops, after it has deleted the files.
+  // Called when the server stops, and again when no request runs any more: until then clients may write keys.
   void Remove();
 
  private:

@@ -165,6 +165,7 @@ Status Server::SocketServer() {
   }
   RemoveNames();
   EndThreads();
+  instance.Data<KeyFolder>().Remove();
   return {};
 }
 
