@@ -17,7 +17,7 @@ namespace {
 
 using Places = std::vector<TableFile::Place>;
 
-std::span<TableFile::Place> ChosenBlocks(const VisibleTable& visible, Places& places) {
+std::span<TableFile::Place> VisibleBlocks(const VisibleTable& visible, Places& places) {
   if (visible.file == visible.table->file) return places;
   const Partition* const only = visible.table->partitions->Find(visible.partitionKey);
   if (!only) return {};
@@ -44,7 +44,7 @@ std::shared_ptr<const PartitionIndex> CountBlocks(const PartitionIndex& old, con
   return index;
 }
 
-void TakeBlocks(const TableFile& old, const Places& places, ServerTable& next) {
+void StoreChangedBlocks(const TableFile& old, const Places& places, ServerTable& next) {
   next.file = std::make_shared<TableFile>(old.RowLength(), old.Limit(), old.IsCompressed());
   for (const TableFile::Place& place : places) {
     if (place.block) next.file->ShareBlock(place.block, place.marks, place.numbers);
@@ -52,14 +52,15 @@ void TakeBlocks(const TableFile& old, const Places& places, ServerTable& next) {
   if (next.partitions) next.partitions = CountBlocks(*next.partitions, places);
 }
 
-class ChangeWalker final : public OrderedBlockProcessor {
+// Applies a BlockChanger to the blocks in row order.
+class OrderedBlockChanger final : public OrderedBlockProcessor {
  public:
-  ChangeWalker(std::unique_ptr<BlockChanger> its, std::span<TableFile::Place> places)
+  OrderedBlockChanger(std::unique_ptr<BlockChanger> its, std::span<TableFile::Place> places)
       : changer(std::move(its)), blocks(places) {}
 
-  Status Take(std::size_t block) override { return changer->Change(blocks[block]); }
+  Status Process(std::size_t block) override { return changer->Change(blocks[block]); }
   std::string Kept() const override { return changer->Kept(); }
-  void RestoreState(std::string_view kept) override { changer->RestoreState(kept); }
+  void RestoreState(std::string_view state) override { changer->RestoreState(state); }
 
  private:
   const std::unique_ptr<BlockChanger> changer;
@@ -72,7 +73,7 @@ Status ChangeBlocks(ThreadPool& pool, const VisibleTable& visible, const NewChan
                     ServerTable& next) {
   const TableFile& old = *visible.table->file;
   Places places(old.Blocks().begin(), old.Blocks().end());
-  const std::span<TableFile::Place> chosen = ChosenBlocks(visible, places);
+  const std::span<TableFile::Place> chosen = VisibleBlocks(visible, places);
   std::atomic<std::size_t> turn = 0;
   const auto task = [&](PoolThread& thread) -> Status {
     const std::unique_ptr<BlockChanger> changer = begin(thread);
@@ -82,7 +83,7 @@ Status ChangeBlocks(ThreadPool& pool, const VisibleTable& visible, const NewChan
     return {};
   };
   RETURN_IF_FAILED(pool.Run(std::clamp(chosen.size(), std::size_t{1}, pool.Size()), task));
-  TakeBlocks(old, places, next);
+  StoreChangedBlocks(old, places, next);
   return {};
 }
 
@@ -90,14 +91,14 @@ Status ChangeInOrder(RequestContext& ccx, const VisibleTable& visible, const New
                      ServerTable& next) {
   const TableFile& old = *visible.table->file;
   Places places(old.Blocks().begin(), old.Blocks().end());
-  const auto walk = [&](PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& walker) {
-    walker = std::make_unique<ChangeWalker>(begin(thread), ChosenBlocks(visible, places));
+  const auto walk = [&](PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& processor) {
+    processor = std::make_unique<OrderedBlockChanger>(begin(thread), VisibleBlocks(visible, places));
     return Status();
   };
   const Status status = ProcessInRowOrder(ccx, *visible.file, walk);
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(status);
-    TakeBlocks(old, places, next);
+    StoreChangedBlocks(old, places, next);
     return Status();
   });
 }
@@ -107,10 +108,10 @@ Status PublishRows(RequestContext& ccx, const std::shared_ptr<ServerTable>& next
   // each later request that reads the column. Formulas that carry values from row to row must start again,
   // which is left to the first reader.
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    const bool isSoon = next->computed && !next->computed->program->NeedsRowOrder();
-    // This process has no new rows, but others read the same file as part of the old table.
+    const bool isComputedNow = next->computed && !next->computed->program->NeedsRowOrder();
+    // This process has no new rows, but other requests read the same file as part of the old table.
     if (next->file == ccx.visible.table->file) next->file = next->file->Share();
-    return isSoon ? ComputeColumns(ccx, *next) : Status();
+    return isComputedNow ? ComputeColumns(ccx, *next) : Status();
   }));
   FinishTable(ccx, *next);
   next->levels = nullptr;  // they belong to the old rows

@@ -15,17 +15,16 @@
 
 namespace zolt {
 
-// Not thread-safe.
+// Changes the rows of a table, block by block. Each thread has its own changer.
 class BlockChanger {
  public:
   virtual ~BlockChanger() = default;
-  // Changes a block. `next` is the old block: its rows or marks may be replaced, or both set to null if
-  // nothing remains of it.
+  // `next` is the old block: its rows or marks may be replaced, or both set to null if nothing remains of it.
   virtual Status Change(TableFile::Place& next) = 0;
   // Saves the state that is carried from row to row, for changes that depend on previous rows, and restores
   // it in another process.
   virtual std::string Kept() const { return {}; }
-  virtual void RestoreState(std::string_view /*kept*/) {}
+  virtual void RestoreState(std::string_view /*state*/) {}
 };
 using NewChanger = std::function<std::unique_ptr<BlockChanger>(PoolThread& thread)>;
 

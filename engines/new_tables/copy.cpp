@@ -67,7 +67,7 @@ struct CopiedBlock {
   TableSize size{};
 };
 
-// Not thread-safe.
+// Makes new blocks from the source rows of old ones. Not thread-safe.
 class BlockCopier {
  public:
   BlockCopier(const RowSource& itsSource, const TableFile& target, std::unique_ptr<RowMaker> itsMaker)
@@ -151,12 +151,13 @@ std::shared_ptr<const PartitionIndex> CopyPartitions(const VisibleTable& visible
   return index;
 }
 
+// Returns the groups of blocks that a single RowMaker processes in order.
 std::vector<std::span<CopiedBlock>> Group(const VisibleTable& visible, std::vector<CopiedBlock>& chunks,
-                                          Together together) {
+                                          RowDependency dependency) {
   std::vector<std::span<CopiedBlock>> groups;
-  if (together == Together::All) {
+  if (dependency == RowDependency::All) {
     groups.emplace_back(chunks);
-  } else if (together == Together::Partition) {
+  } else if (dependency == RowDependency::Partition) {
     std::span<CopiedBlock> rest = chunks;
     const TableFile::Place* const places = visible.file->Blocks().data();
     for (const Partition& partition : PartitionsOf(visible)) {
@@ -181,11 +182,11 @@ void ShareCopies(std::span<const CopiedBlock> chunks, TableFile& target) {
 // `copied` may be null if the size isn't needed.
 Status MakeChunks(RequestContext& ccx, const VisibleTable& visible, TableFile& target,
                   const NewMaker& newMaker, TableSize* copied, std::vector<CopiedBlock>& chunks,
-                  Together together = Together::Some) {
+                  RowDependency dependency = RowDependency::None) {
   RowSource source;
   RETURN_IF_FAILED(OpenVisibleRows(ccx, visible, source));
   for (const BlockRowRange& run : SplitBlocks(*visible.file)) chunks.push_back({run});
-  const std::vector<std::span<CopiedBlock>> groups = Group(visible, chunks, together);
+  const std::vector<std::span<CopiedBlock>> groups = Group(visible, chunks, dependency);
   std::atomic<std::size_t> next = 0;
   const auto task = [&](PoolThread& thread) -> Status {
     BlockCopier copier(source, target, newMaker(thread));
@@ -205,19 +206,21 @@ Status MakeChunks(RequestContext& ccx, const VisibleTable& visible, TableFile& t
   return {};
 }
 
+// Makes the new rows of this process.
 Status MakeHere(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
-                const NewMaker& newMaker, TableSize* copied, Together together) {
+                const NewMaker& newMaker, TableSize* copied, RowDependency dependency) {
   std::vector<CopiedBlock> chunks;
-  RETURN_IF_FAILED(MakeChunks(ccx, visible, *target.file, newMaker, copied, chunks, together));
+  RETURN_IF_FAILED(MakeChunks(ccx, visible, *target.file, newMaker, copied, chunks, dependency));
   const bool keepsPartitions = visible.table->partitions && !target.partitionBy.empty();
   if (keepsPartitions) target.partitions = CopyPartitions(visible, target, chunks);
   return {};
 }
 
-class ChunkWalker final : public OrderedBlockProcessor {
+// Copies blocks in row order.
+class OrderedBlockCopier final : public OrderedBlockProcessor {
  public:
-  ChunkWalker(PoolThread& itsThread, const RowSource& source, const TableFile& target,
-              std::unique_ptr<RowMaker> itsMaker, std::span<CopiedBlock> chunks)
+  OrderedBlockCopier(PoolThread& itsThread, const RowSource& source, const TableFile& target,
+                     std::unique_ptr<RowMaker> itsMaker, std::span<CopiedBlock> chunks)
       : thread(itsThread),
         blocks(source.file->Blocks().data()),
         maker(*itsMaker),
@@ -226,14 +229,14 @@ class ChunkWalker final : public OrderedBlockProcessor {
 
   Status Begin() { return copier.Begin(left); }
 
-  Status Take(std::size_t block) override {
+  Status Process(std::size_t block) override {
     for (; !left.empty() && left.front().rows.place == blocks + block; left = left.subspan(1)) {
       RETURN_IF_FAILED(copier.Copy(thread, left.front(), false));
     }
     return {};
   }
   std::string Kept() const override { return maker.Kept(); }
-  void RestoreState(std::string_view kept) override { maker.RestoreState(kept); }
+  void RestoreState(std::string_view state) override { maker.RestoreState(state); }
 
  private:
   PoolThread& thread;
@@ -243,7 +246,7 @@ class ChunkWalker final : public OrderedBlockProcessor {
   std::span<CopiedBlock> left;
 };
 
-// Collective.
+// Processes take turns, in row order. Collective.
 Status MakeInTurns(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
                    const NewMaker& newMaker) {
   RowSource source;
@@ -252,10 +255,10 @@ Status MakeInTurns(RequestContext& ccx, const VisibleTable& visible, ServerTable
     for (const BlockRowRange& run : SplitBlocks(*visible.file)) chunks.push_back({run});
     return OpenVisibleRows(ccx, visible, source);
   }));
-  const auto begin = [&](PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& walker) {
-    auto made = std::make_unique<ChunkWalker>(thread, source, *target.file, newMaker(thread), chunks);
-    ChunkWalker& its = *made;
-    walker = std::move(made);
+  const auto begin = [&](PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& processor) {
+    auto made = std::make_unique<OrderedBlockCopier>(thread, source, *target.file, newMaker(thread), chunks);
+    OrderedBlockCopier& its = *made;
+    processor = std::move(made);
     return its.Begin();
   };
   const Status status = ProcessInRowOrder(ccx, *visible.file, begin);
@@ -266,7 +269,8 @@ Status MakeInTurns(RequestContext& ccx, const VisibleTable& visible, ServerTable
   });
 }
 
-Status Refuse(RequestContext& ccx, const VisibleTable& visible, const RowMap::UnencodableText& unfit) {
+Status ReportUnencodable(RequestContext& ccx, const VisibleTable& visible,
+                         const RowMap::UnencodableText& unfit) {
   ccx.journal->Message(StatusLevel::Error,
                        U'"' + unfit.text + U"\" of table \"" + visible.table->wideName +
                            U"\" is too long for the other table, or has characters that " +
@@ -308,7 +312,7 @@ Status CopyRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& t
     const std::size_t length = visible.file->RowLength();
     return MakeHere(
         ccx, visible, target, [&](PoolThread&) { return std::make_unique<RowMover>(map, length); }, &copied,
-        Together::Some);
+        RowDependency::None);
   });
   RETURN_IF_FAILED(status);
   copied.plain = ccx.Grid().Sum(copied.plain);
@@ -322,9 +326,10 @@ Status CopyRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& t
 }
 
 Status MakeRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
-                const NewMaker& newMaker, Together together) {
-  if (together == Together::All && ccx.Grid().Size() > 2) return MakeInTurns(ccx, visible, target, newMaker);
-  return Agreed(ccx, [&] { return MakeHere(ccx, visible, target, newMaker, nullptr, together); });
+                const NewMaker& newMaker, RowDependency dependency) {
+  if (dependency == RowDependency::All && ccx.Grid().Size() > 2)
+    return MakeInTurns(ccx, visible, target, newMaker);
+  return Agreed(ccx, [&] { return MakeHere(ccx, visible, target, newMaker, nullptr, dependency); });
 }
 
 Status CollectRows(RequestContext& ccx, const VisibleTable& visible, const RowMap& map, TableFile& target) {
@@ -334,7 +339,7 @@ Status CollectRows(RequestContext& ccx, const VisibleTable& visible, const RowMa
       ccx, visible, target, [&](PoolThread&) { return std::make_unique<RowMover>(map, length); }, nullptr,
       chunks));
   const std::optional<RowMap::UnencodableText> unfit = map.FindUnencodable();
-  return unfit ? Refuse(ccx, visible, *unfit) : Status();
+  return unfit ? ReportUnencodable(ccx, visible, *unfit) : Status();
 }
 
 }  // namespace zolt

@@ -60,23 +60,23 @@ class NewRows {
 class RowMaker {
  public:
   virtual ~RowMaker() = default;
-  // Called before each group of rows that belong together, see Together.
+  // Called before each group of rows that depend on each other, see RowDependency.
   virtual Status Begin(const RowSource&, const RowChunk&) { return {}; }
   virtual Status Make(const SelectedRows& rows, NewRows& made) = 0;
   // Saves and restores the state if rows that belong together are on several processes.
   virtual std::string Kept() const { return {}; }
-  virtual void RestoreState(std::string_view /*kept*/) {}
+  virtual void RestoreState(std::string_view /*state*/) {}
 };
 
-// Which rows a single RowMaker gets in order, since they depend on each other. With All, processes take
-// turns.
-enum class Together { Some, Partition, All };
+// Which rows depend on each other, so that a single RowMaker must get them in order: those of a partition, or
+// all. With All, processes take turns.
+enum class RowDependency { None, Partition, All };
 
 // Fills a table with rows made from those of `visible`. If it names the columns that it is partitioned by, it
 // gets the partitions of its source, whose rows must keep their values in these columns. Collective.
 Status MakeRows(RequestContext& ccx, const VisibleTable& visible, ServerTable& target,
                 const std::function<std::unique_ptr<RowMaker>(PoolThread& thread)>& newMaker,
-                Together together = Together::Some);
+                RowDependency dependency = RowDependency::None);
 
 // Appends the rows of this process of any table to a file. Not collective.
 Status CollectRows(RequestContext& ccx, const VisibleTable& visible, const RowMap& map, TableFile& target);

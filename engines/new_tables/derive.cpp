@@ -14,6 +14,7 @@
 namespace zolt {
 namespace {
 
+// Runs the client's program for each row of the source and collects the rows that it writes.
 class DerivedRows final : public RowMaker {
  public:
   DerivedRows(RequestContext& request, const DeriveProgram& itsDerived, const RowMap& itsMap,
@@ -23,7 +24,7 @@ class DerivedRows final : public RowMaker {
         map(itsMap),
         thread(itsThread),
         journal(ccx.instance.host.CreateJournal("cmpJnl")),
-        program(derived.program->CreateProgram({journal.get(), [this] { return Write(); }})),
+        program(derived.program->CreateProgram({journal.get(), [this] { return WriteRow(); }})),
         writesRow(Find(U"__zolt_output")),
         isFirst(Find(U"__first_in_partition")),
         isLast(Find(U"__last_in_partition")),
@@ -124,18 +125,18 @@ class DerivedRows final : public RowMaker {
     const RowProgram::Result result = program->Run(areas);
     RETURN_IF_FAILED(failure);
     if (result == RowProgram::Result::Error) return Fail();
-    if (result == RowProgram::Result::Normal && IsWanted()) (void)Write();
+    if (result == RowProgram::Result::Normal && WritesAtEnd()) (void)WriteRow();
     return failure;
   }
 
   // Whether a row is written at the end of the program.
-  bool IsWanted() const {
+  bool WritesAtEnd() const {
     if (writesRow) return *writesRow == 1;
     if (derived.program->HasOutputStatement()) return false;
     return !isLast || !derived.isPartitioned || *isLast == 1;
   }
 
-  bool Write() {
+  bool WriteRow() {
     std::byte* place;
     KeepFirst(failure, target->Add(1, place));
     if (failure.Ok()) std::memcpy(place, newRow.data(), newRow.size());
@@ -157,17 +158,17 @@ class DerivedRows final : public RowMaker {
   NewRows* target = nullptr;
   Status failure;
   bool isAtStart = true;
-  std::int64_t last = -1;  // of the partition
+  std::int64_t last = -1;  // row number of the partition's last row
 };
 
 // Programs that carry values from row to row need all rows in order.
-Together OrderFor(const DeriveProgram& derived) {
-  if (!derived.program->NeedsRowOrder() && derived.clearsRows) return Together::Some;
-  if (derived.readsPartitions || derived.isPartitioned) return Together::Partition;
+RowDependency DependencyOf(const DeriveProgram& derived) {
+  if (!derived.program->NeedsRowOrder() && derived.clearsRows) return RowDependency::None;
+  if (derived.readsPartitions || derived.isPartitioned) return RowDependency::Partition;
   const auto isRetained = [](const ProgramSymbol* symbol) { return symbol->isRetained; };
   const bool carriesValues =
       derived.program->CarriesValues() || std::ranges::any_of(derived.program->Symbols(), isRetained);
-  return carriesValues ? Together::All : Together::Some;
+  return carriesValues ? RowDependency::All : RowDependency::None;
 }
 
 // Copies the rows that the program looks up, as far as the request may see them. Texts get the encoding of
@@ -208,7 +209,7 @@ Status DeriveRows(RequestContext& ccx, DeriveOptions query, TemporaryTable& made
   const auto newMaker = [&](PoolThread& thread) {
     return std::make_unique<DerivedRows>(ccx, derived, map, thread);
   };
-  return MakeRows(ccx, ccx.visible, *made.table, newMaker, OrderFor(derived));
+  return MakeRows(ccx, ccx.visible, *made.table, newMaker, DependencyOf(derived));
 }
 
 }  // namespace zolt

@@ -11,8 +11,8 @@
 
 namespace zolt {
 
-// Reads `count` parts in parallel and adds their rows to `target`, in the order of the parts. Rows that don't
-// satisfy the clause are dropped; without a clause all are kept.
+// Adds the rows that satisfy the clause to `target`, or all rows if there is no clause. `read` is called in
+// parallel for each of `count` parts of the data, whose order is preserved.
 Status AddParts(ThreadPool& pool, const WhereClause* where, std::size_t count, TableFile& target,
                 const std::function<Status(std::size_t part, TableFile& rows)>& read);
 

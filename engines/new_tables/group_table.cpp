@@ -10,14 +10,14 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kMostRowBytes = std::size_t{1} << 20;  // bytes
+constexpr std::size_t kBufferSize = std::size_t{1} << 20;  // bytes
 
 }  // namespace
 
-RowsByGroup::RowsByGroup(const GroupTable& itsTable, Taker taker)
-    : table(itsTable), take(std::move(taker)), fresh(table.layout.RowLength()) {
+RowsByGroup::RowsByGroup(const GroupTable& itsTable, Consumer consumer)
+    : table(itsTable), consume(std::move(consumer)), emptyRow(table.layout.RowLength()) {
   for (const qjVar& column : *table.layout.Columns()) {
-    const auto field = fresh.begin() + column.offset;
+    const auto field = emptyRow.begin() + column.offset;
     if (column.type == qjVar::kNumeric) {
       std::memcpy(&*field, &kMissing, sizeof kMissing);
     } else {
@@ -27,29 +27,29 @@ RowsByGroup::RowsByGroup(const GroupTable& itsTable, Taker taker)
 }
 
 std::byte* RowsByGroup::Add(std::uint32_t group, std::size_t count) {
-  if (rows.size() >= kMostRowBytes) Distribute();
+  if (rows.size() >= kBufferSize) Flush();
   const std::size_t before = rows.size();
   for (std::size_t i = 0; i < count; ++i) {
-    rows.insert(rows.end(), fresh.begin(), fresh.end());
-    table.WriteGroup(group, rows.data() + rows.size() - fresh.size());
+    rows.insert(rows.end(), emptyRow.begin(), emptyRow.end());
+    table.WriteGroup(group, rows.data() + rows.size() - emptyRow.size());
   }
   return rows.data() + before;
 }
 
-void RowsByGroup::Distribute() {
-  if (status.Ok() && !rows.empty()) status = take(rows);
+void RowsByGroup::Flush() {
+  if (status.Ok() && !rows.empty()) status = consume(rows);
   rows.clear();
 }
 
 GroupTable::GroupTable(const GroupBy& itsGroupBy, const GroupKeys& itsGroups)
-    : groupBy(itsGroupBy), groups(itsGroups), starts(groupBy.keys.size()) {
+    : groupBy(itsGroupBy), groups(itsGroups), periodStarts(groupBy.keys.size()) {
   for (const FormattedColumn& each : groupBy.columns) layout.AddRawVar(*each.column, each.format);
 }
 
 void GroupTable::FindPeriodStarts(const RequestContext& ccx) {
   if (!(Flags2(ccx) & flag2::zoltClient)) return;
-  for (std::size_t i = 0; i < starts.size(); ++i) {
-    starts[i] = PeriodStart(groupBy.keys[i], DatesOfFormat((*layout.Columns())[i].format));
+  for (std::size_t i = 0; i < periodStarts.size(); ++i) {
+    periodStarts[i] = PeriodStart(groupBy.keys[i], DatesOfFormat((*layout.Columns())[i].format));
   }
 }
 
@@ -59,7 +59,7 @@ void GroupTable::WriteGroup(std::uint32_t group, std::byte* row) const {
     const std::string_view value = groups.Column(i).Raw(groups.Level(group, i));
     std::memcpy(row + column->offset, value.data(),
                 std::min(value.size(), static_cast<std::size_t>(column->length)));
-    starts[i].Replace(row + column->offset, layout.RowLength(), 1);
+    periodStarts[i].Replace(row + column->offset, layout.RowLength(), 1);
   }
 }
 
@@ -89,10 +89,11 @@ Status GroupTable::MakeByOwners(RequestContext& ccx, const std::function<void(Ro
   });
 }
 
-Status GroupTable::Write(const std::function<void(RowsByGroup&)>& write, RowsByGroup::Taker take) const {
-  RowsByGroup rows(*this, std::move(take));
+Status GroupTable::Write(const std::function<void(RowsByGroup&)>& write,
+                         RowsByGroup::Consumer consume) const {
+  RowsByGroup rows(*this, std::move(consume));
   write(rows);
-  rows.Distribute();
+  rows.Flush();
   return rows.status;
 }
 

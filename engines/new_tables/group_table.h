@@ -23,6 +23,7 @@ namespace zolt {
 
 class GroupTable;
 
+// Buffers the rows that a caller writes for each group.
 class RowsByGroup {
  public:
   // Appends rows of a group: numbers are missing and texts blank, except for the values of the group. The
@@ -32,14 +33,14 @@ class RowsByGroup {
  private:
   friend class GroupTable;
 
-  using Taker = std::function<Status(std::span<const std::byte> rows)>;
+  using Consumer = std::function<Status(std::span<const std::byte> rows)>;
 
-  RowsByGroup(const GroupTable& itsTable, Taker taker);
-  void Distribute();
+  RowsByGroup(const GroupTable& itsTable, Consumer consumer);
+  void Flush();
 
   const GroupTable& table;
-  const Taker take;
-  std::vector<std::byte> fresh;  // a row without values
+  const Consumer consume;
+  std::vector<std::byte> emptyRow;
   std::vector<std::byte> rows;
   Status status;
 };
@@ -66,13 +67,13 @@ class GroupTable {
 
   void WriteGroup(std::uint32_t group, std::byte* row) const;
   Text PartitionBy(std::int64_t count) const;  // `count` is the number of groups
-  Status Write(const std::function<void(RowsByGroup&)>& write, RowsByGroup::Taker take) const;
+  Status Write(const std::function<void(RowsByGroup&)>& write, RowsByGroup::Consumer consume) const;
 
   void FindPeriodStarts(const RequestContext& ccx);
 
   const GroupBy& groupBy;
   const GroupKeys& groups;
-  std::vector<PeriodStart> starts;  // by grouping column
+  std::vector<PeriodStart> periodStarts;  // by grouping column
 };
 
 }  // namespace zolt

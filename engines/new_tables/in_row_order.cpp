@@ -28,10 +28,11 @@ std::vector<LocalRun> FindRuns(Communicator& grid, const TableFile& file) {
   return runs;
 }
 
-// A process that has failed passes an empty message on, so that no other process waits forever. A process
-// that only learns of the failure reports no status of its own; all agree on the status later.
+// Waits for the state after the previous rows, processes the next ones, and passes the new state on. A
+// process that has failed passes an empty message on, so that no other process waits forever. A process that
+// only learns of the failure reports no status of its own; all agree on the status later.
 Status TakeTurns(Communicator& grid, const TableFile& file, std::span<const LocalRun> runs, Status status,
-                 OrderedBlockProcessor* walker) {
+                 OrderedBlockProcessor* processor) {
   constexpr int kTag = 0;
   std::vector<std::byte> message;
   std::size_t next = 0;  // block
@@ -41,20 +42,20 @@ Status TakeTurns(Communicator& grid, const TableFile& file, std::span<const Loca
       KeepFirst(status, ReceiveWhole(grid, message, run.before, kTag));
       continues &= !message.empty();
     }
-    std::string kept;  // preceded by a mark, since an empty message means failure
+    std::string state;  // preceded by a mark, since an empty message means failure
     const auto processRun = [&]() -> Status {
       if (run.before >= 0) {
-        walker->RestoreState({reinterpret_cast<const char*>(message.data()) + 1, message.size() - 1});
+        processor->RestoreState({reinterpret_cast<const char*>(message.data()) + 1, message.size() - 1});
       }
       for (std::int64_t rows = run.rows; rows > 0; ++next) {
         rows -= file.Blocks()[next].block->rows;
-        RETURN_IF_FAILED(walker->Take(next));
+        RETURN_IF_FAILED(processor->Process(next));
       }
-      kept = '+' + walker->Kept();
+      state = '+' + processor->Kept();
       return {};
     };
     if (status.Ok() && continues) status = Attempt(processRun);
-    if (run.next >= 0) SendWhole(grid, std::as_bytes(std::span(kept)), run.next, kTag);
+    if (run.next >= 0) SendWhole(grid, std::as_bytes(std::span(state)), run.next, kTag);
   }
   return status;
 }
@@ -63,15 +64,16 @@ Status TakeTurns(Communicator& grid, const TableFile& file, std::span<const Loca
 
 Status ProcessInRowOrder(
     RequestContext& ccx, const TableFile& file,
-    const std::function<Status(PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& walker)>& begin) {
+    const std::function<Status(PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& processor)>&
+        begin) {
   const std::vector<LocalRun> runs = FindRuns(ccx.Grid(), file);
   bool hasBegun = false;
   const Status status = Attempt([&] {
     return ccx.Threads().Run(1, [&](PoolThread& thread) {
-      std::unique_ptr<OrderedBlockProcessor> walker;
-      const Status begun = Attempt([&] { return begin(thread, walker); });
+      std::unique_ptr<OrderedBlockProcessor> processor;
+      const Status begun = Attempt([&] { return begin(thread, processor); });
       hasBegun = true;
-      return TakeTurns(ccx.Grid(), file, runs, begun, walker.get());
+      return TakeTurns(ccx.Grid(), file, runs, begun, processor.get());
     });
   });
   return hasBegun ? status : TakeTurns(ccx.Grid(), file, runs, status, nullptr);

@@ -14,20 +14,21 @@
 
 namespace zolt {
 
-// Processes the blocks of this process in order.
+// Gets the blocks of this process in row order.
 class OrderedBlockProcessor {
  public:
   virtual ~OrderedBlockProcessor() = default;
-  virtual Status Take(std::size_t block) = 0;
+  virtual Status Process(std::size_t block) = 0;
   // Saves the state that is carried from row to row, and restores it in another process.
   virtual std::string Kept() const = 0;
-  virtual void RestoreState(std::string_view kept) = 0;
+  virtual void RestoreState(std::string_view state) = 0;
 };
 
 // Processes all rows in table order: one thread of each process continues when the process with the previous
 // rows is done. Collective.
 Status ProcessInRowOrder(
     RequestContext& ccx, const TableFile& file,
-    const std::function<Status(PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& walker)>& begin);
+    const std::function<Status(PoolThread& thread, std::unique_ptr<OrderedBlockProcessor>& processor)>&
+        begin);
 
 }  // namespace zolt

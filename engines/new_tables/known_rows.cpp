@@ -37,10 +37,10 @@ Status MakeOwnRows(RequestContext& ccx, const RowLayout& layout, std::size_t cou
 
 Status MakeKnownRows(RequestContext& ccx, const RowLayout& layout, std::size_t count,
                      const std::function<void(std::size_t, RowWriter&)>& write, TemporaryTable& newTable) {
-  const auto holders = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
+  const auto processes = static_cast<std::size_t>(std::max(ccx.Grid().Size() - 1, 1)),
              mine = static_cast<std::size_t>(ccx.Grid().Rank());
-  const auto beginOf = [&](std::size_t holder) {
-    return (count * std::min(holder, holders) + holders - 1) / holders;
+  const auto beginOf = [&](std::size_t process) {
+    return (count * std::min(process, processes) + processes - 1) / processes;
   };
   const std::size_t begin = beginOf(mine);
   return MakeOwnRows(

@@ -96,6 +96,7 @@ void ModelRow::Fill(const Column& column, std::size_t from, double number) {
   }
 }
 
+// Writes a table with the rows of a model, after measuring its columns.
 class ModelWriter {
  public:
   using Describe = std::function<void(std::size_t i, ModelRow& row)>;
@@ -146,6 +147,7 @@ class ModelWriter {
   const qjVar* const result;
 };
 
+// Reads the rows of a model's table.
 class ModelReader {
  public:
   ModelReader(const VisibleTable& visible, const Transcoder& wanted)
@@ -191,8 +193,8 @@ Status ReadRows(RequestContext& ccx, const VisibleTable& visible, std::vector<ch
   const double bytes = static_cast<double>(source.file->globalRows) * static_cast<double>(length);
   RETURN_IF_FAILED(source.file->Limit().CheckMemLimit(8 * bytes));  // models take more memory than their rows
   RowReader reader(source);
-  for (const RowChunk& share : SplitIntoChunks(source)) {
-    for (const BlockRowRange& run : share) {
+  for (const RowChunk& chunk : SplitIntoChunks(source)) {
+    for (const BlockRowRange& run : chunk) {
       RETURN_IF_FAILED(reader.Open(run));
       while (const SelectedRows* batch = reader.Next()) {
         if (batch->Size() == 0) continue;
@@ -211,14 +213,14 @@ Status ShareRows(RequestContext& ccx, const VisibleTable& visible, std::vector<c
   std::vector<char> mine;
   std::vector<StoredChunk> chunks;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(ccx, visible, mine, chunks); }));
-  const std::vector<std::vector<StoredChunk>> ofAll = GatherLists(ccx.Grid(), chunks);
-  std::vector<std::vector<char>> parts(ofAll.size());
+  const std::vector<std::vector<StoredChunk>> ofProcesses = GatherLists(ccx.Grid(), chunks);
+  std::vector<std::vector<char>> parts(ofProcesses.size());
   std::vector<std::pair<std::int64_t, std::span<const char>>> inOrder;
   for (std::size_t rank = 0; rank < parts.size(); ++rank) {
     if (std::cmp_equal(rank, ccx.Grid().Rank())) parts[rank] = std::move(mine);
     BroadcastWhole(ccx.Grid(), static_cast<int>(rank), parts[rank]);
     std::span<const char> rest = parts[rank];
-    for (const StoredChunk& chunk : ofAll[rank]) {
+    for (const StoredChunk& chunk : ofProcesses[rank]) {
       inOrder.emplace_back(chunk.number, rest.first(chunk.bytes));
       rest = rest.subspan(chunk.bytes);
     }

@@ -13,8 +13,8 @@
 //     }
 //   };
 //
-//   SaveModel(ccx, nodes.size(), [&](std::size_t i, ModelRow& row) { nodes[i].Describe(row); }, target,
-//   made); LoadModel(ccx, work, [&](ModelRow& row) { nodes.emplace_back().Describe(row); });
+//   SaveModel(ccx, nodes.size(), [&](std::size_t i, ModelRow& row) { nodes[i].Describe(row); }, U"y", made);
+//   LoadModel(ccx, visible, [&](ModelRow& row) { nodes.emplace_back().Describe(row); });
 #pragma once
 
 #include <cstddef>
@@ -116,7 +116,7 @@ class ModelRow {
   std::size_t next = 0;
   RowWriter* writer = nullptr;  // set once all rows are measured
   const char* bytes = nullptr;  // of the row that is read
-  bool isWhole = true;
+  bool isWhole = true;          // whether all values of the row were found and valid
 };
 
 // All processes have the same rows, and each stores some. `result` is the column of the request's table that

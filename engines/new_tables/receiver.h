@@ -12,11 +12,12 @@
 
 namespace zolt {
 
+// Buffers the rows of a client's messages and passes full blocks to a RowDistributor.
 class RowReceiver {
  public:
   // Rows are stored in the file of `table`, on the processes that store rows.
-  RowReceiver(Communicator& processes, const ServerTable& table, MisplacedPartitions strays = {})
-      : distributor(processes, table, std::move(strays)),
+  RowReceiver(Communicator& grid, const ServerTable& table, MisplacedPartitions misplaced = {})
+      : distributor(grid, table, std::move(misplaced)),
         file(*table.file),
         rowLength(static_cast<std::int64_t>(file.RowLength())) {}
 

@@ -110,41 +110,44 @@ Status AddOrder(RequestContext& ccx, const VisibleTable& visible, const OrderBy&
   return {};
 }
 
-struct Plan {
-  explicit Plan(RequestContext& ccx) : copied(ccx) {}
+// The layout of the new table, with the columns by which it is partitioned and ordered.
+struct CopyPlan {
+  explicit CopyPlan(RequestContext& ccx) : copied(ccx) {}
 
   CopiedColumns copied;
   Text partitionBy, orderBy;
 };
 
-Status MakePlan(RequestContext& ccx, const VisibleTable& visible, const Repartitioning& spread, Plan& plan) {
-  const std::vector<FormattedColumn>& keys = spread.groupBy.columns;
-  for (const qjVar* const column : spread.columns) {
+Status MakeCopyPlan(RequestContext& ccx, const VisibleTable& visible, const Repartitioning& plan,
+                    CopyPlan& copyPlan) {
+  const std::vector<FormattedColumn>& keys = plan.groupBy.columns;
+  for (const qjVar* const column : plan.columns) {
     const auto key = std::ranges::find(keys, column, &FormattedColumn::column);
-    RETURN_IF_FAILED(plan.copied.Add(visible, *column, key == keys.end() ? FormatRecord() : key->format));
+    RETURN_IF_FAILED(copyPlan.copied.Add(visible, *column, key == keys.end() ? FormatRecord() : key->format));
   }
   for (const auto& [column, format] : keys) {
-    RETURN_IF_FAILED(plan.copied.Add(visible, *column, format));
-    (plan.partitionBy += column->name) += U'\0';
+    RETURN_IF_FAILED(copyPlan.copied.Add(visible, *column, format));
+    (copyPlan.partitionBy += column->name) += U'\0';
   }
-  return keys.empty() ? Status() : AddOrder(ccx, visible, spread.order, plan.copied, plan.orderBy);
+  return keys.empty() ? Status() : AddOrder(ccx, visible, plan.order, copyPlan.copied, copyPlan.orderBy);
 }
 
-// Returns null if rows must be copied first: because they go to other processes, are in files or compressed
-// blocks, or are ordered by texts.
+// Returns a view that lets rows stay in place while references to them are sorted. Returns null if rows must
+// be copied first: because they go to other processes, are in files or compressed blocks, or are ordered by
+// texts.
 std::shared_ptr<const RowsInPlace> LeaveInPlace(RequestContext& ccx, const VisibleTable& visible,
-                                                const Plan& plan, const ServerTable& table) {
+                                                const CopyPlan& copyPlan, const ServerTable& table) {
   const auto stays = [](const TableFile::Place& place) {
     return !place.block->compressed && !place.block->stored.IsMapped();
   };
-  const bool isOrderTold = RowOrder(*table.columns, plan.orderBy, nullptr).HasCompleteKey();
-  if (ccx.Grid().Size() > 1 || !isOrderTold || !std::ranges::all_of(visible.file->Blocks(), stays))
+  const bool isOrderKnown = RowOrder(*table.columns, copyPlan.orderBy, nullptr).HasCompleteKey();
+  if (ccx.Grid().Size() > 1 || !isOrderKnown || !std::ranges::all_of(visible.file->Blocks(), stays))
     return nullptr;
   std::size_t computed = 0;
-  for (const RowMap::Move& move : plan.copied.Moves()) {
+  for (const RowMap::Move& move : copyPlan.copied.Moves()) {
     if (move.isComputed) computed = std::max(computed, static_cast<std::size_t>(move.from) + move.length);
   }
-  auto view = std::make_shared<const RowsInPlace>(plan.copied.Map(), computed);
+  auto view = std::make_shared<const RowsInPlace>(copyPlan.copied.Map(), computed);
   return 2 * view->ReferenceLength() <= table.file->RowLength() ? std::move(view) : nullptr;
 }
 
@@ -202,16 +205,16 @@ void CopiedColumns::AddEmpty(const VisibleTable& visible, const qjVar& column) {
     (void)CopyColumn(*visible.table, column, layout, {}, encoding);
 }
 
-Status RepartitionRows(RequestContext& ccx, const VisibleTable& visible, const Repartitioning& spread,
+Status RepartitionRows(RequestContext& ccx, const VisibleTable& visible, const Repartitioning& plan,
                        Rows rows, TemporaryTable& made, const std::function<void()>& begin) {
-  Plan plan(ccx);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakePlan(ccx, visible, spread, plan); }));
-  RETURN_IF_FAILED(AddTempTable(ccx, plan.copied.Layout(), made));
+  CopyPlan copyPlan(ccx);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeCopyPlan(ccx, visible, plan, copyPlan); }));
+  RETURN_IF_FAILED(AddTempTable(ccx, copyPlan.copied.Layout(), made));
   begin();
   ServerTable& table = *made.table;
-  const RowMap map = plan.copied.Map();
-  const std::vector<KeyColumn>& keys = spread.groupBy.keys;
-  const auto inPlace = keys.empty() ? nullptr : LeaveInPlace(ccx, visible, plan, table);
+  const RowMap map = copyPlan.copied.Map();
+  const std::vector<KeyColumn>& keys = plan.groupBy.keys;
+  const auto inPlace = keys.empty() ? nullptr : LeaveInPlace(ccx, visible, copyPlan, table);
   if (inPlace) {
     RETURN_IF_FAILED(ReferToRows(ccx, visible, keys, map, inPlace, table));
   } else if (std::ranges::all_of(keys, &KeyColumn::keepsMissing)) {
@@ -221,8 +224,8 @@ Status RepartitionRows(RequestContext& ccx, const VisibleTable& visible, const R
       return std::make_unique<RowsWithKeys>(keys, map, nullptr);
     }));
   }
-  table.partitionBy = plan.partitionBy;
-  table.orderBy = plan.orderBy;
+  table.partitionBy = copyPlan.partitionBy;
+  table.orderBy = copyPlan.orderBy;
   if (!keys.empty()) return RepartitionTable(ccx, table, rows);
   RETURN_IF_FAILED(BalanceRows(ccx, table.file));
   return rows == Rows::Plain ? Status() : Agreed(ccx, [&] { return CompressRows(table.file); });

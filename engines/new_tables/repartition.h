@@ -19,8 +19,8 @@ class CopiedColumns {
  public:
   // New rows keep the encoding of their source, unless `itsEncoding` is given.
   explicit CopiedColumns(RequestContext& request, const Transcoder* itsEncoding = nullptr,
-                         RowMap::Unencodable itsUnheld = RowMap::Unencodable::Fail)
-      : ccx(request), encoding(itsEncoding), unencodable(itsUnheld) {}
+                         RowMap::Unencodable itsUnencodable = RowMap::Unencodable::Fail)
+      : ccx(request), encoding(itsEncoding), unencodable(itsUnencodable) {}
 
   // Adds a column, unless it has been added before. Fails if the request may not use it.
   Status Add(const VisibleTable& visible, const qjVar& column, const FormatRecord& format = {});
@@ -44,6 +44,7 @@ class CopiedColumns {
   std::vector<RowMap::Move> moves;
 };
 
+// How to distribute the rows of a new table.
 struct Repartitioning {
   std::vector<const qjVar*> columns;  // those by which rows are grouped or ordered are always included
   GroupBy groupBy{};
@@ -52,7 +53,7 @@ struct Repartitioning {
 
 // `begin` is called once all columns have been checked. Collective.
 Status RepartitionRows(
-    RequestContext& ccx, const VisibleTable& visible, const Repartitioning& spread, Rows rows,
+    RequestContext& ccx, const VisibleTable& visible, const Repartitioning& plan, Rows rows,
     TemporaryTable& made, const std::function<void()>& begin = [] {});
 
 // Partitions an uncompressed table that has its rows already by the columns that it names. Collective.

@@ -13,61 +13,62 @@ namespace {
 constexpr int kDistributeTag = 0;
 constexpr std::int64_t kNoMore = -1;  // instead of a number of bytes
 
-std::uint32_t HomeOf(std::string_view key, std::size_t threads) {
-  return getHash(key.data(), static_cast<std::int32_t>(key.size()), static_cast<std::uint32_t>(threads));
+// The process that stores the partition with this key, unless a client has placed it elsewhere.
+std::uint32_t DefaultOwner(std::string_view key, std::size_t workers) {
+  return getHash(key.data(), static_cast<std::int32_t>(key.size()), static_cast<std::uint32_t>(workers));
 }
 
 }  // namespace
 
 MisplacedPartitions FindMisplacedPartitions(Communicator& grid, const ServerTable& table) {
-  MisplacedPartitions strays;
-  const int threads = grid.Size() - 1;
-  if (!table.partitions || threads < 2) return strays;
+  MisplacedPartitions misplaced;
+  const int workers = grid.Size() - 1;
+  if (!table.partitions || workers < 2) return misplaced;
   std::string mine;
   for (const Partition& partition : table.partitions->partitions) {
-    const auto home = static_cast<int>(HomeOf(partition.key, static_cast<std::size_t>(threads)));
-    if (home != grid.Rank()) mine += partition.key;  // all keys have the same length
+    const auto owner = static_cast<int>(DefaultOwner(partition.key, static_cast<std::size_t>(workers)));
+    if (owner != grid.Rank()) mine += partition.key;  // all keys have the same length
   }
-  for (int thread = 0; thread < threads; ++thread) {
-    std::string keys = thread == grid.Rank() ? mine : std::string();
-    BroadcastWhole(grid, thread, keys);
+  for (int worker = 0; worker < workers; ++worker) {
+    std::string keys = worker == grid.Rank() ? mine : std::string();
+    BroadcastWhole(grid, worker, keys);
     for (std::size_t at = 0; at < keys.size(); at += table.partitions->keyLength) {
-      strays.emplace(keys.substr(at, table.partitions->keyLength), thread);
+      misplaced.emplace(keys.substr(at, table.partitions->keyLength), worker);
     }
   }
-  return strays;
+  return misplaced;
 }
 
-PartitionLookup FindOwners(const ServerTable& table, std::size_t threads, MisplacedPartitions strays) {
-  return {table, [threads, strays = std::move(strays)](const std::string& key) {
-            const auto stray = strays.find(key);
-            return stray == strays.end() ? HomeOf(key, threads) : stray->second;
+PartitionLookup FindOwners(const ServerTable& table, std::size_t workers, MisplacedPartitions misplaced) {
+  return {table, [workers, misplaced = std::move(misplaced)](const std::string& key) {
+            const auto found = misplaced.find(key);
+            return found == misplaced.end() ? DefaultOwner(key, workers) : found->second;
           }};
 }
 
-RowDistributor::RowDistributor(Communicator& processes, const ServerTable& table, MisplacedPartitions strays,
+RowDistributor::RowDistributor(Communicator& itsGrid, const ServerTable& table, MisplacedPartitions misplaced,
                                Places itsPlaces)
-    : grid(processes),
-      threads(static_cast<std::size_t>(grid.Size() - 1)),
+    : grid(itsGrid),
+      workers(static_cast<std::size_t>(grid.Size() - 1)),
       file(*table.file),
       places(itsPlaces),
-      sorted(threads) {
-  if (KeepsRows() || table.partitionBy.empty()) return;
-  owners.emplace(FindOwners(table, threads, std::move(strays)));
+      sorted(workers) {
+  if (StoresRows() || table.partitionBy.empty()) return;
+  owners.emplace(FindOwners(table, workers, std::move(misplaced)));
 }
 
 std::int64_t RowDistributor::RoundUpToWholeTurns(std::int64_t rows) const {
   const std::int64_t together = file.RowsPerProcessChunk(), first = file.globalRows + next;
-  if (KeepsRows() || owners || rows < together) return rows;
+  if (StoresRows() || owners || rows < together) return rows;
   return (first + rows + together - 1) / together * together - first;
 }
 
 Status RowDistributor::Add(RowMemory rows, std::size_t bytes) {
-  return KeepsRows() ? file.AddBlockToFile(std::move(rows), bytes) : Add({rows.data(), bytes});
+  return StoresRows() ? file.AddBlockToFile(std::move(rows), bytes) : Add({rows.data(), bytes});
 }
 
 Status RowDistributor::Add(std::span<const std::byte> rows) {
-  if (KeepsRows()) return file.AddBufToFile(rows);
+  if (StoresRows()) return file.AddBufToFile(rows);
   if (owners) return DistributeByOwner(rows);
   while (rows.size() >= file.RowLength()) RETURN_IF_FAILED(Distribute(TakeRound(rows)));
   return {};
@@ -77,9 +78,9 @@ Status RowDistributor::DistributeByOwner(std::span<const std::byte> rows) {
   std::vector<std::uint32_t> chosen(rows.size() / file.RowLength());
   owners->Look(rows.data(), file.RowLength(), chosen);
   RETURN_IF_FAILED(sorted.Sort({&rows, 1}, file.RowLength(), chosen, file.Limit()));
-  std::vector<Hand> hands(threads);
-  for (std::size_t thread = 0; thread < threads; ++thread) hands[thread].rows = sorted.Of(thread);
-  return Distribute(hands);
+  std::vector<ProcessRows> rowsOfProcesses(workers);
+  for (std::size_t worker = 0; worker < workers; ++worker) rowsOfProcesses[worker].rows = sorted.Of(worker);
+  return Distribute(rowsOfProcesses);
 }
 
 // Returns the length of the run of rows that contains this row number. It depends only on the number of
@@ -87,37 +88,37 @@ Status RowDistributor::DistributeByOwner(std::span<const std::byte> rows) {
 // rows follow. Runs grow with the table, but no process gets much more than the average.
 std::int64_t RowDistributor::RowsPerProcessChunk(std::int64_t row) const {
   constexpr std::int64_t kTurns = 4;  // per process, until the number of rows doubles
-  const std::int64_t wanted = row / (kTurns * static_cast<std::int64_t>(threads));
+  const std::int64_t wanted = row / (kTurns * static_cast<std::int64_t>(workers));
   const auto whole = std::bit_floor(static_cast<std::uint64_t>(std::max(wanted, std::int64_t{1})));
   return std::min(static_cast<std::int64_t>(whole), file.RowsPerProcessChunk());
 }
 
 // Removes rows from the front, at most one turn for each process.
-std::vector<RowDistributor::Hand> RowDistributor::TakeRound(std::span<const std::byte>& rows) {
+std::vector<RowDistributor::ProcessRows> RowDistributor::TakeRound(std::span<const std::byte>& rows) {
   const std::size_t length = file.RowLength();
-  std::vector<Hand> hands(threads);
+  std::vector<ProcessRows> rowsOfProcesses(workers);
   while (rows.size() >= length) {
     const auto left = static_cast<std::int64_t>(rows.size() / length);
     const std::int64_t number = file.globalRows + next, together = RowsPerProcessChunk(number);
     const std::int64_t turn = number / together;
     const bool isForFirst = places == Places::First;
-    Hand& hand = hands[isForFirst ? 0 : static_cast<std::size_t>(turn) % threads];
-    if (!hand.rows.empty()) break;
+    ProcessRows& ofProcess = rowsOfProcesses[isForFirst ? 0 : static_cast<std::size_t>(turn) % workers];
+    if (!ofProcess.rows.empty()) break;
     const std::int64_t count = isForFirst ? left : std::min((turn + 1) * together - number, left);
-    hand = {rows.first(static_cast<std::size_t>(count) * length), std::exchange(next, next + count)};
-    rows = rows.subspan(hand.rows.size());
+    ofProcess = {rows.first(static_cast<std::size_t>(count) * length), std::exchange(next, next + count)};
+    rows = rows.subspan(ofProcess.rows.size());
   }
-  return hands;
+  return rowsOfProcesses;
 }
 
 // Synchronous with ReceiveDistributedRows. After the first message no exception may be thrown.
-Status RowDistributor::Distribute(std::span<const Hand> hands) {
-  std::vector<Communicator::Bytes> out(threads + 1);
+Status RowDistributor::Distribute(std::span<const ProcessRows> rowsOfProcesses) {
+  std::vector<Communicator::Bytes> out(workers + 1);
   const std::vector<Communicator::Room> in(out.size());
-  for (std::size_t thread = 0; thread < threads; ++thread) {
-    out[thread] = hands[thread].rows;
-    const RowsAnnouncement hand{std::ssize(out[thread]), hands[thread].number};
-    grid.Send(std::as_bytes(std::span(&hand, 1)), static_cast<int>(thread), kDistributeTag);
+  for (std::size_t worker = 0; worker < workers; ++worker) {
+    out[worker] = rowsOfProcesses[worker].rows;
+    const RowsAnnouncement announcement{std::ssize(out[worker]), rowsOfProcesses[worker].number};
+    grid.Send(std::as_bytes(std::span(&announcement, 1)), static_cast<int>(worker), kDistributeTag);
   }
   RETURN_IF_FAILED(ReconcileStatus(grid, {}));
   grid.AllToAll(out, in);
@@ -126,38 +127,38 @@ Status RowDistributor::Distribute(std::span<const Hand> hands) {
 
 RowDistributor::~RowDistributor() {
   constexpr RowsAnnouncement kEnd{kNoMore, -1};
-  for (std::size_t thread = 0; thread < threads; ++thread) {
-    grid.Send(std::as_bytes(std::span(&kEnd, 1)), static_cast<int>(thread), kDistributeTag);
+  for (std::size_t worker = 0; worker < workers; ++worker) {
+    grid.Send(std::as_bytes(std::span(&kEnd, 1)), static_cast<int>(worker), kDistributeTag);
   }
 }
 
 Status ReceiveDistributedRows(Communicator& grid, TableFile& file) {
-  const int general = grid.Size() - 1;
+  const int coordinator = grid.Size() - 1;
   const std::vector<Communicator::Bytes> out(static_cast<std::size_t>(grid.Size()));
   std::vector<Communicator::Room> in(out.size());
   Status status;
   for (;;) {
-    RowsAnnouncement hand;
-    grid.Receive(std::as_writable_bytes(std::span(&hand, 1)), general, kDistributeTag);
-    if (hand.bytes == kNoMore) return status;
-    const auto bytes = static_cast<std::size_t>(hand.bytes);
+    RowsAnnouncement announcement;
+    grid.Receive(std::as_writable_bytes(std::span(&announcement, 1)), coordinator, kDistributeTag);
+    if (announcement.bytes == kNoMore) return status;
+    const auto bytes = static_cast<std::size_t>(announcement.bytes);
     RowMemory rows;
     const Status room = Agreed(grid, [&] { return file.Limit().Take(bytes, rows); });
     KeepFirst(status, room);
     if (room.Failed()) continue;
     in.back() = {rows.data(), rows.size()};
     grid.AllToAll(out, in);
-    KeepFirst(status, file.AddBlockToFile(std::move(rows), bytes, hand.number));
+    KeepFirst(status, file.AddBlockToFile(std::move(rows), bytes, announcement.number));
   }
 }
 
 Status SendToPartitionOwners(RequestContext& ccx, const ServerTable& table,
                              std::shared_ptr<TableFile>& rows) {
-  const auto threads = static_cast<std::size_t>(ccx.Grid().Size() - 1);
-  const MisplacedPartitions strays = FindMisplacedPartitions(ccx.Grid(), table);
+  const auto workers = static_cast<std::size_t>(ccx.Grid().Size() - 1);
+  const MisplacedPartitions misplaced = FindMisplacedPartitions(ccx.Grid(), table);
   const std::size_t rowLength = rows->RowLength();
   const auto begin = [&]() -> ChooseProcesses {
-    const auto owners = std::make_shared<PartitionLookup>(FindOwners(table, threads, strays));
+    const auto owners = std::make_shared<PartitionLookup>(FindOwners(table, workers, misplaced));
     return [owners, rowLength](std::int64_t, const std::byte* some, std::span<std::uint32_t> chosen) {
       owners->Look(some, rowLength, chosen);
     };

@@ -19,24 +19,24 @@ namespace zolt {
 // Partitions that are stored on another process than the one their key determines, because a client has
 // placed them there.
 using MisplacedPartitions = std::unordered_map<std::string, std::uint32_t>;
-MisplacedPartitions FindMisplacedPartitions(Communicator& processes, const ServerTable& table);  // collective
+MisplacedPartitions FindMisplacedPartitions(Communicator& grid, const ServerTable& table);  // collective
 
 // Returns the function that determines the process of a partition.
-PartitionLookup FindOwners(const ServerTable& table, std::size_t threads, MisplacedPartitions strays);
+PartitionLookup FindOwners(const ServerTable& table, std::size_t workers, MisplacedPartitions misplaced);
 
 class RowDistributor {
  public:
-  // First sends all rows to the first worker process, unless the table is partitioned.
+  // The worker processes that get rows of an unpartitioned table.
   enum class Places { All, First };
 
-  RowDistributor(Communicator& processes, const ServerTable& table, MisplacedPartitions strays = {},
+  RowDistributor(Communicator& itsGrid, const ServerTable& table, MisplacedPartitions misplaced = {},
                  Places itsPlaces = Places::All);
   ~RowDistributor();  // tells the worker processes that there are no more rows
   RowDistributor(const RowDistributor&) = delete;
   RowDistributor& operator=(const RowDistributor&) = delete;
 
-  bool KeepsRows() const { return threads == 0; }
-  std::size_t Threads() const { return threads; }
+  bool StoresRows() const { return workers == 0; }
+  std::size_t WorkerCount() const { return workers; }
   // Returns `rows` or slightly more, so that the last process gets a whole turn, which it stores as a single
   // block.
   std::int64_t RoundUpToWholeTurns(std::int64_t rows) const;
@@ -45,18 +45,18 @@ class RowDistributor {
 
  private:
   // The rows for one process.
-  struct Hand {
+  struct ProcessRows {
     std::span<const std::byte> rows{};
     std::int64_t number = -1;  // of the first row; -1 if unknown
   };
 
   Status DistributeByOwner(std::span<const std::byte> rows);
   std::int64_t RowsPerProcessChunk(std::int64_t row) const;
-  std::vector<Hand> TakeRound(std::span<const std::byte>& rows);
-  Status Distribute(std::span<const Hand> hands);
+  std::vector<ProcessRows> TakeRound(std::span<const std::byte>& rows);
+  Status Distribute(std::span<const ProcessRows> rowsOfProcesses);
 
   Communicator& grid;
-  const std::size_t threads;
+  const std::size_t workers;
   TableFile& file;
   const Places places;
   std::int64_t next = 0;  // row number

@@ -29,7 +29,7 @@
 
 namespace zolt {
 
-// Writes rows. Not thread-safe.
+// Writes the rows of a ScoredTable. Not thread-safe.
 class ScoredRows {
  public:
   // Scorers fill the columns that aren't copied.
@@ -92,8 +92,8 @@ class ScoredTable {
    public:
     Maker(Scorer itsScorer, ScoredRows itsRows) : scorer(std::move(itsScorer)), to(std::move(itsRows)) {}
 
-    Status Begin(const RowSource&, const RowChunk& share) override {
-      if constexpr (requires { scorer.Begin(share.front()); }) scorer.Begin(share.front());
+    Status Begin(const RowSource&, const RowChunk& chunk) override {
+      if constexpr (requires { scorer.Begin(chunk.front()); }) scorer.Begin(chunk.front());
       return {};
     }
     Status Make(const SelectedRows& rows, NewRows& made) override {

@@ -17,7 +17,7 @@ namespace zolt {
 // Determines a worker process for each of some consecutive rows. `first` is the number of the first one among
 // the original rows of this process.
 using ChooseProcesses =
-    std::function<void(std::int64_t first, const std::byte* rows, std::span<std::uint32_t> threads)>;
+    std::function<void(std::int64_t first, const std::byte* rows, std::span<std::uint32_t> workers)>;
 
 // `rows` must be an uncompressed file without marks that isn't shared. It is replaced with the rows for this
 // process, in the order of their numbers or, if these are unknown, of the sending processes. `begin` is
@@ -40,23 +40,23 @@ struct RowsAnnouncement {
 // Rows sorted by destination process. The memory is reused.
 class RowsByProcess {
  public:
-  explicit RowsByProcess(std::size_t threads) : parts(threads) {}
+  explicit RowsByProcess(std::size_t workers) : buffers(workers) {}
 
   // `chosen` has a destination for each row of all chunks.
   Status Sort(std::span<const std::span<const std::byte>> chunks, std::size_t rowLength,
               std::span<const std::uint32_t> chosen, const MemoryLimit& limit);
-  std::span<const std::byte> Of(std::size_t thread) const {
-    return {parts[thread].memory.data(), parts[thread].bytes};
+  std::span<const std::byte> Of(std::size_t worker) const {
+    return {buffers[worker].memory.data(), buffers[worker].bytes};
   }
   // The memory may be larger than the rows.
-  RowMemory Take(std::size_t thread) { return std::exchange(parts[thread], {}).memory; }
+  RowMemory Take(std::size_t worker) { return std::exchange(buffers[worker], {}).memory; }
 
  private:
-  struct Part {
+  struct Buffer {
     RowMemory memory;
     std::size_t bytes = 0;
   };
-  std::vector<Part> parts;
+  std::vector<Buffer> buffers;
 };
 
 }  // namespace zolt

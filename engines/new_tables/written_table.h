@@ -24,18 +24,18 @@ class WrittenRows {
 
   // Starts the next row and returns the writer for its values.
   RowWriter& Next() {
-    if (++count % kRowsAtOnce == 0) Distribute();
+    if (++count % kRowsAtOnce == 0) Flush();
     return writer;
   }
   Status Finish() {
-    Distribute();
+    Flush();
     return status;
   }
 
  private:
   static constexpr std::size_t kRowsAtOnce = 4096;
 
-  void Distribute() {
+  void Flush() {
     if (const std::vector<std::byte> rows = writer.Take(); status.Ok() && !rows.empty()) {
       status = distributor.Add(rows);
     }
