@@ -6,23 +6,23 @@
 
 namespace zolt::programs {
 
-AnalyzedText::AnalyzedText(const SourceText& itsText) : written(itsText) {
-  for (const KnownColumn& column : written.columns) {
+AnalyzedText::AnalyzedText(const SourceText& itsText) : source(itsText) {
+  for (const KnownColumn& column : source.columns) {
     Symbol& symbol = program.symbols.Mention(column.name, 0);
     symbol.isText = column.isText;
     symbol.length = column.length;
     symbol.isTyped = symbol.hasLength = symbol.isInput = true;
     columns.emplace(&symbol, &column);
   }
-  CompilationContext context(written.encoding);
-  for (const LinkedTable& table : written.linked) context.linkedTables.Attach(table);
+  CompilationContext context(source.encoding);
+  for (const LinkedTable& table : source.linked) context.linkedTables.Attach(table);
   try {
-    if (written.purpose == Purpose::Clause) {
-      Lexer lexer(written.text);
+    if (source.purpose == Purpose::Clause) {
+      Lexer lexer(source.text);
       clause = ExpressionParser(lexer, program.tree, program.symbols, context).Parse();
       if (lexer.Current().kind != Token::End) return;
     } else {
-      StatementParser(program, written.text, context).Parse();
+      StatementParser(program, source.text, context).Parse();
     }
     FindTypes(program);
     compiles = true;
@@ -37,7 +37,7 @@ const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
 }
 
 TextView AnalyzedText::Spelling(const Node& leaf) const {
-  return Lexer(written.text.substr(leaf.position)).Spelling();
+  return Lexer(source.text.substr(leaf.position)).Spelling();
 }
 
 bool IsComparison(const Node& node) {

@@ -27,7 +27,7 @@ class AnalyzedText {
   TextView Spelling(const Node& leaf) const;
 
  private:
-  const SourceText& written;
+  const SourceText& source;
   Program program;
   const Node* clause = nullptr;
   bool compiles = false;

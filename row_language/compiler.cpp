@@ -30,9 +30,9 @@ class CompiledProgram : public RowProgram, private Machine::Host {
 
   void StartPass() override { isFirstRow = true; }
   std::string SaveState() const override { return isFirstRow ? std::string() : '+' + machine.SaveState(); }
-  void RestoreState(std::string_view kept) override {
-    isFirstRow = kept.empty();
-    if (!isFirstRow) machine.RestoreState(kept.substr(1));
+  void RestoreState(std::string_view saved) override {
+    isFirstRow = saved.empty();
+    if (!isFirstRow) machine.RestoreState(saved.substr(1));
   }
 
   Result Run(std::span<char* const> areas, bool withDerivatives) override {
@@ -178,7 +178,7 @@ class Compiler : public ProgramCompiler {
   ProgramSymbol* FindSymbol(TextView name) override { return program.symbols.Find(name); }
   std::vector<ProgramSymbol*> Symbols() override {
     std::vector<ProgramSymbol*> list;
-    for (Symbol& symbol : program.symbols.ReorderBuffer()) list.push_back(&symbol);
+    for (Symbol& symbol : program.symbols.InOrder()) list.push_back(&symbol);
     return list;
   }
   bool HasOutputStatement() const override { return program.hasOutput; }
@@ -263,12 +263,12 @@ Status Compiler::ParseProgram() {
     return ZOLT_E_PROGRAM_INVALID;
   }
   // `start` doesn't apply to texts and bound variables that have a special name.
-  for (Symbol& symbol : program.symbols.ReorderBuffer()) {
+  for (Symbol& symbol : program.symbols.InOrder()) {
     if (symbol.isText || symbol.location != kNone) symbol.start.reset();
   }
   std::vector<PositionFormatter> finders;
   for (const Source& each : sources) finders.emplace_back(each.text);
-  for (const Symbol& symbol : program.symbols.ReorderBuffer()) {
+  for (const Symbol& symbol : program.symbols.InOrder()) {
     if (!symbol.isRead || symbol.isAssigned || symbol.isRetained || symbol.location != kNone ||
         symbol.isSpecial)
       continue;

@@ -15,6 +15,7 @@ namespace zolt::programs {
 // Hash key that is the same for all numbers that compare equal.
 std::uint64_t KeyOf(double number);
 
+// Maps numbers to the values that were added with them.
 class NumberTable {
  public:
   static constexpr int kAbsent = -1;  // no value is negative
@@ -45,6 +46,7 @@ class NumberTable {
   std::unordered_map<std::uint64_t, int> others;
 };
 
+// The same for texts, ignoring trailing blanks.
 class TextTable {
  public:
   void Add(std::string_view constant, int value);

@@ -45,9 +45,10 @@ void AddNeeded(const AnalyzedText& analysis, const Node* value, Columns& needed)
   }
 }
 
+// Finds the places in a text where dates can be written.
 class DateFinder {
  public:
-  explicit DateFinder(const SourceText& itsText) : written(itsText), analysis(written) {}
+  explicit DateFinder(const SourceText& itsText) : source(itsText), analysis(source) {}
 
   std::vector<DatePosition> Find() {
     if (!analysis.Compiles()) return {};
@@ -93,19 +94,19 @@ class DateFinder {
     if (IsLiteral(*first)) Add(*first, column, false);
   }
   void Add(const Node& leaf, const KnownColumn& column, bool isColumn) {
-    if (leaf.position >= written.text.size()) return;  // a value that isn't in the source
+    if (leaf.position >= source.text.size()) return;  // a value that isn't in the source
     places.push_back(
         {leaf.position, leaf.position + analysis.Spelling(leaf).size(), column.hasTimes, isColumn});
   }
   void AddList(const Node& list, const KnownColumn& column) {
-    for (Lexer lexer(written.text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
+    for (Lexer lexer(source.text.substr(list.position)); !lexer.Current().Is(")"); lexer.Next()) {
       const Token& token = lexer.Current();
       if (token.kind == Token::Symbol) continue;
       places.push_back({list.position + token.position, list.position + token.end, column.hasTimes, false});
     }
   }
 
-  const SourceText& written;
+  const SourceText& source;
   const AnalyzedText analysis;
   // Values that are dates, with the column that makes them so.
   std::map<const Node*, const KnownColumn*> dated;
@@ -114,7 +115,7 @@ class DateFinder {
 
 }  // namespace
 
-std::vector<DatePosition> FindDates(const SourceText& written) { return DateFinder(written).Find(); }
+std::vector<DatePosition> FindDates(const SourceText& source) { return DateFinder(source).Find(); }
 
 std::vector<Text> FindImplicitlyMissing(const SourceText& clause) {
   const AnalyzedText analysis(clause);

@@ -53,6 +53,7 @@ class Emitter {
     bool isTemporary = false;
     std::int32_t buffer = kNone;  // contains the text
   };
+  // An instruction whose operands are known, but not the register of its result.
   struct PendingInstruction {
     Instruction instruction;
     std::vector<Value> values;

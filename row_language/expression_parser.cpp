@@ -12,6 +12,7 @@ namespace {
 // Maximum nesting depth, since callers have small stacks. Chains of operators don't nest.
 constexpr int kDeepest = 700;
 
+// Precedence of the operators, beginning with the lowest.
 enum Level { kOr = 1, kAnd, kNot, kComparison, kJoin, kSum, kProduct, kSign, kPower };
 
 struct Operator {

@@ -95,6 +95,7 @@ constexpr std::pair<std::string_view, TextView> kWords[] = {
     {"false", U"0"},
 };
 
+// Compares a phrase with the tokens after a name, and fills in its replacement.
 class PhraseMatch {
  public:
   // `at` must be at the name.

@@ -41,6 +41,7 @@ struct LinkedValue {
   ProgramUnit unit;
 };
 
+// The tables in which a program looks up rows, with their indexes.
 class LinkedTables {
  public:
   void Attach(LinkedTable table) { tables.push_back(std::move(table)); }

@@ -99,29 +99,29 @@ void Machine::StartPass() {
 
 std::string Machine::SaveState() const {
   const auto count = static_cast<std::size_t>(code->retainedNumbers - code->clearedNumbers);
-  std::string kept(reinterpret_cast<const char*>(numbers + code->clearedNumbers), count * sizeof(double));
+  std::string saved(reinterpret_cast<const char*>(numbers + code->clearedNumbers), count * sizeof(double));
   for (std::int32_t i = code->clearedTexts; i < code->retainedTexts; ++i) {
     const auto length = static_cast<std::uint32_t>(texts[i].size());
-    kept.append(reinterpret_cast<const char*>(&length), sizeof length);
-    kept.append(texts[i].data(), length);
+    saved.append(reinterpret_cast<const char*>(&length), sizeof length);
+    saved.append(texts[i].data(), length);
   }
-  return kept;
+  return saved;
 }
 
-void Machine::RestoreState(std::string_view kept) {
+void Machine::RestoreState(std::string_view saved) {
   const auto count = static_cast<std::size_t>(code->retainedNumbers - code->clearedNumbers);
   const auto take = [&](void* target, std::size_t length) {
-    length = std::min(length, kept.size());
-    if (length > 0) std::memcpy(target, kept.data(), length);
-    kept.remove_prefix(length);
+    length = std::min(length, saved.size());
+    if (length > 0) std::memcpy(target, saved.data(), length);
+    saved.remove_prefix(length);
   };
   take(numbers + code->clearedNumbers, count * sizeof(double));
   for (std::int32_t i = code->clearedTexts; i < code->retainedTexts; ++i) {
     std::uint32_t length = 0;
     take(&length, sizeof length);
-    const std::string_view text = kept.substr(0, length);
+    const std::string_view text = saved.substr(0, length);
     texts[i] = operations::KeepText(text, buffers[static_cast<std::size_t>(i)], *code->encoding);
-    kept.remove_prefix(text.size());
+    saved.remove_prefix(text.size());
   }
 }
 

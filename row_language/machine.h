@@ -31,7 +31,7 @@ class Machine {
   void StartPass();
   // Save and restore the values of the retained variables.
   std::string SaveState() const;
-  void RestoreState(std::string_view kept);
+  void RestoreState(std::string_view saved);
   // Returns the result of the Return instruction that ends the run. `areas` has the address of each area for
   // this row.
   std::int32_t Run(char* const* areas, std::size_t firstInstruction = 0);

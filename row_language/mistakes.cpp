@@ -59,14 +59,13 @@ const Node* FindComparison(const Node& condition) {
 
 class MistakeFinder {
  public:
-  explicit MistakeFinder(const SourceText& itsText)
-      : written(itsText), text(itsText.text), analysis(written) {}
+  explicit MistakeFinder(const SourceText& itsText) : source(itsText), text(itsText.text), analysis(source) {}
 
   std::vector<Text> Find() {
     if (!analysis.Compiles()) return ExplainFailure(), std::move(mistakes);
     if (analysis.Clause() && analysis.Clause()->kind == Node::Text)
       AddLoneLiteral(*analysis.Clause(), nullptr);
-    for (const Symbol& symbol : analysis.Parsed().symbols.ReorderBuffer()) AddUnknown(symbol);
+    for (const Symbol& symbol : analysis.Parsed().symbols.InOrder()) AddUnknown(symbol);
     for (const Node& node : analysis.Parsed().tree.nodes) {
       AddJoinForOr(node);
       AddLoneLiterals(node);
@@ -90,8 +89,8 @@ class MistakeFinder {
       return !IsPlainName(column.name) &&
              FoldCase(text.substr(place, column.name.size())) == FoldCase(column.name);
     };
-    const auto found = std::ranges::find_if(written.columns, isIt);
-    return found == written.columns.end() ? nullptr : &*found;
+    const auto found = std::ranges::find_if(source.columns, isIt);
+    return found == source.columns.end() ? nullptr : &*found;
   }
   void AddNameWithBlanks(const KnownColumn& column) {
     Add(U"Write a name with spaces as '" + column.name + U"'n.");
@@ -125,13 +124,13 @@ class MistakeFinder {
   }
   void AddUnknown(const Symbol& symbol) {
     if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
-    const bool isLost = symbol.isAssigned && !symbol.isRead && written.purpose == Purpose::Update;
+    const bool isLost = symbol.isAssigned && !symbol.isRead && source.purpose == Purpose::Update;
     if (!isLost && (symbol.isAssigned || !symbol.isRead)) return;
     if (const KnownColumn* const column = FindBareName(symbol.position)) return AddNameWithBlanks(*column);
     if (AddForeignValue(symbol)) return;
     Text sentence = U"There is no column " + symbol.name + U".";
     std::vector<Text> names;
-    for (const Symbol& each : analysis.Parsed().symbols.ReorderBuffer()) {
+    for (const Symbol& each : analysis.Parsed().symbols.InOrder()) {
       if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
     }
     const Text near = NearestName(symbol.name, names);
@@ -252,12 +251,12 @@ class MistakeFinder {
     Add(std::move(sentence));
   }
 
-  // 'unit price' > 3, where a text literal is analysis as a name.
+  // 'unit price' > 3, where a text literal is used as a name.
   bool AddNameInQuotes(const Node& literal) {
-    const Text name = written.encoding.Decode(literal.text);
+    const Text name = source.encoding.Decode(literal.text);
     const auto isIt = [&](const KnownColumn& column) { return FoldCase(column.name) == FoldCase(name); };
-    const auto column = std::ranges::find_if(written.columns, isIt);
-    if (column == written.columns.end()) return false;
+    const auto column = std::ranges::find_if(source.columns, isIt);
+    if (column == source.columns.end()) return false;
     if (!IsPlainName(name)) return AddNameWithBlanks(*column), true;
     Add(U"Write column names without quotes: " +
         ApplyCorrections(text, literal.position, {ReplaceLeaf(literal, name)}));
@@ -281,16 +280,16 @@ class MistakeFinder {
   // Whether `value` can be converted to a number of the column.
   bool IsValueOf(const KnownColumn& column, const std::string& value) const {
     if (IsMissingText(value)) return true;
-    return column.isDate ? column.isDate(written.encoding.Decode(value)) : TextToNumber(value).has_value();
+    return column.isDate ? column.isDate(source.encoding.Decode(value)) : TextToNumber(value).has_value();
   }
   void AddNoDate(const std::string& value) {
-    Add(U"\"" + written.encoding.Decode(value) + U"\" isn't a date. Write dates as '2005-01-31'.");
+    Add(U"\"" + source.encoding.Decode(value) + U"\" isn't a date. Write dates as '2005-01-31'.");
   }
   void AddNumbersWithText(const KnownColumn& column, const std::string& value) {
     if (IsValueOf(column, value)) return;
     if (column.isDate) return AddNoDate(value);
     Add(U"\"" + column.name + U"\" contains numbers, but is compared with \"" +
-        written.encoding.Decode(value) + U"\".");
+        source.encoding.Decode(value) + U"\".");
   }
 
   // when > 2005, which means a day in 1965
@@ -308,9 +307,9 @@ class MistakeFinder {
   // year(when) > '2005-01-31'
   void AddNoNumber(const Node& literal) {
     if (IsMissingText(literal.text) || TextToNumber(literal.text)) return;
-    const std::vector<DatePosition> dates = FindDates(written);
+    const std::vector<DatePosition> dates = FindDates(source);
     if (std::ranges::find(dates, literal.position, &DatePosition::begin) != dates.end()) return;
-    Add(U"\"" + written.encoding.Decode(literal.text) + U"\" is compared with a number, but isn't one.");
+    Add(U"\"" + source.encoding.Decode(literal.text) + U"\" is compared with a number, but isn't one.");
   }
 
   void AddComparison(const Node& node) {
@@ -324,7 +323,7 @@ class MistakeFinder {
     }
     if (first.isText == second.isText) return;
     const Node &ofText = first.isText ? first : second, &ofNumber = first.isText ? second : first;
-    if (areLiterals) return Add(U"There is no column " + written.encoding.Decode(ofText.text) + U".");
+    if (areLiterals) return Add(U"There is no column " + source.encoding.Decode(ofText.text) + U".");
     const KnownColumn *const texts = analysis.ColumnOf(ofText), *const numbers = analysis.ColumnOf(ofNumber);
     if (texts) return AddTextsWithNumber(*texts);
     if (ofText.kind != Node::Text) return;
@@ -387,7 +386,7 @@ class MistakeFinder {
     if (column->isText) return AddLongText(*column, value);
     if (IsValueOf(*column, value)) return;
     if (column->isDate) return AddNoDate(value);
-    Add(U"\"" + column->name + U"\" contains numbers, but \"" + written.encoding.Decode(value) +
+    Add(U"\"" + column->name + U"\" contains numbers, but \"" + source.encoding.Decode(value) +
         U"\" isn't a number.");
   }
   // if units > 2 then size = 1; else size = region
@@ -403,12 +402,12 @@ class MistakeFinder {
   }
   void AddLongText(const KnownColumn& column, const std::string& value) {
     if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;
-    Add(U"\"" + written.encoding.Decode(value) + U"\" doesn't fit into \"" + column.name +
+    Add(U"\"" + source.encoding.Decode(value) + U"\" doesn't fit into \"" + column.name +
         U"\", which holds " + FromAscii(std::to_string(column.length)) +
         (column.length == 1 ? U" byte." : U" bytes."));
   }
 
-  const SourceText& written;
+  const SourceText& source;
   const TextView text;
   const AnalyzedText analysis;
   std::vector<Text> mistakes;
@@ -427,10 +426,10 @@ bool MayLeaveUnset(const SourceText& program, TextView variable) {
   return true;
 }
 
-std::vector<Text> FindMistakes(const SourceText& written) {
+std::vector<Text> FindMistakes(const SourceText& source) {
   try {
-    if (std::optional<Text> foreign = ExplainForeignOperators(written.text)) return {std::move(*foreign)};
-    return MistakeFinder(written).Find();
+    if (std::optional<Text> foreign = ExplainForeignOperators(source.text)) return {std::move(*foreign)};
+    return MistakeFinder(source).Find();
   } catch (const CompileError&) {  // unterminated quotes or comments
     return {};
   }

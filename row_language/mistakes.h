@@ -38,7 +38,7 @@ struct SourceText {
 // Returns a sentence for each mistake: unknown columns, texts that are compared with numbers or too long for
 // their columns, invalid dates, operators of other languages. Returns nothing if the compiler reports the
 // error more precisely.
-std::vector<Text> FindMistakes(const SourceText& written);
+std::vector<Text> FindMistakes(const SourceText& source);
 
 // Whether a program may leave a variable without a value in some rows, where a computed column would be 0.
 bool MayLeaveUnset(const SourceText& program, TextView variable);
@@ -50,7 +50,7 @@ struct DatePosition {
   bool hasTimes;
   bool isColumn;
 };
-std::vector<DatePosition> FindDates(const SourceText& written);  // in the order of the text
+std::vector<DatePosition> FindDates(const SourceText& source);  // in the order of the text
 
 // Columns for which a clause also selects rows with missing values without mentioning it, as `x < 5` does.
 std::vector<Text> FindImplicitlyMissing(const SourceText& clause);

@@ -27,6 +27,7 @@ struct Statement {
   std::size_t nodesEnd = 0;  // number of the tree's nodes before the next statement
 };
 
+// A parsed program: its statements, with their expressions and symbols.
 struct Program {
   Tree tree;
   SymbolTable symbols;

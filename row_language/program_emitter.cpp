@@ -64,7 +64,7 @@ class ProgramEmitter {
 
   template <typename Body>
   void ForEachSymbol(Body body) {
-    for (Symbol& symbol : program.symbols.ReorderBuffer()) body(symbol);
+    for (Symbol& symbol : program.symbols.InOrder()) body(symbol);
     for (Symbol& symbol : program.symbols.Hidden()) body(symbol);
   }
 
@@ -160,8 +160,7 @@ void ProgramEmitter::CacheColumnsOfLoops() {
     }
   }
   if (std::ranges::find(isStart, true) == isStart.end()) return;
-  for (Symbol& symbol : program.symbols.ReorderBuffer())
-    symbol.isCached |= symbol.isAssigned && !symbol.isText;
+  for (Symbol& symbol : program.symbols.InOrder()) symbol.isCached |= symbol.isAssigned && !symbol.isText;
 
   std::size_t node = 0;
   int tests = 0;  // remaining before the first branch in the body

@@ -26,6 +26,7 @@ Unit Common(Unit a, Unit b) {
   return isSame ? a : kNoUnit;
 }
 
+// Propagates units along the assignments of a program.
 class UnitFinder {
  public:
   explicit UnitFinder(const Program& itsProgram) : program(itsProgram) {}
@@ -111,7 +112,7 @@ class UnitFinder {
 
 void FindUnits(Program& program) {
   const auto hasUnit = [](const auto& column) { return column.unit.kind != 0; };
-  if (std::ranges::none_of(program.symbols.ReorderBuffer(), hasUnit) &&
+  if (std::ranges::none_of(program.symbols.InOrder(), hasUnit) &&
       std::ranges::none_of(program.tree.linkedValues, hasUnit)) {
     return;
   }
@@ -121,7 +122,7 @@ void FindUnits(Program& program) {
   for (int round = 0; finder.Read(); ++round) {
     if (round == kMostRounds) return;
   }
-  for (Symbol& symbol : program.symbols.ReorderBuffer()) {
+  for (Symbol& symbol : program.symbols.InOrder()) {
     if (symbol.isAssigned && symbol.unit.kind == 0) symbol.unit = finder.Of(symbol);
   }
 }

@@ -33,7 +33,7 @@ struct RankRange {
   std::uint8_t first = 1, last = 0;
 };
 
-// Not thread-safe: each thread has its own.
+// Selects the rows of a batch that meet all conditions. Not thread-safe: each thread has its own.
 class RankFilter {
  public:
   explicit RankFilter(std::span<const Condition> all) : conditions(all), decisions(all.size()) {}

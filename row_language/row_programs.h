@@ -112,7 +112,7 @@ class RowProgram {
   // Saves the values that variables keep from row to row, and restores them in another program of the same
   // compiler.
   virtual std::string SaveState() const = 0;
-  virtual void RestoreState(std::string_view kept) = 0;
+  virtual void RestoreState(std::string_view saved) = 0;
   // `areas` contains an address for each declared area. Derivatives are computed only on request.
   virtual Result Run(std::span<char* const> areas, bool withDerivatives = false) = 0;
   // Runs the program for several rows, with the same result as single runs but faster. Stops at an error.
@@ -147,6 +147,7 @@ struct CompilerOptions {
   bool cutsTexts = true;
 };
 
+// Compiles the source texts of one program.
 class ProgramCompiler {
  public:
   virtual ~ProgramCompiler() = default;

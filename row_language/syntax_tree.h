@@ -84,6 +84,7 @@ struct ForeignText {
   std::size_t position;
 };
 
+// An expression of the syntax tree: a value or an operation.
 struct Node {
   enum Kind : std::uint8_t { Number, Text, Variable, Element, Operation, And, Or, Not };
 
@@ -106,6 +107,7 @@ struct Node {
   Array* array = nullptr;
 };
 
+// Owns the expressions of a program or clause, and the data that they refer to.
 struct Tree {
   std::int32_t numberWidth = kNumberWidth;   // of all nodes
   std::deque<Node> nodes;                    // arguments precede their node
@@ -151,8 +153,9 @@ class SymbolTable {
   void EndFormula() { isInFormula = false; }
   Symbol& Mention(TextView name, std::size_t position);
   Symbol& AddHidden() { return hidden.emplace_back(); }
-  std::deque<Symbol>& ReorderBuffer() { return symbols; }
-  const std::deque<Symbol>& ReorderBuffer() const { return symbols; }
+  // All symbols that have a name, in the order in which the program mentions them.
+  std::deque<Symbol>& InOrder() { return symbols; }
+  const std::deque<Symbol>& InOrder() const { return symbols; }
   std::deque<Symbol>& Hidden() { return hidden; }
 
   // The latest array of that name.

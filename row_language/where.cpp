@@ -90,7 +90,7 @@ class CompiledClause : public WhereClause {
 };
 
 void Resolve(SymbolTable& symbols, const WhereResolver& resolver, Clause& clause) {
-  for (Symbol& symbol : symbols.ReorderBuffer()) {
+  for (Symbol& symbol : symbols.InOrder()) {
     const std::optional<ValueLocation> column = resolver(symbol.name);
     if (!column) {
       throw CompileError{U"unknown column \"" + symbol.name + U"\"", symbol.position,

@@ -76,6 +76,7 @@ class WhereProgram {
   virtual std::span<const std::uint16_t> Select(const RowBatch& batch) = 0;
 };
 
+// A compiled clause, which all threads share.
 class WhereClause {
  public:
   virtual ~WhereClause() = default;

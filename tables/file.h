@@ -30,6 +30,7 @@ class ViewRows {
   virtual void Fill(const FileBlock& block, std::byte* rows) const = 0;
 };
 
+// Consecutive rows, stored as a unit. Immutable.
 struct FileBlock {
   RowMemory stored;  // the rows, or a zlib stream if that is shorter
   std::int64_t rows = 0;
@@ -42,6 +43,7 @@ struct FileBlock {
   bool IsStream() const { return compressed && !view; }
 };
 
+// State of a row after deletions.
 enum class RowMark : char {
   Live = '0',
   Deleted = '1',  // can be restored
@@ -69,6 +71,7 @@ struct RowRange {
   }
 };
 
+// The rows of one state of a table.
 class TableFile {
  public:
   // A block of the table with the numbers and marks of its rows.
@@ -174,8 +177,8 @@ Status DropPurgedRows(const FileBlock& block, const std::vector<RowMark>& marks,
 // Reads blocks one after the other in one thread. Rows of plain blocks aren't copied.
 class BlockReader {
  public:
-  // Returns the rows of the block, valid until the next call. Null if there is no memory or the stream is
-  // damaged.
+  // Returns the plain rows of the block, decompressed or assembled if necessary. They are valid until the
+  // next call. Null if there is no memory or the stream is damaged.
   const std::byte* ResolveView(const FileBlock& block, const MemoryLimit& limit = {});
 
  private:

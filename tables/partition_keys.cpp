@@ -92,12 +92,12 @@ const char* PartitionKey::Raw(const std::byte* row, char* room) const {
 
 void PartitionLookup::Look(const std::byte* rows, std::size_t rowLength, std::span<std::uint32_t> found) {
   constexpr std::size_t kMany = 256;
-  constexpr std::size_t kMostKept = std::size_t{64} << 20;  // bytes
+  constexpr std::size_t kMostCached = std::size_t{64} << 20;  // bytes
   raw.resize(kMany * key.RawLength());
   std::array<const char*, kMany> values;
   while (!found.empty()) {
     CheckInterruption();
-    if (!known || known->Bytes() >= kMostKept) known.emplace(key.RawLength());
+    if (!known || known->Bytes() >= kMostCached) known.emplace(key.RawLength());
     const std::span<std::uint32_t> some = found.first(std::min(found.size(), kMany));
     for (std::size_t i = 0; i < some.size(); ++i) {
       values[i] = key.Raw(rows + i * rowLength, &raw[i * key.RawLength()]);

@@ -185,12 +185,12 @@ class PartitionMaker {
   void ListPartitions();
   void AddPartition(const std::string& key, std::span<Section::Group* const> groups);
 
-  RowPlace SortKeyOf(std::size_t block) const {
+  RowPlace BeginningOf(std::size_t block) const {
     std::byte* const begin = memory[block].data();
     return {begin, begin + memory[block].size(), block + 1};
   }
   RowPlace PlaceOf(std::size_t row, std::size_t firstBlock) const {
-    RowPlace place = SortKeyOf(firstBlock + row / mostRows);
+    RowPlace place = BeginningOf(firstBlock + row / mostRows);
     place.next += row % mostRows * rowLength;
     return place;
   }
@@ -207,7 +207,7 @@ class PartitionMaker {
             continue;
           }
           RowPlace& place = group.place;
-          if (place.next == place.end) place = SortKeyOf(place.nextBlock);
+          if (place.next == place.end) place = BeginningOf(place.nextBlock);
           place.next = std::copy_n(row, rowLength, place.next);
         }
       });
@@ -275,7 +275,7 @@ class PartitionMaker {
   }
   void Copy(std::span<const std::byte* const> rows, std::optional<ViewReader>& reader, RowPlace& to) const {
     while (!rows.empty()) {
-      if (to.next == to.end) to = SortKeyOf(to.nextBlock);
+      if (to.next == to.end) to = BeginningOf(to.nextBlock);
       const auto some =
           rows.first(std::min(rows.size(), static_cast<std::size_t>(to.end - to.next) / rowLength));
       Copy(some, reader, std::exchange(to.next, to.next + some.size() * rowLength));

@@ -20,6 +20,7 @@ namespace zolt {
 // Maximum size of blocks that are created by changes: small enough for sharing and copying single blocks.
 inline constexpr std::size_t kLargestBlock = std::size_t{8} << 20;
 
+// The rows with one key.
 struct Partition {
   std::string key;
   std::size_t firstBlock;
@@ -27,6 +28,7 @@ struct Partition {
   std::int64_t rows;
 };
 
+// All partitions of a table that are in this process.
 struct PartitionIndex {
   std::size_t keyLength = 0;
   std::vector<Partition> partitions;      // ordered by key

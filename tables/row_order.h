@@ -19,6 +19,7 @@ struct OrderedName {
 };
 OrderedName TakeOrderedName(TextView& names);
 
+// Compares rows by the columns of an order-by list.
 class RowOrder {
  public:
   // Unknown names are ignored.

@@ -79,6 +79,7 @@ struct TableChangeLock {
   const GridLock lock;
 };
 
+// One state of a table: its rows, columns and properties.
 struct ServerTable {
   std::string name;  // in the encoding of the server, as clients write it
   Text wideName;

@@ -28,15 +28,15 @@ std::int64_t CoarseMilliseconds() {
 
 }  // namespace
 
-ThreadPool::ThreadPool(ThreadCache& threads, std::size_t itsSize, Watch itsWatch, Room itsRoom)
+ThreadPool::ThreadPool(ThreadCache& threads, std::size_t itsSize, Watch itsWatch, MemoryCheck itsMemoryCheck)
     : cache(threads),
       size(itsSize),
       watch(std::move(itsWatch)),
-      room(std::move(itsRoom)),
+      checkMemory(std::move(itsMemoryCheck)),
       nextWatch(CoarseMilliseconds() + kWatchEvery.count()) {
   for (std::size_t index = 1; index < size; ++index) {
     jobs.emplace_back([this, index] {
-      VisibleTable(index);
+      RunTask(index);
       if (running.fetch_sub(1, std::memory_order_acq_rel) == 1) done.Give();
     });
   }
@@ -49,7 +49,7 @@ ThreadPool::ThreadPool(PoolThread& thread)
             (void)thread.MustStop();
             return Status(thread.pool.failure);
           },
-          thread.pool.room) {}
+          thread.pool.checkMemory) {}
 
 void ThreadPool::Release() {
   cache.Return(std::move(cachedThreads));
@@ -68,23 +68,23 @@ Status ThreadPool::RunAlone(std::size_t count, const Task& task) {
   RETURN_IF_FAILED(cache.Take(cachedThreads, count - 1));
   cache.Spread(std::span(cachedThreads).first(count - 1));
   current = &task;
-  workers = count;
+  threadCount = count;
   present = count * kPresent;
   failure = 0;
   running = count - 1;
   const std::uint32_t before = done.Count();
-  for (std::size_t helper = 0; helper + 1 < count; ++helper) cachedThreads[helper]->Start(jobs[helper]);
-  VisibleTable(0);
+  for (std::size_t i = 0; i + 1 < count; ++i) cachedThreads[i]->Start(jobs[i]);
+  RunTask(0);
   while (count > 1 && !done.Wait(before, kWatchEvery)) AskWatch();
   return Status(failure);
 }
 
-void ThreadPool::VisibleTable(std::size_t index) {
+void ThreadPool::RunTask(std::size_t index) {
   PrepareSmallAllocations();
   PoolThread thread(*this, index);
   const Interruption interruption([&](std::size_t bytes) {
     if (thread.MustStop()) return Status(failure);
-    return bytes > 0 && room ? room(bytes) : Status();
+    return bytes > 0 && checkMemory ? checkMemory(bytes) : Status();
   });
   cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(thread); })); });
   // The remaining threads don't wait for those that have finished.

@@ -59,9 +59,9 @@ class ThreadPool {
   // Returns an error if the request should stop. Called several times a second on the request's thread.
   using Watch = std::function<Status()>;
   // Checks whether a task may allocate so many bytes, on behalf of CheckInterruption. Called by any thread.
-  using Room = std::function<Status(std::size_t bytes)>;
+  using MemoryCheck = std::function<Status(std::size_t bytes)>;
 
-  ThreadPool(ThreadCache& threads, std::size_t size, Watch watch = {}, Room room = {});
+  ThreadPool(ThreadCache& threads, std::size_t size, Watch watch = {}, MemoryCheck checkMemory = {});
   // A pool that consists only of this thread. Its passes stop when that thread must stop.
   explicit ThreadPool(PoolThread& thread);
   ~ThreadPool() { Release(); }
@@ -84,7 +84,7 @@ class ThreadPool {
   friend PoolThread;
 
   Status RunAlone(std::size_t count, const Task& task);
-  void VisibleTable(std::size_t index);
+  void RunTask(std::size_t index);
   void Fail(Status status);
   void AskWatch();
   bool HasFailed() const { return failure.load(std::memory_order_relaxed) != 0; }
@@ -94,14 +94,14 @@ class ThreadPool {
   ThreadCache& cache;
   const std::size_t size;
   const Watch watch;
-  const Room room;
+  const MemoryCheck checkMemory;
   ThreadCache::CachedThreads cachedThreads;
   std::vector<std::function<void()>> jobs;
 
   // State of the current pass.
   std::atomic<bool> isBusy = false;
   const Task* current = nullptr;
-  std::size_t workers = 0;
+  std::size_t threadCount = 0;
   std::atomic<std::uint32_t> failure = 0;
   std::atomic<std::size_t> running = 0;  // threads other than the first
   Signal done;
@@ -113,19 +113,19 @@ class ThreadPool {
   Signal allArrived;
 };
 
-inline std::size_t PoolThread::Count() const { return pool.workers; }
+inline std::size_t PoolThread::Count() const { return pool.threadCount; }
 inline bool PoolThread::WaitForAll() { return pool.WaitForAll(index); }
 inline bool PoolThread::MustStop() {
   if (index == 0) pool.AskWatch();
   return pool.HasFailed();
 }
 
-// Calls job(i) for each i below `count`, on up to `workers` threads. A job may return a status; a failure
+// Calls job(i) for each i below `count`, on up to `mostThreads` threads. A job may return a status; a failure
 // cancels the others.
 template <typename Job>
-Status RunJobs(ThreadPool& pool, std::size_t count, std::size_t workers, Job job) {
+Status RunJobs(ThreadPool& pool, std::size_t count, std::size_t mostThreads, Job job) {
   std::atomic<std::size_t> next = 0;
-  return pool.Run(std::clamp(std::min(count, workers), std::size_t{1}, pool.Size()),
+  return pool.Run(std::clamp(std::min(count, mostThreads), std::size_t{1}, pool.Size()),
                   [&](PoolThread& thread) -> Status {
                     for (std::size_t i; (i = next++) < count && !thread.MustStop();) RETURN_IF_FAILED(job(i));
                     return {};

@@ -62,7 +62,7 @@ Status ShareKey(RequestContext& ccx, Secret& key) {
   grid.Broadcast(length, general);
   if (length == 0) return {};
   const KeyPair pair;
-  const std::vector<KeyPair::PublicKey> halves = GatherOverGrid(grid, pair.Open());
+  const std::vector<KeyPair::PublicKey> halves = GatherOverGrid(grid, pair.Public());
   const std::size_t room = (length + kCipherUnit - 1) / kCipherUnit * kCipherUnit;
   std::vector<std::byte> locked(workers * room);  // for each worker process
   const auto of = [&](std::size_t worker) { return std::span(locked).subspan(worker * room, room); };

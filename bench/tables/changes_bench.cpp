@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::int64_t kRows = 10'000'000;
 
-enum Kind { Plain, WithFormula, ReorderBuffer };  // sorted, in a hundred partitions
+enum Kind { Plain, WithFormula, Sorted };  // sorted, in a hundred partitions
 
 class ChangingTable : public OwnServer {
  public:
@@ -25,7 +25,7 @@ class ChangingTable : public OwnServer {
     layout.AddNumVar(U"x");
     layout.AddChrVar(U"kind", 24);
     UploadOptions options{.recordLength = Length()};
-    if (kind == ReorderBuffer) options.partitionBy = Text(U"x\0", 2), options.orderBy = Text(U"id\0", 3);
+    if (kind == Sorted) options.partitionBy = Text(U"x\0", 2), options.orderBy = Text(U"id\0", 3);
     TableUpload upload(address, "T", *layout.Columns(), options);
     for (std::int64_t row = 0; row < rows; row += 100'000) upload.Send(Rows(row, 100'000));
     upload.Finish();
@@ -92,11 +92,7 @@ void ChangeTable(benchmark::State& state, Change change) {
   void name(benchmark::State& state) {                                                                  \
     ChangeTable(state, [](const ChangingTable& table, [[maybe_unused]] std::int64_t turn) { change; }); \
   }                                                                                                     \
-  BENCHMARK(name)                                                                                       \
-      ->ArgName("kind")                                                                                 \
-      ->DenseRange(Plain, ReorderBuffer)                                                                \
-      ->Unit(benchmark::kMillisecond)                                                                   \
-      ->UseRealTime()
+  BENCHMARK(name)->ArgName("kind")->DenseRange(Plain, Sorted)->Unit(benchmark::kMillisecond)->UseRealTime()
 
 CHANGE(append_10_rows, {
   TableAppend target(table.address, "T", {table.Length()});

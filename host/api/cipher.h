@@ -41,7 +41,7 @@ void Forget(std::span<std::byte> secret);
 
 // Derives a secret of 64 bytes from a password. Deliberately slow, so that passwords can't be guessed by
 // trying many.
-Secret DeriveSecret(const Secret& password, const Salt& salt);  // of 64 bytes
+Secret DeriveSecret(const Secret& password, const Salt& salt);
 
 // Work in place. Without a salt equal data always gives equal results; use that only for deriving secrets.
 Status Encrypt(const Secret& secret, std::span<const std::byte> salt, std::span<std::byte> data);
@@ -58,7 +58,7 @@ class KeyPair {
   KeyPair(const KeyPair&) = delete;
   KeyPair& operator=(const KeyPair&) = delete;
 
-  PublicKey Open() const;
+  PublicKey Public() const;
   Secret SharedWith(const PublicKey& other) const;  // empty if `other` is no valid public key
 
  private:

@@ -1,5 +1,5 @@
-// Intervals that users define by a table with a row for each interval, instead of a calendar rule. Values are
-// dates, datetimes or plain numbers, as in the table.
+// Custom intervals, such as fiscal months: instead of a calendar rule, users provide a table with a row for
+// each period. Values are dates, datetimes or plain numbers, as in the table.
 #pragma once
 
 #include <bit>
@@ -20,6 +20,7 @@ inline constexpr double kAfterIntervals = MissingOfRank(10);   // ".I"
 inline constexpr double kLastInterval = MissingOfRank(13);     // ".L"
 inline constexpr double kBeforeIntervals = MissingOfRank(14);  // ".M"
 
+// Whether a value is this special missing value.
 inline bool IsPlace(double value, double place) {
   return std::bit_cast<std::uint64_t>(value) == std::bit_cast<std::uint64_t>(place);
 }
@@ -33,7 +34,7 @@ struct CustomIntervalTable {
   std::int32_t formatWidth = 0;
 };
 
-// Definition of a custom interval. Rows are numbered from 1 to Count().
+// The periods of a custom interval. Rows are numbered from 1 to Count().
 class QJCustomIntervalDefs {
  public:
   QJCustomIntervalDefs(const QJCustomIntervalSet& owner, CustomIntervalTable rows);

@@ -33,8 +33,8 @@ bool send_fd(const Descriptor& receiver, const Descriptor& file);
 
 // Send a connection together with up to kMaxAttachedBytes bytes of data.
 inline constexpr std::size_t kMaxAttachedBytes = 16 * 1024;
-bool SendConnection(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words);
-std::unique_ptr<QJSocket> ReceiveConnection(const QJSocket& sender, std::vector<std::byte>& words);
+bool SendConnection(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> data);
+std::unique_ptr<QJSocket> ReceiveConnection(const QJSocket& sender, std::vector<std::byte>& data);
 
 // The same connection as a socket for data.
 std::unique_ptr<QJSocket> SocketOf(const Descriptor& connection);

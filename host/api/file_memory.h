@@ -20,8 +20,8 @@ class FileMemory {
   // Whether there is memory for the copy, if it becomes necessary.
   using HasRoom = std::function<bool(std::size_t bytes)>;
 
-  // Returns null if the system can't guarantee the notification. It can for local files of this user that no
-  // process is writing.
+  // Maps a part of a file. Returns null if the system can't guarantee the notification. It can for local
+  // files of this user that no process is writing.
   static std::shared_ptr<const FileMemory> Hold(const Descriptor& file, std::int64_t begin, std::size_t bytes,
                                                 HasRoom hasRoom);
   virtual ~FileMemory() = default;

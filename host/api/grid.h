@@ -21,18 +21,20 @@ namespace zolt {
 
 class QJHandle;
 
+// A group of processes that exchange messages. Its members are numbered from 0 by their ranks.
 class Communicator {
  public:
   static constexpr int kAnySource = -1;
   static constexpr int kAnyTag = -1;
+  // Sender, tag and length of a received message.
   struct Envelope {
     int source;
     int tag;
     std::size_t bytes;
   };
   using Bytes = std::span<const std::byte>;
-  using Room = std::span<std::byte>;
-  static constexpr int kEverybody = -1;
+  using Room = std::span<std::byte>;  // memory for received data
+  static constexpr int kAllMembers = -1;
   // Merges `count` records `from` another member into the records of this one.
   using Merge = std::function<void(const std::byte* from, std::byte* into, std::size_t count)>;
 
@@ -59,7 +61,7 @@ class Communicator {
   void AllGather(Bytes mine, Room all);
   // Merges the records of all members in the order of the members, so that the result is identical
   // everywhere. With a `receiver` only its records change.
-  void Reduce(Room records, std::size_t recordSize, const Merge& merge, int receiver = kEverybody);
+  void Reduce(Room records, std::size_t recordSize, const Merge& merge, int receiver = kAllMembers);
 
   virtual std::int64_t Sum(std::int64_t mine) = 0;
   virtual std::int64_t Minimum(std::int64_t mine) = 0;
@@ -80,6 +82,7 @@ class Communicator {
   void ReduceChunk(Room records, std::size_t recordSize, const Merge& merge, int receiver);
 };
 
+// The processes that mpiexec has started together, or a single process.
 class QJGrid {
  public:
   virtual ~QJGrid() = default;

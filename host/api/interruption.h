@@ -25,7 +25,7 @@ class Interruption {
   // for small amounts.
   using Ask = std::function<Status(std::size_t bytes)>;
 
-  explicit Interruption(Ask whom);
+  explicit Interruption(Ask itsCheck);
   ~Interruption();
   Interruption(const Interruption&) = delete;
   Interruption& operator=(const Interruption&) = delete;
@@ -61,12 +61,12 @@ class Effort {
 
  private:
   void Ask() {
-    left = kStretch;
+    left = kInterval;
     CheckInterruption();
   }
 
-  static constexpr std::int64_t kStretch = 50'000;  // usually a millisecond
-  std::int64_t left = kStretch;
+  static constexpr std::int64_t kInterval = 50'000;  // usually a millisecond
+  std::int64_t left = kInterval;
 };
 
 }  // namespace zolt

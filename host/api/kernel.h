@@ -93,6 +93,7 @@ class QJLibrary {
   virtual void* FindEntry(const char* name) const = 0;  // null if there is no such function
 };
 
+// Entry point to all services of the host, and factory for the objects above.
 class QJHandle {
  public:
   virtual ~QJHandle() = default;

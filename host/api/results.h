@@ -81,9 +81,10 @@ class QJTabColumn {
 template <typename Value>
 concept CellNumber = std::is_arithmetic_v<Value> && !std::same_as<Value, QJChar>;
 
+// A result table. Rows are added one at a time, or several at once by column.
 class QJTable {
  public:
-  struct Unset {};
+  struct Unset {};  // stands for a cell without a value
 
   // `itsEncoding` applies to texts of type `char` in the cells.
   explicit QJTable(TextView tableName, const Transcoder& itsEncoding = *CreateTranscoder(kUtf8))

@@ -64,6 +64,7 @@ struct ServerOptions {
   } parent{};
 };
 
+// A server that runs in this process.
 class ServerExtension {
  public:
   // Stops the server, waits for its requests and removes its files.

@@ -37,7 +37,7 @@ struct ValueRanks {
   // The smallest key of each rank. If the next rank has the same key, the rank is empty.
   using Begins = std::array<std::uint64_t, 256>;
 
-  const std::uint8_t* first = nullptr;  // null: ranks aren't available
+  const std::uint8_t* first = nullptr;  // rank of the first row; null: ranks aren't available
   const Begins* begins = nullptr;
   std::uint64_t number = 0;      // unique for each assignment of ranks
   const char* values = nullptr;  // the values of the same rows as a dense array; null if not available

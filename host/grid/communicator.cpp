@@ -15,7 +15,7 @@ void ReduceSmall(Communicator& grid, Communicator::Room records, std::size_t rec
                  const Communicator::Merge& merge, int receiver) {
   const auto size = static_cast<std::size_t>(grid.Size());
   const auto receives = [&](std::size_t member) {
-    return receiver == Communicator::kEverybody || std::cmp_equal(receiver, member);
+    return receiver == Communicator::kAllMembers || std::cmp_equal(receiver, member);
   };
   std::vector<std::byte> all(receives(static_cast<std::size_t>(grid.Rank())) ? size * records.size() : 0);
   std::vector<Communicator::Bytes> out(size);
@@ -68,7 +68,7 @@ void Communicator::ReduceChunk(Room records, std::size_t recordSize, const Merge
   AllToAll(std::vector<Bytes>(shares.begin(), shares.end()), parts);
   for (std::size_t i = 1; i < size; ++i) merge(parts[i].data(), mine.data(), bytes / recordSize);
 
-  const auto receives = [receiver](int member) { return receiver == kEverybody || receiver == member; };
+  const auto receives = [receiver](int member) { return receiver == kAllMembers || receiver == member; };
   std::vector<Bytes> merged(size);
   for (int i = 0; i < Size(); ++i) {
     if (receives(i)) merged[static_cast<std::size_t>(i)] = parts[0];

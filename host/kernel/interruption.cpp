@@ -23,7 +23,7 @@ std::size_t AmountToRequest(std::size_t bytes) {
 
 }  // namespace
 
-Interruption::Interruption(Ask whom) : ask(std::move(whom)), outer(std::exchange(current, this)) {
+Interruption::Interruption(Ask itsCheck) : ask(std::move(itsCheck)), outer(std::exchange(current, this)) {
   takenByThread = 0;
 }
 Interruption::~Interruption() { current = outer; }

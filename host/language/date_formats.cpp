@@ -14,7 +14,7 @@ struct DateTime {
   std::int32_t second;  // of the day
 };
 
-// Letters in a pattern denote parts of a date, other characters are copied:
+// A built-in date format. Letters in its patterns denote parts of a date, other characters are copied:
 //   a Fri   d 01   e 1   b Jan   B JAN   m 01   q 1 (quarter)   Y 1960   y 60   H M S
 //   G 1959, V 53: year and week of ISO 8601
 struct DateForm {
@@ -177,6 +177,7 @@ class DateFormat : public NumericFormat {
   const int decimals;  // of the seconds
 };
 
+// A built-in format for times of day and durations.
 struct TimeForm {
   std::string_view name;
   std::int64_t unit;  // seconds in the first part, which has no upper limit

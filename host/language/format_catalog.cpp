@@ -134,6 +134,7 @@ std::shared_ptr<CachedCatalog> FindCached(TextView xml) {
 
 }  // namespace
 
+// Parses the XML text of a catalog.
 class CatalogReader {
  public:
   explicit CatalogReader(FormatCatalog& target) : catalog(target), parser(XML_ParserCreate("UTF-8")) {

@@ -5,6 +5,7 @@
 namespace zolt {
 namespace {
 
+// A built-in number format, and the function that writes numbers in it.
 struct NumberForm {
   std::string_view name;
   void (*add)(NumberText& text, double value, int width, int decimals);

@@ -33,9 +33,9 @@ class IcuBreaker final : public WordBreaker {
   const std::unique_ptr<icu::BreakIterator> rules;
 };
 
-class Hunspelling final : public SpellingDictionary {
+class HunspellDictionary final : public SpellingDictionary {
  public:
-  explicit Hunspelling(const std::string& path)
+  explicit HunspellDictionary(const std::string& path)
       : dictionary((path + ".aff").c_str(), (path + ".dic").c_str()),
         encoding(dictionary.get_dict_encoding()) {}
 
@@ -81,7 +81,7 @@ std::unique_ptr<const SpellingDictionary> OpenSpellingDictionary(const std::stri
   for (const char* const ending : {".aff", ".dic"}) {
     if (access((path + ending).c_str(), R_OK) != 0) return nullptr;
   }
-  return std::make_unique<Hunspelling>(path);
+  return std::make_unique<HunspellDictionary>(path);
 }
 
 }  // namespace zolt

@@ -32,7 +32,7 @@ namespace {
 
 constexpr std::size_t kSmall = 4096;  // bytes that are sent together with their status
 // Sent without a preceding handshake, which would take twice as long.
-constexpr std::size_t kLetter = 32 * 1024;
+constexpr std::size_t kFirstPart = 32 * 1024;
 
 }  // namespace
 
@@ -59,20 +59,20 @@ Status BroadcastResult(Communicator& grid, int from, Status status, std::span<st
 
 void SendWhole(Communicator& grid, std::span<const std::byte> data, int to, int tag) {
   const std::uint64_t size = data.size();
-  std::array<std::byte, sizeof size + kLetter> message;
-  const auto beginning = data.first(std::min(data.size(), kLetter));
+  std::array<std::byte, sizeof size + kFirstPart> message;
+  const auto beginning = data.first(std::min(data.size(), kFirstPart));
   std::memcpy(message.data(), &size, sizeof size);
   std::ranges::copy(beginning, message.begin() + sizeof size);
   grid.Send(std::span(message).first(sizeof size + beginning.size()), to, tag);
-  if (size <= kLetter) return;
+  if (size <= kFirstPart) return;
   bool hasRoom;
   grid.Receive(std::as_writable_bytes(std::span(&hasRoom, 1)), to, tag);
-  if (hasRoom) grid.Send(data.subspan(kLetter), to, tag);
+  if (hasRoom) grid.Send(data.subspan(kFirstPart), to, tag);
 }
 
 Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, int tag) {
   std::uint64_t size;
-  std::array<std::byte, sizeof size + kLetter> message;
+  std::array<std::byte, sizeof size + kFirstPart> message;
   const auto head = std::span(message).first(grid.Probe(from, tag).bytes);
   grid.Receive(head, from, tag);
   std::memcpy(&size, head.data(), sizeof size);
@@ -83,9 +83,9 @@ Status ReceiveWhole(Communicator& grid, std::vector<std::byte>& data, int from, 
   });
   const bool hasRoom = status.Ok();
   if (hasRoom) std::ranges::copy(head.subspan(sizeof size), data.begin());
-  if (size <= kLetter) return status;
+  if (size <= kFirstPart) return status;
   grid.Send(std::as_bytes(std::span(&hasRoom, 1)), from, tag);
-  if (hasRoom) grid.Receive(std::span(data).subspan(kLetter), from, tag);
+  if (hasRoom) grid.Receive(std::span(data).subspan(kFirstPart), from, tag);
   return status;
 }
 

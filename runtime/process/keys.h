@@ -61,7 +61,7 @@ class PublishedKeys {
   PublishedKeys(const PublishedKeys&) = delete;
   PublishedKeys& operator=(const PublishedKeys&) = delete;
 
-  // Generates the keys and creates their empty stores. After a failure nobody has the keys.
+  // Generates the keys and creates their empty stores. After a failure no client has the keys.
   Status Create(QJHandle& host, TextView directory, std::string_view stem);
 
   // Writes the keys; see WriteKey.

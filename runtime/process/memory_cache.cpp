@@ -96,7 +96,7 @@ class AreaCache {
       const std::lock_guard guard(lock);
       const auto known = larger.extract(area);
       const Bytes freed{static_cast<std::byte*>(area), known ? known.mapped() : InPages(bytes)};
-      const bool hasRoom = atHand + freed.size() <= most;
+      const bool hasRoom = cachedBytes + freed.size() <= most;
       const Bytes joined = Join(freed);
       hasRoom ? Add(joined) : void(whole = AddEdges(joined, freed));
     }
@@ -104,12 +104,12 @@ class AreaCache {
   }
   bool HasRoom(std::size_t bytes) {
     const std::lock_guard guard(lock);
-    return atHand + bytes <= most;
+    return cachedBytes + bytes <= most;
   }
   // Cached bytes beyond the limit are fragments at page boundaries, which hardly any request can use.
-  double AtHand() {
+  double CachedBytes() {
     const std::lock_guard guard(lock);
-    return static_cast<double>(std::min(atHand, most));
+    return static_cast<double>(std::min(cachedBytes, most));
   }
   void ReleaseUnused() {
     std::vector<Bytes> whole;
@@ -117,7 +117,7 @@ class AreaCache {
       const std::lock_guard guard(lock);
       const Areas all = std::exchange(spare, {});
       bySize.clear();
-      atHand = 0;
+      cachedBytes = 0;
       for (const auto& [area, bytes] : all) whole.push_back(AddEdges({area, bytes}, {area, bytes}));
     }
     for (const Bytes pages : whole) {
@@ -132,7 +132,7 @@ class AreaCache {
     if (area.empty()) return;
     spare.emplace(area.data(), area.size());
     bySize.emplace(area.size(), area.data());
-    atHand += area.size();
+    cachedBytes += area.size();
   }
   // Keeps everything except the whole huge pages that `part` overlaps, which are returned to the system.
   // Returning only a part of a huge page would free nothing and replace it by slow small pages. Also counts
@@ -147,7 +147,7 @@ class AreaCache {
     return {begin, end};
   }
   Areas::iterator Remove(Areas::iterator area) {
-    atHand -= area->second;
+    cachedBytes -= area->second;
     bySize.erase({area->second, area->first});
     return spare.erase(area);
   }
@@ -168,12 +168,12 @@ class AreaCache {
   }
 
   SpinMutex lock;
-  std::size_t most = 0, atHand = 0;  // in bytes
+  std::size_t most = 0, cachedBytes = 0;  // in bytes
   Areas spare;
   std::set<std::pair<std::size_t, std::byte*>> bySize;
   std::map<void*, std::size_t> larger;  // actual sizes of areas in use that are larger than requested
 };
-AreaCache& Spare() {
+AreaCache& CachedAreas() {
   // Never destroyed, since areas may be freed after all other objects.
   static AreaCache* const all = new AreaCache;
   return *all;
@@ -190,7 +190,7 @@ class UntouchedMemory {
     const std::lock_guard guard(lock);
     if (bytes > rest.size()) {
       const std::size_t whole = (bytes + kHugePage - 1) / kHugePage * kHugePage;
-      const std::size_t taken = Spare().HasRoom(kAtOnce) ? std::max(whole, kAtOnce) : whole;
+      const std::size_t taken = CachedAreas().HasRoom(kAtOnce) ? std::max(whole, kAtOnce) : whole;
       std::byte* const pages = MapHugePages(taken);
       if (!pages) return nullptr;
       Replace({pages, taken});
@@ -206,7 +206,7 @@ class UntouchedMemory {
   // The rest of a partly used page isn't untouched.
   void Replace(Bytes other) {
     const std::size_t touched = std::min(ToHugePage(rest.data()), rest.size());
-    if (touched > 0) Spare().Free(rest.data(), touched);
+    if (touched > 0) CachedAreas().Free(rest.data(), touched);
     if (touched < rest.size()) munmap(rest.data() + touched, rest.size() - touched);
     rest = other;
   }
@@ -223,10 +223,10 @@ thread_local bool hasPreparedHeap = false;
 
 }  // namespace
 
-double CachedMemory() { return Spare().AtHand(); }
+double CachedMemory() { return CachedAreas().CachedBytes(); }
 
 void* AllocateLargeArea(std::size_t bytes) {
-  void* const area = Spare().Take(bytes);
+  void* const area = CachedAreas().Take(bytes);
   return area ? area : Untouched().Take(bytes);
 }
 
@@ -241,14 +241,14 @@ void UseHugePages(void* memory, std::size_t bytes) {
   madvise(memory, bytes, MADV_HUGEPAGE);  // optional; works without huge pages, too
 }
 
-void FreeArea(void* area, std::size_t bytes) { Spare().Free(area, bytes); }
+void FreeArea(void* area, std::size_t bytes) { CachedAreas().Free(area, bytes); }
 
 void* AllocateListMemory(std::size_t bytes) {
   // The size from which callers of lists check the memory limit.
-  constexpr std::size_t kAskedFor = std::size_t{512} << 10;
+  constexpr std::size_t kChecked = std::size_t{512} << 10;
   if (bytes < kLongList) return ::operator new(bytes);
-  if (void* const spare = Spare().Take(bytes)) return spare;
-  if (bytes < kAskedFor) CheckInterruption(bytes);
+  if (void* const spare = CachedAreas().Take(bytes)) return spare;
+  if (bytes < kChecked) CheckInterruption(bytes);
   void* const memory = Untouched().Take(bytes);
   return memory ? memory : throw std::bad_alloc();
 }
@@ -258,7 +258,7 @@ void FreeListMemory(void* memory, std::size_t bytes) {
 }
 
 void CacheFreedMemory() {
-  Spare().Begin();
+  CachedAreas().Begin();
   constexpr int kLargestChunk = 32 << 20;
   mallopt(M_MMAP_THRESHOLD, kLargestChunk);
   mallopt(M_TOP_PAD, kTopPad);
@@ -267,7 +267,7 @@ void CacheFreedMemory() {
 
 void ReleaseCachedMemory() {
   Untouched().ReleaseUnused();
-  Spare().ReleaseUnused();
+  CachedAreas().ReleaseUnused();
   malloc_trim(0);
 }
 

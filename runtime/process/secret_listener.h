@@ -1,4 +1,5 @@
-// Accepts an expected client at a port. Other clients may connect and remain silent without blocking it.
+// Accepts the client that identifies itself by a secret, such as a process that was started for this purpose.
+// Other clients may connect and remain silent without blocking it.
 #pragma once
 
 #include <cstddef>

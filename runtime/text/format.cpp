@@ -14,6 +14,7 @@
 namespace zolt {
 namespace {
 
+// A conversion specification of a pattern, such as %-8.2f.
 struct Directive {
   bool isLeft = false;
   bool hasZeros = false;

@@ -26,6 +26,7 @@ enum IntervalCode : std::uint8_t {
   kYear = 60,
 };
 
+// How a standard interval such as MONTH divides its time scale.
 struct IntervalType {
   std::uint8_t code;
   std::uint8_t shiftCode;   // code of the interval in which shifts are counted

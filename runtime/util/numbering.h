@@ -1,11 +1,4 @@
-// Numbers values of a fixed length in the order of their first occurrence, for dictionary encoding. A hash
-// table with open addressing and linear probing.
-//
-// Lookups don't allocate memory. Many values are looked up fastest together:
-//
-//   if (!known.FindMany(count, [&](std::size_t i) { return values[i]; }, numbers)) {
-//     for (i...) if (numbers[i] == known.kNone) numbers[i] = known.FindOrAdd(values[i]);
-//   }
+// Dictionary encoding of values and keys.
 #pragma once
 
 #include <algorithm>
@@ -20,7 +13,7 @@
 
 namespace zolt {
 
-// Identical in all processes.
+// Hash of a key; identical in all processes.
 inline std::uint64_t HashOfKey(std::string_view key, std::uint64_t before) {
   constexpr std::uint64_t kFactor = 0x9E3779B97F4A7C15;
   const auto mix = [](std::uint64_t hash, std::uint64_t word) {
@@ -44,6 +37,14 @@ inline std::uint64_t HashOfKey(std::string_view key, std::uint64_t before) {
   return mix(hash, word);
 }
 
+// Numbers values of a fixed length in the order of their first occurrence, for dictionary encoding. A hash
+// table with open addressing and linear probing.
+//
+// Lookups don't allocate memory. Many values are looked up fastest together:
+//
+//   if (!known.FindMany(count, [&](std::size_t i) { return values[i]; }, numbers)) {
+//     for (i...) if (numbers[i] == known.kNone) numbers[i] = known.FindOrAdd(values[i]);
+//   }
 class Numbering {
  public:
   static constexpr std::uint32_t kNone = 0xFFFFFFFF;

@@ -62,8 +62,9 @@ struct VarGroups {
   std::array<Vars, 2> ofMeasure;                        // for roles 0 and 1 together
 };
 
-// Owns its variables; their addresses remain valid until they are dropped. Lookups by name or number take
-// constant time. Not thread-safe, except for concurrent reading.
+// A list of variables in a defined order, with an index by name and number. Owns its variables; their
+// addresses remain valid until they are dropped. Lookups by name or number take constant time. Not
+// thread-safe, except for concurrent reading.
 class qjVarList {
   struct Entry : qjVar {
     std::uint64_t order;  // ascending within the list
@@ -71,6 +72,7 @@ class qjVarList {
   using Entries = std::vector<std::unique_ptr<Entry>>;
 
  public:
+  // Handling of variables with the same name.
   enum class Namesakes {
     Replace,  // a new variable replaces an existing one with the same role and name
     Keep,

@@ -30,6 +30,7 @@ struct PlainRows {
   std::size_t length = 0;  // of each row, in bytes
 };
 
+// Dense copy of a column, in one of several forms.
 class CachedColumn {
  public:
   enum class Form : std::uint8_t {

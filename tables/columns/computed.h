@@ -18,11 +18,13 @@
 
 namespace zolt {
 
+// A program that computes one or more columns.
 struct Formula {
   std::vector<Text> names;  // of the columns that the program computes
   Text program;
 };
 
+// The values of the computed columns for the rows of a file.
 class ComputedValues {
  public:
   ComputedValues(const std::shared_ptr<const TableFile>& itsRows, std::size_t bytesPerRow)

@@ -20,6 +20,7 @@ struct ColumnFormat {
   bool isClass = false;
 };
 
+// The format in which a request shows a column.
 struct FormatRecord {
   Text name;  // empty: no format was requested
   std::int32_t width = 0;

@@ -16,6 +16,7 @@ namespace zolt {
 // Whether a block has a header, even if it is damaged. `columnCount` is that of the table.
 bool HasHeader(const Descriptor& file, std::size_t columnCount);
 
+// Reads a block of a table in Hadoop.
 class BlockFile {
  public:
   BlockFile() = default;

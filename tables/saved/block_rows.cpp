@@ -36,7 +36,7 @@ class RowNumbers {
 
 Status FindStreams(const AreaReader& area, const SharedSum& sum, std::size_t length, std::size_t rowLength,
                    RowNumbers numbers, std::int64_t& rows, std::vector<StoredChunk>& chunks) {
-  constexpr std::uint64_t kMostShrunk = 1032;  // how much shorter a stream can be than rowCount data
+  constexpr std::uint64_t kMostCompression = 1032;  // maximum compression ratio of zlib
   const std::size_t before = chunks.size();
   for (std::size_t begin = 0;;) {
     const std::size_t rest = length - begin;
@@ -50,7 +50,7 @@ Status FindStreams(const AreaReader& area, const SharedSum& sum, std::size_t len
       return isEnd ? Status() : ZOLT_E_FILE_DAMAGED;
     }
     const bool isSound = rest >= sizeof head && head.bytes <= rest - sizeof head &&
-                         head.plainBytes / kMostShrunk <= head.bytes && head.plainBytes > 0 &&
+                         head.plainBytes / kMostCompression <= head.bytes && head.plainBytes > 0 &&
                          head.plainBytes % rowLength == 0;
     if (!isSound) return ZOLT_E_FILE_DAMAGED;
     const std::size_t whole = sizeof head + head.bytes;

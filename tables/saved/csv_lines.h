@@ -23,6 +23,7 @@ bool IsSpecialName(std::string_view name);
 // as several columns.
 bool IsSpecialText(std::string_view text, bool isOnly);
 
+// Converts rows to lines, beginning with the column names.
 class CsvRowWriter {
  public:
   // Writes the stored columns. With AsDates, numbers with a date format are written as dates.

@@ -79,6 +79,7 @@ struct StoredRun {
 static_assert(sizeof(StoredRun) == 16);
 #pragma GCC diagnostic pop
 
+// Description of a table in the header of its file.
 struct StoredTable {
   std::uint32_t flags = 0;
   EncodingId encoding = kWindows1252;

@@ -129,7 +129,7 @@ KeyPair::KeyPair() : pair(CRYPTO(EVP_PKEY_Q_keygen)(nullptr, nullptr, "X25519"))
 
 KeyPair::~KeyPair() { CRYPTO(EVP_PKEY_free)(pair); }
 
-KeyPair::PublicKey KeyPair::Open() const {
+KeyPair::PublicKey KeyPair::Public() const {
   PublicKey half{};
   std::size_t length = half.size();
   if (pair) (void)CRYPTO(EVP_PKEY_get_raw_public_key)(pair, Raw(half.data()), &length);

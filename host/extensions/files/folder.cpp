@@ -59,7 +59,7 @@ Descriptor CreatePart(const Descriptor& directory, const std::string& name) {
 
 // Closes replaced files in a separate thread: the system frees a deleted file when it is closed, which takes
 // long for large files. The next file is created only after that, since it may need the space.
-class ClosingAside {
+class BackgroundCloser {
  public:
   void Close(Descriptor file) {
     const std::lock_guard guard(lock);
@@ -78,7 +78,7 @@ class ClosingAside {
   std::jthread closing;
 };
 
-ClosingAside replacedFiles;
+BackgroundCloser replacedFiles;
 
 }  // namespace
 

@@ -33,7 +33,7 @@ class Puddle : public QJPuddle {
     unfinished.store(items, std::memory_order_relaxed);
     unclaimed.store(items, std::memory_order_release);
     if (items > 1) Wake();
-    VisibleTable();
+    RunItems();
     for (int left; (left = unfinished.load(std::memory_order_acquire)) > 0;) unfinished.wait(left);
   }
 
@@ -48,11 +48,11 @@ class Puddle : public QJPuddle {
       loops.wait(seen, std::memory_order_acquire);
       seen = loops.load(std::memory_order_acquire);
       if (stopping) return;
-      VisibleTable();
+      RunItems();
     }
   }
 
-  void VisibleTable() {
+  void RunItems() {
     for (int item; (item = unclaimed.fetch_sub(1, std::memory_order_acquire)) > 0;) {
       (*body)(item - 1);
       if (unfinished.fetch_sub(1, std::memory_order_acq_rel) == 1) unfinished.notify_one();

@@ -51,7 +51,7 @@ auto RetryInterrupted(Call call) {
 // A message that contains data and a file descriptor.
 class DescriptorMessage {
  public:
-  explicit DescriptorMessage(std::span<std::byte> words) : part{words.data(), words.size()} {
+  explicit DescriptorMessage(std::span<std::byte> data) : part{data.data(), data.size()} {
     message.msg_iov = &part;
     message.msg_iovlen = 1;
     message.msg_control = control;
@@ -110,9 +110,9 @@ Descriptor fd_server_accept(const Descriptor& listener) {
 }
 
 Descriptor recv_fd(const Descriptor& sender) {
-  TwoBytes words;
+  TwoBytes data;
   int number;
-  (void)DescriptorMessage(words).Receive(sender.Number(), number);
+  (void)DescriptorMessage(data).Receive(sender.Number(), number);
   return Descriptor(number);
 }
 
@@ -125,21 +125,21 @@ Descriptor fd_client_connect(const std::string& path, bool inMessages) {
 }
 
 bool send_fd(const Descriptor& receiver, const Descriptor& file) {
-  TwoBytes words{};
-  return DescriptorMessage(words).Send(receiver.Number(), file.Number());
+  TwoBytes data{};
+  return DescriptorMessage(data).Send(receiver.Number(), file.Number());
 }
 
-bool SendConnection(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> words) {
-  const std::span sent(const_cast<std::byte*>(words.data()), words.size());  // isn't modified
-  return words.size() <= kMaxAttachedBytes &&
+bool SendConnection(const QJSocket& receiver, const QJSocket& connection, std::span<const std::byte> data) {
+  const std::span sent(const_cast<std::byte*>(data.data()), data.size());  // isn't modified
+  return data.size() <= kMaxAttachedBytes &&
          DescriptorMessage(sent).Send(receiver.Descriptor(), connection.Descriptor());
 }
 
-std::unique_ptr<QJSocket> ReceiveConnection(const QJSocket& sender, std::vector<std::byte>& words) {
+std::unique_ptr<QJSocket> ReceiveConnection(const QJSocket& sender, std::vector<std::byte>& data) {
   std::byte room[kMaxAttachedBytes];
   int number;
   const ssize_t count = DescriptorMessage(room).Receive(sender.Descriptor(), number);
-  words.assign(room, room + std::max(count, ssize_t{0}));
+  data.assign(room, room + std::max(count, ssize_t{0}));
   return number < 0 ? nullptr : std::make_unique<QJSocket>(number);
 }
 

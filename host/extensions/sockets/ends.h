@@ -10,16 +10,16 @@
 
 namespace zolt {
 
-// The IPv6 address; IPv4 addresses are mapped. All zeros for a local socket.
-struct End {
+// One end of a connection. IPv4 addresses are mapped to IPv6. All zeros for a local socket.
+struct Endpoint {
   std::array<std::uint8_t, 16> address{};
   std::uint16_t port = 0;  // in network byte order
 };
 
 // `find` is getsockname or getpeername.
 template <typename Find>
-End EndOf(Find find, int descriptor) {
-  End end;
+Endpoint EndpointOf(Find find, int descriptor) {
+  Endpoint end;
   sockaddr_storage found{};
   socklen_t length = sizeof found;
   if (find(descriptor, reinterpret_cast<sockaddr*>(&found), &length) != 0) return end;

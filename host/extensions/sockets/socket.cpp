@@ -172,9 +172,9 @@ std::string QJSocket::PeerAddress() const {
 
 bool QJSocket::IsOfThisMachine() const {
   constexpr std::array<std::uint8_t, 13> kLoopback = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 127};
-  const auto peer = EndOf(getpeername, descriptor).address;
+  const auto peer = EndpointOf(getpeername, descriptor).address;
   const bool isLoopback = std::equal(kLoopback.begin(), kLoopback.end(), peer.begin());
-  return isLoopback || peer == EndOf(getsockname, descriptor).address;
+  return isLoopback || peer == EndpointOf(getsockname, descriptor).address;
 }
 
 }  // namespace zolt

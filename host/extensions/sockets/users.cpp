@@ -19,10 +19,10 @@
 namespace zolt {
 namespace {
 
-constexpr auto kNobody = static_cast<uid_t>(-1);
+constexpr auto kUnknownUser = static_cast<uid_t>(-1);
 
 // Queries the system by netlink. Returns nothing if that isn't supported.
-std::optional<uid_t> QueryUser(const End& from, const End& to) {
+std::optional<uid_t> QueryUser(const Endpoint& from, const Endpoint& to) {
   struct {
     nlmsghdr head;
     inet_diag_req_v2 wanted;
@@ -53,10 +53,11 @@ std::optional<uid_t> QueryUser(const End& from, const End& to) {
   const bool isFound = length >= static_cast<ssize_t>(sizeof reply.head + sizeof reply.found) &&
                        reply.head.nlmsg_type == SOCK_DIAG_BY_FAMILY;
   if (!isFound) return {};
-  return reply.found.idiag_inode != 0 ? reply.found.idiag_uid : kNobody;  // 0: the socket is closed already
+  return reply.found.idiag_inode != 0 ? reply.found.idiag_uid
+                                      : kUnknownUser;  // 0: the socket is closed already
 }
 
-std::string TextOf(const End& end) {
+std::string TextOf(const Endpoint& end) {
   std::array<std::uint32_t, 4> words;
   std::memcpy(&words, &end.address, sizeof words);
   char text[40];
@@ -66,7 +67,7 @@ std::string TextOf(const End& end) {
 }
 
 // Searches the list in /proc, which takes thousands of times longer.
-uid_t SearchForUser(const End& from, const End& to) {
+uid_t SearchForUser(const Endpoint& from, const Endpoint& to) {
   const std::string wantedFrom = TextOf(from), wantedTo = TextOf(to);
   for (const bool isOld : {true, false}) {
     const std::string before = isOld ? "0000000000000000FFFF0000" : "";  // IPv4 addresses in the form of IPv6
@@ -83,7 +84,7 @@ uid_t SearchForUser(const End& from, const End& to) {
       if (fields && inode != 0 && before + local == wantedFrom && before + remote == wantedTo) return user;
     }
   }
-  return kNobody;
+  return kUnknownUser;
 }
 
 uid_t PeerUser(int connection) {
@@ -91,12 +92,12 @@ uid_t PeerUser(int connection) {
   socklen_t length = sizeof other;
   int domain = 0;
   socklen_t domainLength = sizeof domain;
-  if (getsockopt(connection, SOL_SOCKET, SO_DOMAIN, &domain, &domainLength) != 0) return kNobody;
+  if (getsockopt(connection, SOL_SOCKET, SO_DOMAIN, &domain, &domainLength) != 0) return kUnknownUser;
   if (domain == AF_UNIX) {
     const bool isKnown = getsockopt(connection, SOL_SOCKET, SO_PEERCRED, &other, &length) == 0;
-    return isKnown ? other.uid : kNobody;
+    return isKnown ? other.uid : kUnknownUser;
   }
-  const End own = EndOf(getsockname, connection), peer = EndOf(getpeername, connection);
+  const Endpoint own = EndpointOf(getsockname, connection), peer = EndpointOf(getpeername, connection);
   const std::optional<uid_t> user = QueryUser(peer, own);
   return user ? *user : SearchForUser(peer, own);
 }

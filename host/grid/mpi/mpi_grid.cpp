@@ -35,7 +35,8 @@ constexpr std::size_t kChunk = std::size_t{8} << 20;  // bytes of a broadcast th
 constexpr int kFewMembers = 16;
 constexpr unsigned kLastSeconds = 30;
 
-// MPI counts elements in int. Longer data is sent as one element of a derived type.
+// The element type and count with which MPI transfers a number of bytes. Counts are ints, so longer data is
+// one element of a derived type.
 class Elements {
  public:
   explicit Elements(std::size_t bytes) {
@@ -81,7 +82,7 @@ class MpiCommunicator final : public Communicator {
   int Rank() const override { return rank; }
   int Size() const override { return size; }
   std::unique_ptr<Communicator> Duplicate() noexcept override {
-    return std::make_unique<MpiCommunicator>(messages, kWork);
+    return std::make_unique<MpiCommunicator>(messages, kRunningRequests);
   }
   void Abort(std::string_view reason, Outcome outcome) override {
     std::fprintf(stderr, "Process %d: %.*s\n", rank, static_cast<int>(reason.size()), reason.data());
@@ -303,6 +304,7 @@ class MpiGrid final : public QJGrid {
   }
 
  private:
+  // Initialises MPI, and finalises it at the end.
   struct Session {
     Session() {
       UseAllProcessors();
@@ -340,7 +342,7 @@ class MpiGrid final : public QJGrid {
   const Session session;  // must outlive the communicators
   const RankOrder order;
   const Wakeups wakeups{order.members, datagrams};
-  MpiCommunicator world{order.members, kRequests};
+  MpiCommunicator world{order.members, kNewRequests};
 };
 
 }  // namespace

@@ -13,7 +13,7 @@ namespace zolt {
 
 // Topics of messages. Threads that wait for the next request needn't wake up for messages of running
 // requests.
-enum WaitTopic : std::size_t { kRequests, kWork, kTopics };
+enum WaitTopic : std::size_t { kNewRequests, kRunningRequests, kTopics };
 
 struct ProcessWakeups;  // one wake-up counter for each topic
 
