@@ -16,6 +16,7 @@
 
 namespace zolt {
 
+// Divides distributed queries into batches that all processes work on at the same time.
 class Batches {
  public:
   // To be called by all processes, after they have agreed on a status.

@@ -22,12 +22,13 @@ struct WeightedDeviation {
   double Change() const { return weights > 0.0001 ? sum / weights : kMissing; }
 };
 
+// Collaborative filtering among the members of the same cluster of users or items.
 class Clusters final : public RecommenderMethod {
  public:
-  Clusters(SharedRatings all, SimilarityClusters itsLikeness, const NeighbourRules& itsRules)
-      : RecommenderMethod(std::move(all)), alike(std::move(itsLikeness)), rules(itsRules) {
-    for (std::uint32_t member = 0; member < alike.clusters.size(); ++member) {
-      const std::int32_t cluster = alike.clusters[member];
+  Clusters(SharedRatings all, SimilarityClusters itsClusters, const NeighbourRules& itsRules)
+      : RecommenderMethod(std::move(all)), similar(std::move(itsClusters)), rules(itsRules) {
+    for (std::uint32_t member = 0; member < similar.clusters.size(); ++member) {
+      const std::int32_t cluster = similar.clusters[member];
       if (cluster < 0) continue;
       if (std::cmp_greater_equal(cluster, members.size()))
         members.resize(static_cast<std::size_t>(cluster) + 1);
@@ -40,7 +41,7 @@ class Clusters final : public RecommenderMethod {
 
   Status Build(const TaskGroup& taskGroup, const RatingRows& rows) {
     const LocalItems mine(taskGroup, ratings->ItemCount());
-    if (alike.ofUsers) {
+    if (similar.ofUsers) {
       if (!taskGroup.IsAlone()) RETURN_IF_FAILED(CountMembers(taskGroup));
       if (taskGroup.IsAlone() && &rows == &ratings->rows) return {};
       const auto made = std::make_shared<SparseMatrix<double>>();
@@ -49,30 +50,30 @@ class Clusters final : public RecommenderMethod {
           taskGroup, ratings->numbers,
           [&](const Rating& rating) { return rating.value - ratings->MeanOf(rating.row); }, *made);
     }
-    ofIdentical.resize(alike.clusters.size());
+    ofIdentical.resize(similar.clusters.size());
     return RunJobs(taskGroup.Threads(), mine.Size(), mine.Size() / 16 + 1, [&](std::size_t place) {
       const std::uint32_t item = mine.All()[place];
-      ofIdentical[item] = WeightOfIdentical(FindNeighbours(item, alike.clusters[item], PointOf(item)));
+      ofIdentical[item] = WeightOfIdentical(FindNeighbours(item, similar.clusters[item], PointOf(item)));
       return Status();
     });
   }
 
   void Predict(const Profile& user, std::span<const std::uint32_t> items,
                std::span<double> predicted) const override {
-    alike.ofUsers ? PredictByUsers(user, items, predicted) : PredictByItems(user, items, predicted);
+    similar.ofUsers ? PredictByUsers(user, items, predicted) : PredictByItems(user, items, predicted);
   }
 
   // Each process compares the users with the members that it stores.
   Status FindSimilar(const TaskGroup& taskGroup, std::span<const std::uint32_t> users,
                      std::vector<SimilarUsers>& found) const override {
-    if (!alike.ofUsers) return {};
-    const std::size_t width = alike.dimension + 1;
+    if (!similar.ofUsers) return {};
+    const std::size_t width = similar.dimension + 1;
     std::vector<double> requested(users.size() *
                                   width);  // for each user the cluster's number plus 1, then the point
     for (std::size_t i = 0; i < users.size(); ++i) {
-      if (users[i] < alike.first || users[i] - alike.first >= alike.clusters.size()) continue;
-      requested[i * width] = alike.clusters[users[i] - alike.first] + 1;
-      std::copy_n(PointOf(users[i] - alike.first), alike.dimension, requested.data() + i * width + 1);
+      if (users[i] < similar.first || users[i] - similar.first >= similar.clusters.size()) continue;
+      requested[i * width] = similar.clusters[users[i] - similar.first] + 1;
+      std::copy_n(PointOf(users[i] - similar.first), similar.dimension, requested.data() + i * width + 1);
     }
     RETURN_IF_FAILED(taskGroup.Agree());
     taskGroup.Combine(std::span(requested));
@@ -90,25 +91,25 @@ class Clusters final : public RecommenderMethod {
 
   Status Rebuild(const TaskGroup& taskGroup, SharedRatings others, const RatingRows& some,
                  SharedMethod& made) const override {
-    return BuildClusters(taskGroup, std::move(others), some, alike, rules, made);
+    return BuildClusters(taskGroup, std::move(others), some, similar, rules, made);
   }
 
-  void Describe(const Tell& tell) const override {
+  void Describe(const ReportProperty& report) const override {
     static constexpr Status kDistances[] = {ZOLT_T_RECOMINFO_9AA, ZOLT_T_RECOMINFO_9AB, ZOLT_T_RECOMINFO_9AC,
                                             ZOLT_T_RECOMINFO_9AD, ZOLT_T_RECOMINFO_9AE, ZOLT_T_RECOMINFO_9AF,
                                             ZOLT_T_RECOMINFO_9B0};
     const auto text = [](Status label) { return FromAscii(GetMessageText(label)); };
-    tell(ZOLT_T_RECOMINFO_944, FromAscii(std::to_string(rules.byThreshold ? 0 : rules.most)));
-    tell(ZOLT_T_RECOMINFO_9A9, text(kDistances[static_cast<std::size_t>(alike.distance)]));
-    tell(ZOLT_T_RECOMINFO_9B1, alike.column);
-    tell(ZOLT_T_RECOMINFO_9B3, text(alike.byDensity ? ZOLT_T_RECOMINFO_9B4 : ZOLT_T_RECOMINFO_9B5));
-    tell(ZOLT_T_RECOMINFO_9B6, FromAscii(std::to_string(alike.count)));
-    tell(ZOLT_T_RECOMINFO_946, text(rules.byThreshold ? ZOLT_T_RECOMINFO_948 : ZOLT_T_RECOMINFO_947));
-    if (rules.byThreshold) tell(ZOLT_T_RECOMINFO_948, FromAscii(NumberToText(rules.threshold, 12)));
+    report(ZOLT_T_RECOMINFO_944, FromAscii(std::to_string(rules.byThreshold ? 0 : rules.most)));
+    report(ZOLT_T_RECOMINFO_9A9, text(kDistances[static_cast<std::size_t>(similar.distance)]));
+    report(ZOLT_T_RECOMINFO_9B1, similar.column);
+    report(ZOLT_T_RECOMINFO_9B3, text(similar.byDensity ? ZOLT_T_RECOMINFO_9B4 : ZOLT_T_RECOMINFO_9B5));
+    report(ZOLT_T_RECOMINFO_9B6, FromAscii(std::to_string(similar.count)));
+    report(ZOLT_T_RECOMINFO_946, text(rules.byThreshold ? ZOLT_T_RECOMINFO_948 : ZOLT_T_RECOMINFO_947));
+    if (rules.byThreshold) report(ZOLT_T_RECOMINFO_948, FromAscii(NumberToText(rules.threshold, 12)));
   }
 
  private:
-  using Neighbour = SimilarUsers::One;
+  using Neighbour = SimilarUsers::User;
   using Neighbours = SimilarUsers::List;
   static constexpr double kIdentical = std::numeric_limits<double>::max();  // the points coincide
   static constexpr auto IsNearer = [](const Neighbour& a, const Neighbour& b) {
@@ -156,20 +157,20 @@ class Clusters final : public RecommenderMethod {
   }
 
   // `place` is an index among the members that this process stores.
-  const double* PointOf(std::size_t place) const { return alike.points.data() + place * alike.dimension; }
+  const double* PointOf(std::size_t place) const { return similar.points.data() + place * similar.dimension; }
   double FindSimilarity(const double* point, std::size_t place) const {
-    return ComputeSimilarity(alike.dimension, point, PointOf(place), alike.distance).similarity;
+    return ComputeSimilarity(similar.dimension, point, PointOf(place), similar.distance).similarity;
   }
   // A single neighbour isn't sufficient.
-  bool IsWorthAsking(std::int32_t cluster) const {
+  bool HasEnoughMembers(std::int32_t cluster) const {
     return cluster >= 0 && sizes[static_cast<std::size_t>(cluster)] >= 3;
   }
   // Returns the other members of the cluster that this process stores.
   Neighbours FindNeighbours(std::uint32_t member, std::int32_t cluster, const double* point) const {
     Neighbours found;
-    if (!IsWorthAsking(cluster)) return found;
+    if (!HasEnoughMembers(cluster)) return found;
     for (const std::uint32_t place : members[static_cast<std::size_t>(cluster)]) {
-      const Neighbour other{FindSimilarity(point, place), static_cast<std::uint32_t>(alike.first + place)};
+      const Neighbour other{FindSimilarity(point, place), static_cast<std::uint32_t>(similar.first + place)};
       if (other.member != member && !std::isnan(other.similarity)) found.push_back(other);
     }
     return found;
@@ -187,44 +188,44 @@ class Clusters final : public RecommenderMethod {
   }
   // If a user has rated an item several times, the first rating counts, or all with a similarity threshold.
   bool MayCount(bool isAgain) const { return rules.byThreshold || !isAgain; }
-  bool HasEnough(const WeightedDeviation& opinion) const {
-    return !rules.byThreshold && opinion.count >= std::max(rules.most, 1);
+  bool HasEnoughNeighbours(const WeightedDeviation& deviation) const {
+    return !rules.byThreshold && deviation.count >= std::max(rules.most, 1);
   }
 
   // Predicts the user's mean plus the weighted deviations of similar users from their means.
   void PredictByUsers(const Profile& user, std::span<const std::uint32_t> items,
                       std::span<double> predicted) const {
     if (items.empty()) return;
-    const Neighbours* const told = user.SimilarBy(*this);
+    const Neighbours* const found = user.SimilarBy(*this);
     Neighbours own;
-    if (!told && user.user != TextKeys::kNone) {
-      own = FindNeighbours(user.user, alike.clusters[user.user], PointOf(user.user));
+    if (!found && user.user != TextKeys::kNone) {
+      own = FindNeighbours(user.user, similar.clusters[user.user], PointOf(user.user));
       std::ranges::sort(own, IsNearer);
     }
-    const Neighbours& neighbours = told ? *told : own;
+    const Neighbours& neighbours = found ? *found : own;
     const double identical = WeightOfIdentical(neighbours);
-    const SparseMatrix<double>& said = changes ? *changes : ratings->rows.byUser;
-    std::vector<WeightedDeviation> opinions(ratings->ItemCount());
+    const SparseMatrix<double>& ratingsByUser = changes ? *changes : ratings->rows.byUser;
+    std::vector<WeightedDeviation> deviations(ratings->ItemCount());
     for (std::size_t k = 0; k < neighbours.size() && Counts(neighbours[k].similarity); ++k) {
       constexpr std::size_t kAhead = 8;
       if (k + 2 * kAhead < neighbours.size())
-        said.FetchEnd(neighbours[k + kAhead].member, neighbours[k + 2 * kAhead].member);
+        ratingsByUser.FetchEnd(neighbours[k + kAhead].member, neighbours[k + 2 * kAhead].member);
       const auto [similarity, other] = neighbours[k];
-      const auto [rated, values] = said[other];
+      const auto [rated, values] = ratingsByUser[other];
       const double mean = changes ? 0 : ratings->MeanOf(other);
       const double weight = similarity < kIdentical ? similarity : identical;
       std::uint32_t last = TextKeys::kNone;
       for (std::size_t i = 0; i < rated.size(); ++i) {
         if (std::isnan(values[i])) continue;
         const bool isAgain = std::exchange(last, rated[i]) == rated[i];
-        WeightedDeviation& opinion = opinions[rated[i]];
-        if (MayCount(isAgain) && !HasEnough(opinion)) {
-          opinion.Add(values[i] - mean, weight);
+        WeightedDeviation& deviation = deviations[rated[i]];
+        if (MayCount(isAgain) && !HasEnoughNeighbours(deviation)) {
+          deviation.Add(values[i] - mean, weight);
         }
       }
     }
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
-      const double change = opinions[item].Change();
+      const double change = deviations[item].Change();
       return std::isnan(change) ? user.Guess(item) : user.mean + change;
     });
   }
@@ -238,27 +239,27 @@ class Clusters final : public RecommenderMethod {
     std::vector<Rated> rated;
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
       rated.clear();
-      const std::int32_t cluster = alike.clusters[item];
-      const bool isAlone = !IsWorthAsking(cluster);
+      const std::int32_t cluster = similar.clusters[item];
+      const bool isAlone = !HasEnoughMembers(cluster);
       for (std::size_t i = 0; i < user.items.size() && !isAlone; ++i) {
         const std::uint32_t other = user.items[i];
-        if (alike.clusters[other] != cluster || other == item || !MayCount(user.IsAgain(i))) continue;
+        if (similar.clusters[other] != cluster || other == item || !MayCount(user.IsAgain(i))) continue;
         const double similarity = FindSimilarity(PointOf(item), other);
         const double change = user.values[i] - ratings->ofItems[other].mean;
         if (!std::isnan(similarity)) rated.push_back({{similarity, other}, change});
       }
       std::ranges::sort(rated, IsNearer);
-      WeightedDeviation opinion;
+      WeightedDeviation deviation;
       for (const Rated& each : rated) {
-        if (!Counts(each.similarity) || HasEnough(opinion)) break;
-        opinion.Add(each.change, each.similarity < kIdentical ? each.similarity : ofIdentical[item]);
+        if (!Counts(each.similarity) || HasEnoughNeighbours(deviation)) break;
+        deviation.Add(each.change, each.similarity < kIdentical ? each.similarity : ofIdentical[item]);
       }
-      const double change = opinion.Change();
+      const double change = deviation.Change();
       return std::isnan(change) ? user.Guess(item) : ratings->ofItems[item].mean + change;
     });
   }
 
-  const SimilarityClusters alike;
+  const SimilarityClusters similar;
   NeighbourRules rules;
   std::vector<std::vector<std::uint32_t>>
       members;                     // of each cluster: indices of the members that this process stores
@@ -273,8 +274,8 @@ class Clusters final : public RecommenderMethod {
 }  // namespace
 
 Status BuildClusters(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
-                     SimilarityClusters alike, const NeighbourRules& rules, SharedMethod& built) {
-  auto made = std::make_shared<Clusters>(std::move(ratings), std::move(alike), rules);
+                     SimilarityClusters similar, const NeighbourRules& rules, SharedMethod& built) {
+  auto made = std::make_shared<Clusters>(std::move(ratings), std::move(similar), rules);
   RETURN_IF_FAILED(made->Build(taskGroup, known));
   built = std::move(made);
   return {};

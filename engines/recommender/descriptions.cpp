@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// The first row of each name.
 struct FirstRows {
   const KeyColumn* key;
   const RowMap* map;
@@ -147,7 +148,7 @@ Status Descriptions::Read(RequestContext& ccx, const VisibleTable& visible, Text
 }
 
 Status Descriptions::Share(RequestContext& ccx, std::shared_ptr<const Descriptions>& all) {
-  struct Told {
+  struct SharedRows {
     const Descriptions& from;
     Descriptions& to;
 
@@ -165,8 +166,8 @@ Status Descriptions::Share(RequestContext& ccx, std::shared_ptr<const Descriptio
   };
   if (ccx.Grid().Size() == 1) return {};
   const auto made = std::make_shared<Descriptions>();
-  Told told{*all, *made};
-  RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), told));
+  SharedRows shared{*all, *made};
+  RETURN_IF_FAILED(BroadcastObject(ccx.Grid(), shared));
   if (ccx.instance.TalksToClients()) return {};
   made->form = all->form;
   made->table = all->table;

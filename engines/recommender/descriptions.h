@@ -1,7 +1,7 @@
 // Attributes of items or users from a table: a row for each name.
 //
 //   Descriptions films;
-//   RETURN_IF_FAILED(films.Read(ccx, work, U"film", Descriptions::All));
+//   RETURN_IF_FAILED(films.Read(ccx, visible, U"film", Descriptions::All));
 //   const char* const row = films.Find("Alien");
 //
 // All processes read their rows; by default only the coordinator gets the result.
@@ -25,10 +25,8 @@ class Descriptions {
  public:
   enum Columns { None, All };  // columns to store besides the names
 
-  enum Place {
-    AtClient,
-    Everywhere
-  };  // the rows of all processes on the coordinator, or those of each process there
+  // Whether the coordinator gets the rows of all processes, or each process its own rows.
+  enum Place { AtClient, Everywhere };
 
   // If rows have the same name, the first one counts. Collective.
   Status Read(RequestContext& ccx, const VisibleTable& visible, TextView key, Columns wanted,

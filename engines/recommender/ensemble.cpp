@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// The weighted sum or mean of the predictions of other methods.
 class Ensemble final : public RecommenderMethod {
  public:
   Ensemble(SharedRatings all, std::span<const SharedMethod> itsMembers, std::vector<double> itsWeights,
@@ -43,7 +44,7 @@ class Ensemble final : public RecommenderMethod {
     return std::ranges::any_of(members, &RecommenderMethod::HasApproximation);
   }
   Status PredictApproximately(ThreadPool& pool, std::span<const Profile> users, const LocalItems& mine,
-                              ApproximateRatings& seen) const override {
+                              ApproximateRatings& approximate) const override {
     const std::size_t items = mine.Size();
     CheckInterruption(2 * users.size() * items * sizeof(float));
     ApproximateRatings its(users.size(), items);
@@ -52,13 +53,13 @@ class Ensemble final : public RecommenderMethod {
       RETURN_IF_FAILED(members[member]->PredictApproximately(pool, users, mine, its));
       const auto weight = static_cast<float>(weights[member]);
       RETURN_IF_FAILED(RunJobs(pool, users.size(), users.size(), [&](std::size_t user) {
-        const auto first = seen.ratings.begin() + static_cast<std::ptrdiff_t>(user * items);
+        const auto first = approximate.ratings.begin() + static_cast<std::ptrdiff_t>(user * items);
         if (member == 0) std::fill_n(first, items, 0.0f);
-        double& error = seen.errors[user] = member == 0 ? 0 : seen.errors[user];
+        double& error = approximate.errors[user] = member == 0 ? 0 : approximate.errors[user];
         double largest = 0;
         for (std::size_t i = user * items; i < (user + 1) * items; ++i) {
           if (its.ratings[i] == ApproximateRatings::kNothing) continue;
-          seen.ratings[i] += weight * its.ratings[i];
+          approximate.ratings[i] += weight * its.ratings[i];
           if (areShares) used[i] += weight;
           largest = std::max(largest, std::abs(double{its.ratings[i]}));
         }
@@ -68,7 +69,7 @@ class Ensemble final : public RecommenderMethod {
       }));
     }
     if (!areShares) return {};
-    std::ranges::transform(seen.ratings, used, seen.ratings.begin(), std::divides());
+    std::ranges::transform(approximate.ratings, used, approximate.ratings.begin(), std::divides());
     return {};
   }
 
@@ -86,8 +87,8 @@ class Ensemble final : public RecommenderMethod {
   bool KnowsAllItems() const override {
     return std::ranges::all_of(members, &RecommenderMethod::KnowsAllItems);
   }
-  void Describe(const Tell& tell) const override {
-    tell(ZOLT_T_RECOMINFO_94D, FromAscii(std::to_string(members.size())));
+  void Describe(const ReportProperty& report) const override {
+    report(ZOLT_T_RECOMINFO_94D, FromAscii(std::to_string(members.size())));
   }
 
  private:
@@ -139,7 +140,7 @@ class WeightFit {
   Predictions known, heldOut;
 
   Status Run(std::vector<double>& weights) {
-    RETURN_IF_FAILED(AddUp());
+    RETURN_IF_FAILED(ComputeSums());
     RETURN_IF_FAILED(Evaluate(weights));
     const std::vector<double> step =
         MinimizeQuadratic(SlopesAt(weights), Curvatures(), Constraints(weights.size()), weights);
@@ -162,7 +163,7 @@ class WeightFit {
     }
   };
 
-  Status AddUp() {
+  Status ComputeSums() {
     ofMembers.resize(known.ofMembers.size());
     const auto members = static_cast<double>(ofMembers.size());
     for (std::size_t member = 0; member < ofMembers.size(); ++member) {
@@ -218,7 +219,7 @@ class WeightFit {
     }
     return rules.areShares ? sum / used : sum;
   }
-  Status Judge(const Predictions& some, const std::vector<double>& weights, RatingErrors& errors) const {
+  Status AddErrors(const Predictions& some, const std::vector<double>& weights, RatingErrors& errors) const {
     for (std::size_t i = 0; i < some.ratings.size(); ++i) {
       if (some.IsMissing(i)) continue;
       const auto& [user, item, rating] = some.ratings[i];
@@ -232,8 +233,8 @@ class WeightFit {
   // Records the objective and the errors of the weighted sum.
   Status Evaluate(const std::vector<double>& weights) {
     RatingErrors errors, ofHeldOut;
-    RETURN_IF_FAILED(Judge(known, weights, errors));
-    RETURN_IF_FAILED(Judge(heldOut, weights, ofHeldOut));
+    RETURN_IF_FAILED(AddErrors(known, weights, errors));
+    RETURN_IF_FAILED(AddErrors(heldOut, weights, ofHeldOut));
     const double objective = ObjectiveAt(weights);
     const auto number = static_cast<double>(history.steps.size());
     const double change = history.steps.empty() ? kMissing : history.steps.back().objective - objective;
@@ -274,7 +275,7 @@ class WeightFit {
 Status BuildEnsemble(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
                      std::span<const EnsembleMember> members, const EnsembleRules& rules,
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built,
-                     SharedMethod& judged) {
+                     SharedMethod& assessed) {
   WeightFit fit(taskGroup, *ratings, rules, history);
   fit.known.ratings = ListRatings(known.byUser, known.first);
   for (const EnsembleMember& each : members) {
@@ -287,7 +288,7 @@ Status BuildEnsemble(const TaskGroup& taskGroup, SharedRatings ratings, const Ra
   if (isAnyHeldOut) RETURN_IF_FAILED(PredictHeldOut(taskGroup, *ratings, members, fit.heldOut, others));
   RETURN_IF_FAILED(fit.Run(weights));
   if (isAnyHeldOut) {
-    judged = std::make_shared<Ensemble>(others.front()->ratings, others, weights, rules.areShares);
+    assessed = std::make_shared<Ensemble>(others.front()->ratings, others, weights, rules.areShares);
   }
   std::ranges::transform(members, std::back_inserter(own), &EnsembleMember::method);
   built = std::make_shared<Ensemble>(std::move(ratings), own, weights, rules.areShares);

@@ -28,7 +28,8 @@ Status DistributedFactors::CopyTo(const TaskGroup& taskGroup, const DistributedF
   return {};
 }
 
-Status DistributedFactors::Tell(const TaskGroup& taskGroup, std::size_t begin, std::span<double> some) const {
+Status DistributedFactors::CopyToAll(const TaskGroup& taskGroup, std::size_t begin,
+                                     std::span<double> some) const {
   const auto rank = static_cast<std::size_t>(taskGroup.Rank());
   std::vector<std::size_t> places;
   for (const std::size_t its : begins) places.push_back(std::clamp(its, begin, begin + some.size()) - begin);
@@ -40,7 +41,8 @@ Status DistributedFactors::Tell(const TaskGroup& taskGroup, std::size_t begin, s
   return {};
 }
 
-std::vector<std::size_t> InNumbers(std::vector<std::size_t> rows, std::size_t width, std::size_t before) {
+std::vector<std::size_t> ToElementIndices(std::vector<std::size_t> rows, std::size_t width,
+                                          std::size_t before) {
   for (std::size_t& row : rows) row = before + row * width;
   return rows;
 }
@@ -60,11 +62,11 @@ FitHistory::Errors FitErrors::Means() const {
 
 Status FactorFit::Distribute(const RatingRows& known, std::uint32_t users) {
   const std::size_t rowCost = 2 * std::size_t{width};  // measured with 20 factors
-  RETURN_IF_FAILED(known.byUser.Transpose(taskGroup.Threads(), turned, known.first));
-  RETURN_IF_FAILED(byItem.Distribute(taskGroup, turned, 0, turned.Rows(), rowCost));
+  RETURN_IF_FAILED(known.byUser.Transpose(taskGroup.Threads(), transposed, known.first));
+  RETURN_IF_FAILED(byItem.Distribute(taskGroup, transposed, 0, transposed.Rows(), rowCost));
   if (!taskGroup.IsAlone()) {
     constexpr std::size_t kMany = std::size_t{1} << 20;
-    turned = {};
+    transposed = {};
     if (known.byUser.Entries() >= kMany) ReleaseCachedMemory();
   }
   RETURN_IF_FAILED(byUser.Distribute(taskGroup, known.byUser, known.first, users, rowCost));
@@ -76,7 +78,7 @@ Status FactorFit::Distribute(const RatingRows& known, std::uint32_t users) {
   return {};
 }
 
-Status FactorFit::ForOwnItems(std::uint32_t begin, std::uint32_t end, const Use& use) {
+Status FactorFit::ForOwnItems(std::uint32_t begin, std::uint32_t end, const UseRatings& use) {
   constexpr std::uint32_t kAtOnce = 1 << 19;  // factors
   const std::uint32_t users = byUser.Rows(), together = taskGroup.IsAlone() ? users : kAtOnce / width + 1;
   std::vector<double> some;
@@ -84,7 +86,7 @@ Status FactorFit::ForOwnItems(std::uint32_t begin, std::uint32_t end, const Use&
     last = first + std::min(together, users - first);
     if (!taskGroup.IsAlone()) {
       some.resize(std::size_t{last - first} * width);
-      RETURN_IF_FAILED(Users().Tell(taskGroup, std::size_t{first} * width, some));
+      RETURN_IF_FAILED(Users().CopyToAll(taskGroup, std::size_t{first} * width, some));
     }
     RETURN_IF_FAILED(RunJobs(taskGroup.Threads(), end - begin, end - begin, [&](std::size_t i) {
       const auto item = static_cast<std::uint32_t>(begin + i);
@@ -171,8 +173,8 @@ Status EvaluateSquares(FactorFit& fit) {
     errors.penalties += (errors.count - before) * hzvdot11(his, his, fit.width);
   };
   FitErrors errors, ofHeldOut;
-  RETURN_IF_FAILED(fit.Judge(fit.byUser, errors, add));
-  RETURN_IF_FAILED(fit.Judge(fit.heldOut, ofHeldOut, add));
+  RETURN_IF_FAILED(fit.SumErrors(fit.byUser, errors, add));
+  RETURN_IF_FAILED(fit.SumErrors(fit.heldOut, ofHeldOut, add));
   fit.history.evaluations.push_back(
       {errors.squares + fit.rules.penalty * errors.penalties, errors.Means(), ofHeldOut.Means()});
   return {};

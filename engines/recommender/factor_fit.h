@@ -20,15 +20,16 @@ struct DistributedFactors {
   std::vector<std::size_t> begins;  // first element of each process, then the end
   std::span<double> own;
 
-  // The following functions are steps of the task group. Copies elements to an array that is distributed
-  // differently.
+  // Copies elements to an array that is distributed differently. This function and the next one are steps of
+  // the task group.
   Status CopyTo(const TaskGroup& taskGroup, const DistributedFactors& to) const;
   // Copies the elements from `begin` on to all processes.
-  Status Tell(const TaskGroup& taskGroup, std::size_t begin, std::span<double> some) const;
+  Status CopyToAll(const TaskGroup& taskGroup, std::size_t begin, std::span<double> some) const;
 };
 
-// Converts row numbers to element numbers, for rows of `width` elements after `before` others.
-std::vector<std::size_t> InNumbers(std::vector<std::size_t> rows, std::size_t width, std::size_t before = 0);
+// Converts row indices to element indices, for rows of `width` elements after `before` others.
+std::vector<std::size_t> ToElementIndices(std::vector<std::size_t> rows, std::size_t width,
+                                          std::size_t before = 0);
 
 // Sums of prediction errors.
 struct FitErrors {
@@ -43,7 +44,7 @@ struct FitErrors {
   FitHistory::Errors Means() const;
 };
 
-// All functions are steps of the task group.
+// A matrix factorisation in progress. All functions are steps of the task group.
 struct FactorFit {
   const TaskGroup& taskGroup;
   const FactorRules& rules;
@@ -51,22 +52,22 @@ struct FactorFit {
   FitHistory& history;
   DistributedMatrix<double> byUser{}, byItem{}, heldOut{};
   std::vector<double> ofUsers{}, ofItems{};  // of the users whose ratings this process has, and of all items
-  SparseMatrix<double> turned{};             // ratings by item, if there is a single process
+  SparseMatrix<double> transposed{};         // ratings by item, if there is a single process
 
   Status Distribute(const RatingRows& known, std::uint32_t users);
-  DistributedFactors Users() { return {InNumbers(byUser.Begins(), width), ofUsers}; }
+  DistributedFactors Users() { return {ToElementIndices(byUser.Begins(), width), ofUsers}; }
   double* OfUser(std::uint32_t user) { return &ofUsers[(user - byUser.First()) * std::size_t{width}]; }
 
   // Calls use(item, ratings, factors, first) for this process's items from `begin` to `end`, once for each
-  // block of users, whose factors start with those of user `first`.
-  using Use = std::function<void(std::uint32_t item, const SparseRow<double>& ratings, const double* factors,
-                                 std::uint32_t first)>;
-  Status ForOwnItems(std::uint32_t begin, std::uint32_t end, const Use& use);
+  // block of users. `factors` starts with those of user `first`.
+  using UseRatings = std::function<void(std::uint32_t item, const SparseRow<double>& ratings,
+                                        const double* factors, std::uint32_t first)>;
+  Status ForOwnItems(std::uint32_t begin, std::uint32_t end, const UseRatings& use);
 
   // Calls use(rating, factors) for the ratings of a row that aren't missing. `others` starts with the factors
   // of `first`.
-  template <typename Each>
-  void ForEach(const SparseRow<double>& row, const double* others, std::uint32_t first, Each use) const {
+  template <typename Visit>
+  void ForEach(const SparseRow<double>& row, const double* others, std::uint32_t first, Visit use) const {
     constexpr std::size_t kAhead = 8, kLine = 8;  // ratings, and numbers per cache line
     const std::size_t length = width;
     for (std::size_t i = 0; i < row.columns.size(); ++i) {
@@ -76,13 +77,13 @@ struct FactorFit {
     }
   }
   // Calls add(number, row, errors) for all rows in parallel, and returns the sums in all processes.
-  template <typename Each>
-  Status Judge(const DistributedMatrix<double>& rows, FitErrors& errors, Each add) const {
-    struct Part {
-      const Each& add;
+  template <typename Visit>
+  Status SumErrors(const DistributedMatrix<double>& rows, FitErrors& errors, Visit add) const {
+    struct ErrorSums {
+      const Visit& add;
       FitErrors errors{};
       void Add(std::uint32_t number, const SparseRow<double>& row) { add(number, row, errors); }
-      void Merge(const Part& other) { errors.Merge(other.errors); }
+      void Merge(const ErrorSums& other) { errors.Merge(other.errors); }
       std::span<FitErrors> Numbers() { return {&errors, 1}; }
     } all{add};
     RETURN_IF_FAILED(rows.Run(taskGroup, all));

@@ -55,12 +55,12 @@ class FactorSearch {
     ofItems.resize((fit.byItem.End() - fit.byItem.First()) * width);
   }
   DistributedFactors Items(std::span<double> own) const {
-    return {InNumbers(fit.byItem.Begins(), width, itemsBegin), own};
+    return {ToElementIndices(fit.byItem.Begins(), width, itemsBegin), own};
   }
   Status TakePoint() {
     const DistributedFactors all{begins, point};
     RETURN_IF_FAILED(all.CopyTo(taskGroup, fit.Users()));
-    return all.Tell(taskGroup, itemsBegin, fit.ofItems);
+    return all.CopyToAll(taskGroup, itemsBegin, fit.ofItems);
   }
 
   Status Search() {
@@ -151,13 +151,13 @@ class FactorSearch {
   }
 
   Status FindSlopesOfUsers(FitErrors& errors) {
-    RETURN_IF_FAILED(
-        fit.Judge(fit.byUser, errors, [&](std::uint32_t user, const SparseRow<double>& row, FitErrors& its) {
-          double* const slope = &ofUsers[(user - fit.byUser.First()) * width];
-          std::fill_n(slope, width, 0.0);
-          AddLosses(row, fit.OfUser(user), fit.ofItems.data(), 0, slope, its);
-          AddPenalty(row, fit.OfUser(user), slope, its);
-        }));
+    RETURN_IF_FAILED(fit.SumErrors(fit.byUser, errors,
+                                   [&](std::uint32_t user, const SparseRow<double>& row, FitErrors& its) {
+                                     double* const slope = &ofUsers[(user - fit.byUser.First()) * width];
+                                     std::fill_n(slope, width, 0.0);
+                                     AddLosses(row, fit.OfUser(user), fit.ofItems.data(), 0, slope, its);
+                                     AddPenalty(row, fit.OfUser(user), slope, its);
+                                   }));
     return DistributedFactors{fit.Users().begins, ofUsers}.CopyTo(taskGroup, {begins, slopes});
   }
   // Returns the penalties in `errors`.
@@ -170,10 +170,10 @@ class FactorSearch {
     };
     std::ranges::fill(ofItems, 0.0);
     RETURN_IF_FAILED(fit.ForOwnItems(fit.byItem.First(), fit.byItem.End(), add));
-    RETURN_IF_FAILED(
-        fit.Judge(fit.byItem, errors, [&](std::uint32_t item, const SparseRow<double>& row, FitErrors& its) {
-          AddPenalty(row, &fit.ofItems[item * width], slopeOf(item), its);
-        }));
+    RETURN_IF_FAILED(fit.SumErrors(fit.byItem, errors,
+                                   [&](std::uint32_t item, const SparseRow<double>& row, FitErrors& its) {
+                                     AddPenalty(row, &fit.ofItems[item * width], slopeOf(item), its);
+                                   }));
     return Items(ofItems).CopyTo(taskGroup, {begins, slopes});
   }
 
@@ -183,10 +183,10 @@ class FactorSearch {
       RETURN_IF_FAILED(TakePoint());
       RETURN_IF_FAILED(FindSlopesOfUsers(errors));
       RETURN_IF_FAILED(FindSlopesOfItems(penalties));
-      RETURN_IF_FAILED(fit.Judge(fit.heldOut, ofHeldOut,
-                                 [&](std::uint32_t user, const SparseRow<double>& row, FitErrors& its) {
-                                   AddLosses(row, fit.OfUser(user), fit.ofItems.data(), 0, nullptr, its);
-                                 }));
+      RETURN_IF_FAILED(fit.SumErrors(fit.heldOut, ofHeldOut,
+                                     [&](std::uint32_t user, const SparseRow<double>& row, FitErrors& its) {
+                                       AddLosses(row, fit.OfUser(user), fit.ofItems.data(), 0, nullptr, its);
+                                     }));
       value = errors.loss + errors.penalties + penalties.penalties;
       fit.history.evaluations.push_back({value, errors.Means(), ofHeldOut.Means()});
       return {};

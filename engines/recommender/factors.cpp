@@ -24,6 +24,7 @@ struct Unrated {
   void Merge(const Unrated&) {}
 };
 
+// Matrix factorisation: predicts ratings as dot products of the factors of users and items.
 class Factors final : public RecommenderMethod {
  public:
   Factors(SharedRatings all, const FactorRules& itsRules)
@@ -35,13 +36,13 @@ class Factors final : public RecommenderMethod {
   // Starts from the factors of `former`, if given.
   Status Build(const TaskGroup& taskGroup, const RatingRows& known, const Factors* former,
                FitHistory& history) {
-    if (former) RETURN_IF_FAILED(Take(taskGroup, *former));
+    if (former) RETURN_IF_FAILED(CopyFactors(taskGroup, *former));
     if (ofUsers.width == 0) return {};  // there are no ratings
     FactorFit fit{taskGroup, rules, static_cast<std::uint32_t>(ofUsers.width), history};
     RETURN_IF_FAILED(fit.Distribute(known, ratings->UserCount()));
-    RETURN_IF_FAILED(former ? GoOn(fit) : Draw(fit));
+    RETURN_IF_FAILED(former ? ContinueFit(fit) : DrawFactors(fit));
     RETURN_IF_FAILED(rules.isAlternating ? AlternateLeastSquares(fit) : MinimizeLoss(fit));
-    RETURN_IF_FAILED(Keep(fit, known));
+    RETURN_IF_FAILED(StoreFactors(fit, known));
     const LocalItems mine(taskGroup, ratings->ItemCount());
     for (const std::uint32_t item : mine.All()) {
       if (mine.AreAll()) break;
@@ -54,8 +55,9 @@ class Factors final : public RecommenderMethod {
                std::span<double> predicted) const override {
     const double* const his = user.FactorsIn(ofUsers);
     std::ranges::transform(items, predicted.begin(), [&](std::uint32_t item) {
-      return OrGuess(hzvdot11(his, &ofItems[item * ofUsers.width], static_cast<std::uint32_t>(ofUsers.width)),
-                     user, item);
+      return OrDefault(
+          hzvdot11(his, &ofItems[item * ofUsers.width], static_cast<std::uint32_t>(ofUsers.width)), user,
+          item);
     });
   }
   void PredictAll(std::span<const Profile> users, const LocalItems& mine,
@@ -73,7 +75,7 @@ class Factors final : public RecommenderMethod {
     auto its = predicted.begin();
     for (const Profile& user : users) {
       for (const std::uint32_t item : mine.All()) {
-        *its = OrGuess(*its, user, item);
+        *its = OrDefault(*its, user, item);
         ++its;
       }
     }
@@ -88,11 +90,11 @@ class Factors final : public RecommenderMethod {
   }
 
   void AddFactors(std::vector<const UserFactors*>& all) const override { all.push_back(&ofUsers); }
-  void Describe(const Tell& tell) const override {
+  void Describe(const ReportProperty& report) const override {
     const auto count = static_cast<double>(std::size_t{ratings->UserCount()} + ratings->ItemCount());
-    tell(ZOLT_T_RECOMINFO_94C, FromAscii(std::to_string(ofUsers.width)));
-    tell(ZOLT_T_RECOMINFO_941,
-         FromAscii(NumberToText(count * static_cast<double>(ofUsers.width) / 1024, 12)));
+    report(ZOLT_T_RECOMINFO_94C, FromAscii(std::to_string(ofUsers.width)));
+    report(ZOLT_T_RECOMINFO_941,
+           FromAscii(NumberToText(count * static_cast<double>(ofUsers.width) / 1024, 12)));
   }
 
  private:
@@ -113,7 +115,7 @@ class Factors final : public RecommenderMethod {
     return a.Size() == b.Size();
   }
 
-  Status Take(const TaskGroup& taskGroup, const Factors& former) {
+  Status CopyFactors(const TaskGroup& taskGroup, const Factors& former) {
     const bool areSame = HaveSameKeys(ratings->users, former.ratings->users) &&
                          HaveSameKeys(ratings->items, former.ratings->items);
     if (!taskGroup.AreAll(areSame)) return ZOLT_E_RECOM_METHOD_OUTDATED;
@@ -126,19 +128,19 @@ class Factors final : public RecommenderMethod {
     return {};
   }
   // Factors are stored with the ratings of their users.
-  DistributedFactors AtHome() {
+  DistributedFactors StoredFactors() {
     std::vector<std::size_t> begins{0};
     begins.insert(begins.end(), ratings->numbers.ends.begin(), ratings->numbers.ends.end());
-    return {InNumbers(begins, ofUsers.width), ofUsers.all};
+    return {ToElementIndices(begins, ofUsers.width), ofUsers.all};
   }
-  Status GoOn(FactorFit& fit) {
+  Status ContinueFit(FactorFit& fit) {
     fit.ofItems = std::move(ofItems);
-    RETURN_IF_FAILED(AtHome().CopyTo(fit.taskGroup, fit.Users()));
+    RETURN_IF_FAILED(StoredFactors().CopyTo(fit.taskGroup, fit.Users()));
     FreeMemory(ofUsers.all);
     return {};
   }
   // Draws random factors, independently of the distribution of users.
-  Status Draw(FactorFit& fit) const {
+  Status DrawFactors(FactorFit& fit) const {
     double seed = rules.seed;
     RETURN_IF_FAILED(AgreeOnSeed(fit.taskGroup, seed));
     const auto random = std::make_unique<MRStruct>();
@@ -155,7 +157,7 @@ class Factors final : public RecommenderMethod {
     for (double& factor : fit.ofItems) factor = largest * random->uniform(random->state);
     return {};
   }
-  Status Keep(FactorFit& fit, const RatingRows& known) {
+  Status StoreFactors(FactorFit& fit, const RatingRows& known) {
     const TaskGroup& taskGroup = fit.taskGroup;
     ofItems = std::move(fit.ofItems);
     Unrated items{ofItems.data(), ofUsers.width};
@@ -167,13 +169,13 @@ class Factors final : public RecommenderMethod {
     } else {
       ReserveMemory(ofUsers.all, ratings->users.Size() * ofUsers.width);
       ofUsers.all.resize(ratings->users.Size() * ofUsers.width);
-      RETURN_IF_FAILED(fit.Users().CopyTo(taskGroup, AtHome()));
+      RETURN_IF_FAILED(fit.Users().CopyTo(taskGroup, StoredFactors()));
     }
     Unrated users{ofUsers.all.data(), ofUsers.width};
     return known.byUser.Run(taskGroup.Threads(), users);
   }
 
-  static double OrGuess(double predicted, const Profile& user, std::uint32_t item) {
+  static double OrDefault(double predicted, const Profile& user, std::uint32_t item) {
     return std::isnan(predicted) ? user.Guess(item) : predicted;
   }
 

@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// A seeded random number stream.
 class Random {
  public:
   explicit Random(double seed) {
@@ -55,8 +56,9 @@ FitHistory::Errors RatingErrors::Means() const {
 namespace {
 
 // Predicts the ratings of this process's items; others are set to 0.
-Status Answer(const TaskGroup& taskGroup, const RecommenderMethod& method, std::span<const Rating> some,
-              const RatingRows& known, std::vector<double>& told, Fallback fallback) {
+Status PredictLocalItems(const TaskGroup& taskGroup, const RecommenderMethod& method,
+                         std::span<const Rating> some, const RatingRows& known, std::vector<double>& told,
+                         Fallback fallback) {
   const LocalItems mine(taskGroup, method.ratings->ItemCount());
   std::vector<std::uint32_t> users;
   std::vector<std::size_t> begins;
@@ -110,7 +112,7 @@ Status PredictRatings(const TaskGroup& taskGroup, const RecommenderMethod& metho
     std::vector<Rating> requested(mine.begin(), mine.end());
     std::vector<double> results;
     RETURN_IF_FAILED(taskGroup.Gather(requested));
-    RETURN_IF_FAILED(Answer(taskGroup, method, requested, known, results, fallback));
+    RETURN_IF_FAILED(PredictLocalItems(taskGroup, method, requested, known, results, fallback));
     RETURN_IF_FAILED(taskGroup.Agree());
     taskGroup.ReduceScatter(results, batches.begins);
     const double* const its = results.data() + batches.begins[static_cast<std::size_t>(taskGroup.Rank())];
@@ -182,11 +184,13 @@ Status HeldOut::Judge(const TaskGroup& taskGroup, const RecommenderMethod& metho
 }
 
 std::array<double, 4> RatesOf(const std::array<double, 4>& counts) {
-  const auto& [both, told, liked, neither] = counts;
+  const auto& [truePositives, falsePositives, falseNegatives, trueNegatives] = counts;
   const auto share = [](double part, double rest) {
     return part + rest > 0 ? part / (part + rest) : kMissing;
   };
-  return {share(both, told), share(both, liked), share(neither, told), share(both + neither, told + liked)};
+  return {share(truePositives, falsePositives), share(truePositives, falseNegatives),
+          share(trueNegatives, falsePositives),
+          share(truePositives + trueNegatives, falsePositives + falseNegatives)};
 }
 
 }  // namespace zolt

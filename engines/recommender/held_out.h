@@ -35,7 +35,7 @@ enum class Fallback { Means, Nothing };
 // Predicts ratings, which must be sorted by user, from `known`. Each process passes its own. Must be called
 // within a step of the task group, like the following functions.
 Status PredictRatings(const TaskGroup& taskGroup, const RecommenderMethod& method,
-                      std::span<const Rating> some, const RatingRows& known, std::vector<double>& told,
+                      std::span<const Rating> some, const RatingRows& known, std::vector<double>& predicted,
                       Fallback fallback = Fallback::Means);
 
 // Ratings that are held out, and how well a method predicts them.

@@ -63,7 +63,7 @@ class ItemPairs {
     Value value{};
     Read(ListOf(first / kLanes, second), second, second + 1,
          [&](std::size_t, const Row& its) { value = its[first % kLanes]; });
-    return isFirst ? value : value.Turned();
+    return isFirst ? value : value.Reversed();
   }
 
   using Row = std::array<Value, kLanes>;
@@ -150,17 +150,19 @@ class ItemPairs {
     }
   }
 
-  class Writer;
-  class Finding;
+  class StripWriter;
+  class StripBuilder;
 
   // Computes the pairs whose later item is in the last rating block.
   template <typename Sums, typename Add, typename Make>
   Status Find(const TaskGroup& taskGroup, const LocalItems& mine, const RatingBlocks& known, Add add,
               Make make);
   // Creates the lists of earlier items, in batches.
-  Status TellLater(const TaskGroup& taskGroup, const LocalItems& mine);
-  Status Tell(ThreadPool& pool, const LocalItems& mine, PairExchange& told) const;
-  Status PredictRatings(ThreadPool& pool, const LocalItems& mine, const PairExchange& told);
+  Status ListEarlierItems(const TaskGroup& taskGroup, const LocalItems& mine);
+  // Adds the pairs to be sent to the processes of their later items.
+  Status AddPairs(ThreadPool& pool, const LocalItems& mine, PairExchange& pairs) const;
+  // Stores the received pairs.
+  Status StoreEarlier(ThreadPool& pool, const LocalItems& mine, const PairExchange& pairs);
 
   std::size_t size = 1;  // number of processes
   // A strip has a separate list for each block from its own items on.
@@ -192,7 +194,7 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
     for (std::size_t k = i; hasAny && k < next; ++k) {
       const std::size_t place = others[k] % kLanes;
       Row row;
-      for (std::size_t lane = 0; lane < kLanes; ++lane) row[lane] = rows[lane][place].Turned();
+      for (std::size_t lane = 0; lane < kLanes; ++lane) row[lane] = rows[lane][place].Reversed();
       use(k, row);
     }
   }
@@ -213,9 +215,9 @@ void ItemPairs<Value>::Visit(std::size_t first, std::span<const std::uint32_t> o
 
 // Writes a list of ascending items from `first` to `end`.
 template <typename Value>
-class ItemPairs<Value>::Writer {
+class ItemPairs<Value>::StripWriter {
  public:
-  Writer(std::size_t first, std::size_t end, std::size_t words) {
+  StripWriter(std::size_t first, std::size_t end, std::size_t words) {
     constexpr std::size_t kOfChunk = 16;  // approximate number of words
     constexpr int kMostBits = 32 - kLanes;
     const std::size_t span = end - first;
@@ -253,9 +255,9 @@ class ItemPairs<Value>::Writer {
 
 // The values of a strip for the items from `begin` to `end`, while they are computed.
 template <typename Value>
-class ItemPairs<Value>::Finding {
+class ItemPairs<Value>::StripBuilder {
  public:
-  Finding(std::size_t itsBegin, std::size_t end)
+  StripBuilder(std::size_t itsBegin, std::size_t end)
       : begin(itsBegin),
         lanes(end - begin),
         values(lanes.size() * kLanes),
@@ -295,7 +297,7 @@ class ItemPairs<Value>::Finding {
 };
 
 template <typename Value>
-typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t first, std::size_t end) {
+typename ItemPairs<Value>::Strip ItemPairs<Value>::StripBuilder::Take(std::size_t first, std::size_t end) {
   constexpr int kMany = 4;
   std::size_t words = 0;
   ForEach(kBefore, kBefore, [&](std::size_t item) {
@@ -304,7 +306,7 @@ typename ItemPairs<Value>::Strip ItemPairs<Value>::Finding::Take(std::size_t fir
     if (std::popcount(its) >= kMany) its = kAll;
     words += 1 + static_cast<std::size_t>(std::popcount(its)) * kWords;
   });
-  Writer writer(first, end, words);
+  StripWriter writer(first, end, words);
   ForEach(kBefore, kNever, [&](std::size_t item) {
     const std::size_t place = item - begin;
     if (lanes[place] == 0) return;
@@ -328,11 +330,11 @@ Status ItemPairs<Value>::Build(const TaskGroup& taskGroup, const RatingRows& kno
   while (blocks->HasNext()) {
     RETURN_IF_FAILED(blocks->Next());
     ends.push_back(blocks->End());
-    strips.resize(strips.size() + mine.Rows());
+    strips.resize(strips.size() + mine.StripCount());
     RETURN_IF_FAILED(Find<Sums>(taskGroup, mine, *blocks, add, make));
   }
   blocks.reset();  // frees memory for the lists of earlier items
-  if (!taskGroup.IsAlone() && !ends.empty()) RETURN_IF_FAILED(TellLater(taskGroup, mine));
+  if (!taskGroup.IsAlone() && !ends.empty()) RETURN_IF_FAILED(ListEarlierItems(taskGroup, mine));
   if (strips.size() >= kManyStrips) ReleaseCachedMemory();
   return {};
 }
@@ -347,7 +349,7 @@ Status ItemPairs<Value>::Find(const TaskGroup& taskGroup, const LocalItems& mine
     const std::size_t begin = known.Begin(), end = known.End();
     CheckInterruption((end - begin) * (sizeof(Sums) + kLanes * sizeof(Value)));
     std::vector<Sums> sums(end - begin);
-    Finding found(begin, end);
+    StripBuilder found(begin, end);
     const SparseMatrix<double>& byUser = known.ByUser();
     for (std::size_t strip; (strip = next++) * kLanes < mine.Size() && !thread.MustStop();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
@@ -368,45 +370,46 @@ Status ItemPairs<Value>::Find(const TaskGroup& taskGroup, const LocalItems& mine
           const Value value = make(item, other, std::exchange(sums[other - begin], Sums()));
           found.Put(other, item - first, value);
           // If both items are in this strip, the pair is stored for both.
-          if (other > item && other < first + kLanes) found.Put(item, other - first, value.Turned());
+          if (other > item && other < first + kLanes) found.Put(item, other - first, value.Reversed());
         });
       }
-      strips[strips.size() - mine.Rows() + strip] = found.Take(std::max<std::size_t>(first, begin), end);
+      strips[strips.size() - mine.StripCount() + strip] =
+          found.Take(std::max<std::size_t>(first, begin), end);
     }
     return {};
   });
 }
 
 template <typename Value>
-Status ItemPairs<Value>::TellLater(const TaskGroup& taskGroup, const LocalItems& mine) {
+Status ItemPairs<Value>::ListEarlierItems(const TaskGroup& taskGroup, const LocalItems& mine) {
   constexpr std::size_t kAtOnce = std::size_t{1} << 18;  // approximate number of words
   std::size_t words = 0;
   for (const Strip& each : strips) words += each.words.size();
-  earlier.resize(mine.Rows());
+  earlier.resize(mine.StripCount());
   RETURN_IF_FAILED(taskGroup.Agree());
   const std::size_t turns = taskGroup.BeginsOf(words).back() / size / kAtOnce + 1, round = size * kLanes;
   const std::size_t items = ends.back(), together = (items / turns / round + 1) * round;
-  PairExchange told(taskGroup, together, kWords);
+  PairExchange pairs(taskGroup, together, kWords);
   for (std::size_t first = 0; first < items; first += together) {
-    told.Begin(first);
-    RETURN_IF_FAILED(Tell(taskGroup.Threads(), mine, told));
-    RETURN_IF_FAILED(told.Exchange());
-    RETURN_IF_FAILED(PredictRatings(taskGroup.Threads(), mine, told));
+    pairs.Begin(first);
+    RETURN_IF_FAILED(AddPairs(taskGroup.Threads(), mine, pairs));
+    RETURN_IF_FAILED(pairs.Exchange());
+    RETURN_IF_FAILED(StoreEarlier(taskGroup.Threads(), mine, pairs));
   }
   return {};
 }
 
 template <typename Value>
-Status ItemPairs<Value>::Tell(ThreadPool& pool, const LocalItems& mine, PairExchange& told) const {
+Status ItemPairs<Value>::AddPairs(ThreadPool& pool, const LocalItems& mine, PairExchange& pairs) const {
   std::atomic<std::size_t> next = 0;
   return pool.Run([&](PoolThread& thread) {
-    for (std::size_t strip; (strip = next++) < mine.Rows();) {
+    for (std::size_t strip; (strip = next++) < mine.StripCount();) {
       const std::uint32_t first = mine.All()[strip * kLanes];
-      const auto tell = [&](std::size_t item, std::uint32_t lanes, std::span<const std::uint32_t> words) {
-        told.Add(thread, first, item, lanes, words);
+      const auto add = [&](std::size_t item, std::uint32_t lanes, std::span<const std::uint32_t> words) {
+        pairs.Add(thread, first, item, lanes, words);
       };
-      for (std::size_t i = strip; i < strips.size(); i += mine.Rows()) {
-        ForEach(strips[i], std::max(told.First(), first + kLanes), told.End(), tell);
+      for (std::size_t i = strip; i < strips.size(); i += mine.StripCount()) {
+        ForEach(strips[i], std::max(pairs.First(), first + kLanes), pairs.End(), add);
       }
     }
     return Status();
@@ -414,20 +417,20 @@ Status ItemPairs<Value>::Tell(ThreadPool& pool, const LocalItems& mine, PairExch
 }
 
 template <typename Value>
-Status ItemPairs<Value>::PredictRatings(ThreadPool& pool, const LocalItems& mine, const PairExchange& told) {
-  const std::size_t end = std::min(told.End() / kLanes / size, mine.Rows());
-  std::atomic<std::size_t> next = told.First() / kLanes / size;
+Status ItemPairs<Value>::StoreEarlier(ThreadPool& pool, const LocalItems& mine, const PairExchange& pairs) {
+  const std::size_t end = std::min(pairs.End() / kLanes / size, mine.StripCount());
+  std::atomic<std::size_t> next = pairs.First() / kLanes / size;
   return pool.Run(std::clamp<std::size_t>(end - next, 1, pool.Size()), [&](PoolThread&) {
-    CheckInterruption(told.End() * kLanes * sizeof(Value));
-    Finding found(0, told.End());
+    CheckInterruption(pairs.End() * kLanes * sizeof(Value));
+    StripBuilder found(0, pairs.End());
     for (std::size_t strip; (strip = next++) < end;) {
       const std::uint32_t first = mine.All()[strip * kLanes];
       if (first == 0) continue;
-      told.ForEach(first, [&](std::size_t item, std::size_t lane, const std::uint32_t* words) {
+      pairs.ForEach(first, [&](std::size_t item, std::size_t lane, const std::uint32_t* words) {
         Value value;
         std::memcpy(static_cast<void*>(&value), words, sizeof value);
         found.Touch(item);
-        found.Put(item, lane, value.Turned());
+        found.Put(item, lane, value.Reversed());
       });
       earlier[strip] = found.Take(0, first);
     }
@@ -441,15 +444,17 @@ struct RatedItem {
   float value;
 };
 
-// Approximate predictions (see Glance) for methods based on pairs of items: processes a few items for all
-// users, so that their pair values stay in the cache. Each thread has its own copy of `original`:
+// Approximate predictions (see ApproximateRatings) for methods based on pairs of items: processes a few items
+// for all users, so that their pair values stay in the cache. Each thread has its own copy of `original`:
 //
 //   double ValueOf(const Profile& user, std::size_t i) const;  // of a rating; missing: ignore it
-//   void Turn(std::size_t first, std::span<const std::uint32_t> others);  // selects the items from `first`
-//   on void Tell(const Profile& user, std::span<const Voice> voices, float* told);  // kLanes numbers
-template <typename Listener>
+//   void SelectItems(std::size_t first, std::span<const std::uint32_t> others);  // kLanes items from `first`
+//   on void Predict(const Profile& user, std::span<const RatedItem> ratedItems, float* predicted);  // for
+//   these
+template <typename Predictor>
 Status ApproximateByPairs(ThreadPool& pool, const Ratings& ratings, std::span<const Profile> users,
-                          const LocalItems& mine, const Listener& original, ApproximateRatings& seen) {
+                          const LocalItems& mine, const Predictor& original,
+                          ApproximateRatings& approximate) {
   const std::size_t items = mine.Size();
   std::vector<std::uint32_t> places(ratings.ItemCount()), others;
   for (const Profile& user : users) {
@@ -458,19 +463,20 @@ Status ApproximateByPairs(ThreadPool& pool, const Ratings& ratings, std::span<co
   for (std::uint32_t item = 0; item < places.size(); ++item) {
     if (std::exchange(places[item], others.size()) > 0) others.push_back(item);
   }
-  std::vector<std::vector<RatedItem>> voices(users.size());
+  std::vector<std::vector<RatedItem>> ratedItems(users.size());
   RETURN_IF_FAILED(RunJobs(pool, users.size(), users.size() / 64 + 1, [&](std::size_t i) {
     const Profile& user = users[i];
-    voices[i].reserve(user.items.size());
+    ratedItems[i].reserve(user.items.size());
     for (std::size_t k = 0; k < user.items.size(); ++k) {
       const double value = original.ValueOf(user, k);
-      if (!std::isnan(value)) voices[i].push_back({places[user.items[k]], static_cast<float>(value)});
+      if (!std::isnan(value)) ratedItems[i].push_back({places[user.items[k]], static_cast<float>(value)});
     }
     // The relative error of each single-precision operation.
     constexpr double kShare = 0x1p-21, kTooLarge = 1e20;
     const bool isSure = ratings.largest < kTooLarge;
-    seen.errors[i] = isSure ? kShare * (static_cast<double>(voices[i].size()) + 2) * ratings.largest
-                            : std::numeric_limits<double>::infinity();
+    approximate.errors[i] = isSure
+                                ? kShare * (static_cast<double>(ratedItems[i].size()) + 2) * ratings.largest
+                                : std::numeric_limits<double>::infinity();
     return Status();
   }));
   // Neighbouring items are adjacent in the lists of others.
@@ -478,19 +484,19 @@ Status ApproximateByPairs(ThreadPool& pool, const Ratings& ratings, std::span<co
       std::clamp(items / kLanes / pool.Size() / 8, std::size_t{1}, std::size_t{16}) * kLanes;
   std::atomic<std::size_t> next = 0;
   return pool.Run([&](PoolThread& thread) -> Status {
-    Listener listener = original;
+    Predictor predictor = original;
     for (std::size_t first = 0, end = 0; !thread.MustStop(); first += kLanes) {
       if (first == end) end = (first = next.fetch_add(together)) + together;
       if (first >= items) break;
-      listener.Turn(mine.All()[first], others);
+      predictor.SelectItems(mine.All()[first], others);
       for (std::size_t i = 0; i < users.size(); ++i) {
-        float* const its = &seen.ratings[i * items + first];
+        float* const its = &approximate.ratings[i * items + first];
         if (first + kLanes <= items) {
-          listener.Tell(users[i], voices[i], its);
+          predictor.Predict(users[i], ratedItems[i], its);
         } else {
-          float told[kLanes];
-          listener.Tell(users[i], voices[i], told);
-          std::copy_n(told, items - first, its);
+          float predicted[kLanes];
+          predictor.Predict(users[i], ratedItems[i], predicted);
+          std::copy_n(predicted, items - first, its);
         }
       }
     }

@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::uint32_t kNone = TextKeys::kNone;
 
+// Scores items by frequent itemsets or association rules.
 class ItemRules final : public RecommenderMethod {
  public:
   ItemRules(SharedRatings all, ItemsetList itsSets)
@@ -41,8 +42,10 @@ class ItemRules final : public RecommenderMethod {
   std::span<const double> Popularity() const override { return popularity; }
   bool KnowsAllItems() const override { return true; }
 
-  void Describe(const Tell& tell) const override {
-    const auto add = [&](TextView label, double number) { tell(label, FromAscii(NumberToText(number, 12))); };
+  void Describe(const ReportProperty& report) const override {
+    const auto add = [&](TextView label, double number) {
+      report(label, FromAscii(NumberToText(number, 12)));
+    };
     add(U"Number Of Transactions", known.baskets);
     add(U"Number Of Frequent Itemsets", known.itemsets);
     if (known.rules != 0 && !std::isnan(leastConfidence)) add(U"Number Of Rules", known.rules);

@@ -20,7 +20,7 @@ struct Similarity {
   Similarity() = default;
   explicit Similarity(double its) : order(static_cast<std::int32_t>(std::lrint(its / kUnit))) {}
 
-  Similarity Turned() const { return *this; }
+  Similarity Reversed() const { return *this; }
   friend bool operator==(const Similarity&, const Similarity&) = default;
 
   std::int32_t order = kNone;
@@ -33,12 +33,12 @@ struct alignas(kLaneBytes) Similarities {
 
 // Weighted sums of deviations over the most similar rated items, including those that are as similar as the
 // last of these.
-struct alignas(kLaneBytes) Heard {
+struct alignas(kLaneBytes) DeviationSums {
   Lanes changes, weights;
 };
 // `rest` must have space for one more element than there are voices.
-ZOLT_CLONES void PredictRatings(const Similarities* all, const RatedItem* voices, std::size_t count,
-                                std::size_t most, Similarities* rest, Heard& heard) {
+ZOLT_CLONES void SumDeviations(const Similarities* all, const RatedItem* ratedItems, std::size_t count,
+                               std::size_t most, Similarities* rest, DeviationSums& sums) {
   constexpr std::size_t kAtOnce = 10;  // number of best similarities that fit into registers
   const LaneInts none = LaneInts{} + Similarity::kLeast;
   LaneInts least = none;
@@ -48,8 +48,8 @@ ZOLT_CLONES void PredictRatings(const Similarities* all, const RatedItem* voices
     for (LaneInts& each : best) each = none;
     for (std::size_t i = 0; i < count; i += 2) {  // processing two at a time is faster
       const bool isLast = i + 1 == count;
-      const LaneInts a = done == 0 ? all[voices[i].place].orders : rest[i].orders;
-      const LaneInts b = isLast ? none : done == 0 ? all[voices[i + 1].place].orders : rest[i + 1].orders;
+      const LaneInts a = done == 0 ? all[ratedItems[i].place].orders : rest[i].orders;
+      const LaneInts b = isLast ? none : done == 0 ? all[ratedItems[i + 1].place].orders : rest[i + 1].orders;
       LaneInts larger = a > b ? a : b, smaller = a > b ? b : a;
 #pragma GCC unroll 10
       for (LaneInts& each : best) {
@@ -69,14 +69,15 @@ ZOLT_CLONES void PredictRatings(const Similarities* all, const RatedItem* voices
   }
   Lanes changes{}, weights{};
   for (std::size_t i = 0; i < count; ++i) {
-    const LaneInts its = all[voices[i].place].orders;
+    const LaneInts its = all[ratedItems[i].place].orders;
     const Lanes weight = __builtin_convertvector(its & (its >= least), Lanes);
-    changes += weight * voices[i].value;
+    changes += weight * ratedItems[i].value;
     weights += weight < 0 ? -weight : weight;
   }
-  heard = {changes, weights};
+  sums = {changes, weights};
 }
 
+// Item-based collaborative filtering.
 class Neighbours final : public RecommenderMethod {
  public:
   Neighbours(SharedRatings all, const NeighbourRules& itsRules)
@@ -129,8 +130,8 @@ class Neighbours final : public RecommenderMethod {
 
   bool HasApproximation() const override { return true; }
   Status PredictApproximately(ThreadPool& pool, std::span<const Profile> users, const LocalItems& mine,
-                              ApproximateRatings& seen) const override {
-    return ApproximateByPairs(pool, *ratings, users, mine, Listener{*this}, seen);
+                              ApproximateRatings& approximate) const override {
+    return ApproximateByPairs(pool, *ratings, users, mine, ApproximatePredictor{*this}, approximate);
   }
 
   Status Rebuild(const TaskGroup& taskGroup, SharedRatings others, const RatingRows& known,
@@ -138,13 +139,13 @@ class Neighbours final : public RecommenderMethod {
     return BuildNeighbours(taskGroup, std::move(others), known, rules, made);
   }
 
-  void Describe(const Tell& tell) const override {
+  void Describe(const ReportProperty& report) const override {
     static constexpr Status kMeasures[] = {ZOLT_T_RECOMINFO_94B, ZOLT_T_RECOMINFO_949, ZOLT_T_RECOMINFO_94A};
     const auto text = [](Status label) { return FromAscii(GetMessageText(label)); };
-    tell(ZOLT_T_RECOMINFO_944, FromAscii(std::to_string(rules.byThreshold ? 0 : rules.most)));
-    tell(ZOLT_T_RECOMINFO_945, text(kMeasures[rules.measure - 1]));
-    tell(ZOLT_T_RECOMINFO_946, text(rules.byThreshold ? ZOLT_T_RECOMINFO_948 : ZOLT_T_RECOMINFO_947));
-    if (rules.byThreshold) tell(ZOLT_T_RECOMINFO_948, FromAscii(NumberToText(rules.threshold, 12)));
+    report(ZOLT_T_RECOMINFO_944, FromAscii(std::to_string(rules.byThreshold ? 0 : rules.most)));
+    report(ZOLT_T_RECOMINFO_945, text(kMeasures[rules.measure - 1]));
+    report(ZOLT_T_RECOMINFO_946, text(rules.byThreshold ? ZOLT_T_RECOMINFO_948 : ZOLT_T_RECOMINFO_947));
+    if (rules.byThreshold) report(ZOLT_T_RECOMINFO_948, FromAscii(NumberToText(rules.threshold, 12)));
   }
 
  private:
@@ -152,7 +153,7 @@ class Neighbours final : public RecommenderMethod {
     std::int32_t order;
     double change;
   };
-  struct Listener {
+  struct ApproximatePredictor {
     const Neighbours& method;
     std::size_t first = 0;
     std::vector<Similarities> rows{}, rest{};
@@ -161,20 +162,21 @@ class Neighbours final : public RecommenderMethod {
     double ValueOf(const Profile& user, std::size_t i) const {
       return method.Counts(user, i) ? method.ChangeOf(user, i) : kMissing;
     }
-    void Turn(std::size_t itsFirst, std::span<const std::uint32_t> others) {
+    void SelectItems(std::size_t itsFirst, std::span<const std::uint32_t> others) {
       first = itsFirst;
       rows.assign(others.size(), {LaneInts{} + Similarity::kNone});
       method.similarities.Visit(first, others, ahead, [&](std::size_t i, const auto& row) {
         for (std::size_t lane = 0; lane < kLanes; ++lane) rows[i].orders[lane] = row[lane].order;
       });
     }
-    void Tell(const Profile& user, std::span<const RatedItem> voices, float* predicted) {
-      rest.resize(std::max(rest.size(), voices.size() + 1));
-      Heard heard;
-      PredictRatings(rows.data(), voices.data(), voices.size(), method.Most(voices.size()), rest.data(),
-                     heard);
+    void Predict(const Profile& user, std::span<const RatedItem> ratedItems, float* predicted) {
+      rest.resize(std::max(rest.size(), ratedItems.size() + 1));
+      DeviationSums sums;
+      SumDeviations(rows.data(), ratedItems.data(), ratedItems.size(), method.Most(ratedItems.size()),
+                    rest.data(), sums);
       for (std::size_t lane = 0; lane < std::min(kLanes, method.hasAny.size() - first); ++lane) {
-        predicted[lane] = method.Glimpse(user, first + lane, heard.changes[lane], heard.weights[lane]);
+        predicted[lane] =
+            method.CombineApproximately(user, first + lane, sums.changes[lane], sums.weights[lane]);
       }
     }
   };
@@ -210,9 +212,9 @@ class Neighbours final : public RecommenderMethod {
       const std::int32_t order = of(user.items[i]).order;
       if (order >= Similarity::kLeast && Counts(user, i)) rated.push_back({order, ChangeOf(user, i)});
     }
-    return Join(user, item, rated);
+    return Combine(user, item, rated);
   }
-  double Join(const Profile& user, std::uint32_t item, std::vector<Neighbour>& rated) const {
+  double Combine(const Profile& user, std::uint32_t item, std::vector<Neighbour>& rated) const {
     if (!hasAny[item]) return kMissing;
     const std::size_t most = Most(rated.size());
     std::int32_t least = Similarity::kLeast;
@@ -233,7 +235,7 @@ class Neighbours final : public RecommenderMethod {
     return weights > kLeastWeight ? ratings->ofItems[item].mean + sum / weights : user.Guess(item);
   }
   // The same in single precision.
-  float Glimpse(const Profile& user, std::size_t item, float sum, float units) const {
+  float CombineApproximately(const Profile& user, std::size_t item, float sum, float units) const {
     if (!hasAny[item]) return ApproximateRatings::kNothing;
     const double weights = units * Similarity::kUnit;
     if (std::abs(weights - kLeastWeight) < kLeastWeight / 8) return std::numeric_limits<float>::quiet_NaN();

@@ -141,19 +141,19 @@ class RatingsByItem {
     }
   }
 
-  Status Bring(const DistributedNumbers& users, const std::function<double(const Rating&)>& value,
-               SparseMatrix<double>& made) {
+  Status Collect(const DistributedNumbers& users, const std::function<double(const Rating&)>& value,
+                 SparseMatrix<double>& made) {
     RETURN_IF_FAILED(MakeRoom(users, made));
     for (std::size_t turn = 0; turn < kTurns; ++turn) {
-      Part(FirstOf(turn, byUser.Rows()), FirstOf(turn + 1, byUser.Rows()), value);
+      SortByProcess(FirstOf(turn, byUser.Rows()), FirstOf(turn + 1, byUser.Rows()), value);
       std::vector<Communicator::Bytes> out(2 * size);
       std::vector<Communicator::Room> in(2 * size);
       for (std::size_t i = 0; i < size; ++i) {
         const std::uint32_t first = i == 0 ? 0 : users.ends[i - 1], count = users.ends[i] - first;
         const std::size_t begin = made.BeginOf(first + FirstOf(turn, count));
         const std::size_t length = made.BeginOf(first + FirstOf(turn + 1, count)) - begin;
-        out[i] = std::as_bytes(std::span(parts[i].items));
-        out[size + i] = std::as_bytes(std::span(parts[i].values));
+        out[i] = std::as_bytes(std::span(outgoing[i].items));
+        out[size + i] = std::as_bytes(std::span(outgoing[i].values));
         in[i] = std::as_writable_bytes(room.columns.subspan(begin, length));
         in[size + i] = std::as_writable_bytes(room.values.subspan(begin, length));
       }
@@ -165,7 +165,7 @@ class RatingsByItem {
  private:
   static constexpr std::size_t kTurns = 16;
   // The ratings that are sent to one process.
-  struct ForOne {
+  struct OutgoingRatings {
     std::vector<std::uint32_t> items;
     std::vector<double> values;
   };
@@ -192,15 +192,16 @@ class RatingsByItem {
     return {};
   }
 
-  void Part(std::uint32_t begin, std::uint32_t end, const std::function<double(const Rating&)>& value) {
+  void SortByProcess(std::uint32_t begin, std::uint32_t end,
+                     const std::function<double(const Rating&)>& value) {
     CheckInterruption((byUser.BeginOf(end) - byUser.BeginOf(begin)) * sizeof(Rating));
-    for (ForOne& part : parts) part.items.clear(), part.values.clear();
+    for (OutgoingRatings& its : outgoing) its.items.clear(), its.values.clear();
     for (std::uint32_t row = begin; row < end; ++row) {
       const auto [items, values] = byUser[row];
       for (std::size_t i = 0; i < items.size(); ++i) {
-        ForOne& part = parts[owners[items[i]]];
-        part.items.push_back(items[i]);
-        part.values.push_back(value({rows.first + row, items[i], values[i]}));
+        OutgoingRatings& its = outgoing[owners[items[i]]];
+        its.items.push_back(items[i]);
+        its.values.push_back(value({rows.first + row, items[i], values[i]}));
       }
     }
   }
@@ -210,7 +211,7 @@ class RatingsByItem {
   const SparseMatrix<double>& byUser = rows.byUser;
   const std::size_t size = static_cast<std::size_t>(taskGroup.Size());
   std::vector<std::uint32_t> owners;  // by item
-  std::vector<ForOne> parts = std::vector<ForOne>(size);
+  std::vector<OutgoingRatings> outgoing = std::vector<OutgoingRatings>(size);
   SparseMatrix<double>::Room room;
 };
 
@@ -292,7 +293,7 @@ Status RatingRows::MappedByItem(const TaskGroup& taskGroup, const DistributedNum
     RETURN_IF_FAILED(Mapped(taskGroup.Threads(), value, mapped));
     return made = std::move(mapped.byUser), Status();
   }
-  return RatingsByItem(taskGroup, *this).Bring(users, value, made);
+  return RatingsByItem(taskGroup, *this).Collect(users, value, made);
 }
 
 Status Ratings::Read(RequestContext& ccx, const VisibleTable& visible, const RatingColumns& names) {
@@ -401,32 +402,32 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
     void Merge(const Sums&) {}
   };
   // The number of ratings and the largest absolute rating.
-  struct Size {
+  struct RatingStats {
     double largest = 0, count = 0;
     void Add(std::uint32_t, const SparseRow<double>& row) {
       count += static_cast<double>(row.values.size());
       for (const double rating : row.values)
         largest = std::max(largest, std::abs(rating));  // missing ones don't count
     }
-    void Merge(const Size& other) {
+    void Merge(const RatingStats& other) {
       largest = std::max(largest, other.largest);
       count += other.count;
     }
-  } size;
+  } stats;
   PerThread<std::vector<CompensatedSum>> found(taskGroup.Threads());
   Sums sums{&found, &ofUsers, items.Size()};
   ofUsers.resize(users.Size());
   RETURN_IF_FAILED(rows.byUser.Run(taskGroup.Threads(), sums));
-  RETURN_IF_FAILED(rows.byUser.Run(taskGroup.Threads(), size));
+  RETURN_IF_FAILED(rows.byUser.Run(taskGroup.Threads(), stats));
   std::vector<CompensatedSum> sumsOfItems(items.Size());
   found.ForEach([&](const std::vector<CompensatedSum>& some) {
     for (std::size_t i = 0; i < some.size(); ++i) sumsOfItems[i].Merge(some[i]);
   });
   RETURN_IF_FAILED(taskGroup.Agree());
   taskGroup.Merge(std::span(sumsOfItems));
-  taskGroup.Merge(std::span(&size, 1));
-  count = size.count;
-  largest = size.largest;
+  taskGroup.Merge(std::span(&stats, 1));
+  count = stats.count;
+  largest = stats.largest;
   CompensatedSum sum;
   for (const CompensatedSum& item : sumsOfItems) {
     ofItems.emplace_back(item);
@@ -447,8 +448,8 @@ Status Ratings::Describe(const TaskGroup& taskGroup) {
 }
 
 // Names that are too long match nobody, in particular no user whose name is their prefix.
-std::string Ratings::NameOf(std::string_view said) const {
-  const std::string_view name = TrimRight(said);
+std::string Ratings::NameOf(std::string_view given) const {
+  const std::string_view name = TrimRight(given);
   const bool isShort = userNames.areNumbers && name.size() < userNames.width;
   return std::string(isShort ? userNames.width - name.size() : 0, ' ').append(name);
 }

@@ -1,7 +1,7 @@
 // A sparse matrix of ratings by user and item, which are numbered. Recommender methods read nothing else.
 //
 //   Ratings ratings;
-//   RETURN_IF_FAILED(ratings.Read(ccx, work, {U"user", U"item", U"rate"}));
+//   RETURN_IF_FAILED(ratings.Read(ccx, visible, {U"user", U"item", U"rate"}));
 //   const auto [items, values] = ratings.rows[user];
 //
 // Each process, including the coordinator, has consecutive users with all their data. All processes have all
@@ -56,8 +56,8 @@ struct RatingRows {
                       const std::function<double(const Rating&)>& value, SparseMatrix<double>& made) const;
 };
 
-// The items that a process predicts, ascending. Short runs of items are assigned in turn, so that each
-// process gets its part of the popular ones.
+// The items that a process predicts, ascending. Strips of kInARow items are assigned in turn, so that each
+// process gets some of the popular ones.
 class LocalItems {
  public:
   static constexpr std::uint32_t kInARow = 8;
@@ -76,7 +76,7 @@ class LocalItems {
   std::size_t PlaceOf(std::uint32_t item) const { return item / kInARow / size * kInARow + item % kInARow; }
   std::span<const std::uint32_t> All() const { return all; }
   std::size_t Size() const { return all.size(); }
-  std::size_t Rows() const { return (all.size() + kInARow - 1) / kInARow; }
+  std::size_t StripCount() const { return (all.size() + kInARow - 1) / kInARow; }
 
  private:
   const std::uint32_t rank, size;

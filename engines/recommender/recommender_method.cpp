@@ -14,6 +14,7 @@
 namespace zolt {
 namespace {
 
+// Predicts weighted means of the user's and the item's ratings.
 class Means final : public RecommenderMethod {
  public:
   using RecommenderMethod::RecommenderMethod;
@@ -71,7 +72,8 @@ Status RecommenderMethod::PredictKnown(const TaskGroup& taskGroup, const RatingR
 
 // The error is that of rounding to single precision.
 Status RecommenderMethod::PredictApproximately(ThreadPool& pool, std::span<const Profile> users,
-                                               const LocalItems& mine, ApproximateRatings& seen) const {
+                                               const LocalItems& mine,
+                                               ApproximateRatings& approximate) const {
   constexpr std::size_t kTogether = 16;
   constexpr double kShare = 0x1p-23;
   const std::size_t items = mine.Size(), chunks = (users.size() + kTogether - 1) / kTogether;
@@ -83,11 +85,11 @@ Status RecommenderMethod::PredictApproximately(ThreadPool& pool, std::span<const
       double largest = 0;
       for (std::size_t item = 0; item < items; ++item, ++i) {
         const bool isSaid = !std::isnan(predicted[i]);
-        seen.ratings[user * items + item] =
+        approximate.ratings[user * items + item] =
             isSaid ? static_cast<float>(predicted[i]) : ApproximateRatings::kNothing;
         if (isSaid) largest = std::max(largest, std::abs(predicted[i]));
       }
-      seen.errors[user] = largest * kShare;
+      approximate.errors[user] = largest * kShare;
     }
     return Status();
   });
@@ -161,23 +163,23 @@ class Picker {
   }
 
   // Returns lower bounds for the ratings of the best items after the approximate prediction. Hides known and
-  // unwanted items in `seen`.
-  List Glimpse(const Profile& user, std::span<float> seen, double error) const {
-    HideKnown(user, seen);
-    HideUnwanted(seen);
+  // unwanted items in `approximate`.
+  List FindLowerBounds(const Profile& user, std::span<float> approximate, double error) const {
+    HideKnown(user, approximate);
+    HideUnwanted(approximate);
     BestItems likely(most);
-    likely.OfferAll(std::span<const float>(seen));
+    likely.OfferAll(std::span<const float>(approximate));
     List found = likely.Take();
     for (auto& [item, rating] : found) rating -= error;
     return found;
   }
   // Predicts all items exactly that may reach `least`.
   template <typename Number>
-  List Pick(const Profile& user, std::span<const Number> seen, double least) const {
+  List Pick(const Profile& user, std::span<const Number> approximate, double least) const {
     least = std::max(least, kLowest);
     std::vector<std::uint32_t> items;
-    for (std::size_t place = 0; place < seen.size(); ++place) {
-      if (!(seen[place] < least)) items.push_back(mine.All()[place]);
+    for (std::size_t place = 0; place < approximate.size(); ++place) {
+      if (!(approximate[place] < least)) items.push_back(mine.All()[place]);
     }
     std::vector<double> predicted(items.size());
     method.Predict(user, items, predicted);
@@ -223,10 +225,10 @@ class Picker {
 class ListMaker {
  public:
   ListMaker(const TaskGroup& itsTaskGroup, const RecommenderMethod& itsMethod, std::size_t itsMost,
-            const std::vector<char>& isWanted, bool dealsUsers)
+            const std::vector<char>& isWanted, bool distributesUsers)
       : taskGroup(itsTaskGroup),
         method(itsMethod),
-        areDistributed(dealsUsers),
+        areDistributed(distributesUsers),
         mine(TaskGroup(taskGroup.Threads(), areDistributed ? nullptr : taskGroup.Grid()),
              method.ratings->ItemCount()),
         most(itsMost),
@@ -255,15 +257,15 @@ class ListMaker {
   Status PredictApproximately(std::span<const Profile> users, const std::vector<std::size_t>& begins,
                               std::vector<List>& found) const {
     CheckInterruption(users.size() * mine.Size() * sizeof(float));
-    ApproximateRatings seen(users.size(), mine.Size());
-    RETURN_IF_FAILED(method.PredictApproximately(taskGroup.Threads(), users, mine, seen));
+    ApproximateRatings approximate(users.size(), mine.Size());
+    RETURN_IF_FAILED(method.PredictApproximately(taskGroup.Threads(), users, mine, approximate));
     const auto ofUser = [&](std::size_t i) {
-      return std::span(seen.ratings).subspan(i * mine.Size(), mine.Size());
+      return std::span(approximate.ratings).subspan(i * mine.Size(), mine.Size());
     };
     const auto isNew = [&](std::size_t i) { return users[i].items.size() < method.FewestRatings(); };
     std::vector<List> likely(users.size());
     RETURN_IF_FAILED(RunJobs(taskGroup.Threads(), users.size(), users.size(), [&](std::size_t i) {
-      if (!isNew(i)) likely[i] = picker.Glimpse(users[i], ofUser(i), seen.errors[i]);
+      if (!isNew(i)) likely[i] = picker.FindLowerBounds(users[i], ofUser(i), approximate.errors[i]);
       return Status();
     }));
     std::vector<double> least;
@@ -273,7 +275,7 @@ class ListMaker {
         std::vector<double> predicted(mine.Size());
         found[i] = picker.Pick(users[i], predicted);
       } else {
-        found[i] = picker.Pick<float>(users[i], ofUser(i), least[i] - seen.errors[i]);
+        found[i] = picker.Pick<float>(users[i], ofUser(i), least[i] - approximate.errors[i]);
       }
       return Status();
     });

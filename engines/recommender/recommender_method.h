@@ -29,11 +29,11 @@ class RecommenderMethod;
 
 // The most similar users for each of some users, in descending order, found on a grid.
 struct SimilarUsers {
-  struct One {
+  struct User {
     double similarity;
     std::uint32_t member;
   };
-  using List = AreaVector<One>;
+  using List = AreaVector<User>;
   const RecommenderMethod* method;
   std::vector<List> ofEach;
 };
@@ -65,7 +65,7 @@ class Profile {
   }
 
   const Ratings& ratings;
-  bool guesses = true;
+  bool guesses = true;  // whether Guess predicts from means
   std::uint32_t user = TextKeys::kNone;
   SparseRow<double> row;             // all items of the user, including unrated ones
   double mean = kMissing;            // of the user's ratings, or of all
@@ -100,7 +100,7 @@ class RecommenderMethod {
     Status code{};
     TextView text{};
   };
-  using Tell = std::function<void(const Label& label, const Text& value)>;
+  using ReportProperty = std::function<void(const Label& label, const Text& value)>;
 
   explicit RecommenderMethod(SharedRatings itsRatings) : ratings(std::move(itsRatings)) {}
   virtual ~RecommenderMethod() = default;
@@ -122,7 +122,7 @@ class RecommenderMethod {
   // Whether PredictApproximately is much faster than PredictAll.
   virtual bool HasApproximation() const { return false; }
   virtual Status PredictApproximately(ThreadPool& pool, std::span<const Profile> users,
-                                      const LocalItems& mine, ApproximateRatings& seen) const;
+                                      const LocalItems& mine, ApproximateRatings& approximate) const;
   // Users with fewer ratings are new users, who get predictions from means.
   virtual std::size_t FewestRatings() const { return 2; }
   // The popularity of each item, for users without other recommendations. Their own items are only
@@ -140,7 +140,7 @@ class RecommenderMethod {
   virtual std::size_t MostAtOnce() const { return std::numeric_limits<std::size_t>::max(); }
   // Whether each process can predict all items. If there are many users, these are distributed instead.
   virtual bool KnowsAllItems() const { return false; }
-  virtual void Describe(const Tell&) const {}
+  virtual void Describe(const ReportProperty&) const {}
   // Builds the same method from other ratings of the same users and items. Required for members of ensembles.
   virtual Status Rebuild(const TaskGroup&, SharedRatings, const RatingRows&, SharedMethod&) const {
     return ZOLT_E_INVALID_OPTION;
@@ -264,12 +264,12 @@ struct EnsembleMember {
 };
 // Builds the weighted sum of other methods' predictions. The fit starts from the given weights and makes each
 // member's weighted prediction of a known rating, based on the user's other ratings, approximate an equal
-// share of that rating. `judged` returns an ensemble of members that were built without the held-out ratings
-// of `known`; it stays null if there are none.
+// share of that rating. `assessed` returns an ensemble of members that were built without the held-out
+// ratings of `known`; it stays null if there are none.
 Status BuildEnsemble(const TaskGroup& taskGroup, SharedRatings ratings, const RatingRows& known,
                      std::span<const EnsembleMember> members, const EnsembleRules& rules,
                      std::vector<double>& weights, FitHistory& history, SharedMethod& built,
-                     SharedMethod& judged);
+                     SharedMethod& assessed);
 
 // Selects the best items in descending order; equal ratings are ordered by item.
 class BestItems {

@@ -25,10 +25,10 @@ Status SharedUsers::Gather(const TaskGroup& taskGroup, const RecommenderMethod& 
   std::size_t width = 0;
   for (const UserFactors* const each : factors) width += each->width;
   for (std::size_t begin = 0; begin < bytes.size();) {
-    Head head;
-    std::memcpy(&head, &bytes[begin], sizeof head);
-    places[head.place] = begin;
-    begin += sizeof head + (head.ratings + width + (head.ratings + 1) / 2) * sizeof(double);
+    Header header;
+    std::memcpy(&header, &bytes[begin], sizeof header);
+    places[header.place] = begin;
+    begin += sizeof header + (header.ratings + width + (header.ratings + 1) / 2) * sizeof(double);
   }
   return {};
 }
@@ -53,8 +53,8 @@ void SharedUsers::Pack(const Ratings& ratings, std::size_t begin, std::size_t en
     const std::uint32_t user = numbers[place];
     if (!rows->Has(user)) continue;
     const auto [items, values] = (*rows)[user];
-    const Head head{place, values.size(), ratings.MeanOf(user)};
-    Pack(std::span(&head, 1));
+    const Header header{place, values.size(), ratings.MeanOf(user)};
+    Pack(std::span(&header, 1));
     Pack(values);
     for (const UserFactors* const each : factors) {
       Pack(std::span(each->all).subspan((user - rows->first) * each->width, each->width));
@@ -82,15 +82,15 @@ void SharedUsers::Show(std::size_t place, Profile& profile) const {
     for (const UserFactors* const each : factors) profile.ShowFactors(*each, &each->all[user * each->width]);
     return;
   }
-  Head head;
+  Header header;
   const std::byte* const its = &bytes[places[place]];
-  std::memcpy(&head, its, sizeof head);
-  const auto* const values = reinterpret_cast<const double*>(its + sizeof head);
-  const double* next = values + head.ratings;
+  std::memcpy(&header, its, sizeof header);
+  const auto* const values = reinterpret_cast<const double*>(its + sizeof header);
+  const double* next = values + header.ratings;
   for (const UserFactors* const each : factors) next += each->width;
   const auto* const items = reinterpret_cast<const std::uint32_t*>(next);
-  profile.Show(user, {{items, head.ratings}, {values, head.ratings}}, head.mean);
-  next = values + head.ratings;
+  profile.Show(user, {{items, header.ratings}, {values, header.ratings}}, header.mean);
+  next = values + header.ratings;
   for (const UserFactors* const each : factors) {
     profile.ShowFactors(*each, next);
     next += each->width;

@@ -27,7 +27,7 @@ class SharedUsers {
 
  private:
   // Followed by the ratings, factors and items of a user, each padded to whole words.
-  struct Head {
+  struct Header {
     std::uint64_t place, ratings;
     double mean;
   };

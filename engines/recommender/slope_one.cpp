@@ -11,8 +11,9 @@
 namespace zolt {
 namespace {
 
+// The difference between the ratings of two items by the users who have rated both.
 struct Difference {
-  Difference Turned() const { return {-sum, count}; }
+  Difference Reversed() const { return {-sum, count}; }
   friend bool operator==(const Difference&, const Difference&) = default;
 
   float sum = 0;  // of an item's ratings minus those of another one, in rating units
@@ -24,11 +25,12 @@ struct alignas(kLaneBytes) Differences {
   Lanes counts, sums;
 };
 
-ZOLT_CLONES void AddUp(const Differences* all, const RatedItem* voices, std::size_t count, float* predicted) {
+ZOLT_CLONES void AverageDifferences(const Differences* all, const RatedItem* ratedItems, std::size_t count,
+                                    float* predicted) {
   Lanes products{}, sums{}, counts{};
   for (std::size_t i = 0; i < count; ++i) {
-    const Differences& its = all[voices[i].place];
-    products += its.counts * voices[i].value;
+    const Differences& its = all[ratedItems[i].place];
+    products += its.counts * ratedItems[i].value;
     sums += its.sums;
     counts += its.counts;
   }
@@ -53,12 +55,14 @@ struct Units {
   void Merge(const Units& other) {
     std::ranges::transform(areWhole, other.areWhole, areWhole.begin(), std::logical_and());
   }
+  // The number of units in 1, or nothing if ratings aren't multiples of such a unit.
   std::optional<double> Of1() const {
     const auto* const whole = std::ranges::find(areWhole, true);
     return whole == areWhole.end() ? std::nullopt : std::optional(kTens[whole - areWhole.begin()]);
   }
 };
 
+// Predicts ratings from the mean differences between pairs of items.
 class SlopeOne final : public RecommenderMethod {
  public:
   explicit SlopeOne(SharedRatings all) : RecommenderMethod(std::move(all)) {}
@@ -104,8 +108,9 @@ class SlopeOne final : public RecommenderMethod {
 
   bool HasApproximation() const override { return true; }
   Status PredictApproximately(ThreadPool& pool, std::span<const Profile> users, const LocalItems& mine,
-                              ApproximateRatings& seen) const override {
-    return ApproximateByPairs(pool, *ratings, users, mine, Listener{differences, units.value_or(1)}, seen);
+                              ApproximateRatings& approximate) const override {
+    return ApproximateByPairs(pool, *ratings, users, mine,
+                              ApproximatePredictor{differences, units.value_or(1)}, approximate);
   }
 
   Status Rebuild(const TaskGroup& taskGroup, SharedRatings others, const RatingRows& known,
@@ -113,20 +118,20 @@ class SlopeOne final : public RecommenderMethod {
     return BuildSlopeOne(taskGroup, std::move(others), known, made);
   }
 
-  void Describe(const Tell& tell) const override {
+  void Describe(const ReportProperty& report) const override {
     const double items = ratings->ItemCount();
-    tell(ZOLT_T_RECOMINFO_941, FromAscii(NumberToText(items * (items + 1) / 2 / 1024, 12)));
+    report(ZOLT_T_RECOMINFO_941, FromAscii(NumberToText(items * (items + 1) / 2 / 1024, 12)));
   }
 
  private:
-  struct Listener {
+  struct ApproximatePredictor {
     const ItemPairs<Difference>& differences;
     const double units;
     std::vector<Differences> rows{};
     std::vector<std::size_t> ahead{};
 
     double ValueOf(const Profile& user, std::size_t i) const { return user.values[i]; }
-    void Turn(std::size_t first, std::span<const std::uint32_t> others) {
+    void SelectItems(std::size_t first, std::span<const std::uint32_t> others) {
       rows.assign(others.size(), Differences());
       differences.Visit(first, others, ahead, [&](std::size_t i, const auto& row) {
         for (std::size_t lane = 0; lane < kLanes; ++lane) {
@@ -135,8 +140,8 @@ class SlopeOne final : public RecommenderMethod {
         }
       });
     }
-    void Tell(const Profile&, std::span<const RatedItem> voices, float* predicted) const {
-      AddUp(rows.data(), voices.data(), voices.size(), predicted);
+    void Predict(const Profile&, std::span<const RatedItem> ratedItems, float* predicted) const {
+      AverageDifferences(rows.data(), ratedItems.data(), ratedItems.size(), predicted);
     }
   };
 
