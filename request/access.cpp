@@ -167,8 +167,8 @@ Status BindTable(RequestContext& ccx, TableUse use, TableResult result) {
   }));
   if (visible.table->isView && !ccx.action->takesViews) return ZOLT_E_TABLE_IS_VIEW;
   RETURN_IF_FAILED(CheckResult(ccx, result));
-  // After the client has proved the right to change the table: unauthenticated clients must not keep others
-  // waiting.
+  // After the client has proved the right to change the table: unauthenticated clients must not keep other
+  // clients waiting.
   if (use == TableUse::Change || use == TableUse::Publish) {
     const SharedTable open = visible.table;
     RETURN_IF_FAILED(LockTableForChange(ccx));
@@ -205,7 +205,7 @@ Status BindLocally(RequestContext& ccx, TableUse use, TableResult result, std::u
 // The fast case: the processes bind the table independently and exchange status and state of the table once.
 // If the table is being changed they may find different states; then `isSameState` is false and the request
 // must use BindTable.
-Status BindAndCompare(RequestContext& ccx, TableUse use, TableResult result, Status heard,
+Status BindAndCompare(RequestContext& ccx, TableUse use, TableResult result, Status readStatus,
                       bool& isSameState) {
   // What one process has found: the state of the table, and whether the request may use it.
   struct Seen {
@@ -215,8 +215,9 @@ Status BindAndCompare(RequestContext& ccx, TableUse use, TableResult result, Sta
   Communicator& grid = ccx.Grid();
   const SharedTable asked = ccx.visible.table;
   std::uint64_t change = 0;
-  Status mine =
-      heard.Ok() ? AttemptCollective(grid, [&] { return BindLocally(ccx, use, result, change); }) : heard;
+  Status mine = readStatus.Ok()
+                    ? AttemptCollective(grid, [&] { return BindLocally(ccx, use, result, change); })
+                    : readStatus;
   ++grid.agreements;
   if (grid.onAgreement) mine = grid.onAgreement(mine);
   const std::vector<Seen> all = GatherOverGrid(grid, Seen{change, static_cast<std::int32_t>(mine.Code())});
@@ -297,7 +298,7 @@ Status CheckNewName(RequestContext& ccx) {
   const ServerTable& table = *ccx.visible.table;
   const std::string name = NewName(ccx);
   // Renaming a permanent table creates new keys. A grant to rename a temporary table doesn't extend to
-  // others.
+  // permanent ones.
   const bool mayRename = ccx.header.subAction == kRenameLasting && !(ccx.header.flags & flag::isSigned);
   const bool mayBeNamed = table.isTemporary || mayRename;
   if (!mayBeNamed) return ccx.journal->Report(ZOLT_E_TABLE_NOT_TEMPORARY, {TextView(table.wideName)});
@@ -421,12 +422,12 @@ Status ProveRight(RequestContext& ccx, TableUse use) {
   return AskForRight(ccx, RightFor(ccx, use));
 }
 
-Status CheckAccess(RequestContext& ccx, TableUse use, TableResult result, Status heard) {
+Status CheckAccess(RequestContext& ccx, TableUse use, TableResult result, Status readStatus) {
   use = UseOf(ccx, use);
   bool isSameState = false;
-  if (CanBindLocally(ccx, use)) RETURN_IF_FAILED(BindAndCompare(ccx, use, result, heard, isSameState));
+  if (CanBindLocally(ccx, use)) RETURN_IF_FAILED(BindAndCompare(ccx, use, result, readStatus, isSameState));
   if (!isSameState) {
-    if (ccx.isPreauthenticated) RETURN_IF_FAILED(ReconcileStatus(ccx, heard));
+    if (ccx.isPreauthenticated) RETURN_IF_FAILED(ReconcileStatus(ccx, readStatus));
     if (use == TableUse::None) return {};
     if (IsNew(use)) return ccx.isPreauthenticated ? Status() : ProveMayAdd(ccx, use);
     RETURN_IF_FAILED(BindTable(ccx, use, result));

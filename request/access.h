@@ -39,9 +39,9 @@ bool NeedsNoRight(const RequestContext& ccx, TableUse use);
 // involved before that.
 Status ProveRight(RequestContext& ccx, TableUse use);
 
-// Binds the table to `ccx.visible` and tells the client to continue. `heard` is the status of this process
-// after reading the client's parameters. The caller replies failures to the client. Collective.
-Status CheckAccess(RequestContext& ccx, TableUse use, TableResult result, Status heard = {});
+// Binds the table to `ccx.visible` and tells the client to continue. `readStatus` is the status of this
+// process after reading the client's parameters. The caller replies failures to the client. Collective.
+Status CheckAccess(RequestContext& ccx, TableUse use, TableResult result, Status readStatus = {});
 
 // Makes the request use this state of its table, with the partition, columns and rows that the client has
 // chosen. Collective.

@@ -25,6 +25,7 @@ struct TableAccess {
   bool dropsFurtherTables = false;  // the tables besides its own that it reads
 };
 
+// An action that clients can request: its function, and what the server must do before and after it.
 struct Action {
   // The number of concurrent requests is limited, except for actions that only inspect the server (Free) and
   // for those that all processes run at once (Prompt), because requests which already run may wait for them.

@@ -21,9 +21,9 @@ bool HasCopies(const RequestContext& ccx) {
 // the file of `entry`, otherwise null.
 const ProtectionEntry* FindKnownKey(const RequestContext& ccx, const ProtectionEntry& entry) {
   // The grid of this replica knows all keys, wherever it is.
-  const bool isChild = ccx.instance.options.parent.port != 0;
+  const bool isReplica = ccx.instance.options.parent.port != 0;
   const bool maySeeFiles = !ccx.client.IsRemote() && !HasCopies(ccx);
-  if (isChild || maySeeFiles || entry.name.empty() || !ccx.instance.TalksToClients()) return nullptr;
+  if (isReplica || maySeeFiles || entry.name.empty() || !ccx.instance.TalksToClients()) return nullptr;
   const std::span<const ProtectionEntry> ours = ccx.instance.protection;
   if (std::ranges::find(ours, entry.key, &ProtectionEntry::key) != ours.end()) return nullptr;
   const Readers readers(ToSystemPath(entry.name));
@@ -44,8 +44,8 @@ Text NameFor(const RequestContext& ccx, const ProtectionEntry& entry, const Prot
 
 }  // namespace
 
-// Only the process that talks to clients has keys; the others accept any reply, and the caller makes all
-// agree.
+// Only the process that talks to clients has keys; the other processes accept any reply, and the caller makes
+// all processes agree on the status.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   ccx.client.Write(std::int32_t{0});
   const ProtectionEntry* const known = FindKnownKey(ccx, entry);

@@ -21,12 +21,14 @@ struct TemporaryColumns {
   std::vector<Text> names;
 };
 
+// The tables that a request names in addition to the one in its header.
 struct FurtherTables {
   QJPLIM_MULTITABLE parameters;
   Text formatNames;
   std::vector<std::string> names;  // in upper case, as the server stores names of tables
 };
 
+// Criteria by which the client selects groups: from the table of groups `tableName`, if there is one.
 struct GroupSelection {
   GroupBySpec specification;
   std::string lowerKey;  // a value for each group-by variable, each terminated by NUL
@@ -34,13 +36,14 @@ struct GroupSelection {
   std::string tableName;
 };
 
+// All parts. Those that the client has not sent are empty.
 struct RequestBody {
   RepresentationDescriptor representation{};  // all zero if client and server use the same
   std::string comment;
   std::string signature;
   std::optional<Locale> locale;
   Text groupNames;  // each terminated by NUL
-  Text secondList;
+  Text secondList;  // formats of these variables, likewise
   OrderBy orderBy;
   Text formatCatalog;
   std::string partitionKey;

@@ -12,7 +12,7 @@
 namespace zolt {
 namespace {
 
-constexpr std::size_t kStage = 16 * 1024;  // size of the write buffer in bytes
+constexpr std::size_t kWriteBuffer = 16 * 1024;  // bytes
 
 // A client may keep the server waiting for this long in total before the request counts as waiting. Clients
 // that send much may take longer.
@@ -26,20 +26,21 @@ ClientLink::ClientLink(std::shared_ptr<QJSocket> connection, const ShutdownSigna
       endReading(end.reading.get_token(), EndReading{over, socket.get()}),
       endWriting(end.writing.get_token(), EndWriting{socket.get()}),
       patience(kPatience) {
-  if (socket) stage.reserve(kStage);  // so that a reply that has begun can be finished without further memory
+  // A reply that has begun can be finished without further memory.
+  if (socket) writeBuffer.reserve(kWriteBuffer);
 }
 
 void ClientLink::CountAsUnauthenticated(UnauthenticatedClients& unauthenticated) {
   largest = kLargestUnauthenticated;
-  stranger.emplace(unauthenticated, [this] { GiveUp(); });
+  unauthenticatedClient.emplace(unauthenticated, [this] { GiveUp(); });
 }
 
 uid_t ClientLink::User() const { return socket ? PeerUser(*socket) : static_cast<uid_t>(-1); }
 
 Status ClientLink::AwaitAdmission() {
-  if (!stranger) return {};
+  if (!unauthenticatedClient) return {};
   const ClientWait silence(*this);
-  return stranger->AwaitAdmission(Over()) ? Status() : ZOLT_E_CLIENT_IO;
+  return unauthenticatedClient->AwaitAdmission(Over()) ? Status() : ZOLT_E_CLIENT_IO;
 }
 
 void ClientLink::EndReading::operator()() const noexcept {
@@ -71,13 +72,13 @@ void ClientLink::GiveUp() {
 }
 
 Status ClientLink::Agree(Status mine, std::span<std::byte> data) {
-  if (!group) return mine;
+  if (!processes) return mine;
   // No process relies on a client that sends the same data to all, or sends it at the same time.
   if (isReadByAll) {
     const ClientWait silence(*this);
-    RETURN_IF_FAILED(ReconcileStatus(*group, mine));
+    RETURN_IF_FAILED(ReconcileStatus(*processes, mine));
   }
-  return BroadcastResult(*group, group->Size() - 1, mine, data);
+  return BroadcastResult(*processes, processes->Size() - 1, mine, data);
 }
 
 Status ClientLink::Fail(Status status) {
@@ -86,8 +87,8 @@ Status ClientLink::Fail(Status status) {
 }
 
 Status ClientLink::AskForMemory(std::size_t bytes) {
-  if (stranger) stranger->Take(bytes);
-  if (stranger && IsAbandoned()) return ZOLT_E_CLIENT_IO;  // other clients need the memory
+  if (unauthenticatedClient) unauthenticatedClient->Take(bytes);
+  if (unauthenticatedClient && IsAbandoned()) return ZOLT_E_CLIENT_IO;  // other clients need the memory
   return bytes > kMuch ? memory.CheckMemLimit(static_cast<double>(bytes)) : Status();
 }
 
@@ -122,21 +123,21 @@ Status ClientLink::Exchange(Bytes bytes, Step step) {
 
 Status ClientLink::ReadHere(std::span<std::byte> target) {
   awaitsAnswer = false;
-  if (repeated < heard.size() && !isRecording) {
-    target = target.subspan(RepeatHere(target));
+  if (replayed < recorded.size() && !isRecording) {
+    target = target.subspan(ReplayHere(target));
     if (target.empty()) return {};
     if (!socket) return ZOLT_E_CLIENT_IO;
   }
   if (!socket) return {};
   RETURN_IF_FAILED(readFailure);
   // If the client has sent data in advance, replies are collected: each message would wake the client.
-  const std::size_t available = stage.empty() ? 0 : socket->ReadAtOnce(target);
+  const std::size_t available = writeBuffer.empty() ? 0 : socket->ReadAtOnce(target);
   if (available < target.size()) {
     RETURN_IF_FAILED(Flush());
     RETURN_IF_FAILED(Exchange(target.subspan(available),
                               [this](auto rest, auto limit) { return socket->ReadExactly(rest, limit); }));
   }
-  if (isRecording) heard.insert(heard.end(), target.begin(), target.end());
+  if (isRecording) recorded.insert(recorded.end(), target.begin(), target.end());
   return {};
 }
 
@@ -154,26 +155,27 @@ Status ClientLink::ReadSome(std::span<std::byte> room, std::size_t& count) {
   return transfer.status.Ok() && count > 0 ? Status() : Fail(ZOLT_E_CLIENT_IO);
 }
 
-std::size_t ClientLink::RepeatHere(std::span<std::byte> target) {
-  const std::span rest = std::span(heard).subspan(repeated);
+std::size_t ClientLink::ReplayHere(std::span<std::byte> target) {
+  const std::span rest = std::span(recorded).subspan(replayed);
   const std::size_t count = std::min(rest.size(), target.size());
   std::copy_n(rest.begin(), count, target.begin());
-  repeated += count;
-  if (repeated == heard.size()) heard = {};
-  if (heard.empty()) repeated = 0;
+  replayed += count;
+  if (replayed == recorded.size()) recorded = {};
+  if (recorded.empty()) replayed = 0;
   return count;
 }
 
 void ClientLink::Write(std::span<const std::byte> data) {
   if (!socket || isSilent) return;
-  if (stage.size() + data.size() >= kStage) (void)Flush();  // later writes report the failure again
-  if (data.size() >= kStage) return Send(data);
-  stage.insert(stage.end(), data.begin(), data.end());
+  // Later writes report a failure again.
+  if (writeBuffer.size() + data.size() >= kWriteBuffer) (void)Flush();
+  if (data.size() >= kWriteBuffer) return Send(data);
+  writeBuffer.insert(writeBuffer.end(), data.begin(), data.end());
 }
 
 Status ClientLink::Flush() {
-  Send(stage);
-  stage.clear();
+  Send(writeBuffer);
+  writeBuffer.clear();
   return writeFailure;
 }
 
@@ -182,9 +184,9 @@ Status ClientLink::Flush() {
 Status ClientLink::Conclude() {
   if (!socket || isKeptOpen || isConcluded || writeFailure.Failed()) return Flush();
   isConcluded = true;
-  writeFailure = Exchange(std::span<const std::byte>(stage),
+  writeFailure = Exchange(std::span<const std::byte>(writeBuffer),
                           [this](auto rest, auto limit) { return socket->WriteLast(rest, limit); });
-  stage.clear();
+  writeBuffer.clear();
   return writeFailure;
 }
 
@@ -213,10 +215,10 @@ ClientLink::Relayed ClientLink::Relay(QJSocket& other) {
       const Status passed =
           isOver ? other.ShutdownWrite() : other.WriteAll(std::span(chunk).first(words.moved)).status;
       if (relayed.sent == 0 && relayed.isWhole) {
-        std::vector<std::byte>& kept = relayed.unanswered;
-        const auto said = std::span(chunk).first(words.moved);
-        kept.insert(kept.end(), said.begin(), said.end());
-        relayed.isWhole = kept.size() <= kMuch;
+        std::vector<std::byte>& data = relayed.unanswered;
+        const auto input = std::span(chunk).first(words.moved);
+        data.insert(data.end(), input.begin(), input.end());
+        relayed.isWhole = data.size() <= kMuch;
       }
       if (passed.Failed()) break;
     }
@@ -229,7 +231,7 @@ void ClientLink::Finish(Milliseconds limit) {
   isKeptOpen = false;
   if (!socket || Conclude().Failed()) return;
   const auto end = std::chrono::steady_clock::now() + limit;
-  std::array<std::byte, kStage> ignored;
+  std::array<std::byte, kWriteBuffer> ignored;
   for (;;) {
     const auto left = std::chrono::ceil<Milliseconds>(end - std::chrono::steady_clock::now());
     if (left <= kNoLimit) return;

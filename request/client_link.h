@@ -44,8 +44,8 @@ struct ShutdownSignals {
 
 class ClientLink {
  public:
-  // Limits for one text or list, in bytes, before the client has proved a right, for requests that need no
-  // right, and for all others.
+  // Limits in bytes for one text or list: until the client has proved a right, for requests that need no
+  // right, and for authenticated clients.
   static constexpr std::int64_t kLargestUnauthenticated = UnauthenticatedClients::kMostBytes / 2;
   static constexpr std::int64_t kLargestWithoutRight = std::int64_t{1} << 16;
   static constexpr std::int64_t kLargestInput = std::int64_t{1} << 30;
@@ -54,7 +54,7 @@ class ClientLink {
   ClientLink(std::shared_ptr<QJSocket> connection, const ShutdownSignals& end);
 
   // From now on reads are collective in `members`, whose last process is the General.
-  void Share(Communicator& members) { group = &members; }
+  void Share(Communicator& members) { processes = &members; }
   // Gives a Captain a connection of its own. All processes must call it, those without a connection with
   // null.
   void Connect(std::shared_ptr<QJSocket> own);
@@ -63,14 +63,15 @@ class ClientLink {
   // While this object exists the process reads without the other processes of the grid.
   class LocalReads {
    public:
-    explicit LocalReads(ClientLink& client) : link(client), others(std::exchange(client.group, nullptr)) {}
-    ~LocalReads() { link.group = others; }
+    explicit LocalReads(ClientLink& client)
+        : link(client), processes(std::exchange(client.processes, nullptr)) {}
+    ~LocalReads() { link.processes = processes; }
     LocalReads(const LocalReads&) = delete;
     LocalReads& operator=(const LocalReads&) = delete;
 
    private:
     ClientLink& link;
-    Communicator* const others;
+    Communicator* const processes;
   };
 
   void ObserveLimit(const MemoryLimit& limit) { memory = limit; }
@@ -87,17 +88,17 @@ class ClientLink {
   void SetAuthenticated(const MemoryLimit& limit) {
     largest = kLargestInput;
     memory = limit;
-    stranger.reset();
+    unauthenticatedClient.reset();
   }
 
   // Records what the client sends to the General before the Captains join, so that they can read it again.
   void Record() { isRecording = true; }
   std::vector<std::byte> TakeRecord() {
     isRecording = false;
-    return std::exchange(heard, {});
+    return std::exchange(recorded, {});
   }
-  void Replay(std::vector<std::byte> record) { heard = std::move(record); }
-  std::span<const std::byte> Recorded() const { return heard; }  // recorded so far
+  void Replay(std::vector<std::byte> record) { recorded = std::move(record); }
+  std::span<const std::byte> Recorded() const { return recorded; }  // recorded so far
 
   // Forwards data between the client and another server until that server closes its connection.
   struct Relayed {
@@ -118,8 +119,8 @@ class ClientLink {
   // continues.
   void OnClientWait(std::function<void(bool isSilent)> tell) { onClientWait = std::move(tell); }
 
-  // While this object exists the request only waits for clients: the other processes for this one, or this
-  // request for those of others.
+  // While this object exists the request only waits for a client: for its own, or for that of another request
+  // whose lock it needs.
   class ClientWait {
    public:
     explicit ClientWait(ClientLink& client) : link(client) {
@@ -149,11 +150,11 @@ class ClientLink {
   // processes of the request.
   Status ReserveMemory(std::size_t bytes) {
     const auto ask = [&] { return AskForMemory(bytes); };
-    return group && bytes > kMuch ? Agreed(*group, ask) : ask();
+    return processes && bytes > kMuch ? Agreed(*processes, ask) : ask();
   }
 
-  // Reads what arrives next, at least one byte, in this process only. For clients that send much in small
-  // pieces.
+  // Reads what arrives next, at least one byte, in this process only. For clients that send much data in
+  // small amounts.
   Status ReadSome(std::span<std::byte> room, std::size_t& count);
 
   // Combines many small reads, so that a grid needs a few messages instead of one for each read. The step
@@ -239,16 +240,16 @@ class ClientLink {
   template <typename Bytes, typename Step>
   Status Exchange(Bytes bytes, Step step);
   Status ReadHere(std::span<std::byte> target);
-  std::size_t RepeatHere(std::span<std::byte> target);
+  std::size_t ReplayHere(std::span<std::byte> target);
   void Send(std::span<const std::byte> data);
 
   const std::stop_source over;
   std::shared_ptr<QJSocket> socket;
   const std::stop_callback<EndReading> endReading;
   const std::stop_callback<EndWriting> endWriting;
-  Communicator* group = nullptr;
-  std::mutex connecting;     // guards `socket`, which another thread may shut down
-  bool isReadByAll = false;  // each process from a connection of its own
+  Communicator* processes = nullptr;  // null while this process reads alone
+  std::mutex connecting;              // guards `socket`, which another thread may shut down
+  bool isReadByAll = false;           // each process from a connection of its own
   bool isSilent = false;
   bool isKeptOpen = false;   // after the reply
   bool isConcluded = false;  // the end of the reply has been sent
@@ -258,41 +259,41 @@ class ClientLink {
   MemoryLimit memory;
   std::function<void(bool)> onClientWait;
   std::function<void(std::span<const std::byte>)> onRequestComplete;
-  int waits = 0;  // number of Silence objects
+  int waits = 0;  // number of ClientWait objects
   std::chrono::nanoseconds patience;
   // After a failed read the following data can't be interpreted, so all further reads fail.
   Status readFailure;
   Status writeFailure;
-  std::vector<std::byte> stage;
-  std::vector<std::byte> heard;  // recorded data, or data to be read again
-  std::size_t repeated = 0;
+  std::vector<std::byte> writeBuffer;
+  std::vector<std::byte> recorded;  // recorded data, or data to be read again
+  std::size_t replayed = 0;         // bytes of them that have been read again
   bool isRecording = false;
   std::vector<std::byte>* copy = nullptr;  // receives all data that is read
   std::optional<UnauthenticatedClients::Registration>
-      stranger;  // destroyed first, as it may shut down the connection
+      unauthenticatedClient;  // destroyed first, as it may shut down the connection
 };
 
 template <typename Step>
 Status ClientLink::ReadTogether(Step step) {
-  if (!group || isReadByAll) return step();
-  Communicator& all = *group;
+  if (!processes || isReadByAll) return step();
+  Communicator& all = *processes;
   const int general = all.Size() - 1;
   const LocalReads alone(*this);
-  std::vector<std::byte> said;
+  std::vector<std::byte> input;
   Status status;
   if (all.Rank() == general) {
-    copy = &said;
+    copy = &input;
     status = Attempt(step);
     copy = nullptr;
   }
-  auto bytes = static_cast<std::int64_t>(said.size());
+  auto bytes = static_cast<std::int64_t>(input.size());
   RETURN_IF_FAILED(BroadcastResult(all, general, status, std::as_writable_bytes(std::span(&bytes, 1))));
-  RETURN_IF_FAILED(Agreed(all, [&] { return said.resize(static_cast<std::size_t>(bytes)), Status(); }));
-  all.Broadcast(said, general);
+  RETURN_IF_FAILED(Agreed(all, [&] { return input.resize(static_cast<std::size_t>(bytes)), Status(); }));
+  all.Broadcast(input, general);
   return Agreed(all, [&] {
     if (all.Rank() == general) return Status();
-    heard = std::move(said);
-    repeated = 0;
+    recorded = std::move(input);
+    replayed = 0;
     return step();
   });
 }
@@ -323,8 +324,8 @@ Status ClientLink::ReadCounted(Container& target, std::int64_t count) {
     };
     // Large allocations may fail in any process, so all must agree. Small ones fail only for an
     // unauthenticated client that has to disconnect; the other processes then wait for data in any case.
-    const bool isAgreed = group && have > 0;
-    Status status = isAgreed ? Agreed(*group, grow) : grow();
+    const bool isAgreed = processes && have > 0;
+    Status status = isAgreed ? Agreed(*processes, grow) : grow();
     if (status.Failed()) {
       status = Fail(isAgreed ? status : Agree(status, {}));
     } else {

@@ -24,7 +24,7 @@ bool IsHidden(const VisibleTable& visible, const qjVar& column);
 Status CheckName(RequestContext& ccx, const VisibleTable& visible, TextView name);
 
 // Whether the request may use a column; if so, the column counts as used. For callers that silently omit all
-// others.
+// other columns.
 bool IsGranted(const VisibleTable& visible, const qjVar& column);
 // Fails with ZOLT_E_VAR_NOT_GRANTED, journaled, for a column that the request may not use.
 Status CheckVarWithSig(RequestContext& ccx, const VisibleTable& visible, const qjVar& column);

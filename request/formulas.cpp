@@ -21,6 +21,7 @@
 namespace zolt {
 namespace {
 
+// Whether a program defines computed columns of a table or belongs to a single request.
 enum class Owner { Table, Request };
 
 // Whether the program uses unknown names. The compiler has journaled them, but the language allows them.
@@ -28,6 +29,8 @@ bool ReadsUnknown(ProgramCompiler& compiler) {
   return std::ranges::any_of(compiler.Symbols(), &ProgramSymbol::IsUnknown);
 }
 
+// Compiles one program: binds its variables to the columns that it may use, checks the names, and describes
+// the results.
 class FormulaCompiler {
  public:
   FormulaCompiler(RequestContext& request, const ServerTable& itsTable, Owner itsOwner,
@@ -45,8 +48,8 @@ class FormulaCompiler {
   Status Compile(ComputedColumns& made) {
     return CompileProgram(ccx, *journal, [&] { return Run(made); });
   }
-  template <typename Query, typename Program>
-  Status Compile(const Query& options, Program& made) {
+  template <typename Options, typename Program>
+  Status Compile(const Options& options, Program& made) {
     return CompileProgram(ccx, *journal, [&] { return Run(options, made); });
   }
 
@@ -64,7 +67,7 @@ class FormulaCompiler {
   Status FindParameters(const std::vector<Text>& names, std::vector<ProgramSymbol*>& found);
   Status Differentiate(ProgramSymbol* objective, std::size_t results, ObjectiveProgram& made);
   Status AddToRow(ProgramSymbol* symbol, DeriveProgram& made);
-  Status KeepPartitions(DeriveOptions::Partitions wanted, DeriveProgram& made);
+  Status ChoosePartitioning(DeriveOptions::Partitions wanted, DeriveProgram& made);
   bool ReadsPartitions();
   void BindInputs(const qjVarList& all);  // also adds the format catalogs that programs can use
   Status CheckInputs();
@@ -197,7 +200,7 @@ Status FormulaCompiler::Run(const DeriveOptions& options, DeriveProgram& made) {
   for (ProgramSymbol* const symbol : given) RETURN_IF_FAILED(AddToRow(symbol, made));
   if (made.layout.Columns()->empty()) return journal->Report(ZOLT_E_PROGRAM_WITHOUT_OUTPUT);
   for (const Text& name : options.columns) RETURN_IF_FAILED(AddToRow(compiler->FindSymbol(name), made));
-  RETURN_IF_FAILED(KeepPartitions(options.partitions, made));
+  RETURN_IF_FAILED(ChoosePartitioning(options.partitions, made));
   made.clearsRows = ccx.header.flags2 & flag2::clearRows;
   RETURN_IF_FAILED(compiler->GenerateCode());
   made.program = std::move(compiler);
@@ -212,7 +215,7 @@ bool FormulaCompiler::ReadsPartitions() {
   return isRead(U"__first_in_partition") || isRead(U"__last_in_partition");
 }
 
-Status FormulaCompiler::KeepPartitions(DeriveOptions::Partitions wanted, DeriveProgram& made) {
+Status FormulaCompiler::ChoosePartitioning(DeriveOptions::Partitions wanted, DeriveProgram& made) {
   using enum DeriveOptions::Partitions;
   if (!table.partitions) return {};
   made.readsPartitions = ReadsPartitions();

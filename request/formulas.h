@@ -29,7 +29,9 @@ Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<Prog
 
 // A program that creates new rows from the rows of the request's table.
 struct DeriveOptions {
-  enum class Partitions { None, WhenRead, Kept };  // of the new table, if the old one is partitioned
+  // When a table that is derived from a partitioned one gets the same partitions: never, if the program reads
+  // the position of a row in its partition, or always.
+  enum class Partitions { None, WhenRead, Kept };
 
   TextView program;
   // Variables of the program that become columns; none: all variables that it assigns.

@@ -21,8 +21,8 @@ inline bool HidesSome(const VisibleTable& visible) { return HidesRows(visible) |
 // to append rows, so the request must not depend on any row.
 bool LooksAtColumns(const RequestContext& ccx);
 
-// Fails with ZOLT_E_NOT_AUTHORIZED when a request works on its whole table, or reports about all of it, and
-// its grant shows only a part. Actions that work row by row are restricted to the visible rows instead.
+// Fails with ZOLT_E_NOT_AUTHORIZED when a request works on a whole table, or reports about all of it, and its
+// grant shows only a part. Actions that work row by row are restricted to the visible rows instead.
 Status CheckGrant(const RequestContext& ccx);
 
 }  // namespace zolt

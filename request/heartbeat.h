@@ -1,5 +1,5 @@
-// Sends a client a word at regular intervals during a long step, so that it doesn't take the silence for a
-// failure.
+// Sends the client the same number at regular intervals during a long step, so that it doesn't take the
+// silence for a failure.
 #pragma once
 
 #include <chrono>
@@ -15,14 +15,14 @@ namespace zolt {
 // While this object exists no other thread may write to the client.
 class Heartbeat {
  public:
-  Heartbeat(ClientLink& client, std::int32_t word, std::chrono::milliseconds every)
-      : sender([&client, word, every](const std::stop_token& end) {
+  Heartbeat(ClientLink& client, std::int32_t number, std::chrono::milliseconds every)
+      : sender([&client, number, every](const std::stop_token& end) {
           std::mutex lock;
           std::condition_variable_any ending;
           std::unique_lock guard(lock);
           while (!ending.wait_for(guard, end, every, [&] { return end.stop_requested(); })) {
             (void)Attempt([&] {  // the next write reports a failure
-              client.Write(word);
+              client.Write(number);
               return client.Flush();
             });
           }

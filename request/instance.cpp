@@ -48,7 +48,7 @@ InstanceState::InstanceState(QJHandle& hostHandle, QJGrid& gridHandle, Role itsR
 }
 
 InstanceState::~InstanceState() {
-  while (!kept.empty()) kept.pop_back();
+  while (!storedData.empty()) storedData.pop_back();
 }
 
 void InstanceState::ReleaseUnused() {
@@ -66,8 +66,8 @@ void InstanceState::Housekeep() {
   wasQuiet = isQuiet;
   std::vector<InstanceData*> states;
   {
-    const std::lock_guard guard(keptLock);
-    for (const auto& [type, state] : kept) states.push_back(state.get());
+    const std::lock_guard guard(storedDataLock);
+    for (const auto& [type, state] : storedData) states.push_back(state.get());
   }
   for (InstanceData* state : states) state->Housekeep();  // without the lock, so that requests don't wait
 }

@@ -43,7 +43,7 @@ class InstanceData {
 
 class InstanceState {
  public:
-  // Indexes of `protection`.
+  // Rights to the server as a whole.
   enum Right { kForecastWithoutTable, kAddTables, kAdministration };
 
   InstanceState(QJHandle& host, QJGrid& grid, Role role, const ServerOptions& options);
@@ -66,10 +66,10 @@ class InstanceState {
   const Locale locale;                  // for requests without a locale
   std::vector<std::string> hosts;       // host names of all processes, set before the server starts
   std::uint16_t port = 0;               // the public port, set before the server starts
-  const std::unique_ptr<QJGrid> alone;  // for work that this process does without the others
+  const std::unique_ptr<QJGrid> alone;  // a grid of this process only
   const RepresentationDescriptor representation;
   ThreadCache threads;                        // for all requests
-  std::array<ProtectionEntry, 3> protection;  // set before the server starts, like the log
+  std::array<ProtectionEntry, 3> protection;  // the keys of these rights; set before the server starts
   ShutdownSignals end;
   UnauthenticatedClients unauthenticated;
   // Runs an internal request of the server in all processes. Set before the server starts.
@@ -101,19 +101,19 @@ class InstanceState {
  private:
   std::int64_t connectionChanges = 0;  // connections + ended at the last Housekeep
   bool wasQuiet = true;
-  std::recursive_mutex keptLock;
-  std::vector<std::pair<std::type_index, std::unique_ptr<InstanceData>>> kept;
+  std::recursive_mutex storedDataLock;
+  std::vector<std::pair<std::type_index, std::unique_ptr<InstanceData>>> storedData;
 };
 
 template <typename State>
 State& InstanceState::Data() {
-  const std::lock_guard guard(keptLock);
-  for (const auto& [type, state] : kept) {
+  const std::lock_guard guard(storedDataLock);
+  for (const auto& [type, state] : storedData) {
     if (type == typeid(State)) return static_cast<State&>(*state);
   }
   auto made = std::make_unique<State>(*this);
   State& state = *made;
-  kept.emplace_back(typeid(State), std::move(made));
+  storedData.emplace_back(typeid(State), std::move(made));
   return state;
 }
 

@@ -1,5 +1,5 @@
-// Tables that only the coordinator of a grid has: it answers small queries alone. server/fast_path/ does
-// that.
+// The tables with which the coordinator of a grid answers small queries alone. This is the interface for
+// requests; server/fast_path/ implements it.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +13,8 @@ namespace zolt {
 
 class LocalTableStore {
  public:
-  // Temporary tables that the coordinator has made without the worker processes.
+  // Temporary tables that the coordinator has created without the worker processes, which therefore don't
+  // have them.
   virtual void Add(TableList::Reservation name, SharedTable table) = 0;
   virtual SharedTable Find(std::string_view name) const = 0;  // null for all other tables
   virtual bool Drop(const ServerTable& table) = 0;            // false if all processes have the table by now

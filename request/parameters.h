@@ -83,8 +83,8 @@ class ParameterList {
   // The same as bytes, which the log doesn't show.
   void Names(std::vector<std::string>& names, std::int32_t bytes);
   // The same for names of columns that the request may use. The log shows them as VarNames and Formatnames.
-  // Without characters NumericColumns returns all numeric columns, and the others fail: where an empty list
-  // means all columns, don't call them but UseAllColumns after reading.
+  // Without characters NumericColumns returns all numeric columns, and the other functions fail: where an
+  // empty list means all columns, don't call them but UseAllColumns after reading.
   void Columns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void NumericColumns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void FormattedColumns(std::vector<FormattedColumn>& columns, std::int32_t characters,

@@ -9,8 +9,8 @@
 
 namespace zolt {
 
-ReadReplicas::ReplicaUse::ReplicaUse(ReadReplicas& family, std::size_t itsRank, Keys itsKeys)
-    : keys(itsKeys), replicas(family), rank(itsRank) {}
+ReadReplicas::ReplicaUse::ReplicaUse(ReadReplicas& itsReplicas, std::size_t itsRank, Keys itsKeys)
+    : keys(itsKeys), replicas(itsReplicas), rank(itsRank) {}
 
 ReadReplicas::ReplicaUse::~ReplicaUse() {
   const std::lock_guard guard(replicas.lock);
@@ -24,8 +24,8 @@ void ReadReplicas::SetReplicas(std::vector<Replica> replicas) {
 }
 
 const ProtectionEntry& ReadReplicas::RightOf(std::int32_t rank) const {
-  const bool isChild = hasReplicas && rank >= 0 && std::cmp_less(rank, all.size());
-  return isChild ? all[static_cast<std::size_t>(rank)].right
+  const bool isKnown = hasReplicas && rank >= 0 && std::cmp_less(rank, all.size());
+  return isKnown ? all[static_cast<std::size_t>(rank)].right
                  : server.protection[InstanceState::kAdministration];
 }
 
@@ -76,9 +76,9 @@ std::unique_ptr<ReadReplicas::ReplicaUse> ReadReplicas::Find(const ServerTable& 
     if (answers && (best == all.size() || all[rank].requests < all[best].requests)) best = rank;
   }
   if (best == all.size()) return nullptr;
-  auto visit = std::make_unique<ReplicaUse>(*this, best, keys[best]);
+  auto use = std::make_unique<ReplicaUse>(*this, best, keys[best]);
   ++all[best].requests;
-  return visit;
+  return use;
 }
 
 void ReadReplicas::MarkLost(std::size_t rank) {
@@ -110,10 +110,10 @@ void ReadReplicas::Measure(std::size_t rank, std::string_view table, std::int64_
 void ReadReplicas::Forget(Copies& gone) {
   for (std::size_t rank = 0; rank < gone.keys.size(); ++rank) {
     const Keys& keys = gone.keys[rank];
-    Replica& child = all[rank];
+    Replica& replica = all[rank];
     if (keys[0] == 0) continue;
-    if (gone.bytes != kNotMeasured) child.bytes -= gone.bytes;
-    if (!child.isLost) old.push_back({child.host, child.port, gone.name, keys[1]});
+    if (gone.bytes != kNotMeasured) replica.bytes -= gone.bytes;
+    if (!replica.isLost) stale.push_back({replica.host, replica.port, gone.name, keys[1]});
   }
   gone.keys.clear();
 }
@@ -130,7 +130,7 @@ std::vector<ReadReplicas::StaleCopy> ReadReplicas::TakeStale() {
     if (!std::ranges::binary_search(listed, each.table.lock())) Forget(each);
   }
   std::erase_if(copies, [](const auto& each) { return each.first.expired(); });
-  return std::exchange(old, {});
+  return std::exchange(stale, {});
 }
 
 std::vector<ReadReplicas::CopySize> ReadReplicas::CopySizes() const {

@@ -28,6 +28,7 @@ class ReadReplicas final : public InstanceData {
   // The keys of the three rights to a copy; all 0 if there is no copy.
   using Keys = std::array<std::uint64_t, 3>;
 
+  // A replica and its current load.
   struct Replica {
     std::string host;
     std::uint16_t port = 0;
@@ -40,7 +41,7 @@ class ReadReplicas final : public InstanceData {
   // A copy that a query is being sent to. The replica counts as busy while this object exists.
   class ReplicaUse {
    public:
-    ReplicaUse(ReadReplicas& family, std::size_t itsRank, Keys itsKeys);
+    ReplicaUse(ReadReplicas& itsReplicas, std::size_t itsRank, Keys itsKeys);
     ~ReplicaUse();
     ReplicaUse(const ReplicaUse&) = delete;
     ReplicaUse& operator=(const ReplicaUse&) = delete;
@@ -129,7 +130,7 @@ class ReadReplicas final : public InstanceData {
   std::vector<Replica> all;
   std::map<std::weak_ptr<TableIdentity>, Copies, std::owner_less<>>
       copies;  // by table, independent of its state
-  std::vector<StaleCopy> old;
+  std::vector<StaleCopy> stale;
 };
 
 // The key by which the replica that a request claims to come from proves its identity.

@@ -50,11 +50,11 @@ void PassOnMessage(RequestContext& ccx, Status mine, Status agreed) {
   Communicator& grid = ccx.Grid();
   const std::vector<JournalLine> lines = mine == agreed ? ccx.journal->Lines() : std::vector<JournalLine>();
   const int general = grid.Size() - 1;
-  const auto speaker = static_cast<int>(grid.Minimum(lines.empty() ? grid.Size() : general - grid.Rank()));
-  // No process has a message, or the General has it already.
-  if (speaker == grid.Size() || speaker == 0) return;
+  const auto distance = static_cast<int>(grid.Minimum(lines.empty() ? grid.Size() : general - grid.Rank()));
+  // Counted from the General. No process has a message, or the General has it already.
+  if (distance == grid.Size() || distance == 0) return;
   Text message = lines.empty() ? Text() : lines.front().text;
-  BroadcastWhole(grid, general - speaker, message);
+  BroadcastWhole(grid, general - distance, message);
   if (grid.Rank() == general) ccx.journal->Message(StatusLevel::Error, message);
 }
 
@@ -66,35 +66,35 @@ void ZoltLogRecord::Begin(const QJPLIM_ACTION& asReceived) {
 }
 
 RequestContext::RequestContext(InstanceState& process, ClientLink& itsClient)
-    : terms(std::make_unique<RequestState>()),
+    : state(std::make_unique<RequestState>()),
       instance(process),
       client(itsClient),
       id(++process.connections),
       journal(process.host.CreateJournal("plimJnl")),
-      action(terms->action),
-      header(terms->header),
-      body(terms->body),
-      visible(terms->visible),
+      action(state->action),
+      header(state->header),
+      body(state->body),
+      visible(state->visible),
       grid(process.alone->World().Duplicate()) {}
 
 // All processes release the table together, while they can still communicate.
 RequestContext::~RequestContext() {
   changing.reset();
-  if (workers) --instance.Data<ActiveRequests>().requests;
+  if (threads) --instance.Data<ActiveRequests>().requests;
   ++instance.ended;
 }
 
 ThreadPool& RequestContext::Threads() {
   client.StopReading();
-  if (!workers) {
-    workers = std::make_unique<ThreadPool>(
+  if (!threads) {
+    threads = std::make_unique<ThreadPool>(
         instance.threads, ThreadCount(*this), [this] { return CheckForInterrupt(*this); },
         [limit = TablesOf(*this).Limit()](std::size_t bytes) {
           return limit.CheckMemLimit(static_cast<double>(bytes));
         });
     ++instance.Data<ActiveRequests>().requests;
   }
-  return *workers;
+  return *threads;
 }
 
 void RequestContext::Join(std::shared_ptr<Communicator> members) {
@@ -181,8 +181,8 @@ Status ReportAgreed(RequestContext& ccx, Status mine, Status agreed) {
   // The other processes don't know the details.
   if (mine == agreed && agreed == ZOLT_E_MEMORY_LIMIT) WriteErrorMessage(ccx, mine);
   if (ccx.Grid().Size() > 1) PassOnMessage(ccx, mine, agreed);
-  const bool isOthers = agreed != mine && !ccx.journal->HasMessages();
-  if (isOthers && !NeedsArguments(agreed) && ccx.instance.TalksToClients()) {
+  const bool isRemote = agreed != mine && !ccx.journal->HasMessages();
+  if (isRemote && !NeedsArguments(agreed) && ccx.instance.TalksToClients()) {
     return ccx.journal->Report(StatusLevel::Error, agreed);
   }
   return agreed;

@@ -67,8 +67,9 @@ struct VisibleTable {
   std::shared_ptr<std::atomic<bool>> needsComputedColumns{};
 };
 
+// One request as its action sees it.
 class RequestContext {
-  const std::unique_ptr<RequestState> terms;  // declared before the references to it
+  const std::unique_ptr<RequestState> state;  // declared before the references to it
 
  public:
   RequestContext(InstanceState& instance, ClientLink& client);
@@ -109,7 +110,7 @@ class RequestContext {
   friend RequestState& MutableStateOf(RequestContext& ccx);
 
   std::shared_ptr<Communicator> grid;
-  std::unique_ptr<ThreadPool> workers;
+  std::unique_ptr<ThreadPool> threads;
 };
 
 // Properties of the header, for actions that don't read it themselves.

@@ -21,6 +21,6 @@ struct RequestState {
   std::optional<std::uint64_t> provedKey;  // the last key that the client has proved
 };
 
-inline RequestState& MutableStateOf(RequestContext& ccx) { return *ccx.terms; }
+inline RequestState& MutableStateOf(RequestContext& ccx) { return *ccx.state; }
 
 }  // namespace zolt

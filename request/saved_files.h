@@ -22,7 +22,8 @@ const ProtectionEntry& RightToLoad(RequestContext& ccx);
 // meantime. A file that a user has saved with access for its owner only can be loaded if the keys of the new
 // table are restricted in the same way. Otherwise ZOLT_E_KEY_FILES tells the client to do so.
 Status CheckLoaded(const RequestContext& ccx, const ServerTable& table, const Descriptor& file);
-// For files whose names arrive too late for a challenge.
+// For files whose names arrive with the action's parameters, when the client can't be challenged any more:
+// only the server's own user will have access to the table. Fails if other users can add tables.
 Status LoadPrivate(RequestContext& ccx);
 
 // The keys that grant the right to replace a table's files: those to change the table or, for a temporary

@@ -9,6 +9,7 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// Reply to the action Serverinfo.
 struct QJPLIM_SERVERINFO {
   std::int32_t tableCount;
   std::int32_t workerCount;  // not counting the one that replies
@@ -26,6 +27,7 @@ static_assert(sizeof(QJPLIM_SERVERINFO) == 864);
 static_assert(offsetof(QJPLIM_SERVERINFO, encoding) == 648);
 static_assert(offsetof(QJPLIM_SERVERINFO, locale) == 824);
 
+// Parameters of the action Setparm, which changes a setting of the server.
 struct QJPLIM_SETPARM {
   enum Kind : std::int32_t {
     kMaxConcurrent = 1,

@@ -17,6 +17,7 @@
 namespace zolt {
 namespace {
 
+// The beginning of a token; the texts whose lengths it contains follow.
 struct TokenHeader {
   std::array<unsigned char, 16> digest;  // of all that follows
   std::uint64_t key;                     // zero except while the digest is computed

@@ -1,6 +1,6 @@
-// Signed requests. The owner of the server's signing key can grant others the use of a table: an action, the
-// rows that pass a filter, and some of the columns. The grant is sent with the request as a token that can't
-// be forged without the key.
+// Signed requests. The owner of the server's signing key can grant other users the use of a table: an action,
+// the rows that pass a filter, and some of the columns. The grant is sent with the request as a token that
+// can't be forged without the key.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,7 @@
 
 namespace zolt {
 
+// What a token permits.
 struct GrantTerms {
   std::int32_t action = 0;
   std::string_view tableName{};  // in UTF-8; empty: any table

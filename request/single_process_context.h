@@ -11,8 +11,7 @@ namespace zolt {
 // communication. `ccx` must outlive it.
 std::unique_ptr<RequestContext> MakeSingleProcessContext(RequestContext& ccx);
 
-// Whether this process is the last of those that work together, which finds out or replies what the others
-// needn't.
+// Whether this is the last process of the request: the one that talks to the client.
 inline bool IsLast(RequestContext& ccx) { return ccx.Grid().Rank() == ccx.Grid().Size() - 1; }
 
 }  // namespace zolt

@@ -16,6 +16,7 @@
 namespace zolt {
 namespace {
 
+// Memory of a process in bytes.
 struct ProcessMemory {
   double all = 0;
   double resident = 0;

@@ -18,6 +18,7 @@ inline bool IsAboutServer(std::string_view name) {
   return name == kMemoryStatistics || name == kTableStatistics;
 }
 
+// The tables of this process.
 class LoadedTables final : public InstanceData, public TableCatalog {
  public:
   explicit LoadedTables(InstanceState& instance) : server(instance) {}

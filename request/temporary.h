@@ -27,6 +27,7 @@ struct TemporaryTable {
 // Copies the encoding and the format catalogs of the table from which a new table is derived.
 void CopyTableSettings(ServerTable& table, const ServerTable& source);
 
+// How a new table stores its rows.
 enum class Rows { Plain, Compressed };
 
 // Creates an empty table with these columns in all processes, with the encoding and the formats of the

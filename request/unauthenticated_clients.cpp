@@ -4,11 +4,11 @@
 
 namespace zolt {
 
-UnauthenticatedClients::Registration::Registration(UnauthenticatedClients& others,
+UnauthenticatedClients::Registration::Registration(UnauthenticatedClients& itsClients,
                                                    std::function<void()> disconnect)
-    : unauthenticated(others), entry([&] {
-        const std::lock_guard guard(others.lock);
-        return others.connected.insert(others.connected.end(), {std::move(disconnect)});
+    : unauthenticated(itsClients), entry([&] {
+        const std::lock_guard guard(itsClients.lock);
+        return itsClients.connected.insert(itsClients.connected.end(), {std::move(disconnect)});
       }()) {}
 
 UnauthenticatedClients::Registration::~Registration() {
@@ -42,7 +42,7 @@ bool UnauthenticatedClients::Registration::AwaitAdmission(const std::stop_token&
   const auto isNext = [&] { return isFirst() && unauthenticated.admitted.size() < kMostAdmitted; };
   while (!isNext() && !gone.stop_requested()) {
     if (isFirst()) {
-      called.wait_until(guard, gone, unauthenticated.CancelLongVisit(), isNext);
+      called.wait_until(guard, gone, unauthenticated.CancelOverdueRequest(), isNext);
     } else {
       called.wait(guard, gone, isFirst);
     }
@@ -64,11 +64,11 @@ bool UnauthenticatedClients::DisconnectFirst() {
   return true;
 }
 
-UnauthenticatedClients::Clock::time_point UnauthenticatedClients::CancelLongVisit() {
+UnauthenticatedClients::Clock::time_point UnauthenticatedClients::CancelOverdueRequest() {
   const Entries::iterator first = admitted.front();
-  const Clock::time_point end = first->admittedAt + kVisit;
+  const Clock::time_point end = first->admittedAt + kMaxAdmission;
   if (first->disconnect && end <= Clock::now()) Disconnect(first);
-  return first->disconnect ? end : Clock::now() + kVisit;  // the place becomes free in a moment
+  return first->disconnect ? end : Clock::now() + kMaxAdmission;  // the place becomes free in a moment
 }
 
 void UnauthenticatedClients::AdmitNext() {

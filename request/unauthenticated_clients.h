@@ -15,6 +15,7 @@ namespace zolt {
 
 class UnauthenticatedClients {
   using Clock = std::chrono::steady_clock;
+  // An unauthenticated client.
   struct Entry {
     std::function<void()> disconnect;
     std::size_t bytes = 0;
@@ -25,13 +26,13 @@ class UnauthenticatedClients {
  public:
   static constexpr std::size_t kMostBytes = std::size_t{64} << 20;
   static constexpr std::size_t kMostAdmitted = 8;
-  static constexpr std::chrono::milliseconds kVisit{1000};
+  static constexpr std::chrono::milliseconds kMaxAdmission{1000};  // while other requests wait
 
   // Registers a client from its connection on. `disconnect` closes the connection; it is called from any
   // thread.
   class Registration {
    public:
-    Registration(UnauthenticatedClients& others, std::function<void()> disconnect);
+    Registration(UnauthenticatedClients& itsClients, std::function<void()> disconnect);
     ~Registration();
     Registration(const Registration&) = delete;
     Registration& operator=(const Registration&) = delete;
@@ -40,8 +41,8 @@ class UnauthenticatedClients {
 
     // Some requests need the other processes before the client has proved a right, or without one, and could
     // keep these processes waiting. Only a few such requests are admitted at once, the latest first, so that
-    // silent clients can't block the others. Requests that take long are cancelled when others are waiting.
-    // Returns false if this client has been disconnected.
+    // silent clients can't block the processes. A request that was admitted too long ago is cancelled when
+    // another one is waiting. Returns false if this client has been disconnected.
     bool AwaitAdmission(const std::stop_token& gone);
 
    private:
@@ -54,9 +55,9 @@ class UnauthenticatedClients {
 
  private:
   void Disconnect(Entries::iterator first);
-  // Cancels the earliest visit if it has lasted too long. Returns the time when to check again, unless a
-  // place becomes free before.
-  Clock::time_point CancelLongVisit();
+  // Cancels the request that was admitted first if its time is over. Returns the time when to check again,
+  // unless a place becomes free before.
+  Clock::time_point CancelOverdueRequest();
   void AdmitNext();
 
   std::mutex lock;

@@ -13,11 +13,12 @@
 #pragma GCC diagnostic error "-Wpadded"
 namespace zolt {
 
+// The header of a request.
 struct QJPLIM_ACTION {
   Slot groupNames;
   std::int32_t groupCount;
-  std::int32_t groupLength;  // characters
-  Slot secondList;
+  std::int32_t groupLength;       // characters
+  Slot secondList;                // formats of the groups' columns
   std::int32_t secondListLength;  // characters
   std::int32_t action;            // of action_codes.h
   std::uint32_t flags;
