@@ -68,7 +68,7 @@ class StateMerger {
       }
       chunk = left;
     }
-    total.Merge(*parts.front());  // it isn't needed as a template any more
+    total.Merge(*parts.front());  // no chunk needs a copy of its initial state any more
   }
 
   // The states whose neighbours belong to other processes, in their order.

@@ -10,7 +10,8 @@
 
 namespace zolt {
 
-// `Statistic` adds a span of doubles, which may contain missing values, and merges with others of its type.
+// `Statistic` adds a span of doubles, which may contain missing values, and merges with other objects of its
+// type.
 template <typename Statistic>
 struct ColumnWise {
   std::span<const ValueLocation> columns;  // owned by the caller

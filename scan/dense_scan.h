@@ -28,6 +28,7 @@
 
 namespace zolt {
 
+// What a scan gathers from each row.
 struct DenseColumns {
   // Determines the level or group of each row: kNoLevel if it has none.
   using LevelFinder = std::function<void(const SelectedRows& rows, std::uint32_t* levels)>;
@@ -43,7 +44,7 @@ struct DenseColumns {
   std::vector<ValueLocation> numbers;  // including weights
   std::vector<LevelFinder> levels{};   // each thread has its own copies, also of the finder
   bool onlyComplete = false;           // skips rows that lack a number or a level
-  Finder further{};                    // these columns follow the others
+  Finder further{};                    // its columns follow those above
 
   std::size_t Numbers() const { return numbers.size() + further.numbers; }
   std::size_t Levels() const { return levels.size() + further.levels; }
@@ -105,7 +106,7 @@ class DenseReader {
 struct CachedDenseRows {
   std::vector<DenseRows> batches;
   bool isComplete = false;
-  bool isTooLarge = false;
+  bool isTooLarge = false;  // exceeds the memory limit, so every pass reads the rows
 };
 
 // Stores the cached rows of one thread. Columns are contiguous across batches and chunks, so that the
@@ -119,6 +120,7 @@ class DenseRowCache {
            std::atomic<std::size_t>& taken, CachedDenseRows& chunk);
 
  private:
+  // Memory for the rows of several batches.
   struct Area {
     RowMemory memory;
     DenseRows rows;
@@ -132,6 +134,7 @@ class DenseRowCache {
   std::size_t areasBefore = 0, rowsBefore = 0;
 };
 
+// Scans these columns repeatedly; see above.
 class DenseScan : ScanBase {
  public:
   // `rows` are the constructor arguments of Passes.
@@ -142,7 +145,7 @@ class DenseScan : ScanBase {
   template <typename Accumulator>
   Status Run(Accumulator& total) {
     return ScanBase::Run(total, [this](PoolThread& thread, std::size_t chunk, Accumulator& part) {
-      return kept[chunk].isComplete ? AddCached(thread, chunk, part) : ReadAndAdd(thread, chunk, part);
+      return cachedRows[chunk].isComplete ? AddCached(thread, chunk, part) : ReadAndAdd(thread, chunk, part);
     });
   }
 
@@ -150,7 +153,7 @@ class DenseScan : ScanBase {
   template <typename Accumulator>
   Status AddCached(PoolThread& thread, std::size_t chunk, Accumulator& part) {
     constexpr std::size_t kBatchesPerCheck = 16;
-    const std::vector<DenseRows>& batches = kept[chunk].batches;
+    const std::vector<DenseRows>& batches = cachedRows[chunk].batches;
     for (std::size_t i = 0; i < batches.size(); ++i) {
       if (i % kBatchesPerCheck == 0 && thread.MustStop()) return {};
       RETURN_IF_FAILED(AddBatch(part, batches[i]));
@@ -161,17 +164,17 @@ class DenseScan : ScanBase {
   template <typename Accumulator>
   Status ReadAndAdd(PoolThread& thread, std::size_t chunk, Accumulator& part) {
     DenseReader& reader = readers.Of(thread, source, columns);
-    DenseRowCache& memory = memories.Of(thread);
-    CachedDenseRows& mine = kept[chunk];
+    DenseRowCache& cache = caches.Of(thread);
+    CachedDenseRows& mine = cachedRows[chunk];
     mine.batches.clear();  // left by a failed pass
-    memory.BeginChunk();
+    cache.BeginChunk();
     reader.Open(chunks[chunk]);
     for (;;) {
       RETURN_IF_FAILED(reader.Next(thread));
       if (thread.MustStop()) return {};
       if (reader.Rows().Size() == 0) break;
       RETURN_IF_FAILED(AddBatch(part, reader.Rows()));
-      if (!mine.isTooLarge) memory.Add(columns, reader.Rows(), source.file->Limit(), taken, mine);
+      if (!mine.isTooLarge) cache.Add(columns, reader.Rows(), source.file->Limit(), taken, mine);
     }
     mine.isComplete = !mine.isTooLarge;
     return {};
@@ -179,8 +182,8 @@ class DenseScan : ScanBase {
 
   const DenseColumns columns;
   PerThread<DenseReader> readers{pool};
-  PerThread<DenseRowCache> memories{pool};
-  std::vector<CachedDenseRows> kept{MaxChunks()};
+  PerThread<DenseRowCache> caches{pool};
+  std::vector<CachedDenseRows> cachedRows{MaxChunks()};
   std::atomic<std::size_t> taken = 0;
 };
 

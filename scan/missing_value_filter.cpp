@@ -21,6 +21,7 @@ bool HasText(const char* at, std::int32_t length) {
   return std::any_of(at, at + length, [](char byte) { return byte != ' '; });
 }
 
+// Selects the rows of another clause that have values in some columns.
 class NonMissingFilter final : public WhereClause {
  public:
   NonMissingFilter(std::shared_ptr<const WhereClause> itsClause, std::vector<ValueLocation> itsColumns,
@@ -50,21 +51,21 @@ class NonMissingFilter final : public WhereClause {
       const std::span<const std::uint16_t> rows =
           where ? where->Select(batch) : std::span(all).first(batch.count);
       const bool areAll = wanted == ValuesIn::AllColumns;
-      std::fill_n(counts.begin(), rows.size(), areAll);
+      std::fill_n(passes.begin(), rows.size(), areAll);
       for (const ValueLocation& column : columns) {
         const char* const first = (column.isComputed ? batch.computed : batch.first) + column.offset;
         const std::size_t step = column.isComputed ? batch.computedLength : batch.rowLength;
         for (std::size_t i = 0; i < rows.size(); ++i) {
           const char* const at = first + rows[i] * step;
           const bool isPresent = column.isText ? HasText(at, column.length) : HasNumber(at);
-          counts[i] = areAll ? counts[i] & isPresent : counts[i] | isPresent;
+          passes[i] = areAll ? passes[i] & isPresent : passes[i] | isPresent;
         }
       }
-      if (!std::memchr(counts.data(), false, rows.size())) return rows;
+      if (!std::memchr(passes.data(), false, rows.size())) return rows;
       std::size_t count = 0;
       for (std::size_t i = 0; i < rows.size(); ++i) {
         places[count] = rows[i];
-        count += counts[i];
+        count += passes[i];
       }
       return std::span(places).first(count);
     }
@@ -74,7 +75,7 @@ class NonMissingFilter final : public WhereClause {
     const std::vector<ValueLocation> columns;
     const ValuesIn wanted;
     std::array<std::uint16_t, kMaxRows> all, places;
-    std::array<bool, kMaxRows> counts;
+    std::array<bool, kMaxRows> passes;
   };
 
   const std::shared_ptr<const WhereClause> clause;

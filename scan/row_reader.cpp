@@ -28,11 +28,11 @@ std::vector<RowChunk> DivideRowsEvenly(const RowSource& source, std::size_t chun
   return chunks;
 }
 
-std::vector<RowChunk> SplitIntoChunks(const RowSource& source, ChunkSizes cut) {
+std::vector<RowChunk> SplitIntoChunks(const RowSource& source, ChunkSizes sizes) {
   const std::int64_t rows = source.file ? source.file->LocalRows() : 0;
-  const auto most = static_cast<std::int64_t>(cut.maxChunks);
-  return DivideRowsEvenly(source,
-                          static_cast<std::size_t>(std::clamp(rows / cut.leastRows, std::int64_t{1}, most)));
+  const auto most = static_cast<std::int64_t>(sizes.maxChunks);
+  return DivideRowsEvenly(
+      source, static_cast<std::size_t>(std::clamp(rows / sizes.leastRows, std::int64_t{1}, most)));
 }
 
 std::vector<BlockRowRange> SplitBlocks(const TableFile& file) {

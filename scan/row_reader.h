@@ -44,7 +44,7 @@ struct ChunkSizes {
   std::size_t maxChunks = 128;    // use fewer if the state of a chunk is large or slow to merge
 };
 // Splits the rows into chunks, independently of the number of threads.
-std::vector<RowChunk> SplitIntoChunks(const RowSource& source, ChunkSizes cut = {});
+std::vector<RowChunk> SplitIntoChunks(const RowSource& source, ChunkSizes sizes = {});
 
 // Splits blocks into ranges of 1 MiB for parallel copying. Compressed blocks aren't split.
 std::vector<BlockRowRange> SplitBlocks(const TableFile& file);

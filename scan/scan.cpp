@@ -6,9 +6,9 @@ namespace zolt {
 
 Status CountRows(RequestContext& ccx, std::int64_t& rows) { return CountRows(ccx, ccx.visible, rows); }
 
-Status ScanBase::Find() {
+Status ScanBase::OpenRows() {
   RETURN_IF_FAILED(OpenVisibleRows(*ccx, *visible, source));
-  chunks = SplitIntoChunks(source, cut);
+  chunks = SplitIntoChunks(source, sizes);
   return {};
 }
 

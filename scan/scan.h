@@ -46,6 +46,7 @@
 
 namespace zolt {
 
+// Calls Add, which may return a status or nothing.
 template <typename Accumulator, typename Rows>
 Status AddBatch(Accumulator& accumulator, const Rows& rows) {
   if constexpr (std::is_void_v<decltype(accumulator.Add(rows))>) {
@@ -56,9 +57,10 @@ Status AddBatch(Accumulator& accumulator, const Rows& rows) {
   }
 }
 
+// Adds the selected rows of a chunk, batch by batch. Returns early if the pass is cancelled.
 template <typename Accumulator>
-Status AddRows(PoolThread& thread, RowReader& reader, const RowChunk& share, Accumulator& accumulator) {
-  for (const BlockRowRange& run : share) {
+Status AddRows(PoolThread& thread, RowReader& reader, const RowChunk& chunk, Accumulator& accumulator) {
+  for (const BlockRowRange& run : chunk) {
     RETURN_IF_FAILED(reader.Open(run));
     while (const SelectedRows* rows = reader.Next()) {
       if (thread.MustStop()) return {};
@@ -84,13 +86,13 @@ class ScanBase {
  public:
   // Scans the rows that the request sees in all processes, of its own table or of `itsVisible`. Neither may
   // change until the last pass.
-  explicit ScanBase(RequestContext& request, ChunkSizes howFine = {})
-      : ScanBase(request, request.visible, howFine) {}
-  ScanBase(RequestContext& request, const VisibleTable& itsVisible, ChunkSizes howFine = {})
-      : ccx(&request), visible(&itsVisible), cut(howFine), pool(request.Threads()) {}
+  explicit ScanBase(RequestContext& request, ChunkSizes itsSizes = {})
+      : ScanBase(request, request.visible, itsSizes) {}
+  ScanBase(RequestContext& request, const VisibleTable& itsVisible, ChunkSizes itsSizes = {})
+      : ccx(&request), visible(&itsVisible), sizes(itsSizes), pool(request.Threads()) {}
   // Scans any rows of this process.
-  ScanBase(ThreadPool& threads, const RowSource& rows, ChunkSizes howFine = {})
-      : ScanBase(threads, rows, SplitIntoChunks(rows, howFine)) {}
+  ScanBase(ThreadPool& threads, const RowSource& rows, ChunkSizes itsSizes = {})
+      : ScanBase(threads, rows, SplitIntoChunks(rows, itsSizes)) {}
   ScanBase(ThreadPool& threads, const RowSource& rows, std::vector<RowChunk> itsChunks)
       : pool(threads), source(rows), chunks(std::move(itsChunks)) {}
 
@@ -100,19 +102,19 @@ class ScanBase {
   Status Run(Accumulator& total, Add add) {
     if (!ccx) return RunChunks(pool, chunks.size(), total, add);
     return RunOnAllProcesses(*ccx, total, [&]() -> Status {
-      if (chunks.empty()) RETURN_IF_FAILED(Find());
+      if (chunks.empty()) RETURN_IF_FAILED(OpenRows());
       return RunChunks(pool, chunks.size(), total, add);
     });
   }
 
-  std::size_t MaxChunks() const { return chunks.empty() ? cut.maxChunks : chunks.size(); }
+  std::size_t MaxChunks() const { return chunks.empty() ? sizes.maxChunks : chunks.size(); }
 
  private:
-  Status Find();
+  Status OpenRows();
 
   RequestContext* const ccx = nullptr;
   const VisibleTable* const visible = nullptr;
-  const ChunkSizes cut{};
+  const ChunkSizes sizes{};
 
  protected:
   ThreadPool& pool;

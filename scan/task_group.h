@@ -1,12 +1,13 @@
 // Distributes independent jobs over the processes of a grid, all of which have the input data. Each process
 // runs a contiguous range of the jobs and shares its results with the other processes.
 //
+//   std::vector<double> errors(candidates.size());
 //   TaskGroup tasks(pool, &grid);
 //   return tasks.Do([&]() -> Status {
-//     const auto find = [&](std::size_t job) { return found[job] = ..., Status(); };
-//     RETURN_IF_FAILED(tasks.RunJobs(found.size(), found.size(), find));
-//     tasks.ShareResults(found.size(), std::span(found), std::identity());
-//     ...
+//     const auto validate = [&](std::size_t i) { return CrossValidate(candidates[i], errors[i]); };
+//     RETURN_IF_FAILED(tasks.RunJobs(errors.size(), pool.Size(), validate));
+//     tasks.ShareResults(errors.size(), std::span(errors), std::identity());
+//     return Fit(candidates[IndexOfSmallest(errors)], model);  // the same in all processes
 //   });
 #pragma once
 
@@ -39,8 +40,8 @@ class TaskGroup {
   bool IsLast() const { return Rank() == Size() - 1; }  // the coordinator, which communicates with clients
   Communicator* Grid() const { return grid; }           // null for a single process
 
-  // Runs a step that calls the functions below. If it fails or throws in one process, the others learn this
-  // at their next call of Agree and leave the step with the same status.
+  // Runs a step that calls the functions below. If it fails or throws in one process, the other processes
+  // detect this at their next call of Agree and leave the step with the same status.
   template <typename Step>
   Status Do(Step step) const {
     hasEnded = false;
@@ -141,8 +142,9 @@ class TaskGroup {
   }
   bool AreAll(bool mine) const { return grid ? grid->Minimum(mine) == 1 : mine; }
 
-  // Bit-identical to the result of a single process. States to be merged over processes have Numbers(), a
-  // span of the same length in each.
+  // Processes row chunks like the function of this name, each chunk in one of the processes. The result is
+  // bit-identical to that of a single process. States to be merged over processes have Numbers(), a span of
+  // the same length in each.
   template <typename State, typename Add>
   Status RunChunks(std::size_t chunks, State& total, Add add) const {
     if (!grid) return zolt::RunChunks(pool, chunks, total, add);

@@ -23,6 +23,7 @@ template <typename Lists, typename Use>
 Status SendEntriesToOwners(Communicator& grid, const Lists& lists, const OwnerLookup& owners, Use use) {
   using Entry = typename Lists::value_type::value_type;
   constexpr std::size_t kAtOnce = (std::size_t{4} << 20) / sizeof(Entry);
+  // Describes a batch of entries for one process.
   struct Sent {
     std::uint64_t count;
     bool isLast;

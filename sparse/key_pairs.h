@@ -29,11 +29,12 @@
 
 namespace zolt {
 
+// The columns to read: the keys of matrix rows and columns, and the values.
 struct PairColumns {
   KeyColumn row, column;
-  std::optional<ValueLocation> value{};   // if missing, each table row counts 1
-  bool distributeRows = false;            // distributes rows with their keys; each process knows only its own
-  KeyOwners owners = KeyOwners::Threads;  // of the row keys
+  std::optional<ValueLocation> value{};  // if missing, each table row counts 1
+  bool distributeRows = false;           // distributes rows with their keys; each process knows only its own
+  KeyOwners owners = KeyOwners::WorkerProcesses;  // of the row keys
 };
 
 template <typename Value = double>
@@ -119,9 +120,8 @@ class KeyPairs {
 
  private:
   using Entry = SparseEntry<Value>;
-  using Blocks =
-      // Blocks of a thread; they never grow beyond their capacity, so entries have stable addresses.
-      std::vector<AreaVector<Entry>>;
+  // Blocks of a thread; they never grow beyond their capacity, so entries have stable addresses.
+  using Blocks = std::vector<AreaVector<Entry>>;
 
   struct Finder {  // per thread
     Finder(const PairColumns& places, bool listsRows)

@@ -18,8 +18,8 @@ namespace {
 
 constexpr std::size_t kWorthAJob = 4096;  // keys per job
 constexpr std::uint32_t kPartitions = BufferedKeys::kPartitions;
-constexpr std::uint32_t kAhead = 16;    // prefetch distance in keys
-constexpr std::uint64_t kShown = 1024;  // sample size per process for choosing splitters
+constexpr std::uint32_t kAhead = 16;         // prefetch distance in keys
+constexpr std::uint64_t kSampleSize = 1024;  // sample size per process for choosing splitters
 
 // Merges lists of keys without duplicates, partitioned by hash so that threads work independently. `places`
 // contains the new location of each key of each list.
@@ -29,6 +29,7 @@ Status FindDistinct(ThreadPool& pool, std::span<const TextKeys> lists, std::vect
   std::size_t count = 0;
   for (const TextKeys& keys : lists) count += keys.Size();
   const std::size_t jobs = std::clamp(count / kWorthAJob, std::size_t{1}, kMostParts);
+  // A key of a list, with its hash.
   struct Known {
     std::uint64_t word;
     std::uint32_t number;
@@ -129,6 +130,7 @@ std::size_t FindCommon(std::span<const Keys> parts) {
   return shared.Size();
 }
 
+// A key of a part, for sorting.
 struct PartKey {
   std::uint64_t beginning;  // the first bytes of the text, which decide most comparisons
   std::uint32_t part, number;
@@ -220,48 +222,49 @@ void Pack(const TextKey& key, AreaVector<std::byte>& bytes) {
 template <typename Keys>
 Status FindCuts(Communicator& grid, std::span<const Keys> parts,
                 std::span<const AreaVector<std::uint32_t>> rows, KeyOwners owners, TextKeys& cuts) {
-  struct Shown {
+  // A key of the sample.
+  struct SampledKey {
     TextKey key;
     std::uint64_t rows;  // the number of rows that it represents
   };
   std::uint64_t count = 0;
   for (const AreaVector<std::uint32_t>& its : rows) count = std::accumulate(its.begin(), its.end(), count);
-  const std::uint64_t step = count / kShown + 1;
+  const std::uint64_t step = count / kSampleSize + 1;
   AreaVector<std::byte> bytes;
-  std::vector<std::uint64_t> rowsOfShown;
+  std::vector<std::uint64_t> rowsOfSample;
   std::vector<AreaVector<std::byte>> gathered;
-  const auto show = [&] {  // samples keys in proportion to their rows
+  const auto takeSample = [&] {  // samples keys in proportion to their rows
     std::uint64_t before = 0;
     for (std::size_t part = 0; part < parts.size(); ++part) {
       for (std::uint32_t i = 0; i < parts[part].Size(); ++i) {
         const std::uint64_t next = before + rows[part][i];
         if (const std::uint64_t times = next / step - before / step; times > 0) {
           Pack(parts[part][i], bytes);
-          rowsOfShown.push_back(times * step);
+          rowsOfSample.push_back(times * step);
         }
         before = next;
       }
     }
     return Status();
   };
-  RETURN_IF_FAILED(Agreed(grid, show));
+  RETURN_IF_FAILED(Agreed(grid, takeSample));
   RETURN_IF_FAILED(GatherWhole(grid, bytes, gathered));
-  const std::vector<std::vector<std::uint64_t>> rowsOfAll = GatherLists(grid, rowsOfShown);
+  const std::vector<std::vector<std::uint64_t>> rowsOfAll = GatherLists(grid, rowsOfSample);
   return Agreed(grid, [&]() -> Status {
     std::vector<PackedKeys> lists(gathered.size());
-    std::vector<Shown> shown;
+    std::vector<SampledKey> sample;
     std::uint64_t all = 0, before = 0;
     for (std::size_t i = 0; i < lists.size(); ++i) {
       RETURN_IF_FAILED(lists[i].Read(std::move(gathered[i])));
       if (lists[i].Size() != rowsOfAll[i].size()) return ZOLT_E_INVALID_OPTION;
       for (std::uint32_t k = 0; k < lists[i].Size(); ++k) {
-        shown.push_back({lists[i][k], rowsOfAll[i][k]});
+        sample.push_back({lists[i][k], rowsOfAll[i][k]});
         all += rowsOfAll[i][k];
       }
     }
-    std::ranges::sort(shown, [](const Shown& a, const Shown& b) { return a.key < b.key; });
+    std::ranges::sort(sample, [](const SampledKey& a, const SampledKey& b) { return a.key < b.key; });
     const auto ownerCount = static_cast<std::uint64_t>(grid.Size() - (owners == KeyOwners::All ? 0 : 1));
-    for (const Shown& each : shown) {
+    for (const SampledKey& each : sample) {
       if (before * ownerCount >= all * (cuts.Size() + 1)) (void)cuts.FindOrAdd(each.key);
       before += each.rows;
     }
@@ -269,11 +272,11 @@ Status FindCuts(Communicator& grid, std::span<const Keys> parts,
   });
 }
 
-// The same for integers; `shown` is the sample of this process.
-std::vector<std::uint32_t> FindCuts(Communicator& grid, const std::vector<std::uint32_t>& shown,
+// The same for integers; `sample` is the sample of this process.
+std::vector<std::uint32_t> FindCuts(Communicator& grid, const std::vector<std::uint32_t>& sample,
                                     std::size_t ownerCount) {
   std::vector<std::uint32_t> all, cuts;
-  for (const std::vector<std::uint32_t>& its : GatherLists(grid, shown)) {
+  for (const std::vector<std::uint32_t>& its : GatherLists(grid, sample)) {
     all.insert(all.end(), its.begin(), its.end());
   }
   std::ranges::sort(all);
@@ -373,8 +376,8 @@ Status SharedKeys::NumberByOwners(Communicator& grid, std::span<BufferedKeys> wa
   RETURN_IF_FAILED(Agreed(grid, ask));
   RETURN_IF_FAILED(ExchangeLists(grid, requests));
   std::vector<std::vector<std::uint32_t>> replies(members);
-  RETURN_IF_FAILED(
-      Agreed(grid, [&] { return Answer(static_cast<std::size_t>(grid.Rank()), requests, replies); }));
+  RETURN_IF_FAILED(Agreed(
+      grid, [&] { return NumberRequested(static_cast<std::size_t>(grid.Rank()), requests, replies); }));
   RETURN_IF_FAILED(ExchangeLists(grid, replies));
   return Agreed(grid, [&] {
     std::vector<std::array<std::uint32_t, kPartitions>> counts(waiting.size());
@@ -392,8 +395,8 @@ Status SharedKeys::NumberByOwners(Communicator& grid, std::span<BufferedKeys> wa
   });
 }
 
-Status SharedKeys::Answer(std::size_t rank, std::span<const std::vector<char>> requests,
-                          std::vector<std::vector<std::uint32_t>>& replies) {
+Status SharedKeys::NumberRequested(std::size_t rank, std::span<const std::vector<char>> requests,
+                                   std::vector<std::vector<std::uint32_t>>& replies) {
   const std::size_t members = requests.size(), own = (kPartitions + members - 1 - rank) / members;
   std::vector<std::span<const char>> texts;  // by process and partition
   for (std::span<const char> rest : requests) {
@@ -467,8 +470,8 @@ Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVe
   std::vector<TextKeys> keys;
   for (Found* const list : Lists()) keys.push_back(std::exchange(list->keys.texts, {}));
   const auto areSome = [](const TextKeys& its) { return its.Size() > 0; };
-  const bool isFromWorkers = std::ranges::any_of(std::span(keys).first(found.size()), areSome);
-  if (isFromWorkers && std::ranges::count_if(keys, areSome) > 1) {
+  const bool isFromThreads = std::ranges::any_of(std::span(keys).first(found.size()), areSome);
+  if (isFromThreads && std::ranges::count_if(keys, areSome) > 1) {
     return FindDistinct(pool, keys, parts, places);
   }
   places.resize(keys.size());
@@ -482,6 +485,7 @@ Status SharedKeys::TakeDistinct(std::vector<TextKeys>& parts, std::vector<AreaVe
 
 Status SharedKeys::AgreeOnIntegers(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows,
                                    std::optional<KeyOwners> owners, bool& areDone) {
+  // Summary of the keys of a process, then of all processes.
   struct Seen {
     std::uint64_t texts = 0, integers = 0, end = 0, rows = 0;
   } seen;
@@ -508,7 +512,7 @@ Status SharedKeys::AgreeOnIntegers(Communicator& grid, std::span<const AreaVecto
   constexpr std::uint64_t kOfKey = 3, kOfRow = 2;  // weights for load balancing
   constexpr std::uint32_t kBits = 64;
   std::vector<std::uint64_t> areThere;  // bitmap of the existing numbers
-  std::vector<std::uint32_t> shown;     // samples in proportion to their rows
+  std::vector<std::uint32_t> sample;    // samples in proportion to their rows
   RETURN_IF_FAILED(Agreed(grid, [&] {
     areThere.resize(seen.end / kBits + 1);
     AreaVector<std::uint64_t> weights(owners ? seen.end : 0);
@@ -519,18 +523,19 @@ Status SharedKeys::AgreeOnIntegers(Communicator& grid, std::span<const AreaVecto
         if (owners) weights[integers[k]] += kOfKey + kOfRow * (i < rows.size() ? rows[i][k] : 0);
       }
     }
-    const std::uint64_t step = (kOfRow * seen.rows + kOfKey * seen.integers) / kShown + 1;
+    const std::uint64_t step = (kOfRow * seen.rows + kOfKey * seen.integers) / kSampleSize + 1;
     std::uint64_t before = 0;
     for (std::uint32_t integer = 0; integer < weights.size(); ++integer) {
       const std::uint64_t next = before + weights[integer];
-      shown.insert(shown.end(), next / step - before / step, integer);
+      sample.insert(sample.end(), next / step - before / step, integer);
       before = next;
     }
     return Status();
   }));
   CombineOverGrid(grid, std::as_writable_bytes(std::span(areThere)));
   const auto members = static_cast<std::size_t>(grid.Size());
-  const std::vector<std::uint32_t> cuts = FindCuts(grid, shown, members - (owners == KeyOwners::Threads));
+  const std::vector<std::uint32_t> cuts =
+      FindCuts(grid, sample, members - (owners == KeyOwners::WorkerProcesses));
   return Agreed(grid, [&] {
     AreaVector<std::uint32_t> numbers(seen.end);
     std::uint32_t count = 0;

@@ -77,6 +77,7 @@ class BufferedKeys {
  private:
   friend class SharedKeys;
 
+  // Precedes the text of each buffered key.
   struct Header {
     std::uint64_t word;
     std::uint32_t length, kind;
@@ -142,7 +143,7 @@ class ThreadKeys {
     return areListed ? listed.Add(key) : texts.FindOrAdd(key);
   }
   // Adds small integers; only possible before other keys. `known` contains the numbers of known integers and
-  // `unknown` for all others. Branch-free, since new keys are unpredictable.
+  // `unknown` for all other integers. Branch-free, since new keys are unpredictable.
   void AddIntegers(std::span<const std::uint32_t> some, std::uint32_t unknown, std::uint32_t* known,
                    std::uint32_t* numbers) {
     auto next = static_cast<std::uint32_t>(integers.size());
@@ -192,9 +193,11 @@ struct KeyPlace {
   std::uint32_t part, number;
 };
 
-// The coordinator has no rows of tables, but may own a part of derived data.
-enum class KeyOwners { Threads, All };
+// Which processes own keys that are distributed. The coordinator has no rows of tables, but may own a part of
+// derived data.
+enum class KeyOwners { WorkerProcesses, All };
 
+// The keys of all threads and processes, with their provisional and final numbers.
 class SharedKeys {
  public:
   explicit SharedKeys(ThreadPool& threads)
@@ -221,7 +224,7 @@ class SharedKeys {
   // processes know only the numbers of other keys. `rows` contains for each thread the number of rows per
   // key, for load balancing; without it, all keys have the same weight. Collective.
   Status Distribute(Communicator& grid, std::span<const AreaVector<std::uint32_t>> rows = {},
-                    KeyOwners owners = KeyOwners::Threads);
+                    KeyOwners owners = KeyOwners::WorkerProcesses);
   const DistributedNumbers& Distributed() const { return distributed; }
   std::uint32_t First() const { return distributed.First(); }
   std::uint32_t Total() const { return distributed.Total(); }
@@ -246,8 +249,8 @@ class SharedKeys {
   Status NumberPartition(std::size_t partition, std::span<const char> texts,
                          std::vector<std::uint32_t>& numbers);
   Status TakeNumbers(std::span<BufferedKeys> waiting);
-  Status Answer(std::size_t rank, std::span<const std::vector<char>> requests,
-                std::vector<std::vector<std::uint32_t>>& replies);
+  Status NumberRequested(std::size_t rank, std::span<const std::vector<char>> requests,
+                         std::vector<std::vector<std::uint32_t>>& replies);
   Status ShareNumbers(Communicator& grid);
   // Fast path if the keys of all processes are small integers without large gaps: a bitmap replaces hashing
   // and sending keys. Otherwise converts them to texts. Without `owners` all processes get all keys.

@@ -42,12 +42,14 @@ struct NoValue {
   NoValue& operator+=(const NoValue&) { return *this; }
 };
 
+// An entry of a matrix that is being built.
 template <typename Value>
 struct SparseEntry {
   std::uint32_t row, column;
   [[no_unique_address]] Value value;
 };
 
+// All entries of a row.
 template <typename Value>
 struct SparseRow {
   std::span<const std::uint32_t> columns;  // ascending
@@ -84,12 +86,13 @@ class RowRanges {
   std::size_t count;
 };
 
-// An uninitialized array. Large ones use huge pages and are recycled by a free list. Callers must check the
-// memory limit before.
+// Deleter for AreaArray.
 struct FreeArray {
   std::size_t bytes;
   void operator()(void* items) const { FreeListMemory(items, bytes); }
 };
+// An uninitialized array. Large ones use huge pages and are recycled by a free list. Callers must check the
+// memory limit before.
 template <typename Item>
 using AreaArray = std::unique_ptr<Item[], FreeArray>;
 template <typename Item>
@@ -155,7 +158,7 @@ class SparseMatrix {
 
   // Builds the matrix from entries in any order. Ignores entries outside the matrix, such as those of keys
   // without a number. `merge(value, next)` combines entries of the same position, in the order of the lists;
-  // if it returns false, both entries are kept.
+  // if it returns false, both entries remain.
   template <typename Merge, typename Lists = std::span<const std::vector<Entry>>>
   Status Make(ThreadPool& pool, const Lists& lists, std::uint32_t rows, std::uint32_t itsColumns,
               Merge merge) {

@@ -31,7 +31,8 @@ class KeyPairsTest : public testing::Test {
  protected:
   // Compares the ratings that processes with the given numbers of rows have found together.
   void Compare(const std::vector<int>& rowsOf, std::size_t workers, GroupsAt where,
-               bool areDistributed = false, bool isTurned = false, KeyOwners owners = KeyOwners::Threads) {
+               bool areDistributed = false, bool isTurned = false,
+               KeyOwners owners = KeyOwners::WorkerProcesses) {
     const auto members = static_cast<int>(rowsOf.size());
     const auto group = std::make_shared<ThreadCommunicator::Shared>(members);
     std::vector<Ratings> expected(rowsOf.size()), found(rowsOf.size());
@@ -82,7 +83,7 @@ class KeyPairsTest : public testing::Test {
       for (const auto& its : users) inOrder.insert(inOrder.end(), its.begin(), its.end());
       EXPECT_TRUE(std::ranges::is_sorted(inOrder));
       if (members > 1 && count > 100) {
-        EXPECT_EQ(users.back().empty(), owners == KeyOwners::Threads);
+        EXPECT_EQ(users.back().empty(), owners == KeyOwners::WorkerProcesses);
       }
       return;
     }
