@@ -37,6 +37,7 @@ bool StoresValues(const States& parts) {
   return false;
 }
 
+// Counts the rows of a group.
 struct RowCount {
   static constexpr bool kTakesAnyOrder = true;
   double rows = 0;
@@ -47,7 +48,7 @@ struct RowCount {
 
 namespace parts {
 
-// Serialization: plain objects are copied; others must have Save and Merge as for MergeObjects.
+// Serialization: plain objects are copied; other types must have Save and Merge as for MergeObjects.
 template <typename State>
 void Save(const State& part, std::vector<std::byte>& bytes) {
   if constexpr (std::is_trivially_copyable_v<State>) {
@@ -77,19 +78,20 @@ Status Merge(std::span<const std::byte>& bytes, State& part) {
 
 }  // namespace parts
 
+// One object of type State for each group.
 template <typename State>
 class StatePerGroup {
  public:
   static constexpr bool kTakesAnyOrder = TakesAnyOrder<State>;
 
-  StatePerGroup(State asItBegins = {}) : fresh(std::move(asItBegins)) {}
+  StatePerGroup(State initialState = {}) : fresh(std::move(initialState)) {}
 
   std::size_t BytesPerGroup() const { return sizeof(State); }
   void Grow(std::size_t groups) {
     ReserveMemory(parts, groups);
     parts.resize(groups, fresh);
   }
-  StatePerGroup Fresh() const { return {fresh}; }
+  StatePerGroup Fresh() const { return {fresh}; }  // the same without groups
   void Add(const SelectedRows& rows, const std::uint32_t* groups) {
     for (std::size_t i = 0; i < rows.Size(); ++i) {
       if (groups[i] != kNoGroup) parts[groups[i]].AddRow(rows, i);
@@ -109,7 +111,7 @@ class StatePerGroup {
   State& operator[](std::uint32_t group) { return parts[group]; }
 
  private:
-  State fresh;
+  State fresh;  // initial state of each group
   AreaVector<State> parts;
 };
 
@@ -150,6 +152,7 @@ inline std::span<const double> BufferedValues(const char* first, std::size_t str
   return buffer;
 }
 
+// One object of type Statistic for each group and column.
 template <typename Statistic>
 class ColumnsPerGroup {
  public:

@@ -27,7 +27,7 @@ class TimeAxis final : public Axis {
     if (options.windowUnit.code == kNone) options.windowUnit = ShiftIntervalOf(options.window);
   }
 
-  Status Lay() {
+  Status Initialize() {
     if (options.window.code != kNone && !FindWindowLength()) return ZOLT_E_BIN_INTERVAL;
     first = Move(options.first);
     const double count = CountIntervals(first, Move(options.last), options.interval);
@@ -91,7 +91,7 @@ class NumberAxis final : public Axis {
  public:
   explicit NumberAxis(const NumberSteps& steps) : options(steps), width(steps.end - steps.begin) {}
 
-  Status Lay() {
+  Status Initialize() {
     if (!(width > 0)) return ZOLT_E_BIN_INTERVAL;
     start = EdgeBelow(options.first, options.begin, width);
     const double count = -WholeBelow((start - options.last) / width);  // rounded up
@@ -155,7 +155,7 @@ Status Make(const Steps& steps, std::shared_ptr<const Axis>& axis) {
   if (IsMissing(steps.first) || !(steps.first <= steps.last)) return ZOLT_E_INVALID_OPTION;
   const auto result = std::make_shared<Kind>(steps);
   axis = result;
-  return result->Lay();
+  return result->Initialize();
 }
 
 }  // namespace

@@ -39,6 +39,7 @@ class Axis {
   std::int64_t windowLength = 0;
 };
 
+// Options of a time axis, whose steps are intervals such as months.
 struct TimeSteps {
   QJIntervalDesc interval{};
   double first = kMissing, last = kMissing;  // the range of values, inclusive
@@ -56,6 +57,7 @@ struct TimeSteps {
 // Fails with ZOLT_E_BIN_INTERVAL if a window doesn't consist of whole intervals or the range is invalid.
 Status MakeTimeAxis(const TimeSteps& steps, std::shared_ptr<const Axis>& axis);
 
+// Options of a numeric axis, whose steps are bins of equal width.
 struct NumberSteps {
   double begin = 0, end = 1;  // edges of any bin
   double first = kMissing, last = kMissing;

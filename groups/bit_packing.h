@@ -23,6 +23,7 @@ struct SeenBits {
   static SeenBits Below(std::size_t count) { return {std::bit_ceil(count) - 1, 0}; }
 };
 
+// The layout of packed rows. All values must be added before rows are packed.
 class BitPacking {
  public:
   // Reserves bits for the next value.
@@ -72,6 +73,7 @@ class BitPacking {
     std::size_t word;
     int inValue, inWord;  // shifts
   };
+  // How one value is packed.
   struct Value {
     std::uint64_t same;  // bits that are equal in all rows
     std::vector<Run> runs;

@@ -50,6 +50,7 @@ class BufferedRows {
  private:
   static constexpr std::size_t kAhead = 128;  // prefetch distance in bytes
 
+  // Memory that is full of rows.
   struct Block {
     RowMemory bytes;
     std::size_t size;

@@ -21,8 +21,8 @@ std::string NameOfNumbers(const RowSource& rows, const GroupKeys& keys) {
 }  // namespace
 
 // The numbers as they are cached beside the table file.
-struct CachedKeyNumbers::Kept final : CachedData {
-  explicit Kept(const CachedKeyNumbers& all)
+struct CachedKeyNumbers::CachedNumbers final : CachedData {
+  explicit CachedNumbers(const CachedKeyNumbers& all)
       : CachedData(all.numbers->Bytes() + all.used->size() + all.ofRows.size()),
         likely(all.likely),
         numbers(all.numbers),
@@ -40,10 +40,10 @@ CachedKeyNumbers::CachedKeyNumbers(const RowSource& rows, const GroupKeys& sampl
     : file(*rows.file), likely(itsLikely), name(NameOfNumbers(rows, sample)) {
   bool wasAsked = false;
   const auto cached = name.empty() ? nullptr : file.columns.FindCached(name, wasAsked);
-  if (const auto* const kept = static_cast<const Kept*>(cached.get())) {
-    numbers = kept->numbers;
-    used = kept->used;
-    ofRows = kept->ofRows;
+  if (const auto* const stored = static_cast<const CachedNumbers*>(cached.get())) {
+    numbers = stored->numbers;
+    used = stored->used;
+    ofRows = stored->ofRows;
     areKnown = true;
     return;
   }
@@ -58,30 +58,30 @@ CachedKeyNumbers::CachedKeyNumbers(const RowSource& rows, const GroupKeys& sampl
 
 std::size_t CachedKeyNumbers::CachedEstimate(const RowSource& rows, const GroupKeys& keys) {
   const auto cached = rows.file->columns.GetCached(NameOfNumbers(rows, keys));
-  return cached ? static_cast<const Kept&>(*cached).likely : 0;
+  return cached ? static_cast<const CachedNumbers&>(*cached).likely : 0;
 }
 
-void CachedKeyNumbers::Keep() {
-  if (ofRows && !areKnown) file.columns.Keep(name, std::make_shared<Kept>(*this));
+void CachedKeyNumbers::Store() {
+  if (ofRows && !areKnown) file.columns.Keep(name, std::make_shared<CachedNumbers>(*this));
 }
 
 const std::uint32_t* CachedKeyNumbers::Finder::Find(const SelectedRows& rows) {
-  auto* const kept = reinterpret_cast<std::uint32_t*>(all.ofRows.data());
+  auto* const stored = reinterpret_cast<std::uint32_t*>(all.ofRows.data());
   if (!all.areKnown) {
     finder.Find(rows, found);
     if (all.numbers->End() >= occurred.size()) occurred.resize(all.numbers->End() + 1);
     char* const marks = occurred.data();
     for (const std::uint32_t number : std::span(found, rows.Size())) marks[number + 1] = true;
-    for (std::size_t i = 0; kept && i < rows.Size(); ++i) kept[rows.Number(i)] = found[i];
+    for (std::size_t i = 0; stored && i < rows.Size(); ++i) stored[rows.Number(i)] = found[i];
     return found;
   }
   constexpr std::size_t kInLine = 16, kAhead = 2 * SelectedRows::kMost;  // numbers
-  const auto first = static_cast<std::size_t>(rows.Number(0)), end = all.ofRows.size() / sizeof *kept;
+  const auto first = static_cast<std::size_t>(rows.Number(0)), end = all.ofRows.size() / sizeof *stored;
   for (std::size_t i = first + kAhead; i < std::min(first + kAhead + rows.count, end); i += kInLine) {
-    __builtin_prefetch(kept + i);
+    __builtin_prefetch(stored + i);
   }
-  if (rows.Size() == rows.count) return kept + first;
-  for (std::size_t i = 0; i < rows.Size(); ++i) found[i] = kept[rows.Number(i)];
+  if (rows.Size() == rows.count) return stored + first;
+  for (std::size_t i = 0; i < rows.Size(); ++i) found[i] = stored[rows.Number(i)];
   return found;
 }
 

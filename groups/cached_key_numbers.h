@@ -12,7 +12,8 @@ namespace zolt {
 
 class CachedKeyNumbers {
  public:
-  // See SharedKeyTable. `likely` must depend only on the rows and their keys.
+  // `sample` contains the keys of some rows, `itsLikely` is the estimated number of all keys; it must depend
+  // only on the rows and their keys. For up to `finders` objects of type Finder.
   CachedKeyNumbers(const RowSource& rows, const GroupKeys& sample, std::size_t itsLikely,
                    std::size_t finders);
   // The estimated number of keys if the numbers are cached, so that no sample is needed; else 0.
@@ -23,7 +24,7 @@ class CachedKeyNumbers {
    public:
     explicit Finder(CachedKeyNumbers& itsAll) : all(itsAll), finder(*all.numbers) {}
     const std::uint32_t* Find(const SelectedRows& rows);  // valid until the next call
-    void Finish();
+    void Finish();                                        // after the last rows of the thread
 
    private:
     CachedKeyNumbers& all;
@@ -36,10 +37,10 @@ class CachedKeyNumbers {
   bool AreKnown() const { return areKnown; }  // whether the numbers of all rows are cached
   // Only after all rows have been numbered.
   bool IsUsed(std::size_t number) const { return number < used->size() && (*used)[number]; }
-  void Keep();
+  void Store();  // caches the numbers, if a previous scan has needed them, too
 
  private:
-  struct Kept;
+  struct CachedNumbers;
 
   const TableFile& file;
   const std::size_t likely;

@@ -25,6 +25,7 @@ class CodeCounts {
   }
 
  private:
+  // A key column in the current block.
   struct Column {
     ColumnCodes codes{};
     std::uint64_t counted = 0;  // number of the column whose codes are counted

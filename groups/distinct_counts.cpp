@@ -78,8 +78,8 @@ namespace {
 
 // Columns with short values are counted together in one pass, each other column in a pass of its own.
 struct Division {
-  std::vector<std::size_t> shortOnes, others;
-  std::vector<KeyColumn> keys;  // of `shortOnes`
+  std::vector<std::size_t> shortColumns, otherColumns;
+  std::vector<KeyColumn> keys;  // of `shortColumns`
 };
 
 Status Divide(RequestContext& ccx, const VisibleTable& visible, const DistinctQuery& query, std::size_t count,
@@ -94,10 +94,10 @@ Status Divide(RequestContext& ccx, const VisibleTable& visible, const DistinctQu
   const auto wordsOf = [&](std::size_t i) { return WordsOfValue(keys[i], keyCount > 0); };
   for (std::size_t i = 0; i < count; ++i) {
     const bool isShort = query.partitionBy.empty() && keys[i].byValue && wordsOf(i) <= kMostWords;
-    (isShort ? columns.shortOnes : columns.others).push_back(i);
+    (isShort ? columns.shortColumns : columns.otherColumns).push_back(i);
   }
-  std::ranges::stable_sort(columns.shortOnes, {}, wordsOf);
-  for (const std::size_t i : columns.shortOnes) columns.keys.push_back(keys[i]);
+  std::ranges::stable_sort(columns.shortColumns, {}, wordsOf);
+  for (const std::size_t i : columns.shortColumns) columns.keys.push_back(keys[i]);
   return {};
 }
 
@@ -141,7 +141,7 @@ Status CountTogether(RequestContext& ccx, const VisibleTable& visible, const Div
       const std::size_t partition = all.keys.PartitionOf(group, groups.partitions.size());
       if (!hasRows || static_cast<int>(partition) % owners != ccx.Grid().Rank()) continue;
       const GroupPlace mine = groups.Take(all.keys, group);
-      for (std::size_t i = 0; i < width; ++i) groups[mine][columns.shortOnes[i]] = found[i];
+      for (std::size_t i = 0; i < width; ++i) groups[mine][columns.shortColumns[i]] = found[i];
     }
     return Status();
   });
@@ -169,22 +169,23 @@ Status CountDistinct(RequestContext& ccx, const VisibleTable& visible, const Dis
   Division columns;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Divide(ccx, visible, query, places.size(), groupBy, columns); }));
   groupBy.sorted = Sorted::No;
-  if (columns.others.empty())
+  if (columns.otherColumns.empty())
     RETURN_IF_FAILED(CountNumbersBySorting(ccx, visible, columns.keys, groupBy, fresh, groups));
   if (groupBy.sorted != Sorted::No)
     return place == GroupsAt::General ? MergeOverGrid(ccx, groups, place) : Status();
-  if (groupBy.keys.empty() && columns.others.empty() && !places.empty()) {
+  if (groupBy.keys.empty() && columns.otherColumns.empty() && !places.empty()) {
     groups = DistinctGroups({}, fresh, PartitionCount(ccx.Grid()));  // a single pass suffices
   } else {
     RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, fresh, groups, GroupsAt::Owners));
   }
   if (ccx.Grid().Sum(static_cast<std::int64_t>(groups.Size())) > kMostGroups) {
-    columns.others.insert(columns.others.end(), columns.shortOnes.begin(), columns.shortOnes.end());
-  } else if (!columns.shortOnes.empty()) {
+    columns.otherColumns.insert(columns.otherColumns.end(), columns.shortColumns.begin(),
+                                columns.shortColumns.end());
+  } else if (!columns.shortColumns.empty()) {
     RETURN_IF_FAILED(CountTogether(ccx, visible, columns, groupBy, groups));
   }
   const std::int64_t limit = std::exchange(groupBy.limit, std::numeric_limits<std::int64_t>::max());
-  for (const std::size_t i : columns.others) {
+  for (const std::size_t i : columns.otherColumns) {
     RETURN_IF_FAILED(CountByGrouping(ccx, visible, query, i, groupBy, fresh, groups));
   }
   groupBy.limit = limit;

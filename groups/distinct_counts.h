@@ -9,10 +9,12 @@
 
 namespace zolt {
 
+// One ValueCounts for each group and column.
 using DistinctGroups = Groups<ColumnsPerGroup<ValueCounts>>;
 
-// Values of a formatted column are distinguished by their texts, others by value. Each kind of missing value
-// counts as a value if the request keeps missing values.
+// The columns whose values are counted. Values of a formatted column are distinguished by their texts, those
+// of other columns by value. Each kind of missing value counts as a value if the request keeps missing
+// values.
 struct DistinctQuery {
   std::vector<FormattedColumn> columns;
   // If not empty, each value counts once in every partition of the table, and the first count is the number

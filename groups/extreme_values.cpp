@@ -69,7 +69,7 @@ Status ScanExtremeValues(RequestContext& ccx, const VisibleTable& visible, Group
   PerThread<Ends> ends(ccx.Threads());
   const GroupKeys allRows = OneGroup();
   ShortValues values{allRows, groupBy.keys};
-  values.see = [&](PoolThread& thread, std::span<const double> numbers) {
+  values.onDistinctValues = [&](PoolThread& thread, std::span<const double> numbers) {
     Ends& mine = ends.Of(thread, wanted);
     mine.smallest.Add(numbers);
     mine.largest.Add(numbers);

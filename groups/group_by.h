@@ -26,6 +26,7 @@ struct LevelOptions {
 // keys can be compared bytewise (AsWanted), else in some other order.
 enum class Sorted { No, Otherwise, AsWanted };
 
+// How rows are grouped, by any columns: those of the request, or those that an engine chooses.
 struct GroupBy {
   std::vector<FormattedColumn> columns;
   std::vector<KeyColumn> keys;  // one per column, as in `orders`

@@ -11,6 +11,7 @@
 
 namespace zolt {
 
+// The values from which ScoreRule computes the score of a group.
 struct Score {
   double rows = kMissing;  // or sum of weights; missing if no row has been counted
   double statistic = kMissing;
@@ -33,6 +34,7 @@ struct ScoreRule {
   double Of(const Score& score) const;
 };
 
+// Aggregate state with a Score for each group.
 class ScorePerGroup {
  public:
   static constexpr bool kTakesAnyOrder = true;

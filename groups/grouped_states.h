@@ -16,7 +16,7 @@ namespace zolt {
 template <typename States>
 struct GroupedStates {
   GroupKeys keys;
-  States parts;
+  States parts;  // one state for each group
 
   GroupedStates Fresh() const { return {keys.Fresh(), parts.Fresh()}; }
   void Add(const SelectedRows& rows) {

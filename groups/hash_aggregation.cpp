@@ -11,9 +11,9 @@ std::vector<RowChunk> SplitForAggregation(const RowSource& source) {
   return DivideRowsEvenly(source, static_cast<std::size_t>(std::max(few, rows / kMostRows)));
 }
 
-BlockRowRange SampleRange(const BlockRowRange& run, std::size_t lot) {
+BlockRowRange SampleRange(const BlockRowRange& run, std::size_t sampleNumber) {
   const auto choices = static_cast<std::size_t>(run.end - run.begin) / SelectedRows::kMost;
-  const std::size_t batch = choices == 0 ? 0 : HashOfKey({}, lot) % choices;
+  const std::size_t batch = choices == 0 ? 0 : HashOfKey({}, sampleNumber) % choices;
   return {run.place, run.begin + static_cast<std::int64_t>(batch * SelectedRows::kMost), run.end};
 }
 

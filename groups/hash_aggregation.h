@@ -23,7 +23,7 @@ std::vector<RowChunk> SplitForAggregation(const RowSource& source);
 
 // Moves the beginning of a row range to a pseudorandom position. Values often repeat periodically, so that
 // samples at regular distances would be biased.
-BlockRowRange SampleRange(const BlockRowRange& run, std::size_t lot);
+BlockRowRange SampleRange(const BlockRowRange& run, std::size_t sampleNumber);
 
 // Whether the states support buffered rows.
 template <typename States>
@@ -92,12 +92,12 @@ class HashAggregation {
   template <typename MayContinue, typename Finish>
   Status Run(Groups<States>& result, const States& fresh, MayContinue mayContinue, Finish finish) {
     mayBuffer = MayBufferRows(fresh);
-    const bool looksAhead = !chosen && (mayBuffer || fresh.BytesPerGroup() >= kLargeGroup);
-    if (looksAhead) RETURN_IF_FAILED(pool.Run(1, [&](PoolThread&) { return LookAhead(fresh); }));
+    const bool takesSample = !chosen && (mayBuffer || fresh.BytesPerGroup() >= kLargeGroup);
+    if (takesSample) RETURN_IF_FAILED(pool.Run(1, [&](PoolThread&) { return ChooseMethod(fresh); }));
     if (isLeft) return {};
-    if constexpr (kMayBeCommon) {
+    if constexpr (kMayShareTable) {
       bool isDone = false;
-      if (common) RETURN_IF_FAILED(std::exchange(common, nullptr)->Run(result, fresh, isDone));
+      if (sharedTable) RETURN_IF_FAILED(std::exchange(sharedTable, nullptr)->Run(result, fresh, isDone));
       if (isDone) {
         for (const GroupedStates<States>& partition : result.partitions) (void)mayContinue(partition.keys);
         return RunJobs(pool, result.partitions.size(), pool.Size(),
@@ -131,7 +131,7 @@ class HashAggregation {
   bool AreLeft() const { return isLeft; }
 
  private:
-  static constexpr bool kMayBeCommon = CanBufferRows<States> && !NeedsAllRows<States>;
+  static constexpr bool kMayShareTable = CanBufferRows<States> && !NeedsAllRows<States>;
   static constexpr std::size_t kMostWaiting = std::size_t{512} << 20;  // in bytes
   static constexpr std::size_t kMuch = std::size_t{1} << 20;
   static constexpr std::size_t kMinPerThread = std::size_t{64} << 10;
@@ -154,6 +154,7 @@ class HashAggregation {
         : keyLength(thread.BufferedLength()), stride((keyLength + parts.BufferedLength() + 7) / 8 * 8) {}
     std::size_t keyLength, stride;
   };
+  // The accumulator of a row chunk: finds the groups of its rows, or buffers the rows.
   struct ChunkInProgress {
     ThreadGroups& thread;
     std::size_t partitions;
@@ -193,17 +194,20 @@ class HashAggregation {
     }
   };
 
-  // Samples rows from the whole table. If states are large, checks that there is enough memory for the
-  // groups, as this would be too late when many threads allocate them. Also chooses the fastest strategy:
-  // where a chunk has many groups, hardly any other chunk has few.
-  Status LookAhead(const States& fresh) {
+  // Chooses the fastest method by a sample of rows from the whole table. If states are large, checks that
+  // there is enough memory for the groups, as this would be too late when many threads allocate them. Where a
+  // chunk has many groups, hardly any other chunk has few.
+  Status ChooseMethod(const States& fresh) {
     constexpr std::size_t kSamples = 16;
     const std::size_t bytesPerGroup = fresh.BytesPerGroup();
     GroupKeys keys(keyColumns);
     const bool isLarge = bytesPerGroup >= kLargeGroup;
     if (!isLarge && (!mayBuffer || chunks.size() < kSamples)) return {};
-    const auto mayBeCommon = [&] { return SharedKeyTable::Take(keys) && !(mayLeave && StoresValues(fresh)); };
-    if (!isLarge && mayBeCommon() && BeCommon(keys, CachedKeyNumbers::CachedEstimate(source, keys), fresh))
+    const auto mayShareTable = [&] {
+      return SharedKeyTable::Supports(keys) && !(mayLeave && StoresValues(fresh));
+    };
+    if (!isLarge && mayShareTable() &&
+        UseSharedTable(keys, CachedKeyNumbers::CachedEstimate(source, keys), fresh))
       return {};
     RowReader reader(source);
     const std::size_t samples = std::min(kSamples, chunks.size());
@@ -223,11 +227,12 @@ class HashAggregation {
     const std::size_t likely = EstimateDistinctCount(keys.Size(), seen),
                       rows = RowsIn(chunks[0]) * chunks.size();
     const std::size_t most = std::min(rows / (likely * kRowsOfGroup), chunks.size());
-    const bool areAtHand = most >= kSamples && likely * bytesPerGroup <= kNearCache && !StoresValues(fresh);
+    const bool fitNearCache =
+        most >= kSamples && likely * bytesPerGroup <= kNearCache && !StoresValues(fresh);
     // The codes of column blocks find few groups equally fast, unless their numbers can be cached for the
     // next request.
-    if (mayBeCommon() && !(areAtHand && source.where)) (void)BeCommon(keys, likely, fresh);
-    if (areAtHand) {
+    if (mayShareTable() && !(fitNearCache && source.where)) (void)UseSharedTable(keys, likely, fresh);
+    if (fitNearCache) {
       maxGroupsInChunk = 2 * likely;            // samples may underestimate
       chunks = DivideRowsEvenly(source, most);  // larger chunks, since the groups of each must be merged
       return {};
@@ -239,15 +244,15 @@ class HashAggregation {
     return {};
   }
 
-  // Returns false if a common pass isn't worthwhile.
-  bool BeCommon(const GroupKeys& sample, std::size_t likely, const States& fresh) {
-    if constexpr (kMayBeCommon) {
+  // Returns false if a table shared by all threads isn't worthwhile.
+  bool UseSharedTable(const GroupKeys& sample, std::size_t likely, const States& fresh) {
+    if constexpr (kMayShareTable) {
       std::vector<RowChunk> few = ChunksForSharedTable(source, likely, fresh.BytesPerGroup());
       if (!few.empty())
-        common =
+        sharedTable =
             std::make_unique<SharedTableAggregation<States>>(pool, source, std::move(few), sample, likely);
     }
-    return common != nullptr;
+    return sharedTable != nullptr;
   }
 
   Status FindGroups(PoolThread& thread, std::size_t first, std::size_t partitions, const States& fresh) {
@@ -327,7 +332,7 @@ class HashAggregation {
   bool buffersAll = NeedsAllRows<States>;  // buffers all rows from the first one on
   bool mayBuffer = CanBufferRows<States>;
   std::size_t maxGroupsInChunk = kMaxGroupsInChunk;
-  std::unique_ptr<SharedTableAggregation<States>> common;  // tried first
+  std::unique_ptr<SharedTableAggregation<States>> sharedTable;  // tried first, if not null
   std::vector<std::optional<FinishedChunk>> found;
   std::atomic<std::size_t> next = 0;     // next chunk
   std::atomic<std::size_t> waiting = 0;  // in bytes

@@ -31,9 +31,9 @@ GroupKeys::GroupKeys(std::span<const KeyColumn> keyColumns)
       combinations(keyColumns.size() * sizeof(std::uint32_t)),
       levels(std::max(keyColumns.size(), std::size_t{1}) * SelectedRows::kMost) {}
 
-GroupKeys::GroupKeys(std::vector<Levels> own, SharedLevels others, std::vector<LevelOrder> itsOrder)
+GroupKeys::GroupKeys(std::vector<Levels> own, SharedLevels itsShared, std::vector<LevelOrder> itsOrder)
     : columns(std::move(own)),
-      shared(std::move(others)),
+      shared(std::move(itsShared)),
       order(std::move(itsOrder)),
       hidesValues(false),  // lookups switch to own levels first
       combinations(columns.size() * sizeof(std::uint32_t)) {}

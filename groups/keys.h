@@ -55,7 +55,7 @@ class GroupKeys {
   // For groups that are listed instead of looked up. A column has its own levels, if there are any, or the
   // shared ones. If `itsOrder` isn't empty, groups are listed in this order, following those of the previous
   // partitions.
-  GroupKeys(std::vector<Levels> own, SharedLevels others, std::vector<LevelOrder> itsOrder);
+  GroupKeys(std::vector<Levels> own, SharedLevels itsShared, std::vector<LevelOrder> itsOrder);
   GroupKeys Fresh() const;  // with the same columns but without groups
 
   // Finds or adds the groups of some rows: kNoGroup for a row with a missing key. Allocates and formats only
@@ -112,8 +112,8 @@ class GroupKeys {
     return Column(columns.size() - 1).Number(Level(group, columns.size() - 1));
   }
   // For a single column whose values may share a text: updates the smallest value of the group.
-  void AddRaw(std::uint32_t group, const GroupKeys& other, std::uint32_t others) {
-    columns[0].AddRaw(group, other.columns[0].Raw(others).data());
+  void AddRaw(std::uint32_t group, const GroupKeys& other, std::uint32_t theirs) {
+    columns[0].AddRaw(group, other.columns[0].Raw(theirs).data());
   }
 
   // Reserves memory for this number of groups. Must be called before the first lookup.

@@ -64,13 +64,13 @@ void MoveLevels(const Levels& from, std::span<const std::uint32_t> order, Levels
 // Collects the levels of one key from all threads and determines their ranks.
 class LevelRanker {
  public:
-  explicit LevelRanker(const RankedKey& itsKey) : key(itsKey), met(WithoutTexts(key.all->Key())) {
+  explicit LevelRanker(const RankedKey& itsKey) : key(itsKey), known(WithoutTexts(key.all->Key())) {
     if (key.threads.empty()) return;
     // Most threads have encountered most levels, so lookups in the levels of one thread suffice mostly.
     first = *std::ranges::max_element(key.threads, {},
                                       [](const ThreadLevels* its) { return its->levels.Size(); });
-    std::swap(met, first->levels);
-    first->ranks.resize(met.Size());
+    std::swap(known, first->levels);
+    first->ranks.resize(known.Size());
     std::iota(first->ranks.begin(), first->ranks.end(), 0u);
   }
 
@@ -78,39 +78,40 @@ class LevelRanker {
   void FindRanks(ThreadLevels& its) const {
     if (&its == first) return;
     its.ranks.assign(its.levels.Size(), Numbering::kNone);
-    if (met.AreValues()) met.FindAll(its.levels, its.ranks.data());  // others may know a smaller value
+    // For texts, AddMissing also looks for the smallest value that a thread has found.
+    if (known.AreValues()) known.FindAll(its.levels, its.ranks.data());
   }
   void AddMissing() {
     for (ThreadLevels* const its : key.threads) {
       for (std::uint32_t level = 0; level < its->levels.Size(); ++level) {
-        if (its->ranks[level] == Numbering::kNone) its->ranks[level] = met.Take(its->levels, level);
+        if (its->ranks[level] == Numbering::kNone) its->ranks[level] = known.Take(its->levels, level);
       }
-      its->levels = Levels(met.Key());
+      its->levels = Levels(known.Key());
     }
   }
   void Sort() {
-    ranks.resize(met.Size());
+    ranks.resize(known.Size());
     std::iota(ranks.begin(), ranks.end(), 0u);
     // Levels are sorted by text or by the smallest value of each text; numbers of different size may share a
     // text of asterisks.
     const bool needsTexts = !key.order->byValue || key.order->isDescending;
-    if (needsTexts && met.Key().byValue != key.all->Key().byValue) {
+    if (needsTexts && known.Key().byValue != key.all->Key().byValue) {
       Levels texts(key.all->Key());
-      MoveLevels(met, std::vector(ranks), texts, ranks);
-      met = std::move(texts);
+      MoveLevels(known, std::vector(ranks), texts, ranks);
+      known = std::move(texts);
     }
-    MoveLevels(met, LevelsInOrder(met, *key.order), *key.all, ranks);
+    MoveLevels(known, LevelsInOrder(known, *key.order), *key.all, ranks);
   }
   void TranslateRanks(ThreadLevels& its) const {
     for (std::uint32_t& rank : its.ranks) rank = ranks[rank];
   }
 
   const RankedKey& key;
-  Levels met;  // of all threads
+  Levels known;  // of all threads
 
  private:
   ThreadLevels* first = nullptr;
-  std::vector<std::uint32_t> ranks;  // of `met`
+  std::vector<std::uint32_t> ranks;  // of `known`
 };
 
 // Collective.
@@ -151,7 +152,7 @@ Status RankLevelsGlobally(RequestContext& ccx, std::span<const RankedKey> keys) 
   };
   RETURN_IF_FAILED(Agreed(ccx, look));
   for (LevelRanker& ranking : rankings) {
-    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(AddLevelsOfOtherProcesses(ccx, ranking.met));
+    if (ccx.Grid().Size() > 1) RETURN_IF_FAILED(AddLevelsOfOtherProcesses(ccx, ranking.known));
   }
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(forKeys(&LevelRanker::Sort));

@@ -18,10 +18,11 @@ struct ThreadLevels {
   std::vector<std::uint32_t> ranks{};  // their numbers in the global order
 };
 
+// A key whose levels are to be ranked: those of all threads, and the list of all levels, which is the result.
 struct RankedKey {
   const LevelOrder* order;  // its collator is ignored
   std::vector<ThreadLevels*> threads;
-  Levels* all;  // initially empty
+  Levels* all;  // in their order; initially empty
 };
 
 // Determines all levels and their ranks; the threads' own levels are freed. Collective.

@@ -144,7 +144,7 @@ class Levels {
     return text;
   }
   // Copies all levels of `values`, which are distinguished by value, into an empty object. Returns false if a
-  // level isn't exactly the number that its text represents, so that others may have the same text.
+  // level isn't exactly the number that its text represents, so that other levels may have the same text.
   bool TakeExact(const Levels& values);
   // Whether each level is exactly the number that its text represents, so that no other value has the same
   // text.

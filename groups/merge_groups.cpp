@@ -16,14 +16,14 @@ std::size_t PartitionCount(Communicator& grid, std::size_t groupings) {
 namespace {
 
 // Protocol: each process first receives a list of its messages from each other process. Short messages are
-// part of the list, behind their headers; the others follow as separate messages.
+// part of the list, behind their headers; long ones follow separately.
 struct MessageHeader {
   std::uint64_t partition, length;
 
   bool IsShort() const { return length < 16 << 10; }
 };
 // Size of the messages to one process: short ones are sent within the list, long ones separately.
-struct MailSize {
+struct MessageBytes {
   std::uint64_t ofList = 0, ofLongMessages = 0;  // in bytes
 };
 
@@ -34,8 +34,8 @@ MessageHeader HeadOf(const PartitionExchange::PartitionMessage& message) {
   return {message.partition, BytesOf(message).size()};
 }
 
-MailSize SizeOf(std::span<const PartitionExchange::PartitionMessage> messages) {
-  MailSize size;
+MessageBytes SizeOf(std::span<const PartitionExchange::PartitionMessage> messages) {
+  MessageBytes size;
   for (const PartitionExchange::PartitionMessage& message : messages) {
     const MessageHeader head = HeadOf(message);
     size.ofList += sizeof head;
@@ -45,27 +45,26 @@ MailSize SizeOf(std::span<const PartitionExchange::PartitionMessage> messages) {
 }
 
 // Arguments of Communicator::AllToAll for any number of messages to or from each process.
-template <typename State>
-class PartsOfMembers {
+template <typename Buffer>
+class MessageBuffers {
  public:
-  explicit PartsOfMembers(std::size_t members) : all(members), counts(members) {}
-
-  void Add(std::size_t member, State part) {
+  explicit MessageBuffers(std::size_t members) : all(members), counts(members) {}
+  void Add(std::size_t member, Buffer buffer) {
     const std::size_t first = counts[member]++ * counts.size();
     all.resize(std::max(all.size(), first + counts.size()));
-    all[first + member] = part;
+    all[first + member] = buffer;
   }
 
-  std::vector<State> all;
+  std::vector<Buffer> all;
 
  private:
   std::vector<std::size_t> counts;
 };
 
-// A single exchange.
-class MailExchange {
+// The steps of PartitionExchange::Exchange.
+class ExchangeRun {
  public:
-  MailExchange(Communicator& itsGrid, PartitionExchange& itsMail) : grid(itsGrid), mail(itsMail) {}
+  ExchangeRun(Communicator& itsGrid, PartitionExchange& itsExchange) : grid(itsGrid), exchange(itsExchange) {}
 
   Status Run(std::size_t partitions, RowMemory& memory) {
     ExchangeSizes();
@@ -74,7 +73,7 @@ class MailExchange {
     RETURN_IF_FAILED(Agreed(grid, [&] { return ReadLists(partitions); }));
     grid.AllToAll(longOut.all, longIn.all);
     for (std::size_t i = 0; i < members; ++i) {
-      if (i != own) FreeMemory(mail.out[i]);
+      if (i != own) FreeMemory(exchange.out[i]);
     }
     return {};
   }
@@ -84,7 +83,7 @@ class MailExchange {
     std::vector<Communicator::Bytes> out;
     std::vector<Communicator::Room> in;
     for (std::size_t i = 0; i < members; ++i) {
-      if (i != own) sent[i] = SizeOf(mail.out[i]);
+      if (i != own) sent[i] = SizeOf(exchange.out[i]);
       out.push_back(std::as_bytes(std::span(&sent[i], 1)));
       in.push_back(std::as_writable_bytes(std::span(&received[i], 1)));
     }
@@ -99,7 +98,7 @@ class MailExchange {
       const auto write = [&](PartitionExchange::Bytes bytes) {
         lists[i].insert(lists[i].end(), bytes.begin(), bytes.end());
       };
-      for (const PartitionExchange::PartitionMessage& message : mail.out[i]) {
+      for (const PartitionExchange::PartitionMessage& message : exchange.out[i]) {
         const MessageHeader head = HeadOf(message);
         const PartitionExchange::Bytes bytes = BytesOf(message);
         write(std::as_bytes(std::span(&head, 1)));
@@ -111,54 +110,54 @@ class MailExchange {
   void AllocateMemory(RowMemory& memory) {
     constexpr std::size_t kMinBytesToCheck = std::size_t{1} << 20;
     std::size_t bytes = 0;
-    for (const MailSize& size : received) bytes += size.ofList + size.ofLongMessages;
+    for (const MessageBytes& size : received) bytes += size.ofList + size.ofLongMessages;
     if (bytes >= kMinBytesToCheck) CheckInterruption(bytes);
     memory = RowMemory(bytes);
     free = {memory.data(), bytes};
-    for (const MailSize& size : received) listsIn.push_back(AllocatePart(size.ofList));
+    for (const MessageBytes& size : received) listsIn.push_back(AllocatePart(size.ofList));
   }
   Communicator::Room AllocatePart(std::size_t bytes) {
     return std::exchange(free, free.subspan(bytes)).first(bytes);
   }
 
   Status ReadLists(std::size_t partitions) {
-    mail.in.resize(partitions);
+    exchange.in.resize(partitions);
     for (std::size_t i = 0; i < members; ++i) {
       if (i != own) {
         RETURN_IF_FAILED(ReadList(i));
         continue;
       }
-      for (const PartitionExchange::PartitionMessage& message : mail.out[own])
-        mail.in.at(message.partition).push_back(BytesOf(message));
+      for (const PartitionExchange::PartitionMessage& message : exchange.out[own])
+        exchange.in.at(message.partition).push_back(BytesOf(message));
     }
     return {};
   }
   Status ReadList(std::size_t sender) {
     for (PartitionExchange::Bytes rest = listsIn[sender]; !rest.empty();) {
       MessageHeader head;
-      const bool isWhole = TakeValue(rest, head) && head.partition < mail.in.size() &&
+      const bool isWhole = TakeValue(rest, head) && head.partition < exchange.in.size() &&
                            head.length <= (head.IsShort() ? rest.size() : free.size());
       if (!isWhole) return ZOLT_E_INVALID_OPTION;
       if (head.IsShort()) {
-        mail.in[head.partition].push_back(TakeBytes(rest, head.length));
+        exchange.in[head.partition].push_back(TakeBytes(rest, head.length));
         continue;
       }
       const Communicator::Room memory = AllocatePart(head.length);
       longIn.Add(sender, memory);
-      mail.in[head.partition].push_back(memory);
+      exchange.in[head.partition].push_back(memory);
     }
     return {};
   }
 
   Communicator& grid;
-  PartitionExchange& mail;
+  PartitionExchange& exchange;
   const std::size_t members = static_cast<std::size_t>(grid.Size());
   const std::size_t own = static_cast<std::size_t>(grid.Rank());
-  std::vector<MailSize> sent = std::vector<MailSize>(members), received = sent;
+  std::vector<MessageBytes> sent = std::vector<MessageBytes>(members), received = sent;
   std::vector<AreaVector<std::byte>> lists{members};
   std::vector<Communicator::Room> listsIn;
-  PartsOfMembers<Communicator::Bytes> longOut{members};
-  PartsOfMembers<Communicator::Room> longIn{members};
+  MessageBuffers<Communicator::Bytes> longOut{members};
+  MessageBuffers<Communicator::Room> longIn{members};
   Communicator::Room free;  // memory for further messages
 };
 
@@ -171,7 +170,7 @@ void PartitionExchange::Lend(std::size_t owner, std::size_t partition, const Buf
 }
 
 Status PartitionExchange::Exchange(Communicator& grid, std::size_t partitions) {
-  return MailExchange(grid, *this).Run(partitions, received);
+  return ExchangeRun(grid, *this).Run(partitions, received);
 }
 
 }  // namespace zolt

@@ -26,6 +26,7 @@ inline int OwnerOf(Communicator& grid, std::size_t partition) {
 class PartitionExchange {
  public:
   using Bytes = std::span<const std::byte>;
+  // Serialized data of one partition.
   struct PartitionMessage {
     std::uint64_t partition;
     std::vector<std::byte> bytes;
@@ -66,29 +67,30 @@ Status MovePartitions(Communicator& grid, ThreadPool& pool,
   Status status;
   for (std::size_t begin = 0; begin < count; begin += step) {
     const std::size_t size = std::min(step, count - begin);
-    PartitionExchange mail;
-    KeepFirst(
-        status, Attempt([&] {
-          std::vector<std::vector<std::byte>> saved(size);
-          mail.out.resize(static_cast<std::size_t>(grid.Size()));
-          RETURN_IF_FAILED(RunJobs(pool, size, bytes / kBytesPerThread, [&](std::size_t i) {
-            GroupedStates<States>& partition = *partitions[begin + i];
-            if (owner(begin + i) == grid.Rank() || partition.keys.Size() == 0) return Status();
-            partition.Save(saved[i]);
-            partition = partition.Fresh();
-            return Status();
-          }));
-          for (std::size_t i = 0; i < size; ++i) {
-            if (saved[i].empty()) continue;
-            mail.out[static_cast<std::size_t>(owner(begin + i))].push_back({begin + i, std::move(saved[i])});
-          }
-          return Status();
-        }));
+    PartitionExchange exchange;
+    KeepFirst(status, Attempt([&] {
+                std::vector<std::vector<std::byte>> saved(size);
+                exchange.out.resize(static_cast<std::size_t>(grid.Size()));
+                RETURN_IF_FAILED(RunJobs(pool, size, bytes / kBytesPerThread, [&](std::size_t i) {
+                  GroupedStates<States>& partition = *partitions[begin + i];
+                  if (owner(begin + i) == grid.Rank() || partition.keys.Size() == 0) return Status();
+                  partition.Save(saved[i]);
+                  partition = partition.Fresh();
+                  return Status();
+                }));
+                for (std::size_t i = 0; i < size; ++i) {
+                  if (saved[i].empty()) continue;
+                  exchange.out[static_cast<std::size_t>(owner(begin + i))].push_back(
+                      {begin + i, std::move(saved[i])});
+                }
+                return Status();
+              }));
     RETURN_IF_FAILED(ReconcileStatus(grid, status));
-    RETURN_IF_FAILED(mail.Exchange(grid, count));
+    RETURN_IF_FAILED(exchange.Exchange(grid, count));
     status = Attempt([&] {
       return RunJobs(pool, size, most / kBytesPerThread, [&](std::size_t i) -> Status {
-        for (const auto message : mail.in[begin + i]) RETURN_IF_FAILED(partitions[begin + i]->Merge(message));
+        for (const auto message : exchange.in[begin + i])
+          RETURN_IF_FAILED(partitions[begin + i]->Merge(message));
         return {};
       });
     });

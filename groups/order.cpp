@@ -76,6 +76,7 @@ void SampleSort(ThreadPool* pool, std::span<Entries> lists, SortAlike sortAlike,
   });
 }
 
+// Sorts the levels that a column has in all partitions.
 class LevelSorter {
  public:
   LevelSorter(ThreadPool* itsPool, std::span<const GroupKeys* const> itsPartitions, std::size_t itsColumn,

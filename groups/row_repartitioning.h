@@ -4,8 +4,8 @@
 // and merging the states takes several times as long as in a single process. So each row is sent as its key
 // and the values that the aggregate states need, and only the owner looks up the group:
 //
-//   Groups<Parts> found(keys, fresh, PartitionCount(grid));
-//   RETURN_IF_FAILED(RowRepartitioning<Parts>(ccx, rows, keys, fresh).Send(found));
+//   Groups<States> found(keys, fresh, PartitionCount(grid));
+//   RETURN_IF_FAILED(RowRepartitioning<States>(ccx, rows, keys, fresh).Send(found));
 #pragma once
 
 #include <algorithm>
@@ -45,13 +45,14 @@ class RowRepartitioning {
     for (std::size_t i = 0; i < rounds; ++i) {
       const std::size_t begin = i * chunks.size() / rounds, end = (i + 1) * chunks.size() / rounds;
       ChunkBuffers buffered{this, partitions, rowCount / std::max(chunks.size(), std::size_t{1})};
-      PartitionExchange mail;
-      RETURN_IF_FAILED(
-          Agreed(ccx, [&] { return Post(std::span(chunks).subspan(begin, end - begin), buffered, mail); }));
-      RETURN_IF_FAILED(mail.Exchange(ccx.Grid(), partitions));
+      PartitionExchange exchange;
       RETURN_IF_FAILED(Agreed(ccx, [&] {
-        if (i == 0 && keyColumns.size() > 1) ShareLevels(mail, found);
-        return Take(mail, found);
+        return WriteMessages(std::span(chunks).subspan(begin, end - begin), buffered, exchange);
+      }));
+      RETURN_IF_FAILED(exchange.Exchange(ccx.Grid(), partitions));
+      RETURN_IF_FAILED(Agreed(ccx, [&] {
+        if (i == 0 && keyColumns.size() > 1) ShareLevels(exchange, found);
+        return ReadMessages(exchange, found);
       }));
     }
     return {};
@@ -84,13 +85,14 @@ class RowRepartitioning {
     }
   };
 
-  Status Post(std::span<const RowChunk> some, ChunkBuffers& buffered, PartitionExchange& mail) {
-    mail.out.resize(static_cast<std::size_t>(ccx.Grid().Size()));
+  // Buffers the rows of some chunks and addresses them to the owners of their groups.
+  Status WriteMessages(std::span<const RowChunk> some, ChunkBuffers& buffered, PartitionExchange& exchange) {
+    exchange.out.resize(static_cast<std::size_t>(ccx.Grid().Size()));
     if (some.empty() || rowCount == 0) return {};
     RETURN_IF_FAILED(RowScan(pool, source, {some.begin(), some.end()}).Run(buffered));
     for (std::size_t i = 0; i < buffered.partitions; ++i) {
       const auto owner = static_cast<std::size_t>(OwnerOf(ccx.Grid(), i));
-      for (const std::vector<BufferedRows>& chunk : buffered.chunks) mail.Lend(owner, i, chunk[i]);
+      for (const std::vector<BufferedRows>& chunk : buffered.chunks) exchange.Lend(owner, i, chunk[i]);
     }
     return {};
   }
@@ -118,12 +120,12 @@ class RowRepartitioning {
   }
 
   // If columns have few levels, one thread numbers those of each column for all partitions.
-  void ShareLevels(const PartitionExchange& mail, Groups<States>& found) {
+  void ShareLevels(const PartitionExchange& exchange, Groups<States>& found) {
     constexpr std::size_t kSeen = 4096;  // in rows
     constexpr std::size_t kMostSharedLevels = 500'000;
     std::vector<Levels> some(keyColumns.begin(), keyColumns.end());
     std::size_t seen = 0;
-    for (const Messages& messages : mail.in) {
+    for (const Messages& messages : exchange.in) {
       ForRows(messages, [&](const char* rows, std::size_t count, std::size_t) {
         if (seen >= kSeen) return;
         seen += count;
@@ -145,16 +147,16 @@ class RowRepartitioning {
 
   // The shared levels of all rows, by column and partition; empty without shared levels.
   using RowLevels = std::vector<std::vector<std::vector<std::uint32_t>>>;
-  Status FindLevels(const PartitionExchange& mail, RowLevels& ofRows) {
+  Status FindLevels(const PartitionExchange& exchange, RowLevels& ofRows) {
     if (!levels) return {};
-    ofRows.assign(levels->size(), std::vector<std::vector<std::uint32_t>>(mail.in.size()));
+    ofRows.assign(levels->size(), std::vector<std::vector<std::uint32_t>>(exchange.in.size()));
     return RunJobs(pool, levels->size(), levels->size(), [&](std::size_t column) {
       std::size_t offset = 0;
       for (std::size_t i = 0; i < column; ++i) offset += (*levels)[i].RawLength();
-      for (std::size_t partition = 0; partition < mail.in.size(); ++partition) {
+      for (std::size_t partition = 0; partition < exchange.in.size(); ++partition) {
         std::vector<std::uint32_t>& its = ofRows[column][partition];
-        its.resize(CountRows(mail.in[partition]));
-        ForRows(mail.in[partition], [&](const char* rows, std::size_t count, std::size_t place) {
+        its.resize(CountRows(exchange.in[partition]));
+        ForRows(exchange.in[partition], [&](const char* rows, std::size_t count, std::size_t place) {
           (*levels)[column].FindCopied(rows + offset, stride, count, &its[place]);
         });
       }
@@ -162,11 +164,12 @@ class RowRepartitioning {
     });
   }
 
-  Status Take(const PartitionExchange& mail, Groups<States>& found) {
+  // Adds the received rows to their groups.
+  Status ReadMessages(const PartitionExchange& exchange, Groups<States>& found) {
     RowLevels ofRows;
-    RETURN_IF_FAILED(FindLevels(mail, ofRows));
-    return RunJobs(pool, mail.in.size(), mail.in.size(), [&](std::size_t partition) {
-      const Messages& messages = mail.in[partition];
+    RETURN_IF_FAILED(FindLevels(exchange, ofRows));
+    return RunJobs(pool, exchange.in.size(), exchange.in.size(), [&](std::size_t partition) {
+      const Messages& messages = exchange.in[partition];
       GroupedStates<States>& target = found.partitions[partition];
       std::vector<std::uint32_t> groups;
       ReserveMemory(groups, CountRows(messages));

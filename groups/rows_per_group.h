@@ -5,7 +5,7 @@
 //     Sales Fresh() const;
 //     void Keep(const SelectedRows& rows, char* const* places) const;
 //   };
-//   RETURN_IF_FAILED(ScanGroups(ccx, work, groupBy, Sales(), groups, GroupsAt::Owners));
+//   RETURN_IF_FAILED(ScanGroups(ccx, visible, groupBy, Sales(), groups, GroupsAt::Owners));
 //   RETURN_IF_FAILED(MoveRowsToOwners(ccx, groups));
 #pragma once
 
@@ -123,7 +123,8 @@ Status MoveRowsToOwners(RequestContext& ccx, Groups<States>& groups) {
   RETURN_IF_FAILED(Agreed(ccx, [&] {
     return RunJobs(ccx.Threads(), groups.partitions.size(), groups.partitions.size(), [&](std::size_t i) {
       auto& [keys, parts] = groups.partitions[i];
-      if (OwnerOf(ccx.Grid(), i) != ccx.Grid().Rank()) parts.OpenVisibleRows(keys.Size());  // the others stay
+      // Partitions that this process owns aren't sent.
+      if (OwnerOf(ccx.Grid(), i) != ccx.Grid().Rank()) parts.OpenVisibleRows(keys.Size());
       return Status();
     });
   }));

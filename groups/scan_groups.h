@@ -14,7 +14,8 @@
 //     Write(sales.Text(group, 0), sales[group].sum);
 //   }
 //
-// ColumnsPerGroup computes statistics of many columns; parts.h explains how to write other aggregate states.
+// ColumnsPerGroup computes statistics of many columns; groups/aggregate_states.h explains how to write other
+// aggregate states.
 #pragma once
 
 #include "groups/by_value.h"
@@ -169,7 +170,7 @@ Status ScanGroups(RequestContext& ccx, const VisibleTable& visible, GroupBy& gro
     found = {};
     RETURN_IF_FAILED(DivideIntoBins(ccx, visible, tooManyLevels, groupBy));
   }
-  if constexpr (!NeedsAllRows<States>) {  // these stay distributed
+  if constexpr (!NeedsAllRows<States>) {  // otherwise the rows stay where they are
     RETURN_IF_FAILED(MergeOverGrid(ccx, found, place));
   }
   if (place == GroupsAt::General) {

@@ -13,8 +13,8 @@
 namespace zolt {
 namespace {
 
-constexpr std::uint64_t kComing = 0xFFFFFFFF;  // temporary number while a thread writes the key
-constexpr int kBeforeNumber = 32;              // shift of the number in the last word of a slot
+constexpr std::uint64_t kBeingAdded = 0xFFFFFFFF;  // temporary number while a thread writes the key
+constexpr int kBeforeNumber = 32;                  // shift of the number in the last word of a slot
 static_assert(std::endian::native == std::endian::little);
 
 std::size_t WidthOfSlot(std::size_t length) { return (length + sizeof(std::uint32_t) + 7) / 8; }
@@ -33,7 +33,7 @@ std::uint32_t NumberIn(std::uint64_t* slot, const std::uint64_t* key, Width widt
     differs |= std::atomic_ref(slot[i]).load(std::memory_order_relaxed) ^ key[i];
   }
   const auto fromOne = static_cast<std::uint32_t>(last >> kBeforeNumber);
-  return (fromOne - 1) | -std::uint32_t{differs != 0} | -std::uint32_t{fromOne == kComing};
+  return (fromOne - 1) | -std::uint32_t{differs != 0} | -std::uint32_t{fromOne == kBeingAdded};
 }
 
 template <typename Width>
@@ -61,7 +61,7 @@ ZOLT_CLONES bool NumberIntegers(std::span<const double> values, double first, st
 
 }  // namespace
 
-bool SharedKeyTable::Take(const GroupKeys& keys) {
+bool SharedKeyTable::Supports(const GroupKeys& keys) {
   return keys.CanBuffer() && keys.CopiedLength() <= sizeof(Key);
 }
 
@@ -70,7 +70,7 @@ SharedKeyTable::SharedKeyTable(const GroupKeys& sample, std::size_t mostKeys, st
   for (std::size_t i = 0; i < sample.ColumnCount(); ++i) columns.emplace_back(sample.Column(i).Key());
   if (columns.size() == 1 && !columns[0].Key().place.isText) ChooseIntegerRange(sample.Column(0));
   const std::size_t inTable = most + finders * kAtOnce;
-  given = integerCount;
+  nextNumber = integerCount;
   limit = integerCount + inTable;
   mask = std::bit_ceil(inTable + inTable / 8) - 1;
   ReserveMemory(slots, (mask + 1) * width);
@@ -109,19 +109,19 @@ void SharedKeyTable::Finder::Find(const SelectedRows& rows, std::uint32_t* numbe
   double buffer[SelectedRows::kMost];
   const std::span<const double> values = rows.Numbers(all.columns[0].Key().place, buffer);
   if (NumberIntegers(values, all.firstInteger, all.integerCount, numbers)) return;
-  std::uint16_t others[SelectedRows::kMost], chosen[SelectedRows::kMost];
+  std::uint16_t remaining[SelectedRows::kMost], chosen[SelectedRows::kMost];
   std::size_t count = 0;
   for (std::uint16_t i = 0; i < rows.Size(); ++i) {
-    others[count] = i;
+    remaining[count] = i;
     count += numbers[i] == kNoGroup;
   }
   std::uint32_t found[SelectedRows::kMost];
-  FindInTable(rows.Choose({others, count}, chosen), found);
-  for (std::size_t i = 0; i < count; ++i) numbers[others[i]] = found[i];
+  FindInTable(rows.Choose({remaining, count}, chosen), found);
+  for (std::size_t i = 0; i < count; ++i) numbers[remaining[i]] = found[i];
 }
 
-// Most keys are in their own slot, most of the others in the next one: all rows try the first slot, then the
-// remaining ones try the next.
+// Most keys are in their own slot, most of the remaining ones in the next slot: all rows try the first slot,
+// then the remaining ones try the next.
 void SharedKeyTable::Finder::FindInTable(const SelectedRows& rows, std::uint32_t* numbers) {
   constexpr std::size_t kLooks = 3;
   bool isMissing[SelectedRows::kMost] = {};
@@ -160,19 +160,19 @@ std::uint32_t SharedKeyTable::Finder::FindOrAdd(const std::uint64_t* key, std::s
     const std::atomic_ref last = LastWord(slot, words);
     std::uint64_t there = last.load(std::memory_order_acquire);
     if (there == 0 && next == end) {
-      const std::size_t first = all.given.fetch_add(kAtOnce);
+      const std::size_t first = all.nextNumber.fetch_add(kAtOnce);
       if (first + kAtOnce > all.limit) return kNoGroup;
       next = static_cast<std::uint32_t>(first);
       end = next + kAtOnce;
     }
-    if (there == 0 && last.compare_exchange_strong(there, kComing << kBeforeNumber)) {
+    if (there == 0 && last.compare_exchange_strong(there, kBeingAdded << kBeforeNumber)) {
       for (std::size_t i = 0; i + 1 < words; ++i)
         std::atomic_ref(slot[i]).store(key[i], std::memory_order_relaxed);
       all.places[next - all.integerCount] = static_cast<std::uint32_t>(place);
       last.store(key[words - 1] | std::uint64_t{next + 1} << kBeforeNumber, std::memory_order_release);
       return next++;
     }
-    while (last.load(std::memory_order_acquire) >> kBeforeNumber == kComing) std::this_thread::yield();
+    while (last.load(std::memory_order_acquire) >> kBeforeNumber == kBeingAdded) std::this_thread::yield();
     if (const std::uint32_t number = NumberIn(slot, key, words); number != kNoGroup) return number;
   }
 }

@@ -19,7 +19,7 @@ class SharedKeyTable {
   using Key = std::array<char, 44>;  // padded with zeros
 
   // Whether keys of these columns are supported.
-  static bool Take(const GroupKeys& keys);
+  static bool Supports(const GroupKeys& keys);
 
   // For up to `mostKeys` keys similar to those of a sample, and for `finders` objects of type Finder in
   // total.
@@ -31,8 +31,8 @@ class SharedKeyTable {
     explicit Finder(SharedKeyTable& itsAll) : all(itsAll), keys(all.width * SelectedRows::kMost) {}
     ~Finder() { all.unused += end - next; }
 
-    // Finds or adds the keys of rows. kNoGroup for rows with a missing key, and for some others if there are
-    // too many keys.
+    // Finds or adds the keys of rows. kNoGroup for rows with a missing key, and for some other rows if there
+    // are too many keys.
     void Find(const SelectedRows& rows, std::uint32_t* numbers);
 
    private:
@@ -45,11 +45,11 @@ class SharedKeyTable {
   };
 
   // An upper bound of all numbers so far. Some numbers below it are unused.
-  std::size_t End() const { return std::min<std::size_t>(given.load(std::memory_order_relaxed), limit); }
+  std::size_t End() const { return std::min<std::size_t>(nextNumber.load(std::memory_order_relaxed), limit); }
   // Whether there are too many keys. Exact only after all finders have been destroyed, but never true without
   // reason.
-  bool IsFull() const { return given > limit; }
-  bool HasTooMany() const { return IsFull() || given - unused - integerCount > most; }
+  bool IsFull() const { return nextNumber > limit; }
+  bool HasTooMany() const { return IsFull() || nextNumber - unused - integerCount > most; }
 
   std::size_t Bytes() const { return slots.size() * sizeof slots[0] + places.size() * sizeof places[0]; }
 
@@ -77,7 +77,7 @@ class SharedKeyTable {
   std::size_t mask;   // number of slots - 1
   AreaVector<std::uint64_t> slots;
   std::vector<std::uint32_t> places;  // slot by number; without the integers
-  alignas(64) std::atomic<std::size_t> given = 0;
+  alignas(64) std::atomic<std::size_t> nextNumber = 0;
   std::atomic<std::size_t> unused = 0;
 };
 

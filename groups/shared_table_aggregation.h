@@ -26,6 +26,7 @@ class NumberedKeys {
   std::vector<std::uint32_t> Fill(std::size_t partition, GroupKeys& keys) const;
 
  private:
+  // A key, given by its shared number.
   struct Entry {
     std::uint64_t hash;
     std::uint32_t number;
@@ -76,17 +77,19 @@ class SharedTableAggregation {
     };
     RETURN_IF_FAILED(pool.Run(std::min(chunks.size(), pool.Size()), add));
     isDone = !numbers.HasTooMany();
-    if (isDone) ofRows.Keep();
+    if (isDone) ofRows.Store();
     return isDone ? Merge(result, fresh) : Status();
   }
 
  private:
   static constexpr std::uint32_t kInRange = 1024;  // numbers per range, whose states are merged together
 
+  // The states of a row chunk, indexed by the shared numbers of the keys.
   struct ChunkStates {
     States parts;
     std::size_t count = 0;  // number of states
   };
+  // The accumulator of a row chunk.
   struct ChunkInProgress {
     ChunkInProgress(CachedKeyNumbers& all, const States& fresh, std::size_t expected)
         : numbers(all.Keys()), finder(all), found{fresh.Fresh()} {

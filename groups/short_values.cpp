@@ -12,6 +12,7 @@
 namespace zolt {
 namespace {
 
+// Counts values that fit into a Key.
 template <typename Key>
 class DistinctValueScan {
  public:
@@ -26,11 +27,11 @@ class DistinctValueScan {
 
   // Counts the values of the rows of this process.
   Status Count() {
-    ShareKeys(!wanted.see && wanted.groups.ColumnCount() == 0);
+    ShareKeys(!wanted.onDistinctValues && wanted.groups.ColumnCount() == 0);
     return FillSets([this](PoolThread& thread, std::size_t i, const Set& set) { Count(thread, i, set); });
   }
   // On a grid, each process removes its own duplicates and sends the rest to the processes that count them.
-  Status Send(Communicator& grid, PartitionExchange& mail) {
+  Status Send(Communicator& grid, PartitionExchange& exchange) {
     ShareKeys(false);
     std::vector<std::vector<std::byte>> messages(setCount);
     const auto write = [&](PoolThread&, std::size_t i, const Set& set) {
@@ -40,16 +41,16 @@ class DistinctValueScan {
     };
     RETURN_IF_FAILED(FillSets(write));
     const auto owners = static_cast<std::size_t>(grid.Size()) - 1;
-    mail.out.resize(owners + 1);
+    exchange.out.resize(owners + 1);
     for (std::size_t i = 0; i < setCount; ++i) {
-      if (!messages[i].empty()) mail.out[i % owners].push_back({i, std::move(messages[i])});
+      if (!messages[i].empty()) exchange.out[i % owners].push_back({i, std::move(messages[i])});
     }
     return {};
   }
-  Status Count(const PartitionExchange& mail) {
+  Status Count(const PartitionExchange& exchange) {
     return ForEachSet(pool.Size(), [&](PoolThread& thread, std::size_t i) {
       Set set;
-      for (const std::span<const std::byte> message : mail.in[i]) {
+      for (const std::span<const std::byte> message : exchange.in[i]) {
         std::vector<Key> keys(message.size() / sizeof(Key));
         if (!keys.empty()) std::memcpy(keys.data(), message.data(), keys.size() * sizeof(Key));
         set.Add(keys);
@@ -85,7 +86,7 @@ class DistinctValueScan {
     const bool areFew = shared.size() <= ValueReader<Key>::kFewColumns;
     if (!areFew || !source.file || !std::is_same_v<Key, SharedKeyCache::Key>) return;
     for (std::size_t i = 0; i < shared.size(); ++i) {
-      shared[i].met = &met.emplace_back(static_cast<std::size_t>(source.file->LocalRows()));
+      shared[i].cache = &caches.emplace_back(static_cast<std::size_t>(source.file->LocalRows()));
       if (canMark && !wanted.columns[i].place.isText) shared[i].power = &powers.emplace_back(0);
     }
   }
@@ -141,7 +142,7 @@ class DistinctValueScan {
 
   void Count(PoolThread& thread, std::size_t i, const Set& set) {
     if constexpr (sizeof(Key) == sizeof(double)) {
-      if (wanted.see) Show(thread, set);
+      if (wanted.onDistinctValues) ReportValues(thread, set);
     }
     const std::size_t column = i / partitions, columns = wanted.columns.size();
     std::vector<double>& counts = distinct.Of(thread, wanted.groups.Size() * columns);
@@ -152,11 +153,11 @@ class DistinctValueScan {
     }
   }
 
-  void Show(PoolThread& thread, const Set& set) {
+  void ReportValues(PoolThread& thread, const Set& set) {
     const std::vector<Key> keys = set.Keys();
     std::vector<double> numbers(keys.size());
     std::ranges::transform(keys, numbers.begin(), [](const Key& key) { return std::bit_cast<double>(key); });
-    wanted.see(thread, numbers);
+    wanted.onDistinctValues(thread, numbers);
   }
 
   ThreadPool& pool;
@@ -167,7 +168,7 @@ class DistinctValueScan {
   std::vector<RowChunk> chunks;
   std::atomic<std::size_t> next = 0;     // next chunk
   std::atomic<std::size_t> waiting = 0;  // in bytes
-  std::deque<SharedKeyCache> met;
+  std::deque<SharedKeyCache> caches;
   std::deque<DecimalBitmap::Power> powers;
   std::vector<typename ValueReader<Key>::Shared> shared;  // by column
   PerThread<RowReader> rowReaders{pool};
@@ -181,13 +182,13 @@ Status CountColumns(Communicator& grid, ThreadPool& pool, const RowSource& rows,
                     std::vector<ValueCounts>& counts) {
   const bool isOneProcess = grid.Size() == 1;
   DistinctValueScan<ShortKey<kWords>> pass(pool, rows, wanted, PartitionCount(grid));
-  PartitionExchange mail;
+  PartitionExchange exchange;
   if (!isOneProcess) {
-    RETURN_IF_FAILED(Agreed(grid, [&] { return pass.Send(grid, mail); }));
-    RETURN_IF_FAILED(mail.Exchange(grid, pass.SetCount()));
+    RETURN_IF_FAILED(Agreed(grid, [&] { return pass.Send(grid, exchange); }));
+    RETURN_IF_FAILED(exchange.Exchange(grid, pass.SetCount()));
   }
   const auto count = [&]() -> Status {
-    RETURN_IF_FAILED(isOneProcess ? pass.Count() : pass.Count(mail));
+    RETURN_IF_FAILED(isOneProcess ? pass.Count() : pass.Count(exchange));
     counts = pass.Counts();
     return {};
   };
@@ -228,7 +229,8 @@ Status CountShortValues(Communicator& grid, ThreadPool& pool, const RowSource& r
     while (end < all && end < begin + most && WordsOfValue(wanted.columns[end], isGrouped) == words) ++end;
 
     const std::size_t some = end - begin;
-    const ShortValues now{wanted.groups, wanted.columns.subspan(begin, some), wanted.mostWaiting, wanted.see};
+    const ShortValues now{wanted.groups, wanted.columns.subspan(begin, some), wanted.mostWaiting,
+                          wanted.onDistinctValues};
     std::vector<ValueCounts> found;
     RETURN_IF_FAILED((words == 1 ? CountColumns<1> : CountColumns<2>)(grid, pool, rows, now, found));
     for (std::size_t i = 0; i < found.size(); ++i) counts[i / some * all + begin + i % some] = found[i];

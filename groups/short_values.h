@@ -18,6 +18,7 @@
 
 namespace zolt {
 
+// Numbers of distinct and of missing values.
 struct ValueCounts {
   double distinct = 0;
   double missing = 0;
@@ -36,6 +37,7 @@ struct ValueCounts {
 std::size_t WordsOfValue(const KeyColumn& column, bool isGrouped);
 inline constexpr std::size_t kMostWords = 2;  // per value
 
+// What to count: the values of these columns in each group.
 struct ShortValues {
   const GroupKeys& groups;  // identical in all processes; rows of other groups are ignored
   // distinguished by value; columns with equal numbers of words must be adjacent
@@ -43,7 +45,7 @@ struct ShortValues {
   std::size_t mostWaiting = std::size_t{256} << 20;  // approximate memory limit in bytes
   // Called with the distinct values if they are numbers and all rows form one group: each value once, in one
   // of the processes, in batches. Several threads may call it at once.
-  std::function<void(PoolThread&, std::span<const double>)> see{};
+  std::function<void(PoolThread&, std::span<const double>)> onDistinctValues{};
 };
 GroupKeys OneGroup();  // contains all rows
 // Sets the counts of all columns for the first group, then for the second, and so on. Collective.

@@ -69,8 +69,9 @@ void SortByKeys(std::span<WordEntry> entries, WordEntry* buffer, RowOf rowOf, st
 // The rows of a chunk until their keys can be packed.
 class SortAggregation::Chunk {
  public:
+  // The keys of some rows and the values that the aggregate states need.
   struct Batch {
-    SortKeys::Notes notes;
+    SortKeys::EncodedKeys encoded;
     const Word* buffered;
   };
 
@@ -94,7 +95,7 @@ class SortAggregation::Chunk {
 };
 
 // Reusable buffers of a thread.
-class SortAggregation::Room {
+class SortAggregation::ThreadBuffers {
  public:
   // Copies the rows of some lists in key order and returns the end of the copy.
   Word* Sort(std::span<const std::span<const Word>> lists, std::size_t stride, std::size_t keyWords,
@@ -153,26 +154,27 @@ SortAggregation::SortAggregation(RequestContext& request, const VisibleTable& it
 
 SortAggregation::~SortAggregation() = default;
 
-Status SortAggregation::DivideRowsEvenly(std::size_t keptLength, const Keep& keep) {
-  bufferedWords = (keptLength + sizeof(Word) - 1) / sizeof(Word);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(keep); }));
+Status SortAggregation::PartitionRows(std::size_t bufferedLength, const BufferFunction& buffer) {
+  bufferedWords = (bufferedLength + sizeof(Word) - 1) / sizeof(Word);
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return ReadRows(buffer); }));
   RETURN_IF_FAILED(keys.ChooseFormat(ccx));
   RETURN_IF_FAILED(ChooseRanges());
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    piles.resize(chunks.size());
-    PerThread<Room> rooms(pool);
+    partitioned.resize(chunks.size());
+    PerThread<ThreadBuffers> buffers(pool);
     return RunOnThreads(pool, chunks.size(), [&](std::size_t i, PoolThread& thread) {
-      piles[i] = Partition(chunks[i], rooms.Of(thread));
+      partitioned[i] = Partition(chunks[i], buffers.Of(thread));
       return Status();
     });
   }));
   return owners > 1 ? SendToOwners() : Status();
 }
 
-Status SortAggregation::ReadRows(const Keep& keep) {
+Status SortAggregation::ReadRows(const BufferFunction& buffer) {
+  // The accumulator of a row chunk: encodes the keys of its rows and buffers their values.
   struct Reading {
     SortAggregation& pass;
-    const Keep& keep;
+    const BufferFunction& buffer;
     const PoolThread& thread;
     Chunk& chunk;
     std::size_t rowsPerChunk;
@@ -182,16 +184,16 @@ Status SortAggregation::ReadRows(const Keep& keep) {
       const SelectedRows rows = pass.keys.WithKeys(thread, all, chosen);
       if (rows.Size() == 0) return;
       const auto wordsOf = [&](std::size_t count) {
-        return count * pass.bufferedWords + pass.keys.NoteWords(count);
+        return count * pass.bufferedWords + pass.keys.EncodedWords(count);
       };
       Word* const buffered =
           chunk.Take(wordsOf(rows.Size()), wordsOf(rowsPerChunk - chunk.rows + SelectedRows::kMost));
       char* places[SelectedRows::kMost];
       for (std::size_t i = 0; i < rows.Size(); ++i)
         places[i] = reinterpret_cast<char*>(buffered + i * pass.bufferedWords);
-      keep(rows, places);
+      buffer(rows, places);
       chunk.batches.push_back(
-          {pass.keys.Note(thread, rows, buffered + rows.Size() * pass.bufferedWords), buffered});
+          {pass.keys.Encode(thread, rows, buffered + rows.Size() * pass.bufferedWords), buffered});
       chunk.rows += rows.Size();
     }
   };
@@ -207,7 +209,7 @@ Status SortAggregation::ReadRows(const Keep& keep) {
   chunks.resize(rowRanges.size());
   PerThread<RowReader> readers(pool);
   return RunOnThreads(pool, rowRanges.size(), [&](std::size_t i, PoolThread& thread) {
-    Reading reading{*this, keep, thread, chunks[i], RowsIn(rowRanges[i])};
+    Reading reading{*this, buffer, thread, chunks[i], RowsIn(rowRanges[i])};
     return AddRows(thread, readers.Of(thread, source), rowRanges[i], reading);
   });
 }
@@ -232,10 +234,10 @@ Status SortAggregation::ChooseRanges() {
     return RunJobs(pool, chunks.size(), chunks.size(), [&](std::size_t i) {
       std::size_t row = 0, next = begins[i];
       for (const Chunk::Batch& batch : chunks[i].batches) {
-        for (; row < batch.notes.rows; row += step, next += length) {
-          keys.Pack(batch.notes, row, 1, &samples[next], SortKeys::Steps::Without);
+        for (; row < batch.encoded.rows; row += step, next += length) {
+          keys.Pack(batch.encoded, row, 1, &samples[next], SortKeys::Steps::Without);
         }
-        row -= batch.notes.rows;
+        row -= batch.encoded.rows;
       }
       return Status();
     });
@@ -286,7 +288,7 @@ void SortAggregation::FindSlices(const Word* words, std::span<std::uint16_t> ofR
 }
 
 // Partitions the rows of a chunk by slice and frees the chunk.
-SortAggregation::PartitionedRows SortAggregation::Partition(Chunk& itsChunk, Room& buffer) const {
+SortAggregation::PartitionedRows SortAggregation::Partition(Chunk& itsChunk, ThreadBuffers& buffer) const {
   const Chunk chunk = std::exchange(itsChunk, {});
   const std::size_t length = keys.Words(), buffered = bufferedWords, stride = Stride(),
                     slices = rangeCount * kSlicesOfRange;
@@ -294,22 +296,22 @@ SortAggregation::PartitionedRows SortAggregation::Partition(Chunk& itsChunk, Roo
   std::uint16_t* ofRows = EnsureSize(buffer.slices, chunk.rows);
   std::size_t row = 0;
   for (const Chunk::Batch& batch : chunk.batches) {
-    keys.Pack(batch.notes, 0, batch.notes.rows, words + row * length);
-    FindSlices(words + row * length, {ofRows + row, batch.notes.rows});
-    row += batch.notes.rows;
+    keys.Pack(batch.encoded, 0, batch.encoded.rows, words + row * length);
+    FindSlices(words + row * length, {ofRows + row, batch.encoded.rows});
+    row += batch.encoded.rows;
   }
-  PartitionedRows pile{AllocateWords(chunk.rows * stride), std::vector<Word>(slices + 1)};
-  for (const std::uint16_t slice : std::span(ofRows, chunk.rows)) pile.begins[slice + 1u] += stride;
-  std::partial_sum(pile.begins.begin(), pile.begins.end(), pile.begins.begin());
+  PartitionedRows rowList{AllocateWords(chunk.rows * stride), std::vector<Word>(slices + 1)};
+  for (const std::uint16_t slice : std::span(ofRows, chunk.rows)) rowList.begins[slice + 1u] += stride;
+  std::partial_sum(rowList.begins.begin(), rowList.begins.end(), rowList.begins.begin());
   std::vector<Word*> next(slices);
-  for (std::size_t i = 0; i < slices; ++i) next[i] = pile.Of(i, i + 1).data();
+  for (std::size_t i = 0; i < slices; ++i) next[i] = rowList.Of(i, i + 1).data();
   for (const Chunk::Batch& batch : chunk.batches) {
-    for (std::size_t i = 0; i < batch.notes.rows; ++i, words += length) {
+    for (std::size_t i = 0; i < batch.encoded.rows; ++i, words += length) {
       Word*& place = next[*ofRows++];
       place = CopyWords(batch.buffered + i * buffered, buffered, CopyWords(words, length, place));
     }
   }
-  return pile;
+  return rowList;
 }
 
 Status SortAggregation::SendToOwners() {
@@ -326,19 +328,19 @@ Status SortAggregation::SendToOwners() {
       PartitionedRows& its = out[owner];
       for (std::size_t i = 0; i < each; ++i) {
         its.begins[i + 1] = its.begins[i];
-        for (const PartitionedRows& pile : piles)
-          its.begins[i + 1] += pile.Of(owner * each + i, owner * each + i + 1).size();
+        for (const PartitionedRows& rowList : partitioned)
+          its.begins[i + 1] += rowList.Of(owner * each + i, owner * each + i + 1).size();
       }
       its.rows = AllocateWords(its.begins.back());
       Word* next = its.Of(0, each).data();
       for (std::size_t slice = owner * each; slice < (owner + 1) * each; ++slice) {
-        for (const PartitionedRows& pile : piles)
-          next = std::ranges::copy(pile.Of(slice, slice + 1), next).out;
+        for (const PartitionedRows& rowList : partitioned)
+          next = std::ranges::copy(rowList.Of(slice, slice + 1), next).out;
       }
       return Status();
     });
   }));
-  piles.clear();
+  partitioned.clear();
   const auto exchange = [&](auto wordsOf) {
     for (std::size_t i = 0; i < members; ++i) {
       from[i] = std::as_bytes(wordsOf(out[i]));
@@ -346,13 +348,13 @@ Status SortAggregation::SendToOwners() {
     }
     grid.AllToAll(from, to);
   };
-  exchange([](PartitionedRows& pile) { return std::span(pile.begins); });
+  exchange([](PartitionedRows& rowList) { return std::span(rowList.begins); });
   RETURN_IF_FAILED(Agreed(ccx, [&] {
-    for (PartitionedRows& pile : in) pile.rows = AllocateWords(pile.begins.back());
+    for (PartitionedRows& rowList : in) rowList.rows = AllocateWords(rowList.begins.back());
     return Status();
   }));
-  exchange([&](PartitionedRows& pile) { return pile.Of(0, each); });
-  piles = std::move(in);
+  exchange([&](PartitionedRows& rowList) { return rowList.Of(0, each); });
+  partitioned = std::move(in);
   return {};
 }
 
@@ -360,25 +362,25 @@ Status SortAggregation::SendToOwners() {
 Status SortAggregation::SortRanges(const UseRange& use) {
   const auto rank = static_cast<std::size_t>(ccx.Grid().Rank());
   if (rank >= owners) return {};
-  PerThread<Room> rooms(pool);
+  PerThread<ThreadBuffers> buffers(pool);
   return RunOnThreads(pool, rangeCount / owners, [&](std::size_t i, PoolThread& thread) {
-    Range range = Sort(i, rooms.Of(thread));
+    Range range = Sort(i, buffers.Of(thread));
     use(i * owners + rank, range);
     return Status();
   });
 }
 
-SortAggregation::Range SortAggregation::Sort(std::size_t range, Room& buffer) const {
+SortAggregation::Range SortAggregation::Sort(std::size_t range, ThreadBuffers& buffer) const {
   const std::size_t stride = Stride(), first = range * kSlicesOfRange, end = first + kSlicesOfRange;
   std::size_t count = 0;
-  for (const PartitionedRows& pile : piles) count += pile.Of(first, end).size() / stride;
+  for (const PartitionedRows& rowList : partitioned) count += rowList.Of(first, end).size() / stride;
   if (count >= kNoGroup) throw std::bad_alloc();
   Word* const rows = EnsureSize(buffer.words, count * stride + stride);
   Word* next = rows;
-  std::vector<std::span<const Word>> lists(piles.size());
+  std::vector<std::span<const Word>> lists(partitioned.size());
   for (std::size_t slice = first; slice < end; ++slice) {
     CheckInterruption();
-    for (std::size_t i = 0; i < piles.size(); ++i) lists[i] = piles[i].Of(slice, slice + 1);
+    for (std::size_t i = 0; i < partitioned.size(); ++i) lists[i] = partitioned[i].Of(slice, slice + 1);
     next = buffer.Sort(lists, stride, keys.KeyWords(), next);
   }
   const std::span groups(EnsureSize(buffer.groups, count), count);

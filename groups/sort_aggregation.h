@@ -37,8 +37,8 @@ class SortAggregation {
   // Computes the groups that each process owns. Collective.
   template <typename States>
   Status Run(const States& fresh, Groups<States>& found) {
-    const auto keep = [&](const SelectedRows& rows, char* const* places) { fresh.Keep(rows, places); };
-    RETURN_IF_FAILED(DivideRowsEvenly(fresh.BufferedLength(), keep));
+    const auto buffer = [&](const SelectedRows& rows, char* const* places) { fresh.Keep(rows, places); };
+    RETURN_IF_FAILED(PartitionRows(fresh.BufferedLength(), buffer));
     return Agreed(ccx, [&] {
       found = Groups<States>(groupBy.keys, fresh, rangeCount);
       return SortRanges([&](std::size_t partition, Range& range) {
@@ -51,7 +51,9 @@ class SortAggregation {
   }
 
  private:
-  using Keep = std::function<void(const SelectedRows& rows, char* const* places)>;
+  // Stores the values of some rows at these places.
+  using BufferFunction = std::function<void(const SelectedRows& rows, char* const* places)>;
+  // A sorted range of keys with the rows that have them.
   struct Range {
     GroupKeys keys;
     const char* buffered;  // values of the first row
@@ -60,7 +62,7 @@ class SortAggregation {
   };
   using UseRange = std::function<void(std::size_t partition, Range& range)>;
   class Chunk;
-  class Room;
+  class ThreadBuffers;
   // Rows partitioned by slice, of a chunk or received from a process.
   struct PartitionedRows {
     RowMemory rows;
@@ -71,14 +73,15 @@ class SortAggregation {
     }
   };
 
-  Status DivideRowsEvenly(std::size_t keptLength, const Keep& keep);
-  Status ReadRows(const Keep& keep);
+  // Reads all rows and divides them by key range; on a grid also among the owners.
+  Status PartitionRows(std::size_t bufferedLength, const BufferFunction& buffer);
+  Status ReadRows(const BufferFunction& buffer);
   Status ChooseRanges();
   void FindSlices(const std::uint64_t* words, std::span<std::uint16_t> ofRows) const;
-  PartitionedRows Partition(Chunk& chunk, Room& buffer) const;
+  PartitionedRows Partition(Chunk& chunk, ThreadBuffers& buffer) const;
   Status SendToOwners();
   Status SortRanges(const UseRange& use);
-  Range Sort(std::size_t range, Room& buffer) const;
+  Range Sort(std::size_t range, ThreadBuffers& buffer) const;
   std::size_t Stride() const { return keys.Words() + bufferedWords; }
 
   RequestContext& ccx;
@@ -93,7 +96,7 @@ class SortAggregation {
   std::vector<std::uint64_t> edges;  // first key of each slice except the first one
   // first words of these keys, padded to a power of two with the largest value
   std::vector<std::uint64_t> edgeBegins;
-  std::vector<PartitionedRows> piles;
+  std::vector<PartitionedRows> partitioned;
 };
 
 }  // namespace zolt

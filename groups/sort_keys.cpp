@@ -27,12 +27,12 @@ SortKeys::SortKeys(const GroupBy& itsGroupBy, const std::vector<bool>& haveFewLe
 }
 
 SortKeys::RowEncoder& SortKeys::EncoderOf(const PoolThread& thread) {
-  RowEncoder& noter = encoders.Of(thread);
-  if (noter.levels.empty()) {
-    for (const KeyColumn& key : groupBy.keys) noter.levels.emplace_back(key);
-    noter.seen.resize(valueWords);
+  RowEncoder& encoder = encoders.Of(thread);
+  if (encoder.levels.empty()) {
+    for (const KeyColumn& key : groupBy.keys) encoder.levels.emplace_back(key);
+    encoder.seen.resize(valueWords);
   }
-  return noter;
+  return encoder;
 }
 
 // Values of incomplete rows must not be added to levels, where they could represent the text of a group that
@@ -53,21 +53,22 @@ SelectedRows SortKeys::WithKeys(const PoolThread& thread, const SelectedRows& ro
   return rows.Choose({whole, count}, buffer);
 }
 
-SortKeys::Notes SortKeys::Note(const PoolThread& thread, const SelectedRows& rows, std::uint64_t* buffer) {
-  RowEncoder& noter = EncoderOf(thread);
+SortKeys::EncodedKeys SortKeys::Encode(const PoolThread& thread, const SelectedRows& rows,
+                                       std::uint64_t* buffer) {
+  RowEncoder& encoder = EncoderOf(thread);
   const std::size_t count = rows.Size();
   auto* const levels = reinterpret_cast<std::uint32_t*>(buffer + valueWords * count);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const Column& column = columns[i];
-    column.words ? column.words->Read(rows, buffer + column.noted * count)
-                 : noter.levels[i].levels.Find(rows, levels + column.noted * count);
+    column.words ? column.words->Read(rows, buffer + column.offset * count)
+                 : encoder.levels[i].levels.Find(rows, levels + column.offset * count);
   }
   for (std::size_t i = 0; i < valueWords; ++i) {
-    SeenBits seen = noter.seen[i];
+    SeenBits seen = encoder.seen[i];
     for (const std::uint64_t word : std::span(buffer + i * count, count)) seen.Add(word);
-    noter.seen[i] = seen;
+    encoder.seen[i] = seen;
   }
-  return {&noter, buffer, count};
+  return {&encoder, buffer, count};
 }
 
 Status SortKeys::ChooseFormat(RequestContext& ccx) {
@@ -77,11 +78,11 @@ Status SortKeys::ChooseFormat(RequestContext& ccx) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
       if (columns[i].words) continue;
       keys.push_back({&groupBy.orders[i], {}, &(*ranked)[i]});
-      encoders.ForEach([&](RowEncoder& noter) { keys.back().threads.push_back(&noter.levels[i]); });
+      encoders.ForEach([&](RowEncoder& encoder) { keys.back().threads.push_back(&encoder.levels[i]); });
     }
     seen.resize(valueWords);
-    encoders.ForEach([&](const RowEncoder& noter) {
-      for (std::size_t i = 0; i < valueWords; ++i) seen[i].Merge(noter.seen[i]);
+    encoders.ForEach([&](const RowEncoder& encoder) {
+      for (std::size_t i = 0; i < valueWords; ++i) seen[i].Merge(encoder.seen[i]);
     });
     return Status();
   }));
@@ -100,7 +101,7 @@ void SortKeys::ChoosePacking(std::span<const SeenBits> seen) {
     Column& column = columns[i];
     const SeenBits ofRanks = SeenBits::Below((*ranked)[i].Size());
     column.packed =
-        add(column.words ? seen.subspan(column.noted, column.words->OfLevel()) : std::span(&ofRanks, 1));
+        add(column.words ? seen.subspan(column.offset, column.words->OfLevel()) : std::span(&ofRanks, 1));
   }
   if (packing.Words() == 0) {  // all rows have the same key; it still needs a word
     const SeenBits any = SeenBits::Below(2);
@@ -110,28 +111,29 @@ void SortKeys::ChoosePacking(std::span<const SeenBits> seen) {
   packing.EndWord();
   for (Column& column : columns) {
     if (!column.words) continue;
-    column.packedValue = add(seen.subspan(column.noted + column.words->OfLevel(), column.words->OfValue()));
+    column.packedValue = add(seen.subspan(column.offset + column.words->OfLevel(), column.words->OfValue()));
   }
 }
 
-void SortKeys::Pack(const Notes& notes, std::size_t first, std::size_t count, std::uint64_t* words,
+void SortKeys::Pack(const EncodedKeys& encoded, std::size_t first, std::size_t count, std::uint64_t* words,
                     Steps steps) const {
   std::fill_n(words, count * Words(), std::uint64_t{0});
-  const auto* const levels = reinterpret_cast<const std::uint32_t*>(notes.words + valueWords * notes.rows);
+  const auto* const levels =
+      reinterpret_cast<const std::uint32_t*>(encoded.words + valueWords * encoded.rows);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const Column& column = columns[i];
     if (steps == Steps::Without && groupBy.keys[i].axis) continue;
     if (!column.words) {
-      const std::uint32_t* const met = levels + column.noted * notes.rows + first;
-      const std::uint32_t* const ranks = notes.by->levels[i].ranks.data();
-      const auto rankOf = [=](std::size_t row) { return ranks[met[row]]; };
+      const std::uint32_t* const levelsOfRows = levels + column.offset * encoded.rows + first;
+      const std::uint32_t* const ranks = encoded.encoder->levels[i].ranks.data();
+      const auto rankOf = [=](std::size_t row) { return ranks[levelsOfRows[row]]; };
       packing.Pack(column.packed, count, rankOf, words);
       continue;
     }
     const std::size_t ofLevel = column.words->OfLevel();
     for (std::size_t k = 0; k < ofLevel + column.words->OfValue(); ++k) {
-      const std::uint64_t* const noted = notes.words + (column.noted + k) * notes.rows + first;
-      const auto wordOf = [=](std::size_t row) { return noted[row]; };
+      const std::uint64_t* const wordsOfRows = encoded.words + (column.offset + k) * encoded.rows + first;
+      const auto wordOf = [=](std::size_t row) { return wordsOfRows[row]; };
       packing.Pack(k < ofLevel ? column.packed + k : column.packedValue + k - ofLevel, count, wordOf, words);
     }
   }

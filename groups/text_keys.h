@@ -19,6 +19,7 @@
 
 namespace zolt {
 
+// A key: a text of one of several kinds.
 struct TextKey {
   std::string_view text;
   std::uint32_t kind = 0;  // distinguishes keys with the same text
@@ -27,6 +28,7 @@ struct TextKey {
   friend bool operator<(const TextKey& a, const TextKey& b);
 };
 
+// The numbered keys.
 class TextKeys {
  public:
   static constexpr std::uint32_t kNone = Numbering::kNone;

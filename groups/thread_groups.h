@@ -21,6 +21,7 @@ struct ChunkGroups {
   }
 };
 
+// All groups that the thread has found so far. Their numbers are the same in all chunks.
 class ThreadGroups {
  public:
   // Ignores rows of groups that aren't in `itsChosen`, unless that is null.

@@ -144,7 +144,7 @@ class Bounds {
   const bool haveScores;
 };
 
-// Keeps the smallest and the largest candidates and calls `leave` for the others.
+// Keeps the smallest and the largest candidates and calls `leave` for the remaining ones.
 template <typename Leave>
 void RetainExtremes(std::vector<Candidate>& candidates, std::size_t smallest, std::size_t largest,
                     const CandidateOrder& isBefore, Leave leave) {
@@ -162,6 +162,7 @@ bool Tie(double a, double b, double tolerance) {
   return std::abs(a - b) <= tolerance || a == b;
 }
 
+// Selects groups for a query: first candidates in each process, then the final ones among all candidates.
 class TopGroupSelector {
  public:
   TopGroupSelector(const GroupBy& groupBy, const ScoreRule& itsRule, const TopGroupsQuery& itsRequests)
@@ -218,7 +219,7 @@ class TopGroupSelector {
     return length > 0 && rule.kind != ScoreRule::None ? length + wanted.ties : length;
   }
 
-  // Groups that may get into a list. The others are added to `rest` whenever the buffer is full.
+  // Groups that may get into a list. The remaining ones are added to `rest` whenever the buffer is full.
   std::vector<Candidate> SelectCandidates(const GroupKeys& keys, const ScorePerGroup& scores,
                                           Rest& rest) const {
     const std::size_t most = 4 * (bottom + top) + 1024;

@@ -16,6 +16,7 @@ struct ScoreBounds {
   bool withLowest = false, withHighest = false, withLowestKey = false, withHighestKey = false;
 };
 
+// How many groups a client wants, and which ones are considered.
 struct TopGroupsQuery {
   std::size_t top = 0, bottom = 0;
   // Number of additional groups to return if their score equals the last one in the list.
@@ -24,6 +25,7 @@ struct TopGroupsQuery {
   ScoreBounds bounds{};
 };
 
+// The result: a list of groups with the largest scores and one with the smallest.
 struct TopGroups {
   TopGroups(const GroupBy& groupBy, const ScoreRule& rule)
       : found{GroupKeys(groupBy.keys), ScorePerGroup(rule)} {}

@@ -2,13 +2,13 @@
 // dates. Sequences with a common prefix share its nodes, and each node has a payload.
 //
 //   struct Sold {
-//     double pieces = 0;
-//     void Merge(const Sold& other) { pieces += other.pieces; }
+//     double units = 0;
+//     void Merge(const Sold& other) { units += other.units; }
 //   };
 //   Trie<Sold> sold;
-//   sold[sold.Add(sold.Add(kTrieRoot, customer), product)].pieces += 3;
+//   sold[sold.Add(sold.Add(kTrieRoot, customer), product)].units += 3;
 //   sold.Sort();
-//   for (std::uint32_t i = 0; i < sold.Size(2); ++i) Write(sold.KeyOf({2, i}), sold[{2, i}].pieces);
+//   for (std::uint32_t i = 0; i < sold.Size(2); ++i) Write(sold.KeyOf({2, i}), sold[{2, i}].units);
 //
 // Keys are integers, which can be found and sent quickly: the numbers of texts in their Levels, or the
 // OrderWord of doubles. To change the sort order, merge the trie into another one with renumbered keys.
@@ -41,7 +41,7 @@ struct TrieNode {
 inline constexpr TrieNode kTrieRoot{0, 0};
 
 // A new node has the payload Payload(); merging another one into it must copy that. Plain payloads are
-// serialized as they are; others need Save and Merge for bytes, too.
+// serialized as they are; other types need Save and Merge for bytes, too.
 template <typename Payload, std::integral Key = std::uint32_t>
 class Trie {
   static_assert(sizeof(Key) >= sizeof(std::uint32_t));
@@ -110,20 +110,20 @@ class Trie {
       if (!isKept(0)) levels.erase(levels.begin() + 1, levels.end());
       return;
     }
-    std::vector<std::vector<bool>> kept;
-    for (std::size_t i = 0; i < levels.size(); ++i) kept.emplace_back(Size(i), true);
-    for (std::uint32_t i = 0; i < Size(level); ++i) kept[level][i] = isKept(i);
+    std::vector<std::vector<bool>> remains;
+    for (std::size_t i = 0; i < levels.size(); ++i) remains.emplace_back(Size(i), true);
+    for (std::uint32_t i = 0; i < Size(level); ++i) remains[level][i] = isKept(i);
     for (std::size_t i = level; parents == Parents::GoWithTheLast && i > 1; --i) {
       const auto mark = [&](std::uint32_t node, bool stays) {
-        kept[i - 1][static_cast<std::size_t>(levels[i][node].parent)] = stays;
+        remains[i - 1][static_cast<std::size_t>(levels[i][node].parent)] = stays;
       };
       for (std::uint32_t node = 0; node < Size(i); ++node) mark(node, false);
       for (std::uint32_t node = 0; node < Size(i); ++node) {
-        if (kept[i][node]) mark(node, true);
+        if (remains[i][node]) mark(node, true);
       }
     }
     Rearrange([&](std::size_t i, std::vector<Entry>& nodes) {
-      std::erase_if(nodes, [&](const Entry& node) { return !kept[i][node.number]; });
+      std::erase_if(nodes, [&](const Entry& node) { return !remains[i][node.number]; });
     });
   }
 
@@ -185,12 +185,14 @@ class Trie {
     Key key;
     friend auto operator<=>(const Edge&, const Edge&) = default;
   };
+  // A node that is being sorted.
   struct Entry {
     Edge step;
     std::uint32_t number;
     friend auto operator<=>(const Entry&, const Entry&) = default;
   };
 
+  // All nodes with paths of one length.
   struct Level {
     std::uint32_t Find(const Edge& step) const { return steps.Find({Bytes(step), sizeof step}); }
     void FindOrAdd(std::span<std::uint32_t> numbers, std::span<const Key> keys) {

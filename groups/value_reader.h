@@ -79,7 +79,8 @@ class RecentKeys {
   std::int64_t credit = 16'384;
 };
 
-// For use by one thread.
+// Reads rows and distributes the values of their columns over lists, one for each column and partition. For
+// use by one thread.
 template <typename Key>
 class ValueReader {
  public:
@@ -87,7 +88,7 @@ class ValueReader {
 
   // State of a column shared by all threads.
   struct Shared {
-    SharedKeyCache* met = nullptr;          // null without a shared cache
+    SharedKeyCache* cache = nullptr;        // null without a shared cache
     DecimalBitmap::Power* power = nullptr;  // null without bitmaps
   };
 
@@ -101,7 +102,7 @@ class ValueReader {
         missing(groupCount * columns.size()),
         lists(columns.size() * partitions) {
     for (const Shared& each : shared) {
-      recent.emplace_back(columns.size() <= kFewColumns, each.met);
+      recent.emplace_back(columns.size() <= kFewColumns, each.cache);
       marks.emplace_back(each.power);
     }
     for (KeyColumn column : columns) {

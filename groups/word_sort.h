@@ -9,6 +9,7 @@
 
 namespace zolt {
 
+// The word to sort by, and the group, level or row that it belongs to.
 struct WordEntry {
   std::uint64_t word;
   std::uint32_t partition;
