@@ -8,6 +8,7 @@ namespace zolt {
 
 class QJPool;
 
+// The values to map and the intervals to which they are mapped.
 struct QJIntervalIdRequest {
   // Relative identifiers are relative to its interval; if missing, to that of the first value.
   double reference;

@@ -358,8 +358,8 @@ std::int32_t DropEffect(EffectModel* model, ModelEffect* effectOrKey, std::uint8
   return 0;
 }
 
-// Pointers to the members of ModelEffect that list its class variables, or to those for continuous ones.
-struct Kind {
+// The members of ModelEffect that list its class variables, or those for its continuous variables.
+struct VarMembers {
   qjVar** ModelEffect::*vars;
   std::int32_t ModelEffect::*count;
   std::int32_t* ModelEffect::*index;
@@ -367,7 +367,7 @@ struct Kind {
 
 // Lists the distinct variables by tag; with equal tags the first counts. `count` is the minimum size of the
 // array.
-qjVar** ListVars(const EffectModel& model, const Kind& kind, std::int32_t& count) {
+qjVar** ListVars(const EffectModel& model, const VarMembers& kind, std::int32_t& count) {
   std::map<std::int32_t, qjVar*> byTag;
   const auto forEachVar = [&](auto visit) {
     for (ModelEffect* effect = model.first; effect; effect = effect->next) {

@@ -47,13 +47,15 @@ static_assert(sizeof(qjVar) == 256);
 static_assert(offsetof(qjVar, extra) == 96);
 static_assert(offsetof(qjVar, labelLength) == 152);
 
+// An array of variables.
 struct VarArray {
   qjVar** vars;
   std::int32_t count;
 };
 
+// A list of variables, with the functions that change it.
 struct qjVarList {
-  // New variables don't replace others with the same role and name.
+  // New variables don't replace earlier ones with the same role and name.
   static constexpr std::uint32_t kNamesakes = 0x1;
 
   // Properties that a variable must share with the probe.
@@ -79,6 +81,7 @@ struct qjVarList {
   std::int32_t (*FinalizeTheList)(qjVarList* list);
 };
 
+// An effect: a product of class variables and continuous variables.
 struct ModelEffect {
   std::int32_t nameLength;
   QJChar* name;
@@ -96,7 +99,8 @@ struct ModelEffect {
   ModelEffect* next;
 };
 
-// Functions that return an effect return null after a failure; the others return 0, or 1 after a failure.
+// The effects of a model, with the functions that change it. Functions that return an effect return null
+// after a failure; the other functions return 0, or 1 after a failure.
 struct EffectModel {
   QJPool* pool;
   std::int32_t effectCount;

@@ -17,8 +17,8 @@ ZOLT_EXPORT std::int32_t qjzintic(std::int32_t code, zolt::QJIntervalDesc* inter
 
 ZOLT_EXPORT double qjzintck2(double from, double to, const zolt::QJIntervalDesc* interval);
 ZOLT_EXPORT double qjzintnx2(double start, double n, const zolt::QJIntervalDesc* interval);
-// The alignment is the first letter: B, M, E or S; all others mean B. Positions (S) are counted in units of
-// `shift`, which is set to the result of qjzintshft if its code is 0. `shift` may be null.
+// The alignment is the first letter: B, M, E or S; other letters mean B. Positions (S) are counted in units
+// of `shift`, which is set to the result of qjzintshft if its code is 0. `shift` may be null.
 ZOLT_EXPORT double qjzintnx3(double start, double n, const zolt::QJIntervalDesc* interval,
                              const zolt::QJChar* alignment, zolt::QJIntervalDesc* shift);
 

@@ -1,5 +1,5 @@
 // Complete reads and writes of sockets for other modules. Only one process of a request has the client's
-// socket; the others pass null.
+// socket; the other processes pass null.
 //
 // `length` is the requested length, and afterwards the transferred one. All functions return 0, the status of
 // the socket, or 0xFFFFFFFF if the peer has closed the connection or the time limit is over. `detail` isn't

@@ -109,7 +109,7 @@ struct qjTrieInstance {
     return node;
   }
 
-  // Moves from a node to self child with the key of the data, which is added if necessary.
+  // Moves from a node to its child with the key of the data, which is added if necessary.
   Status Add(qjTrieNode*& node, const void* data, double weight, bool update, bool& isNew) {
     if (!IsLevel(node->level + 1)) return ZOLT_E_INVALID_ARGUMENT;
     Level& level = levels[static_cast<std::size_t>(node->level) + 1];
@@ -173,7 +173,7 @@ struct qjTrieInstance {
     }
   }
 
-  // Removes a node from the counts of self ancestors. Sweep frees it.
+  // Removes a node from the counts of its ancestors. Sweep frees it.
   void Detach(qjTrieNode* node) {
     const qjTrieUpdateDataCB update = LevelOf(*node).update;
     for (qjTrieNode* above = node->parent; above && update; above = above->parent) {
@@ -228,16 +228,16 @@ struct qjTrieInstance {
         return ZOLT_E_INVALID_ARGUMENT;
       std::vector<qjTrieNode*> nodes;
       for (std::size_t i = 0; i < parents.size(); ++i) {
-        const char* const self = data.data() + i * size;
+        const char* const its = data.data() + i * size;
         if (level == 0) {
           nodes.push_back(Root());
-          std::memcpy(DataOf(Root()), self, size);
+          std::memcpy(DataOf(Root()), its, size);
           continue;
         }
         const auto parent = static_cast<std::size_t>(parents[i]);
         if (parent >= above.size()) return ZOLT_E_INVALID_ARGUMENT;
         bool isNew;
-        RETURN_IF_FAILED(Add(nodes.emplace_back(above[parent]), self, weights[i], false, isNew));
+        RETURN_IF_FAILED(Add(nodes.emplace_back(above[parent]), its, weights[i], false, isNew));
       }
       above.swap(nodes);
     }
@@ -320,7 +320,7 @@ std::uint32_t qjTrieDestroy(qjTrieInstance* trie, std::uint32_t) {
 std::uint32_t qjTrieCopy(qjTrieInstance* target, qjTrieInstance* source, std::int8_t keepSource) {
   if (!target || !source) return ZOLT_E_INVALID_ARGUMENT.Code();
   const Status status = Attempt([&] {
-    const auto mine = target->Lock(), self = source->Lock();
+    const auto mine = target->Lock(), its = source->Lock();
     return target->Load(source->Save());
   });
   if (status.Ok() && !keepSource) delete source;
@@ -383,7 +383,7 @@ std::int32_t qjTrieRemove(qjTrieInstance* trie, qjTrieNode* start, const void* c
 qjTrieInstance* qjTrieMerge(qjTrieInstance* target, qjTrieInstance* source, std::int8_t update) {
   if (!target || !source) return target;
   const Status status = Attempt([&]() -> Status {
-    const auto mine = target->Lock(), self = source->Lock();
+    const auto mine = target->Lock(), its = source->Lock();
     if (target->levels.size() != source->levels.size()) return ZOLT_E_INVALID_ARGUMENT;
     for (qjTrieNode* node = qjTrieFirst(source); node; node = qjTrieNext(source, node)) {
       if (node->children > 0 || !node->parent) continue;

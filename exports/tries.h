@@ -18,6 +18,7 @@ namespace zolt {
 class RequestContext;
 }
 
+// The keys of one level.
 struct QJEAVLParms {
   enum KeyType : std::int32_t { kBytes = 1, kDoubles = 8, kIntegers = 9 };  // of 32 bits
   // Flag of the first level: the trie is used by one thread and needs no lock.
@@ -33,6 +34,7 @@ struct QJEAVLParms {
 
 struct qjTrieInstance;
 
+// A node as other modules see it.
 struct qjTrieNode {
   void* reserved1[2];
   qjTrieInstance* trie;
@@ -56,6 +58,7 @@ static_assert(offsetof(qjTrieNode, position) == 96);
 // refuses a new node.
 using qjTrieUpdateDataCB = std::int32_t (*)(void* target, void* source, void* extra, std::int32_t mode);
 
+// The levels and callbacks of a new trie.
 struct qjTrieParms {
   std::int32_t levels;  // including the root
   const std::int32_t* dataSizes;

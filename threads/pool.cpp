@@ -13,7 +13,7 @@ constexpr Milliseconds kWatchEvery{100};
 
 constexpr std::uint64_t kPresent = std::uint64_t{1} << 32;
 
-// Whether there are waiting threads and no others are running.
+// Whether some threads are waiting at the barrier and none is running.
 bool IsComplete(std::uint64_t present) {
   const std::uint64_t waiting = present % kPresent;
   return waiting > 0 && waiting == present / kPresent;
@@ -88,7 +88,7 @@ void ThreadPool::RunTask(std::size_t index) {
   });
   cache.host.Trap([&] { Fail(Attempt([&] { return (*current)(thread); })); });
   // The remaining threads don't wait for those that have finished.
-  if (IsComplete(present.fetch_sub(kPresent, std::memory_order_acq_rel) - kPresent)) GoOn();
+  if (IsComplete(present.fetch_sub(kPresent, std::memory_order_acq_rel) - kPresent)) OpenBarrier();
 }
 
 void ThreadPool::Fail(Status status) {
@@ -107,7 +107,7 @@ void ThreadPool::AskWatch() {
 bool ThreadPool::WaitForAll(std::size_t index) {
   const std::uint32_t before = allArrived.Count();
   if (IsComplete(present.fetch_add(1, std::memory_order_acq_rel) + 1)) {
-    GoOn();
+    OpenBarrier();
   } else {
     while (!allArrived.Wait(before, kWatchEvery)) {
       if (index == 0) AskWatch();
@@ -117,7 +117,7 @@ bool ThreadPool::WaitForAll(std::size_t index) {
 }
 
 // All other threads are waiting, so the counts can't change meanwhile.
-void ThreadPool::GoOn() {
+void ThreadPool::OpenBarrier() {
   present.fetch_and(~(kPresent - 1), std::memory_order_relaxed);
   allArrived.Give();
 }

@@ -89,7 +89,7 @@ class ThreadPool {
   void AskWatch();
   bool HasFailed() const { return failure.load(std::memory_order_relaxed) != 0; }
   bool WaitForAll(std::size_t index);
-  void GoOn();
+  void OpenBarrier();
 
   ThreadCache& cache;
   const std::size_t size;
@@ -121,7 +121,7 @@ inline bool PoolThread::MustStop() {
 }
 
 // Calls job(i) for each i below `count`, on up to `mostThreads` threads. A job may return a status; a failure
-// cancels the others.
+// cancels the remaining jobs.
 template <typename Job>
 Status RunJobs(ThreadPool& pool, std::size_t count, std::size_t mostThreads, Job job) {
   std::atomic<std::size_t> next = 0;

@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 // Waking a thread takes about 50 µs, so waiting threads spin first. A thread whose last spin was in vain
-// spins for a shorter time, as it has little work or others need its processor.
+// spins for a shorter time, as it has little work or other threads need its processor.
 constexpr auto kLongSpin = 100us;
 constexpr auto kShortSpin = 10us;
 thread_local Clock::duration spinTime = kLongSpin;
